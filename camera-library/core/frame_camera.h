@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "camera-library/core/camera_state.h"
 #include "camera-library/core/health_monitor.h"
 #include "camera-library/core/window.h"
@@ -18,7 +20,7 @@ class FrameCamera {
   virtual ~FrameCamera() = default;
 
   // Identity and state.
-  virtual const char* Name() const { return ""; }
+  virtual std::string Name() const { return {}; }
   virtual int Serial() const { return 0; }
   virtual int Revision() const { return 0; }
   virtual int CameraID() const { return 0; }

@@ -1,31 +1,49 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 namespace Vistrel {
 
-// A rectangle of image pixels, its edges included.
+// A rectangle of image pixels, its edges included. One thread may set it while others read it;
+// Extents gives all four edges of one moment.
 class Window {
  public:
-  std::uint16_t Left() const { return left_; }
-  std::uint16_t Top() const { return top_; }
-  std::uint16_t Right() const { return right_; }
-  std::uint16_t Bottom() const { return bottom_; }
-  std::uint16_t Width() const { return static_cast<std::uint16_t>(right_ - left_ + 1); }
-  std::uint16_t Height() const { return static_cast<std::uint16_t>(bottom_ - top_ + 1); }
+  struct Edges {
+    std::uint16_t left = 0;
+    std::uint16_t top = 0;
+    std::uint16_t right = 0;
+    std::uint16_t bottom = 0;
+  };
+
+  Window() = default;
+  Window(const Window& other) : edges_(other.edges_.load()) {}
+  Window& operator=(const Window& other) {
+    edges_ = other.edges_.load();
+    return *this;
+  }
+
+  std::uint16_t Left() const { return Extents().left; }
+  std::uint16_t Top() const { return Extents().top; }
+  std::uint16_t Right() const { return Extents().right; }
+  std::uint16_t Bottom() const { return Extents().bottom; }
+  std::uint16_t Width() const {
+    const Edges edges = Extents();
+    return static_cast<std::uint16_t>(edges.right - edges.left + 1);
+  }
+  std::uint16_t Height() const {
+    const Edges edges = Extents();
+    return static_cast<std::uint16_t>(edges.bottom - edges.top + 1);
+  }
+  Edges Extents() const { return edges_; }
 
   void SetExtents(int left, int top, int right, int bottom) {
-    left_ = static_cast<std::uint16_t>(left);
-    top_ = static_cast<std::uint16_t>(top);
-    right_ = static_cast<std::uint16_t>(right);
-    bottom_ = static_cast<std::uint16_t>(bottom);
+    edges_ = Edges{static_cast<std::uint16_t>(left), static_cast<std::uint16_t>(top),
+                   static_cast<std::uint16_t>(right), static_cast<std::uint16_t>(bottom)};
   }
 
  private:
-  std::uint16_t left_ = 0;
-  std::uint16_t top_ = 0;
-  std::uint16_t right_ = 0;
-  std::uint16_t bottom_ = 0;
+  std::atomic<Edges> edges_{Edges{}};
 };
 
 }  // namespace Vistrel

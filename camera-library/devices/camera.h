@@ -1,0 +1,557 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "camera-library/core/bytes.h"
+#include "camera-library/core/compressed_frame.h"
+#include "camera-library/core/frame.h"
+#include "camera-library/core/frame_camera.h"
+#include "camera-library/core/lock_item.h"
+#include "camera-library/core/queue.h"
+#include "camera-library/core/rate_calculators.h"
+#include "camera-library/core/synchronizer.h"
+#include "camera-library/core/thread_info.h"
+#include "camera-library/core/video_mode.h"
+#include "camera-library/core/window.h"
+#include "camera-library/devices/blocking_mask.h"
+#include "camera-library/devices/camera_listener.h"
+#include "camera-library/devices/data_storage.h"
+#include "camera-library/devices/input.h"
+
+namespace Core {
+struct DistortionModel;
+}
+
+enum class eImagerGain : int {};
+enum class eStatusLEDs : int {};
+
+// How a USB camera hangs on a synchronisation hub.
+enum class eJunctraConnectivity : int { kNone = 0, kHub = 1, kNewHub = 2 };
+
+namespace Vistrel {
+
+class cCameraCommand;
+class cSyncFeatures;
+struct sSyncSettings;
+
+// Six tuning values of the device's own blob detection, sent to the device in this order.
+struct sObjectModeSettings {
+  std::array<int, 6> values{1, 56, 64, 255, 8, 2};
+};
+
+// One device: a camera, a camera bar, a synchronisation hub or a synchronisation device. Each
+// hardware revision has a class of its own below this one; the base speaks the generic USB
+// protocol.
+//
+// - Setters never block: they store the wanted value where that is their rule and queue a command.
+// Only the
+//   command thread runs the Internal_ operations and writes to the device (FPGARegWrite,
+//   WriteI2CData and Shutdown excepted, which run on the caller's thread).
+// - Packets arrive on the input's thread, which decodes them into one of the camera's ten frames,
+// shows the
+//   frame to the modules and posts it.
+// - A user takes a reference (the camera manager's lookups do) and gives it back with Release.
+// - Every derived class calls StopActivity first in its destructor, so that no thread of the camera
+// meets a
+//   half-destroyed object.
+class Camera : public cInputListener, public FrameCamera, public Window {
+ public:
+  Camera();
+  ~Camera() override;
+  Camera(const Camera&) = delete;
+  Camera& operator=(const Camera&) = delete;
+
+  // ---- Identity and state ----
+  std::string Name() const override;
+  void SetName(std::string_view name);  // the first 127 characters count
+  int Serial() const override { return serial_; }
+  int Model() const { return model_; }
+  int SubModel() const { return sub_model_; }
+  int Revision() const override { return revision_; }
+  int HardwareInterface() const { return hardware_interface_; }
+  int UID() const { return uid_; }  // unique in the process
+  eCameraState State() const override { return state_; }
+  bool IsInitilized() const { return state_ == eCameraState::kInitialized; }
+  bool IsDisconnected() const { return state_ == eCameraState::kDisconnected; }
+  bool IsCameraRunning() const { return running_; }
+  std::array<std::uint8_t, 4> FPGAVersion() const { return fpga_version_; }
+  std::array<std::uint8_t, 4> FirmwareVersion() const { return firmware_version_; }
+  bool CustomFPGABits() const override { return custom_fpga_bits_; }
+  double CustomFPGABitDifference() const override { return custom_fpga_bit_difference_; }
+  bool IsCustomFirmware() const { return custom_firmware_; }
+  double CustomFirmwareDifference() const { return custom_firmware_difference_; }
+  eJunctraConnectivity JunctraConnectivity() const { return junctra_connectivity_; }
+  int LowPowerSetting() const { return low_power_setting_; }
+  int SwitchState() const { return switch_state_; }
+  std::string DevicePath() const;
+  int ConnectionType() const;  // InputManager::ConnectionTypes
+  bool IsCommandQueueEmpty() const { return command_queue_.IsEmpty(); }
+  // The text of a register in the device's register map; null when there is none.
+  const char* GetRegisterMap(int index) const;
+
+  virtual bool IsCamera() const { return true; }
+  virtual bool IsHub() const { return false; }
+  virtual bool IsUSB() const { return true; }
+  virtual bool IsTBar() const { return false; }  // a bar of several imagers
+  virtual bool IsSyncAuthority() const { return false; }
+  virtual cSyncFeatures SyncFeatures() const;
+  // The manager gives this camera its number.
+  virtual bool IsCameraIDAssigned() const { return false; }
+  virtual void SetCameraID(int /*id*/) {}
+  int CameraID() const override { return 0; }
+  bool CameraIDValid() const override { return camera_id_valid_; }
+
+  // ---- Users ----
+  void AddRef() { ++reference_count_; }
+  int RefCount() const { return reference_count_; }
+  // The last user's Release puts the device back to an idle, freshly initialised state; the object
+  // stays.
+  virtual void Release();
+  // Ends everything that runs for the device, whoever still uses it, and lets its input go.
+  void Shutdown();
+
+  // ---- Settings ----
+  int Exposure() const override { return exposure_; }
+  void SetExposure(int value);
+  int FrameRate() const override { return frame_rate_; }
+  virtual void SetFrameRate(int frames_per_second);
+  virtual int ActualFrameRate() const { return HardwareFrameRate(); }
+  int Threshold() const override { return threshold_; }
+  void SetThreshold(int value);
+  int Intensity() const override { return intensity_; }
+  virtual void SetIntensity(int value);
+  int PrecisionCap() const { return precision_cap_; }
+  void SetPrecisionCap(int value);
+  int ShutterDelay() const override { return shutter_delay_; }
+  void SetShutterDelay(int microseconds);
+  int FrameDecimation() const { return frame_decimation_; }
+  virtual void SetFrameDecimation(int value);
+  int GrayscaleDecimation() const { return grayscale_decimation_; }
+  void SetGrayscaleDecimation(int value);
+  eVideoMode VideoType() const { return video_type_; }
+  virtual void SetVideoType(eVideoMode mode);
+  eImagerGain ImagerGain() const { return imager_gain_; }
+  void SetImagerGain(eImagerGain gain);
+  bool AGC() const { return agc_; }
+  void SetAGC(bool on);
+  bool AEC() const { return aec_; }
+  void SetAEC(bool on);
+  int MJPEGQuality() const { return mjpeg_quality_; }
+  void SetMJPEGQuality(int quality);
+  virtual int MJPEGQualityIndex() const { return 0; }
+  bool IRFilter() const { return ir_filter_; }
+  virtual void SetIRFilter(bool on);
+  bool ContinuousIR() const { return continuous_ir_; }
+  virtual void SetContinuousIR(bool /*on*/) {}
+  bool QuietMode() const { return quiet_mode_; }
+  virtual void SetQuietMode(bool /*on*/) {}
+  virtual bool HighPowerMode() const { return false; }
+  virtual void SetHighPowerMode(bool /*on*/) {}
+  sObjectModeSettings ObjectModeSettings() const;
+  virtual void SetObjectModeSettings(const sObjectModeSettings& settings);
+  virtual bool SetCameraParameter(std::string_view /*name*/, float /*value*/) { return false; }
+  void SetLED(eStatusLEDs led, bool on);
+  void SetAllLED(eStatusLEDs leds);
+  void SetStatusIntensity(int value);
+  void SetNumeric(bool on, int value);
+  virtual void SetWindow(int left, int top, int right, int bottom);
+  void ResetWindow();
+  void FlashFirmware(const std::string& file_name);
+  void Start();
+  void Stop(bool clear_numeric = true);
+
+  // These take effect at once and send nothing.
+  void SendEmptyFrames(bool on) { send_empty_frames_ = on; }  // post frames without blobs
+  void SendInvalidFrames(bool on) {
+    send_invalid_frames_ = on;
+  }  // post frames that failed their checks
+  void IncludePacketData(bool on) {
+    include_packet_data_ = on;
+  }  // frames keep a copy of their packet
+  bool IncludePacketData() const { return include_packet_data_; }
+  void SetLateMJPEGDecompression(bool on) { late_mjpeg_decompression_ = on; }
+  bool LateMJPEGDecompression() const override { return late_mjpeg_decompression_; }
+  void SetTextOverlay(bool on) { text_overlay_ = on; }
+  bool TextOverlay() const override { return text_overlay_; }
+  void SetMarkerOverlay(bool on) { marker_overlay_ = on; }
+  bool MarkerOverlay() const override { return marker_overlay_; }
+  void SetObjectColor(int color) { object_color_ = color; }
+  int ObjectColor() const override { return object_color_; }
+  void SetEnableXACTAbortRestart(bool on) { restart_after_host_error_ = on; }
+  // Lets the modules see raw data, replies and commands.
+  void SetModuleSendCommData(bool on) { module_data_hooks_ = on; }
+  void SetLatestFrameID(int id) { latest_frame_id_ = id; }
+  int LatestFrameID() const { return latest_frame_id_; }
+
+  // ---- What the device can do ----
+  virtual bool IsFilterSwitchAvailable() const { return false; }
+  virtual bool IsAGCAvailable() const { return false; }
+  virtual bool IsAECAvailable() const { return false; }
+  virtual bool IsImagerGainAvailable() const { return false; }
+  virtual bool IsHighPowerModeAvailable() const { return false; }
+  virtual bool IsHighPowerModeSupported() const { return false; }
+  virtual bool IsMJPEGAvailable() const { return false; }
+  virtual bool IsContinuousIRAvailable() const { return false; }
+  virtual bool IsQuietModeAvailable() const { return false; }
+  virtual bool IsWindowingSupporting() const { return false; }
+  virtual int MinimumExposureValue() const { return 1; }
+  virtual int MaximumExposureValue() const { return 399; }
+  virtual int MinimumFrameRateValue() const { return 25; }
+  virtual int MaximumFrameRateValue() const { return 100; }
+  virtual int MinimumThreshold() const { return 0; }
+  virtual int MaximumThreshold() const { return 255; }
+  virtual int MinimumIntensity() const { return 0; }
+  virtual int MaximumIntensity() const { return 15; }
+  virtual int HardwareFrameRate() const { return 0; }
+  virtual float ImagerWidth() const { return 0; }   // millimetres
+  virtual float ImagerHeight() const { return 0; }  // millimetres
+  virtual float FocalLength() const { return 0; }   // millimetres
+  int PhysicalPixelWidth() const { return physical_pixel_width_; }
+  int PhysicalPixelHeight() const { return physical_pixel_height_; }
+  virtual int ImagerIndex() const { return 3; }
+  virtual void GetDistortionModel(Core::DistortionModel& /*model*/) const {}
+  virtual Window CalcWindow() const;
+  virtual bool IsCameraTempValid() const { return false; }
+  virtual float CameraTemp() const { return 0; }  // Celsius
+  virtual bool IsCameraFanSpeedValid() const { return false; }
+  virtual float CameraFanSpeed() const { return 0; }
+  bool ExpectFrameID(int /*id*/) override { return true; }
+  virtual int FrameRateFrameIDDelay() const { return 0; }
+  virtual bool IsFrameRateInitialized() const { return true; }
+
+  // ---- The device's permanent storage ----
+  virtual int StorageMaxSize() const { return 0; }  // bytes
+  virtual int LoadFile(std::string_view /*name*/, Core::cSerializer& /*destination*/) { return 0; }
+  virtual int LoadFile(std::string_view /*name*/, std::span<std::uint8_t> /*buffer*/) { return 0; }
+  virtual bool SaveFile(std::string_view /*name*/, Core::cSerializer& /*source*/) { return false; }
+  virtual bool SaveFile(std::string_view /*name*/, Bytes /*data*/) { return false; }
+
+  // ---- Packet test ----
+  virtual void PacketTest(int /*count*/) {}
+  virtual void BeginPacketTest(int /*count*/) {}
+  virtual void Message(std::string_view /*text*/) {}
+  virtual void PacketTestResults(int& successes, int& failures) const { successes = failures = 0; }
+
+  // ---- Blocking mask; nothing happens, and sizes are 0, without a controller ----
+  cBlockControlBase* BlockingController() const { return blocking_controller_.get(); }
+  void AddBlockingRectangle(int x1, int y1, int x2, int y2);     // pixels
+  void RemoveBlockingRectangle(int x1, int y1, int x2, int y2);  // pixels
+  void SetBitMaskPixel(int x, int y, bool on);                   // cells
+  void ClearBlockingMask();
+  void GetBlockingMask(std::span<std::uint8_t> cells) const;
+  void SetBlockingMask(Bytes cells);
+  virtual void UpdateBlockingMask();
+  void SetEnableBlockingMask(bool on);
+  bool IsBlockingMaskEnabled() const { return blocking_mask_enabled_; }
+  int BlockingMaskWidth() const;   // cells
+  int BlockingMaskHeight() const;  // cells
+  int BlockingGrid() const;        // pixels a cell
+  bool IsBlocked(int x, int y) const override;
+
+  // ---- Frames ----
+  // The oldest completed frame with a reference for the caller, or null.
+  Frame* GetFrame();
+  // The newest completed frame with a reference for the caller, or null; older ones are let go.
+  Frame* GetLatestFrame();
+  void ReleaseFrame(Frame* frame) override;
+  // All ten frames free, none completed. No user may hold a frame then.
+  void FlushFrameQueue();
+  int AvailableFrames() const { return frame_pool_.AvailableCount(); }
+  // Makes a frame of a stored one; the caller frees it with DeleteFrame. Null when there is nothing
+  // to show.
+  Frame* DecompressFrame(const CompressedFrame& compressed);
+  void CompleteFrameProcessing(Frame& frame) { frame.HouseKeeping(); }
+  // Decodes a stored frame. With `use_pool` it takes the road of a live frame and null is returned.
+  virtual Frame* IncomingCompressedFrame(const CompressedFrame& compressed, bool use_pool);
+  Window ImageWindow() const override;
+  float DataRate() const override { return data_rate_.Calculate(); }
+  float PacketSize() const { return data_rate_.MeanSize(); }  // mean bytes a packet
+  virtual bool ShouldPostFrame(const Frame& frame) const;
+
+  // ---- Modules and listeners; attach listeners only while the camera delivers nothing ----
+  void AttachModule(cCameraModule* module) override;
+  void RemoveModule(cCameraModule* module) override;
+  void ModuleFrameRasterize(Frame* frame, Bitmap& bitmap) override;
+  void AttachListener(cCameraListener* listener);
+  void RemoveListener(cCameraListener* listener);
+
+  // ---- Input ----
+  // Binds the camera to its device and queues the initialisation.
+  virtual void AttachInput(cInputBase* input);
+  // The same for an input that another device object has opened.
+  virtual void TransferInput(Camera* previous, cInputBase* input);
+  cInputBase* Input() const { return input_; }
+  void PrepareForSuspend();
+  void ResumeFromSuspend();
+
+  void IncomingData(Bytes data) override;
+  void IncomingComm(Bytes data) override;
+  void IncomingFrame(const Frame& frame) override;
+  void IncomingDebugMsg(std::string_view text) override;
+  void IncomingDisconnect() override;
+  void SendVirtualConfigurationData(const cVirtualConfigurationData& data) override;
+  void IncomingXACTError() override;
+
+  // ---- Direct access to the device, on the caller's thread ----
+  virtual void FPGARegWrite(int reg, int width_byte, int value, const char* name);
+  // Waits for the answer, at most 200 ms; 0 when none came.
+  virtual int FPGARegRead(int reg);
+  virtual void SPIRegWrite(int /*reg*/, int /*value*/) {}
+  void WriteI2CData(int a, int b, int c);
+  virtual void WriteToInput(Bytes data);
+  virtual void WriteToEthernetInput(Bytes /*data*/) {}
+
+  // ---- Commands ----
+  // Queues a command; never blocks. The first one starts the command thread.
+  virtual void SendCommand(std::shared_ptr<cCameraCommand> command);
+
+  // What the commands run on the command thread.
+  virtual void Internal_Open(bool option);
+  virtual void Internal_Start();
+  virtual void Internal_Stop(bool clear_numeric);
+  // Runs on the caller's thread: puts the device to rest, ends the command thread, lets the input
+  // go.
+  virtual void Internal_Shutdown();
+  virtual void Internal_TurnVideoOn();
+  virtual void Internal_TurnVideoOff();
+  virtual void Internal_ResetFIFO();
+  virtual void Internal_TurnOffIllumination();
+  virtual void Internal_SetExposure(int value);
+  virtual void Internal_SetThreshold(int value);
+  virtual void Internal_SetIntensity(int value);
+  virtual void Internal_SetFrameRate(int frames_per_second);
+  virtual void Internal_SetFrameDecimation(int value);
+  virtual void Internal_SetGrayscaleDecimation(int value);
+  virtual void Internal_SetPrecisionCap(int value);
+  virtual void Internal_SetShutterDelay(int microseconds);
+  virtual void Internal_SetVideoType(eVideoMode mode);
+  virtual void Internal_SetImagerGain() {}
+  virtual void Internal_SetGainControl() {}
+  virtual void Internal_SetAGC(bool on);
+  void Internal_SetAEC(bool on);
+  virtual void Internal_SetMJPEGQuality(int /*quality*/) {}
+  virtual void Internal_SetStatusIntensity(int /*value*/) {}
+  virtual void Internal_SetCameraID(int /*id*/) {}
+  virtual void Internal_SetIRFilter(bool /*on*/) {}
+  virtual void Internal_SetContinuousIR(bool /*on*/) {}
+  virtual void Internal_SetQuietMode(bool /*on*/) {}
+  virtual void Internal_SetHighPowerMode(bool /*on*/) {}
+  virtual void Internal_SetHibernation(bool /*on*/) {}
+  virtual void Internal_SetLED(eStatusLEDs /*led*/, bool /*on*/) {}
+  virtual void Internal_SetAllLED(eStatusLEDs /*leds*/) {}
+  virtual void Internal_SetAUX(int /*value*/) {}
+  virtual void Internal_SetNumeric(bool on, int value);
+  virtual void Internal_SetWindow(int left, int top, int right, int bottom);
+  void Internal_ResetWindow();
+  virtual void Internal_SetObjectModeSettings(const sObjectModeSettings& /*settings*/) {}
+  virtual void Internal_SetImagerRegister(int /*reg*/, int /*value*/) {}
+  virtual void Internal_SetBlockingMaskChunk(int index, int word);
+  virtual void Internal_ClearBlockingMask();
+  virtual void Internal_EnableBlockingMask();
+  virtual void Internal_DisableBlockingMask();
+  virtual void Internal_SendBlockingUpdateChunk(int /*index*/,
+                                                const std::vector<std::uint8_t>& /*data*/,
+                                                bool /*last*/) {}
+  virtual void Internal_StorageWriteChunk(int /*offset*/,
+                                          const std::vector<std::uint8_t>& /*data*/) {}
+  virtual void Internal_StorageReadChunk(int /*offset*/, int /*length*/) {}
+  virtual void Internal_Echo(const std::vector<std::uint8_t>& /*data*/) {}
+  virtual bool Internal_FlashFirmware(const std::string& /*file_name*/) { return false; }
+  virtual void Internal_FlashSettings(int /*serial*/, int /*value*/, int /*flag*/) {}
+  virtual void Internal_SoftReset() {}
+  virtual void Internal_HardReset() {}
+  virtual void Internal_AbortDataPipe();
+  virtual void Internal_ResetDataPipe();
+
+  // The initialisation, in its order.
+  virtual void Internal_ReadConfigData();
+  virtual void Internal_ParseConfigData(Bytes reply);
+  virtual void Internal_PopulateKnownConfigInfo();
+  virtual void Internal_ReadCameraStatus();
+  virtual void Internal_ParseCameraStatus(Bytes reply);
+  virtual bool TestFPGAChecksum(Bytes reply);
+  virtual void Internal_LoadFirmware() {}
+  virtual void Internal_InitializeFPGA();
+  virtual void Internal_ValidateFPGA(Bytes reply);
+  virtual void Internal_PostFPGAInitialize();
+  virtual void Internal_ValidateImagerConfig(Bytes reply);
+  virtual void Internal_PostImagerConfig();
+  virtual void Internal_InitializeCamera();
+  // The initialisation's last command is done: state 6, unless the device has gone meanwhile.
+  void Internal_InitializeCameraComplete();
+
+  // Synchronisation; these run on the thread that changes the settings.
+  virtual void Internal_PreviewSyncSettings(sSyncSettings& /*settings*/,
+                                            const sSyncSettings& /*previous*/) {}
+  virtual void Internal_ApplySyncSettings(const sSyncSettings& /*settings*/,
+                                          const sSyncSettings& /*previous*/) {}
+  virtual void Internal_SoftwareTrigger(const sSyncSettings& /*settings*/) {}
+  virtual void Internal_ApplicationRecordingState(bool /*recording*/) {}
+
+  // The 16-bit sum by which FPGA images are compared.
+  virtual std::uint16_t Checksum(Bytes data) const;
+
+ protected:
+  // Stops the command thread and detaches the camera from its input (which is closed when this
+  // camera was its listener). Safe to call more than once; never call it from a thread of the
+  // camera or its input.
+  void StopActivity();
+
+  // The command thread.
+  virtual void CommandEngineProc(ThreadInfo& thread);
+  // Runs one command and reports what it throws to the modules.
+  void ExecuteCommand(cCameraCommand& command);
+  void ReportAlive();
+
+  // State 7 is final.
+  void SetState(eCameraState state);
+  void StallTimerReset() { start_time_.CatchUp(); }
+  double StallTimerElapsed() const { return start_time_.Elapsed(); }
+  void DetermineJunctraConnection();
+  // Recomputes the delivered window from the requested one.
+  void UpdateImageWindow();
+
+  // ---- The packet junction: one packet to one frame ----
+  virtual void PacketJunction(Bytes data);
+  virtual int PacketHeaderSize() const { return 4; }
+  virtual bool ValidateIncomingFrameData(Bytes data);
+  virtual bool ValidateIncomingGrayscaleData(Bytes data);
+  virtual bool ProcessSegmentPacket(Frame& frame, Bytes data);
+  virtual void ProcessGrayscalePacket(Frame& frame, Bytes data);
+  virtual void ProcessObjectPacket(Frame& frame, Bytes data);
+  virtual void ProcessPrecisionPacket(Frame& frame, Bytes data);
+  virtual void ProcessBitPackedPacket(Frame& frame, Bytes data);
+  virtual void ProcessInterleavedGrayscale(Frame& /*frame*/, Bytes /*data*/) {}
+  virtual void ProcessMJPEGPacket(Frame& /*frame*/, Bytes /*data*/) {}
+  virtual void ProcessTelemetryPacket(Bytes /*data*/) {}
+  virtual bool ProcessSegmentPayload(Frame& frame, Bytes data);
+  virtual void ProcessGrayscalePayload(Frame& frame, Bytes data);
+  virtual void ProcessObjectPayload(Frame& frame, Bytes data);
+  virtual void ProcessObjectOnlyCompressedFrame(Frame& frame, const CompressedFrame& compressed);
+  virtual int PrecisionIntensityLookup(std::uint8_t value) const { return value; }
+
+  // Joins touching runs into blobs, then merges linked blobs and forms their sums.
+  void ConvertSegmentsToPartials(Frame& frame);
+  void ConvertPartialsToObjects(Frame& frame);
+  void ConvertWeightedPartialsToObjects(Frame& frame);
+  void ConvertSubPixelPartialsToObjects(Frame& frame);
+
+  // A free frame of the pool, or null after the overflow was reported.
+  Frame* TakeFreeFrame();
+  // Offers a finished pool frame to the modules and, unless one keeps it, posts it.
+  void PostPoolFrame(Frame& frame);
+
+  void ModuleIncomingData(Bytes data);
+  void ModuleIncomingComm(Bytes data);
+  void ModuleOutgoingComm(Bytes data);
+  void ModulePrePostFrame(Frame& frame);
+  bool ModulePostFrame(Frame& frame);  // true when a module keeps the frame
+  bool ModulePostMJPEGData(Bytes data, Frame& frame, int width, int height);
+  void ListenerFrameAvailable();
+  void ListenerFrameOverflow();
+  void ListenerButtonPressed();
+
+  // ---- Fields that the models set ----
+  template <typename T>
+  using Setting =
+      std::atomic<T>;  // written by setters and the command thread, read by every thread
+
+  Setting<cInputBase*> input_{nullptr};  // not owned
+  Queue<std::shared_ptr<cCameraCommand>> command_queue_;
+  Queue<std::shared_ptr<cCameraCommand>> response_queue_;  // sent, and waiting for a reply
+  std::unique_ptr<cDeviceDataStorageBase> storage_ = std::make_unique<cDeviceDataStorageBase>();
+  std::unique_ptr<cBlockControlBase> blocking_controller_;
+
+  Setting<int> model_{0};
+  Setting<int> sub_model_{0};
+  Setting<int> serial_{0};
+  Setting<int> revision_{0};
+  Setting<int> configuration_byte_{0};
+  Setting<int> hardware_interface_{0};
+  Setting<int> physical_pixel_width_{0};
+  Setting<int> physical_pixel_height_{0};
+  Setting<int> exposure_{0};
+  Setting<bool> agc_{false};
+  Setting<bool> aec_{false};
+  Setting<int> mjpeg_quality_{100};
+  Setting<int> threshold_{0};
+  Setting<int> intensity_{0};
+  Setting<int> frame_rate_{100};
+  Setting<int> precision_cap_{16000};
+  Setting<int> shutter_delay_{0};  // microseconds
+  Setting<int> frame_decimation_{0};
+  Setting<int> grayscale_decimation_{0};
+  Setting<eVideoMode> video_type_{eVideoMode::kNone};
+  Setting<eImagerGain> imager_gain_{eImagerGain{1}};
+  Setting<bool> threshold_option_a_{false};
+  Setting<bool> threshold_option_b_{false};
+  Setting<bool> running_{false};
+  Setting<bool> custom_fpga_bits_{false};
+  Setting<bool> custom_firmware_{false};
+  Setting<double> custom_fpga_bit_difference_{0};
+  Setting<double> custom_firmware_difference_{0};
+  Setting<bool> blocking_mask_enabled_{true};
+  Setting<int> switch_state_{0};
+  Setting<bool> fpga_status_flag_{false};
+  Setting<int> camera_id_{0};
+  Setting<bool> camera_id_valid_{false};
+  Setting<bool> ir_filter_{true};
+  Setting<bool> continuous_ir_{false};
+  Setting<bool> quiet_mode_{false};
+  Setting<std::uint16_t> reported_fpga_checksum_{0};
+  Setting<eJunctraConnectivity> junctra_connectivity_{eJunctraConnectivity::kNone};
+  Setting<int> low_power_setting_{0};
+  Setting<std::array<std::uint8_t, 4>> fpga_version_{};
+  Setting<std::array<std::uint8_t, 4>> firmware_version_{};
+  Setting<int> latest_frame_id_{0};
+  std::array<const char*, 256> register_names_{};
+  cDataRateCalculator data_rate_;
+  Window requested_window_;  // as last set on the device; command thread only
+
+ private:
+  void ConvertPartials(Frame& frame, void (cObject::*finish)());
+  void RunCommand(std::shared_ptr<cCameraCommand> command);
+  void RestartDataPipe();
+  // Lets commands that will never run go, and tells whoever waits for them.
+  static void CompleteAll(Queue<std::shared_ptr<cCameraCommand>>& queue);
+  void RetryFPGA(int& retries);
+
+  std::array<Frame, Synchronizer::kCapacity> frames_;
+  Synchronizer frame_pool_;
+  ThreadInfo command_thread_;
+  std::once_flag command_thread_started_;
+
+  mutable std::mutex text_mutex_;  // guards the name and the object-mode settings
+  std::string name_;
+  sObjectModeSettings object_mode_settings_;
+
+  Setting<eCameraState> state_{eCameraState::kUninitialized};
+  Setting<int> reference_count_{0};
+  const int uid_;
+  Setting<bool> send_empty_frames_{true};
+  Setting<bool> send_invalid_frames_{false};
+  Setting<bool> late_mjpeg_decompression_{false};
+  Setting<bool> include_packet_data_{false};
+  Setting<bool> text_overlay_{false};
+  Setting<bool> marker_overlay_{false};
+  Setting<int> object_color_{0xFF8C8C};
+  Setting<bool> module_data_hooks_{false};
+  Setting<bool> host_error_pending_{false};
+  Setting<bool> restart_after_host_error_{true};
+  int fpga_retries_ = 0;
+  int imager_retries_ = 0;
+  cPrecisionTimeBase start_time_;  // of the last start
+
+  LockItem module_lock_;
+  std::vector<cCameraModule*> modules_;
+  std::vector<cCameraListener*> listeners_;
+};
+
+}  // namespace Vistrel

@@ -1,0 +1,138 @@
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "camera-library/core/bytes.h"
+#include "camera-library/core/lock_item.h"
+
+namespace Vistrel {
+class Frame;
+}
+
+// What a device object needs to know when no device answers its questions.
+struct cVirtualConfigurationData {
+  std::string name;
+  int width = 0;   // pixels
+  int height = 0;  // pixels
+  int frameRate = 0;
+  int revision = 0;
+  int serial = 0;
+  int cameraID = 0;  // 0: none
+};
+
+// The receiving side of an input. Every operation runs on the input's own thread.
+class cInputListener {
+ public:
+  virtual ~cInputListener() = default;
+  virtual void IncomingData(Bytes /*data*/) {}  // a block of frame data
+  virtual void IncomingComm(Bytes /*data*/) {}  // a reply to a command
+  virtual void IncomingFrame(const Vistrel::Frame& /*frame*/) {
+  }  // a frame that the input built itself
+  virtual void IncomingDebugMsg(std::string_view /*text*/) {}
+  virtual void IncomingDisconnect() {}  // the device is gone
+  virtual void SendVirtualConfigurationData(const cVirtualConfigurationData& /*data*/) {}
+  virtual void IncomingXACTError() {}  // the host controller failed a transaction
+  virtual void IncomingTelemetryFanSpeed(float /*speed*/) {}
+  virtual void IncomingTelemetryCameraTemp(float /*celsius*/) {}
+  virtual void IncomingTelemetryMasterMAC(std::string_view /*mac*/, bool /*master*/) {}
+};
+
+// One connection to one physical device: it writes what the device object sends, and hands
+// everything that the device returns to its listener.
+class cInputBase {
+ public:
+  virtual ~cInputBase() = default;
+
+  // Binds the device object; null unbinds it. Returns only when no call into the previous listener
+  // is running any more, unless that call is the caller's own.
+  void SetListener(cInputListener* listener) {
+    std::lock_guard guard(listener_lock_);
+    listener_ = listener;
+  }
+  cInputListener* Listener() const {
+    std::lock_guard guard(listener_lock_);
+    return listener_;
+  }
+
+  virtual void Open() {}
+  // Stops the input's threads; nothing reaches the listener afterwards.
+  virtual void Close() {}
+  // Queues or writes a command; returns the number of bytes taken.
+  virtual int Write(Bytes data) { return static_cast<int>(data.size()); }
+  // Sends at once, past any queue.
+  virtual int WriteDirect(Bytes data) { return static_cast<int>(data.size()); }
+  virtual bool IsDisconnected() const = 0;
+  virtual void StopReading() {}
+  virtual void StartReading() {}
+  virtual void SetOpenOption(bool /*option*/) {}
+  virtual void StartDataReaders(bool /*large*/) {}
+  virtual int ConnectionType() const { return 0; }  // InputManager::ConnectionTypes
+  virtual std::string DevicePath() const { return {}; }
+  virtual void Suspend() {}
+  virtual void Resume() {}
+  virtual int DeviceRevision() const { return 0; }
+  virtual int DeviceSubModel() const { return 0; }
+  virtual bool DeviceFlag() const { return false; }
+  // Two characters, then the serial number in decimal.
+  virtual std::string DeviceSerialText() const { return {}; }
+  virtual int DeviceAddressInfo() const { return 0; }
+
+ protected:
+  // Calls `deliver` with the listener, if there is one, and keeps it bound meanwhile.
+  template <typename Deliver>
+  void ToListener(Deliver&& deliver) {
+    std::lock_guard guard(listener_lock_);
+    if (listener_ != nullptr) deliver(*listener_);
+  }
+
+ private:
+  mutable LockItem listener_lock_;
+  cInputListener* listener_ = nullptr;
+};
+
+// Is told when a scan for devices is worth while.
+class cInputManagerListener {
+ public:
+  virtual ~cInputManagerListener() = default;
+  virtual void DeviceConnected() {}
+  virtual void DeviceRemoved() {}
+};
+
+// What a manager tells of an input before a device object exists for it.
+struct cInputObject {
+  int deviceType = 0;  // Vistrel::CameraManager chooses the device class by it
+};
+
+// Finds the devices of one transport. The inputs belong to their manager.
+class InputManager {
+ public:
+  enum ConnectionTypes : int { kNone = 0, kUSB = 1, kEthernet = 4 };
+
+  virtual ~InputManager() = default;
+
+  virtual void Enumerate() {}
+  // Null when the index is out of range or the input is bound already.
+  virtual cInputBase* GetInput(int /*index*/) { return nullptr; }
+  virtual int GetInputCount() { return 0; }
+  virtual void GetInputInfo(int /*index*/, cInputObject& /*info*/) {}
+  virtual const char* DefaultDeviceName() const { return "Input Manager Base Device"; }
+
+  // Binds the listener; null unbinds it, and returns only when no call into it is running any more.
+  void Attach(cInputManagerListener* listener) {
+    std::lock_guard guard(listener_lock_);
+    listener_ = listener;
+  }
+
+ protected:
+  template <typename Notify>
+  void ToListener(Notify&& notify) {
+    std::lock_guard guard(listener_lock_);
+    if (listener_ != nullptr) notify(*listener_);
+  }
+
+ private:
+  LockItem listener_lock_;
+  cInputManagerListener* listener_ = nullptr;
+};
