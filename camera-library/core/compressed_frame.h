@@ -37,7 +37,7 @@ class CompressedFrame {
   // Copies at most `size` bytes of the stored form; returns how many.
   int Save(std::uint8_t* buffer, int size) const;
 
-  // Bytes that the frame takes in memory.
+  // Bytes that the frame counts for when many are kept: its fixed part and its records.
   int MemorySize() const;
 
   int CompressionType() const { return compression_type_; }
@@ -55,10 +55,16 @@ class CompressedFrame {
   // Puts the stored blobs into the frame, as many as it has room for, owned by the frame and
   // without runs.
   void CopyObjectsTo(Frame& frame) const;
+  // The same for stored runs, which only old recordings hold. They belong to no blob yet.
+  void CopySegmentsTo(Frame& frame) const;
 
  private:
   void Load(Core::cSerializer& stored, int version);
   void LoadVersion1(Core::cSerializer& stored);
+  static void SaveObject(const cObject& object, Core::cSerializer& out);
+  static cObject LoadObject(Core::cSerializer& stored);
+  static void SaveSegment(const Segment& segment, Core::cSerializer& out);
+  static Segment LoadSegment(Core::cSerializer& stored);
 
   std::vector<cObject> objects_;
   std::vector<Segment> segments_;

@@ -37,8 +37,8 @@ class Frame {
   Frame(const Frame&) = delete;
   Frame& operator=(const Frame&) = delete;
 
-  // Makes the frame ready for the next packet and stamps it with the present time. The image buffer
-  // and the room for the packet copy are kept.
+  // Makes the frame ready for the next packet and stamps it with the present time. The image is
+  // kept, and of the packet copy only the room.
   void Clear();
   // Copies what the other frame shows (blobs, runs, image, times, sync information), never its
   // reference count or its camera. Everything refers to this frame afterwards.
@@ -89,6 +89,8 @@ class Frame {
 
   // The image: one byte a pixel, row after row.
   bool IsGrayscale() const;
+  // This type of frame has an image: a greyscale one or the pixels of a precision frame.
+  bool KeepsImage() const;
   void PrepareFrameBuffer(std::size_t size, bool clear);
   // Fills the buffer from `data`; what `data` doesn't reach becomes 0.
   void FillFrameBuffer(Bytes data);
@@ -96,7 +98,9 @@ class Frame {
   bool IsGrayscaleClear() const { return grayscale_clear_; }
   void SetGrayscaleClear(bool value) { grayscale_clear_ = value; }
   std::size_t GetGrayscaleDataSize() const { return grayscale_.size(); }
-  // The image, decoded now when the camera left that for later. Null when there is none.
+  // The image, decoded now when the camera left that for later; a second reader waits for the first
+  // one's decode. Null when there is none. A module must not ask for the image of such a frame in
+  // its PostFrame: another holder may be decoding it already and need the module lock for that.
   std::uint8_t* GetGrayscaleData();
   // The image buffer as it is, for the decoder itself.
   std::uint8_t* GetLateDecodeBuffer() { return grayscale_.empty() ? nullptr : grayscale_.data(); }
@@ -128,6 +132,7 @@ class Frame {
   // How sharp the image is, smoothed over the frames of this buffer; 0 without a usable image.
   double CalculateFocusValue();
 
+  // Only clears the frame: a stored one is decoded by Camera::DecompressFrame.
   void PopulateFrom(const CompressedFrame& compressed);
 
   // Draws the frame with the camera's overlays.
@@ -137,10 +142,9 @@ class Frame {
  private:
   friend class CompressedFrame;
 
-  void RasterizeBackground(Bitmap& bitmap);
-  void RasterizeObjects(Bitmap& bitmap);
-  void RasterizeTexts(Bitmap& bitmap);
+  void CopyBlobsFrom(const Frame& other);
   void DecodeLate();
+  bool IsUsable(const cObject& object) const;
 
   std::array<cObject, kMaxObjects> objects_;
   std::array<Segment, kMaxSegments> segments_;
@@ -162,8 +166,10 @@ class Frame {
   std::vector<std::uint8_t> packet_;
   std::vector<std::uint8_t> grayscale_;
   bool grayscale_clear_ = false;  // the image is known to be all zero
-  std::mutex late_decode_mutex_;  // a second reader waits for the first one's decode
-  std::atomic<bool> late_decode_done_{false};
+  // Held while a reader decodes the image. Recursive, because a decoder may ask for the image that
+  // it is to fill.
+  mutable std::recursive_mutex late_decode_mutex_;
+  bool late_decode_done_ = false;
   int mjpeg_quality_ = 0;
 
   std::uint8_t sync_info_ = 0;  // bits: 0 valid, 1 timecode valid, 2 recording, 3 externally locked

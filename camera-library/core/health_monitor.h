@@ -44,7 +44,7 @@ class HealthMonitor {
   int ItemCount() const;
   int InverseCount() const;
   // Empty when the type of the item has an inverse text or the index is out of range.
-  std::string ItemText(int index);
+  std::string ItemText(int index) const;
   // Empty while a report of the type is alive or when the index is out of range.
   std::string InverseText(int index) const;
 
@@ -57,13 +57,16 @@ class HealthMonitor {
     double start;     // seconds of the library's clock
     double duration;  // seconds
     std::array<char, 40> text;
-    bool shown;  // handed out for drawing since the last report
   };
   static constexpr int kMaxItems = 16;  // more than there are types
   static constexpr int kMaxInverse = 12;
 
+  // All of these are called under the lock. Find returns count when there is no such item.
   static int Find(const HealthItem* items, int count, int type);
+  static void SetText(HealthItem& item, std::string_view text);
   void DropExpired();
+  bool IsShown(const HealthItem& item) const;
+  bool IsInverseShown(const HealthItem& inverse) const;
 
   mutable std::mutex mutex_;
   std::array<HealthItem, kMaxItems> items_;

@@ -45,7 +45,8 @@ class cObject {
   void ProcessPrecisionData(int x, int y, int weight);
   void SetObject(float x, float y, float area, int divisor);
   // Takes sums that may need more than 32 bits: while one does, all of them are halved together
-  // with the divisor, so that centroid and area keep their values.
+  // with the divisor, so that centroid and area keep their values (the area only as long as the
+  // divisor is above 1).
   void SetSums(std::int64_t x, std::int64_t y, std::int64_t weight, int divisor);
 
   float X() const { return static_cast<float>(xSum) / static_cast<float>(weight); }
@@ -54,21 +55,23 @@ class cObject {
   float Radius() const;
 
   // Bounds in pixels, edges included; estimated from centroid and area where no runs are known.
-  int Left();
-  int Right();
-  int Top();
-  int Bottom();
-  int Width() { return Right() - Left() + 1; }
-  int Height() { return Bottom() - Top() + 1; }
-  float Aspect();
+  int Left() const { return CalculateDimensions().left; }
+  int Right() const { return CalculateDimensions().right; }
+  int Top() const { return CalculateDimensions().top; }
+  int Bottom() const { return CalculateDimensions().bottom; }
+  int Width() const;
+  int Height() const;
+  // Width by height; 1 for a blob without runs.
+  float Aspect() const;
 
-  // 1 for a symmetric blob, less for one that is elongated or lopsided.
+  // 1 for a symmetric blob, less for one that is elongated or lopsided. Computed once; several
+  // threads may ask at the same time.
   float Roundness();
   void SetRoundness(float value);
   // The blob's weight in the quadrants around its centroid, axis-parallel and diagonal ones in
   // turn. False, with all of them 1, when the frame keeps no pixels.
   bool QuadValues(float& axis1, float& diagonal1, float& axis2, float& diagonal2, float& axis3,
-                  float& diagonal3, float& axis4, float& diagonal4);
+                  float& diagonal3, float& axis4, float& diagonal4) const;
 
   int Label() const { return label; }
   void SetLabel(int value) { label = value; }
@@ -85,16 +88,20 @@ class cObject {
   friend class CompressedFrame;  // stores the record field by field
   friend class Frame;            // moves run lists when it copies a frame
 
-  void CalculateDimensions();
-  void FillQuad(float weight, float dx, float dy, float& out1, float& out2, float& out3,
-                float& out4) const;
+  struct Bounds {
+    std::int16_t left, right, top, bottom;
+  };
+  // The bounds from the runs when there are any. An estimate is never kept, because readers on
+  // several threads share a blob.
+  Bounds CalculateDimensions() const;
+  void BoundSegments();
 
   Frame* frame = nullptr;
   Segment* segmentHead;
   Segment* segmentTail;
   cObject* aggregationObject;  // the blob that this one was merged into
   bool partialObject;          // was merged into another
-  bool dimensionsValid;        // the bounds are current
+  bool dimensionsValid;        // the bounds below are those of the runs
   bool roundnessValid;
   float roundness = 0;
   std::int32_t ySum;

@@ -5,6 +5,12 @@
 
 #include <system_error>
 
+namespace {
+// The ThreadInfo whose procedure the calling thread runs. thread_ itself is set only after the
+// thread may have begun, so the thread must not read it.
+thread_local const ThreadInfo* own_thread = nullptr;
+}  // namespace
+
 bool ThreadInfo::StartThread(Procedure procedure) {
   if (running_) return false;
   if (thread_.joinable()) thread_.join();
@@ -12,6 +18,7 @@ bool ThreadInfo::StartThread(Procedure procedure) {
   running_ = true;
   try {
     thread_ = std::thread([this, procedure = std::move(procedure)] {
+      own_thread = this;
       procedure(*this);
       running_ = false;
     });
@@ -24,13 +31,14 @@ bool ThreadInfo::StartThread(Procedure procedure) {
 
 void ThreadInfo::StopThread() {
   stop_requested_ = true;
-  if (thread_.joinable() && thread_.get_id() != std::this_thread::get_id()) thread_.join();
+  if (own_thread != this && thread_.joinable()) thread_.join();
 }
 
 void ThreadInfo::SetPriority(int level) {
-  if (!thread_.joinable()) return;
+  if (own_thread != this && !thread_.joinable()) return;
+  const pthread_t thread = own_thread == this ? pthread_self() : thread_.native_handle();
   sched_param parameters{};
   const int policy = level == 0 ? SCHED_OTHER : SCHED_RR;
   if (level > 0) parameters.sched_priority = sched_get_priority_min(policy) + level;
-  pthread_setschedparam(thread_.native_handle(), policy, &parameters);
+  pthread_setschedparam(thread, policy, &parameters);
 }
