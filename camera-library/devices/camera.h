@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <exception>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -309,7 +310,8 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   virtual void WriteToEthernetInput(Bytes /*data*/) {}
 
   // ---- Commands ----
-  // Queues a command; never blocks. The first one starts the command thread.
+  // Queues a command; never blocks. The first one starts the command thread. After the end of that
+  // thread a command is complete at once, without having run.
   virtual void SendCommand(std::shared_ptr<cCameraCommand> command);
 
   // What the commands run on the command thread.
@@ -370,7 +372,9 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   virtual void Internal_AbortDataPipe();
   virtual void Internal_ResetDataPipe();
 
-  // The initialisation, in its order.
+  // The initialisation, in its order. Replies shorter than these sizes are ignored.
+  static constexpr std::size_t kConfigReplySize = 8;
+  static constexpr std::size_t kStatusReplySize = 6;
   virtual void Internal_ReadConfigData();
   virtual void Internal_ParseConfigData(Bytes reply);
   virtual void Internal_PopulateKnownConfigInfo();
@@ -400,21 +404,44 @@ class Camera : public cInputListener, public FrameCamera, public Window {
 
  protected:
   // Stops the command thread and detaches the camera from its input (which is closed when this
-  // camera was its listener). Safe to call more than once; never call it from a thread of the
-  // camera or its input.
+  // camera was its listener). Safe to call more than once and from several threads, all of which
+  // return when it is done; never call it from a thread of the camera or its input.
   void StopActivity();
+  // Stops the command thread after the commands that are queued, without waiting for replies.
+  void StopCommandThread();
+  // Takes one user off; true when that was the last one.
+  bool RemoveUser();
+  // Closes the input, once in the camera's life.
+  void CloseInput();
 
   // The command thread.
   virtual void CommandEngineProc(ThreadInfo& thread);
   // Runs one command and reports what it throws to the modules.
   void ExecuteCommand(cCameraCommand& command);
+  // Runs an operation that a device may refuse. What it throws is reported to the modules; false
+  // then.
+  template <typename Operation>
+  bool Attempt(Operation&& operation) {
+    try {
+      operation();
+      return true;
+    } catch (const std::exception& error) {
+      IncomingDebugMsg(error.what());
+      return false;
+    }
+  }
   void ReportAlive();
+  // A device is there that can answer.
+  bool IsAnswering() const;
 
   // State 7 is final.
   void SetState(eCameraState state);
-  void StallTimerReset() { start_time_.CatchUp(); }
-  double StallTimerElapsed() const { return start_time_.Elapsed(); }
+  void StallTimerReset() { start_time_ = cPrecisionTimeBase(); }
+  double StallTimerElapsed() const { return start_time_.load().Elapsed(); }  // seconds
+  // Looks whether the device hangs on one of our hubs; for USB devices.
   void DetermineJunctraConnection();
+  // Sends an image in data messages of at most `chunk` bytes, which is 255 or less.
+  void SendFPGAImage(Bytes image, std::size_t chunk);
   // Recomputes the delivered window from the requested one.
   void UpdateImageWindow();
 
@@ -445,6 +472,18 @@ class Camera : public cInputListener, public FrameCamera, public Window {
 
   // A free frame of the pool, or null after the overflow was reported.
   Frame* TakeFreeFrame();
+  // Reports a packet that failed its checks and makes its frame an empty, invalid one.
+  void RefusePacket(Frame& frame, Bytes data);
+  // The rest of a live packet's road once its frame is decoded: the modules see the frame, and it
+  // is posted or goes back to the pool.
+  void FinishLiveFrame(Frame& frame, Bytes data);
+  // The same two ends for a stored frame. Without the pool the frame is a new one, which Finish
+  // returns, or frees and returns null when it isn't to be shown.
+  Frame* TakeReplayFrame(bool use_pool);
+  Frame* FinishReplayFrame(Frame& frame, bool use_pool);
+  // True when a stored frame is to be decoded from its packet, false when from its blobs.
+  static bool HoldsPacket(const CompressedFrame& compressed);
+  void ReportFrameData();
   // Offers a finished pool frame to the modules and, unless one keeps it, posts it.
   void PostPoolFrame(Frame& frame);
 
@@ -516,17 +555,28 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   Window requested_window_;  // as last set on the device; command thread only
 
  private:
+  bool IsPacketValid(Bytes data);
+  // False when the packet's type is unknown; the frame is untouched then.
+  bool DecodePacket(Frame& frame, Bytes data);
+  void DecodeStoredPacket(Frame& frame, Bytes data);
+  // Frees the packet copy unless the frame's image is still to be decoded from it.
+  void DropPacketCopy(Frame& frame);
   void ConvertPartials(Frame& frame, void (cObject::*finish)());
-  void RunCommand(std::shared_ptr<cCameraCommand> command);
+  void RunCommand(const std::shared_ptr<cCameraCommand>& command);
+  void WaitForCompletion(cCameraCommand& command);
   void RestartDataPipe();
-  // Lets commands that will never run go, and tells whoever waits for them.
-  static void CompleteAll(Queue<std::shared_ptr<cCameraCommand>>& queue);
+  void QueueInitialization();
   void RetryFPGA(int& retries);
 
   std::array<Frame, Synchronizer::kCapacity> frames_;
   Synchronizer frame_pool_;
+
+  std::mutex engine_mutex_;      // guards the start of the command thread against its end
+  bool engine_stopped_ = false;  // no thread starts and no command is queued any more
   ThreadInfo command_thread_;
-  std::once_flag command_thread_started_;
+  std::once_flag command_thread_stopped_;
+  std::once_flag input_detached_;
+  std::atomic<bool> input_closed_{false};
 
   mutable std::mutex text_mutex_;  // guards the name and the object-mode settings
   std::string name_;
@@ -547,7 +597,7 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   Setting<bool> restart_after_host_error_{true};
   int fpga_retries_ = 0;
   int imager_retries_ = 0;
-  cPrecisionTimeBase start_time_;  // of the last start
+  Setting<cPrecisionTimeBase> start_time_{cPrecisionTimeBase()};  // of the last start
 
   LockItem module_lock_;
   std::vector<cCameraModule*> modules_;
