@@ -41,6 +41,8 @@ function(kinetra_sources result)
   set(${result} ${found} PARENT_SCOPE)
 endfunction()
 
+add_custom_target(concurrency-tests)
+
 # One test program from the *_test.cpp files of some folders, every test listed in ctest.
 # Files named *_concurrency_test.cpp go into a program of their own, labelled "concurrency", which
 # is what the thread sanitizer runs.
@@ -59,6 +61,7 @@ function(kinetra_tests name)
   endif()
   if(concurrency)
     _kinetra_test_program(${name}-concurrency "concurrency" "${concurrency}" "${ARG_LIBRARIES}")
+    add_dependencies(concurrency-tests ${name}-concurrency)
   endif()
 endfunction()
 

@@ -1,0 +1,161 @@
+// The road of the cameras' frames in a terminal: finds and starts the cameras, groups their frames
+// and shows what arrives.
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <csignal>
+#include <cstdio>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "camera-library/core/camera_module.h"
+#include "camera-library/core/frame_group.h"
+#include "camera-library/core/module_sync.h"
+#include "camera-library/core/precision_time_base.h"
+#include "camera-library/devices/camera.h"
+#include "camera-library/devices/camera_list.h"
+#include "camera-library/devices/camera_manager.h"
+#include "tools/monitor/options.h"
+#include "tools/monitor/statistics.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+volatile std::sig_atomic_t interrupted = 0;
+
+// Wakes the monitor when a group is ready.
+class GroupSignal : public Vistrel::cModuleSyncListener {
+ public:
+  void FrameGroupAvailable() override {
+    {
+      std::lock_guard guard(mutex_);
+      ready_ = true;
+    }
+    event_.notify_one();
+  }
+
+  void Wait() {
+    std::unique_lock guard(mutex_);
+    event_.wait_for(guard, 100ms, [this] { return ready_; });
+    ready_ = false;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable event_;
+  bool ready_ = false;
+};
+
+// All cameras that came up, with a reference on each.
+std::vector<Vistrel::Camera*> FindCameras() {
+  std::vector<Vistrel::Camera*> cameras;
+  Vistrel::CameraManager::X().WaitForInitialization();
+  const Vistrel::CameraList list;
+  for (int i = 0; i < list.Count(); ++i) {
+    std::fprintf(stderr, "%-24s %s\n", list[i].Name(), Vistrel::CameraStateText(list[i].State()));
+    Vistrel::Camera* camera = Vistrel::CameraManager::X().GetCamera(list[i].UID());
+    if (camera != nullptr) cameras.push_back(camera);
+  }
+  return cameras;
+}
+
+// Takes every waiting group and shows it as the options say.
+class Display {
+ public:
+  explicit Display(const Options& options) : options_(options) {}
+
+  void Show(Vistrel::FrameGroup& group) {
+    if (first_) since_first_.CatchUp();
+    first_ = false;
+    if (options_.json) {
+      std::printf("%s\n", GroupAsJson(group).c_str());
+      std::fflush(stdout);
+    } else {
+      statistics_.Add(group);
+    }
+  }
+
+  // Writes the figures of each second over those of the last.
+  void Refresh() {
+    if (options_.json || since_refresh_.Elapsed() < 1) return;
+    const std::string report = statistics_.Report(since_refresh_.Elapsed());
+    since_refresh_.CatchUp();
+    constexpr const char* kEraseBelow = "\033[J";
+    if (lines_ > 0) std::printf("\033[%dA%s", lines_, kEraseBelow);
+    std::fputs(report.c_str(), stdout);
+    std::fflush(stdout);
+    lines_ = static_cast<int>(std::count(report.begin(), report.end(), '\n'));
+  }
+
+  bool IsOver() const {
+    return interrupted ||
+           (options_.seconds > 0 && !first_ && since_first_.Elapsed() >= options_.seconds);
+  }
+
+ private:
+  const Options& options_;
+  Statistics statistics_;
+  cPrecisionTimeBase since_first_;
+  cPrecisionTimeBase since_refresh_;
+  bool first_ = true;
+  int lines_ = 0;  // of the report on the screen
+};
+
+void Monitor(const std::vector<Vistrel::Camera*>& cameras, const Options& options) {
+  GroupSignal signal;
+  Vistrel::cModuleSync synchroniser;
+  synchroniser.SetAllowIncompleteGroups(true);
+  synchroniser.SetTimeStampMode(Vistrel::cModuleSync::kFromFrameID);
+  synchroniser.AttachListener(&signal);
+  for (Vistrel::Camera* camera : cameras) {
+    synchroniser.AddCamera(camera, camera->Serial());
+    camera->SetVideoType(eVideoMode::kObject);
+    camera->Start();
+  }
+
+  Display display(options);
+  while (!display.IsOver()) {
+    signal.Wait();
+    while (Vistrel::FrameGroup* group = synchroniser.GetFrameGroup()) {
+      display.Show(*group);
+      group->Release();
+    }
+    display.Refresh();
+  }
+
+  for (Vistrel::Camera* camera : cameras) camera->Stop();
+  synchroniser.RemoveAllCameras();
+  for (Vistrel::Camera* camera : cameras) camera->Release();
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  std::string error;
+  const std::optional<Options> options = ParseOptions(argc, argv, error);
+  if (!options) {
+    std::fprintf(stderr, "%s\n%s", error.c_str(), kUsage);
+    return 2;
+  }
+  if (options->help) {
+    std::fputs(kUsage, stdout);
+    return 0;
+  }
+  std::signal(SIGINT, [](int) { interrupted = 1; });
+  std::signal(SIGTERM, [](int) { interrupted = 1; });
+
+  std::fputs("Looking for cameras…\n", stderr);
+  const std::vector<Vistrel::Camera*> cameras = FindCameras();
+  int result = 0;
+  if (cameras.empty()) {
+    std::fputs("No camera came up. Are they switched on and on a network of this computer?\n",
+               stderr);
+    result = 1;
+  } else {
+    Monitor(cameras, *options);
+  }
+  Vistrel::CameraManager::X().Shutdown();
+  return result;
+}

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+// What the monitor is asked to do on its command line.
+struct Options {
+  double seconds = 0;  // after the first group; 0: until interrupted
+  bool json = false;
+  bool help = false;
+};
+
+extern const char* const kUsage;
+
+// Empty when the command line can't be understood; `error` then says why.
+std::optional<Options> ParseOptions(int argc, const char* const* argv, std::string& error);
