@@ -1,0 +1,97 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "camera-library/core/serializer.h"
+#include "workstation/base/archive.h"
+
+// The archive of the workstation's own file formats: a common header that names the kind of file
+// and its format version, and what the caller wants loaded or exported.
+class CMoCapArchive : public CArchive {
+ public:
+  using CArchive::CArchive;
+
+  // Writes 'K', the three letters of the file's extension in upper case and the version. A file
+  // with an extension of another length gets no header, and an archive without a file path neither.
+  void WriteHeader(int32_t version);
+  // The version in the header. Files from before there were headers, and files with the extension
+  // of another kind, have none: the answer is -1 and reading starts at their first byte.
+  int32_t ReadHeader();
+
+  // Of the header read or written.
+  int32_t version = -1;
+
+  // Loading: the index that the new item gets. Storing: the item to write, -1 for the current one.
+  int32_t take_index = 0;
+  // Loading: make the item the current one and load its frames now. Otherwise it is only listed and
+  // its frames are skipped. Projects set it for the first item of each kind.
+  bool make_current = true;
+  // Places the frames of old takes, stored camera by camera, by frame ID instead of by position.
+  bool match_frame_ids = false;
+  // Also store a take that was recorded in memory.
+  bool include_in_memory_take = false;
+  // Cleared when the camera list reads the block that stands behind a 2D take.
+  bool camera_block_stands_alone = true;
+
+  // Exports of a 3D take.
+  int32_t export_frame_rate = 100;  // frames per second
+  int32_t export_first_frame = 0;   // C3D: hundredths of a second
+  int32_t export_end_frame = 0;     // exclusive; C3D: hundredths of a second
+  float export_scale = 1.0F;
+  int32_t export_rotation = 0;          // degrees about the vertical axis
+  int32_t take_first_track = 0;         // the take's first trajectory
+  int32_t take_track_count = 0;         // and their number
+  bool export_unlabeled_tracks = true;  // C3D
+  bool export_in_model_frame = false;   // C3D: positions relative to the first model's root
+  int32_t bvh_skeleton = 0;             // position in the document's list of models
+  bool bvh_single_joint_torso = true;
+  bool bvh_hands_downward = false;
+  bool bvh_arms_downward = false;
+  bool bvh_toes = false;
+  bool fbx_export_skeletons = true;
+  int32_t fbx_skeleton = -1;  // position in the document's list of models; -1 for all
+  bool fbx_export_tracks = true;
+  int32_t fbx_take = -1;  // -1 for all
+  bool fbx_marker_curves = true;
+  bool fbx_skeleton_nulls = true;
+  bool fbx_ankle_marker_on_foot = false;
+};
+
+// Lets objects of the camera library, which store themselves through a serializer, be part of an
+// archive. Unlike the library's own serializer it throws ArchiveErrors, the end of the file
+// included. The archive must outlive it.
+class CArchiveSerializer : public Core::cSerializer {
+ public:
+  explicit CArchiveSerializer(CArchive& archive) : cSerializer(0), archive_(archive) {}
+
+  void WriteData(const void* bytes, size_t length) override;
+  size_t ReadData(void* buffer, size_t length) override;
+  // Not to be had from an archive: always an empty line.
+  size_t ReadLine(char* buffer, size_t size) override;
+
+  void WriteInt(int32_t value) override;
+  int32_t ReadInt() override;
+  void WriteLong(int32_t value) override;
+  int32_t ReadLong() override;
+  void WriteShort(int value) override;
+  int ReadShort() override;
+  void WriteDouble(double value) override;
+  double ReadDouble() override;
+  void WriteFloat(float value) override;
+  float ReadFloat() override;
+  void WriteBool(bool value) override;
+  // True for every byte but 0.
+  bool ReadBool() override;
+  void WriteByte(uint8_t value) override;
+  uint8_t ReadByte() override;
+
+  // Fewer than four bytes are left, so not even an int.
+  bool IsEOF() const override;
+  // Both always 0: the archive holds more than this serializer's data.
+  size_t Size() const override { return 0; }
+  size_t Remaining() const override { return 0; }
+
+ private:
+  CArchive& archive_;
+};

@@ -1,0 +1,202 @@
+#include "workstation/base/safe_file.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "workstation/base/mocap_archive.h"
+#include "workstation/base/small_disk_for_tests.h"
+#include "workstation/base/test_folder.h"
+
+namespace {
+
+using ::testing::HasSubstr;
+namespace fs = std::filesystem;
+
+TEST(SafeFile, ReplacesTheOldFileOnlyAtCommit) {
+  const TestFolder folder;
+  const std::string path = folder / "walk.pt2";
+  WriteContent(path, "the old take");
+  SafeFile file(path);
+  CMoCapArchive archive(file);
+  EXPECT_EQ(archive.GetFilePath(), path);
+  archive.WriteHeader(9);
+  EXPECT_EQ(ContentOf(path), "the old take");
+  file.Commit();  // with the header still in the archive's buffer
+  EXPECT_EQ(ContentOf(path), std::string("KPT2\t\0\0\0", 8));
+  EXPECT_EQ(folder.CountFiles(), 1);
+}
+
+TEST(SafeFile, AnInterruptedSaveLeavesEverythingAsItWas) {
+  const TestFolder folder;
+  const std::string path = folder / "walk.pt2";
+  WriteContent(path, "the old take");
+  const auto save = [&] {
+    SafeFile file(path);
+    CArchive archive(file, 1);
+    archive.WriteString("half of the new take");
+    throw std::runtime_error("a skeleton could not be stored");
+  };
+  EXPECT_THROW(save(), std::runtime_error);
+  EXPECT_EQ(ContentOf(path), "the old take");
+  EXPECT_EQ(folder.CountFiles(), 1);
+}
+
+TEST(SafeFile, AFullDiskLeavesTheOldFileWhereverItStrikes) {
+  const TestFolder folder;
+  const std::string path = folder / "walk.pt2";
+  WriteContent(path, "the old take");
+  const std::string take(1000, 'x');
+  for (const size_t buffer : {size_t{1}, size_t{64}, CArchive::kDefaultBufferSize}) {
+    for (const bool closes : {false, true}) {
+      const SmallDisk disk(500);
+      SafeFile file(path);
+      {
+        // With the largest buffer nothing reaches the disk before the archive's end.
+        CArchive archive(file, buffer);
+        try {
+          archive.WriteBytes(take.data(), take.size());
+          if (closes) archive.Close();
+        } catch (const ArchiveFileError&) {
+          // A caller that goes on all the same must not save half a take.
+        }
+      }
+      try {
+        file.Commit();
+        ADD_FAILURE() << "half a take was saved";
+      } catch (const ArchiveFileError& error) {
+        EXPECT_EQ(error.what(),
+                  "\"" + path + "\" can't be saved: the file would be larger than allowed.");
+      }
+      EXPECT_EQ(ContentOf(path), "the old take");
+      EXPECT_EQ(folder.CountFiles(), 1);  // and the disk has its room back
+    }
+  }
+}
+
+TEST(SafeFile, GoesWhereASymbolicLinkLeadsAndKeepsWhoMayRead) {
+  const TestFolder folder;
+  fs::create_directory(folder / "big-disk");
+  WriteContent(folder / "big-disk/walk.pt2", "old");
+  chmod((folder / "big-disk/walk.pt2").c_str(), 0640);
+  fs::create_symlink("big-disk/walk.pt2", folder / "walk.pt2");
+  fs::create_symlink("big-disk/new.pt2", folder / "new.pt2");
+  for (const char* name : {"walk.pt2", "new.pt2"}) {
+    SafeFile file(folder / name);
+    file.Write("new");
+    file.Commit();
+    EXPECT_TRUE(fs::is_symlink(folder / name));
+    EXPECT_EQ(ContentOf(folder / "big-disk" + "/" + name), "new");
+  }
+  struct stat status {};
+  stat((folder / "big-disk/walk.pt2").c_str(), &status);
+  EXPECT_EQ(status.st_mode & 0777, 0640);
+}
+
+TEST(SafeFile, SavesUnderTheLongestNameThereIs) {
+  const TestFolder folder;
+  const std::string path = folder / std::string(255, 'x');
+  SafeFile file(path);
+  file.Write("take");
+  file.Commit();
+  EXPECT_EQ(ContentOf(path), "take");
+}
+
+TEST(SafeFile, RefusesAtOnceWhatItCouldNotReplace) {
+  const TestFolder folder;
+  const auto message = [](const std::string& path) -> std::string {
+    try {
+      SafeFile file(path);
+    } catch (const ArchiveFileError& error) {
+      return error.what();
+    }
+    return "no error";
+  };
+  EXPECT_THAT(message(folder / "missing/walk.pt2"), HasSubstr("no such file or folder"));
+  EXPECT_THAT(message(folder.path()), HasSubstr("it is a folder"));
+  EXPECT_THAT(message("/dev/null"), HasSubstr("isn't a file"));
+
+  const std::string path = folder / "recording";
+  CArchive recording(path, CArchive::store);
+  EXPECT_THAT(message(path), HasSubstr("it is being written"));
+  recording.Close();
+  const CArchive reader(path, CArchive::load);  // keeps the file that it has opened
+  EXPECT_EQ(message(path), "no error");
+  EXPECT_EQ(folder.CountFiles(), 1);
+}
+
+TEST(SafeFile, RefusesAWriteProtectedFile) {
+  constexpr uid_t kNobody = 65534;
+  const TestFolder folder;
+  const std::string path = folder / "master.pt2";
+  WriteContent(path, "old");
+  // Nothing is write-protected for root, so there somebody else tries.
+  const bool is_root = geteuid() == 0;
+  if (is_root && (chown(folder.path().c_str(), kNobody, kNobody) != 0 ||
+                  chown(path.c_str(), kNobody, kNobody) != 0 || seteuid(kNobody) != 0)) {
+    GTEST_SKIP() << "there is nobody but root here";
+  }
+  chmod(path.c_str(), 0444);
+  EXPECT_THROW(SafeFile{path}, ArchiveFileError);
+  chmod(path.c_str(), 0644);
+  EXPECT_NO_THROW(SafeFile{path});
+  ASSERT_EQ(seteuid(is_root ? 0 : geteuid()), 0);
+}
+
+TEST(CopyFileInto, CopiesFilesOfEverySize) {
+  const TestFolder folder;
+  for (const size_t size :
+       {size_t{0}, size_t{1}, CArchive::kDefaultBufferSize, 3 * CArchive::kDefaultBufferSize + 1}) {
+    std::string content(size, 'x');
+    if (size > 0) content.back() = 'y';
+    WriteContent(folder / "recording", content);
+    SafeFile file(folder / "take");
+    CArchive archive(file);
+    archive.WriteBytes("head", 4);
+    CopyFileInto(folder / "recording", archive);
+    file.Commit();
+    EXPECT_EQ(ContentOf(folder / "take"), "head" + content);
+  }
+  std::vector<uint8_t> data;
+  CArchive archive(&data);
+  EXPECT_THROW(CopyFileInto(folder / "none", archive), ArchiveFileError);
+}
+
+TEST(FileNameFromTitle, LeavesNothingThatCouldLeadElsewhere) {
+  const struct {
+    std::string title, name;
+  } cases[] = {
+      {"Take_t01", "Take_t01"},
+      {" Prise é/2: \"saut\" ", "Prise é_2_ _saut_"},
+      {"../../etc/passwd", "_._.._etc_passwd"},
+      {"..", "_."},
+      {"a\nb", "a_b"},
+      {"", ""},
+      {"x" + std::string(300, 'y'), "x" + std::string(199, 'y')},
+      {std::string(199, 'x') + "é", std::string(199, 'x')},
+  };
+  for (const auto& [title, name] : cases) EXPECT_EQ(FileNameFromTitle(title), name);
+}
+
+TEST(MakeUniqueFileName, CountsOnUntilTheNameIsFree) {
+  const TestFolder folder;
+  for (const char* name : {"walk.pt3", "run.pt3", "run (1).pt3", "run (2).pt3", "jump (4).pt3",
+                           "a (b).pt3", "plain"}) {
+    WriteContent(folder / name, "");
+  }
+  const struct {
+    std::string wanted, unique;
+  } cases[] = {
+      {"new.pt3", "new.pt3"},           {"walk.pt3", "walk (1).pt3"},   {"run.pt3", "run (3).pt3"},
+      {"jump (4).pt3", "jump (5).pt3"}, {"a (b).pt3", "a (b) (1).pt3"}, {"plain", "plain (1)"},
+  };
+  for (const auto& [wanted, unique] : cases) {
+    EXPECT_EQ(MakeUniqueFileName(folder.path(), wanted), folder / unique);
+    EXPECT_EQ(MakeUniqueFileName("", folder / wanted), folder / unique);
+    EXPECT_EQ(MakeUniqueFileName(folder.path(), "/elsewhere/" + wanted), folder / unique);
+  }
+  EXPECT_EQ(MakeUniqueFileName(folder.path(), ""), "");
+}
+
+}  // namespace
