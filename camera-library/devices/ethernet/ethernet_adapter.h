@@ -1,0 +1,71 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "camera-library/core/precision_time_base.h"
+#include "camera-library/core/thread_info.h"
+#include "camera-library/devices/ethernet/arp_table.h"
+#include "camera-library/devices/ethernet/beacon_watch.h"
+#include "camera-library/devices/ethernet/discovery_messages.h"
+#include "camera-library/devices/ethernet/input_ethernet.h"
+#include "camera-library/devices/ethernet/network_adapters.h"
+#include "camera-library/devices/ethernet/socket.h"
+
+// Finds the devices on one of this computer's networks: answers their announcements with an address
+// and hands over the connection of each one that confirms it.
+//
+// A thread does all the work from construction to destruction; nothing else touches the fields, so
+// there is no lock that the handler could run under.
+class cEthernetAdapter {
+ public:
+  // Runs on the discovery thread.
+  using ConfirmedHandler = std::function<void(std::unique_ptr<cInputEthernet>)>;
+
+  cEthernetAdapter(const NetworkAdapter& adapter, ConfirmedHandler confirmed,
+                   int device_port = Vistrel::Discovery::kDevicePort);
+  ~cEthernetAdapter();
+  cEthernetAdapter(const cEthernetAdapter&) = delete;
+  cEthernetAdapter& operator=(const cEthernetAdapter&) = delete;
+
+  // False when another program keeps the discovery port to itself.
+  bool IsListening() const { return discovery_socket_.IsOpen() && broadcast_socket_.IsOpen(); }
+  const NetworkAdapter& Adapter() const { return adapter_; }
+
+ private:
+  // A device that has announced itself and has not confirmed its address yet.
+  struct PendingDevice {
+    Vistrel::Discovery::Identity identity;
+    IPv4Address address;
+    int data_port;
+    std::unique_ptr<cInputEthernet> connection;
+    cPrecisionTimeBase last_assigned;
+  };
+
+  void DiscoveryProc(ThreadInfo& thread);
+  void HandleDatagram(Bytes datagram);
+  void HandleAnnouncement(const Vistrel::Discovery::DeviceMessage& announcement);
+  void HandleConfirmation(const Vistrel::Discovery::Identity& identity);
+  void HandleBeacon(const Vistrel::Discovery::Identity& identity);
+  std::vector<PendingDevice>::iterator FindPending(const Vistrel::Discovery::Identity& identity);
+  void SendAssignment(PendingDevice& device);
+  void RepeatAssignments();
+  void Broadcast(const Vistrel::Discovery::Message& message);
+
+  const NetworkAdapter adapter_;
+  const ConfirmedHandler confirmed_;
+  const int device_port_;
+  // Linux hands a broadcast only to sockets that are bound to no address, and a datagram for one
+  // address rather to a socket that is bound to it. So the first socket sends and hears what is
+  // meant for this adapter, and the second hears broadcasts without taking anything away from
+  // simulated devices on this computer.
+  cSocket discovery_socket_;
+  cSocket broadcast_socket_;
+
+  cAddressTable addresses_;
+  std::vector<PendingDevice> pending_;
+  BeaconWatch beacons_;
+  const cPrecisionTimeBase clock_;
+  ThreadInfo discovery_thread_;
+};

@@ -1,0 +1,80 @@
+#include "camera-library/devices/ethernet/send_queue.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <array>
+
+namespace Vistrel {
+namespace {
+
+using testing::ElementsAre;
+
+class SendQueueTest : public testing::Test {
+ protected:
+  void Push(int type) {
+    std::array<std::uint8_t, 8> command{};
+    WriteLittle(command, 0, static_cast<std::uint16_t>(type));
+    EXPECT_TRUE(queue_.Push(command));
+  }
+  void Acknowledge(int sequence, int type = 0, int flags = 0x28) {
+    std::array<std::uint8_t, 4> datagram{0, 0, static_cast<std::uint8_t>(flags),
+                                         static_cast<std::uint8_t>(sequence)};
+    WriteLittle(datagram, 0, static_cast<std::uint16_t>(type));
+    queue_.TakeAcknowledgement(datagram);
+  }
+
+  std::vector<std::vector<int>> sent_;  // type, flags and sequence number of each datagram
+  SendQueue queue_{[this](Bytes datagram) {
+    sent_.push_back({datagram[0], datagram[2], datagram[3]});
+  }};
+};
+
+TEST_F(SendQueueTest, TheNextCommandLeavesWhenTheOneBeforeIsAcknowledged) {
+  Push(10);
+  Push(11);
+  Push(12);
+  EXPECT_THAT(sent_, ElementsAre(ElementsAre(10, 0x12, 2)));
+
+  Acknowledge(3);                // a command that hasn't left
+  Acknowledge(2, 0, 0x20);       // a response
+  Acknowledge(2, 0x1001, 0xFF);  // frame data
+  Acknowledge(2, 0x3000, 0xFF);
+  EXPECT_EQ(sent_.size(), 1u);
+
+  Acknowledge(2);
+  Acknowledge(2);  // heard twice
+  EXPECT_THAT(sent_, ElementsAre(testing::_, ElementsAre(11, 0x12, 3)));
+}
+
+TEST_F(SendQueueTest, SequenceNumbersSkipZero) {
+  for (int sequence = 2; sequence <= 255; ++sequence) {
+    Push(10);
+    Acknowledge(sequence);
+  }
+  Push(10);
+  EXPECT_EQ(sent_.back()[2], 1);
+  Acknowledge(1);
+  Push(10);
+  EXPECT_EQ(sent_.back()[2], 2);
+}
+
+TEST_F(SendQueueTest, DeviceLevelMessagesWaitForNoAcknowledgement) {
+  Push(10);
+  Push(23);
+  Push(11);
+  Acknowledge(2);
+  EXPECT_THAT(sent_, ElementsAre(ElementsAre(10, 0x12, 2), ElementsAre(23, 0x10, 3),
+                                 ElementsAre(11, 0x12, 4)));
+}
+
+TEST_F(SendQueueTest, RefusesCommandsAfterClosing) {
+  Push(10);
+  queue_.Close();
+  EXPECT_FALSE(queue_.Push(std::array<std::uint8_t, 8>{}));
+  queue_.WaitUntilEmpty(std::chrono::hours(1));
+  EXPECT_EQ(sent_.size(), 1u);
+}
+
+}  // namespace
+}  // namespace Vistrel
