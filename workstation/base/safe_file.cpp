@@ -173,11 +173,10 @@ std::string MakeUniqueFileName(const std::string& folder, const std::string& nam
     if (const auto old = ParseInt(stem.substr(bracket + 1, stem.size() - bracket - 2))) {
       number = *old + 1;
       stem = stem.substr(0, bracket);
-      if (stem.ends_with(' ')) stem.pop_back();
     }
   }
   do {
-    path = place / (stem + Format(" (%d)", number++) + extension);
+    path = place / (stem + Format("(%d)", number++) + extension);
   } while (is_taken(path));
   return path.string();
 }

@@ -57,6 +57,6 @@ void CopyFileInto(const std::string& path, CArchive& archive);
 std::string FileNameFromTitle(std::string_view title);
 
 // The path of a file in the folder that doesn't exist yet: the name itself, or the name with a
-// counter in front of its extension, "walk (1).pt3". A counter that the name has already is counted
+// counter in front of its extension, "walk(1).pt3". A counter that the name has already is counted
 // on. An empty folder means the one that the name carries.
 std::string MakeUniqueFileName(const std::string& folder, const std::string& name);

@@ -1,0 +1,178 @@
+#include <signal.h>
+#include <sys/signalfd.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <fstream>
+#include <iostream>
+#include <mutex>
+#include <nlohmann/json.hpp>
+#include <optional>
+#include <sstream>
+#include <stdexcept>
+
+#include "tools/simulated-cameras/default_scene.h"
+#include "tools/simulated-cameras/simulation.h"
+
+namespace simulated_cameras {
+namespace {
+
+constexpr char kHelp[] =
+    R"(Plays the Ethernet cameras of a scene on a test network of this machine.
+
+usage: simulated-cameras [options]
+  --scene FILE          cameras and markers; a studio with eight cameras when absent
+  --broadcast ADDRESS   the test network's broadcast address (127.13.0.255)
+  --order ORDER         one of the orders below, before anything is sent; may be repeated
+  --print-frame N[-M]   prints the true markers of these frames and what each camera sees of
+                        them, one JSON line per frame, and ends
+
+Events are printed as JSON lines. Orders are read as lines from the standard input:
+  show ITEM, hide ITEM                    an item of the scene, by its name
+  mute SERIAL, unmute SERIAL              the camera sends nothing
+  lose-acknowledgement SERIAL [COUNT]
+  lose-fragment SERIAL INDEX|last [COUNT] of the next frames that have it
+  swap-fragments SERIAL [COUNT]           the first two, in the next frames that have two
+  counter SERIAL OFFSET                   added to the camera's frame numbers
+  delay SERIAL MILLISECONDS               of all that the camera sends
+  foreign SERIAL on|off                   forged frames come from an address that isn't the camera's
+)";
+
+struct FrameRange {
+  std::uint32_t first;
+  std::uint32_t last;
+};
+
+struct Options {
+  std::string scene;
+  std::string broadcast = "127.13.0.255";
+  std::vector<std::string> orders;
+  std::optional<FrameRange> print;
+  bool help = false;
+};
+
+FrameRange ParseRange(const std::string& text) {
+  std::istringstream words(text);
+  FrameRange range{};
+  char dash = 0;
+  bool valid = static_cast<bool>(words >> range.first);
+  range.last = range.first;
+  if (valid && !words.eof()) valid = words >> dash >> range.last && dash == '-' && words.eof();
+  if (!valid || range.last < range.first || range.last >= kFrameNumbers) {
+    throw std::runtime_error(text + " is no range of frames.");
+  }
+  return range;
+}
+
+Options ParseOptions(int count, char** arguments) {
+  Options options;
+  for (int i = 1; i < count; ++i) {
+    const std::string name = arguments[i];
+    if (name == "--help") {
+      options.help = true;
+      continue;
+    }
+    const bool known =
+        name == "--scene" || name == "--broadcast" || name == "--order" || name == "--print-frame";
+    if (!known) throw std::runtime_error("There is no option " + name + ".");
+    if (++i == count) throw std::runtime_error(name + " needs a value.");
+    const std::string value = arguments[i];
+    if (name == "--scene") options.scene = value;
+    if (name == "--broadcast") options.broadcast = value;
+    if (name == "--order") options.orders.push_back(value);
+    if (name == "--print-frame") options.print = ParseRange(value);
+  }
+  return options;
+}
+
+Scene LoadScene(const std::string& path) {
+  if (path.empty()) {
+    std::istringstream text(kDefaultScene);
+    return ReadScene(text);
+  }
+  std::ifstream file(path);
+  if (!file) throw std::runtime_error("The scene " + path + " can't be opened.");
+  try {
+    return ReadScene(file);
+  } catch (const std::runtime_error& error) {
+    throw std::runtime_error("The scene " + path + " can't be used: " + error.what());
+  }
+}
+
+nlohmann::json Describe(const Scene& scene, std::uint32_t frame) {
+  using nlohmann::json;
+  const std::vector<Marker> markers = scene.MarkersAt(frame);
+  json result{{"frame", frame}, {"markers", json::array()}, {"cameras", json::array()}};
+  for (const Marker& marker : markers) {
+    const Vector3& p = marker.position;
+    result["markers"].push_back({{"name", *marker.name}, {"position", {p.x, p.y, p.z}}});
+  }
+  for (const SceneCamera& camera : scene.cameras) {
+    json centroids = json::array();
+    for (const Marker& marker : markers) {
+      const auto sighting = camera.model.Observe(marker.position, marker.radius);
+      if (!sighting) continue;
+      centroids.push_back({{"marker", *marker.name},
+                           {"x", sighting->centre.x},
+                           {"y", sighting->centre.y},
+                           {"area", sighting->area}});
+    }
+    result["cameras"].push_back({{"serial", camera.serial}, {"centroids", centroids}});
+  }
+  return result;
+}
+
+void PrintFrames(Scene scene, const Options& options) {
+  for (const std::string& order : options.orders) {
+    // The only orders that change what the cameras see.
+    if (order.starts_with("show ")) scene.SetHidden(order.substr(5), false);
+    if (order.starts_with("hide ")) scene.SetHidden(order.substr(5), true);
+  }
+  for (std::uint32_t frame = options.print->first; frame <= options.print->last; ++frame) {
+    std::cout << Describe(scene, frame) << '\n';
+  }
+}
+
+// Readable once the program has been asked to end. To be called before any thread starts.
+int EndSignals() {
+  sigset_t signals;
+  sigemptyset(&signals);
+  sigaddset(&signals, SIGINT);
+  sigaddset(&signals, SIGTERM);
+  sigprocmask(SIG_BLOCK, &signals, nullptr);
+  return signalfd(-1, &signals, SFD_CLOEXEC);
+}
+
+void Play(Scene scene, const Options& options) {
+  const int end = EndSignals();
+  std::mutex output;
+  Simulation simulation(std::move(scene), ParseAddress(options.broadcast),
+                        [&output](const nlohmann::json& event) {
+                          std::lock_guard lock(output);
+                          std::cout << event << std::endl;
+                        });
+  for (const std::string& order : options.orders) simulation.Order(order);
+  simulation.Run(STDIN_FILENO, end);
+}
+
+int Main(int count, char** arguments) {
+  try {
+    const Options options = ParseOptions(count, arguments);
+    if (options.help) {
+      std::cout << kHelp;
+    } else if (options.print) {
+      PrintFrames(LoadScene(options.scene), options);
+    } else {
+      Play(LoadScene(options.scene), options);
+    }
+    return 0;
+  } catch (const std::exception& error) {
+    std::cerr << "simulated-cameras: " << error.what() << '\n';
+    return 1;
+  }
+}
+
+}  // namespace
+}  // namespace simulated_cameras
+
+int main(int count, char** arguments) { return simulated_cameras::Main(count, arguments); }

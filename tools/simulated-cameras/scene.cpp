@@ -1,0 +1,191 @@
+#include "tools/simulated-cameras/scene.h"
+
+#include <algorithm>
+#include <cmath>
+#include <nlohmann/json.hpp>
+#include <set>
+#include <stdexcept>
+
+namespace simulated_cameras {
+namespace {
+
+using nlohmann::json;
+
+Vector3 ReadVector(const json& value) {
+  if (!value.is_array() || value.size() != 3) throw std::runtime_error("expected three numbers");
+  return {value[0].get<double>(), value[1].get<double>(), value[2].get<double>()};
+}
+
+Vector3 ReadVector(const json& object, const char* key, Vector3 otherwise) {
+  return object.contains(key) ? ReadVector(object.at(key)) : otherwise;
+}
+
+template <typename Number>
+void ReadThree(const json& object, const char* key, Number (&numbers)[3]) {
+  if (!object.contains(key)) return;
+  const json& value = object.at(key);
+  if (!value.is_array() || value.size() != 3) throw std::runtime_error("expected three numbers");
+  for (int i = 0; i < 3; ++i) numbers[i] = value[i].get<Number>();
+}
+
+Lens ReadLens(const json& camera) {
+  Lens lens;
+  lens.width = camera.value("width", lens.width);
+  lens.height = camera.value("height", lens.height);
+  lens.fx = camera.value("fx", lens.fx);
+  lens.fy = camera.value("fy", lens.fy);
+  lens.cx = camera.value("cx", lens.cx);
+  lens.cy = camera.value("cy", lens.cy);
+  lens.k1 = camera.value("k1", lens.k1);
+  lens.k2 = camera.value("k2", lens.k2);
+  lens.k3 = camera.value("k3", lens.k3);
+  constexpr int kLargestImage = 4096;
+  const bool usable = lens.width >= 16 && lens.width <= kLargestImage && lens.height >= 16 &&
+                      lens.height <= kLargestImage && lens.fx > 0 && lens.fy > 0;
+  if (!usable) throw std::runtime_error("the image size or focal length is out of range");
+  return lens;
+}
+
+void RequireAxes(const CameraModel& camera) {
+  constexpr double kTolerance = 1e-4;
+  const Vector3 axes[] = {camera.right, camera.up, camera.forward};
+  for (int i = 0; i < 3; ++i) {
+    const bool unit = std::abs(Dot(axes[i], axes[i]) - 1) < kTolerance;
+    const bool square = std::abs(Dot(axes[i], axes[(i + 1) % 3])) < kTolerance;
+    if (!unit || !square) {
+      throw std::runtime_error("right, up and forward are not unit vectors at right angles");
+    }
+  }
+}
+
+SceneCamera ReadCamera(const json& value) {
+  SceneCamera camera;
+  camera.serial = value.at("serial").get<std::uint32_t>();
+  camera.revision = value.value("revision", camera.revision);
+  camera.model.lens = ReadLens(value);
+  camera.model.position = ReadVector(value.at("position"));
+  camera.model.right = ReadVector(value.at("right"));
+  camera.model.up = ReadVector(value.at("up"));
+  camera.model.forward = ReadVector(value.at("forward"));
+  RequireAxes(camera.model);
+  return camera;
+}
+
+Person ReadPerson(const json& value) {
+  Person person;
+  const std::string pose = value.at("person").get<std::string>();
+  if (pose != "walk" && pose != "t-pose") {
+    throw std::runtime_error("a person's pose is walk or t-pose, not " + pose);
+  }
+  person.walks = pose == "walk";
+  person.height = value.value("height", person.height);
+  const Vector3 centre = ReadVector(value, "centre", {});
+  person.centre_x = centre.x;
+  person.centre_z = centre.z;
+  person.circle = value.value("circle", person.circle);
+  person.laps = value.value("laps", person.laps);
+  person.strides = value.value("strides", person.strides);
+  return person;
+}
+
+Body ReadBody(const json& value) {
+  Body body;
+  for (const json& marker : value.at("markers")) body.markers.push_back(ReadVector(marker));
+  body.centre = ReadVector(value, "centre", {});
+  body.reach = ReadVector(value, "reach", {});
+  ReadThree(value, "cycles", body.cycles);
+  ReadThree(value, "phase", body.phase);
+  ReadThree(value, "turns", body.turns);
+  return body;
+}
+
+SceneItem ReadItem(const json& value) {
+  SceneItem item;
+  item.name = value.at("name").get<std::string>();
+  item.hidden = value.value("hidden", false);
+  item.radius = value.value("radius", item.radius);
+  if (value.contains("person")) {
+    item.shape = ReadPerson(value);
+    for (const std::string& name : Person::MarkerNames()) {
+      item.marker_names.push_back(item.name + "/" + name);
+    }
+  } else {
+    const Body& body = item.shape.emplace<Body>(ReadBody(value));
+    for (std::size_t i = 0; i < body.markers.size(); ++i) {
+      item.marker_names.push_back(item.name + "/" + std::to_string(i + 1));
+    }
+  }
+  return item;
+}
+
+void RequireUniqueSerials(const Scene& scene) {
+  std::set<std::uint32_t> serials;
+  for (const SceneCamera& camera : scene.cameras) {
+    if (!serials.insert(camera.serial).second) {
+      throw std::runtime_error("two cameras have the serial " + std::to_string(camera.serial));
+    }
+  }
+}
+
+}  // namespace
+
+std::vector<Vector3> Body::MarkersAt(double loop) const {
+  const auto sway = [&](int axis) {
+    return std::sin(FullTurns(cycles[axis] * loop + phase[axis]));
+  };
+  const Vector3 place = centre + Vector3{reach.x * sway(0), reach.y * sway(1), reach.z * sway(2)};
+  std::vector<Vector3> result;
+  result.reserve(markers.size());
+  for (Vector3 marker : markers) {
+    marker = RotateAboutZ(marker, FullTurns(turns[2] * loop));
+    marker = RotateAboutX(marker, FullTurns(turns[0] * loop));
+    marker = RotateAboutY(marker, FullTurns(turns[1] * loop));
+    result.push_back(place + marker);
+  }
+  return result;
+}
+
+std::vector<Marker> Scene::MarkersAt(std::uint32_t frame) const {
+  const double phase = static_cast<double>(frame % loop) / loop;
+  std::vector<Marker> markers;
+  for (const SceneItem& item : items) {
+    if (item.hidden) continue;
+    const std::vector<Vector3> positions =
+        std::visit([phase](const auto& shape) { return shape.MarkersAt(phase); }, item.shape);
+    for (std::size_t i = 0; i < positions.size(); ++i) {
+      markers.push_back({&item.marker_names[i], positions[i], item.radius});
+    }
+  }
+  return markers;
+}
+
+bool Scene::SetHidden(const std::string& name, bool hidden) {
+  bool found = false;
+  for (SceneItem& item : items) {
+    if (item.name != name) continue;
+    item.hidden = hidden;
+    found = true;
+  }
+  return found;
+}
+
+Scene ReadScene(std::istream& text) {
+  try {
+    const json document = json::parse(text);
+    Scene scene;
+    scene.loop = document.value("loop", scene.loop);
+    if (scene.loop == 0 || kFrameNumbers % scene.loop != 0) {
+      throw std::runtime_error("the loop is not a power of two up to 2^24");
+    }
+    for (const json& camera : document.at("cameras")) scene.cameras.push_back(ReadCamera(camera));
+    for (const json& item : document.value("items", json::array())) {
+      scene.items.push_back(ReadItem(item));
+    }
+    RequireUniqueSerials(scene);
+    return scene;
+  } catch (const json::exception& error) {
+    throw std::runtime_error(error.what());
+  }
+}
+
+}  // namespace simulated_cameras

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstdint>
+#include <iosfwd>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "tools/simulated-cameras/camera_model.h"
+#include "tools/simulated-cameras/person.h"
+
+namespace simulated_cameras {
+
+// Frame numbers count modulo this.
+inline constexpr std::uint32_t kFrameNumbers = 1u << 24;
+
+struct SceneCamera {
+  std::uint32_t serial = 0;
+  std::uint8_t revision = 11;
+  CameraModel model;
+};
+
+// Markers that keep their distances: a rigid body, a wand, or a single stray point.
+// Along each axis the body sways as often per loop as cycles says, and it tumbles around its own
+// origin with the given number of turns.
+struct Body {
+  std::vector<Vector3> markers;
+  Vector3 centre;
+  Vector3 reach;         // metres to either side of the centre
+  int cycles[3] = {};    // per loop
+  double phase[3] = {};  // of the cycles, 0 to 1
+  int turns[3] = {};     // per loop, about x, y and z
+
+  std::vector<Vector3> MarkersAt(double loop) const;
+};
+
+struct SceneItem {
+  std::string name;
+  bool hidden = false;
+  double radius = 0.01;  // metres, of each marker
+  std::variant<Body, Person> shape;
+  std::vector<std::string> marker_names;
+};
+
+struct Marker {
+  const std::string* name;  // owned by the scene
+  Vector3 position;
+  double radius;
+};
+
+// What stands before the cameras. Every position is a formula of the frame number alone.
+struct Scene {
+  std::vector<SceneCamera> cameras;
+  std::vector<SceneItem> items;
+  // Frames after which all motion repeats. It divides the range of frame numbers, so that nothing
+  // jumps when they start again from 0.
+  std::uint32_t loop = 8192;
+
+  // Of all items that are not hidden.
+  std::vector<Marker> MarkersAt(std::uint32_t frame) const;
+
+  // False when no item has the name.
+  bool SetHidden(const std::string& name, bool hidden);
+};
+
+// Throws std::runtime_error with one clear sentence when the text describes no usable scene.
+Scene ReadScene(std::istream& json);
+
+}  // namespace simulated_cameras

@@ -1,0 +1,134 @@
+#include "tools/simulated-cameras/simulation.h"
+
+#include <poll.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <nlohmann/json.hpp>
+#include <sstream>
+#include <stdexcept>
+#include <thread>
+
+namespace simulated_cameras {
+
+using namespace std::chrono_literals;
+
+Simulation::Simulation(Scene scene, std::uint32_t broadcast_address, Reporter report)
+    : report_(std::move(report)), scene_(std::move(scene)) {
+  network_.everyone = {broadcast_address, kDevicePort};
+  if (!network_.broadcasts.Open(network_.everyone) || !network_.interloper.Open({})) {
+    throw std::runtime_error("No network has the broadcast address " +
+                             AddressText(broadcast_address) + ".");
+  }
+  for (const SceneCamera& camera : scene_.cameras) {
+    cameras_.push_back(std::make_unique<SimulatedCamera>(camera, network_, report_));
+  }
+}
+
+void Simulation::Run(int orders, int stop) {
+  std::jthread sender([this](std::stop_token token) { SendFrames(token); });
+  ReceiveUntil(orders, stop);
+}
+
+void Simulation::ReceiveUntil(int orders, int stop) {
+  std::vector<pollfd> files;
+  for (;;) {
+    const TimePoint next_chore = DoChores(std::chrono::steady_clock::now());
+    files = {{stop, POLLIN, 0}, {orders, POLLIN, 0}, {network_.broadcasts.handle(), POLLIN, 0}};
+    for (const auto& camera : cameras_) files.push_back({camera->handle(), POLLIN, 0});
+
+    const auto wait =
+        std::chrono::ceil<std::chrono::milliseconds>(next_chore - std::chrono::steady_clock::now());
+    poll(files.data(), files.size(), static_cast<int>(std::max<std::int64_t>(wait.count(), 0)));
+
+    const TimePoint now = std::chrono::steady_clock::now();
+    if (files[0].revents) return;
+    if (files[1].revents && !ReadOrders(orders)) orders = -1;
+    // The cameras first: a broadcast may reset one and so change its socket.
+    for (std::size_t i = 0; i < cameras_.size(); ++i) {
+      if (files[3 + i].revents) cameras_[i]->ReceiveAll(now);
+    }
+    if (files[2].revents) HearBroadcasts(now);
+  }
+}
+
+void Simulation::HearBroadcasts(TimePoint now) {
+  std::array<std::uint8_t, 2048> buffer;
+  Endpoint sender;
+  for (;;) {
+    const ByteView datagram = network_.broadcasts.Receive(buffer, sender);
+    if (datagram.empty()) return;
+    for (const auto& camera : cameras_) camera->HearBroadcast(datagram, sender.address, now);
+  }
+}
+
+TimePoint Simulation::DoChores(TimePoint now) {
+  TimePoint next = now + 1s;
+  for (const auto& camera : cameras_) next = std::min(next, camera->DoChores(now));
+  return next;
+}
+
+void Simulation::SendFrames(std::stop_token stop) {
+  // Also the longest that a camera's start or a delayed answer waits for this thread.
+  constexpr auto kIdle = 10ms;
+  const MarkerSource markers = [this](std::uint32_t frame) -> const std::vector<Marker>& {
+    return MarkersAt(frame);
+  };
+  while (!stop.stop_requested()) {
+    TimePoint next = std::chrono::steady_clock::now() + kIdle;
+    for (const auto& camera : cameras_) {
+      next = std::min(next, camera->SendDue(std::chrono::steady_clock::now(), markers));
+    }
+    std::this_thread::sleep_until(next);
+  }
+}
+
+const std::vector<Marker>& Simulation::MarkersAt(std::uint32_t frame) {
+  std::lock_guard lock(scene_mutex_);
+  if (markers_frame_ != frame) {
+    markers_ = scene_.MarkersAt(frame);
+    markers_frame_ = frame;
+  }
+  return markers_;
+}
+
+// False at the end of the file.
+bool Simulation::ReadOrders(int file) {
+  std::array<char, 4096> buffer;
+  const ssize_t length = read(file, buffer.data(), buffer.size());
+  if (length <= 0) return false;
+  unfinished_order_.append(buffer.data(), static_cast<std::size_t>(length));
+  std::size_t end;
+  while ((end = unfinished_order_.find('\n')) != std::string::npos) {
+    const std::string order = unfinished_order_.substr(0, end);
+    unfinished_order_.erase(0, end + 1);
+    if (!order.empty()) Order(order);
+  }
+  return true;
+}
+
+void Simulation::Order(const std::string& order) {
+  report_({{"event", Obey(order) ? "ordered" : "not-understood"}, {"order", order}});
+}
+
+bool Simulation::Obey(const std::string& order) {
+  std::istringstream words(order);
+  std::string verb;
+  words >> verb;
+  if (verb == "show" || verb == "hide") {
+    std::string item;
+    std::getline(words >> std::ws, item);
+    std::lock_guard lock(scene_mutex_);
+    markers_frame_.reset();
+    return scene_.SetHidden(item, verb == "hide");
+  }
+  std::uint32_t serial = 0;
+  if (!(words >> serial)) return false;
+  const auto camera = std::find_if(cameras_.begin(), cameras_.end(),
+                                   [serial](const auto& c) { return c->serial() == serial; });
+  return camera != cameras_.end() && (*camera)->OrderFault(verb, words);
+}
+
+}  // namespace simulated_cameras

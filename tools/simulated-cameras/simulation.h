@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "tools/simulated-cameras/scene.h"
+#include "tools/simulated-cameras/simulated_camera.h"
+
+namespace simulated_cameras {
+
+// All cameras of a scene on one test network.
+class Simulation {
+ public:
+  // Throws std::runtime_error when the machine doesn't have the network of the broadcast address.
+  Simulation(Scene scene, std::uint32_t broadcast_address, Reporter report);
+
+  // Takes "show ITEM", "hide ITEM" or "FAULT SERIAL ..."; reports it as done or not understood.
+  void Order(const std::string& order);
+
+  // Plays the cameras until the stop file becomes readable. Orders come as lines from the orders
+  // file, which may end early.
+  void Run(int orders, int stop);
+
+ private:
+  void ReceiveUntil(int orders, int stop);
+  bool ReadOrders(int file);
+  void HearBroadcasts(TimePoint now);
+  TimePoint DoChores(TimePoint now);
+  void SendFrames(std::stop_token stop);
+  const std::vector<Marker>& MarkersAt(std::uint32_t frame);
+  bool Obey(const std::string& order);
+
+  Reporter report_;
+  Network network_;
+  std::vector<std::unique_ptr<SimulatedCamera>> cameras_;
+  std::string unfinished_order_;
+
+  std::mutex scene_mutex_;
+  Scene scene_;
+  // Every marker is computed once per frame, not once per camera. Only the sending thread reads
+  // the markers; showing and hiding items makes it compute them anew.
+  std::optional<std::uint32_t> markers_frame_;
+  std::vector<Marker> markers_;
+};
+
+}  // namespace simulated_cameras
