@@ -16,7 +16,6 @@
 namespace Vistrel {
 namespace {
 
-using testing::Each;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -333,6 +332,8 @@ class CaptureTest : public ModuleSyncTest {
       const double real = group.LastArrival() - groups_[i - 1].FirstArrival();
       ASSERT_LE(step, real + 2 * kPeriod) << "group " << i;
     }
+    EXPECT_NEAR(groups_.back().time - groups_.front().time,
+                groups_.back().LastArrival() - groups_.front().LastArrival(), 0.1);
     ExpectAllFramesBack();
   }
 
@@ -362,9 +363,11 @@ class CaptureTest : public ModuleSyncTest {
 TEST_F(CaptureTest, TimesGroupsByFrameIDAcrossTheWrapOfTheCounters) {
   AddCameras(4);
   Camera(0).id_bits = Camera(3).id_bits = 8;
+  Camera(0).shutter_delay = 2000;
   const int first = (1 << 24) - 500;
   Capture({{0, first & 0xFF}, {1, first}, {2, first}, {3, first & 0xFF}}, 10);
   ASSERT_EQ(groups_.size(), 1000u);
+  EXPECT_NEAR(groups_[0].time, 0.002 + (first & 0xFF) * kPeriod, 1e-9);
   for (std::size_t i = 0; i < groups_.size(); ++i) {
     ASSERT_EQ(groups_[i].mode, FrameGroup::kHardware);
     ASSERT_EQ(groups_[i].cameras.size(), 4u);
@@ -403,6 +406,28 @@ TEST_F(CaptureTest, GoesOnByArrivalWhileACameraIsSilent) {
       ExpectSoundTake(0.008);
     }
   }
+}
+
+TEST_F(CaptureTest, LosesNoInstantWhenOnlyACameraThatSkipsIDsIsSilent) {
+  AddCameras(3);
+  Camera(1).decimation = 2;
+  Capture({{0},
+           {.camera = 1, .period = 2 * kPeriod, .id_step = 2, .silent_from = 50, .silent_to = 200},
+           {2}},
+          6);
+  const int groups =
+      CountMode(FrameGroup::kHardware, 2.5, 4.5) + CountMode(FrameGroup::kSoftware, 2.5, 4.5);
+  EXPECT_NEAR(groups, 200, 1);
+  EXPECT_EQ(CountMode(FrameGroup::kHardware, 5.1), 190);
+  ExpectSoundTake(0.008);
+}
+
+TEST_F(CaptureTest, ReturnsToFrameIDsAlsoWithACameraThatLagsFarBehind) {
+  AddCameras(3);
+  Capture({{0}, {.camera = 1, .phase = 0.033, .silent_from = 100, .silent_to = 200}, {2}}, 4);
+  EXPECT_GT(CountMode(FrameGroup::kSoftware), 80);
+  EXPECT_EQ(CountMode(FrameGroup::kHardware, 3.1), 190);
+  ExpectSoundTake(0.045);
 }
 
 TEST_F(CaptureTest, GoesOnByFrameIDWithoutADisconnectedCamera) {

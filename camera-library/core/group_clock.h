@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstdint>
+
+namespace Vistrel {
+
+class FrameCamera;
+
+// Gives frame groups their time where it is computed: from frame IDs as long as the cameras agree
+// on them, else from when the frames arrived.
+//
+// However the two take turns, and whatever the cameras' counters do, time rises from group to group
+// and never leaps ahead of real time. All times are in seconds.
+class GroupClock {
+ public:
+  // What a camera's frame counter says about a group.
+  struct Reading {
+    const FrameCamera* camera;
+    int id;
+    int id_bits;           // width of the counter
+    double period;         // from one ID to the next
+    double shutter_delay;  // from the counter's tick to the exposure
+  };
+
+  double FromFrameID(const Reading& reading, double arrival);
+  double FromArrival(double arrival);
+
+  // The clock that arrivals are read from has started again.
+  void RestartArrivals();
+
+  // The camera whose counter was read last. Groups are best timed by one counter throughout,
+  // because only the low bytes of different ones agree.
+  const FrameCamera* CounterCamera() const { return camera_; }
+
+ private:
+  void Align(double arrival);
+  std::int64_t IDsSinceLast(const Reading& reading) const;
+  bool IsLeap(double counted, double arrival, double period) const;
+  double ByArrival(double arrival) const;
+
+  bool started_ = false;
+  double time_ = 0;       // of the last group
+  bool from_id_ = false;  // where it came from
+
+  // From arrivals to the groups' time, as the counter told it with the last group and with the
+  // promptest one of late.
+  double offset_ = 0;
+  double best_offset_ = 0;
+  bool aligned_ = false;  // the offsets are known
+
+  const FrameCamera* camera_ = nullptr;
+  int id_ = 0;
+  double id_time_ = 0;  // what the counter says, without the shutter delay
+};
+
+}  // namespace Vistrel
