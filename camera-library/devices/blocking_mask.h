@@ -69,6 +69,9 @@ class cBlockControlBase {
  protected:
   using Mask = std::vector<std::uint8_t>;  // a bit for each cell, rows padded to whole bytes
 
+  // Cells; a mask larger than this can't be told to any device.
+  static constexpr int kMaxCells = 2048;
+
   bool Cell(const Mask& mask, int x, int y) const;  // false outside the grid
   void PutCell(Mask& mask, int x, int y, bool on) const;
 
@@ -99,9 +102,11 @@ class cBlockControlGrid : public cBlockControlBase {
   void SetMask(Bytes cells) override;
 
  protected:
-  // Every run of set cells of the pending mask: row, first column, last column.
+  // Makes the edited mask the one that counts, and returns it for sending.
+  Mask TakePending();
+  // Every run of set cells: row, first column, last column.
   template <typename Visit>
-  void ForEachRun(Visit&& visit) const;
+  void ForEachRun(const Mask& mask, Visit&& visit) const;
 
  private:
   void SetRectangle(int x1, int y1, int x2, int y2, bool on);
@@ -114,6 +119,9 @@ class cBlockControlMask : public cBlockControlGrid {
   using cBlockControlGrid::cBlockControlGrid;
   bool IsBlocked(int x, int y) const override;
   void Update() override;
+
+ private:
+  Mask WithNeighbours(const Mask& mask) const;
 };
 
 // Sends the whole mask as runs.

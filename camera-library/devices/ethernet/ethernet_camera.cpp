@@ -294,7 +294,10 @@ void CameraRev11::Internal_SetFrameRateExposureIntensity() {
   if (intensity_ > 0 && brightness == 0) brightness = 1;
 
   SendMessage(wire::kFrameRate, std::bit_cast<std::int32_t>(frame_rate));
-  CameraManager::X().ReportEthernetRate(Serial(), static_cast<int>(frame_rate));
+  CameraManager& manager = CameraManager::X();
+  manager.ReportEthernetRate(Serial(), static_cast<int>(frame_rate));
+  // A camera that was lost meanwhile must not count: the others would skip frame IDs for it.
+  if (IsDisconnected()) manager.RemoveEthernetRate(Serial());
   SendMessage(wire::kExposure, exposure);
   SendMessage(wire::kBrightness, brightness);
 }

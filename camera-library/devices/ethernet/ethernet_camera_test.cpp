@@ -66,6 +66,9 @@ class TestCamera : public CameraRev11 {
   }
   ~TestCamera() override { StopActivity(); }
 
+  // Tests call the operations themselves; nothing may run beside them.
+  void SendCommand(std::shared_ptr<cCameraCommand> /*command*/) override {}
+
   void Store(eVideoMode mode, int frame_rate, int exposure, int intensity) {
     video_type_ = mode;
     frame_rate_ = frame_rate;
@@ -80,6 +83,7 @@ class EthernetCamera : public testing::Test {
  protected:
   static void SetUpTestSuite() { cVistrelStartupSettings::X().EnableEthernetDevices(false); }
   static void TearDownTestSuite() { CameraManager::DestroyInstance(); }
+  void TearDown() override { CameraManager::X().RemoveEthernetRate(camera.Serial()); }
 
   // Delivers a message in fragments of at most `payload_size` bytes, without those in `lost`.
   void Deliver(std::uint16_t type, int frame_id, const Datagram& payload,

@@ -1,0 +1,9 @@
+#pragma once
+
+#include "workstation/base/math3d.h"
+
+enum class Axis { kX, kY, kZ };
+
+inline float Coordinate(const CVector3& point, Axis axis) {
+  return axis == Axis::kX ? point.x : axis == Axis::kY ? point.y : point.z;
+}
