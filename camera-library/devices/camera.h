@@ -114,7 +114,7 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   int RefCount() const { return reference_count_; }
   // The last user's Release puts the device back to an idle, freshly initialised state; the object
   // stays.
-  virtual void Release();
+  void Release();
   // Ends everything that runs for the device, whoever still uses it, and lets its input go.
   void Shutdown();
 
@@ -409,13 +409,16 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   void StopActivity();
   // Stops the command thread after the commands that are queued, without waiting for replies.
   void StopCommandThread();
-  // Takes one user off; true when that was the last one.
-  bool RemoveUser();
+  // What the last user's Release does to the device. That user still counts meanwhile, so nobody
+  // deletes the camera.
+  virtual void PutToRest();
   // Closes the input, once in the camera's life.
   void CloseInput();
 
   // The command thread.
-  virtual void CommandEngineProc(ThreadInfo& thread);
+  void CommandEngineProc(ThreadInfo& thread);
+  // Runs one command and waits for its reply if need be.
+  virtual void RunCommand(const std::shared_ptr<cCameraCommand>& command);
   // Runs one command and reports what it throws to the modules.
   void ExecuteCommand(cCameraCommand& command);
   // Runs an operation that a device may refuse. What it throws is reported to the modules; false
@@ -562,7 +565,6 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   // Frees the packet copy unless the frame's image is still to be decoded from it.
   void DropPacketCopy(Frame& frame);
   void ConvertPartials(Frame& frame, void (cObject::*finish)());
-  void RunCommand(const std::shared_ptr<cCameraCommand>& command);
   void WaitForCompletion(cCameraCommand& command);
   void RestartDataPipe();
   void QueueInitialization();

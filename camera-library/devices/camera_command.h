@@ -27,8 +27,13 @@ class cCameraCommand {
   virtual bool IsExpectingResponse() const { return ExpectedResponsePacketType() != 0; }
   // High nibble of the reply's type byte; 0 when no reply is expected.
   virtual int ExpectedResponsePacketType() const { return 0; }
+  // A USB device's reply that is shorter, in bytes without the packet's first one, is ignored.
+  virtual std::size_t MinimumReplySize() const { return 0; }
   // Gets the reply without its first byte (USB devices) or the whole datagram (Ethernet devices).
   virtual void CameraResponse(Bytes /*reply*/) {}
+  // A waiting command that is complete when the command queue has run empty: the commands behind it
+  // run first.
+  virtual bool CompletesWithEmptyQueue() const { return false; }
   virtual void Execute() {}
 
   void ForceComplete() { complete_ = true; }
@@ -129,6 +134,7 @@ class cCommand_TurnVideoOff : public cCameraCommand {
 class cCommand_ReadConfigData : public cWaitingCommand {
  public:
   int ExpectedResponsePacketType() const override { return 0x40; }
+  std::size_t MinimumReplySize() const override { return Camera::kConfigReplySize; }
   void Execute() override;
   void CameraResponse(Bytes reply) override;
 };
@@ -137,6 +143,7 @@ class cCommand_ReadConfigData : public cWaitingCommand {
 class cCommand_ReadCameraStatus : public cWaitingCommand {
  public:
   int ExpectedResponsePacketType() const override { return 0x20; }
+  std::size_t MinimumReplySize() const override { return Camera::kStatusReplySize; }
   void Execute() override;
   void CameraResponse(Bytes reply) override;
 };
@@ -155,14 +162,17 @@ class cCommand_ValidateImagerConfig : public cCommand_ReadCameraStatus {
 // empties.
 class cCommand_InitializeCamera : public cWaitingCommand {
  public:
+  bool CompletesWithEmptyQueue() const override { return true; }
   bool IsComplete() override;
   void Execute() override;
 };
 
 class cCommand_StorageReadChunk : public cWaitingCommand {
  public:
-  cCommand_StorageReadChunk(int offset, int length) : offset_(offset), length_(length) {}
+  // At most 256 bytes.
+  cCommand_StorageReadChunk(int offset, int length);
   int ExpectedResponsePacketType() const override { return 0x70; }
+  std::size_t MinimumReplySize() const override;
   void Execute() override;
   void CameraResponse(Bytes reply) override;
   // True when the device has answered; a command completed by a disconnect has no data.
@@ -170,6 +180,8 @@ class cCommand_StorageReadChunk : public cWaitingCommand {
   Bytes Data() const { return Bytes(data_).first(length_); }
 
  private:
+  int ReplyLength() const;  // data bytes
+
   int offset_;
   int length_;
   std::atomic<bool> has_data_{false};
@@ -180,6 +192,7 @@ class cCommand_RegRead : public cWaitingCommand {
  public:
   explicit cCommand_RegRead(int reg) : register_(reg) {}
   int ExpectedResponsePacketType() const override { return 0x20; }
+  std::size_t MinimumReplySize() const override { return 5; }
   void Execute() override;
   void CameraResponse(Bytes reply) override;
   int Value() const { return value_; }  // -1 before the reply

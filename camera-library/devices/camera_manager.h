@@ -1,25 +1,27 @@
 #pragma once
 
-#include <array>
 #include <atomic>
-#include <memory>
+#include <functional>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "camera-library/core/lock_item.h"
 #include "camera-library/core/singleton.h"
+#include "camera-library/core/thread_info.h"
 #include "camera-library/devices/input.h"
 #include "camera-library/devices/sync_settings.h"
 
 namespace Vistrel {
 
 class Camera;
-class CameraEntry;
 class CameraList;
+class DeviceSnapshot;
 class HardwareDeviceList;
 class HubList;
 
-// Is told about devices on whichever thread noticed; the manager holds no lock then.
+// Is told about devices on whichever thread noticed, one call at a time. The calls may take lists
+// and look devices up, but must not wait for another thread, scan, or shut the manager down.
 class CameraManagerListener {
  public:
   virtual ~CameraManagerListener() = default;
@@ -35,23 +37,33 @@ class CameraManagerListener {
 // each, numbers them, hands them out and shuts them down. Made on first use, which starts the
 // search for devices.
 //
-// The lock covers the device list and every walk over it. It is never held while a thread is being
-// joined.
+// The threads of devices and inputs call the manager at any time, and a scan may come from several
+// of them. So the lock, which covers the device list and every walk over it, is never held while a
+// thread is being joined or the listener is called.
 class CameraManager : public Singleton<CameraManager>, public cInputManagerListener {
  public:
   enum eNotifyType : int { kValueChanged = 0, kInitialized = 1 };
 
   CameraManager();
+  // Devices that somebody still holds stay; they are the holder's then.
   ~CameraManager() override;
 
+  // As the singleton's own, but the devices are shut down first, so that none of their threads asks
+  // for a manager that is going.
+  static void DestroyInstance();
+  static void RefreshInstance();
+
   // ---- Devices ----
+  // Makes a device object for every input that has none. One scan runs at a time.
   void ScanForCameras();
   // Adopts a device object; null is ignored.
   void AddCamera(Camera* device);
   // A free-standing device object of a hardware revision, to be freed with DeleteCamera; null for
   // revisions without a class. A virtual one is configured as if it had been initialised.
   static Camera* CameraFactory(int revision, bool is_virtual, int serial);
-  // Ends every device, all of them at once, and returns when they are disconnected.
+  // Ends the search for devices and every device, all of them at once, and returns when they are
+  // disconnected. The device objects stay. For one thread at a time, and never for one that belongs
+  // to a device, an input or this manager.
   void Shutdown();
 
   // Waits for a first device (5 s), then until all are initialised (15 s at most) and their number
@@ -79,7 +91,10 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
   void SuggestCameraIDOrder(const int* serials, int count);
 
   // ---- Events ----
+  // Replaces the one listener.
   void RegisterListener(CameraManagerListener* listener);
+  // Does nothing for any other than the registered one. No call into it is running any more
+  // afterwards, unless it is the caller's own.
   void UnregisterListener(CameraManagerListener* listener);
   void DeviceConnected() override;
   void DeviceRemoved() override;
@@ -126,16 +141,57 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
   void RemoveEthernetRate(int key);
   int EthernetFastestCameraRate() const { return fastest_ethernet_rate_; }
 
+ protected:
+  // What is searched for devices, in this order, as the start-up settings say. Asked once by every
+  // manager; tests put input managers of their own in its place.
+  using InputManagers = std::vector<InputManager*>;
+  static InputManagers UsualInputManagers();
+  static inline InputManagers (*find_input_managers_)() = UsualInputManagers;
+
  private:
-  std::vector<InputManager*> input_managers_;  // not owned
-  std::vector<Camera*> devices_;               // in the order they were added
-  sSyncSettings sync_settings_;
+  // Device objects for one device, by the type that its input manager gives it. Empty for types
+  // without a class.
+  std::vector<Camera*> CreateDevices(int device_type, cInputBase* input, const char* default_name);
+  bool HasDeviceAt(const std::string& path) const;
+  int DeviceCount() const;
+  // The first device that is accepted, with a reference for the caller. Null when there is none or
+  // it isn't initialised.
+  Camera* Find(const std::function<bool(const Camera&)>& accept) const;
+
+  void TakeSnapshot(DeviceSnapshot& list, bool (*accept)(const Camera&));
+  void RetireDisconnected();
+  void ReaperProc(ThreadInfo& thread);
+  std::vector<Camera*> TakeDeletable();
+
+  void DistributeSyncSettings(const sSyncSettings& previous);
+  void UpdateFastestEthernetRate();
+
+  template <typename Notify>
+  void ToListener(Notify&& notify) {
+    std::lock_guard guard(listener_lock_);
+    if (listener_ != nullptr) notify(*listener_);
+  }
+
+  // The scan lock is taken first, the others in this order.
+  LockItem scan_lock_;
+  InputManagers input_managers_;  // not owned
+
+  LockItem listener_lock_;
+  CameraManagerListener* listener_ = nullptr;
+
   mutable LockItem lock_;
-  std::atomic<CameraManagerListener*> listener_{nullptr};
+  std::vector<Camera*> devices_;      // in the order they were added
+  std::vector<Camera*> retired_;      // disconnected ones that are off the list and not yet deleted
+  std::vector<int> suggested_order_;  // serial numbers
+  sSyncSettings sync_settings_;
+
+  LockItem rate_lock_;
+  std::unordered_map<int, int> ethernet_rates_;  // frames per second by serial number
+  std::atomic<int> fastest_ethernet_rate_{0};
+
   std::atomic<bool> suspended_{false};
   bool alternate_firmware_ = false;
-  std::vector<int> suggested_order_;  // serial numbers
-  std::atomic<int> fastest_ethernet_rate_{0};
+  ThreadInfo reaper_;
 };
 
 // Frees a device object; null is ignored.

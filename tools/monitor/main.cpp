@@ -16,6 +16,7 @@
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_list.h"
 #include "camera-library/devices/camera_manager.h"
+#include "tools/monitor/camera_watch.h"
 #include "tools/monitor/options.h"
 #include "tools/monitor/statistics.h"
 
@@ -89,6 +90,16 @@ class Display {
     lines_ = static_cast<int>(std::count(report.begin(), report.end(), '\n'));
   }
 
+  // Says which cameras have gone or come up.
+  void ReportChanges() {
+    if (since_look_.Elapsed() < 0.25) return;
+    since_look_.CatchUp();
+    const std::string changes = camera_watch_.Changes();
+    if (changes.empty()) return;
+    std::fputs(changes.c_str(), stderr);
+    lines_ = 0;  // the next figures go below
+  }
+
   bool IsOver() const {
     return interrupted ||
            (options_.seconds > 0 && !first_ && since_first_.Elapsed() >= options_.seconds);
@@ -99,6 +110,8 @@ class Display {
   Statistics statistics_;
   cPrecisionTimeBase since_first_;
   cPrecisionTimeBase since_refresh_;
+  CameraWatch camera_watch_;
+  cPrecisionTimeBase since_look_;
   bool first_ = true;
   int lines_ = 0;  // of the report on the screen
 };
@@ -123,6 +136,7 @@ void Monitor(const std::vector<Vistrel::Camera*>& cameras, const Options& option
       group->Release();
     }
     display.Refresh();
+    display.ReportChanges();
   }
 
   for (Vistrel::Camera* camera : cameras) camera->Stop();

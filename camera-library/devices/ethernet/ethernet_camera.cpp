@@ -117,14 +117,14 @@ void CameraRev11::WriteToEthernetInput(Bytes data) {
   if (cInputBase* input = input_) input->Write(data);
 }
 
-void CameraRev11::Release() {
-  if (!RemoveUser()) return;
-  cInputBase* input = input_;
+void CameraRev11::PutToRest() {
+  cInputBase* const input = input_;
   if (input == nullptr) return;
   if (input->IsDisconnected() || IsDisconnected()) {
     input->Close();
     return;
   }
+  running_ = false;
   SendCommand(std::make_shared<cCommand_Stop>(true));
   ClearBlockingMask();
   SetState(eCameraState::kInitialized);
@@ -136,21 +136,10 @@ void CameraRev11::IncomingDisconnect() {
   if (CameraManager::IsActive()) CameraManager::X().RemoveEthernetRate(Serial());
 }
 
-// The command thread. Replies are matched by the receive thread, so no command is waited for.
-void CameraRev11::CommandEngineProc(ThreadInfo& thread) {
-  while (!thread.StopRequested()) {
-    command_queue_.Wait();
-    while (!thread.StopRequested()) {
-      ReportAlive();
-      const std::shared_ptr<cCameraCommand> command = command_queue_.Pop();
-      if (command == nullptr) break;
-      const cInputBase* input = input_;
-      if (command->IsExpectingResponse() && input != nullptr && !input->IsDisconnected()) {
-        response_queue_.Push(command);
-      }
-      ExecuteCommand(*command);
-    }
-  }
+// Replies are matched by the receive thread, so no command is waited for.
+void CameraRev11::RunCommand(const std::shared_ptr<cCameraCommand>& command) {
+  if (command->IsExpectingResponse() && IsAnswering()) response_queue_.Push(command);
+  ExecuteCommand(*command);
 }
 
 // ---- What the device sends, on the receive thread ----

@@ -69,7 +69,6 @@ class CameraRev11 : public Camera {
 
   // ---- Connection ----
   void AttachInput(cInputBase* input) override;
-  void Release() override;
   void WriteToInput(Bytes /*data*/) override {}
   void WriteToEthernetInput(Bytes data) override;
   void IncomingData(Bytes data) override;
@@ -137,7 +136,8 @@ class CameraRev11 : public Camera {
   virtual void Internal_SetFrameRateExposureIntensity();
 
  protected:
-  void CommandEngineProc(ThreadInfo& thread) override;
+  void PutToRest() override;
+  void RunCommand(const std::shared_ptr<cCameraCommand>& command) override;
 
   void PacketJunction(Bytes message) override;
   bool ProcessSegmentPacket(Frame& frame, Bytes message) override;

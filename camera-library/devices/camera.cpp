@@ -1,0 +1,371 @@
+// A camera's life, its settings and its users. What the settings do to the device is in
+// camera_device.cpp, how they get there in camera_engine.cpp.
+#include "camera-library/devices/camera.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+#include <utility>
+
+#include "camera-library/core/camera_module.h"
+#include "camera-library/devices/camera_command.h"
+#include "camera-library/devices/camera_manager.h"
+#include "camera-library/devices/uid_authority.h"
+
+namespace Vistrel {
+namespace {
+
+constexpr std::size_t kMaxNameLength = 127;
+
+// A free-standing device object must not start a search for devices by telling nobody.
+template <typename Notify>
+void TellManager(Notify&& notify) {
+  if (CameraManager::IsActive()) notify(CameraManager::X());
+}
+
+}  // namespace
+
+// ---- Life ----
+
+Camera::Camera() : uid_(UIDAuthority::X().NextUID()) {
+  for (Frame& frame : frames_) frame.SetCamera(this);
+  Health().InverseReport(HealthMonitor::kReceivingFrameData, "Not Receiving Frames");
+  Health().InverseReport(HealthMonitor::kAlive, "Camera Is Dead");
+}
+
+Camera::~Camera() { StopActivity(); }
+
+void Camera::StopActivity() {
+  StopCommandThread();
+  std::call_once(input_detached_, [this] {
+    cInputBase* const input = input_;
+    // Another device object may have taken the input over.
+    if (input != nullptr && input->Listener() == this) {
+      CloseInput();
+      input->SetListener(nullptr);
+    }
+    input_ = nullptr;
+  });
+}
+
+void Camera::CloseInput() {
+  cInputBase* const input = input_;
+  if (input != nullptr && !input_closed_.exchange(true)) input->Close();
+}
+
+void Camera::Release() {
+  bool rested = false;
+  for (int users = reference_count_; users > 0;) {
+    if (users == 1 && !std::exchange(rested, true)) PutToRest();
+    if (reference_count_.compare_exchange_weak(users, users - 1)) return;
+  }
+}
+
+void Camera::PutToRest() {
+  const cInputBase* const input = input_;
+  if (input == nullptr) return;
+  if (input->IsDisconnected()) {
+    CloseInput();
+    SetState(eCameraState::kDisconnected);
+    return;
+  }
+  if (IsDisconnected()) return;
+  running_ = false;
+  SendCommand(std::make_shared<cCommand_Stop>(true));
+  ClearBlockingMask();
+  SetState(eCameraState::kInitializingSettings);
+  SendCommand(std::make_shared<cCommand_InitializeCamera>());
+}
+
+void Camera::Shutdown() {
+  reference_count_ = 0;
+  Internal_Shutdown();
+}
+
+void Camera::SetState(eCameraState state) {
+  eCameraState previous = state_;
+  while (previous != eCameraState::kDisconnected &&
+         !state_.compare_exchange_weak(previous, state)) {
+  }
+}
+
+// ---- Identity ----
+
+std::string Camera::Name() const {
+  std::lock_guard guard(text_mutex_);
+  return name_;
+}
+
+void Camera::SetName(std::string_view name) {
+  std::lock_guard guard(text_mutex_);
+  name_ = name.substr(0, kMaxNameLength);
+}
+
+std::string Camera::DevicePath() const {
+  cInputBase* const input = input_;
+  return input != nullptr ? input->DevicePath() : std::string();
+}
+
+int Camera::ConnectionType() const {
+  cInputBase* const input = input_;
+  return input != nullptr ? input->ConnectionType() : InputManager::kNone;
+}
+
+const char* Camera::GetRegisterMap(int index) const {
+  return index >= 0 && index < static_cast<int>(register_names_.size()) ? register_names_[index]
+                                                                        : nullptr;
+}
+
+cSyncFeatures Camera::SyncFeatures() const { return {}; }
+
+Window Camera::CalcWindow() const {
+  Window window;
+  window.SetExtents(0, 0, PhysicalPixelWidth() - 1, PhysicalPixelHeight() - 1);
+  return window;
+}
+
+// ---- Settings that are stored here and sent by the command thread ----
+
+void Camera::SetExposure(int value) {
+  if (exposure_.exchange(value) == value) return;
+  if (IsCamera()) {
+    TellManager([&](CameraManager& manager) { manager.NotifySyncExposure(this, value); });
+  }
+  SendCommand(std::make_shared<cCommand_SetExposure>(value));
+}
+
+void Camera::SetFrameRate(int frames_per_second) {
+  if (frame_rate_.exchange(frames_per_second) == frames_per_second) return;
+  if (IsCamera()) {
+    TellManager([&](CameraManager& manager) {
+      manager.NotifySyncFrameRate(this, frames_per_second, CameraManager::kValueChanged);
+    });
+  }
+  SendCommand(std::make_shared<cCommand_SetFrameRate>(frames_per_second));
+}
+
+void Camera::SetIntensity(int value) {
+  if (intensity_.exchange(value) == value) return;
+  SendCommand(std::make_shared<cCommand_SetIntensity>(value));
+}
+
+void Camera::SetImagerGain(eImagerGain gain) {
+  if (imager_gain_.exchange(gain) == gain) return;
+  SendCommand(std::make_shared<cCommand_SetImagerGain>());
+}
+
+void Camera::SetVideoType(eVideoMode mode) {
+  video_type_ = mode;
+  SendCommand(std::make_shared<cCommand_SetVideoType>(mode));
+}
+
+void Camera::SetIRFilter(bool on) {
+  ir_filter_ = on;
+  SendCommand(std::make_shared<cCommand_SetIRFilter>(on));
+}
+
+sObjectModeSettings Camera::ObjectModeSettings() const {
+  std::lock_guard guard(text_mutex_);
+  return object_mode_settings_;
+}
+
+void Camera::SetObjectModeSettings(const sObjectModeSettings& settings) {
+  {
+    std::lock_guard guard(text_mutex_);
+    object_mode_settings_ = settings;
+  }
+  SendCommand(std::make_shared<cCommand_SetObjectModeSettings>(settings));
+}
+
+// ---- Settings that the command thread stores ----
+
+void Camera::SetThreshold(int value) {
+  if (value != threshold_) SendCommand(std::make_shared<cCommand_SetThreshold>(value));
+}
+
+void Camera::SetPrecisionCap(int value) {
+  if (value != precision_cap_) SendCommand(std::make_shared<cCommand_SetPrecisionCap>(value));
+}
+
+void Camera::SetShutterDelay(int microseconds) {
+  if (microseconds == shutter_delay_) return;
+  SendCommand(std::make_shared<cCommand_SetShutterDelay>(microseconds));
+}
+
+void Camera::SetFrameDecimation(int value) {
+  SendCommand(std::make_shared<cCommand_SetFrameDecimation>(value));
+}
+
+void Camera::SetGrayscaleDecimation(int value) {
+  SendCommand(std::make_shared<cCommand_SetGrayscaleDecimation>(value));
+}
+
+void Camera::SetMJPEGQuality(int quality) {
+  SendCommand(std::make_shared<cCommand_SetMJPEGQuality>(quality));
+}
+
+void Camera::SetAGC(bool on) { SendCommand(std::make_shared<cCommand_SetAGC>(on)); }
+
+void Camera::SetAEC(bool on) { SendCommand(std::make_shared<cCommand_SetAEC>(on)); }
+
+void Camera::SetLED(eStatusLEDs led, bool on) {
+  SendCommand(std::make_shared<cCommand_SetLED>(led, on));
+}
+
+void Camera::SetAllLED(eStatusLEDs leds) {
+  SendCommand(std::make_shared<cCommand_SetAllLED>(leds));
+}
+
+void Camera::SetStatusIntensity(int value) {
+  SendCommand(std::make_shared<cCommand_SetStatusIntensity>(value));
+}
+
+void Camera::SetNumeric(bool on, int value) {
+  SendCommand(std::make_shared<cCommand_SetNumeric>(on, value));
+}
+
+void Camera::SetWindow(int left, int top, int right, int bottom) {
+  SendCommand(std::make_shared<cCommand_SetWindow>(left, top, right, bottom));
+}
+
+void Camera::ResetWindow() { SetWindow(0, 0, PhysicalPixelWidth() - 1, PhysicalPixelHeight() - 1); }
+
+void Camera::FlashFirmware(const std::string& file_name) {
+  SendCommand(std::make_shared<cCommand_FlashFirmware>(file_name));
+}
+
+void Camera::Start() { SendCommand(std::make_shared<cCommand_Start>()); }
+
+void Camera::Stop(bool clear_numeric) {
+  running_ = false;
+  camera_id_valid_ = false;
+  SendCommand(std::make_shared<cCommand_Stop>(clear_numeric));
+}
+
+// ---- Blocking mask ----
+
+void Camera::AddBlockingRectangle(int x1, int y1, int x2, int y2) {
+  if (blocking_controller_) blocking_controller_->AddRectangle(x1, y1, x2, y2);
+}
+
+void Camera::RemoveBlockingRectangle(int x1, int y1, int x2, int y2) {
+  if (blocking_controller_) blocking_controller_->RemoveRectangle(x1, y1, x2, y2);
+}
+
+void Camera::SetBitMaskPixel(int x, int y, bool on) {
+  if (blocking_controller_) blocking_controller_->SetCell(x, y, on);
+}
+
+void Camera::ClearBlockingMask() {
+  if (blocking_controller_) blocking_controller_->Clear();
+}
+
+void Camera::GetBlockingMask(std::span<std::uint8_t> cells) const {
+  if (blocking_controller_) blocking_controller_->GetMask(cells);
+}
+
+void Camera::SetBlockingMask(Bytes cells) {
+  if (blocking_controller_) blocking_controller_->SetMask(cells);
+}
+
+void Camera::UpdateBlockingMask() {
+  if (blocking_controller_) blocking_controller_->Update();
+}
+
+void Camera::SetEnableBlockingMask(bool on) {
+  if (blocking_mask_enabled_.exchange(on) == on || !blocking_controller_) return;
+  if (on) {
+    blocking_controller_->Enable();
+  } else {
+    blocking_controller_->Disable();
+  }
+}
+
+int Camera::BlockingMaskWidth() const {
+  return blocking_controller_ ? blocking_controller_->CellsAcross() : 0;
+}
+
+int Camera::BlockingMaskHeight() const {
+  return blocking_controller_ ? blocking_controller_->CellsDown() : 0;
+}
+
+int Camera::BlockingGrid() const { return blocking_controller_ ? blocking_controller_->Grid() : 0; }
+
+bool Camera::IsBlocked(int x, int y) const {
+  return blocking_controller_ && blocking_controller_->IsBlocked(x, y);
+}
+
+// ---- Input ----
+
+void Camera::AttachInput(cInputBase* input) {
+  input_ = input;
+  input->SetListener(this);
+  SendCommand(std::make_shared<cCommand_Open>(false));
+  QueueInitialization();
+}
+
+void Camera::TransferInput(Camera* previous, cInputBase* input) {
+  if (previous != nullptr) previous->input_ = nullptr;
+  input_ = input;
+  input->SetListener(this);
+  QueueInitialization();
+}
+
+void Camera::QueueInitialization() {
+  SendCommand(std::make_shared<cCommand_TurnVideoOff>());
+  SendCommand(std::make_shared<cCommand_ReadConfigData>());
+  SendCommand(std::make_shared<cCommand_ReadCameraStatus>());
+}
+
+void Camera::PrepareForSuspend() {
+  if (cInputBase* const input = input_) input->Suspend();
+}
+
+void Camera::ResumeFromSuspend() {
+  if (cInputBase* const input = input_) input->Resume();
+}
+
+void Camera::IncomingDebugMsg(std::string_view text) {
+  std::lock_guard guard(module_lock_);
+  for (cCameraModule* module : modules_) module->IncomingDebugMsg(this, text);
+}
+
+void Camera::IncomingXACTError() {
+  Health().Report(HealthMonitor::kHostControllerError, 30, "Host Controller Error");
+  host_error_pending_ = true;
+}
+
+void Camera::SendVirtualConfigurationData(const cVirtualConfigurationData& data) {
+  SetName(data.name);
+  model_ = 0;
+  sub_model_ = 0;
+  serial_ = data.serial;
+  revision_ = data.revision;
+  configuration_byte_ = 0;
+  hardware_interface_ = 0;
+  exposure_ = 55;
+  threshold_ = 160;
+  intensity_ = 15;
+  if (data.cameraID != 0) {
+    camera_id_ = data.cameraID;
+    camera_id_valid_ = true;
+  }
+  physical_pixel_width_ = data.width;
+  physical_pixel_height_ = data.height;
+  SetExtents(0, 0, data.width - 1, data.height - 1);
+  requested_window_.SetExtents(0, 0, data.width - 1, data.height - 1);
+  SetState(eCameraState::kInitialized);
+}
+
+// ---- Registers ----
+
+int Camera::FPGARegRead(int reg) {
+  const auto command = std::make_shared<cCommand_RegRead>(reg);
+  SendCommand(command);
+  for (int waited = 0; waited < 200 && !command->IsComplete(); waited += 10) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  return std::max(command->Value(), 0);
+}
+
+}  // namespace Vistrel

@@ -1,0 +1,404 @@
+// What a camera says to its device: the generic USB protocol, and the initialisation.
+#include <algorithm>
+#include <charconv>
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "camera-library/devices/camera.h"
+#include "camera-library/devices/camera_command.h"
+#include "camera-library/devices/camera_manager.h"
+#include "camera-library/devices/device_images.h"
+
+namespace Vistrel {
+namespace {
+
+enum Message : std::uint8_t {
+  kResetFIFO = 0x12,
+  kResetFIFODone = 0x13,
+  kVideo = 0x14,
+  kThreshold = 0x15,
+  kReadConfig = 0x17,
+  kRegisterWrite = 0x19,
+  kLoadFPGA = 0x1B,
+  kLoadFPGAData = 0x1C,
+  kReadStatus = 0x1D,
+  kNumeric = 0x1E,
+  kLoadFPGAEnd = 0x20,
+  kI2CWrite = 0x23,
+};
+
+enum Register : int {
+  kVideoType = 3,
+  kIntensity = 4,
+  kControl = 5,
+  kWindowLeft = 8,
+  kWindowRight = 9,
+  kWindowTop = 10,
+  kWindowBottom = 11,
+  kFrameDecimation = 12,
+  kMaskControl = 21,
+  kMaskWord = 22,
+  kGrayscaleDecimation = 24,
+  kFrameRate = 32,
+};
+
+constexpr int kMaskEnable = 0x8000;
+constexpr int kMaskClear = 0x4000;
+constexpr int kMaxValidations = 2;
+
+std::uint8_t LowByte(int value) { return static_cast<std::uint8_t>(value); }
+
+const std::vector<std::uint8_t>& FPGAImage() {
+  static const std::vector<std::uint8_t> image = DeviceImage("camera.bit", 72745);
+  return image;
+}
+
+// ---- Our synchronisation hubs on the USB tree ----
+
+struct UsbID {
+  unsigned vendor;
+  unsigned product;
+  bool operator==(const UsbID&) const = default;
+};
+constexpr UsbID kHub{0x1209, 0x4A10};
+constexpr UsbID kSecondHub{0x1209, 0x4A11};
+constexpr unsigned kLastOldHub = 136888;  // serial number
+
+std::string ReadAttribute(const std::filesystem::path& file) {
+  std::string text;
+  std::ifstream(file) >> text;
+  return text;
+}
+
+unsigned HexNumber(std::string_view text) {
+  unsigned number = 0;
+  std::from_chars(text.data(), text.data() + text.size(), number, 16);
+  return number;
+}
+
+}  // namespace
+
+// ---- Messages ----
+
+void Camera::WriteToInput(Bytes data) {
+  cInputBase* const input = input_;
+  if (input == nullptr) return;
+  ModuleOutgoingComm(data);
+  input->Write(data);
+}
+
+// The width byte is 3, 15 or 16, as each register wants it.
+void Camera::FPGARegWrite(int reg, int width_byte, int value, const char* /*name*/) {
+  WriteToInput(std::array{LowByte(kRegisterWrite), LowByte(reg), LowByte(width_byte),
+                          LowByte(value >> 8), LowByte(value)});
+}
+
+void Camera::WriteI2CData(int a, int b, int c) {
+  WriteToInput(std::array<std::uint8_t, 6>{kI2CWrite, LowByte(a), LowByte(b), LowByte(c)});
+}
+
+void Camera::Internal_ResetFIFO() {
+  WriteToInput(std::array{LowByte(kResetFIFO)});
+  WriteToInput(std::array{LowByte(kResetFIFODone)});
+}
+
+void Camera::Internal_TurnVideoOn() { WriteToInput(std::array<std::uint8_t, 2>{kVideo, 0}); }
+
+void Camera::Internal_TurnVideoOff() { WriteToInput(std::array<std::uint8_t, 2>{kVideo, 1}); }
+
+void Camera::Internal_SetNumeric(bool on, int value) {
+  WriteToInput(std::array{LowByte(kNumeric), LowByte(on ? 1 : 2), LowByte(value)});
+}
+
+// ---- Running ----
+
+void Camera::Internal_Open(bool option) {
+  cInputBase* const input = input_;
+  if (input == nullptr) return;
+  input->SetOpenOption(option);
+  input->Open();
+}
+
+void Camera::Internal_Start() {
+  Internal_ResetFIFO();
+  Internal_SetIntensity(intensity_);
+  Internal_TurnVideoOn();
+  running_ = true;
+  StallTimerReset();
+}
+
+void Camera::Internal_Stop(bool clear_numeric) {
+  running_ = false;  // again, in case a start was still queued when Stop cleared it
+  Internal_TurnVideoOff();
+  Internal_TurnOffIllumination();
+  if (clear_numeric) Internal_SetNumeric(false, 0);
+  Internal_ResetFIFO();
+}
+
+void Camera::Internal_Shutdown() {
+  // The queued commands come first, or one of them might wake the device again.
+  StopCommandThread();
+  Internal_TurnOffIllumination();
+  Internal_SetNumeric(false, 0);
+  StopActivity();
+  SetState(eCameraState::kDisconnected);
+}
+
+void Camera::Internal_AbortDataPipe() {
+  if (cInputBase* const input = input_) input->StopReading();
+}
+
+void Camera::Internal_ResetDataPipe() {
+  if (cInputBase* const input = input_) input->StartReading();
+}
+
+// ---- Settings ----
+
+void Camera::Internal_SetExposure(int value) { exposure_ = value; }
+
+void Camera::Internal_SetPrecisionCap(int value) { precision_cap_ = value; }
+
+void Camera::Internal_SetShutterDelay(int microseconds) { shutter_delay_ = microseconds; }
+
+void Camera::Internal_SetThreshold(int value) {
+  threshold_ = value;
+  WriteToInput(std::array{LowByte(kThreshold), LowByte(value), LowByte(!threshold_option_a_),
+                          LowByte(threshold_option_b_)});
+}
+
+void Camera::Internal_SetIntensity(int /*value*/) {
+  FPGARegWrite(kIntensity, 15, std::clamp<int>(intensity_, 0, 15), "Intensity");
+}
+
+void Camera::Internal_TurnOffIllumination() { FPGARegWrite(kIntensity, 15, 0, "Intensity"); }
+
+void Camera::Internal_SetFrameRate(int frames_per_second) {
+  int rate = frames_per_second;
+  if (rate > 50) {
+    rate = 100;
+  } else if (rate > 25) {
+    rate = 50;
+  } else if (rate < 0) {
+    rate = 25;
+  }
+  FPGARegWrite(kFrameRate, 16, rate, "Frame Rate");
+}
+
+void Camera::Internal_SetFrameDecimation(int value) {
+  frame_decimation_ = std::clamp(value, 0, 8);
+  FPGARegWrite(kFrameDecimation, 15, frame_decimation_, "Frame Decimation");
+}
+
+void Camera::Internal_SetGrayscaleDecimation(int value) {
+  grayscale_decimation_ = std::clamp(value, 0, 4);
+  FPGARegWrite(kGrayscaleDecimation, 15, grayscale_decimation_, "Grayscale Decimation");
+  UpdateImageWindow();
+}
+
+void Camera::Internal_SetVideoType(eVideoMode /*mode*/) {
+  FPGARegWrite(kVideoType, 3, static_cast<int>(video_type_.load()), "Video Type");
+  UpdateImageWindow();
+}
+
+void Camera::Internal_SetAGC(bool on) {
+  agc_ = on;
+  Internal_SetGainControl();
+}
+
+void Camera::Internal_SetAEC(bool on) {
+  aec_ = on;
+  Internal_SetGainControl();
+}
+
+void Camera::Internal_SetWindow(int left, int top, int right, int bottom) {
+  left = std::max(left, 0);
+  top = std::max(top, 0);
+  right = std::max(std::min(right, PhysicalPixelWidth() - 1), left);
+  bottom = std::max(std::min(bottom, PhysicalPixelHeight() - 1), top);
+  requested_window_.SetExtents(left, top, right, bottom);
+  FPGARegWrite(kWindowLeft, 15, left + 1, "Window Left");
+  FPGARegWrite(kWindowRight, 15, right + 1, "Window Right");
+  FPGARegWrite(kWindowTop, 15, top + 1, "Window Top");
+  FPGARegWrite(kWindowBottom, 15, bottom + 1, "Window Bottom");
+  UpdateImageWindow();
+}
+
+void Camera::Internal_ResetWindow() {
+  Internal_SetWindow(0, 0, PhysicalPixelWidth() - 1, PhysicalPixelHeight() - 1);
+}
+
+void Camera::UpdateImageWindow() {
+  const Edges window = requested_window_.Extents();
+  const int decimation = grayscale_decimation_;
+  const bool reduced =
+      video_type_ == eVideoMode::kGrayscale && (decimation == 2 || decimation == 4);
+  if (!reduced) {
+    SetExtents(window.left, window.top, window.right, window.bottom);
+    return;
+  }
+  SetExtents(window.left / decimation, window.top / decimation, (window.right + 1) / decimation - 1,
+             (window.bottom + 1) / decimation - 1);
+}
+
+// ---- Blocking mask ----
+
+void Camera::Internal_SetBlockingMaskChunk(int index, int word) {
+  const int high_bits = (word >> 16 & 3) << 12;
+  const int enable = blocking_mask_enabled_ ? kMaskEnable : 0;
+  FPGARegWrite(kMaskControl, 16, enable | high_bits | (index & 0x7FF), "Mask Control");
+  FPGARegWrite(kMaskWord, 16, word & 0xFFFF, "Mask Word");
+}
+
+void Camera::Internal_ClearBlockingMask() {
+  FPGARegWrite(kMaskControl, 16, kMaskClear, "Mask Control");
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // the device clears its memory
+}
+
+void Camera::Internal_EnableBlockingMask() {
+  FPGARegWrite(kMaskControl, 16, kMaskEnable, "Mask Control");
+}
+
+void Camera::Internal_DisableBlockingMask() { FPGARegWrite(kMaskControl, 16, 0, "Mask Control"); }
+
+// ---- Initialisation ----
+
+void Camera::Internal_ReadConfigData() {
+  Internal_TurnVideoOff();
+  WriteToInput(std::array{LowByte(kResetFIFO)});
+  Internal_Stop(true);
+  WriteToInput(std::array<std::uint8_t, 2>{kReadConfig, 1});
+}
+
+void Camera::Internal_ParseConfigData(Bytes reply) {
+  if (reply.size() < kConfigReplySize) return;
+  model_ = reply[1];
+  sub_model_ = reply[2];
+  serial_ = reply[3] << 16 | reply[4] << 8 | reply[5];
+  revision_ = reply[6];
+  configuration_byte_ = reply[7];
+  hardware_interface_ = reply.size() >= 20 ? reply[19] : 0;
+  SetName("Camera #" + std::to_string(serial_));
+  Internal_PopulateKnownConfigInfo();
+}
+
+void Camera::Internal_PopulateKnownConfigInfo() {
+  physical_pixel_width_ = 0;
+  physical_pixel_height_ = 0;
+  SetExtents(0, 0, 0, 0);
+}
+
+void Camera::Internal_ReadCameraStatus() {
+  Internal_ResetFIFO();
+  WriteToInput(std::array{LowByte(kReadStatus)});
+}
+
+void Camera::Internal_ParseCameraStatus(Bytes reply) {
+  if (reply.size() < kStatusReplySize) return;
+  fpga_status_flag_ = reply[5] > 1;
+  if (!TestFPGAChecksum(reply)) {
+    SendCommand(std::make_shared<cCommand_InitializeFPGA>());
+  } else if (!fpga_status_flag_) {
+    Internal_PostFPGAInitialize();
+  } else {
+    SendCommand(std::make_shared<cCommand_InitializeCamera>());
+  }
+}
+
+bool Camera::TestFPGAChecksum(Bytes reply) {
+  if (custom_fpga_bits_) return true;
+  if (reply.size() < kStatusReplySize) return false;
+  reported_fpga_checksum_ = static_cast<std::uint16_t>(reply[3] << 8 | reply[4]);
+  return Checksum(FPGAImage()) == reported_fpga_checksum_;
+}
+
+void Camera::Internal_InitializeFPGA() {
+  SetState(eCameraState::kInitializingFPGA);
+  WriteToInput(std::array{LowByte(kLoadFPGA)});
+  SendFPGAImage(FPGAImage(), 255);
+  FPGARegWrite(kControl, 16, 4096, "Control");
+  Internal_ReadCameraStatus();
+  WriteToInput(std::array{LowByte(kLoadFPGAEnd)});
+  SendCommand(std::make_shared<cCommand_InitializeCamera>());
+}
+
+void Camera::SendFPGAImage(Bytes image, std::size_t chunk) {
+  std::vector<std::uint8_t> message;
+  while (!image.empty()) {
+    const Bytes part = image.first(std::min(chunk, image.size()));
+    message = {kLoadFPGAData, static_cast<std::uint8_t>(part.size())};
+    message.insert(message.end(), part.begin(), part.end());
+    WriteToInput(message);
+    image = image.subspan(part.size());
+  }
+}
+
+void Camera::Internal_ValidateFPGA(Bytes reply) {
+  if (reply.size() < kStatusReplySize) return;
+  fpga_status_flag_ = reply[5] > 1;
+  if (TestFPGAChecksum(reply)) {
+    Internal_PostFPGAInitialize();
+  } else {
+    RetryFPGA(fpga_retries_);
+  }
+}
+
+void Camera::Internal_ValidateImagerConfig(Bytes reply) {
+  if (reply.size() < kStatusReplySize) return;
+  fpga_status_flag_ = reply[5] > 1;
+  if (fpga_status_flag_) {
+    Internal_PostImagerConfig();
+  } else {
+    RetryFPGA(imager_retries_);
+  }
+}
+
+void Camera::RetryFPGA(int& retries) {
+  if (++retries < kMaxValidations) {
+    SendCommand(std::make_shared<cCommand_InitializeFPGA>());
+  } else {
+    IncomingDisconnect();
+  }
+}
+
+void Camera::Internal_PostFPGAInitialize() {
+  SendCommand(std::make_shared<cCommand_InitializeCamera>());
+}
+
+void Camera::Internal_PostImagerConfig() {
+  SendCommand(std::make_shared<cCommand_InitializeCamera>());
+}
+
+void Camera::Internal_InitializeCamera() {
+  SetState(eCameraState::kInitializingSettings);
+  FlushFrameQueue();
+}
+
+void Camera::Internal_InitializeCameraComplete() {
+  SetState(eCameraState::kInitialized);
+  // Nobody waits for a device object that has no device.
+  if (input_ != nullptr && IsInitilized() && CameraManager::IsActive()) {
+    CameraManager::X().DeviceInitialized(this);
+  }
+}
+
+// ---- Hubs ----
+
+void Camera::DetermineJunctraConnection() {
+  if (ConnectionType() != InputManager::kUSB) return;
+  std::error_code error;
+  const auto device = std::filesystem::canonical(DevicePath(), error);
+  if (error) return;
+  const auto parent = device.parent_path();
+  const UsbID id{HexNumber(ReadAttribute(parent / "idVendor")),
+                 HexNumber(ReadAttribute(parent / "idProduct"))};
+  if (id == kHub) {
+    const bool is_new = HexNumber(ReadAttribute(parent / "serial")) > kLastOldHub;
+    junctra_connectivity_ = is_new ? eJunctraConnectivity::kNewHub : eJunctraConnectivity::kHub;
+  } else if (id == kSecondHub) {
+    junctra_connectivity_ = eJunctraConnectivity::kHub;
+  }
+}
+
+}  // namespace Vistrel

@@ -1,0 +1,25 @@
+#include "tools/monitor/camera_watch.h"
+
+#include "camera-library/devices/camera_list.h"
+
+CameraWatch::Names CameraWatch::NamesOfReadyCameras() {
+  Names names;
+  const Vistrel::CameraList list;
+  for (int i = 0; i < list.Count(); ++i) {
+    if (list[i].State() == eCameraState::kInitialized) names[list[i].UID()] = list[i].Name();
+  }
+  return names;
+}
+
+std::string CameraWatch::Changes() {
+  std::string changes;
+  const Names now = NamesOfReadyCameras();
+  for (const auto& [uid, name] : names_) {
+    if (!now.contains(uid)) changes += name + " is gone.\n";
+  }
+  for (const auto& [uid, name] : now) {
+    if (!names_.contains(uid)) changes += name + " has come up. It joins when you start again.\n";
+  }
+  names_ = now;
+  return changes;
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+// Notices which cameras go and which come up after the first look.
+class CameraWatch {
+ public:
+  CameraWatch() : names_(NamesOfReadyCameras()) {}
+
+  // A line for each camera that has gone or come up since the last call.
+  std::string Changes();
+
+ private:
+  using Names = std::map<int, std::string>;  // by UID: a camera that returns is a new one
+  static Names NamesOfReadyCameras();
+
+  Names names_;
+};
