@@ -22,6 +22,8 @@ class ModelMarker {
   virtual const C3DMarker* GetAssignedMarker() const = 0;
   // Where the solver puts the marker now; false when the bone that carries it isn't solved.
   virtual bool GetSolvedPosition(CVector3& position) const = 0;
+  // Where it is in the world with its bone as that stands now, solved or moved by hand.
+  virtual CVector3 GetWorldPosition() const = 0;
 };
 
 // A bone, as far as gaps of its markers are filled by moving it.
