@@ -10,15 +10,15 @@
 
 class CArchive;
 
-// What a calibration found out about one camera, in the order in which files keep it: 43 slots of
-// four bytes, of which the last two are counters and the others numbers.
-struct CALIB_RESULT {
+// One camera's calibration as files and recordings keep it: the 43 four-byte slots of the
+// calibration engine's CALIB_RESULT, of which the last two are counters and the others numbers.
+struct StoredCalibResult {
   static constexpr int kSlots = 43;
   std::array<float, kSlots> slots{};
 
-  bool operator==(const CALIB_RESULT&) const = default;
+  bool operator==(const StoredCalibResult&) const = default;
 };
-static_assert(sizeof(CALIB_RESULT) == 172);
+static_assert(sizeof(StoredCalibResult) == 172);
 
 // A rectangle of the image that is masked, in pixels.
 struct BlockingRectangle {
@@ -38,7 +38,7 @@ class CCameraBase : public CData {
   // Back to a generic camera without calibration; the id stays.
   virtual void Reset();
   // Takes a calibration over; one without an image size marks the camera as uncalibrated.
-  virtual void ApplyCalibResult(const CALIB_RESULT& result);
+  virtual void ApplyCalibResult(const StoredCalibResult& result);
 
   // The id, the calibration and the masked rectangles, as recordings keep them.
   void Serialize(CArchive& archive);
@@ -48,7 +48,7 @@ class CCameraBase : public CData {
   int32_t image_width = 0;   // pixels
   int32_t image_height = 0;  // pixels
   bool calibrated = false;
-  CALIB_RESULT calib_result;
+  StoredCalibResult calib_result;
   std::vector<BlockingRectangle> blocking_rectangles;
 
   CVector3 position;  // metres

@@ -1,0 +1,159 @@
+// What the road from the network to the frame groups costs: 24 Ethernet cameras that see 200
+// markers each, from the datagrams through decoding, modules and grouping to a consumer that reads
+// every marker. One thread does it all, so the time per iteration is the processor time of one
+// group. Budget: less than 1 ms, and no allocation once the cameras run.
+
+#include <benchmark/benchmark.h>
+
+#include <array>
+#include <atomic>
+#include <cmath>
+#include <cstdint>
+#include <cstdlib>
+#include <memory>
+#include <new>
+#include <vector>
+
+#include "camera-library/core/frame.h"
+#include "camera-library/core/frame_group.h"
+#include "camera-library/core/module_sync.h"
+#include "camera-library/devices/camera_manager.h"
+#include "camera-library/devices/ethernet/ethernet_camera.h"
+#include "camera-library/devices/ethernet/wire.h"
+#include "camera-library/devices/startup_settings.h"
+
+namespace {
+
+std::atomic<std::int64_t> allocations{0};
+
+void* Allocate(std::size_t size, std::size_t alignment) {
+  ++allocations;
+  const std::size_t whole_blocks = (size + alignment - 1) / alignment * alignment;
+  if (void* memory = std::aligned_alloc(alignment, whole_blocks)) return memory;
+  throw std::bad_alloc();
+}
+
+}  // namespace
+
+// The library's allocations come here as well.
+void* operator new(std::size_t size) { return Allocate(size, alignof(std::max_align_t)); }
+void* operator new(std::size_t size, std::align_val_t alignment) {
+  return Allocate(size, static_cast<std::size_t>(alignment));
+}
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+void operator delete(void* memory, std::align_val_t) noexcept { std::free(memory); }
+void operator delete(void* memory, std::size_t, std::align_val_t) noexcept { std::free(memory); }
+
+namespace {
+
+constexpr int kCameras = 24;
+constexpr int kMarkers = 200;
+constexpr int kFrameRate = 250;
+
+// A camera without a device, and the datagrams that its device would send for a frame.
+class MarkerCamera {
+ public:
+  explicit MarkerCamera(int serial)
+      : camera_(Vistrel::CameraManager::CameraFactory(11, true, serial)) {
+    camera_->SetFrameRate(kFrameRate);
+    camera_->SetVideoType(eVideoMode::kObject);
+    MakeFragments();
+  }
+
+  Vistrel::Camera& camera() { return *camera_; }
+
+  void Deliver(std::int32_t frame_id) {
+    for (std::vector<std::uint8_t>& fragment : fragments_) {
+      WriteLittle(std::span(fragment), wire::kFrameIDOffset, frame_id);
+      camera_->IncomingData(fragment);
+    }
+  }
+
+ private:
+  void MakeFragments() {
+    constexpr std::size_t kRecordSize = 20;
+    constexpr std::size_t kFragmentPayload = 1448;
+    std::vector<std::uint8_t> payload(kMarkers * kRecordSize);
+    for (int i = 0; i < kMarkers; ++i) {
+      const auto record = std::span(payload).subspan(i * kRecordSize, kRecordSize);
+      WriteLittle(record, 0, 20.25f + 3.9f * static_cast<float>(i));               // x
+      WriteLittle(record, 4, 416 + 390 * std::sin(0.1f * static_cast<float>(i)));  // y
+      WriteLittle(record, 8, 1.0f);                                                // roundness
+      WriteLittle(record, 12, std::int32_t{12 * 255});                             // area
+    }
+    for (std::size_t start = 0; start < payload.size(); start += kFragmentPayload) {
+      const std::size_t size = std::min(kFragmentPayload, payload.size() - start);
+      std::vector<std::uint8_t> fragment(wire::kFragmentHeaderSize);
+      WriteLittle(std::span(fragment), 0, std::uint16_t{wire::kObjectFrame});
+      const bool last = start + size == payload.size();
+      WriteLittle(std::span(fragment), wire::kFragmentWordOffset,
+                  static_cast<std::uint16_t>(fragments_.size() | (last ? wire::kLastFragment : 0)));
+      fragment.insert(fragment.end(), payload.begin() + start, payload.begin() + start + size);
+      fragments_.push_back(std::move(fragment));
+    }
+  }
+
+  struct Deleter {
+    void operator()(Vistrel::Camera* camera) const { Vistrel::DeleteCamera(camera); }
+  };
+  std::unique_ptr<Vistrel::Camera, Deleter> camera_;
+  std::vector<std::vector<std::uint8_t>> fragments_;
+};
+
+// Reads every marker once, as whoever consumes the group must. Returns their number.
+int Consume(Vistrel::FrameGroup& group) {
+  int markers = 0;
+  float sum = 0;
+  for (int i = 0; i < group.Count(); ++i) {
+    Vistrel::Frame* frame = group.GetFrame(i);
+    markers += frame->ObjectCount();
+    for (int k = 0; k < frame->ObjectCount(); ++k) {
+      sum += frame->Object(k)->X() + frame->Object(k)->Y();
+    }
+    frame->Release();
+  }
+  benchmark::DoNotOptimize(sum);
+  group.Release();
+  return markers;
+}
+
+void CameraRoad(benchmark::State& state) {
+  cVistrelStartupSettings::X().EnableEthernetDevices(false);  // no search on the real network
+  std::vector<std::unique_ptr<MarkerCamera>> cameras;
+  Vistrel::cModuleSync synchroniser;
+  synchroniser.SetAllowIncompleteGroups(true);
+  synchroniser.SetTimeStampMode(Vistrel::cModuleSync::kFromFrameID);
+  for (int i = 0; i < kCameras; ++i) {
+    cameras.push_back(std::make_unique<MarkerCamera>(1001 + i));
+    synchroniser.AddCamera(&cameras.back()->camera(), i);
+  }
+
+  int frame_id = 0;
+  const auto bring_one_group = [&] {
+    ++frame_id;
+    for (const auto& camera : cameras) camera->Deliver(frame_id);
+    Vistrel::FrameGroup* group = synchroniser.GetFrameGroup();
+    return group != nullptr && Consume(*group) == kCameras * kMarkers;
+  };
+  constexpr int kWarmUp = 100;  // groups; every frame of the pools is used by then
+  for (int i = 0; i < kWarmUp; ++i) bring_one_group();
+
+  const std::int64_t allocations_before = allocations;
+  for (auto _ : state) {
+    if (!bring_one_group()) {
+      state.SkipWithError("a group is missing or incomplete");
+      break;
+    }
+  }
+  const std::int64_t allocated = allocations - allocations_before;
+  state.counters["groups/s"] =
+      benchmark::Counter(static_cast<double>(state.iterations()), benchmark::Counter::kIsRate);
+  state.counters["allocations"] = static_cast<double>(allocated);
+  synchroniser.RemoveAllCameras();
+}
+BENCHMARK(CameraRoad)->Unit(benchmark::kMicrosecond);
+
+}  // namespace
+
+BENCHMARK_MAIN();

@@ -1,0 +1,210 @@
+"""What the end-to-end tests of the cameras' road share.
+
+Each test starts simulated cameras and the monitor on a network of its own, gives the cameras orders
+and compares the frame groups that come out with what stood before the cameras.
+"""
+
+import itertools
+import json
+import os
+import pathlib
+import subprocess
+import sys
+import tempfile
+import time
+import unittest
+
+ROOT = pathlib.Path(__file__).resolve().parent.parent
+PROGRAMS = pathlib.Path(os.environ.get("KINETRA_PROGRAMS", ROOT / "build/release/bin"))
+SMALL_SCENE = ROOT / "tools/simulated-cameras/scenes/small.json"  # four cameras, few markers
+
+FRAME_RATE = 120
+FRAME_NUMBERS = 1 << 24  # they count modulo this
+BY_ARRIVAL, BY_FRAME_ID = 1, 2  # the grouping modes
+
+# Machines may be slow; only what never happens takes this long.
+PATIENCE = 60  # seconds
+
+
+def run_tests():
+    """Runs the calling script's tests on a network where only simulated cameras can be found."""
+    test_network = str(ROOT / "tools/build/in-test-network")
+    inside = "KINETRA_IN_TEST_NETWORK"
+    if inside not in os.environ:
+        attempt = subprocess.run([test_network, "true"], capture_output=True, text=True, check=False)
+        if attempt.returncode != 0:
+            sys.exit("These tests need a network namespace of their own, which this machine doesn't "
+                     f"allow: {attempt.stderr.strip()}")
+        os.environ[inside] = "1"
+        os.execv(test_network, [test_network, sys.executable, "-B", *sys.argv])
+    unittest.main()
+
+
+def wait_until(condition, what):
+    """Waits until the condition holds and returns its value."""
+    deadline = time.monotonic() + PATIENCE
+    while not (value := condition()):
+        if time.monotonic() > deadline:
+            raise AssertionError(f"Waited in vain for {what}.")
+        time.sleep(0.05)
+    return value
+
+
+class Program:
+    """A running program that prints JSON lines.
+
+    They go to a file, so that the program never waits for its reader.
+    """
+
+    def __init__(self, folder, name, *options):
+        output, self._errors = (pathlib.Path(tempfile.mkstemp(dir=folder, prefix=name)[1])
+                                for _ in range(2))
+        self._name = name
+        self._output = output.open(encoding="utf-8")
+        self._unfinished_line = ""
+        self._lines = []
+        with output.open("wb") as stdout, self._errors.open("wb") as stderr:
+            self.process = subprocess.Popen([PROGRAMS / name, *options], cwd=folder, stdout=stdout,
+                                            stderr=stderr, stdin=subprocess.PIPE, text=True)
+
+    def lines(self):
+        """Everything printed so far, parsed."""
+        *complete, self._unfinished_line = (self._unfinished_line + self._output.read()).split("\n")
+        self._lines += map(json.loads, complete)
+        return self._lines
+
+    def errors(self):
+        return self._errors.read_text(encoding="utf-8")
+
+    def end(self):
+        """Asks the program to end, if it still runs, and insists that it does so without a fault."""
+        if self.process.returncode is None:
+            self.process.terminate()
+            code = self.process.wait(PATIENCE)
+            if code != 0:
+                raise AssertionError(f"{self._name} ended with {code}:\n{self.errors()}")
+        self.process.stdin.close()
+        self._output.close()
+
+
+class Cameras(Program):
+    """Simulated cameras."""
+
+    def __init__(self, folder, scene, orders):
+        self._scene = ["--scene", scene] if scene else []
+        super().__init__(folder, "simulated-cameras", *self._scene,
+                         *itertools.chain.from_iterable(("--order", order) for order in orders))
+
+    def events(self, kind):
+        return [event for event in self.lines() if event["event"] == kind]
+
+    def order(self, order):
+        """Gives an order and waits until it is carried out."""
+        before = len(self.events("ordered"))
+        self.process.stdin.write(order + "\n")
+        self.process.stdin.flush()
+        wait_until(lambda: len(self.events("ordered")) > before, f"the cameras to obey: {order}")
+
+    def sightings(self, first, last):
+        """What each camera sees in each of these frames: {frame: {serial: [(x, y, area), ...]}}."""
+        if first > last:  # the frame numbers have started again from 0
+            return self.sightings(first, FRAME_NUMBERS - 1) | self.sightings(0, last)
+        printed = subprocess.run(
+            [PROGRAMS / "simulated-cameras", *self._scene, "--print-frame", f"{first}-{last}"],
+            stdout=subprocess.PIPE, text=True, check=True).stdout
+        return {
+            frame["frame"]: {
+                str(camera["serial"]): [(c["x"], c["y"], c["area"]) for c in camera["centroids"]]
+                for camera in frame["cameras"]
+            }
+            for frame in map(json.loads, printed.splitlines())
+        }
+
+
+class Monitor(Program):
+    """The monitor, whose lines are frame groups."""
+
+    def __init__(self, folder):
+        super().__init__(folder, "monitor", "--json")
+
+    def wait_for_unbroken(self, length, cameras, after=0):
+        """The first so many groups in a row that are complete and grouped by frame ID, without a
+        gap in the frame numbers. The first `after` groups don't count."""
+
+        def find():
+            run = []
+            for group in self.lines()[after:]:
+                if group["mode"] != BY_FRAME_ID or sorted(group["cameras"]) != sorted(cameras):
+                    run = []
+                    continue
+                if run and group["frame"] != (run[-1]["frame"] + 1) % FRAME_NUMBERS:
+                    run = []
+                run.append(group)
+                if len(run) == length:
+                    return run
+            return None
+
+        return wait_until(find, f"{length} groups in a row of {', '.join(cameras)}")
+
+
+class CameraRoadTest(unittest.TestCase):
+    """A test with a folder of its own, in which its programs run."""
+
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory(prefix="kinetra-")
+        self.addCleanup(folder.cleanup)
+        self.folder = pathlib.Path(folder.name)
+
+    def start_cameras(self, scene=None, orders=()):
+        cameras = Cameras(self.folder, scene, orders)
+        self.addCleanup(cameras.end)
+        return cameras
+
+    def start_monitor(self):
+        monitor = Monitor(self.folder)
+        self.addCleanup(monitor.end)
+        return monitor
+
+    def assert_times_rise(self, groups):
+        for previous, group in itertools.pairwise(groups):
+            self.assertGreater(group["time"], previous["time"], f"frame {group['frame']}")
+
+    def assert_true_to_scene(self, groups, cameras, counter_offset=0):
+        """Every camera's blobs are those of the group's frame, to within 0.01 pixel.
+
+        Groups by arrival name the frame of one of their cameras only, whose counter may be off by
+        `counter_offset`, so there a frame of about the same time will do."""
+        nearby = FRAME_RATE // 10
+        first, last = groups[0]["frame"], groups[-1]["frame"]
+        sightings = cameras.sightings((first - counter_offset - nearby) % FRAME_NUMBERS,
+                                      (last + nearby) % FRAME_NUMBERS)
+        for group in groups:
+            frames = [group["frame"]]
+            if group["mode"] == BY_ARRIVAL:
+                frames = [(group["frame"] + step - offset) % FRAME_NUMBERS
+                          for step in sorted(range(-nearby, nearby + 1), key=abs)
+                          for offset in {0, counter_offset}]
+            for serial, blobs in group["cameras"].items():
+                if not any(same_blobs(blobs, sightings[frame][serial]) for frame in frames):
+                    self.fail(f"Frame {group['frame']} of camera {serial} (grouping mode "
+                              f"{group['mode']}) has blobs that the scene doesn't have, or lacks "
+                              f"some: {differing_blobs(blobs, sightings[frames[0]][serial])}")
+
+
+def differing_blobs(seen, expected):
+    """The blobs (x, y, area) that only one of the two has, to within 0.01 pixel."""
+    missing = list(expected)
+    surplus = []
+    for blob in seen:
+        for i, true in enumerate(missing):
+            if (abs(blob[0] - true[0]) < 0.01 and abs(blob[1] - true[1]) < 0.01
+                    and abs(blob[2] - true[2]) < 0.02):
+                del missing[i]
+                break
+        else:
+            surplus.append(blob)
+    return {"surplus": surplus, "missing": missing}
+
+
+def same_blobs(seen, expected):
+    return len(seen) == len(expected) and not differing_blobs(seen, expected)["surplus"]
