@@ -57,8 +57,9 @@ double UnmatchedFrames::Interval() const {
   const int count = known_ - 1;
   std::array<double, kDepth> steps;
   for (int i = 0; i < count; ++i) steps[i] = (*this)[i].time_stamp - (*this)[i + 1].time_stamp;
-  std::sort(steps.begin(), steps.begin() + count);
-  const double median = steps[count / 2];
+  const auto middle = steps.begin() + count / 2;
+  std::nth_element(steps.begin(), middle, steps.begin() + count);
+  const double median = *middle;
   // The mean is steadier, but a pause spoils it.
   const double mean = ((*this)[0].time_stamp - (*this)[count].time_stamp) / count;
   return std::min(mean, 2 * median);

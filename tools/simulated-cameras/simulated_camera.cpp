@@ -75,7 +75,12 @@ TimePoint SimulatedCamera::SendDue(TimePoint now, const MarkerSource& markers) {
   const Stream stream = protocol_.stream();
   if (!stream.running) return line_.next_due();
 
-  const std::uint64_t frame = FrameAt(now, stream.rate);
+  // A camera skips no frame because this machine is busy: those that the thread has slept through
+  // are sent late. The host has ten buffers for each camera, so many more would be lost anyway.
+  constexpr std::uint64_t kMostLate = 8;
+  const std::uint64_t current = FrameAt(now, stream.rate);
+  const bool late = last_frame_ < current && current - last_frame_ <= kMostLate;
+  const std::uint64_t frame = late ? last_frame_ + 1 : current;
   if (frame != last_frame_ && !line_.IsBusy(now)) {
     const auto number = static_cast<std::uint32_t>(frame % kFrameNumbers);
     const std::uint32_t frame_id = (number + faults_.counter_offset) % kFrameNumbers;

@@ -179,6 +179,7 @@ class CameraRev11 : public Camera {
   std::array<int, 256> intensity_table_;  // weight of each grey value
   cModuleIJGDecompressor decompressor_;
   cPacketAggregator data_aggregator_;
+  std::int32_t message_frame_id_ = 0;  // of what data_aggregator_ is putting together
   std::unique_ptr<cPacketAggregator> grayscale_aggregator_;  // while grey images arrive
   cDataRateCalculator out_of_band_rate_;
 

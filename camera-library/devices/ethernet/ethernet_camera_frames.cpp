@@ -9,6 +9,7 @@
 namespace Vistrel {
 namespace {
 
+constexpr int kNoIndex = -1;  // never the one that is due
 constexpr std::size_t kGrayscaleCapacity = 4194432;
 constexpr std::size_t kGrayscaleRow = CameraRev11::kImagePixels;
 // Precision and MJPEG messages have one byte of their own before their payload.
@@ -43,8 +44,12 @@ void CameraRev11::HandleFragment(Bytes datagram) {
   if (datagram.size() < wire::kFragmentHeaderSize) return;
   const auto word = ReadLittle<std::uint16_t>(datagram, wire::kFragmentWordOffset);
   const int index = word & wire::kFragmentIndex;
+  const auto frame_id = ReadLittle<std::int32_t>(datagram, wire::kFrameIDOffset);
+  if (index == 0) message_frame_id_ = frame_id;
+  // When some were lost or overtaken, the fragment that is due may come from a later frame.
+  const bool belongs = frame_id == message_frame_id_;
   const Bytes bytes = index == 0 ? datagram : After(datagram, wire::kFragmentHeaderSize);
-  if (!bytes.empty()) data_aggregator_.AddFragment(index, bytes);
+  if (!bytes.empty()) data_aggregator_.AddFragment(belongs ? index : kNoIndex, bytes);
   if (word & wire::kLastFragment) FinishMessage(data_aggregator_);
 }
 

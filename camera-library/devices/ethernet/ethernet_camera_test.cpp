@@ -275,6 +275,17 @@ TEST_F(EthernetCamera, ALostLastFragmentCostsTwoMessagesAndNoMore) {
   EXPECT_EQ(camera.TelemetryPacketAggregationSuccesses(), 1);
 }
 
+TEST_F(EthernetCamera, NeverJoinsFragmentsOfDifferentFrames) {
+  Datagram payload = ObjectRecord(10, 5, 9);
+  const Datagram second = ObjectRecord(20, 5, 9);
+  payload.insert(payload.end(), second.begin(), second.end());
+  Deliver(0x1005, 1, payload, 20, {1});
+  Deliver(0x1005, 2, payload, 20, {0});
+  EXPECT_EQ(camera.GetFrame(), nullptr);
+  Deliver(0x1005, 3, payload, 20);
+  EXPECT_EQ(NextObjects().size(), 2u);
+}
+
 TEST_F(EthernetCamera, JoinsSegmentsAndDropsRunsThatCannotBe) {
   camera.Store(eVideoMode::kSegment, 120, 500, 12);
   Deliver(0x1000, 1,
