@@ -124,8 +124,8 @@ class Cameras(Program):
 class Monitor(Program):
     """The monitor, whose lines are frame groups."""
 
-    def __init__(self, folder):
-        super().__init__(folder, "monitor", "--json")
+    def __init__(self, folder, *options):
+        super().__init__(folder, "monitor", "--json", *options)
 
     def wait_for_unbroken(self, length, cameras, after=0):
         """The first so many groups in a row that are complete and grouped by frame ID, without a
@@ -160,8 +160,8 @@ class CameraRoadTest(unittest.TestCase):
         self.addCleanup(cameras.end)
         return cameras
 
-    def start_monitor(self):
-        monitor = Monitor(self.folder)
+    def start_monitor(self, *options):
+        monitor = Monitor(self.folder, *options)
         self.addCleanup(monitor.end)
         return monitor
 

@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <csignal>
 #include <cstdio>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -19,6 +20,9 @@
 #include "tools/monitor/camera_watch.h"
 #include "tools/monitor/options.h"
 #include "tools/monitor/statistics.h"
+#include "tools/monitor/take_player.h"
+#include "tools/monitor/take_recorder.h"
+#include "workstation/base/archive.h"
 
 namespace {
 
@@ -116,14 +120,21 @@ class Display {
   int lines_ = 0;  // of the report on the screen
 };
 
-void Monitor(const std::vector<Vistrel::Camera*>& cameras, const Options& options) {
+// Shows what the cameras deliver, and records it when there is a recorder. False when the recording
+// failed.
+bool Monitor(const std::vector<Vistrel::Camera*>& cameras, const Options& options,
+             TakeRecorder* recorder) {
   GroupSignal signal;
   Vistrel::cModuleSync synchroniser;
   synchroniser.SetAllowIncompleteGroups(true);
   synchroniser.SetTimeStampMode(Vistrel::cModuleSync::kFromFrameID);
+  synchroniser.ResetTimeStamp();
   synchroniser.AttachListener(&signal);
   for (Vistrel::Camera* camera : cameras) {
-    synchroniser.AddCamera(camera, camera->Serial());
+    synchroniser.AddCamera(camera, recorder != nullptr ? recorder->AddCamera(*camera) : 0);
+  }
+  if (recorder != nullptr && !recorder->Start()) return false;
+  for (Vistrel::Camera* camera : cameras) {
     camera->SetVideoType(eVideoMode::kObject);
     camera->Start();
   }
@@ -132,6 +143,7 @@ void Monitor(const std::vector<Vistrel::Camera*>& cameras, const Options& option
   while (!display.IsOver()) {
     signal.Wait();
     while (Vistrel::FrameGroup* group = synchroniser.GetFrameGroup()) {
+      if (recorder != nullptr) recorder->Add(*group);
       display.Show(*group);
       group->Release();
     }
@@ -141,7 +153,30 @@ void Monitor(const std::vector<Vistrel::Camera*>& cameras, const Options& option
 
   for (Vistrel::Camera* camera : cameras) camera->Stop();
   synchroniser.RemoveAllCameras();
+  return recorder == nullptr || recorder->Finish();
+}
+
+// The exit code.
+int RunCameras(const Options& options) {
+  std::unique_ptr<TakeRecorder> recorder;
+  try {
+    if (!options.record.empty()) recorder = std::make_unique<TakeRecorder>(options.record);
+  } catch (const ArchiveError& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return 1;
+  }
+  std::fputs("Looking for cameras…\n", stderr);
+  const std::vector<Vistrel::Camera*> cameras = FindCameras();
+  bool success = false;
+  if (cameras.empty()) {
+    std::fputs("No camera came up. Are they switched on and on a network of this computer?\n",
+               stderr);
+  } else {
+    success = Monitor(cameras, options, recorder.get());
+  }
   for (Vistrel::Camera* camera : cameras) camera->Release();
+  Vistrel::CameraManager::X().Shutdown();
+  return success ? 0 : 1;
 }
 
 }  // namespace
@@ -160,16 +195,6 @@ int main(int argc, char** argv) {
   std::signal(SIGINT, [](int) { interrupted = 1; });
   std::signal(SIGTERM, [](int) { interrupted = 1; });
 
-  std::fputs("Looking for cameras…\n", stderr);
-  const std::vector<Vistrel::Camera*> cameras = FindCameras();
-  int result = 0;
-  if (cameras.empty()) {
-    std::fputs("No camera came up. Are they switched on and on a network of this computer?\n",
-               stderr);
-    result = 1;
-  } else {
-    Monitor(cameras, *options);
-  }
-  Vistrel::CameraManager::X().Shutdown();
-  return result;
+  if (!options->play.empty()) return PlayTake(options->play, options->json) ? 0 : 1;
+  return RunCameras(*options);
 }

@@ -8,6 +8,8 @@ struct Options {
   double seconds = 0;  // after the first group; 0: until interrupted
   bool json = false;
   bool help = false;
+  std::string record;  // path of the take to record; empty: none
+  std::string play;    // path of the take to play; empty: the cameras
 };
 
 extern const char* const kUsage;

@@ -7,8 +7,7 @@ namespace Vistrel {
 class FrameGroup;
 }
 
-// One frame group as a line of JSON, without the line's end: the frame ID (24 bits), the grouping
-// mode, the time stamp and the spread in seconds, and for every camera its blobs as [x, y, area].
+// One frame group as a line of JSON (json_line.h), without the line's end.
 std::string GroupAsJson(Vistrel::FrameGroup& group);
 
 // Sums the groups of one period for display.
