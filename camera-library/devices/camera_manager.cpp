@@ -145,7 +145,6 @@ Camera* CameraManager::CameraFactory(int revision, bool is_virtual, int serial) 
     data.width = data.height = CameraRev11::kImagePixels;
     data.frameRate = 250;
     device->SendVirtualConfigurationData(data);
-    device->Internal_InitializeCameraComplete();
   }
   return device;
 }

@@ -13,6 +13,7 @@
 
 #include "camera-library/core/queue.h"
 #include "camera-library/core/thread_info.h"
+#include "camera-library/devices/eventually.h"
 #include "camera-library/devices/input.h"
 
 // An input without a device, for tests: it keeps what is written to it and answers from a script,
@@ -82,14 +83,3 @@ class ScriptedInput : public cInputBase {
   Queue<std::shared_ptr<std::function<void(cInputListener&)>>> events_;
   ThreadInfo reader_;
 };
-
-// Waits until it is so; false when that takes unreasonably long.
-template <typename Condition>
-bool Eventually(Condition&& condition) {
-  const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-  while (!condition()) {
-    if (std::chrono::steady_clock::now() > limit) return false;
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  return true;
-}

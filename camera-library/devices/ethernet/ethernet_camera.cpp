@@ -525,24 +525,6 @@ void CameraRev11::Internal_ParseCameraStatus(Bytes /*reply*/) {
   SendCommand(std::make_shared<cCommand_LoadFirmware>());
 }
 
-void CameraRev11::SendVirtualConfigurationData(const cVirtualConfigurationData& data) {
-  SetName(data.name);
-  serial_ = data.serial;
-  revision_ = data.revision;
-  model_ = sub_model_ = 0;
-  physical_pixel_width_ = data.width;
-  physical_pixel_height_ = data.height;
-  exposure_ = 55;
-  threshold_ = 160;
-  intensity_ = 15;
-  if (data.cameraID != 0) {
-    camera_id_ = data.cameraID;
-    camera_id_valid_ = true;
-  }
-  SetExtents(0, 0, data.width - 1, data.height - 1);
-  requested_window_ = *this;
-}
-
 // ---- Maintenance ----
 
 bool CameraRev11::Internal_FlashFirmware(const std::string& file_name) {

@@ -76,7 +76,6 @@ class CameraRev11 : public Camera {
   void IncomingDisconnect() override;
   void IncomingTelemetryFanSpeed(float speed) override;
   void IncomingTelemetryCameraTemp(float celsius) override;
-  void SendVirtualConfigurationData(const cVirtualConfigurationData& data) override;
   Frame* IncomingCompressedFrame(const CompressedFrame& compressed, bool use_pool) override;
   void LateProcessMJPEGPacket(Frame* frame) override;
 

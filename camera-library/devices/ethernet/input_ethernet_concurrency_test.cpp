@@ -8,6 +8,7 @@
 
 #include "camera-library/devices/ethernet/fake_device.h"
 #include "camera-library/devices/ethernet/input_ethernet.h"
+#include "camera-library/devices/eventually.h"
 
 namespace {
 
@@ -30,15 +31,6 @@ class Listener : public cInputListener {
   std::atomic<int> last_type{-1};
   std::atomic<bool> disconnected{false};
 };
-
-template <typename Condition>
-bool Eventually(Condition&& condition) {
-  for (int i = 0; i < 2000; ++i) {
-    if (condition()) return true;
-    std::this_thread::sleep_for(10ms);
-  }
-  return false;
-}
 
 double Seconds(const std::function<void()>& action) {
   const cPrecisionTimeBase clock;

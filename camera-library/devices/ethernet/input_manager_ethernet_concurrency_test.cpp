@@ -6,6 +6,7 @@
 
 #include "camera-library/devices/ethernet/fake_device.h"
 #include "camera-library/devices/ethernet/input_manager_ethernet.h"
+#include "camera-library/devices/eventually.h"
 
 namespace {
 
@@ -22,15 +23,6 @@ NetworkAdapter LoopbackAdapter() {
   adapter.address = kLoopbackAddress;
   adapter.subnet_mask = {{255, 255, 255, 0}};
   return adapter;
-}
-
-template <typename Condition>
-bool Eventually(Condition&& condition) {
-  for (int i = 0; i < 2000; ++i) {
-    if (condition()) return true;
-    std::this_thread::sleep_for(10ms);
-  }
-  return false;
 }
 
 // Does what the owner of the device objects does: binds and opens every new connection, on the
