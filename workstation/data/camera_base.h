@@ -10,8 +10,13 @@
 
 class CArchive;
 
+namespace Core {
+struct DistortionModel;
+}
+
 // One camera's calibration as files and recordings keep it: the 43 four-byte slots of the
-// calibration engine's CALIB_RESULT, of which the last two are counters and the others numbers.
+// calibration engine's CALIB_RESULT. The first two, the image size, and the last two hold int32
+// values bit by bit, the others numbers.
 struct StoredCalibResult {
   static constexpr int kSlots = 43;
   std::array<float, kSlots> slots{};
@@ -37,8 +42,19 @@ class CCameraBase : public CData {
 
   // Back to a generic camera without calibration; the id stays.
   virtual void Reset();
+
   // Takes a calibration over; one without an image size marks the camera as uncalibrated.
   virtual void ApplyCalibResult(const StoredCalibResult& result);
+  // The same from a lens, whose polynomial takes observed to ideal image points, and a place. The
+  // columns of the orientation, which is given row by row, are the camera's axes in the world:
+  // left, up and backward.
+  void SetCalibrationFromParts(int32_t width, int32_t height,
+                               const Core::DistortionModel& lens_model,
+                               const CVector3& new_position,
+                               const std::array<float, 9>& orientation);
+  // Moves a calibrated camera into another frame of the world: its pose goes through the rotation
+  // and translation, then its position is scaled and raised by the offset in metres.
+  void ApplyGroundPlane(const CMatrix4& transform, float scale, float height_offset);
 
   // The id, the calibration and the masked rectangles, as recordings keep them.
   void Serialize(CArchive& archive);
@@ -48,6 +64,7 @@ class CCameraBase : public CData {
   int32_t image_width = 0;   // pixels
   int32_t image_height = 0;  // pixels
   bool calibrated = false;
+  bool calibrated_from_parts = false;  // decides what the lens coefficients mean
   StoredCalibResult calib_result;
   std::vector<BlockingRectangle> blocking_rectangles;
 
@@ -55,10 +72,21 @@ class CCameraBase : public CData {
   CMatrix4 pose;      // from the camera to the world
   CMatrix4 view;      // from the world to the camera
   CMatrix4 projection;
+  // Focal lengths at [0][0] and [1][1], principal point at [0][2] and [1][2], in pixels; the radial
+  // coefficients in the last row. With a calibration from parts these take observed to ideal image
+  // points, else the other way round.
   CMatrix4 lens;
-  float field_of_view = 0;       // between top and bottom, radians
-  float principal_offset_x = 0;  // pixels from the image's middle
-  float principal_offset_y = 0;  // pixels from the image's middle
+  std::array<float, 2> tangential{};  // goes with the radial coefficients
+  float field_of_view = 0;            // between top and bottom, radians
+  float principal_offset_x = 0;       // pixels from the image's middle
+  float principal_offset_y = 0;       // pixels from the image's middle
   float pixel_aspect = 1;
   float skew = 0;
+  float error_deviation = 0;  // of the calibration's reprojection errors, pixels
+  float mean_error = 0;       // pixels
+
+ private:
+  void SetPose(const CMatrix4& new_pose);
+  // All in pixels; the skew is how far a line that rises by the focal length leans sideways.
+  void SetIntrinsics(float focal_x, float focal_y, float centre_x, float centre_y, float lean);
 };

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <filesystem>
 #include <memory>
 #include <string>
 #include <vector>
@@ -11,16 +10,14 @@
 #include "camera-library/core/frame_camera.h"
 #include "camera-library/core/grey_jpeg_scan_for_tests.h"
 #include "workstation/data/camera_base.h"
-#include "workstation/data/command_output_for_tests.h"
 #include "workstation/data/frame_groups_for_tests.h"
 #include "workstation/data/grayscale_frame.h"
 #include "workstation/data/grayscale_stream.h"
+#include "workstation/data/scripts_for_tests.h"
 
 // Runs grayscale_take_format_for_tests.py, which knows the .grs format by itself.
 inline std::string AskGrayscaleTakeFormat(const std::string& arguments) {
-  const std::filesystem::path script =
-      std::filesystem::path(__FILE__).parent_path() / "grayscale_take_format_for_tests.py";
-  return CommandOutput("python3 '" + script.string() + "' " + arguments);
+  return RunScript("grayscale_take_format_for_tests.py", arguments);
 }
 
 // The device behind a camera's frames: revision 11, with images of any size.

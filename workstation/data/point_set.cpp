@@ -3,18 +3,13 @@
 #include <algorithm>
 #include <array>
 
-#include "camera-library/core/frame.h"
 #include "camera-library/core/frame_group.h"
 #include "workstation/base/archive.h"
+#include "workstation/data/held_frame.h"
 #include "workstation/data/object_filter.h"
 #include "workstation/document/doc.h"
 
 namespace {
-
-struct ReleaseFrame {
-  void operator()(Vistrel::Frame* frame) const { frame->Release(); }
-};
-using HeldFrame = std::unique_ptr<Vistrel::Frame, ReleaseFrame>;
 
 // The blobs that pass the filter, numbered from 1. Null when there are none.
 std::unique_ptr<CS2DPointSet> ReadPoints(Vistrel::Frame& frame,

@@ -95,13 +95,13 @@ int C2DStreamManager::AddCamera(const CCameraBase& camera) {
   const C2DCamera entry{static_cast<uint32_t>(camera.GetId()), static_cast<uint32_t>(camera.number),
                         camera.image_width, camera.image_height};
   // A take keeps the cameras that it was recorded with.
-  if (current_take_ < 0) take_stream_.AddCamera(entry);
+  if (GetCurrentTake() < 0) take_stream_.AddCamera(entry);
   return live_stream_.AddCamera(entry);
 }
 
 void C2DStreamManager::RemoveCamera(const CCameraBase& camera) {
   const auto serial = static_cast<uint32_t>(camera.GetId());
-  if (current_take_ < 0) take_stream_.RemoveCamera(serial);
+  if (GetCurrentTake() < 0) take_stream_.RemoveCamera(serial);
   live_stream_.RemoveCamera(serial);
 }
 
@@ -112,63 +112,48 @@ C2DCamera C2DStreamManager::GetCamera(int camera) const {
 
 // Takes.
 
-const C2DStreamManager::Take* C2DStreamManager::FindTake(int index) const {
-  index = Resolve(index);
-  return index >= 0 && index < GetTakeCount() ? &takes_[index] : nullptr;
-}
-
-const C2DStreamManager::Take* C2DStreamManager::FindTakeOrThrow(int index) const {
-  if (Resolve(index) < 0) throw std::out_of_range("There is no current take.");
-  return FindTake(index);
+const C2DStreamManager::Take& C2DStreamManager::GetTakeOrThrow(int index) const {
+  if (takes_.Resolve(index) < 0) throw std::out_of_range("There is no current take.");
+  return takes_.Get(index);
 }
 
 std::string C2DStreamManager::GetTakeFilePath(int index) const {
-  const Take* const take = FindTakeOrThrow(index);
-  return take != nullptr ? take->path : std::string();
+  return GetTakeOrThrow(index).path;
 }
 
-std::string C2DStreamManager::GetTakeName(int index) const {
-  const Take* const take = FindTakeOrThrow(index);
-  return take != nullptr ? take->name : std::string();
-}
+std::string C2DStreamManager::GetTakeName(int index) const { return GetTakeOrThrow(index).title; }
 
-std::string C2DStreamManager::GetTakeNotes(int index) const {
-  const Take* const take = FindTakeOrThrow(index);
-  return take != nullptr ? take->notes : std::string();
-}
+std::string C2DStreamManager::GetTakeNotes(int index) const { return GetTakeOrThrow(index).notes; }
 
 void C2DStreamManager::SetTakeFilePath(int index, const std::string& path) {
-  if (Take* const take = FindTake(index)) take->path = path;
+  if (Take* const take = takes_.Find(index)) take->path = path;
 }
 
 void C2DStreamManager::SetTakeName(int index, const std::string& name, bool mark) {
-  Take* const take = FindTake(index);
+  Take* const take = takes_.Find(index);
   if (take == nullptr) return;
-  take->name = name;
+  take->title = name;
   take->modified |= mark;
 }
 
 void C2DStreamManager::SetTakeNotes(int index, const std::string& notes, bool mark) {
-  Take* const take = FindTake(index);
+  Take* const take = takes_.Find(index);
   if (take == nullptr) return;
   take->notes = notes;
   take->modified |= mark;
 }
 
-bool C2DStreamManager::IsTakeModified(int index) const {
-  const Take* const take = FindTake(index);
-  return take != nullptr && take->modified;
-}
+bool C2DStreamManager::IsTakeModified(int index) const { return takes_.Get(index).modified; }
 
 bool C2DStreamManager::GetTakeRange(int index, int& first, int& count) const {
-  const Take* const take = FindTake(index);
-  first = take != nullptr ? take->first_frame : 0;
-  count = take != nullptr ? take->frame_count : 0;
+  const Take& take = takes_.Get(index);
+  first = take.first_frame;
+  count = take.frame_count;
   return first >= 0 && count > 0;
 }
 
 void C2DStreamManager::SetTakeRange(int index, int first, int count) {
-  Take* const take = FindTake(index);
+  Take* const take = takes_.Find(index);
   if (take == nullptr) return;
   take->first_frame = first;
   take->frame_count = count;
@@ -181,13 +166,13 @@ std::string C2DStreamManager::MakeTakeFileName(int index, const std::string& pre
 }
 
 int C2DStreamManager::GetTakeFrameCount(int index) const {
-  const Take* const take = FindTake(index);
-  if (take == nullptr || pending_take_ >= GetTakeCount()) return 0;
+  const Take* const take = takes_.Find(index);
+  if (take == nullptr || takes_.IsRecordingPrepared()) return 0;
   if (take->recording != nullptr) return take->recording->GetFrameCount();
-  if (Resolve(index) == current_take_) {
+  if (takes_.Resolve(index) == GetCurrentTake()) {
     if (const int written = take_stream_.GetRecordsWritten(); written > 0) return written;
     if (const int held = take_stream_.GetCount(); held > 0) return held;
-    if (current_take_ == pending_take_) return 0;
+    if (takes_.IsCurrentPending()) return 0;
   }
   if (take->path.empty()) return 0;
   CMoCapArchive archive(TakeFilePath(take->path), CArchive::load);
@@ -196,16 +181,16 @@ int C2DStreamManager::GetTakeFrameCount(int index) const {
 }
 
 int C2DStreamManager::GetTakeLength(int index) const {
-  const Take* const take = FindTake(index);
-  if (take == nullptr || pending_take_ >= GetTakeCount()) return 0;
+  const Take* const take = takes_.Find(index);
+  if (take == nullptr || takes_.IsRecordingPrepared()) return 0;
   if (take->recording != nullptr) {
     return FramesInTime(take->recording->duration, take->recording->frame_rate);
   }
-  if (Resolve(index) == current_take_) {
+  if (takes_.Resolve(index) == GetCurrentTake()) {
     const float duration = take_stream_.GetDuration();
     const int length = FramesInTime(duration > 0 ? duration : take_stream_.GetLastTime(),
                                     take_stream_.GetFrameRate());
-    if (length > 0 || !take_stream_.IsEmpty() || current_take_ == pending_take_) return length;
+    if (length > 0 || !take_stream_.IsEmpty() || takes_.IsCurrentPending()) return length;
   }
   if (take->path.empty()) return 0;
   CMoCapArchive archive(TakeFilePath(take->path), CArchive::load);
@@ -216,8 +201,8 @@ int C2DStreamManager::GetTakeLength(int index) const {
 // Recording.
 
 void C2DStreamManager::DiscardPendingTake() {
-  if (current_take_ >= 0 && current_take_ == pending_take_) RemoveTake(current_take_, true);
-  pending_take_ = -1;
+  if (takes_.IsCurrentPending()) RemoveTake(-1, true);
+  takes_.SettleRecording();
 }
 
 bool C2DStreamManager::NewTake(bool in_memory) {
@@ -229,9 +214,7 @@ bool C2DStreamManager::NewTake(bool in_memory) {
     GetHost().ShowMessage(error.what());
     return false;
   }
-  takes_.emplace_back();
-  current_take_ = GetTakeCount() - 1;
-  if (pending_take_ >= 0) pending_take_ = current_take_;
+  takes_.BeginRecording();
   capturing_ = true;
   SetCurrentStream(take_stream_);
   return true;
@@ -246,7 +229,7 @@ bool C2DStreamManager::StopRecording() {
   KeepRecording();
   if (!complete) {
     GetHost().ShowMessage(Format("The recording broke off after %d frames. %s",
-                                 GetTakeFrameCount(current_take_), error.c_str()));
+                                 GetTakeFrameCount(-1), error.c_str()));
   }
   return complete;
 }
@@ -269,36 +252,36 @@ void C2DStreamManager::KeepRecording() {
       LogWarning("%s", error.what());
     }
   }
-  Take& take = takes_[current_take_];
+  Take& take = *takes_.Find(-1);
   take.recording = std::make_shared<const C2DTakeBody>(std::move(recorded));
   take.recording_sync_flag = frame_id_sync_;
 }
 
 void C2DStreamManager::DiscardRecording() {
   if (!take_stream_.GetInMemory()) return;
-  RemoveTake(current_take_, true);
+  RemoveTake(-1, true);
   take_stream_.SetInMemory(false);
 }
 
 // Playing.
 
 void C2DStreamManager::SelectTake(int index, bool load) {
-  index = Resolve(index);
-  if (FindTake(index) == nullptr) return;
+  index = takes_.Resolve(index);
+  if (takes_.Find(index) == nullptr) return;
   const bool holds_take = capturing_ || take_stream_.GetInMemory() || !take_stream_.IsEmpty();
-  if (index == current_take_ && holds_take) return;
+  if (index == GetCurrentTake() && holds_take) return;
   EndCapture();
   take_stream_.Clear();
-  current_take_ = index;
+  takes_.SetCurrent(index);
   if (load) LoadTake(index);
 }
 
 bool C2DStreamManager::LoadTake(int index) {
-  index = Resolve(index);
-  const Take* const take = FindTake(index);
+  index = takes_.Resolve(index);
+  const Take* const take = takes_.Find(index);
   if (take == nullptr) return false;
   EndCapture();
-  if (index == current_take_ && !take_stream_.IsEmpty()) {
+  if (index == GetCurrentTake() && !take_stream_.IsEmpty()) {
     SetCurrentStream(take_stream_);
     return true;
   }
@@ -331,7 +314,7 @@ void LoadCameras(CMoCapArchive& archive) {
 }  // namespace
 
 bool C2DStreamManager::LoadFile(int index) {
-  const std::string path = TakeFilePath(takes_[index].path);
+  const std::string path = TakeFilePath(takes_.Get(index).path);
   if (path.empty()) return false;
   CMoCapArchive archive(path, CArchive::load);
   const C2DTakeHeader header = Read2DTakeHeader(archive);
@@ -349,7 +332,7 @@ bool C2DStreamManager::LoadFile(int index) {
 }
 
 bool C2DStreamManager::LoadRecording(int index) {
-  const Take& take = takes_[index];
+  const Take& take = takes_.Get(index);
   C2DTakeBody body = Load2DRecording(*take.recording);
   const bool complete = body.complete;
   ShowTake(index, std::move(body), C2DTakeHeader::kVersion, take.recording_sync_flag);
@@ -360,22 +343,22 @@ bool C2DStreamManager::LoadRecording(int index) {
 }
 
 void C2DStreamManager::ShowTake(int index, C2DTakeBody body, int version, int32_t sync_flag) {
-  takes_[index].incomplete = !body.complete;
-  current_take_ = index;
+  takes_.Find(index)->incomplete = !body.complete;
+  takes_.SetCurrent(index);
   frame_id_sync_ = sync_flag;
   take_stream_.SetTake(std::move(body), version);
 }
 
 void C2DStreamManager::ReloadCurrentTake() {
-  if (!active_ || current_take_ < 0) return;
+  if (!active_ || GetCurrentTake() < 0) return;
   const WaitCursor wait;
-  LoadTake(current_take_);
+  LoadTake(-1);
 }
 
 void C2DStreamManager::RemoveTake(int index, bool entries) {
-  index = Resolve(index);
-  if (FindTake(index) == nullptr) return;
-  if (index == current_take_) {
+  index = takes_.Resolve(index);
+  if (takes_.Find(index) == nullptr) return;
+  if (index == GetCurrentTake()) {
     EndCapture();
     const bool in_memory = take_stream_.GetInMemory();
     take_stream_.Clear();
@@ -383,15 +366,13 @@ void C2DStreamManager::RemoveTake(int index, bool entries) {
     if (entries && !in_memory) take_stream_.SetCameras({});
   }
   if (!entries) return;
-  takes_.erase(takes_.begin() + index);
-  if (current_take_ >= index) --current_take_;
-  if (current_take_ < 0 && !takes_.empty()) LoadTake(0);
+  takes_.Remove(index);
+  if (GetCurrentTake() < 0) LoadTake(0);
 }
 
 void C2DStreamManager::RemoveAllTakes() {
   EndCapture();
-  takes_.clear();
-  current_take_ = -1;
+  takes_.Clear();
   live_stream_.Clear();
   take_stream_.Clear();
   take_stream_.SetCameras({});
@@ -400,12 +381,12 @@ void C2DStreamManager::RemoveAllTakes() {
 // Files.
 
 bool C2DStreamManager::SaveTake(int index, const std::string& path, bool include_in_memory) {
-  index = Resolve(index);
-  const Take* const take = FindTake(index);
+  index = takes_.Resolve(index);
+  const Take* const take = takes_.Find(index);
   if (take == nullptr) return false;
-  if (index == current_take_) EndCapture();
+  if (index == GetCurrentTake()) EndCapture();
   const std::string target = TakeFilePath(path);
-  const bool only_on_disk = index != current_take_ && take->recording == nullptr;
+  const bool only_on_disk = index != GetCurrentTake() && take->recording == nullptr;
   if (only_on_disk && !take->modified && IsSameFile(TakeFilePath(take->path), target)) return true;
   SafeFile file(target);
   CMoCapArchive archive(file);
@@ -420,11 +401,9 @@ bool C2DStreamManager::SaveTake(int index, const std::string& path, bool include
 }
 
 void C2DStreamManager::MarkTakeSaved(int index, const std::string& path) {
-  Take* const take = FindTake(index);
+  Take* const take = takes_.Find(index);
   if (take == nullptr) return;
-  take->path = path;
-  take->modified = false;
-  take->incomplete = false;
+  take->MarkSaved(path);
   take->recording.reset();
 }
 
@@ -437,11 +416,10 @@ bool C2DStreamManager::AddTakeFrom(CMoCapArchive& archive) {
   C2DTakeBody body;
   if (archive.make_current) body = Read2DTakeBody(archive);
 
-  Take take;
+  Take& take = takes_.Add();
   take.path = archive.GetFilePath();
-  take.name = header.title;
+  take.title = header.title;
   take.notes = header.notes;
-  takes_.push_back(std::move(take));
   if (!archive.make_current) return true;
 
   EndCapture();
@@ -478,32 +456,28 @@ void CopyTakeFile(const std::string& path, const std::string& title, const std::
 }  // namespace
 
 bool C2DStreamManager::StoreTake(CMoCapArchive& archive) const {
-  const Take* const take = FindTake(archive.take_index);
+  const Take* const take = takes_.Find(archive.take_index);
   if (take == nullptr) return false;
   const std::string path = TakeFilePath(take->path);
-  const bool in_stream = take == FindTake(-1) && !take_stream_.IsEmpty();
+  const bool in_stream = take == takes_.Find(-1) && !take_stream_.IsEmpty();
   if (take->recording != nullptr) {
     Write2DTakeHeader(
         archive,
-        {.title = take->name, .notes = take->notes, .sync_flag = take->recording_sync_flag});
+        {.title = take->title, .notes = take->notes, .sync_flag = take->recording_sync_flag});
     take->recording->Store(archive);
     return true;
   }
   if (in_stream) {
     if (take_stream_.GetInMemory() && !archive.include_in_memory_take) return false;
-    if (take->incomplete && IsSameFile(path, archive.GetFilePath())) {
-      throw ArchiveDataError("\"" + path +
-                             "\" is damaged, and only a part of the take could be loaded. Save it "
-                             "under another name.");
-    }
+    take->CheckTarget(archive.GetFilePath());
     Write2DTakeHeader(archive,
-                      {.title = take->name, .notes = take->notes, .sync_flag = frame_id_sync_});
+                      {.title = take->title, .notes = take->notes, .sync_flag = frame_id_sync_});
     take_stream_.GetTake().Store(archive);
     return true;
   }
   if (path.empty()) return false;
   if (take->modified) {
-    CopyTakeFile(path, take->name, take->notes, archive);
+    CopyTakeFile(path, take->title, take->notes, archive);
   } else {
     CopyFileInto(path, archive);
   }

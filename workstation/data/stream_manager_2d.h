@@ -5,10 +5,9 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <utility>
-#include <vector>
 
 #include "workstation/data/point_set_stream.h"
+#include "workstation/data/take_list.h"
 
 class CCameraBase;
 class CMoCapArchive;
@@ -109,8 +108,8 @@ class C2DStreamManager {
 
   // Takes. An index below 0 means the current take.
 
-  int GetTakeCount() const { return static_cast<int>(takes_.size()); }
-  int GetCurrentTake() const { return current_take_; }  // -1 for none
+  int GetTakeCount() const { return takes_.GetCount(); }
+  int GetCurrentTake() const { return takes_.GetCurrent(); }  // -1 for none
   // Whether 2D data drives the timecode and the playback.
   bool IsActive() const { return active_; }
   void SetActive(bool value) { active_ = value; }
@@ -142,8 +141,8 @@ class C2DStreamManager {
 
   // Recording.
 
-  void PrepareRecording() { pending_take_ = GetTakeCount(); }
-  void CommitPendingTake() { pending_take_ = -1; }
+  void PrepareRecording() { takes_.PrepareRecording(); }
+  void CommitPendingTake() { takes_.SettleRecording(); }
   // Removes the current take when it is the one that was recorded last.
   void DiscardPendingTake();
   // Adds a take and records into it, to the disk or in memory. A take in memory is provisional: the
@@ -183,25 +182,16 @@ class C2DStreamManager {
   void MarkTakeSaved(int index, const std::string& path);
 
  private:
-  struct Take {
-    std::string path;
-    std::string name;
-    std::string notes;
-    int first_frame = 0;
+  struct Take : TakeEntry {
+    int first_frame = 0;  // of the part to be played
     int frame_count = 0;
-    bool modified = false;
-    bool incomplete = false;  // its file is damaged, and only a part could be loaded
     // A recording that isn't saved yet, and how it was made.
     std::shared_ptr<const C2DTakeBody> recording;
     int32_t recording_sync_flag = 0;
   };
 
-  int Resolve(int index) const { return index < 0 ? current_take_ : index; }
-  // Null when there is no such take.
-  const Take* FindTake(int index) const;
-  Take* FindTake(int index) { return const_cast<Take*>(std::as_const(*this).FindTake(index)); }
-  // The same, but without a current take to mean it throws std::out_of_range.
-  const Take* FindTakeOrThrow(int index) const;
+  // An empty one behind the last take; std::out_of_range when there is no current one.
+  const Take& GetTakeOrThrow(int index) const;
 
   void EndCapture();
   void KeepRecording();
@@ -216,9 +206,7 @@ class C2DStreamManager {
   std::atomic<C2DPointSetArrayStream*> current_stream_{&live_stream_};
   std::atomic<bool> capturing_{false};  // the take stream takes frame groups in
 
-  std::vector<Take> takes_;
-  int current_take_ = -1;
-  int pending_take_ = -1;  // the index that the next recording will get
+  TakeList<Take> takes_;
   bool active_ = true;
   int32_t frame_id_sync_ = 1;
 };

@@ -30,12 +30,12 @@ void CGrayscaleStreamManager::AddFrameGroup(const Vistrel::FrameGroup& group) {
 
 void CGrayscaleStreamManager::SetCamera(int slot, const CCameraBase& camera, bool on) {
   live_stream_.SetCamera(slot, camera, on);
-  if (capturing_ || current_take_ < 0) take_stream_.SetCamera(slot, camera, on);
+  if (capturing_ || GetCurrentTake() < 0) take_stream_.SetCamera(slot, camera, on);
 }
 
 void CGrayscaleStreamManager::ToggleRecordedCamera(uint32_t camera_id) {
   live_stream_.ToggleRecordedCamera(camera_id);
-  if (capturing_ || current_take_ < 0) take_stream_.ToggleRecordedCamera(camera_id);
+  if (capturing_ || GetCurrentTake() < 0) take_stream_.ToggleRecordedCamera(camera_id);
 }
 
 void CGrayscaleStreamManager::SetTimecodeTracking(bool on) {
@@ -50,42 +50,22 @@ bool CGrayscaleStreamManager::GetTimecode(Vistrel::sTimeCode& timecode) const {
 
 // Takes.
 
-const CGrayscaleStreamManager::Take* CGrayscaleStreamManager::FindTake(int index) const {
-  index = Resolve(index);
-  return index >= 0 && index < GetTakeCount() ? &takes_[index] : nullptr;
-}
-
-std::string CGrayscaleStreamManager::GetTakeFilePath(int index) const {
-  const Take* const take = FindTake(index);
-  return take != nullptr ? take->path : std::string();
-}
-
-std::string CGrayscaleStreamManager::GetTakeTitle(int index) const {
-  const Take* const take = FindTake(index);
-  return take != nullptr ? take->title : std::string();
-}
-
-std::string CGrayscaleStreamManager::GetTakeComments(int index) const {
-  const Take* const take = FindTake(index);
-  return take != nullptr ? take->comments : std::string();
-}
-
 void CGrayscaleStreamManager::SetTakeFilePath(int index, const std::string& path) {
-  if (Take* const take = FindTake(index)) take->path = path;
+  if (Take* const take = takes_.Find(index)) take->path = path;
 }
 
 void CGrayscaleStreamManager::SetTakeTitle(int index, const std::string& title) {
-  Take* const take = FindTake(index);
+  Take* const take = takes_.Find(index);
   if (take == nullptr || !HasRecordedCameras()) return;
   take->modified |= take->title != title;
   take->title = title;
 }
 
 void CGrayscaleStreamManager::SetTakeComments(int index, const std::string& comments) {
-  Take* const take = FindTake(index);
+  Take* const take = takes_.Find(index);
   if (take == nullptr || !HasRecordedCameras()) return;
-  take->modified |= take->comments != comments;
-  take->comments = comments;
+  take->modified |= take->notes != comments;
+  take->notes = comments;
 }
 
 void CGrayscaleStreamManager::SetTakeDatedFilePath(int index, const std::string& base_name) {
@@ -98,18 +78,18 @@ bool CGrayscaleStreamManager::GetTakeRange(int /*index*/, int& start, int& end) 
 }
 
 int CGrayscaleStreamManager::GetTakeFrameCount(int index) const {
-  const Take* const take = FindTake(index);
-  if (take == nullptr || recording_take_ >= GetTakeCount()) return 0;
+  const Take* const take = takes_.Find(index);
+  if (take == nullptr || takes_.IsRecordingPrepared()) return 0;
   if (take->recorded != nullptr) {
     return take->recorded->cameras.GetLongestFrameInterval() * take->recorded->GetSetCount();
   }
   const int interval = take_stream_.GetLongestFrameInterval();
-  if (Resolve(index) == current_take_) {
+  if (takes_.Resolve(index) == GetCurrentTake()) {
     if (const int written = take_stream_.GetRecordsWritten(); written > 0) {
       return interval * written;
     }
     if (const int held = take_stream_.GetCount(); held > 0) return interval * held;
-    if (current_take_ == recording_take_) return 0;
+    if (takes_.IsCurrentPending()) return 0;
   }
   if (take->path.empty()) return 0;
   CMoCapArchive archive(TakeFilePath(take->path), CArchive::load);
@@ -120,12 +100,12 @@ int CGrayscaleStreamManager::GetTakeFrameCount(int index) const {
 // Recording.
 
 void CGrayscaleStreamManager::PrepareRecording() {
-  if (live_stream_.HasRecordedCameras()) recording_take_ = GetTakeCount();
+  if (live_stream_.HasRecordedCameras()) takes_.PrepareRecording();
 }
 
 void CGrayscaleStreamManager::DiscardRecordingTake() {
-  if (current_take_ >= 0 && current_take_ == recording_take_) RemoveTake(current_take_, true);
-  recording_take_ = -1;
+  if (takes_.IsCurrentPending()) RemoveTake(-1, true);
+  takes_.SettleRecording();
 }
 
 bool CGrayscaleStreamManager::AddTake(bool scratch) {
@@ -141,9 +121,7 @@ bool CGrayscaleStreamManager::AddTake(bool scratch) {
   }
   take_stream_.SetInMemory(scratch);
   take_stream_.CopyCameraConfig(live_stream_);
-  takes_.emplace_back().scratch = scratch;
-  current_take_ = GetTakeCount() - 1;
-  if (recording_take_ >= 0) recording_take_ = current_take_;
+  takes_.BeginRecording().scratch = scratch;
   capturing_ = true;
   SetActiveStream(take_stream_);
   return true;
@@ -161,7 +139,7 @@ bool CGrayscaleStreamManager::StopRecording() {
   KeepRecording();
   if (!complete) {
     GetHost().ShowMessage(Format("The recording of images broke off after %d frames. %s",
-                                 GetTakeFrameCount(current_take_), error.c_str()));
+                                 GetTakeFrameCount(-1), error.c_str()));
   }
   return complete;
 }
@@ -175,32 +153,33 @@ void CGrayscaleStreamManager::KeepRecording() {
   GrayscaleTakeBody recorded = take_stream_.GetTake();
   take_stream_.ClearSets();
   if (recorded.GetSetCount() == 0) return;
-  takes_[current_take_].recorded = std::make_shared<const GrayscaleTakeBody>(std::move(recorded));
+  takes_.Find(-1)->recorded = std::make_shared<const GrayscaleTakeBody>(std::move(recorded));
 }
 
 void CGrayscaleStreamManager::RemoveScratchTake() {
-  const auto scratch = std::ranges::find(takes_, true, &Take::scratch);
-  if (scratch != takes_.end()) RemoveTake(static_cast<int>(scratch - takes_.begin()), true);
+  for (int index = 0; index < GetTakeCount(); ++index) {
+    if (takes_.Get(index).scratch) return RemoveTake(index, true);  // there is only one
+  }
 }
 
 // Playing.
 
 void CGrayscaleStreamManager::SelectTake(int index, bool load) {
-  index = Resolve(index);
-  if (FindTake(index) == nullptr) return;
-  if (index == current_take_ && (capturing_ || !take_stream_.IsEmpty())) return;
+  index = takes_.Resolve(index);
+  if (takes_.Find(index) == nullptr) return;
+  if (index == GetCurrentTake() && (capturing_ || !take_stream_.IsEmpty())) return;
   EndCapture();
   take_stream_.ClearSets();
-  current_take_ = index;
+  takes_.SetCurrent(index);
   if (load) LoadTake(index);
 }
 
 bool CGrayscaleStreamManager::LoadTake(int index) {
-  index = Resolve(index);
-  const Take* const take = FindTake(index);
+  index = takes_.Resolve(index);
+  const Take* const take = takes_.Find(index);
   if (take == nullptr) return false;
   EndCapture();
-  if (index == current_take_ && !take_stream_.IsEmpty()) {
+  if (index == GetCurrentTake() && !take_stream_.IsEmpty()) {
     SetActiveStream(take_stream_);
     return true;
   }
@@ -218,8 +197,8 @@ bool CGrayscaleStreamManager::LoadTake(int index) {
 
 bool CGrayscaleStreamManager::ShowTake(int index, GrayscaleTakeBody body, const std::string& path) {
   const bool complete = body.complete;
-  takes_[index].incomplete = !complete;
-  current_take_ = index;
+  takes_.Find(index)->incomplete = !complete;
+  takes_.SetCurrent(index);
   take_stream_.SetTake(std::move(body));
   SetActiveStream(take_stream_);
   if (!complete) {
@@ -230,29 +209,27 @@ bool CGrayscaleStreamManager::ShowTake(int index, GrayscaleTakeBody body, const 
 }
 
 void CGrayscaleStreamManager::ReloadCurrentTake() {
-  if (!active_ || current_take_ < 0) return;
+  if (!active_ || GetCurrentTake() < 0) return;
   const WaitCursor wait;
-  LoadTake(current_take_);
+  LoadTake(-1);
 }
 
 void CGrayscaleStreamManager::RemoveTake(int index, bool completely) {
-  index = Resolve(index);
-  if (FindTake(index) == nullptr) return;
-  if (index == current_take_) {
+  index = takes_.Resolve(index);
+  if (takes_.Find(index) == nullptr) return;
+  if (index == GetCurrentTake()) {
     EndCapture();
     take_stream_.ClearSets();
     if (completely) take_stream_.ClearCameraConfig();
   }
   if (!completely) return;
-  takes_.erase(takes_.begin() + index);
-  if (current_take_ >= index) --current_take_;
-  if (current_take_ < 0 && !takes_.empty()) LoadTake(0);
+  takes_.Remove(index);
+  if (GetCurrentTake() < 0) LoadTake(0);
 }
 
 void CGrayscaleStreamManager::RemoveAllTakes() {
   EndCapture();
-  takes_.clear();
-  current_take_ = -1;
+  takes_.Clear();
   live_stream_.ClearSets();
   take_stream_.ClearSets();
   take_stream_.ClearCameraConfig();
@@ -261,12 +238,12 @@ void CGrayscaleStreamManager::RemoveAllTakes() {
 // Files.
 
 bool CGrayscaleStreamManager::SaveTake(int index, const std::string& path) {
-  index = Resolve(index);
-  const Take* const take = FindTake(index);
+  index = takes_.Resolve(index);
+  const Take* const take = takes_.Find(index);
   if (take == nullptr) return false;
-  if (index == current_take_) EndCapture();
+  if (index == GetCurrentTake()) EndCapture();
   const std::string target = TakeFilePath(path);
-  const bool only_on_disk = index != current_take_ && take->recorded == nullptr;
+  const bool only_on_disk = index != GetCurrentTake() && take->recorded == nullptr;
   if (only_on_disk && !take->modified && IsSameFile(TakeFilePath(take->path), target)) return true;
   SafeFile file(target);
   CMoCapArchive archive(file);
@@ -278,20 +255,18 @@ bool CGrayscaleStreamManager::SaveTake(int index, const std::string& path) {
 }
 
 void CGrayscaleStreamManager::MarkTakeSaved(int index, const std::string& path) {
-  Take* const take = FindTake(index);
+  Take* const take = takes_.Find(index);
   if (take == nullptr) return;
-  take->path = path;
-  take->modified = false;
-  take->incomplete = false;
+  take->MarkSaved(path);
   take->recorded.reset();
 }
 
 AviResult CGrayscaleStreamManager::ExportTakeAvi(int index, const std::string& path) {
-  index = Resolve(index);
+  index = takes_.Resolve(index);
   LoadTake(index);
-  const Take* const take = FindTake(index);
+  const Take* const take = takes_.Find(index);
   if (take == nullptr || take->scratch) return AviResult::kBadArgument;
-  if (index != current_take_ || take_stream_.IsEmpty()) return AviResult::kBadArgument;
+  if (index != GetCurrentTake() || take_stream_.IsEmpty()) return AviResult::kBadArgument;
   return take_stream_.ExportAvi(path);
 }
 
@@ -304,11 +279,10 @@ bool CGrayscaleStreamManager::AddTakeFrom(CMoCapArchive& archive) {
   GrayscaleTakeBody body;
   if (archive.make_current) body = ReadGrayscaleTakeBody(archive);
 
-  Take take;
+  Take& take = takes_.Add();
   take.path = archive.GetFilePath();
   take.title = header.title;
-  take.comments = header.comments;
-  takes_.push_back(std::move(take));
+  take.notes = header.comments;
   if (!archive.make_current) return true;
   EndCapture();
   return ShowTake(GetTakeCount() - 1, std::move(body), archive.GetFilePath());
@@ -331,21 +305,17 @@ void CopyTakeFile(const std::string& path, const GrayscaleTakeHeader& header,
 }  // namespace
 
 bool CGrayscaleStreamManager::StoreTake(CMoCapArchive& archive) const {
-  const Take* const take = FindTake(archive.take_index);
+  const Take* const take = takes_.Find(archive.take_index);
   if (take == nullptr || take->scratch) return false;
-  const GrayscaleTakeHeader header{take->title, take->comments};
+  const GrayscaleTakeHeader header{take->title, take->notes};
   const std::string path = TakeFilePath(take->path);
   if (take->recorded != nullptr) {
     WriteGrayscaleTakeHeader(archive, header);
     take->recorded->Store(archive);
     return true;
   }
-  if (take == FindTake(-1) && !take_stream_.IsEmpty()) {
-    if (take->incomplete && IsSameFile(path, archive.GetFilePath())) {
-      throw ArchiveDataError("\"" + path +
-                             "\" is damaged, and only a part of the take could be loaded. Save it "
-                             "under another name.");
-    }
+  if (take == takes_.Find(-1) && !take_stream_.IsEmpty()) {
+    take->CheckTarget(archive.GetFilePath());
     WriteGrayscaleTakeHeader(archive, header);
     take_stream_.GetTake().Store(archive);
     return true;

@@ -4,10 +4,9 @@
 #include <cstdint>
 #include <memory>
 #include <string>
-#include <utility>
-#include <vector>
 
 #include "workstation/data/grayscale_stream.h"
+#include "workstation/data/take_list.h"
 
 class CCameraBase;
 class CMoCapArchive;
@@ -79,16 +78,16 @@ class CGrayscaleStreamManager {
 
   // Takes. An index below 0 means the current take.
 
-  int GetTakeCount() const { return static_cast<int>(takes_.size()); }
-  int GetCurrentTake() const { return current_take_; }  // -1 for none
+  int GetTakeCount() const { return takes_.GetCount(); }
+  int GetCurrentTake() const { return takes_.GetCurrent(); }  // -1 for none
   // Whether ReloadCurrentTake does anything.
   bool IsActive() const { return active_; }
   void SetActive(bool value) { active_ = value; }
 
   // Empty for a take that isn't there.
-  std::string GetTakeFilePath(int index) const;
-  std::string GetTakeTitle(int index) const;
-  std::string GetTakeComments(int index) const;
+  std::string GetTakeFilePath(int index) const { return takes_.Get(index).path; }
+  std::string GetTakeTitle(int index) const { return takes_.Get(index).title; }
+  std::string GetTakeComments(int index) const { return takes_.Get(index).notes; }
   // These do nothing for a take that isn't there, and all but the first nothing either without
   // cameras to be recorded: then the current take isn't the one that was just recorded.
   void SetTakeFilePath(int index, const std::string& path);
@@ -105,7 +104,7 @@ class CGrayscaleStreamManager {
   // Recording.
 
   void PrepareRecording();
-  void CommitRecordingTake() { recording_take_ = -1; }
+  void CommitRecordingTake() { takes_.SettleRecording(); }
   // Removes the current take when it is the one that was recorded last.
   void DiscardRecordingTake();
   // Adds a take and records into it, to the disk or, for a scratch take, in memory. The next new
@@ -147,20 +146,10 @@ class CGrayscaleStreamManager {
   void MarkTakeSaved(int index, const std::string& path);
 
  private:
-  struct Take {
-    std::string path;
-    std::string title;
-    std::string comments;
-    bool modified = false;    // its file has another title or other comments
-    bool incomplete = false;  // its file is damaged, and only a part could be loaded
+  struct Take : TakeEntry {
     bool scratch = false;
     std::shared_ptr<const GrayscaleTakeBody> recorded;  // as long as it isn't saved
   };
-
-  int Resolve(int index) const { return index < 0 ? current_take_ : index; }
-  // Null when there is no such take.
-  const Take* FindTake(int index) const;
-  Take* FindTake(int index) { return const_cast<Take*>(std::as_const(*this).FindTake(index)); }
 
   void EndCapture();
   void KeepRecording();
@@ -173,8 +162,6 @@ class CGrayscaleStreamManager {
   std::atomic<CGrayscaleFrameStream*> active_stream_{&live_stream_};
   std::atomic<bool> capturing_{false};  // the take stream takes frame groups in
 
-  std::vector<Take> takes_;
-  int current_take_ = -1;
-  int recording_take_ = -1;  // the index that the next recording will get
+  TakeList<Take> takes_;
   bool active_ = true;
 };
