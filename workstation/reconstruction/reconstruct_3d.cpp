@@ -1,0 +1,163 @@
+#include "workstation/reconstruction/reconstruct_3d.h"
+
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "camera-library/core/thread_info.h"
+#include "workstation/base/event.h"
+#include "workstation/data/marker_set_3d.h"
+#include "workstation/data/point_set.h"
+#include "workstation/data/reconstruction_input.h"
+#include "workstation/document/doc.h"
+#include "workstation/document/host.h"
+#include "workstation/reconstruction/played_points.h"
+#include "workstation/reconstruction/point_cloud_engine.h"
+#include "workstation/reconstruction/reconstruction_settings.h"
+
+namespace {
+
+using std::chrono::milliseconds;
+
+// Counts frames for one second after another.
+class FrameRate {
+ public:
+  void CountFrame() {
+    if (ReconstructionRateCounting == 0) return;
+    ++count_;
+    const auto now = std::chrono::steady_clock::now();
+    const auto passed = std::chrono::duration_cast<milliseconds>(now - since_).count();
+    if (passed < 1000) return;
+    rate_ = static_cast<int>(count_ * 1000 / passed);
+    count_ = 0;
+    since_ = now;
+  }
+  int Get() const { return rate_; }
+
+ private:
+  std::atomic<int> rate_{0};
+  int64_t count_ = 0;
+  std::chrono::steady_clock::time_point since_ = std::chrono::steady_clock::now();
+};
+
+class Driver {
+ public:
+  Driver() { SetReconstructionInput(played_points_); }
+  ~Driver() { StopThread(); }
+
+  void Start() {
+    StopThread();
+    const auto [live_event, take_event] = DocGet2DStreamEvents();
+    if (live_event == nullptr || take_event == nullptr) return;
+    ChangeCameras(GetActiveCameraParams());
+    stop_event_.Reset();
+    wake_event_.Reset();
+    running_ = thread_.StartThread([this, live_event, take_event](ThreadInfo& thread) {
+      thread.SetHighestPropriority();
+      Run(*live_event, *take_event);
+    });
+    ShowStatus(StatusPane::kReconstruction, running_ ? 1 : 0);
+  }
+  void Stop() {
+    StopThread();
+    ShowStatus(StatusPane::kReconstruction, 0);
+  }
+  void ReloadCameras() {
+    std::optional cameras = GetActiveCameraParams();
+    std::lock_guard guard(new_cameras_lock_);
+    new_cameras_.swap(cameras);
+    wake_event_.Set();
+  }
+  bool IsRunning() const { return running_; }
+  int GetFrameRate() const { return frame_rate_.Get(); }
+  int GetPointCount() const { return point_count_; }
+
+ private:
+  void StopThread() {
+    thread_.RequestStop();
+    stop_event_.Set();
+    thread_.StopThread();
+    running_ = false;
+  }
+
+  std::optional<std::vector<CCameraParam>> TakeNewCameras() {
+    std::lock_guard guard(new_cameras_lock_);
+    return std::exchange(new_cameras_, {});
+  }
+
+  void ChangeCameras(std::vector<CCameraParam> cameras) {
+    std::map<int32_t, int> slots;
+    for (size_t i = 0; i < cameras.size(); ++i) slots.emplace(cameras[i].id, static_cast<int>(i));
+    played_points_->SetSlots(std::move(slots));
+    engine_.SetCameras(std::move(cameras));
+    ReconstructionCalibrated = engine_.HasCalibratedCameras();
+  }
+
+  void Run(CEvent& live_event, CEvent& take_event) {
+    CEvent& played_event = played_points_->GetNewPointsEvent();
+    const std::array events = {&stop_event_, &wake_event_, &played_event, &live_event, &take_event};
+    std::shared_ptr<C2DPointSetArray> last;
+    while (!thread_.StopRequested()) {
+      const CEvent* event = events[*WaitForAny(events)];
+      if (event == &stop_event_) return;
+      if (event == &played_event) {
+        // The cameras' points come one after the other.
+        while (!thread_.StopRequested() && played_event.Wait(milliseconds(1))) {
+        }
+        Reconstruct(*played_points_->MakeFrame());
+        continue;
+      }
+      if (event == &wake_event_) {
+        if (auto cameras = TakeNewCameras()) ChangeCameras(*std::move(cameras));
+        last.reset();
+      }
+      // Newer frames may have come since the event, and have signalled another one.
+      const std::shared_ptr<C2DPointSetArray> frame = DocGet2DCurrentFrame();
+      if (frame == nullptr || frame == last) continue;
+      Reconstruct(*frame);
+      last = frame;
+    }
+  }
+
+  void Reconstruct(const C2DPointSetArray& frame) {
+    if (!engine_.HasCalibratedCameras()) return;
+    std::shared_ptr<C3DMarkerSet> markers = engine_.Reconstruct(frame);
+    point_count_ = markers->GetCount();
+    frame_rate_.CountFrame();
+    DocAdd3DFrame(std::move(markers));
+  }
+
+  PointCloudEngine engine_;  // the thread's own while it runs
+  const std::shared_ptr<PlayedPoints> played_points_ = std::make_shared<PlayedPoints>();
+  FrameRate frame_rate_;
+  std::atomic<int> point_count_{0};
+
+  // Cameras change on another thread, so this one only gets copies.
+  std::mutex new_cameras_lock_;
+  std::optional<std::vector<CCameraParam>> new_cameras_;  // under the lock
+
+  std::atomic<bool> running_{false};
+  CEvent stop_event_;
+  CEvent wake_event_;
+  ThreadInfo thread_;
+};
+
+Driver& GetDriver() {
+  static Driver driver;
+  return driver;
+}
+
+}  // namespace
+
+void CReconstruct3D::Start() { GetDriver().Start(); }
+void CReconstruct3D::Stop() { GetDriver().Stop(); }
+void CReconstruct3D::ReloadCameras() { GetDriver().ReloadCameras(); }
+bool CReconstruct3D::IsRunning() { return GetDriver().IsRunning(); }
+int CReconstruct3D::GetFrameRate() { return GetDriver().GetFrameRate(); }
+int CReconstruct3D::GetPointCount() { return GetDriver().GetPointCount(); }

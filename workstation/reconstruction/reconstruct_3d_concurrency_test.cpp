@@ -1,0 +1,155 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <memory>
+#include <thread>
+#include <vector>
+
+#include "workstation/data/frame_groups_for_tests.h"
+#include "workstation/data/marker_2d.h"
+#include "workstation/data/marker_set_3d.h"
+#include "workstation/data/stream_manager_2d.h"
+#include "workstation/document/doc.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/reconstruction/studio_for_tests.h"
+
+namespace {
+
+using std::chrono::seconds;
+
+constexpr int kMarkers = 12;
+
+// A document that holds nothing but the cameras of a studio and the frames.
+class StudioDocument : public DocumentAccess {
+ public:
+  StudioDocument() {
+    for (const SyntheticCamera& camera : studio.GetCameras()) {
+      cameras.push_back(camera.MakeCamera(100 + static_cast<int>(cameras.size())));
+      takes_.AddCamera(*cameras.back());
+    }
+    SetCurrentDocument(this);
+  }
+  ~StudioDocument() override {
+    CReconstruct3D::Stop();
+    SetCurrentDocument(nullptr);
+  }
+
+  std::shared_ptr<CCameraBase> GetCamera(int n, SceneItemType, bool) override {
+    return n < static_cast<int>(cameras.size()) ? cameras[n] : nullptr;
+  }
+  int GetCameraCount(SceneItemType, bool) override { return static_cast<int>(cameras.size()); }
+  C2DStreamManager* Get2DTakes() override { return &takes_; }
+  C3DMarkerSetStream* Get3DFrames() override { return &frames; }
+
+  // What the cameras see of the studio at this frame.
+  void Show(int number) {
+    const auto frame = studio.MakeFrame(number);
+    groups_.Begin(frame->GetTimeStamp());
+    for (int camera = 0; camera < frame->GetCount(); ++camera) {
+      std::vector<FrameGroupMaker::Blob> blobs;
+      for (const s2DPoint& point : frame->GetAt(camera)->points) {
+        blobs.push_back({point.x, point.y, point.area});
+      }
+      groups_.AddCamera(camera, number, blobs);
+    }
+    takes_.AddFrameGroup(groups_.Get());
+  }
+
+  // The next 3D frame; null when none comes.
+  std::shared_ptr<C3DMarkerSet> WaitForFrame() {
+    return frames.GetNewFrameEvent().Wait(seconds(20)) ? frames.GetFrame() : nullptr;
+  }
+
+  SyntheticStudio studio{{.cameras = 8, .markers = kMarkers, .visible = 1, .strays = 0}};
+  std::vector<std::shared_ptr<CCameraBase>> cameras;
+  C3DMarkerSetStream frames;
+
+ private:
+  C2DStreamManager takes_;
+  FrameGroupMaker groups_;
+};
+
+void ExpectMarkers(const C3DMarkerSet& frame, const std::vector<CVector3>& truth) {
+  EXPECT_EQ(frame.GetCount(), static_cast<int>(truth.size()));
+  for (const CVector3& marker : truth) EXPECT_LT(frame.DistanceToNearest(marker), 0.003F);
+}
+
+TEST(Reconstruct3DConcurrency, MakesA3DFrameOfEveryNew2DFrame) {
+  StudioDocument document;
+  CReconstruct3D::Start();
+  ASSERT_TRUE(CReconstruct3D::IsRunning());
+  for (int number = 1; number < 50; ++number) {
+    document.Show(number);
+    const auto frame = document.WaitForFrame();
+    ASSERT_NE(frame, nullptr);
+    EXPECT_FLOAT_EQ(frame->GetTimeStamp(),
+                    static_cast<float>(number) / SyntheticStudio::kFrameRate);
+    ExpectMarkers(*frame, document.studio.GetMarkers(number));
+  }
+  EXPECT_EQ(CReconstruct3D::GetPointCount(), kMarkers);
+  CReconstruct3D::Stop();
+  EXPECT_FALSE(CReconstruct3D::IsRunning());
+}
+
+TEST(Reconstruct3DConcurrency, FollowsTheCamerasIntoAnotherFrameOfTheWorld) {
+  StudioDocument document;
+  CReconstruct3D::Start();
+  document.Show(1);
+  ASSERT_NE(document.WaitForFrame(), nullptr);
+
+  for (const auto& camera : document.cameras) camera->ApplyGroundPlane({}, 1, 0.5F);
+  CReconstruct3D::ReloadCameras();
+  const auto frame = document.WaitForFrame();
+  ASSERT_NE(frame, nullptr);
+  std::vector<CVector3> truth = document.studio.GetMarkers(1);
+  for (CVector3& marker : truth) marker.y += 0.5F;
+  ExpectMarkers(*frame, truth);
+}
+
+TEST(Reconstruct3DConcurrency, StartsStopsAndChangesCamerasWhileGroupsArrive) {
+  StudioDocument document;
+  std::atomic<int> shown = 0;
+  std::jthread cameras([&](const std::stop_token& ended) {
+    while (!ended.stop_requested()) {
+      document.Show(++shown);
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+  });
+  for (int round = 0; round < 30; ++round) {
+    CReconstruct3D::Start();
+    for (const auto& camera : document.cameras) {
+      camera->ApplyCalibResult(camera->calib_result);
+      CReconstruct3D::ReloadCameras();
+    }
+    for (const int seen = shown; shown < seen + 3;) std::this_thread::yield();
+    if (round % 3 == 0) CReconstruct3D::Stop();
+  }
+  CReconstruct3D::Start();
+  document.frames.GetNewFrameEvent().Reset();
+  EXPECT_NE(document.WaitForFrame(), nullptr);
+}
+
+// Recordings that are kept camera by camera come in by another way.
+TEST(Reconstruct3DConcurrency, TakesInWhatIsPlayedCameraByCamera) {
+  StudioDocument document;
+  CReconstruct3D::Start();
+  const auto seen = document.studio.MakeFrame(7);
+  for (int i = 0; i < seen->GetCount(); ++i) {
+    C2DMarkerSetStream stream;
+    stream.camera_id = document.cameras[i]->GetId();
+    C2DMarkerSet set;
+    set.SetTimeStamp(seen->GetTimeStamp());
+    set.Reserve(seen->GetAt(i)->GetCount());
+    for (const s2DPoint& point : seen->GetAt(i)->points) set.AddMarker(point.id, point.x, point.y);
+    EXPECT_GT(stream.FeedReconstruction(set), 0);
+  }
+  std::shared_ptr<C3DMarkerSet> frame;
+  do {
+    frame = document.WaitForFrame();
+    ASSERT_NE(frame, nullptr);
+  } while (frame->GetCount() < kMarkers);  // a slow machine also sees some cameras alone
+  ExpectMarkers(*frame, document.studio.GetMarkers(7));
+}
+
+}  // namespace

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "workstation/base/app_mode.h"
+#include "workstation/reconstruction/point_cloud_settings.h"
+
+struct SettingsRecord;
+
+// The settings of the reconstruction as people see them. They are process-wide; every frame is
+// reconstructed with those that hold when it begins. Any thread may call the functions.
+
+struct ReconstructionSettings {
+  int residual = 10;                    // mm, 1 to 200
+  int minimum_ray_count = 3;            // 2 to 256
+  int minimum_angle = 5;                // degrees, 0 to 180
+  int minimum_ray_length = 20;          // cm, 0 to 1000
+  int maximum_ray_length = 1000;        // cm, 0 to 1000
+  int synchronisation_difference = 16;  // ms, 0 to 1000
+  int edge_width = 15;                  // pixels, 0 to 1000
+  int track_difference = 0;             // ms, 0 to 1000; only kept
+  Synchronisation synchronisation = Synchronisation::kFrameId;
+  bool automatic_synchronisation = true;  // the cameras decide between time and frame id
+
+  // Those for a whole body, or for a face in front of near cameras.
+  static ReconstructionSettings Defaults(CaptureSpace space);
+
+  bool operator==(const ReconstructionSettings&) const = default;
+};
+
+ReconstructionSettings GetReconstructionSettings();
+// Values out of range become the nearest ones within.
+void SetReconstructionSettings(const ReconstructionSettings& settings);
+// Whether the cameras are synchronised by their devices. Has an effect only while the
+// synchronisation is automatic.
+void SetSynchronisationState(bool synchronised);
+
+// Where markers count, in centimetres, each from -5000 to 5000. Made without any limit.
+struct CaptureVolumeLimits {
+  int x_upper = 0;
+  int x_lower = 0;
+  int y_upper = 0;
+  int y_lower = 0;
+  int z_upper = 0;
+  int z_lower = 0;
+
+  // What the limits are when they are switched on.
+  static CaptureVolumeLimits Defaults(CaptureSpace space);
+
+  // Enough to be drawn and to be stored with a calibration.
+  bool HasAnyAxis() const { return x_upper > x_lower || y_upper > y_lower || z_upper > z_lower; }
+  // Markers are only left out when the limits enclose a volume.
+  bool HasAllAxes() const { return x_upper > x_lower && y_upper > y_lower && z_upper > z_lower; }
+
+  bool operator==(const CaptureVolumeLimits&) const = default;
+};
+
+CaptureVolumeLimits GetCaptureVolumeLimits();
+void SetCaptureVolumeLimits(const CaptureVolumeLimits& limits);
+
+// The settings and limits in the engines' units.
+PointCloudSettings GetPointCloudSettings();
+
+// As they are kept with a calibration. What a record doesn't have stays as it is.
+SettingsRecord StoreReconstructionSettings();
+void ApplyReconstructionSettings(const SettingsRecord& record);
+
+// Whether anybody wants to see how near the rays pass by their markers.
+inline std::atomic<int32_t> ResidualOption{0};
+// The windows that show the rays of selected markers, one bit for each.
+inline std::atomic<uint32_t> SelectedRaysMask{0};
+inline bool AreMarkerRaysWanted() { return ResidualOption != 0 || SelectedRaysMask != 0; }
+
+// Whether the reconstructed frames are counted for the display.
+inline std::atomic<int32_t> ReconstructionRateCounting{1};
