@@ -3,29 +3,263 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 
+class C2DPointSetArray;
+class C2DStreamManager;
+class C3DMarkerSet;
+class C3DMarkerSetStream;
+class C3DTrack;
+class C3DTrackStreamArray;
 class CArchive;
 class CCameraBase;
+class CEvent;
+class CGrayscaleFrameStream;
+class CGrayscaleStreamManager;
 class CModel;
 class CModelSolver;
+class CS2DPointSet;
+enum class AppMode : int;
+enum class SceneItemType : int;
+struct TexturePixels;
 
-// The one current document, as every room may call it. Each function answers 0, null or nothing
-// when there is no document. Cameras are shared, so that whoever holds one is safe when it is
-// replaced.
+namespace Vistrel {
+class Bitmap;
+class Camera;
+class FrameGroup;
+struct sTimeCode;
+}  // namespace Vistrel
 
+// The one current document, as every room may call it. Each function answers 0, null, false or
+// nothing when there is no document, and for an index outside what there is. An index of -1 means
+// the current take or frame.
+//
+// Cameras and frames are shared, so that whoever holds one is safe when it is replaced. Unless they
+// say otherwise, functions are for the user interface's thread.
+
+// --- Cameras ---
+// A camera's id is its serial number. The document knows all cameras that it was ever given; the
+// active ones are those of the present capture or take, in its order. Any thread may ask for them.
+
+inline constexpr SceneItemType kAnyCamera{-1};
+
+// The n-th camera, or the n-th of a kind.
+std::shared_ptr<CCameraBase> DocGetCamera(int n, SceneItemType kind = kAnyCamera,
+                                          bool active = true);
+int DocGetCameraCount(SceneItemType kind = kAnyCamera, bool active = true);
 std::shared_ptr<CCameraBase> DocFindCamera(int32_t id, bool active);
+// Makes the camera an active one. A camera that is bound to a device replaces an older one with its
+// id, and its frames are taken in from now on; otherwise the older one stays and the new one is
+// dropped.
 void DocAddCamera(std::shared_ptr<CCameraBase> camera);
-int DocGetCameraCount();
-std::shared_ptr<CCameraBase> DocGetCamera(int index);
+// Activates a camera that the document knows or that is connected.
+void DocActivateCamera(int32_t serial);
+void DocRemoveCamera(int32_t id, bool keep_known);
+// All of them for an index below 0. The document still knows them.
+void DocRemoveActiveCameraAt(int index);
 // Makes the active cameras those of the current 2D stream's camera table.
 void DocRebuildActiveCameras();
+// Of the active cameras that aren't virtual, frames per second; at least 100.
+int DocGetMaxCameraFrameRate();
+
+// Whether the active cameras have a calibration.
+bool DocIsCalibrated();
+void DocSetCalibrationLoaded(bool loaded);
 // The cameras and their calibration behind a 2D take. Reading keeps the present calibration when
 // there is none.
 void DocSerializeCameras(CArchive& archive);
 
-// Periods of the synchronisation device's inputs in units of 10 ns.
+// Periods of the synchronisation device's inputs in units of 10 ns; nothing until it has reported
+// them. Any thread may call these.
+std::optional<std::array<uint32_t, 6>> DocGetSyncInputPeriods();
 void DocSetSyncInputPeriods(const std::array<uint32_t, 6>& periods);
+
+// The camera library's devices that deliver frames without being an active camera. Adding one takes
+// over the caller's reference.
+void DocAddLibraryCamera(Vistrel::Camera* camera);
+void DocRemoveAllLibraryCameras();
+void DocStartAllCameras(bool start);
+
+// What all cameras saw at one instant. For the thread that drains the synchroniser and releases the
+// group afterwards.
+void DocOnFrameGroup(const Vistrel::FrameGroup& group);
+// Whether the last group was synchronised by hardware. Any thread may ask.
+bool DocIsHardwareSynchronized();
+
+// --- 2D takes ---
+// See C2DStreamManager for what these do.
+
+int DocGet2DTakeCount();
+int DocGet2DCurrentTakeIndex();  // -1 for none
+int DocGet2DTakeFrameCount(int take);
+int DocGet2DTakeLength(int take);  // its last frame's time in frames
+bool DocGet2DTakeRange(int take, int* first, int* count);
+void DocSet2DTakeRange(int take, int first, int count);
+std::string DocGet2DTakeFilePath(int take);
+std::string DocGet2DTakeTitle(int take);
+std::string DocGet2DTakeComments(int take);
+void DocSet2DTakeFilePath(int take, const std::string& path);
+void DocSet2DTakeDatedFilePath(int take, const std::string& name);
+void DocSet2DTakeTitle(int take, const std::string& title, bool mark_modified);
+void DocSet2DTakeComments(int take, const std::string& comments, bool mark_modified);
+
+// False, with a message to the user, when nothing can be recorded.
+bool DocAdd2DTake(bool scratch);
+void DocSelect2DTake(int take, bool load);
+void DocReload2DTake();
+void DocRemove2DTake(int take, bool remove_entries);
+void DocRemoveScratch2DTake();
+void DocPrepare2DRecording();
+void DocClear2DRecordingIndex();
+void DocDiscard2DRecordingTake();
+// False, with a message to the user, when the recording broke off.
+bool DocStop2DRecording();
+
+// Called by whoever takes a camera's frames in.
+void DocAdd2DCamera(const CCameraBase& camera);
+void DocRemove2DCamera(const CCameraBase& camera);
+
+// Any thread may call these. What must agree stands between DocLock2DData and DocUnlock2DData;
+// between them the thread that delivers frames waits.
+void DocLock2DData();
+void DocUnlock2DData();
+// Signalled for every new frame of the live stream and of the take; null without a document.
+std::array<CEvent*, 2> DocGet2DStreamEvents();
+int DocGet2DCurrentFrameIndex();
+std::shared_ptr<C2DPointSetArray> DocGet2DCurrentFrame();
+std::shared_ptr<const CS2DPointSet> DocGet2DCameraPointSet(int frame, int camera_slot);
+// Of the take's frame at this time in seconds, when it is no farther away than the tolerance.
+std::shared_ptr<const CS2DPointSet> DocGet2DPointSetAtTime(int camera_slot, float time,
+                                                           float tolerance);
+// The camera's points of this frame ID, when they were seen within half a second of the time.
+std::shared_ptr<const CS2DPointSet> DocFind2DPointSetNearTime(int camera_slot, float time,
+                                                              int frame_id);
+std::optional<Vistrel::sTimeCode> DocGet2DTimecodeAtTime(float time);
+float DocGet2DFrameTime(int frame);  // seconds
+float DocGet2DFirstFrameTime();
+float DocGet2DLastFrameTime();
+int DocGet2DFrameRate();
+void DocSet2DFrameRate(int rate);
+float DocGet2DMeasuredFrameRate();
+int DocGet2DFileVersion();
+// How the 2D data was made: 0 segments, 1 objects from the hardware, 2 precision greyscale.
+int DocGet2DManagerFlag();
+
+void DocSet2DDataActive(bool active);
+bool DocIs2DDataActive();
+
+// --- Greyscale takes ---
+// The twins of the above; those that record do nothing without a camera whose images are to be
+// recorded.
+
+int DocGetGrayscaleTakeCount();
+int DocGetGrayscaleCurrentTakeIndex();  // -1 for none
+int DocGetGrayscaleTakeFrameCount(int take);
+bool DocGetGrayscaleTakeRange(int take, int* first, int* count);
+std::string DocGetGrayscaleTakeFilePath(int take);
+std::string DocGetGrayscaleTakeTitle(int take);
+std::string DocGetGrayscaleTakeComments(int take);
+void DocSetGrayscaleTakeFilePath(int take, const std::string& path);
+void DocSetGrayscaleTakeDatedFilePath(int take, const std::string& name);
+void DocSetGrayscaleTakeTitle(int take, const std::string& title);
+void DocSetGrayscaleTakeComments(int take, const std::string& comments);
+
+bool DocAddGrayscaleTake(bool scratch);
+void DocSelectGrayscaleTake(int take, bool load);
+void DocReloadGrayscaleTake();
+void DocRemoveGrayscaleTake(int take, bool remove_entries);
+void DocRemoveAllGrayscaleTakes();
+void DocRemoveScratchGrayscaleTake();
+void DocPrepareGrayscaleRecording();
+void DocClearGrayscaleRecordingIndex();
+void DocDiscardGrayscaleRecordingTake();
+bool DocStopGrayscaleRecording();
+
+// A slot is the camera's place among the active cameras.
+void DocSetGrayscaleCamera(int slot, const CCameraBase& camera, bool on);
+CGrayscaleFrameStream* DocGetCurrentGrayscaleStream();
+int DocGetGrayscaleFrameRate();
+bool DocAnyGrayscaleRecordingEnabled();
+bool DocIsGrayscalePreviewEnabled(int32_t serial);
+bool DocIsGrayscaleRecordingEnabled(int32_t serial);
+void DocToggleGrayscaleRecording(int32_t serial);
+// Returns the serial; which images are previewed is the windows' own affair.
+int32_t DocToggleGrayscalePreview(int32_t serial);
+// Whether there is an image that nobody has fetched yet.
+bool DocGetGrayscaleCameraFlag(int slot);
+// These never wait: false also when the stream is busy.
+bool DocDrawGrayscaleImage(int slot, Vistrel::Bitmap& bitmap);
+bool DocGetGrayscaleImage(int slot, const TexturePixels& texture, int columns, int rows);
+bool DocGetGrayscaleImageSize(int slot, int* width, int* height);
+void DocGetGrayscaleFrameInfo(int slot, int* frame_id, float* time);
+// Images are kept at 1 / size of their width and height, and one of so many frames.
+void DocSetGrayscaleSizeDecimation(int slot, int value);
+void DocSetGrayscaleFrameDecimation(int slot, int value);
+int DocGetCameraGrayscaleSizeDecimation(int32_t serial);  // 1 for a camera that isn't active
+void DocSetCameraGrayscaleSizeDecimation(int32_t serial, int value);
+int DocGetCameraGrayscaleFrameDecimation(int32_t serial);  // 2 for a camera that isn't active
+void DocSetCameraGrayscaleFrameDecimation(int32_t serial, int value);
+
+// --- 3D frames ---
+
+// Signals the new frame and marks the document as modified. Any thread may call it.
+void DocAdd3DFrame(std::shared_ptr<C3DMarkerSet> frame);
+// Any thread may call these. The reader is any address of its own.
+std::shared_ptr<C3DMarkerSet> DocGet3DMarkerSet(int frame);
+bool DocHas3DMarkerStreamChanged(const void* reader, int minimum, bool reset);
+// All of them for a frame below 0.
+void DocRemove3DMarkerFrame(int frame);
+// A set for whoever works with markers of its own; null without a document.
+C3DMarkerSet* DocGetPathMarkerSet();
+
+// --- 3D takes ---
+// See C3DTrackStreamArray for what these do.
+
+// With takes_only false, unlabelled trajectories count as well.
+int DocGet3DTakeCount(bool takes_only);
+int DocGet3DCurrentTakeIndex();  // -1 for none
+// Does nothing while the cameras are live.
+void DocSelect3DTake(int take);
+// For -1 what is in memory, whether it is labelled or not.
+int DocGet3DFrameCount(int take);
+// In hundredths of a second.
+bool DocGet3DTakeRange(int take, int* start, int* end);
+void DocSet3DTakeRange(int take, int start, int end);
+std::string DocGet3DTakeFilePath(int take);
+std::string DocGet3DTakeTitle(int take);
+std::string DocGet3DTakeComments(int take);
+std::string DocGetCurrent3DTakeFilePath();
+void DocSet3DTakeTitle(int take, const std::string& title);
+void DocSet3DTakeComments(int take, const std::string& comments);
+int DocGet3DFrameRate();
+void DocSet3DFrameRate(int rate);
+bool DocHas3DTracksChanged(const void* reader, int minimum, bool reset);
+
+int DocAdd3DTrackFrame(int frame, float time, CModel& model);
+int DocAdd3DUnlabeledFrame(int frame, float time, const C3DMarkerSet& markers, float max_distance,
+                           bool forward);
+// Of the trajectory that carries a model's marker in the current take; null when there is none. It
+// stays where it is until the take is edited or unloaded.
+const C3DTrack* DocGet3DTrackSample(int32_t model_id, int marker, int sample);
+
+void DocSet3DDataActive(bool active);
+bool DocIs3DDataActive();
+
+// --- Time ---
+
+// Changes between capturing and playing. False when the workstation is in that mode already, and
+// while the cameras run.
+bool SetAppMode(AppMode mode);
+
+// Of whichever data drives the playback. False, and the output as it was, when it has none.
+bool DocGetCurrentTimeCode(Vistrel::sTimeCode* timecode);
+// While it is on, each stream's timecode is that of its current frame.
+void DocSetTimecodeTracking(bool on);
+// Moves all takes to this time in seconds. Does nothing while the workstation captures.
+void DocSetPlaybackTime(float time);
+
+// --- Skeletons ---
 
 int DocGetSkeletonCount();
 CModel* DocGetSkeleton(int index);
@@ -33,9 +267,8 @@ CModel* DocFindSkeletonById(int32_t id);
 CModelSolver* DocGetModelSolver();
 
 void DocClearUndoEntries(int selector);
-void DocSet2DDataActive(bool active);
-void DocSet3DDataActive(bool active);
-bool DocIs3DDataActive();
+
+// --- Files ---
 
 // The folder that takes without one in their name lie in: the project's, else the user's take
 // folder.
@@ -46,23 +279,45 @@ std::string DocGetTakeFolder();
 class DocumentAccess {
  public:
   virtual ~DocumentAccess() = default;
+
+  virtual std::shared_ptr<CCameraBase> GetCamera(int n, SceneItemType kind, bool active);
+  virtual int GetCameraCount(SceneItemType kind, bool active);
   virtual std::shared_ptr<CCameraBase> FindCamera(int32_t id, bool active);
   virtual void AddCamera(std::shared_ptr<CCameraBase> camera);
-  virtual int GetCameraCount();
-  virtual std::shared_ptr<CCameraBase> GetCamera(int index);
+  virtual void ActivateCamera(int32_t serial);
+  virtual void RemoveCamera(int32_t id, bool keep_known);
+  virtual void RemoveActiveCameraAt(int index);
   virtual void RebuildActiveCameras();
+  virtual int GetMaxCameraFrameRate();
+  virtual bool IsCalibrated();
+  virtual void SetCalibrationLoaded(bool loaded);
   virtual void SerializeCameras(CArchive& archive);
+  virtual std::optional<std::array<uint32_t, 6>> GetSyncInputPeriods();
   virtual void SetSyncInputPeriods(const std::array<uint32_t, 6>& periods);
+  virtual void AddLibraryCamera(Vistrel::Camera* camera);
+  virtual void RemoveAllLibraryCameras();
+  virtual void StartAllCameras(bool start);
+  virtual void OnFrameGroup(const Vistrel::FrameGroup& group);
+  virtual bool IsHardwareSynchronized();
+
+  // The data behind the functions about takes and frames; null when there is none.
+  virtual C2DStreamManager* Get2DTakes();
+  virtual CGrayscaleStreamManager* GetGrayscaleTakes();
+  virtual C3DMarkerSetStream* Get3DFrames();
+  virtual C3DTrackStreamArray* Get3DTakes();
+  virtual C3DMarkerSet* GetPathMarkerSet();
+  virtual void SetModifiedFlag(bool modified);
+
   virtual int GetSkeletonCount();
   virtual CModel* GetSkeleton(int index);
   virtual CModel* FindSkeletonById(int32_t id);
   virtual CModelSolver* GetModelSolver();
   virtual void ClearUndoEntries(int selector);
-  virtual void Set2DDataActive(bool active);
-  virtual void Set3DDataActive(bool active);
-  virtual bool Is3DDataActive();
+
   virtual std::string GetProjectFolder();
 };
 
 // Null when the document is gone.
 void SetCurrentDocument(DocumentAccess* document);
+// For the document's own functions: an empty one when there is none.
+DocumentAccess& CurrentDocument();

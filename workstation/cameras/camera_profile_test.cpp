@@ -1,0 +1,177 @@
+#include "workstation/cameras/camera_profile.h"
+
+#include <gmock/gmock.h>
+
+#include "camera-library/core/distortion_model.h"
+#include "camera-library/core/serializer.h"
+#include "workstation/base/archive.h"
+#include "workstation/cameras/capture_for_tests.h"
+#include "workstation/data/cameras_for_tests.h"
+
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::FloatNear;
+using Cameras = std::vector<std::shared_ptr<CCameraBase>>;
+
+void ExpectSame(const CMatrix4& matrix, const CMatrix4& expected) {
+  for (int row = 0; row < 4; ++row) {
+    for (int column = 0; column < 4; ++column) {
+      EXPECT_NEAR(matrix.m[row][column], expected.m[row][column],
+                  1e-6 * std::max(1.0F, std::abs(expected.m[row][column])))
+          << row << "," << column;
+    }
+  }
+}
+
+// One camera with a calibration of either form.
+Cameras TwoCalibratedCameras() {
+  const SyntheticCamera camera({2, 1.5, -3}, {0, 1, 0}, {.centre_x = 410, .k1 = -0.1});
+  auto from_parts = std::make_shared<CCameraBase>(102);
+  const Core::DistortionModel lens{true, 420, 411, 705, 702, 0.11, -0.02, 0.003, 1e-4, -2e-4};
+  const CMatrix4 turn = CMatrix4::RotationX(0.3F) * CMatrix4::RotationY(2);
+  std::array<float, 9> orientation;
+  for (int i = 0; i < 9; ++i) orientation[i] = turn.m[i / 3][i % 3];
+  from_parts->SetCalibrationFromParts(832, 832, lens, {-1, 2, 3}, orientation);
+  from_parts->blocking_rectangles = {{1, 2, 30, 40}};
+  return {camera.MakeCamera(101), from_parts};
+}
+
+Cameras SameCamerasAnew(const Cameras& cameras) {
+  Cameras fresh;
+  for (const auto& camera : cameras)
+    fresh.push_back(std::make_shared<CCameraBase>(camera->GetId()));
+  return fresh;
+}
+
+std::vector<uint8_t> Stored(const Cameras& cameras) {
+  std::vector<uint8_t> file;
+  CArchive archive(&file);
+  StoreCalibrationFile(archive, cameras, SettingsRecord());
+  return file;
+}
+
+bool Load(const std::vector<uint8_t>& file, const Cameras& cameras,
+          ProfileUse use = ProfileUse::kEverything) {
+  CArchive archive(file);
+  return ApplyCalibrationProfile(*LoadCalibrationProfile(archive), cameras, use);
+}
+
+TEST(CameraProfile, RestoresBothFormsOfCalibration) {
+  const Cameras cameras = TwoCalibratedCameras();
+  const Cameras loaded = SameCamerasAnew(cameras);
+  EXPECT_TRUE(Load(Stored(cameras), loaded));
+  for (size_t i = 0; i < cameras.size(); ++i) {
+    SCOPED_TRACE(i);
+    EXPECT_TRUE(loaded[i]->calibrated);
+    EXPECT_EQ(loaded[i]->calibrated_from_parts, cameras[i]->calibrated_from_parts);
+    ExpectSame(loaded[i]->pose, cameras[i]->pose);
+    ExpectSame(loaded[i]->view, cameras[i]->view);
+    ExpectSame(loaded[i]->lens, cameras[i]->lens);
+    EXPECT_EQ(loaded[i]->tangential, cameras[i]->tangential);
+    EXPECT_FLOAT_EQ(loaded[i]->field_of_view, cameras[i]->field_of_view);
+  }
+}
+
+TEST(CameraProfile, IsAProfileBehindItsLength) {
+  std::vector<uint8_t> file = Stored(TwoCalibratedCameras());
+  int32_t length;
+  memcpy(&length, file.data(), sizeof(length));
+  file.erase(file.begin(), file.begin() + sizeof(length));
+  ASSERT_EQ(static_cast<size_t>(length), file.size());
+
+  Core::cSerializer stream;
+  stream.WriteData(file.data(), file.size());
+  CalibrationProfile profile;
+  EXPECT_TRUE(profile.Load(stream));
+  EXPECT_EQ(profile.cameras.size(), 2U);
+
+  const Cameras cameras = SameCamerasAnew(TwoCalibratedCameras());
+  EXPECT_TRUE(Load(file, cameras)) << "without the length in front";
+}
+
+TEST(CameraProfile, RefusesWhatItCannotRead) {
+  const std::vector<uint8_t> good = Stored(TwoCalibratedCameras());
+  const auto error_of = [](const std::vector<uint8_t>& file) -> std::string {
+    try {
+      CArchive archive(file);
+      LoadCalibrationProfile(archive);
+    } catch (const ArchiveError& error) {
+      return error.what();
+    }
+    return "none";
+  };
+  std::vector<uint8_t> retired(8484);
+  retired[0] = 0x20;  // 8480
+  retired[1] = 0x21;
+  EXPECT_EQ(error_of(retired), CalibrationProfile::kRetiredText);
+  EXPECT_NE(error_of({good.begin(), good.end() - 1}), "none") << "cut off";
+  EXPECT_NE(error_of({1, 0, 0, 0, 5}), "none") << "something else";
+  EXPECT_EQ(error_of({}), "none") << "an old take";
+
+  std::vector<uint8_t> file;
+  CArchive archive(&file);
+  EXPECT_THROW(StoreCalibrationFile(archive, {}, {}), ArchiveDataError);
+  StoreTakeCameras(archive, {}, {});
+  archive.Close();
+  EXPECT_TRUE(file.empty());
+}
+
+TEST(CameraProfile, LeavesCamerasWithOtherImagesAsTheyAre) {
+  const Cameras cameras = TwoCalibratedCameras();
+  const Cameras present = SameCamerasAnew(cameras);
+  present[0]->image_width = present[0]->image_height = 640;
+  EXPECT_TRUE(Load(Stored(cameras), present));
+  EXPECT_FALSE(present[0]->calibrated);
+  EXPECT_TRUE(present[1]->calibrated);
+}
+
+TEST(CameraProfile, ListsTheCamerasOfAFile) {
+  std::vector<int32_t> ids;
+  const std::vector<uint8_t> file = Stored(TwoCalibratedCameras());
+  CArchive archive(file);
+  EXPECT_TRUE(ReadCameraIdsFromProfile(archive, ids));
+  EXPECT_THAT(ids, ElementsAre(101, 102));
+  CArchive nothing(std::span<const uint8_t>{});
+  EXPECT_FALSE(ReadCameraIdsFromProfile(nothing, ids));
+}
+
+class CameraProfileSettings : public CaptureTest {};
+
+TEST_F(CameraProfileSettings, BelongToACalibrationFileButNotToATake) {
+  CLumoraCam& camera = AddActiveCamera(1);
+  const Cameras cameras{DocFindCamera(1, true)};
+  camera.SetThreshold(77);
+  camera.SetFrameRate(60);
+  camera.SetExposure(1234);
+  camera.SetLEDMode(true, false);
+  camera.AddBlockingRectangles(std::array{BlockingRectangle{100, 100, 120, 120}});
+  const std::vector<uint8_t> file = Stored(cameras);
+
+  const auto spoil = [&] {
+    camera.SetThreshold(150);
+    camera.SetFrameRate(100);
+    camera.SetExposure(500);
+    camera.SetLEDMode(true, true);
+    camera.ClearBlocking();
+  };
+  spoil();
+  Load(file, cameras, ProfileUse::kCalibrationOnly);
+  EXPECT_EQ(camera.GetSettings().threshold, 150);
+  EXPECT_TRUE(camera.blocking_rectangles.empty());
+
+  Load(file, cameras);
+  EXPECT_EQ(camera.GetSettings().threshold, 77);
+  EXPECT_EQ(camera.GetSettings().frame_rate, 60);
+  EXPECT_EQ(camera.GetSettings().exposure, 1234);
+  EXPECT_FALSE(camera.GetSettings().leds_strobed);
+  EXPECT_EQ(camera.blocking_rectangles.size(), 1U);
+  std::vector<uint8_t> mask(832 * 832);
+  devices_.front()->GetCamera().GetBlockingMask(mask);
+  EXPECT_EQ(mask[110 * 832 + 110], 1);
+  EXPECT_EQ(mask[130 * 832 + 130], 0);
+  EXPECT_THAT(posted_, Contains(std::tuple(HostMessage::kCameraPageValue, 1, 77)));
+}
+
+}  // namespace

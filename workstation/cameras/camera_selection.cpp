@@ -1,0 +1,183 @@
+#include "workstation/cameras/camera_selection.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+#include <utility>
+
+#include "camera-library/core/frame.h"
+#include "camera-library/devices/camera.h"
+#include "camera-library/devices/camera_list.h"
+#include "camera-library/devices/camera_manager.h"
+#include "workstation/base/app_mode.h"
+#include "workstation/base/text.h"
+#include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/frame_listener.h"
+#include "workstation/cameras/lumora_camera.h"
+#include "workstation/document/doc.h"
+#include "workstation/document/host.h"
+
+namespace {
+
+using Camera = std::shared_ptr<CCameraBase>;
+
+// UIDs of the cameras that are ready.
+std::vector<int> ListReadyCameras() {
+  std::vector<int> uids;
+  const Vistrel::CameraList list;
+  for (int i = 0; i < list.Count(); ++i) {
+    if (list[i].State() == eCameraState::kInitialized) uids.push_back(list[i].UID());
+  }
+  return uids;
+}
+
+// Some cameras tell their number only with their frames.
+void WarmUp(const std::vector<std::shared_ptr<CLumoraCam>>& cameras) {
+  constexpr std::chrono::milliseconds kWarmUpTime{200};
+  std::vector<std::shared_ptr<Vistrel::Camera>> started;
+  for (const auto& camera : cameras) {
+    auto device = camera->GetDevice();
+    if (device->IsCameraRunning()) continue;
+    device->Start();
+    started.push_back(std::move(device));
+  }
+  if (started.empty()) return;
+  std::this_thread::sleep_for(kWarmUpTime);
+  for (const auto& device : started) {
+    device->Stop();
+    while (Vistrel::Frame* const frame = device->GetFrame()) frame->Release();
+  }
+}
+
+// The camera that the document has for this device, else a new one, which takes over what is known
+// of an earlier connection.
+std::shared_ptr<CLumoraCam> MakeCamera(int uid) {
+  auto camera = std::make_shared<CLumoraCam>();
+  if (!camera->Bind(uid)) return nullptr;
+  const Camera known = DocFindCamera(camera->GetId(), false);
+  if (const auto bound = std::dynamic_pointer_cast<CLumoraCam>(known)) {
+    if (bound->GetDevice() == camera->GetDevice()) return bound;
+  }
+  if (known != nullptr) camera->CopySettings(*known);
+  return camera;
+}
+
+std::vector<std::shared_ptr<CLumoraCam>> FindConnectedCameras() {
+  const WaitCursor wait;
+  Vistrel::CameraManager::X().WaitForInitialization();
+  std::vector<std::shared_ptr<CLumoraCam>> cameras;
+  for (const int uid : ListReadyCameras()) {
+    if (auto camera = MakeCamera(uid)) cameras.push_back(std::move(camera));
+  }
+  WarmUp(cameras);
+  for (const auto& camera : cameras) {
+    camera->number = camera->GetDevice()->CameraID();
+    camera->Initialize();
+  }
+  std::ranges::stable_sort(cameras, {}, [](const auto& camera) { return camera->number; });
+  return cameras;
+}
+
+// They tell about timecode and recording inputs, but see nothing.
+void ConnectSyncDevices() {
+  DocRemoveAllLibraryCameras();
+  const Vistrel::HardwareDeviceList devices;
+  for (int i = 0; i < devices.Count(); ++i) {
+    Vistrel::Camera* const device = Vistrel::CameraManager::X().GetDevice(devices[i].UID());
+    if (device != nullptr) DocAddLibraryCamera(device);
+  }
+}
+
+void Activate(const Camera& camera) {
+  if (DocFindCamera(camera->GetId(), false) == camera) {
+    DocActivateCamera(camera->GetId());
+  } else {
+    DocAddCamera(camera);
+  }
+  if (auto* const bound = dynamic_cast<CLumoraCam*>(camera.get())) {
+    CCameraFrameListener::Get().AddCamera(*bound);
+    bound->ShowNumber(true);
+  }
+}
+
+void UseCameras(const std::vector<Camera>& cameras) {
+  if (CamerasRunning) StartStopAllCameras(false);
+  for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam); ++i) {
+    static_cast<CLumoraCam&>(*camera).ShowNumber(false);
+  }
+  CCameraFrameListener::Get().RemoveAllCameras();
+  DocRemoveActiveCameraAt(-1);
+  ConnectSyncDevices();
+  for (const Camera& camera : cameras) Activate(camera);
+  DocRebuildActiveCameras();
+  GetHost().RefreshViews(CurrentAppMode);
+}
+
+}  // namespace
+
+void ConnectCameras() {
+  if (CamerasRunning) StartStopAllCameras(false);
+  const auto cameras = FindConnectedCameras();
+  UseCameras({cameras.begin(), cameras.end()});
+}
+
+void FillCameraList(CameraChoices& list, SceneItemType kind) {
+  for (const auto& camera : FindConnectedCameras()) {
+    if (kind == SceneItemType::kLumoraCam) {
+      list.push_back({camera, {}});
+      continue;
+    }
+    auto plain = std::make_shared<CCameraBase>(camera->GetId());
+    plain->number = camera->number;
+    plain->name = camera->name;
+    plain->image_width = camera->image_width;
+    plain->image_height = camera->image_height;
+    list.push_back({std::move(plain), {}});
+  }
+}
+
+void SelectCameraListItems(CameraChoices& list, SceneItemType kind,
+                           const std::vector<int32_t>* ids) {
+  for (CameraChoice& choice : list) {
+    if (choice.camera->GetTypeCode() != kind) continue;
+    choice.checked =
+        ids == nullptr || std::ranges::find(*ids, choice.camera->GetId()) != ids->end();
+  }
+}
+
+bool ApplyCameraListSelection(const CameraChoices& list) {
+  std::vector<Camera> chosen;
+  for (const CameraChoice& choice : list) {
+    if (choice.checked) chosen.push_back(choice.camera);
+  }
+  if (chosen.empty()) return false;
+  UseCameras(chosen);
+  return true;
+}
+
+bool RefreshCameraListIfChanged(CameraChoices& list) {
+  if (ListReadyCameras().size() == list.size()) return false;
+  const SceneItemType kind =
+      list.empty() ? SceneItemType::kLumoraCam : list.front().camera->GetTypeCode();
+  ClearCameraList(list);
+  FillCameraList(list, kind);
+  return true;
+}
+
+void SortCameraList(CameraChoices& list) {
+  for (const CameraChoice& choice : list) {
+    if (auto* const bound = dynamic_cast<CLumoraCam*>(choice.camera.get()))
+      bound->ShowNumber(false);
+  }
+  std::ranges::stable_sort(list, {}, [](const CameraChoice& c) { return c.camera->number; });
+  for (CameraChoice& choice : list) choice.label = Format("Camera %d", choice.camera->number);
+}
+
+void ClearCameraList(CameraChoices& list, int index) {
+  if (index < 0) {
+    list.clear();
+  } else if (index < static_cast<int>(list.size())) {
+    list.erase(list.begin() + index);
+  }
+}

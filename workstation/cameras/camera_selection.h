@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "workstation/data/camera_base.h"
+
+// How connected cameras get into the document. For the user interface's thread, which waits while
+// cameras are still coming up.
+
+// Makes all connected cameras the active ones.
+void ConnectCameras();
+
+// What the user chooses cameras from.
+struct CameraChoice {
+  std::shared_ptr<CCameraBase> camera;
+  std::string label;
+  bool checked = false;
+};
+using CameraChoices = std::vector<CameraChoice>;
+
+// Adds all connected cameras in the order of their numbers: as cameras that are bound to their
+// devices, or as plain ones.
+void FillCameraList(CameraChoices& list, SceneItemType kind);
+// Checks the cameras of this kind that have one of the ids; all of the kind without ids.
+void SelectCameraListItems(CameraChoices& list, SceneItemType kind,
+                           const std::vector<int32_t>* ids = nullptr);
+// Makes the checked cameras the active ones. False, and nothing happens, when none is checked.
+bool ApplyCameraListSelection(const CameraChoices& list);
+// Fills the list anew when another number of cameras is connected. Whether it did.
+bool RefreshCameraListIfChanged(CameraChoices& list);
+// By the cameras' numbers, which the labels then show and the cameras' own displays no longer.
+void SortCameraList(CameraChoices& list);
+// One of them, or all for an index below 0.
+void ClearCameraList(CameraChoices& list, int index = -1);

@@ -1,0 +1,90 @@
+#include "workstation/cameras/camera_selection.h"
+
+#include <gmock/gmock.h>
+
+#include "camera-library/devices/fake_devices.h"
+#include "workstation/cameras/capture_for_tests.h"
+#include "workstation/data/cameras_for_tests.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class CameraSelection : public CaptureTest {
+ protected:
+  std::vector<int32_t> ActiveCameras() {
+    std::vector<int32_t> ids;
+    for (int i = 0; const auto camera = DocGetCamera(i); ++i) ids.push_back(camera->GetId());
+    return ids;
+  }
+};
+
+TEST_F(CameraSelection, ConnectsCamerasInTheOrderOfTheirNumbers) {
+  for (const int serial : {300, 100, 200}) AddDevice(serial);
+  ::AddDevice(7, kSyncDevice);
+  const int order[] = {200, 300, 100};
+  Vistrel::CameraManager::X().SuggestCameraIDOrder(order, 3);
+
+  ConnectCameras();
+  EXPECT_THAT(ActiveCameras(), ElementsAre(200, 300, 100));
+  EXPECT_EQ(DocGetCamera(0)->number, 1);
+  EXPECT_EQ(DocGetCamera(0)->image_width, 832);
+  ASSERT_EQ(sync_devices_.size(), 1U);
+  EXPECT_EQ(sync_devices_.front()->Serial(), 7);
+
+  StartStopAllCameras(true);
+  DeliverFrame([](size_t device) {
+    return std::vector<MarkerDevice::Point>{{static_cast<float>(device), 50}};
+  });
+  EXPECT_EQ(takes_.GetCameraSerial(0), 200U);
+}
+
+TEST_F(CameraSelection, KnownCamerasKeepWhatIsKnownOfThem) {
+  AddDevice(1);
+  AddDevice(2);
+  ConnectCameras();
+  const auto first = DocGetCamera(0);
+  first->ApplyCalibResult(SyntheticCamera({2, 1, 2}, {0, 1, 0}, {}).Result());
+  static_cast<CLumoraCam&>(*first).SetThreshold(99);
+
+  CameraChoices list;
+  FillCameraList(list, SceneItemType::kLumoraCam);
+  SortCameraList(list);
+  ASSERT_EQ(list.size(), 2U);
+  EXPECT_EQ(list[1].label, "Camera 2");
+  EXPECT_FALSE(ApplyCameraListSelection(list)) << "none is checked";
+  const std::vector<int32_t> ids{1};
+  SelectCameraListItems(list, SceneItemType::kLumoraCam, &ids);
+  EXPECT_TRUE(ApplyCameraListSelection(list));
+
+  EXPECT_THAT(ActiveCameras(), ElementsAre(1));
+  EXPECT_EQ(takes_.GetCameraCount(), 1);
+  EXPECT_EQ(DocGetCamera(0), first);
+  EXPECT_TRUE(first->calibrated);
+  EXPECT_FALSE(RefreshCameraListIfChanged(list));
+  AddDevice(3);
+  EXPECT_TRUE(RefreshCameraListIfChanged(list));
+  EXPECT_EQ(list.size(), 3U);
+}
+
+TEST_F(CameraSelection, ADeviceThatCameBackIsTheSameCamera) {
+  AddDevice(1);
+  ConnectCameras();
+  const auto before = DocGetCamera(0);
+  before->ApplyCalibResult(SyntheticCamera({2, 1, 2}, {0, 1, 0}, {}).Result());
+  static_cast<CLumoraCam&>(*before).SetThreshold(99);
+  devices_.front()->GetCamera().IncomingDisconnect();
+  devices_.clear();
+  AddDevice(1);
+
+  ConnectCameras();
+  ASSERT_THAT(ActiveCameras(), ElementsAre(1));
+  const auto after = std::static_pointer_cast<CLumoraCam>(DocGetCamera(0));
+  EXPECT_NE(after, before);
+  EXPECT_EQ(after->pose, before->pose);
+  EXPECT_EQ(after->GetSettings().threshold, 99);
+  DeliverFrame([](size_t) { return std::vector<MarkerDevice::Point>{{5, 5}}; });
+}
+
+}  // namespace

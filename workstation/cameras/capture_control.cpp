@@ -1,0 +1,217 @@
+#include "workstation/cameras/capture_control.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <memory>
+#include <vector>
+
+#include "camera-library/core/error.h"
+#include "camera-library/devices/camera_manager.h"
+#include "workstation/base/archive.h"
+#include "workstation/base/log.h"
+#include "workstation/base/text.h"
+#include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/frame_listener.h"
+#include "workstation/cameras/lumora_camera.h"
+#include "workstation/cameras/time_base.h"
+#include "workstation/data/stream_manager_2d.h"
+#include "workstation/data/stream_manager_grayscale.h"
+#include "workstation/data/take_file_name.h"
+#include "workstation/document/doc.h"
+#include "workstation/document/host.h"
+
+namespace {
+
+constexpr const char* kFirstTakeTitle = "Take_t01";
+
+std::string next_take_title = kFirstTakeTitle;
+bool take_is_scratch = false;
+bool take_has_images = false;
+SceneVideo* scene_video = nullptr;
+
+enum CameraStatus : int { kNoCameras = 0, kStopped = 1, kStarted = 2, kRecording = 3 };
+
+void ShowCameraStatus() {
+  const bool present = DocGetCameraCount(SceneItemType::kLumoraCam) > 0;
+  ShowStatus(StatusPane::kCameras, TakeRecording    ? kRecording
+                                   : CamerasRunning ? kStarted
+                                   : present        ? kStopped
+                                                    : kNoCameras);
+}
+
+bool ExternalSignalSetsFrameRate() {
+  if (!Vistrel::CameraManager::IsActive()) return false;
+  Vistrel::sSyncSettings settings;
+  Vistrel::CameraManager::X().GetSyncSettings(settings);
+  return settings.ExternalSignalSetsFrameRate();
+}
+
+}  // namespace
+
+// ---- Running ----
+
+void StartStopAllCameras(bool start) {
+  if (!start) SetRecordingState(false);
+  bool any = false;
+  for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam); ++i) {
+    auto& bound = static_cast<CLumoraCam&>(*camera);
+    start ? bound.Start() : bound.Stop();
+    any = true;
+  }
+  DocStartAllCameras(start);
+  CamerasRunning = start && any;
+  ResetTimeBase();
+  if (scene_video != nullptr && ScenePreviewEnabled) scene_video->Play(start);
+
+  Host& host = GetHost();
+  host.EnableFileButtons(!CamerasRunning);
+  host.RefreshCameraButtons(any);
+  ShowCameraStatus();
+  host.PostMessage(HostMessage::kSynchronised, AreCamerasSynchronised());
+}
+
+void FollowSyncSettings() {
+  // With an external signal nobody knows how much time lies between two frame IDs.
+  CCameraFrameListener::Get().GetSynchroniser().SetTimeStampMode(
+      ExternalSignalSetsFrameRate() ? Vistrel::cModuleSync::kFromFrames
+                                    : Vistrel::cModuleSync::kFromFrameID);
+  ResetTimeBase();
+}
+
+// ---- Recording ----
+
+namespace {
+
+// Tells the devices, which may show it on an output and then keep their fans still.
+void TellDevicesOfRecording(bool on) {
+  if (!Vistrel::CameraManager::IsActive()) return;
+  try {
+    Vistrel::CameraManager::X().UpdateRecordingBit(on);
+  } catch (const Vistrel::Error& refusal) {
+    LogWarning("A device refused to be told of the recording: %s", refusal.what());
+  }
+}
+
+// The take's times in frames count by this rate. That of an external signal comes with the frames.
+void SetTakeFrameRate() {
+  if (ExternalSignalSetsFrameRate()) return;
+  int rate = 0;
+  for (int i = 0; const auto camera = GetPhysicalCamera(i); ++i) {
+    const auto* const bound = dynamic_cast<const CLumoraCam*>(camera.get());
+    if (bound != nullptr) rate = std::max(rate, bound->GetSettings().frame_rate);
+  }
+  if (rate > 0) DocSet2DFrameRate(rate);
+}
+
+bool BeginTake(bool scratch) {
+  SetTakeFrameRate();
+  DocPrepare2DRecording();
+  DocPrepareGrayscaleRecording();
+  take_has_images = DocAnyGrayscaleRecordingEnabled();
+
+  // The time begins anew when everything is ready, so that the take has all frames from the first.
+  const FrameGroupPause pause;
+  if (!DocAdd2DTake(scratch)) {
+    DocClear2DRecordingIndex();
+    DocClearGrayscaleRecordingIndex();
+    return false;
+  }
+  DocAddGrayscaleTake(scratch);
+  if (scene_video != nullptr && SceneVideoRecordingEnabled) scene_video->StartRecording();
+  TellDevicesOfRecording(true);
+  ResetTimeBase();
+  return true;
+}
+
+// A take that can't be saved stays in the document, and the user can try another place.
+template <typename Takes>
+void SaveCurrentTake(Takes* takes) {
+  if (takes == nullptr) return;
+  try {
+    takes->SaveTake(-1, takes->GetTakeFilePath(-1));
+  } catch (const ArchiveError& error) {
+    GetHost().ShowMessage(error.what());
+  }
+}
+
+void KeepTake() {
+  const std::string title = next_take_title;
+  next_take_title = CountUpTakeTitle(title);
+  DocSet2DTakeDatedFilePath(-1, title);
+  DocSet2DTakeTitle(-1, title, false);
+  SaveCurrentTake(CurrentDocument().Get2DTakes());
+  if (take_has_images) {
+    DocSetGrayscaleTakeDatedFilePath(-1, title);
+    DocSetGrayscaleTakeTitle(-1, title);
+    SaveCurrentTake(CurrentDocument().GetGrayscaleTakes());
+  }
+  if (scene_video != nullptr) {
+    scene_video->KeepRecordings(TakeFilePath(DocGet2DTakeFilePath(-1)));
+  }
+  DocClear2DRecordingIndex();
+  DocClearGrayscaleRecordingIndex();
+}
+
+void DropTake() {
+  DocDiscard2DRecordingTake();
+  DocDiscardGrayscaleRecordingTake();
+  if (scene_video != nullptr) scene_video->DropRecordings();
+  GetHost().ShowMessage("No points were detected during capture");
+}
+
+void EndTake() {
+  DocStop2DRecording();
+  DocStopGrayscaleRecording();
+  if (scene_video != nullptr) scene_video->StopRecording();
+  TellDevicesOfRecording(false);
+  ResetTimeBase();
+  if (take_is_scratch) {
+    DocClear2DRecordingIndex();
+    DocClearGrayscaleRecordingIndex();
+  } else if (DocGet2DTakeFrameCount(-1) > 0) {
+    KeepTake();
+  } else {
+    DropTake();
+  }
+  GetHost().RefreshAssets(AssetGroup::k2DTakes);
+  GetHost().RefreshAssets(AssetGroup::kSceneVideos);
+}
+
+}  // namespace
+
+bool SetRecordingState(bool on, bool scratch) {
+  if (on == TakeRecording) return true;
+  if (on) {
+    if (!CamerasRunning || !BeginTake(scratch)) return false;
+    take_is_scratch = scratch;
+    TakeRecording = true;
+  } else {
+    TakeRecording = false;
+    EndTake();
+  }
+  ShowCameraStatus();
+  return true;
+}
+
+// ---- Names ----
+
+std::string GetNextTakeTitle() { return next_take_title; }
+void SetNextTakeTitle(const std::string& title) { next_take_title = title; }
+void ResetNextTakeTitle() { next_take_title = kFirstTakeTitle; }
+
+std::string CountUpTakeTitle(const std::string& title) {
+  constexpr size_t kMostDigits = 9;  // what is longer is no number of a take
+  const size_t digits_begin = title.find_last_not_of("0123456789") + 1;
+  const size_t number_begin =
+      std::max(digits_begin, title.size() - std::min(title.size(), kMostDigits));
+  const int number = ParseInt(title.substr(number_begin)).value_or(0);
+  return Format("%s%02d", title.substr(0, number_begin).c_str(), number + 1);
+}
+
+void SetSceneVideo(SceneVideo* video) { scene_video = video; }
+
+std::string TakeVideoPath(const std::string& take_path, int source_id) {
+  return Format("%s-%d.avi", std::filesystem::path(take_path).replace_extension().c_str(),
+                source_id);
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <string>
+
+// Starting and stopping the cameras, and recording takes with them. For the user interface's
+// thread; what is going on now stands in capture_state.h.
+
+// Starts or stops every active camera for capturing. Stopping ends a take that is being recorded.
+void StartStopAllCameras(bool start);
+
+// Begins a take with the next thing that the cameras see, or ends it. A take gets the next title
+// and is saved at its end; one in which nothing was seen is dropped. A scratch take stays in memory
+// until the next one or until somebody saves it. False when nothing is being recorded now although
+// it should be: the cameras don't run, or the user was told why.
+bool SetRecordingState(bool on, bool scratch = false);
+
+// Titles count up from take to take: "Take_t01", "Take_t02".
+std::string GetNextTakeTitle();
+void SetNextTakeTitle(const std::string& title);
+void ResetNextTakeTitle();
+std::string CountUpTakeTitle(const std::string& title);
+
+// The scene's video sources, as the capture needs them.
+class SceneVideo {
+ public:
+  virtual ~SceneVideo() = default;
+  virtual void Play(bool on) = 0;
+  virtual void StartRecording() = 0;
+  virtual void StopRecording() = 0;
+  // The recorded videos belong to this take now and get their names from it, see TakeVideoPath.
+  virtual void KeepRecordings(const std::string& take_path) = 0;
+  virtual void DropRecordings() = 0;
+};
+// Null when there are none any more.
+void SetSceneVideo(SceneVideo* video);
+// Of the source with this id: beside the take, "Take_t01-3.avi".
+std::string TakeVideoPath(const std::string& take_path, int source_id);
+
+// To be called when the synchronisation settings have changed.
+void FollowSyncSettings();

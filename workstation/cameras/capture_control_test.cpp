@@ -1,0 +1,160 @@
+#include "workstation/cameras/capture_control.h"
+
+#include <gmock/gmock.h>
+
+#include "workstation/cameras/capture_for_tests.h"
+#include "workstation/cameras/capture_state.h"
+
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Posted = std::tuple<HostMessage, int, int>;
+
+std::vector<MarkerDevice::Point> OnePoint(size_t /*device*/) { return {{100, 50}}; }
+std::vector<MarkerDevice::Point> Nothing(size_t /*device*/) { return {}; }
+
+Posted CameraStatus(int state) {
+  return {HostMessage::kStatus, static_cast<int>(StatusPane::kCameras), state};
+}
+
+class CaptureControl : public CaptureTest {
+ protected:
+  void Deliver(int frames, const Scene& scene) {
+    for (int i = 0; i < frames; ++i) DeliverFrame(scene);
+  }
+};
+
+TEST_F(CaptureControl, RecordsEveryFrameFromTheStartAndSavesTheTake) {
+  AddActiveCamera(1).SetFrameRate(200);
+  AddActiveCamera(2).SetFrameRate(200);
+  StartStopAllCameras(true);
+  Deliver(20, OnePoint);
+
+  ASSERT_TRUE(SetRecordingState(true));
+  EXPECT_TRUE(TakeRecording);
+  Deliver(500, OnePoint);
+  SetRecordingState(false);
+  Deliver(5, OnePoint);
+
+  EXPECT_EQ(DocGet2DTakeTitle(-1), "Take_t01");
+  EXPECT_EQ(GetNextTakeTitle(), "Take_t02");
+  EXPECT_EQ(CountTakeFiles(), 1);
+  ASSERT_TRUE(takes_.LoadTake(-1));
+  EXPECT_EQ(takes_.GetTakeStream().GetCount(), 500);
+  EXPECT_EQ(takes_.GetTakeStartTime(), 0);
+  EXPECT_EQ(takes_.GetTakeStream().GetFrameRate(), 200);
+  EXPECT_THAT(shown_, IsEmpty());
+}
+
+TEST_F(CaptureControl, ATakeWithoutPointsLeavesNothingButAMessage) {
+  AddActiveCamera(1);
+  StartStopAllCameras(true);
+  ASSERT_TRUE(SetRecordingState(true));
+  Deliver(20, Nothing);
+  SetRecordingState(false);
+
+  EXPECT_THAT(shown_, ElementsAre("No points were detected during capture"));
+  EXPECT_EQ(DocGet2DTakeCount(), 0);
+  EXPECT_EQ(CountTakeFiles(), 0);
+  EXPECT_EQ(GetNextTakeTitle(), "Take_t01");
+}
+
+TEST_F(CaptureControl, StoppingTheCamerasSavesTheTakeFirst) {
+  AddActiveCamera(1);
+  StartStopAllCameras(true);
+  ASSERT_TRUE(SetRecordingState(true));
+  Deliver(10, OnePoint);
+  StartStopAllCameras(false);
+  EXPECT_FALSE(TakeRecording);
+  EXPECT_EQ(CountTakeFiles(), 1);
+}
+
+TEST_F(CaptureControl, KeepsATakeThatCannotBeSaved) {
+  AddActiveCamera(1);
+  StartStopAllCameras(true);
+  std::filesystem::remove(folder_ / "project");
+  WriteContent(folder_ / "project", "no folder");
+  ASSERT_TRUE(SetRecordingState(true));
+  Deliver(10, OnePoint);
+  SetRecordingState(false);
+  EXPECT_EQ(shown_.size(), 1U);
+  EXPECT_EQ(DocGet2DTakeFrameCount(-1), 10);
+  EXPECT_TRUE(takes_.SaveTake(-1, folder_ / "elsewhere.pt2"));
+}
+
+TEST_F(CaptureControl, ScratchTakesStayInMemory) {
+  AddActiveCamera(1);
+  StartStopAllCameras(true);
+  ASSERT_TRUE(SetRecordingState(true, true));
+  Deliver(10, OnePoint);
+  SetRecordingState(false);
+  EXPECT_EQ(takes_.GetTakeStream().GetCount(), 10);
+  EXPECT_EQ(CountTakeFiles(), 0);
+  EXPECT_EQ(GetNextTakeTitle(), "Take_t01");
+}
+
+TEST_F(CaptureControl, TellsWhatTheCamerasDo) {
+  EXPECT_FALSE(SetRecordingState(true)) << "nothing runs";
+  AddActiveCamera(1);
+  StartStopAllCameras(true);
+  EXPECT_TRUE(CamerasRunning);
+  EXPECT_FALSE(files_enabled_);
+  EXPECT_THAT(posted_, Contains(CameraStatus(2)));
+  SetRecordingState(true);
+  EXPECT_THAT(posted_, Contains(CameraStatus(3)));
+  posted_.clear();
+  StartStopAllCameras(false);
+  EXPECT_FALSE(CamerasRunning);
+  EXPECT_TRUE(files_enabled_);
+  EXPECT_EQ(posted_[posted_.size() - 2], CameraStatus(1));
+}
+
+// Writes down what the capture wants of it.
+class VideoDiary : public SceneVideo {
+ public:
+  VideoDiary() { SetSceneVideo(this); }
+  ~VideoDiary() override { SetSceneVideo(nullptr); }
+  void Play(bool on) override { events.emplace_back(on ? "play" : "stop"); }
+  void StartRecording() override { events.emplace_back("record"); }
+  void StopRecording() override { events.emplace_back("end"); }
+  void KeepRecordings(const std::string& take_path) override {
+    events.emplace_back("keep");
+    EXPECT_TRUE(std::filesystem::exists(take_path)) << take_path;
+  }
+  void DropRecordings() override { events.emplace_back("drop"); }
+
+  std::vector<std::string> events;
+};
+
+TEST_F(CaptureControl, SceneVideoFollowsTheTakes) {
+  VideoDiary video;
+  AddActiveCamera(1);
+  StartStopAllCameras(true);
+  SetRecordingState(true);
+  Deliver(3, OnePoint);
+  SetRecordingState(false);
+  SetRecordingState(true);
+  SetRecordingState(false);
+  StartStopAllCameras(false);
+  EXPECT_THAT(video.events,
+              ElementsAre("play", "record", "end", "keep", "record", "end", "drop", "stop"));
+  EXPECT_EQ(TakeVideoPath("/takes/Take_t01.pt2", 3), "/takes/Take_t01-3.avi");
+}
+
+TEST(TakeTitles, CountUp) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"Take_t01", "Take_t02"},
+      {"Take_t09", "Take_t10"},
+      {"Take_t99", "Take_t100"},
+      {"Run9", "Run10"},
+      {"Walk", "Walk01"},
+      {"12", "13"},
+      {"", "01"},
+      {"x12345678901", "x12345678902"},
+  };
+  for (const auto& [title, next] : cases) EXPECT_EQ(CountUpTakeTitle(title), next);
+}
+
+}  // namespace

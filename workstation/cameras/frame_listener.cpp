@@ -1,0 +1,146 @@
+#include "workstation/cameras/frame_listener.h"
+
+#include <algorithm>
+#include <exception>
+#include <mutex>
+#include <utility>
+
+#include "camera-library/core/frame.h"
+#include "camera-library/core/frame_group.h"
+#include "camera-library/devices/camera.h"
+#include "workstation/base/log.h"
+#include "workstation/cameras/lumora_camera.h"
+#include "workstation/document/doc.h"
+
+CCameraFrameListener& CCameraFrameListener::Get() {
+  static CCameraFrameListener listener;
+  return listener;
+}
+
+CCameraFrameListener::CCameraFrameListener() {
+  synchroniser_.SetAllowIncompleteGroups(true);
+  synchroniser_.SetTimeStampMode(Vistrel::cModuleSync::kFromFrameID);
+  synchroniser_.AttachListener(this);
+  worker_.StartThread([this](ThreadInfo& thread) { DeliverGroups(thread); });
+}
+
+CCameraFrameListener::~CCameraFrameListener() {
+  synchroniser_.RemoveAllCameras();
+  synchroniser_.RemoveListener(this);
+  worker_.RequestStop();
+  group_event_.Set();
+  worker_.StopThread();
+}
+
+// ---- Cameras ----
+
+void CCameraFrameListener::AddCamera(const CLumoraCam& camera) {
+  const std::shared_ptr<Vistrel::Camera> device = camera.GetDevice();
+  if (device == nullptr) return;
+  std::lock_guard guard(delivery_lock_);
+  const auto known = std::ranges::find(members_, device, &Member::device);
+  if (known != members_.end()) {
+    known->camera = &camera;
+    return;
+  }
+  synchroniser_.AddCamera(device.get(), static_cast<int>(members_.size()));
+  // Until now its frames waited in a queue of its own, which nobody empties any more. Full, it
+  // would leave the camera without a free frame.
+  while (Vistrel::Frame* const frame = device->GetFrame()) frame->Release();
+  members_.push_back({&camera, device});
+  DocAdd2DCamera(camera);
+}
+
+void CCameraFrameListener::RemoveCamera(const CLumoraCam& camera) {
+  std::lock_guard guard(delivery_lock_);
+  const auto member = std::ranges::find(members_, &camera, &Member::camera);
+  if (member != members_.end()) RemoveMember(member);
+}
+
+void CCameraFrameListener::RemoveAllCameras() {
+  std::lock_guard guard(delivery_lock_);
+  while (!members_.empty()) RemoveMember(members_.end() - 1);
+}
+
+// The synchroniser orders its cameras anew when one leaves, so each is told its slot again. Groups
+// from before then have the old ones.
+void CCameraFrameListener::RemoveMember(std::vector<Member>::iterator member) {
+  const Member removed = *member;
+  members_.erase(member);
+  synchroniser_.RemoveCamera(removed.device.get());
+  for (size_t slot = 0; slot < members_.size(); ++slot) {
+    synchroniser_.UpdateCameraUserData(members_[slot].device.get(), static_cast<int>(slot));
+  }
+  DropWaitingGroups();
+  DocRemove2DCamera(*removed.camera);
+}
+
+// ---- Groups ----
+
+void CCameraFrameListener::DeliverGroups(ThreadInfo& thread) {
+  thread.SetHighestPropriority();
+  while (!thread.StopRequested()) {
+    group_event_.Wait();
+    while (!thread.StopRequested() && DeliverNextGroup()) {
+    }
+  }
+}
+
+bool CCameraFrameListener::DeliverNextGroup() {
+  std::lock_guard guard(delivery_lock_);
+  Vistrel::FrameGroup* const group = synchroniser_.GetFrameGroup();
+  if (group == nullptr) return false;
+  const bool is_current = !IsFromBeforeReset(*group);
+  if (is_current && pauses_ == 0) {
+    try {
+      DocOnFrameGroup(*group);
+    } catch (const std::exception& error) {
+      // One frame less, but the capture goes on.
+      LogError("A frame of all cameras was lost: %s", error.what());
+    }
+  }
+  group->Release();
+  return true;
+}
+
+void CCameraFrameListener::DropWaitingGroups() {
+  while (Vistrel::FrameGroup* const group = synchroniser_.GetFrameGroup()) group->Release();
+}
+
+// ---- Time ----
+
+void CCameraFrameListener::ResetTimeStamps() {
+  std::lock_guard guard(delivery_lock_);
+  if (pauses_ > 0) {
+    reset_is_due_ = true;
+  } else {
+    BeginTimeStamps();
+  }
+}
+
+void CCameraFrameListener::BeginTimeStamps() {
+  DropWaitingGroups();
+  groups_before_reset_ = Vistrel::Synchronizer::kCapacity;
+  synchroniser_.ResetTimeStamp();
+}
+
+// A group may have been on its way into the queue while that was emptied. The first one after the
+// reset has the time 0.
+bool CCameraFrameListener::IsFromBeforeReset(const Vistrel::FrameGroup& group) {
+  if (groups_before_reset_ > 0 && group.TimeStamp() != 0) {
+    --groups_before_reset_;
+    return true;
+  }
+  groups_before_reset_ = 0;
+  return false;
+}
+
+void CCameraFrameListener::Pause() {
+  std::lock_guard guard(delivery_lock_);
+  ++pauses_;
+}
+
+void CCameraFrameListener::Resume() {
+  std::lock_guard guard(delivery_lock_);
+  if (--pauses_ == 0 && std::exchange(reset_is_due_, false)) BeginTimeStamps();
+}

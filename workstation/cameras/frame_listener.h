@@ -1,0 +1,87 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "camera-library/core/camera_module.h"
+#include "camera-library/core/lock_item.h"
+#include "camera-library/core/module_sync.h"
+#include "camera-library/core/thread_info.h"
+#include "workstation/base/event.h"
+
+class CLumoraCam;
+
+namespace Vistrel {
+class Camera;
+}
+
+// Brings the frames of all cameras to the document, one group for each instant, on a thread of its
+// own. The cameras' threads only signal and never wait for it.
+//
+// In a group a camera's frame carries as its user value the slot that the camera has in 2D frames.
+// Slots count from 0 in the order in which cameras were added; those behind a removed camera move
+// up.
+class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
+ public:
+  // The one of the program, made at the first call.
+  static CCameraFrameListener& Get();
+
+  CCameraFrameListener();
+  ~CCameraFrameListener() override;
+  CCameraFrameListener(const CCameraFrameListener&) = delete;
+  CCameraFrameListener& operator=(const CCameraFrameListener&) = delete;
+
+  // From here on the frames of a bound camera are in the groups and in the document's 2D frames, or
+  // no longer: after its removal no group with the camera is on its way. Removing a camera that
+  // isn't there does nothing. Not from inside the delivery of a group.
+  void AddCamera(const CLumoraCam& camera);
+  void RemoveCamera(const CLumoraCam& camera);
+  void RemoveAllCameras();
+
+  Vistrel::cModuleSync& GetSynchroniser() { return synchroniser_; }
+
+  // The document's next group gets the time 0, and none from before comes after it.
+  void ResetTimeStamps();
+
+  // Groups are dropped from here on; the one that was on its way has arrived. Calls may nest, and
+  // there must be as many of Resume. Time stamps that are reset meanwhile begin with the last one.
+  void Pause();
+  void Resume();
+
+ private:
+  struct Member {
+    const CLumoraCam* camera;
+    std::shared_ptr<Vistrel::Camera> device;
+  };
+
+  void FrameGroupAvailable() override { group_event_.Set(); }
+  void DeliverGroups(ThreadInfo& thread);
+  // False when none was waiting.
+  bool DeliverNextGroup();
+
+  // All of these under the lock.
+  bool IsFromBeforeReset(const Vistrel::FrameGroup& group);
+  void BeginTimeStamps();
+  void DropWaitingGroups();
+  void RemoveMember(std::vector<Member>::iterator member);
+
+  Vistrel::cModuleSync synchroniser_;
+  CEvent group_event_;
+
+  LockItem delivery_lock_;  // held while the document takes in a group
+  std::vector<Member> members_;
+  int pauses_ = 0;
+  bool reset_is_due_ = false;    // when the pause ends
+  int groups_before_reset_ = 0;  // that may still come
+
+  ThreadInfo worker_;
+};
+
+// While one exists, no frame groups reach the document.
+class FrameGroupPause {
+ public:
+  FrameGroupPause() { CCameraFrameListener::Get().Pause(); }
+  ~FrameGroupPause() { CCameraFrameListener::Get().Resume(); }
+  FrameGroupPause(const FrameGroupPause&) = delete;
+  FrameGroupPause& operator=(const FrameGroupPause&) = delete;
+};

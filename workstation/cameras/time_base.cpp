@@ -1,0 +1,23 @@
+#include "workstation/cameras/time_base.h"
+
+#include <atomic>
+
+#include "camera-library/core/library_clock.h"
+#include "camera-library/core/precision_time_base.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/frame_listener.h"
+
+namespace {
+
+std::atomic<cPrecisionTimeBase> time_base{cPrecisionTimeBase()};
+
+}  // namespace
+
+void ResetTimeBase() {
+  time_base = cPrecisionTimeBase();
+  Vistrel::ResetLibraryTime();
+  CCameraFrameListener::Get().ResetTimeStamps();
+  StreamedFrameNumber = 0;
+}
+
+double GetCaptureTime() { return time_base.load().Elapsed(); }

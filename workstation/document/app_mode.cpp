@@ -1,0 +1,52 @@
+#include "workstation/base/app_mode.h"
+
+#include "workstation/cameras/capture_state.h"
+#include "workstation/data/stream_manager_2d.h"
+#include "workstation/data/stream_manager_grayscale.h"
+#include "workstation/document/doc.h"
+#include "workstation/document/host.h"
+
+namespace {
+
+// Takes from the disk can be loaded again; one that is in memory only stays.
+template <typename Takes>
+void UnloadCurrentTake(Takes* takes) {
+  if (takes != nullptr && !takes->GetTakeStream().GetInMemory()) takes->RemoveTake(-1, false);
+}
+
+void BeginCapturing() {
+  DocSet2DDataActive(true);
+  DocSet3DDataActive(false);
+  DocStop2DRecording();
+  DocStopGrayscaleRecording();
+  DocRebuildActiveCameras();
+  UnloadCurrentTake(CurrentDocument().Get2DTakes());
+  UnloadCurrentTake(CurrentDocument().GetGrayscaleTakes());
+}
+
+void BeginPlaying() {
+  const bool play_2d = DocGet2DTakeCount() > 0 || DocGet3DTakeCount(true) == 0;
+  DocSet2DDataActive(play_2d);
+  DocSet3DDataActive(!play_2d);
+  DocReload2DTake();
+  DocReloadGrayscaleTake();
+  DocRebuildActiveCameras();
+}
+
+}  // namespace
+
+bool SetAppMode(AppMode mode) {
+  if (mode == CurrentAppMode || CamerasRunning) return false;
+  mode == AppMode::kCapture ? BeginCapturing() : BeginPlaying();
+  CurrentAppMode = mode;
+
+  Host& host = GetHost();
+  host.RefreshViews(mode);
+  host.RefreshTimeline();
+  host.ShowAppMode(mode);
+  for (const AssetGroup group :
+       {AssetGroup::kCameras, AssetGroup::k2DTakes, AssetGroup::k3DTakes}) {
+    host.RefreshAssets(group);
+  }
+  return true;
+}

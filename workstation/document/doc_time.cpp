@@ -1,0 +1,48 @@
+#include "workstation/base/app_mode.h"
+#include "workstation/data/marker_set_3d.h"
+#include "workstation/data/stream_manager_2d.h"
+#include "workstation/data/stream_manager_grayscale.h"
+#include "workstation/data/track_stream_array.h"
+#include "workstation/document/delegate.h"
+#include "workstation/document/doc.h"
+
+bool DocGetCurrentTimeCode(Vistrel::sTimeCode* timecode) {
+  DocumentAccess& document = CurrentDocument();
+  Vistrel::sTimeCode found;
+  bool has_one = false;
+  if (DocIs2DDataActive()) {
+    has_one = document.Get2DTakes()->GetTimecode(found);
+  } else if (DocIs3DDataActive()) {
+    has_one = document.Get3DTakes()->GetTimecode(found);
+  } else if (DocGetGrayscaleTakeCount() > 0) {
+    has_one = document.GetGrayscaleTakes()->GetTimecode(found);
+  }
+  if (has_one) *timecode = found;
+  return has_one;
+}
+
+void DocSetTimecodeTracking(bool on) {
+  DocumentAccess& document = CurrentDocument();
+  Delegate(document.Get2DTakes(), &C2DStreamManager::SetTimecodeTracking, on);
+  Delegate(document.Get3DTakes(), &C3DTrackStreamArray::SetTimecodeTracking, on);
+  Delegate(document.GetGrayscaleTakes(), &CGrayscaleStreamManager::SetTimecodeTracking, on);
+}
+
+void DocSetPlaybackTime(float time) {
+  if (CurrentAppMode != AppMode::kEdit) return;
+  DocumentAccess& document = CurrentDocument();
+  C3DTrackStreamArray* const tracks = document.Get3DTakes();
+  // A 3D take may be made from a part of the take that the other data belongs to.
+  const float take_time =
+      DocIs3DDataActive() ? time + Delegate(tracks, &C3DTrackStreamArray::GetTakeStartTime) : time;
+
+  Delegate(document.Get2DTakes(), &C2DStreamManager::SeekTime, take_time);
+  const bool has_tracks = Delegate(tracks, &C3DTrackStreamArray::GetTrackStream, 0) != nullptr ||
+                          Delegate(tracks, &C3DTrackStreamArray::GetUnlabeledCount) > 0;
+  if (has_tracks) {
+    tracks->SeekTime(time);
+  } else {
+    Delegate(document.Get3DFrames(), &C3DMarkerSetStream::SeekTime, take_time);
+  }
+  Delegate(document.GetGrayscaleTakes(), &CGrayscaleStreamManager::SeekTime, take_time);
+}

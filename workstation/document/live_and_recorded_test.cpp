@@ -1,0 +1,66 @@
+#include <gmock/gmock.h>
+
+#include <map>
+
+#include "workstation/cameras/capture_state.h"
+#include "workstation/data/take_file_name.h"
+#include "workstation/document/document_for_tests.h"
+
+namespace {
+
+using LiveAndRecorded = StudioTest;
+
+// The frame that belongs to the 2D frame of this time.
+std::shared_ptr<C3DMarkerSet> WaitFor3DFrame(float time) {
+  std::shared_ptr<C3DMarkerSet> frame;
+  EXPECT_TRUE(Eventually([&] {
+    frame = DocGet3DMarkerSet(-1);
+    return frame != nullptr && frame->GetTimeStamp() == time;
+  })) << time;
+  return frame;
+}
+
+TEST_F(LiveAndRecorded, ATakeShowsTheMarkersThatWereSeenLive) {
+  constexpr int kFrames = 500;
+  ASSERT_TRUE(SetRecordingState(true));
+  std::map<float, CVector3> live;  // by time
+  for (int i = 0; i < kFrames; ++i) {
+    Deliver(Show({0.002F * static_cast<float>(i) - 0.5F, 1, 0.2F}));
+    const float time = DocGet2DCurrentFrame()->GetTimeStamp();
+    const auto frame = WaitFor3DFrame(time);
+    ASSERT_EQ(frame->GetCount(), 1) << i;
+    live[time] = frame->GetAt(0)->position;
+  }
+  StartStopAllCameras(false);
+  ASSERT_EQ(live.size(), kFrames);
+  EXPECT_EQ(live.begin()->first, 0);
+  EXPECT_EQ(DocGet2DTakeFrameCount(-1), kFrames);
+  EXPECT_EQ(DocGet2DTakeTitle(-1), "Take_t01");
+  EXPECT_EQ(GetNextTakeTitle(), "Take_t02");
+  const std::string path = TakeFilePath(DocGet2DTakeFilePath(-1));
+
+  // As in another session: no camera is there, and all is known from the take.
+  document_.reset();
+  document_.emplace();
+  document_->LoadFile(path);
+  for (const auto& [time, position] : live) {
+    DocSetPlaybackTime(time);
+    const auto frame = WaitFor3DFrame(time);
+    ASSERT_EQ(frame->GetCount(), 1) << time;
+    EXPECT_LT(Distance(frame->GetAt(0)->position, position), 1e-5F) << time;
+  }
+}
+
+TEST_F(LiveAndRecorded, ATakeWithoutPointsLeavesNothingButAMessage) {
+  ASSERT_TRUE(SetRecordingState(true));
+  for (int i = 0; i < 20; ++i) Send([](size_t) { return Points(); });
+  SetRecordingState(false);
+  EXPECT_THAT(shown_, testing::ElementsAre("No points were detected during capture"));
+  EXPECT_EQ(DocGet2DTakeCount(), 0);
+  for (const auto& file : std::filesystem::directory_iterator(folder_.path())) {
+    EXPECT_NE(file.path().extension(), ".pt2");
+  }
+  EXPECT_EQ(GetNextTakeTitle(), "Take_t01");
+}
+
+}  // namespace

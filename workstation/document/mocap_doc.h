@@ -1,0 +1,144 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "workstation/cameras/camera_array.h"
+#include "workstation/cameras/camera_profile.h"
+#include "workstation/data/marker_set_3d.h"
+#include "workstation/data/stream_manager_2d.h"
+#include "workstation/data/stream_manager_grayscale.h"
+#include "workstation/data/track_stream_array.h"
+#include "workstation/document/doc.h"
+
+class CMoCapArchive;
+
+// Everything that belongs to a capture project: its cameras, its takes and the frames that are
+// being reconstructed. There is one at a time; it is the current document from its construction to
+// its end, and other rooms reach it through the functions of doc.h.
+//
+// It is made, emptied and filled on the user interface's thread. What other threads read has locks
+// of its own.
+class CMoCapDoc final : public DocumentAccess {
+ public:
+  CMoCapDoc();
+  ~CMoCapDoc() override;
+  CMoCapDoc(const CMoCapDoc&) = delete;
+  CMoCapDoc& operator=(const CMoCapDoc&) = delete;
+
+  // --- The project ---
+
+  // Begins a new project.
+  void OnNewDocument();
+  // Empties the document and loads the file. False, with a message, when that fails: a file that
+  // can't be opened leaves the document as it is, a damaged one leaves it empty.
+  bool OnOpenDocument(const std::string& path);
+  // Ends whatever is going on and forgets everything but the project's name.
+  void DeleteContents();
+
+  // Empty until the project has a file.
+  const std::string& GetPathName() const { return path_; }
+  const std::string& GetTitle() const { return title_; }
+  // Takes a project file over as the project's own. Calibrations, takes and whatever else is opened
+  // or saved on its own don't rename the project.
+  void SetPathName(const std::string& path, bool add_to_recent_files = true);
+  std::string GetProjectFolder() override;
+
+  // What the user wrote about the project.
+  std::string project_title;
+  std::string project_comments;
+
+  bool IsModified() const { return modified_; }
+  void SetModifiedFlag(bool modified) override { modified_ = modified; }
+
+  // --- Files ---
+  // The name's extension says what a file holds, in upper or lower case. Everything here throws an
+  // ArchiveError when it can't be done.
+
+  // Adds what the file holds to the document. See CMoCapArchive for the index and make_current.
+  void LoadFile(const std::string& path, int index = 0, bool make_current = true);
+  // Saves the item with the index, -1 for the current one. False when there is nothing to save, and
+  // then an older file stays.
+  bool SaveFile(const std::string& path, int index = -1);
+  // The same through an archive of the caller's, as exports with options need it.
+  void Serialize(CMoCapArchive& archive);
+
+  // --- Cameras ---
+
+  std::shared_ptr<CCameraBase> GetCamera(int n, SceneItemType kind, bool active) override;
+  int GetCameraCount(SceneItemType kind, bool active) override;
+  std::shared_ptr<CCameraBase> FindCamera(int32_t id, bool active) override;
+  void AddCamera(std::shared_ptr<CCameraBase> camera) override;
+  void ActivateCamera(int32_t serial) override;
+  void RemoveCamera(int32_t id, bool keep_known) override;
+  void RemoveActiveCameraAt(int index) override;
+  void RebuildActiveCameras() override;
+  int GetMaxCameraFrameRate() override;
+  // The highest of all cameras that there ever were, at least 100.
+  int GetHighestFrameRate() const { return highest_frame_rate_; }
+
+  bool IsCalibrated() override;
+  void SetCalibrationLoaded(bool loaded) override;
+  void SerializeCameras(CArchive& archive) override;
+
+  std::optional<std::array<uint32_t, 6>> GetSyncInputPeriods() override;
+  void SetSyncInputPeriods(const std::array<uint32_t, 6>& periods) override;
+
+  void AddLibraryCamera(Vistrel::Camera* camera) override;
+  void RemoveAllLibraryCameras() override;
+  void StartAllCameras(bool start) override;
+
+  // --- Frames and takes ---
+
+  void OnFrameGroup(const Vistrel::FrameGroup& group) override;
+  bool IsHardwareSynchronized() override { return hardware_synchronized_; }
+
+  C2DStreamManager* Get2DTakes() override { return &takes_2d_; }
+  CGrayscaleStreamManager* GetGrayscaleTakes() override { return &grayscale_takes_; }
+  C3DMarkerSetStream* Get3DFrames() override { return &frames_3d_; }
+  C3DTrackStreamArray* Get3DTakes() override { return &takes_3d_; }
+  C3DMarkerSet* GetPathMarkerSet() override { return &path_markers_; }
+
+ private:
+  void ShowAsCurrent();
+
+  void Load2DTake(CMoCapArchive& archive);
+  void Store2DTake(CMoCapArchive& archive);
+  void LoadGrayscaleTake(CMoCapArchive& archive);
+  void StoreGrayscaleTake(CMoCapArchive& archive);
+  void LoadCalibration(CMoCapArchive& archive);
+  void StoreCalibration(CMoCapArchive& archive);
+
+  std::vector<std::shared_ptr<CCameraBase>> GetCameras(bool active);
+  std::shared_ptr<CCameraBase> KnowCamera(const C2DCamera& entry);
+  bool ApplyCalibration(const CalibrationProfile& profile, ProfileUse use);
+  void RemoveAllCameras();
+
+  std::string path_;
+  std::string title_;
+  std::atomic<bool> modified_{false};
+
+  // Never held while a camera is told anything, because that may wait for the thread that delivers
+  // frames.
+  std::mutex camera_lock_;
+  CCameraArray known_cameras_;   // under the lock
+  CCameraArray active_cameras_;  // under the lock
+  int highest_frame_rate_ = 100;
+  std::vector<Vistrel::Camera*> library_cameras_;  // a reference to each
+
+  std::mutex periods_lock_;
+  std::optional<std::array<uint32_t, 6>> sync_input_periods_;  // under the lock
+  std::atomic<bool> hardware_synchronized_{true};
+
+  C3DMarkerSetStream frames_3d_;
+  C2DStreamManager takes_2d_;
+  C3DTrackStreamArray takes_3d_;
+  CGrayscaleStreamManager grayscale_takes_;
+  C3DMarkerSet path_markers_;
+};

@@ -1,0 +1,258 @@
+#include <algorithm>
+#include <utility>
+
+#include "camera-library/core/frame.h"
+#include "camera-library/devices/camera.h"
+#include "camera-library/devices/camera_list.h"
+#include "workstation/base/log.h"
+#include "workstation/cameras/frame_listener.h"
+#include "workstation/cameras/lumora_camera.h"
+#include "workstation/document/host.h"
+#include "workstation/document/mocap_doc.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/reconstruction/reconstruction_settings.h"
+
+namespace {
+
+using Camera = std::shared_ptr<CCameraBase>;
+
+CLumoraCam* AsBound(const Camera& camera) { return dynamic_cast<CLumoraCam*>(camera.get()); }
+
+void Remove(CCameraArray& cameras, int32_t id) {
+  for (int i = cameras.GetCount() - 1; i >= 0; --i) {
+    if (cameras.GetAt(i)->GetId() == id) cameras.RemoveAt(i);
+  }
+}
+
+// Null when no such camera is connected.
+Camera ConnectCamera(int32_t serial) {
+  const Vistrel::CameraList devices;
+  for (int i = 0; i < devices.Count(); ++i) {
+    if (devices[i].Serial() != serial) continue;
+    auto camera = std::make_shared<CLumoraCam>();
+    if (!camera->Bind(devices[i].UID())) return nullptr;
+    camera->ShowNumber(false);
+    camera->Initialize();
+    return camera;
+  }
+  return nullptr;
+}
+
+// The reconstruction works with copies of the cameras, in the order of the active ones.
+void UpdateReconstruction() {
+  if (CReconstruct3D::IsRunning()) CReconstruct3D::ReloadCameras();
+}
+
+// With the present cameras and from the current frame on, which came before.
+void StartReconstruction() {
+  if (!CReconstruct3D::IsRunning()) CReconstruct3D::Start();
+  UpdateReconstruction();
+}
+
+}  // namespace
+
+// --- Asking ---
+
+std::vector<Camera> CMoCapDoc::GetCameras(bool active) {
+  std::lock_guard guard(camera_lock_);
+  return (active ? active_cameras_ : known_cameras_).GetAll();
+}
+
+Camera CMoCapDoc::GetCamera(int n, SceneItemType kind, bool active) {
+  std::lock_guard guard(camera_lock_);
+  const CCameraArray& cameras = active ? active_cameras_ : known_cameras_;
+  if (kind == kAnyCamera) return cameras.GetAt(n);
+  for (const Camera& camera : cameras.GetAll()) {
+    if (camera->GetTypeCode() == kind && n-- == 0) return camera;
+  }
+  return nullptr;
+}
+
+int CMoCapDoc::GetCameraCount(SceneItemType kind, bool active) {
+  std::lock_guard guard(camera_lock_);
+  const CCameraArray& cameras = active ? active_cameras_ : known_cameras_;
+  return static_cast<int>(std::ranges::count_if(cameras.GetAll(), [&](const Camera& camera) {
+    return kind == kAnyCamera || camera->GetTypeCode() == kind;
+  }));
+}
+
+Camera CMoCapDoc::FindCamera(int32_t id, bool active) {
+  std::lock_guard guard(camera_lock_);
+  return (active ? active_cameras_ : known_cameras_).Find(id);
+}
+
+int CMoCapDoc::GetMaxCameraFrameRate() {
+  int rate = 100;
+  for (const Camera& camera : GetCameras(true)) {
+    const CLumoraCam* const bound = AsBound(camera);
+    if (bound != nullptr && !bound->IsVirtual()) {
+      rate = std::max(rate, bound->GetSettings().frame_rate);
+    }
+  }
+  return rate;
+}
+
+// --- Adding and removing ---
+
+void CMoCapDoc::AddCamera(Camera camera) {
+  if (camera == nullptr) return;
+  const int32_t id = camera->GetId();
+  const Camera older = FindCamera(id, false);
+  if (older != nullptr && AsBound(camera) == nullptr) camera = older;
+  if (camera != older) {
+    if (CLumoraCam* const replaced = AsBound(older)) replaced->Release();
+  }
+  {
+    std::lock_guard guard(camera_lock_);
+    if (camera != older) {
+      Remove(known_cameras_, id);
+      Remove(active_cameras_, id);
+      known_cameras_.Add(camera);
+    }
+    if (active_cameras_.Find(id) == nullptr) active_cameras_.Add(camera);
+  }
+  if (const CLumoraCam* const bound = AsBound(camera)) {
+    highest_frame_rate_ = std::max(highest_frame_rate_, bound->GetSettings().frame_rate);
+    CCameraFrameListener::Get().AddCamera(*bound);
+  }
+  ShowStatus(StatusPane::kCameras, GetCameraCount(SceneItemType::kLumoraCam, true) > 0);
+}
+
+void CMoCapDoc::ActivateCamera(int32_t serial) {
+  if (FindCamera(serial, true) != nullptr) return;
+  Camera camera = FindCamera(serial, false);
+  if (camera == nullptr) camera = ConnectCamera(serial);
+  if (camera == nullptr) return;
+  AddCamera(camera);
+  UpdateReconstruction();
+}
+
+void CMoCapDoc::RemoveCamera(int32_t id, bool keep_known) {
+  if (CLumoraCam* const bound = AsBound(FindCamera(id, false))) {
+    keep_known ? CCameraFrameListener::Get().RemoveCamera(*bound) : bound->Release();
+  }
+  {
+    std::lock_guard guard(camera_lock_);
+    Remove(active_cameras_, id);
+    if (!keep_known) Remove(known_cameras_, id);
+  }
+  UpdateReconstruction();
+}
+
+void CMoCapDoc::RemoveActiveCameraAt(int index) {
+  if (index >= 0) {
+    const Camera camera = GetCamera(index, kAnyCamera, true);
+    if (camera != nullptr) RemoveCamera(camera->GetId(), true);
+    return;
+  }
+  {
+    std::lock_guard guard(camera_lock_);
+    active_cameras_.RemoveAll();
+  }
+  UpdateReconstruction();
+}
+
+void CMoCapDoc::RemoveAllCameras() {
+  const std::vector<Camera> cameras = GetCameras(false);
+  {
+    std::lock_guard guard(camera_lock_);
+    active_cameras_.RemoveAll();
+    known_cameras_.RemoveAll();
+  }
+  // Others may still hold some of them.
+  for (const Camera& camera : cameras) {
+    if (CLumoraCam* const bound = AsBound(camera)) bound->Release();
+  }
+  RemoveAllLibraryCameras();
+}
+
+void CMoCapDoc::RebuildActiveCameras() {
+  const std::vector<C2DCamera> table = takes_2d_.GetCurrentStream().GetCameras();
+  {
+    std::lock_guard guard(camera_lock_);
+    active_cameras_.RemoveAll();
+    for (const C2DCamera& entry : table) active_cameras_.Add(KnowCamera(entry));
+  }
+  IsCalibrated() ? StartReconstruction() : CReconstruct3D::Stop();
+}
+
+// The camera with the serial number, brought in line with the table. Under the lock.
+Camera CMoCapDoc::KnowCamera(const C2DCamera& entry) {
+  const auto id = static_cast<int32_t>(entry.serial);
+  Camera camera = known_cameras_.Find(id);
+  if (camera == nullptr) {
+    camera = std::make_shared<CCameraBase>(id);
+    camera->Reset();
+    known_cameras_.Add(camera);
+  }
+  camera->number = static_cast<int32_t>(entry.number);
+  camera->image_width = entry.width;
+  camera->image_height = entry.height;
+  return camera;
+}
+
+// --- Devices that are no active cameras ---
+
+void CMoCapDoc::AddLibraryCamera(Vistrel::Camera* camera) {
+  if (std::ranges::find(library_cameras_, camera) != library_cameras_.end()) {
+    camera->Release();
+    return;
+  }
+  camera->SendEmptyFrames(true);
+  library_cameras_.push_back(camera);
+  CCameraFrameListener::Get().GetSynchroniser().AddCamera(camera, -1);
+  // What it sent while nobody listened would keep its frames occupied, and it has only ten.
+  while (Vistrel::Frame* const frame = camera->GetFrame()) frame->Release();
+}
+
+void CMoCapDoc::RemoveAllLibraryCameras() {
+  for (Vistrel::Camera* const camera : std::exchange(library_cameras_, {})) {
+    camera->Stop();
+    CCameraFrameListener::Get().GetSynchroniser().RemoveCamera(camera);
+    camera->Release();
+  }
+}
+
+void CMoCapDoc::StartAllCameras(bool start) {
+  for (Vistrel::Camera* const camera : library_cameras_) start ? camera->Start() : camera->Stop();
+}
+
+// --- Calibration ---
+
+bool CMoCapDoc::IsCalibrated() {
+  std::lock_guard guard(camera_lock_);
+  return active_cameras_.IsCalibrated();
+}
+
+void CMoCapDoc::SetCalibrationLoaded(bool loaded) {
+  {
+    std::lock_guard guard(camera_lock_);
+    active_cameras_.SetCalibrated(loaded);
+  }
+  const bool has_devices = GetCameraCount(SceneItemType::kLumoraCam, true) > 0;
+  ShowStatus(StatusPane::kCalibration, loaded && has_devices);
+}
+
+bool CMoCapDoc::ApplyCalibration(const CalibrationProfile& profile, ProfileUse use) {
+  if (!ApplyCalibrationProfile(profile, GetCameras(true), use)) return false;
+  SetCalibrationLoaded(true);
+  GetHost().RefreshCameraViews();
+  StartReconstruction();
+  return true;
+}
+
+void CMoCapDoc::SerializeCameras(CArchive& archive) {
+  if (archive.IsStoring()) {
+    // Whoever loads the take keeps the calibration that he has when there is none here.
+    if (IsCalibrated()) {
+      StoreTakeCameras(archive, GetCameras(true), StoreReconstructionSettings());
+    }
+    return;
+  }
+  try {
+    const auto profile = LoadCalibrationProfile(archive);
+    if (profile) ApplyCalibration(*profile, ProfileUse::kCalibrationOnly);
+  } catch (const ArchiveError& error) {
+    LogWarning("The take's calibration can't be read: %s", error.what());
+  }
+}

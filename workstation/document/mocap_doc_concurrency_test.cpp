@@ -1,0 +1,85 @@
+#include <chrono>
+#include <thread>
+
+#include "workstation/document/document_for_tests.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// The cameras deliver 500 frames a second, whatever happens to the document meanwhile.
+class LiveDocument : public StudioTest {
+ protected:
+  LiveDocument() {
+    feeder_ = std::jthread([this](const std::stop_token& stop) {
+      auto next = std::chrono::steady_clock::now();
+      while (!stop.stop_requested()) {
+        Send(Show(kMarker));
+        std::this_thread::sleep_until(next += 2ms);
+      }
+    });
+  }
+  ~LiveDocument() override { feeder_ = {}; }
+
+  // Whether three more frames show the marker in its place.
+  bool IsReconstructed() {
+    const int reader = 0;
+    DocHas3DMarkerStreamChanged(&reader, 1, true);
+    return Eventually([&] {
+      const auto frame = DocGet3DMarkerSet(-1);
+      return DocHas3DMarkerStreamChanged(&reader, 3, false) && frame != nullptr &&
+             frame->FindNearest(kMarker, 0.001F) != nullptr;
+    });
+  }
+
+  static constexpr CVector3 kMarker{0.1F, 1, 0.2F};
+
+ private:
+  std::jthread feeder_;
+};
+
+TEST_F(LiveDocument, CanBeEmptied) {
+  for (int round = 0; round < 10; ++round) {
+    ASSERT_TRUE(IsReconstructed()) << round;
+    document_->OnNewDocument();
+    EXPECT_EQ(DocGet3DMarkerSet(-1), nullptr);
+    UseCameras();
+  }
+}
+
+TEST_F(LiveDocument, CanGetOtherCameras) {
+  for (int round = 0; round < 20; ++round) {
+    const int serial = 1 + round % kCameras;
+    const auto older = std::static_pointer_cast<CLumoraCam>(DocFindCamera(serial, true));
+    const auto newer = std::make_shared<CLumoraCam>();
+    ASSERT_TRUE(newer->Bind(older->GetDevice()->UID()));
+    newer->Initialize();
+    newer->CopySettings(*older);
+    DocAddCamera(newer);
+    newer->Start();
+    DocRebuildActiveCameras();
+    EXPECT_EQ(DocFindCamera(serial, false), newer);
+    ASSERT_TRUE(IsReconstructed()) << round;
+  }
+}
+
+TEST_F(LiveDocument, CanGetACalibration) {
+  const std::string path = folder_ / "studio.cal";
+  ASSERT_TRUE(document_->SaveFile(path));
+  for (int round = 0; round < 20; ++round) {
+    document_->LoadFile(path);
+    ASSERT_TRUE(IsReconstructed()) << round;
+  }
+}
+
+TEST_F(LiveDocument, CanBeReplaced) {
+  for (int round = 0; round < 5; ++round) {
+    document_.reset();
+    document_.emplace();
+    UseCameras();
+    ASSERT_TRUE(IsReconstructed()) << round;
+  }
+}
+
+}  // namespace
