@@ -233,12 +233,10 @@ bool cModuleSync::PostFrame(FrameCamera* camera, Frame* frame) {
 }
 
 void cModuleSync::File(Member& member, Frame* frame) {
-  if (frame->TimeStamp() < newest_arrival_ - kClockRestart) {
-    // The clock has started again. What was stamped before can't be compared any more.
-    DropFrames();
-    group_clock_.RestartArrivals();
-    newest_arrival_ = last_group_arrival_ = -kNever;
-  }
+  // A camera's own frames come in order; between cameras a thread may have been held up.
+  const bool goes_back =
+      member.frames.Known() > 0 && frame->TimeStamp() < member.frames[0].time_stamp;
+  if (goes_back || frame->TimeStamp() < newest_arrival_ - kClockRestart) RestartClock();
   newest_arrival_ = std::max(newest_arrival_, frame->TimeStamp());
 
   if (grouping_by_arrival_) {
@@ -257,6 +255,19 @@ void cModuleSync::ReconsiderGrouping() {
   if (++frames_since_proof_ <= kPatience * CameraCount()) return;
   grouping_by_arrival_ = !grouping_by_arrival_;
   frames_since_proof_ = 0;
+}
+
+void cModuleSync::ResetTimeStamp() {
+  std::lock_guard guard(lock_);
+  reset_pending_ = true;
+  RestartClock();
+}
+
+// What was stamped before can't be compared any more.
+void cModuleSync::RestartClock() {
+  DropFrames();
+  group_clock_.RestartArrivals();
+  newest_arrival_ = last_group_arrival_ = -kNever;
 }
 
 void cModuleSync::DropFrames() {

@@ -78,8 +78,8 @@ class cModuleSync final : public cCameraModule {
   bool AllowIncompleteGroups() const { return allow_incomplete_groups_; }
   void SetTimeStampMode(eTimeStampCalculation value) { time_stamp_mode_ = value; }
   eTimeStampCalculation TimeStampMode() const { return time_stamp_mode_; }
-  // The next group gets the time stamp 0.
-  void ResetTimeStamp() { reset_pending_ = true; }
+  // The next group gets the time stamp 0; frames that wait for their group are dropped.
+  void ResetTimeStamp();
   // How many cameras make the group of the next frame complete; only for that frame.
   void SetExpectedFrameCount(int value) { expected_frame_count_ = value; }
   // Frames per second; 0 and below are ignored.
@@ -114,6 +114,7 @@ class cModuleSync final : public cCameraModule {
 
   Member* FindMember(const FrameCamera* camera);
   void File(Member& member, Frame* frame);
+  void RestartClock();
   void DropFrames();
   void ReconsiderGrouping();
 
