@@ -88,7 +88,8 @@ class CaptureTest : public testing::Test, public DocumentAccess, public Host {
     SetCurrentDocument(this);
     SetHost(this);
   }
-  ~CaptureTest() override {
+  // Nothing may reach a test any more that is being destroyed.
+  void TearDown() override {
     StartStopAllCameras(false);
     CCameraFrameListener::Get().RemoveAllCameras();
     for (const auto& camera : known_.GetAll()) {
@@ -96,8 +97,10 @@ class CaptureTest : public testing::Test, public DocumentAccess, public Host {
     }
     RemoveAllLibraryCameras();
     ResetNextTakeTitle();
-    SetHost(nullptr);
     SetCurrentDocument(nullptr);
+  }
+  ~CaptureTest() override {
+    SetHost(nullptr);
     Vistrel::CameraManager::DestroyInstance();
     unsetenv("XDG_CACHE_HOME");
   }

@@ -187,23 +187,10 @@ void CameraRev11::ProcessObjectPayload(Frame& frame, Bytes payload) {
       std::min(payload.size() / kRecordSize, static_cast<std::size_t>(Frame::kMaxObjects)));
   for (int i = 0; i < count; ++i) {
     const Bytes record = payload.subspan(i * kRecordSize, kRecordSize);
-    const auto x = ReadLittle<float>(record, 0);
-    const auto y = ReadLittle<float>(record, 4);
-    const auto weight = static_cast<std::int64_t>(
-        static_cast<float>(ReadLittle<std::int32_t>(record, 12)) / kAreaUnit * kDivisor);
+    const float area = static_cast<float>(ReadLittle<std::int32_t>(record, 12)) / kAreaUnit;
     cObject& object = *frame.Object(i);
     object.Clear();
-    // A position outside the image leaves the blob without weight, and so without a centroid.
-    const auto on_image = [](float value) {
-      return value > -kImagePixels && value < 2 * kImagePixels;
-    };
-    if (on_image(x) && on_image(y)) {
-      const double w = static_cast<double>(weight);
-      object.SetSums(static_cast<std::int64_t>(w * x), static_cast<std::int64_t>(w * y), weight,
-                     kDivisor);
-    } else {
-      object.SetSums(0, 0, 0, kDivisor);
-    }
+    object.SetObject(ReadLittle<float>(record, 0), ReadLittle<float>(record, 4), area, kDivisor);
     object.SetRoundness(ReadLittle<float>(record, 8));
   }
   frame.SetObjectCount(count);
