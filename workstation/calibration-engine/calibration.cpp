@@ -98,6 +98,7 @@ int CalibrateWithControl(int camera_count, const CALIB_PARAM* samples, CALIB_RES
   try {
     CalibrationOutcome outcome =
         CalibrationDriver(cameras, EngineConfiguration::From(options), run).Run();
+    if (outcome.wand_points.IsEmpty()) ++MATRIX_ERROR;  // also when no iteration was allowed
     NormalizeOutcome(outcome);
     if (MATRIX_ERROR != 0) ReportLine("Matrix Error\n");
     LogLine("MATRIX_ERROR = %d, invalid accesses to the matrix buffer\n", MATRIX_ERROR);

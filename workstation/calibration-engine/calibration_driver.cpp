@@ -218,9 +218,9 @@ bool CalibrationDriver::AdjustFinally() {
   return Reconstruct(bundle);
 }
 
-// Image points that the validation rejected count as unseen: among the measurements they would
-// spoil all others.
-FilledBundle CalibrationDriver::FillInliers() {
+// The inliers' image points. What the validation rejected counts as unseen: among the measurements
+// it would spoil all others.
+RMatrix CalibrationDriver::TrustedSamples() const {
   RMatrix samples = SelectBlock(centred_, AllIndices(centred_.Rows()), inliers_);
   for (int j = 0; j < samples.Cols(); ++j) {
     for (int i = 0; i < CameraCount(); ++i) {
@@ -228,13 +228,17 @@ FilledBundle CalibrationDriver::FillInliers() {
       samples.Values().col(j).segment<3>(3 * i).setConstant(MATRIX_NAN);
     }
   }
-  return FillAndBundle(samples, principal_points_, fill_options_, run_);
+  return samples;
+}
+
+FilledBundle CalibrationDriver::FillInliers() {
+  return FillAndBundle(TrustedSamples(), principal_points_, fill_options_, run_);
 }
 
 // Takes a reconstruction of the inliers over. False when it misses a camera.
 bool CalibrationDriver::Reconstruct(const FilledBundle& bundle) {
   if (MATRIX_ERROR != 0) return false;
-  if (!bundle.missing_cameras.empty()) {
+  if (bundle.reconstruction.p.Rows() != 3 * CameraCount()) {
     for (int camera : bundle.missing_cameras) {
       LogLine("cam %d could not be reconstructed\n", camera + 1);
       ReportLine("[ERROR] Camera%d shares too few points with the others\n", camera + 1);
@@ -308,8 +312,7 @@ void CalibrationDriver::AdjustToLenses() {
     auto camera = start.p.Values().middleRows<3>(3 * i);
     camera.topRows<2>() -= principal_points_[i] * camera.row(2);
   }
-  const RMatrix measured = EuclideanMeasurements(
-      SelectBlock(centred_, AllIndices(centred_.Rows()), inliers_), RMatrix());
+  const RMatrix measured = EuclideanMeasurements(TrustedSamples(), RMatrix());
   reconstruction_ = EuclideanUpgrade(
       BundleAdjustProjective(start, measured, principal_points_, fill_options_, run_),
       principal_points_);
@@ -328,6 +331,9 @@ void CalibrationDriver::EstimateLensesOnce() {
         SelectBlock(camera.raw_points, {0, 1}, camera.own_index), options, samples_[i].iResX,
         samples_[i].iResY, run_);
     result.has_lens = true;
+    if (!result.lens.IntrinsicMatrix().allFinite() || !result.lens.distortion.allFinite()) {
+      ++MATRIX_ERROR;
+    }
   }
 }
 

@@ -42,6 +42,7 @@ class CalibrationDriver {
   bool RejectOutliers();
   bool AdjustFinally();
   bool Reconstruct(const FilledBundle& bundle);
+  RMatrix TrustedSamples() const;
   FilledBundle FillInliers();
   void UpdateInliers();
   void StoreResults();

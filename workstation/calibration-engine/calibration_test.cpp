@@ -134,16 +134,22 @@ TEST_F(CalibrationTest, FailsWithoutACrashOnHopelessInput) {
   const SyntheticWand more({.cameras = 4, .samples = 40}, 1);
   const std::vector<float> blind(80, -1);
   std::vector<CALIB_PARAM> samples = more.Samples();
+  options_.flags = OPT_GLOBAL_ITER_MAX;  // of 0
+  EXPECT_EQ(Calibrate(more, 1), 0);
+  options_ = {};
   samples[1].pPoints = blind.data();
   samples[2].iFrames = 3;
   results_.assign(4, {});
-  EXPECT_EQ(
-      CalibrateWithControl(4, samples.data(), results_.data(), options_, {.cancel = {}, .seed = 1}),
-      0);
+  const auto calibrate = [&] {
+    return CalibrateWithControl(4, samples.data(), results_.data(), options_,
+                                {.cancel = {}, .seed = 1});
+  };
+  EXPECT_EQ(calibrate(), 0);
+  for (CALIB_PARAM& camera : samples) camera.iFrames = 0;
+  EXPECT_EQ(calibrate(), 0);
 }
 
-// The figures that the engine has to reach over many seeds. Takes about a minute in a release
-// build:
+// The figures that the engine has to reach over many seeds; 15 s in a release build. Run it with
 // --gtest_also_run_disabled_tests --gtest_filter='*Accuracy*'
 TEST_F(CalibrationTest, DISABLED_AccuracyOverManySeeds) {
   constexpr int kSeeds = 10;

@@ -96,8 +96,8 @@ Projection Project(const RMatrix& world, const CameraPose& pose, const LensModel
 Eigen::Matrix3d FitHomography(const Eigen::MatrixXd& plane, const Eigen::MatrixXd& image) {
   const Eigen::Matrix3d plane_transform = NormalizingTransform(plane).Values();
   const Eigen::Matrix3d image_transform = NormalizingTransform(image).Values();
-  const Eigen::MatrixXd from = plane_transform * plane.colwise().homogeneous();
-  const Eigen::MatrixXd to = image_transform * image.colwise().homogeneous();
+  const Eigen::MatrixXd from = Dot(plane_transform, plane.colwise().homogeneous().eval()).Values();
+  const Eigen::MatrixXd to = Dot(image_transform, image.colwise().homogeneous().eval()).Values();
   Eigen::MatrixXd design = Eigen::MatrixXd::Zero(2 * plane.cols(), 9);
   for (int i = 0; i < plane.cols(); ++i) {
     const Eigen::RowVector3d point = from.col(i).transpose();
@@ -116,7 +116,7 @@ CameraPose PoseFromPlane(const Eigen::MatrixXd& image, const Eigen::MatrixXd& wo
   if (to_plane.block<2, 1>(0, 2).norm() < 1e-6) to_plane.setIdentity();
   if (to_plane.determinant() < 0) to_plane *= -1;
   const Eigen::Vector3d offset = -to_plane * mean;
-  const Eigen::MatrixXd plane = (to_plane * world).colwise() + offset;
+  const Eigen::MatrixXd plane = Dot(to_plane, world).Values().colwise() + offset;
 
   Eigen::Matrix3d h = FitHomography(plane.topRows<2>(), image);
   h /= (h.col(0).norm() + h.col(1).norm()) / 2;

@@ -3,6 +3,7 @@
 #include <Eigen/Geometry>
 #include <Eigen/LU>
 #include <algorithm>
+#include <array>
 #include <limits>
 #include <optional>
 
@@ -77,42 +78,35 @@ class BundleProblem {
 
   // J'J and J'F by blocks, where J is the derivative of the residuals F.
   struct NormalEquations {
-    Eigen::MatrixXd cameras;              // only its diagonal blocks are filled
-    std::vector<Eigen::Matrix3d> points;  // diagonal blocks
-    Eigen::MatrixXd mixed;                // camera by point parameters
+    Eigen::MatrixXd cameras;  // square; only blocks on the diagonal are not zero
+    Eigen::MatrixXd points;   // the diagonal blocks side by side
+    Eigen::MatrixXd mixed;    // camera by point parameters
     Eigen::VectorXd gradient;
   };
   NormalEquations Linearize(const Eigen::VectorXd& delta, const Eigen::VectorXd& residuals) const {
     const Current current = At(delta);
     const int camera_parameters = CameraParameters();
+    const int point_parameters = Parameters() - camera_parameters;
     NormalEquations normal;
     normal.cameras = Eigen::MatrixXd::Zero(camera_parameters, camera_parameters);
-    normal.points.assign(points_.size(), Eigen::Matrix3d::Zero());
-    normal.mixed = Eigen::MatrixXd::Zero(camera_parameters, Parameters() - camera_parameters);
+    normal.points = Eigen::MatrixXd::Zero(kPointSize, point_parameters);
+    normal.mixed = Eigen::MatrixXd::Zero(camera_parameters, point_parameters);
     normal.gradient = Eigen::VectorXd::Zero(Parameters());
     for (size_t k = 0; k < observations_.size(); ++k) {
-      const auto [i, j, measured] = observations_[k];
-      const Eigen::Vector2d residual = residuals.segment<2>(2 * static_cast<int>(k));
-      const Eigen::Vector3d image = current.cameras[i] * current.points[j];
-      Eigen::Matrix<double, 2, 3> dehomogenize;
-      dehomogenize << 1, 0, -image.x() / image.z(), 0, 1, -image.y() / image.z();
-      dehomogenize /= image.z();
-      Eigen::Matrix<double, 2, 12> by_camera_matrix;
-      for (int c = 0; c < 4; ++c) {
-        by_camera_matrix.middleCols<3>(3 * c) = dehomogenize * current.points[j][c];
-      }
-      const Eigen::Matrix<double, 2, kCameraSize> by_camera = by_camera_matrix * camera_bases_[i];
-      const Eigen::Matrix<double, 2, kPointSize> by_point =
-          dehomogenize * current.cameras[i] * point_bases_[j];
-
+      const auto& [i, j, measured] = observations_[k];
+      const Derivatives derivatives = Derive(current, i, j);
+      const double* residual = &residuals[2 * static_cast<int>(k)];
       const int row = kCameraSize * i;
       const int column = kPointSize * j;
-      normal.cameras.block<kCameraSize, kCameraSize>(row, row) += by_camera.transpose() * by_camera;
-      normal.points[j] += by_point.transpose() * by_point;
-      normal.mixed.block<kCameraSize, kPointSize>(row, column) += by_camera.transpose() * by_point;
-      normal.gradient.segment<kCameraSize>(row) += by_camera.transpose() * residual;
-      normal.gradient.segment<kPointSize>(camera_parameters + column) +=
-          by_point.transpose() * residual;
+      AddProducts(derivatives.by_camera, derivatives.by_camera, row, row, normal.cameras);
+      AddProducts(derivatives.by_point, derivatives.by_point, 0, column, normal.points);
+      AddProducts(derivatives.by_camera, derivatives.by_point, row, column, normal.mixed);
+      for (int a = 0; a < kCameraSize; ++a) {
+        normal.gradient[row + a] += derivatives.by_camera[a].dot(residual);
+      }
+      for (int a = 0; a < kPointSize; ++a) {
+        normal.gradient[camera_parameters + column + a] += derivatives.by_point[a].dot(residual);
+      }
     }
     return normal;
   }
@@ -122,6 +116,47 @@ class BundleProblem {
     std::vector<Camera> cameras;
     std::vector<Eigen::Vector4d> points;
   };
+
+  // How one image point moves with one parameter.
+  struct Derivative {
+    double x, y;
+    double dot(const double* residual) const { return x * residual[0] + y * residual[1]; }
+  };
+  struct Derivatives {
+    std::array<Derivative, kCameraSize> by_camera;
+    std::array<Derivative, kPointSize> by_point;
+  };
+
+  Derivatives Derive(const Current& current, int i, int j) const {
+    const Eigen::Vector4d& point = current.points[j];
+    const Eigen::Vector3d image = current.cameras[i] * point;
+    // Of the image point, by a change of its homogeneous coordinates.
+    const auto project = [&](const Eigen::Vector3d& change) {
+      return Derivative{(change.x() - image.x() / image.z() * change.z()) / image.z(),
+                        (change.y() - image.y() / image.z() * change.z()) / image.z()};
+    };
+    Derivatives derivatives;
+    for (int a = 0; a < kCameraSize; ++a) {
+      const Eigen::Map<const Camera> change(camera_bases_[i].col(a).data());
+      derivatives.by_camera[a] = project(change * point);
+    }
+    for (int a = 0; a < kPointSize; ++a) {
+      derivatives.by_point[a] = project(current.cameras[i] * point_bases_[j].col(a));
+    }
+    return derivatives;
+  }
+
+  template <size_t kRows, size_t kCols>
+  static void AddProducts(const std::array<Derivative, kRows>& a,
+                          const std::array<Derivative, kCols>& b, int row, int column,
+                          Eigen::MatrixXd& sums) {
+    for (int c = 0; c < static_cast<int>(kCols); ++c) {
+      for (int r = 0; r < static_cast<int>(kRows); ++r) {
+        sums(row + r, column + c) += a[r].x * b[c].x + a[r].y * b[c].y;
+      }
+    }
+  }
+
   Current At(const Eigen::VectorXd& delta) const {
     Current current;
     for (size_t i = 0; i < cameras_.size(); ++i) {
@@ -148,9 +183,10 @@ std::optional<Eigen::VectorXd> SolveDamped(const BundleProblem::NormalEquations&
   const Eigen::Matrix3d damping = lambda * Eigen::Matrix3d::Identity();
   std::vector<Eigen::Matrix3d> inverse_points;
   Eigen::MatrixXd eliminated = normal.mixed;  // times the inverse of the points' blocks
-  for (size_t j = 0; j < normal.points.size(); ++j) {
-    inverse_points.push_back((normal.points[j] + damping).inverse());
-    auto columns = eliminated.middleCols<kPointSize>(kPointSize * static_cast<int>(j));
+  for (int j = 0; j < normal.points.cols() / kPointSize; ++j) {
+    const Eigen::Matrix3d point = normal.points.middleCols<kPointSize>(kPointSize * j);
+    inverse_points.push_back((point + damping).inverse());
+    auto columns = eliminated.middleCols<kPointSize>(kPointSize * j);
     columns = columns.lazyProduct(inverse_points.back()).eval();
   }
   RMatrix reduced = normal.cameras - Dot(eliminated, normal.mixed.transpose()).Values();

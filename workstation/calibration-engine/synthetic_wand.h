@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <optional>
 #include <random>
 #include <vector>
 
@@ -120,6 +121,50 @@ class SyntheticWand {
   std::vector<CALIB_PARAM> samples_;
 };
 
+inline Eigen::Matrix3d RotationOf(const CALIB_RESULT& result) {
+  return Eigen::Map<const Eigen::Matrix3f>(result.R).cast<double>();
+}
+
+inline Eigen::Vector3d CentreOf(const CALIB_RESULT& result) {
+  return Eigen::Map<const Eigen::Vector3f>(result.C).cast<double>();
+}
+
+// A true observation as homogeneous pixels without lens distortion.
+inline Eigen::Vector3d UndistortedObservation(const SyntheticWand& wand, const CALIB_RESULT& result,
+                                              int camera, int sample) {
+  const float* pixel = wand.Samples()[camera].pPoints + 2 * sample;
+  const Eigen::Vector3d observed(pixel[0], pixel[1], 1);
+  if (result.distortion_k[0] == 0) return observed;
+  LensModel lens;
+  lens.focal_length = {result.distortion_k[0], result.distortion_k[4]};
+  lens.principal_point = {result.distortion_k[2], result.distortion_k[5]};
+  lens.distortion.head<4>() = Eigen::Map<const Eigen::Vector4f>(result.distortion).cast<double>();
+  return UndistortPixels(observed, lens).Values();
+}
+
+// The point nearest to all calibrated cameras' lines of sight to the marker. Empty when fewer than
+// two cameras truly saw it.
+inline std::optional<Eigen::Vector3d> Triangulate(const SyntheticWand& wand,
+                                                  const std::vector<CALIB_RESULT>& results,
+                                                  int sample) {
+  Eigen::Matrix3d normal = Eigen::Matrix3d::Zero();
+  Eigen::Vector3d right = Eigen::Vector3d::Zero();
+  int seen = 0;
+  for (int i = 0; i < std::ssize(results); ++i) {
+    if (!wand.IsTrue(i, sample)) continue;
+    const Eigen::Matrix3d k = Eigen::Map<const Eigen::Matrix3f>(results[i].K).cast<double>();
+    const Eigen::Vector3d ray = (RotationOf(results[i]).transpose() * k.inverse() *
+                                 UndistortedObservation(wand, results[i], i, sample))
+                                    .normalized();
+    const Eigen::Matrix3d across = Eigen::Matrix3d::Identity() - ray * ray.transpose();
+    normal += across;
+    right += across * CentreOf(results[i]);
+    ++seen;
+  }
+  if (seen < 2) return std::nullopt;
+  return normal.inverse() * right;
+}
+
 // How far a calibration is from the truth, after the best similarity between the two.
 struct CalibrationAccuracy {
   double mean_2d_error = 0;       // pixels, as the engine reports it, over all cameras
@@ -146,10 +191,10 @@ class CalibrationComparison {
       const CALIB_RESULT& result = results_[i];
       const SyntheticCamera& camera = wand_.Cameras()[i];
       accuracy.mean_2d_error += result.mean2Derr / static_cast<double>(results_.size());
-      const Eigen::Vector3d centre = Aligned(Centre(result));
+      const Eigen::Vector3d centre = Aligned(CentreOf(result));
       accuracy.worst_centre =
           std::max(accuracy.worst_centre, 1000 * (centre - camera.centre).norm());
-      const Eigen::Vector3d axis = turn_ * -Rotation(result).row(2).transpose();
+      const Eigen::Vector3d axis = turn_ * -RotationOf(result).row(2).transpose();
       const double cosine = std::min(1.0, axis.dot(camera.rotation.row(2)));
       accuracy.worst_axis =
           std::max(accuracy.worst_axis, std::acos(cosine) * 180 / std::numbers::pi);
@@ -159,50 +204,17 @@ class CalibrationComparison {
     return accuracy;
   }
 
-  static LensModel LensOf(const CALIB_RESULT& result) {
-    LensModel lens;
-    lens.focal_length = {result.distortion_k[0], result.distortion_k[4]};
-    lens.principal_point = {result.distortion_k[2], result.distortion_k[5]};
-    lens.distortion.head<4>() = Eigen::Map<const Eigen::Vector4f>(result.distortion).cast<double>();
-    return lens;
-  }
-
  private:
-  static Eigen::Matrix3d Rotation(const CALIB_RESULT& result) {
-    return Eigen::Map<const Eigen::Matrix3f>(result.R).cast<double>();
-  }
-  static Eigen::Vector3d Centre(const CALIB_RESULT& result) {
-    return Eigen::Map<const Eigen::Vector3f>(result.C).cast<double>();
-  }
-
-  // From the true observations: undistorted, then the point nearest to all lines of sight.
   void TriangulateMarker() {
     std::vector<Eigen::Vector3d> found, truth;
     for (int j = 0; j < wand_.Marker().cols(); ++j) {
-      Eigen::Matrix3d normal = Eigen::Matrix3d::Zero();
-      Eigen::Vector3d right = Eigen::Vector3d::Zero();
-      int seen = 0;
-      for (size_t i = 0; i < results_.size(); ++i) {
-        if (!wand_.IsTrue(static_cast<int>(i), j)) continue;
-        const float* pixel = wand_.Samples()[i].pPoints + 2 * j;
-        Eigen::Vector3d undistorted(pixel[0], pixel[1], 1);
-        if (results_[i].distortion_k[0] != 0) {
-          undistorted = UndistortPixels(undistorted, LensOf(results_[i])).Values();
-        }
-        const Eigen::Matrix3d k = Eigen::Map<const Eigen::Matrix3f>(results_[i].K).cast<double>();
-        const Eigen::Vector3d ray =
-            (Rotation(results_[i]).transpose() * k.inverse() * undistorted).normalized();
-        const Eigen::Matrix3d across = Eigen::Matrix3d::Identity() - ray * ray.transpose();
-        normal += across;
-        right += across * Centre(results_[i]);
-        ++seen;
-      }
-      if (seen < 2) continue;
-      found.push_back(normal.inverse() * right);
+      const auto point = Triangulate(wand_, results_, j);
+      if (!point) continue;
+      found.push_back(*point);
       truth.push_back(wand_.Marker().col(j));
     }
-    found_.resize(3, static_cast<int>(found.size()));
-    true_.resize(3, static_cast<int>(found.size()));
+    found_.resize(3, std::ssize(found));
+    true_.resize(3, std::ssize(found));
     for (size_t j = 0; j < found.size(); ++j) {
       found_.col(static_cast<int>(j)) = found[j];
       true_.col(static_cast<int>(j)) = truth[j];
