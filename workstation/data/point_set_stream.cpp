@@ -89,9 +89,9 @@ C2DPointSetArrayStream::PointSet C2DPointSetArrayStream::GetPointSetNearTime(int
   constexpr float kNear = 0.5F;  // seconds
   std::lock_guard guard(lock_);
   const int index = FindFrameByFrameId(camera, time, frame_id, 0);
-  if (index < 0) return nullptr;
-  PointSet set = GetPointSet(camera, index);
-  return set != nullptr && std::abs(set->time_stamp - time) <= kNear ? set : nullptr;
+  // The frame's time, not the camera's own: only that one counts from the start of the take.
+  if (index < 0 || std::abs(GetAt(index)->GetTimeStamp() - time) > kNear) return nullptr;
+  return GetPointSet(camera, index);
 }
 
 void C2DPointSetArrayStream::SetTimecodeTracking(bool on) {

@@ -1,0 +1,131 @@
+// Calibrates cameras without a window, from a take in which one marker was waved.
+#include <signal.h>
+
+#include <cstdio>
+#include <memory>
+#include <vector>
+
+#include "tools/calibrate/options.h"
+#include "tools/calibrate/scene_cameras.h"
+#include "workstation/base/mocap_archive.h"
+#include "workstation/base/safe_file.h"
+#include "workstation/calibration-modules/wand_calibration.h"
+#include "workstation/cameras/camera_profile.h"
+#include "workstation/data/point_set_take.h"
+#include "workstation/reconstruction/reconstruction_settings.h"
+
+namespace {
+
+using Cameras = std::vector<std::shared_ptr<CCameraBase>>;
+
+// Ctrl+C ends the program at once, which does no harm but while it writes. Then the end waits.
+class SignalsHeld {
+ public:
+  SignalsHeld() {
+    sigset_t signals;
+    sigemptyset(&signals);
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&signals, signal);
+    sigprocmask(SIG_BLOCK, &signals, &before_);
+  }
+  ~SignalsHeld() { sigprocmask(SIG_SETMASK, &before_, nullptr); }
+  SignalsHeld(const SignalsHeld&) = delete;
+
+ private:
+  sigset_t before_;
+};
+
+// To be known before the calibration takes its time.
+void CheckThatFileCanBeSaved(const std::string& path) {
+  const SignalsHeld held;
+  const SafeFile trial(path);
+}
+
+struct Take {
+  bool match_frame_ids = false;
+  C2DTakeBody body;
+};
+
+Take LoadTake(const std::string& path) {
+  CMoCapArchive archive(path, CArchive::load);
+  const C2DTakeHeader header = Read2DTakeHeader(archive);
+  Take take{header.sync_flag != 0, Read2DTakeBody(archive)};
+  if (take.body.cameras.empty()) throw ArchiveDataError("\"" + path + "\" has no cameras.");
+  if (!take.body.complete) {
+    std::fprintf(stderr, "\"%s\" is damaged. What is in front of the damage is used.\n",
+                 path.c_str());
+  }
+  std::fprintf(stderr, "%zu cameras, %d frames\n", take.body.cameras.size(),
+               take.body.GetFrameCount());
+  return take;
+}
+
+// Empty when the calibration fails.
+std::vector<StoredCalibResult> CalibrateCameras(const Take& take, const Options& options) {
+  const int camera_count = static_cast<int>(take.body.cameras.size());
+  const int minimum_cameras = options.minimum_cameras.value_or(camera_count - 1);
+  const std::vector<WandCamera> samples =
+      ChooseWandSamples(take.body, {options.samples, minimum_cameras, take.match_frame_ids});
+  std::fprintf(stderr, "Calibrating from %d instants at which at least %d cameras see the marker\n",
+               samples[0].GetSampleCount(), minimum_cameras);
+  SetOutputCallback([](int, const char* text) { std::fputs(text, stderr); });
+  return CalibrateFromWand(samples, minimum_cameras);
+}
+
+Cameras MakeCameras(const std::vector<C2DCamera>& entries,
+                    const std::vector<StoredCalibResult>& calibrations) {
+  Cameras cameras;
+  for (size_t i = 0; i < entries.size(); ++i) {
+    auto camera = std::make_shared<CCameraBase>(static_cast<int32_t>(entries[i].serial));
+    camera->ApplyCalibResult(calibrations[i]);
+    cameras.push_back(std::move(camera));
+  }
+  return cameras;
+}
+
+void Save(const Cameras& cameras, const std::string& path) {
+  const SignalsHeld held;
+  SafeFile file(path);
+  CArchive archive(file);
+  StoreCalibrationFile(archive, cameras, StoreReconstructionSettings());
+  file.Commit();
+}
+
+// The exit code.
+int Run(const Options& options) {
+  CheckThatFileCanBeSaved(options.out);
+  const Take take = LoadTake(options.take);
+  const std::vector<StoredCalibResult> calibrations = CalibrateCameras(take, options);
+  if (calibrations.empty()) {
+    std::fputs(
+        "Calibration has failed. Try more --samples or fewer --min-cameras, or wave the marker "
+        "again.\n",
+        stderr);
+    return 1;
+  }
+  const Cameras cameras = MakeCameras(take.body.cameras, calibrations);
+  Save(cameras, options.out);
+  std::fprintf(stderr, "Saved %s\n", options.out.c_str());
+  if (options.json) std::puts(CamerasAsScene(cameras).dump(2).c_str());
+  return 0;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  std::string error;
+  const std::optional<Options> options = ParseOptions(argc, argv, error);
+  if (!options) {
+    std::fprintf(stderr, "%s\n%s", error.c_str(), kUsage);
+    return 2;
+  }
+  if (options->help) {
+    std::fputs(kUsage, stdout);
+    return 0;
+  }
+  try {
+    return Run(*options);
+  } catch (const ArchiveError& failure) {
+    std::fprintf(stderr, "%s\n", failure.what());
+    return 1;
+  }
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "workstation/calibration-modules/wand_samples.h"
+
+// What the tool is asked to do on its command line.
+struct Options {
+  std::string take;  // path of the recorded wand
+  std::string out;   // path of the calibration file
+  int samples = WandSampleOptions::kMostSamples;
+  std::optional<int> minimum_cameras;  // all but one when it isn't given
+  bool json = false;
+  bool help = false;
+};
+
+extern const char* const kUsage;
+
+// Empty when the command line can't be understood; `error` then says why.
+std::optional<Options> ParseOptions(int argc, const char* const* argv, std::string& error);

@@ -1,0 +1,92 @@
+#include "workstation/calibration-modules/wand_samples.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "workstation/data/frame_id_search.h"
+#include "workstation/data/point_set_take.h"
+
+namespace {
+
+// Finds the marker in the images that the cameras took at the same instant.
+class MarkerFinder {
+ public:
+  MarkerFinder(const C2DTakeBody& take, bool match_frame_ids)
+      : take_(take), match_frame_ids_(match_frame_ids) {}
+
+  // Shows the marker to `accept`, camera by camera, as each sees it at the instant of this frame;
+  // cameras that don't see exactly one marker are left out. Returns how often it was accepted. The
+  // first camera for which it is decides the frame ID that counts for those behind it.
+  template <typename Accept>
+  int Find(int frame, Accept accept) const {
+    std::optional<int> frame_id;
+    int accepted = 0;
+    for (int camera = 0; camera < static_cast<int>(take_.cameras.size()); ++camera) {
+      const CS2DPointSet* const set = GetSet(frame, camera, frame_id);
+      if (set == nullptr || set->GetCount() != 1 || !accept(camera, set->points[0])) continue;
+      if (match_frame_ids_ && !frame_id) frame_id = set->frame_id;
+      ++accepted;
+    }
+    return accepted;
+  }
+
+ private:
+  const CS2DPointSet* GetSet(int frame, int camera, std::optional<int> frame_id) const {
+    if (!frame_id) return take_.frames[frame]->GetAt(camera);
+    constexpr float kNear = 0.5F;  // seconds; what is farther away is another round of the IDs
+    const int found = FindFrameByFrameId(take_.frames, frame, camera, *frame_id, 0);
+    if (found < 0 || std::abs(TimeOf(found) - TimeOf(frame)) > kNear) return nullptr;
+    return take_.frames[found]->GetAt(camera);
+  }
+
+  float TimeOf(int frame) const { return take_.frames[frame]->GetTimeStamp(); }
+
+  const C2DTakeBody& take_;
+  const bool match_frame_ids_;
+};
+
+// The frames, at most one every 20 ms, at which enough cameras see that the marker has moved.
+std::vector<int> FindInstants(const C2DTakeBody& take, const MarkerFinder& finder,
+                              int minimum_cameras) {
+  constexpr double kInterval = 0.02;  // seconds
+  constexpr float kLeastWay = 1;      // pixels
+  std::vector<s2DPoint> last(take.cameras.size(), {.x = -1, .y = -1});
+  const auto has_moved = [&](int camera, const s2DPoint& marker) {
+    if (std::hypot(marker.x - last[camera].x, marker.y - last[camera].y) < kLeastWay) return false;
+    last[camera] = marker;
+    return true;
+  };
+
+  std::vector<int> instants;
+  double last_interval = -1;
+  for (int frame = 0; frame < take.GetFrameCount(); ++frame) {
+    const double interval = std::round(take.frames[frame]->GetTimeStamp() / kInterval);
+    if (interval == last_interval) continue;
+    last_interval = interval;
+    if (finder.Find(frame, has_moved) >= std::max(minimum_cameras, 1)) instants.push_back(frame);
+  }
+  return instants;
+}
+
+}  // namespace
+
+std::vector<WandCamera> ChooseWandSamples(const C2DTakeBody& take,
+                                          const WandSampleOptions& options) {
+  const MarkerFinder finder(take, options.match_frame_ids);
+  const std::vector<int> instants = FindInstants(take, finder, options.minimum_cameras);
+  const size_t count = std::min(instants.size(), static_cast<size_t>(options.samples));
+
+  std::vector<WandCamera> cameras;
+  for (const C2DCamera& camera : take.cameras) {
+    cameras.push_back({camera.width, camera.height, std::vector<float>(2 * count, -1)});
+  }
+  for (size_t j = 0; j < count; ++j) {
+    finder.Find(instants[j * instants.size() / count], [&](int camera, const s2DPoint& marker) {
+      cameras[camera].points[2 * j] = marker.x;
+      cameras[camera].points[2 * j + 1] = marker.y;
+      return true;
+    });
+  }
+  return cameras;
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+struct C2DTakeBody;
+
+// What one camera saw of the marker that was waved through the volume. Sample j of every camera is
+// the same instant.
+struct WandCamera {
+  int32_t width = 0;          // of the image, pixels
+  int32_t height = 0;         // of the image, pixels
+  std::vector<float> points;  // pairs (x, y) in pixels; (-1, -1) unless it saw exactly one marker
+
+  int GetSampleCount() const { return static_cast<int>(points.size() / 2); }
+};
+
+struct WandSampleOptions {
+  static constexpr int kFewestSamples = 80;
+  static constexpr int kMostSamples = 500;
+
+  int samples = 100;        // of each camera; there are fewer when the take has no more
+  int minimum_cameras = 1;  // that see exactly one marker at every chosen instant
+  // The cameras' frames belong together by frame ID. Otherwise they do as they stand in the take.
+  bool match_frame_ids = true;
+};
+
+// Chooses samples from all over a take, whose frames must be in memory. Instants at which the
+// marker rests are left out. The result has the order of the take's cameras.
+std::vector<WandCamera> ChooseWandSamples(const C2DTakeBody& take,
+                                          const WandSampleOptions& options);
