@@ -86,7 +86,7 @@ class Capture {
   std::vector<Frame> frames_;
 };
 
-// Waits for the document's 3D frames and measures how long after their last datagram they come.
+// Waits for the document's 3D frames and measures how long after its first datagram each comes.
 class MarkerWatch {
  public:
   explicit MarkerWatch(int frames) : sent_(static_cast<size_t>(frames)) {}
@@ -149,7 +149,8 @@ void RecordAndReconstruct(benchmark::State& state) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     const double processor_time = ProcessorSeconds() - processor_time_before;
     const std::vector<double> delays = watch.Finish();
-    if (!DocStop2DRecording()) state.SkipWithError("the recording broke off");
+    if (!DocStop2DRecording()) return state.SkipWithError("the recording broke off");
+    if (delays.empty()) return state.SkipWithError("nothing was reconstructed");
 
     state.counters["lost_groups"] = count - DocGet2DTakeFrameCount(-1);
     state.counters["frames_without_3D"] = count - static_cast<double>(delays.size());

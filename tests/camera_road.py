@@ -107,18 +107,26 @@ class Cameras(Program):
 
     def sightings(self, first, last):
         """What each camera sees in each of these frames: {frame: {serial: [(x, y, area), ...]}}."""
-        if first > last:  # the frame numbers have started again from 0
-            return self.sightings(first, FRAME_NUMBERS - 1) | self.sightings(0, last)
-        printed = subprocess.run(
-            [PROGRAMS / "simulated-cameras", *self._scene, "--print-frame", f"{first}-{last}"],
-            stdout=subprocess.PIPE, text=True, check=True).stdout
         return {
             frame["frame"]: {
                 str(camera["serial"]): [(c["x"], c["y"], c["area"]) for c in camera["centroids"]]
                 for camera in frame["cameras"]
             }
-            for frame in map(json.loads, printed.splitlines())
+            for frame in self._describe(first, last)
         }
+
+    def markers(self, first, last):
+        """Where the markers are in each of these frames, in metres: {frame: [(x, y, z), ...]}."""
+        return {frame["frame"]: [marker["position"] for marker in frame["markers"]]
+                for frame in self._describe(first, last)}
+
+    def _describe(self, first, last):
+        if first > last:  # the frame numbers have started again from 0
+            return self._describe(first, FRAME_NUMBERS - 1) + self._describe(0, last)
+        printed = subprocess.run(
+            [PROGRAMS / "simulated-cameras", *self._scene, "--print-frame", f"{first}-{last}"],
+            stdout=subprocess.PIPE, text=True, check=True).stdout
+        return [json.loads(line) for line in printed.splitlines()]
 
 
 class Monitor(Program):

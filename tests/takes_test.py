@@ -1,5 +1,8 @@
 """Takes, from the cameras to the file and back, with the real programs."""
 
+import os
+from unittest import mock
+
 from camera_road import FRAME_RATE, SMALL_SCENE, CameraRoadTest, run_tests
 
 
@@ -48,6 +51,21 @@ class Takes(CameraRoadTest):
         monitor = self.start_monitor("--record", "missing/walk.pt2")
         self.assertEqual(monitor.process.wait(60), 1)
         self.assertIn("walk.pt2", monitor.errors())
+
+    def test_a_take_whose_folder_has_gone_is_saved_in_the_users_own(self):
+        self.start_cameras(SMALL_SCENE)
+        folder = self.folder / "stick"
+        folder.mkdir()
+        homes = dict.fromkeys(("HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME"), str(self.folder))
+        with mock.patch.dict(os.environ, homes):
+            monitor = self.start_monitor("--record", "stick/walk.pt2")
+        monitor.wait_for_unbroken(FRAME_RATE // 4, ["1001", "1002", "1003", "1004"])
+        folder.rmdir()
+        monitor.end()
+
+        saved = self.folder / "Kinetra/walk.pt2"
+        self.assertIn(f"into {saved}\n", monitor.errors())
+        self.assertEqual(self.play(saved)[0], 0)
 
 
 if __name__ == "__main__":

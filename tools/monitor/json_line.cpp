@@ -1,25 +1,66 @@
 #include "tools/monitor/json_line.h"
 
+#include "tools/monitor/seen_group.h"
 #include "workstation/base/text.h"
+#include "workstation/data/marker_set_3d.h"
+#include "workstation/data/point_set.h"
+#include "workstation/data/point_set_take.h"
 
-void JsonLine::BeginCamera(int serial) {
-  cameras_ += Format("%s\"%d\": [", cameras_.empty() ? "" : "], ", serial);
-  first_blob_ = true;
+namespace {
+
+class List {
+ public:
+  void Add(const std::string& item) { text_ += (text_.empty() ? "" : ", ") + item; }
+  const std::string& GetText() const { return text_; }
+
+ private:
+  std::string text_;
+};
+
+std::string CameraAsJson(int serial, const CS2DPointSet* points) {
+  List blobs;
+  if (points != nullptr) {
+    for (const s2DPoint& blob : points->points) {
+      blobs.Add(Format("[%.4f, %.4f, %.2f]", blob.x, blob.y, blob.area));
+    }
+  }
+  return Format("\"%d\": [", serial) + blobs.GetText() + "]";
 }
 
-void JsonLine::AddBlob(float x, float y, float area) {
-  cameras_ += Format("%s[%.4f, %.4f, %.2f]", first_blob_ ? "" : ", ", x, y, area);
-  first_blob_ = false;
+std::string FrameID(int id) { return Format("{\"frame\": %d, ", id & 0xFFFFFF); }
+
+std::string Ending(const List& cameras, const C3DMarkerSet* markers) {
+  const std::string text = "\"cameras\": {" + cameras.GetText() + "}";
+  if (markers == nullptr) return text + "}";
+  List list;
+  for (const auto& marker : markers->GetAll()) {
+    const CVector3& position = marker->position;
+    list.Add(Format("[%d, %.6f, %.6f, %.6f]", marker->GetId(), position.x, position.y, position.z));
+  }
+  return text + ", \"markers\": [" + list.GetText() + "]}";
 }
 
-std::string JsonLine::Finish(double time, int mode, double spread) const {
-  return Finish(Format("\"mode\": %d, ", mode), time, Format("\"spread\": %.6f, ", spread));
+}  // namespace
+
+std::string GroupAsJson(const SeenGroup& group, const C3DMarkerSet* markers) {
+  List cameras;
+  for (const auto& [serial, slot] : group.cameras) {
+    cameras.Add(CameraAsJson(serial, group.frame != nullptr ? group.frame->GetAt(slot) : nullptr));
+  }
+  return FrameID(group.frame_id) +
+         Format("\"mode\": %d, \"time\": %.9f, \"spread\": %.6f, ", group.mode, group.time,
+                group.spread) +
+         Ending(cameras, markers);
 }
 
-std::string JsonLine::Finish(double time) const { return Finish("", time, ""); }
-
-std::string JsonLine::Finish(const std::string& mode, double time,
-                             const std::string& spread) const {
-  return Format("{\"frame\": %d, ", frame_id_) + mode + Format("\"time\": %.9f, ", time) + spread +
-         "\"cameras\": {" + cameras_ + (cameras_.empty() ? "}}" : "]}}");
+std::string FrameAsJson(const C2DPointSetArray& frame, std::span<const C2DCamera> cameras,
+                        const C3DMarkerSet* markers) {
+  List list;
+  int id = 0;
+  for (int slot = 0; slot < static_cast<int>(cameras.size()); ++slot) {
+    const CS2DPointSet* const points = frame.GetAt(slot);
+    if (points != nullptr) id = points->frame_id;
+    list.Add(CameraAsJson(static_cast<int>(cameras[slot].serial), points));
+  }
+  return FrameID(id) + Format("\"time\": %.9f, ", frame.GetTimeStamp()) + Ending(list, markers);
 }

@@ -5,11 +5,15 @@
 
 const char* const kUsage =
     "Starts all cameras and shows what they deliver.\n"
-    "  --seconds N    end N seconds after the first frame group\n"
-    "  --json         print a line for each frame group instead of figures\n"
-    "  --record FILE  record what the cameras see as a take (.pt2)\n"
-    "  --play FILE    show a take instead of the cameras\n"
-    "  --help         show this text\n";
+    "  --seconds N         end N seconds after the first frame group\n"
+    "  --json              print a line for each frame group instead of figures\n"
+    "  --record FILE       record what the cameras see as a take (.pt2)\n"
+    "  --play FILE         show a take instead of the cameras\n"
+    "  --calibration FILE  show 3D markers too, with the cameras of a calibration (.cal) or of a\n"
+    "                      scene (JSON); a take has its own\n"
+    "  --scene FILE        the scene in front of simulated cameras, which gives their calibration\n"
+    "                      and says how far the markers are off\n"
+    "  --help              show this text\n";
 
 std::optional<Options> ParseOptions(int argc, const char* const* argv, std::string& error) {
   Options options;
@@ -26,6 +30,13 @@ std::optional<Options> ParseOptions(int argc, const char* const* argv, std::stri
       options.seconds = std::strtod(number.c_str(), &end);
       if (*end != 0 || !(options.seconds > 0)) {
         error = "--seconds needs a number above 0";
+        return std::nullopt;
+      }
+    } else if (option == "--calibration" || option == "--scene") {
+      std::string& path = option == "--scene" ? options.scene : options.calibration;
+      path = value();
+      if (path.empty()) {
+        error = option + " needs the name of a file";
         return std::nullopt;
       }
     } else if (option == "--record" || option == "--play") {

@@ -8,8 +8,10 @@ struct Options {
   double seconds = 0;  // after the first group; 0: until interrupted
   bool json = false;
   bool help = false;
-  std::string record;  // path of the take to record; empty: none
-  std::string play;    // path of the take to play; empty: the cameras
+  std::string record;       // path of the take to record; empty: none
+  std::string play;         // path of the take to play; empty: the cameras
+  std::string calibration;  // path of the cameras' calibrations; empty: those of the take or scene
+  std::string scene;        // path of the simulated cameras' scene; empty: none is known
 };
 
 extern const char* const kUsage;

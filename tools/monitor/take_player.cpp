@@ -3,46 +3,45 @@
 #include <cstdio>
 #include <vector>
 
+#include "tools/monitor/calibration.h"
+#include "tools/monitor/frame_markers.h"
 #include "tools/monitor/json_line.h"
-#include "workstation/base/mocap_archive.h"
-#include "workstation/data/stream_manager_2d.h"
+#include "tools/monitor/options.h"
+#include "workstation/data/marker_set_3d.h"
+#include "workstation/document/mocap_doc.h"
 
 namespace {
 
-std::string FrameAsJson(const C2DPointSetArray& frame, const std::vector<C2DCamera>& cameras) {
-  JsonLine line;
-  for (int slot = 0; slot < static_cast<int>(cameras.size()); ++slot) {
-    line.BeginCamera(static_cast<int>(cameras[slot].serial));
-    const CS2DPointSet* points = frame.GetAt(slot);
-    if (points == nullptr) continue;
-    line.SetFrameID(points->frame_id);
-    for (const s2DPoint& point : points->points) line.AddBlob(point.x, point.y, point.area);
-  }
-  return line.Finish(frame.GetTimeStamp());
+// Goes to the frame, as whoever looks at the take does. Frames of old takes may share one time, and
+// then only the last of them is to be seen.
+FrameMarkers::Answer SeekMarkers(FrameMarkers& markers, const C2DPointSetArray& frame) {
+  DocSetPlaybackTime(frame.GetTimeStamp());
+  return DocGet2DCurrentFrame().get() == &frame ? markers.Of(&frame) : markers.FindAnew(frame);
 }
 
 }  // namespace
 
-bool PlayTake(const std::string& path, bool json) {
-  C2DStreamManager manager;
-  bool complete = false;
-  try {
-    CMoCapArchive archive(path, CArchive::load);
-    complete = manager.Serialize(archive);
-  } catch (const ArchiveError& error) {
-    std::fprintf(stderr, "%s\n", error.what());
-    return false;
-  }
-  const C2DPointSetArrayStream& take = manager.GetTakeStream();
+void PlayTake(const Options& options) {
+  CMoCapDoc document;
+  document.LoadFile(options.play);
+  if (!options.calibration.empty()) UseCalibration(document, options.calibration);
+
+  const C2DPointSetArrayStream& take = document.Get2DTakes()->GetTakeStream();
   const std::vector<C2DCamera> cameras = take.GetCameras();
-  if (json) {
-    for (int i = 0; i < take.GetCount(); ++i) {
-      if (const auto frame = take.GetAt(i))
-        std::printf("%s\n", FrameAsJson(*frame, cameras).c_str());
+  FrameMarkers markers;
+  int marker_count = 0;
+  for (const auto& frame : take.GetAll()) {
+    FrameMarkers::Answer answer;
+    if (markers.AreThereAny()) answer = SeekMarkers(markers, *frame);
+    if (answer.markers != nullptr) marker_count += answer.markers->GetCount();
+    if (options.json) {
+      std::printf("%s\n", FrameAsJson(*frame, cameras, answer.markers.get()).c_str());
     }
-  } else {
-    std::printf("%d frames of %zu cameras in %.2f seconds\n", take.GetCount(), cameras.size(),
-                take.GetDuration());
   }
-  return complete;
+  if (options.json) return;
+  std::printf("%d frames of %zu cameras in %.2f seconds\n", take.GetCount(), cameras.size(),
+              take.GetDuration());
+  if (markers.AreThereAny() && !take.IsEmpty()) {
+    std::printf("%.1f markers\n", static_cast<double>(marker_count) / take.GetCount());
+  }
 }

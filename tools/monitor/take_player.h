@@ -1,8 +1,7 @@
 #pragma once
 
-#include <string>
+struct Options;
 
-// Prints every frame of a take: with `json` as the lines that live groups give, but without what
-// only live groups have; otherwise as figures. False, with a message, when the take can't be played
-// or not all of it.
-bool PlayTake(const std::string& path, bool json);
+// Prints every frame of a take: as the lines of JSON that live groups give, but without what only
+// live groups have; or as figures. Throws an ArchiveError when the take can't be played.
+void PlayTake(const Options& options);

@@ -99,7 +99,7 @@ Vector3f FindMarker(const SyntheticWand& wand, const std::vector<CALIB_RESULT>& 
     const Eigen::Vector3d seen =
         truth.lens.IntrinsicMatrix() * (truth.rotation * (marker - truth.centre));
     Eigen::Vector3d pixel = seen / seen.z() + Eigen::Vector3d(noise(random), noise(random), 0);
-    pixel = UndistortPixels(pixel, CalibrationComparison::LensOf(results[i])).Values();
+    pixel = Undistorted(pixel, results[i]);
 
     const auto k = Eigen::Map<const Matrix3f>(results[i].K).cast<double>();
     const auto r = Eigen::Map<const Matrix3f>(results[i].R).cast<double>();

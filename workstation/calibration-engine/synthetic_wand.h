@@ -129,17 +129,20 @@ inline Eigen::Vector3d CentreOf(const CALIB_RESULT& result) {
   return Eigen::Map<const Eigen::Vector3f>(result.C).cast<double>();
 }
 
-// A true observation as homogeneous pixels without lens distortion.
-inline Eigen::Vector3d UndistortedObservation(const SyntheticWand& wand, const CALIB_RESULT& result,
-                                              int camera, int sample) {
-  const float* pixel = wand.Samples()[camera].pPoints + 2 * sample;
-  const Eigen::Vector3d observed(pixel[0], pixel[1], 1);
+// Homogeneous pixels without the lens distortion that was found.
+inline Eigen::Vector3d Undistorted(const Eigen::Vector3d& observed, const CALIB_RESULT& result) {
   if (result.distortion_k[0] == 0) return observed;
   LensModel lens;
   lens.focal_length = {result.distortion_k[0], result.distortion_k[4]};
   lens.principal_point = {result.distortion_k[2], result.distortion_k[5]};
   lens.distortion.head<4>() = Eigen::Map<const Eigen::Vector4f>(result.distortion).cast<double>();
   return UndistortPixels(observed, lens).Values();
+}
+
+inline Eigen::Vector3d UndistortedObservation(const SyntheticWand& wand, const CALIB_RESULT& result,
+                                              int camera, int sample) {
+  const float* pixel = wand.Samples()[camera].pPoints + 2 * sample;
+  return Undistorted({pixel[0], pixel[1], 1}, result);
 }
 
 // The point nearest to all calibrated cameras' lines of sight to the marker. Empty when fewer than

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "camera-library/core/frame.h"
+#include "camera-library/core/video_mode.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_list.h"
 #include "camera-library/devices/camera_manager.h"
@@ -39,6 +40,7 @@ void WarmUp(const std::vector<std::shared_ptr<CLumoraCam>>& cameras) {
   for (const auto& camera : cameras) {
     auto device = camera->GetDevice();
     if (device->IsCameraRunning()) continue;
+    device->SetVideoType(eVideoMode::kObject);  // Others send far more, for nothing.
     device->Start();
     started.push_back(std::move(device));
   }

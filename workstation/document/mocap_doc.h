@@ -25,7 +25,7 @@ class CMoCapArchive;
 //
 // It is made, emptied and filled on the user interface's thread. What other threads read has locks
 // of its own.
-class CMoCapDoc final : public DocumentAccess {
+class CMoCapDoc : public DocumentAccess {
  public:
   CMoCapDoc();
   ~CMoCapDoc() override;

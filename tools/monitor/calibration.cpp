@@ -1,0 +1,64 @@
+#include "tools/monitor/calibration.h"
+
+#include <array>
+
+#include "camera-library/core/distortion_model.h"
+#include "tools/monitor/scene_file.h"
+#include "workstation/base/archive.h"
+#include "workstation/data/camera_base.h"
+#include "workstation/document/mocap_doc.h"
+
+namespace {
+
+using simulated_cameras::CameraModel;
+using simulated_cameras::Lens;
+using simulated_cameras::Vector3;
+
+void Calibrate(CCameraBase& camera, const CameraModel& model) {
+  const Lens& lens = model.lens;
+  const Core::DistortionModel distortion{.enabled = true,
+                                         .cx = lens.cx,
+                                         .cy = lens.cy,
+                                         .fx = lens.fx,
+                                         .fy = lens.fy,
+                                         .k1 = lens.k1,
+                                         .k2 = lens.k2,
+                                         .k3 = lens.k3};
+  // Left, up and backward, an axis in each column.
+  const Vector3 axes[3] = {-1 * model.right, model.up, -1 * model.forward};
+  std::array<float, 9> orientation;
+  for (int i = 0; i < 3; ++i) {
+    const CVector3 axis = ToWorkstation(axes[i]);
+    orientation[i] = axis.x;
+    orientation[3 + i] = axis.y;
+    orientation[6 + i] = axis.z;
+  }
+  camera.SetCalibrationFromParts(lens.width, lens.height, distortion, ToWorkstation(model.position),
+                                 orientation);
+}
+
+bool HasOtherImages(const CCameraBase& camera, const Lens& lens) {
+  return camera.image_width > 0 &&
+         (camera.image_width != lens.width || camera.image_height != lens.height);
+}
+
+void UseSceneCameras(CMoCapDoc& document, const std::string& path) {
+  bool any = false;
+  for (const simulated_cameras::SceneCamera& entry : ReadSceneFile(path).cameras) {
+    const auto camera = document.FindCamera(static_cast<int32_t>(entry.serial), true);
+    if (camera == nullptr || HasOtherImages(*camera, entry.model.lens)) continue;
+    Calibrate(*camera, entry.model);
+    any = true;
+  }
+  if (!any)
+    throw ArchiveDataError("\"" + path + "\" holds no calibration for the present cameras.");
+  // Which also starts the reconstruction.
+  document.RebuildActiveCameras();
+  document.SetCalibrationLoaded(true);
+}
+
+}  // namespace
+
+void UseCalibration(CMoCapDoc& document, const std::string& path) {
+  path.ends_with(".cal") ? document.LoadFile(path) : UseSceneCameras(document, path);
+}

@@ -1,0 +1,55 @@
+#include "tools/monitor/display.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <string>
+
+#include "tools/monitor/json_line.h"
+#include "tools/monitor/scene_file.h"
+#include "tools/monitor/seen_group.h"
+
+Display::Display(const Options& options)
+    : options_(options),
+      figures_(options.scene.empty() ? std::nullopt : std::optional(ReadSceneFile(options.scene))) {
+}
+
+void Display::Show(const SeenGroup& group) {
+  if (first_) since_first_.CatchUp();
+  first_ = false;
+  FrameMarkers::Answer answer;
+  if (markers_.AreThereAny()) answer = markers_.Of(group.frame.get());
+  if (options_.json) {
+    std::printf("%s\n", GroupAsJson(group, answer.markers.get()).c_str());
+    std::fflush(stdout);
+  } else {
+    figures_.Add(group, answer);
+  }
+}
+
+void Display::Refresh() {
+  if (!options_.json && since_refresh_.Elapsed() >= 1) RefreshFigures();
+  if (since_look_.Elapsed() >= 0.25) ReportChanges();
+}
+
+void Display::RefreshFigures() {
+  const std::string report = figures_.Report(since_refresh_.Elapsed());
+  since_refresh_.CatchUp();
+  constexpr const char* kEraseBelow = "\033[J";
+  if (lines_ > 0) std::printf("\033[%dA%s", lines_, kEraseBelow);
+  std::fputs(report.c_str(), stdout);
+  std::fflush(stdout);
+  lines_ = static_cast<int>(std::count(report.begin(), report.end(), '\n'));
+}
+
+void Display::ReportChanges() {
+  since_look_.CatchUp();
+  const std::string changes = camera_watch_.Changes();
+  if (changes.empty()) return;
+  std::fputs(changes.c_str(), stderr);
+  lines_ = 0;  // the next figures go below
+}
+
+bool Display::IsOver() const {
+  if (std::ferror(stdout) != 0) return true;
+  return options_.seconds > 0 && !first_ && since_first_.Elapsed() >= options_.seconds;
+}

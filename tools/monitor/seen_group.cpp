@@ -1,0 +1,26 @@
+#include "tools/monitor/seen_group.h"
+
+#include <algorithm>
+
+#include "camera-library/core/frame_camera.h"
+#include "camera-library/core/frame_group.h"
+#include "workstation/data/held_frame.h"
+#include "workstation/data/point_set.h"
+#include "workstation/document/doc.h"
+
+SeenGroup::SeenGroup(const Vistrel::FrameGroup& group)
+    : mode(group.Mode()),
+      time(group.TimeStamp()),
+      spread(group.TimeSpread()),
+      frame(DocGet2DCurrentFrame()) {
+  for (int i = 0; i < group.Count(); ++i) {
+    const int slot = group.GetFrameUserData(i);
+    if (slot < 0) continue;  // a synchronisation device
+    const HeldFrame held(group.GetFrame(i));
+    frame_id = held->FrameID();
+    last_arrival = std::max(last_arrival, held->TimeStamp());
+    cameras.push_back({held->GetCamera()->Serial(), slot});
+  }
+  // The document makes no frame of a group in which nothing was seen.
+  if (frame != nullptr && frame->GetTimeStamp() != static_cast<float>(time)) frame = nullptr;
+}
