@@ -208,8 +208,8 @@ void Frame::SetSyncLockInfo(int source, std::uint32_t period, bool rates_updated
 }
 
 float Frame::LockFrequency() const {
-  constexpr float kTicksPerSecond = 1e8f;
-  return lock_period_ == 0 ? 0 : kTicksPerSecond / static_cast<float>(lock_period_);
+  constexpr double kTicksPerSecond = 1e8;
+  return lock_period_ == 0 ? 0 : static_cast<float>(kTicksPerSecond / lock_period_);
 }
 
 double Frame::CalculateFocusValue() {

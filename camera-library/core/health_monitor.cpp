@@ -50,7 +50,8 @@ void HealthMonitor::Update() {
 
 void HealthMonitor::DropExpired() {
   const auto expired = [now = LibraryTime()](const HealthItem& item) {
-    return item.duration > 0 && item.start + item.duration < now;
+    // A start ahead of now is one from before the clock was reset.
+    return item.duration > 0 && (item.start + item.duration < now || item.start > now);
   };
   const auto end = items_.begin() + item_count_;
   item_count_ = static_cast<int>(std::remove_if(items_.begin(), end, expired) - items_.begin());

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "camera-library/core/bitmap.h"
+#include "camera-library/core/library_clock.h"
 
 namespace Vistrel {
 namespace {
@@ -45,6 +46,14 @@ TEST(HealthMonitor, ExpiredReportsGoAndTheOthersKeepTheirOrder) {
   EXPECT_EQ(health.ItemText(1), "again");
   EXPECT_EQ(health.ItemText(2), "6");
   EXPECT_EQ(health.ItemText(3), "");
+}
+
+TEST(HealthMonitor, ReportsDontOutliveAResetOfTheClock) {
+  HealthMonitor health;
+  health.Report(HealthMonitor::kFrameQueueOverflow, 1, "Frame Queue Overflow");
+  ResetLibraryTime();
+  health.Update();
+  EXPECT_EQ(health.ItemCount(), 0);
 }
 
 TEST(HealthMonitor, StaysWithinItsTables) {

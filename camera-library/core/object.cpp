@@ -190,8 +190,7 @@ void cObject::SetSums(std::int64_t x, std::int64_t y, std::int64_t new_weight, i
     x /= 2;
     y /= 2;
     new_weight /= 2;
-    new_divisor =
-        (new_divisor + 1) / 2;  // upwards: it never becomes 0, and 255 keeps its size best
+    new_divisor = (new_divisor + 1) / 2;  // upwards, so that it never becomes 0
   }
   xSum = static_cast<std::int32_t>(x);
   ySum = static_cast<std::int32_t>(y);

@@ -24,9 +24,9 @@ class cSerializer {
   virtual void WriteData(const void* bytes, size_t length);
   // The number of bytes copied, less than length only at the end of the data.
   virtual size_t ReadData(void* buffer, size_t length);
-  // Reads up to and including the next line feed, zero byte or the end of the data, at most size -
-  // 1 characters. Carriage returns and line feeds are dropped. The buffer is always terminated; the
-  // result is the number of characters in front of the terminator.
+  // Reads up to and including the next line feed or zero byte, or as much as the buffer has room
+  // for. Carriage returns and line feeds are dropped. The buffer is always terminated; the result
+  // is the number of characters in front of the terminator.
   virtual size_t ReadLine(char* buffer, size_t size);
 
   virtual void WriteInt(int32_t value);

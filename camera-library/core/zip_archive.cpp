@@ -220,8 +220,8 @@ DirectoryHeader MakeHeader(std::string_view name, Bytes content, Bytes compresse
   header.Set<uint16_t>(4, 20);  // made by and for version 2.0 of the format
   header.Set<uint16_t>(kVersionNeeded, 20);
   header.Set(kMethod, kDeflated);
-  header.Set<uint16_t>(kDate,
-                       1 << 5 | 1);  // 1 January 1980, so that equal files give equal archives
+  // 1 January 1980, so that equal files give equal archives.
+  header.Set<uint16_t>(kDate, 1 << 5 | 1);
   header.Set(kCrc, Checksum(content));
   header.Set(kCompressedSize, static_cast<uint32_t>(compressed.size()));
   header.Set(kSize, static_cast<uint32_t>(content.size()));
@@ -229,9 +229,17 @@ DirectoryHeader MakeHeader(std::string_view name, Bytes content, Bytes compresse
   return header;
 }
 
+// Reads in pieces until nothing comes, since not every source can say how much it still holds.
 Buffer ReadRest(cSerializer& source) {
-  Buffer bytes(source.Remaining());
-  bytes.resize(source.ReadData(bytes.data(), bytes.size()));
+  constexpr size_t kPiece = 1 << 16;
+  Buffer bytes;
+  bytes.reserve(source.Remaining() + kPiece);
+  for (size_t count = kPiece; count == kPiece;) {
+    const size_t begin = bytes.size();
+    bytes.resize(begin + kPiece);
+    count = source.ReadData(bytes.data() + begin, kPiece);
+    bytes.resize(begin + count);
+  }
   return bytes;
 }
 

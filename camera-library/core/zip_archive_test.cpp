@@ -93,6 +93,24 @@ TEST(ZipArchive, StartsAtTheReadPosition) {
   EXPECT_EQ(Get(archive, "more.dat"), "more") << "the whole content counts, read or not";
 }
 
+// A stream over a file, say, can't tell its length.
+struct EndlessSerializer : cSerializer {
+  size_t Size() const override { return 0; }
+  size_t Remaining() const override { return 0; }
+};
+
+TEST(ZipArchive, TakesStreamsOfUnknownLength) {
+  const std::string big = Noise(200'000);
+  EndlessSerializer old_archive, file;
+  Write(old_archive, Put("", "kept", big));
+  Write(file, big + "2");
+  cSerializer updated;
+  ASSERT_TRUE(Core::WriteFileToZip("new", old_archive, updated, file));
+  const std::string archive = Rest(updated);
+  EXPECT_EQ(Get(archive, "kept"), big);
+  EXPECT_EQ(Get(archive, "new"), big + "2");
+}
+
 TEST(ZipArchive, RefusesWhatIsNoArchive) {
   for (const std::string& bytes : {std::string("x"), std::string(100, '\xFF'), Noise(100'000)}) {
     EXPECT_EQ(Get(bytes, "a"), "failed");

@@ -52,16 +52,13 @@ struct sObjectModeSettings {
 // protocol.
 //
 // - Setters never block: they store the wanted value where that is their rule and queue a command.
-// Only the
-//   command thread runs the Internal_ operations and writes to the device (FPGARegWrite,
+//   Only the command thread runs the Internal_ operations and writes to the device (FPGARegWrite,
 //   WriteI2CData and Shutdown excepted, which run on the caller's thread).
 // - Packets arrive on the input's thread, which decodes them into one of the camera's ten frames,
-// shows the
-//   frame to the modules and posts it.
+//   shows the frame to the modules and posts it.
 // - A user takes a reference (the camera manager's lookups do) and gives it back with Release.
 // - Every derived class calls StopActivity first in its destructor, so that no thread of the camera
-// meets a
-//   half-destroyed object.
+//   meets a half-destroyed object.
 class Camera : public cInputListener, public FrameCamera, public Window {
  public:
   Camera();
@@ -170,12 +167,10 @@ class Camera : public cInputListener, public FrameCamera, public Window {
 
   // These take effect at once and send nothing.
   void SendEmptyFrames(bool on) { send_empty_frames_ = on; }  // post frames without blobs
-  void SendInvalidFrames(bool on) {
-    send_invalid_frames_ = on;
-  }  // post frames that failed their checks
-  void IncludePacketData(bool on) {
-    include_packet_data_ = on;
-  }  // frames keep a copy of their packet
+  // Post frames that failed their checks.
+  void SendInvalidFrames(bool on) { send_invalid_frames_ = on; }
+  // Frames keep a copy of their packet.
+  void IncludePacketData(bool on) { include_packet_data_ = on; }
   bool IncludePacketData() const { return include_packet_data_; }
   void SetLateMJPEGDecompression(bool on) { late_mjpeg_decompression_ = on; }
   bool LateMJPEGDecompression() const override { return late_mjpeg_decompression_; }
@@ -481,9 +476,10 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   // is posted or goes back to the pool.
   void FinishLiveFrame(Frame& frame, Bytes data);
   // The same two ends for a stored frame. Without the pool the frame is a new one, which Finish
-  // returns, or frees and returns null when it isn't to be shown.
+  // returns, or frees and returns null when it isn't to be shown. The frame may keep a copy of
+  // `packet`.
   Frame* TakeReplayFrame(bool use_pool);
-  Frame* FinishReplayFrame(Frame& frame, bool use_pool);
+  Frame* FinishReplayFrame(Frame& frame, bool use_pool, Bytes packet = {});
   // True when a stored frame is to be decoded from its packet, false when from its blobs.
   static bool HoldsPacket(const CompressedFrame& compressed);
   void ReportFrameData();
@@ -501,9 +497,9 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   void ListenerButtonPressed();
 
   // ---- Fields that the models set ----
+  // Written by setters and the command thread, read by every thread.
   template <typename T>
-  using Setting =
-      std::atomic<T>;  // written by setters and the command thread, read by every thread
+  using Setting = std::atomic<T>;
 
   Setting<cInputBase*> input_{nullptr};  // not owned
   Queue<std::shared_ptr<cCameraCommand>> command_queue_;
@@ -562,8 +558,9 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   // False when the packet's type is unknown; the frame is untouched then.
   bool DecodePacket(Frame& frame, Bytes data);
   void DecodeStoredPacket(Frame& frame, Bytes data);
-  // Frees the packet copy unless the frame's image is still to be decoded from it.
-  void DropPacketCopy(Frame& frame);
+  // Gives the frame its packet copy when that is wanted; otherwise frees an old one, unless the
+  // frame's image is still to be decoded from it.
+  void KeepPacketCopy(Frame& frame, Bytes packet);
   void ConvertPartials(Frame& frame, void (cObject::*finish)());
   void WaitForCompletion(cCameraCommand& command);
   void RestartDataPipe();

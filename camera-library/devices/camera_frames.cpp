@@ -164,15 +164,15 @@ void Camera::FinishLiveFrame(Frame& frame, Bytes data) {
     return;
   }
   latest_frame_id_ = frame.FrameID();
-  if (include_packet_data_) {
-    frame.FillPacketData(data);
-  } else {
-    DropPacketCopy(frame);
-  }
+  KeepPacketCopy(frame, data);
   PostPoolFrame(frame);
 }
 
-void Camera::DropPacketCopy(Frame& frame) {
+void Camera::KeepPacketCopy(Frame& frame, Bytes packet) {
+  if (include_packet_data_ && !packet.empty()) {
+    frame.FillPacketData(packet);
+    return;
+  }
   const bool decoded_later = late_mjpeg_decompression_ && frame.FrameType() == eVideoMode::kMJPEG;
   if (!decoded_later) frame.FillPacketData({});
 }
@@ -242,7 +242,7 @@ Frame* Camera::TakeReplayFrame(bool use_pool) {
   return frame;
 }
 
-Frame* Camera::FinishReplayFrame(Frame& frame, bool use_pool) {
+Frame* Camera::FinishReplayFrame(Frame& frame, bool use_pool, Bytes packet) {
   frame.HouseKeeping();
   if (use_pool) ModulePrePostFrame(frame);
   if (!ShouldPostFrame(frame)) {
@@ -253,9 +253,10 @@ Frame* Camera::FinishReplayFrame(Frame& frame, bool use_pool) {
     }
     return nullptr;
   }
-  DropPacketCopy(frame);
+  KeepPacketCopy(frame, packet);
   if (!use_pool) return &frame;
-  latest_frame_id_ = frame.FrameID();
+  // An Ethernet camera tells by its last live frame which one to expect next.
+  if (!IsEthernet()) latest_frame_id_ = frame.FrameID();
   PostPoolFrame(frame);
   return nullptr;
 }

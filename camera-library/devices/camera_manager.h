@@ -136,7 +136,7 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
   void NotifySyncExposure(Camera* camera, int exposure);
   void NotifySyncFrameRate(Camera* camera, int rate, eNotifyType type);
 
-  // ---- Frame rates of the Ethernet devices, keyed by serial number ----
+  // ---- Frame rates of the Ethernet devices, keyed by UID ----
   void ReportEthernetRate(int key, int rate);
   void RemoveEthernetRate(int key);
   int EthernetFastestCameraRate() const { return fastest_ethernet_rate_; }
@@ -186,7 +186,7 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
   sSyncSettings sync_settings_;
 
   LockItem rate_lock_;
-  std::unordered_map<int, int> ethernet_rates_;  // frames per second by serial number
+  std::unordered_map<int, int> ethernet_rates_;  // frames per second by UID
   std::atomic<int> fastest_ethernet_rate_{0};
 
   std::atomic<bool> suspended_{false};

@@ -27,8 +27,8 @@ Camera* FindSyncAuthority(const std::vector<Camera*>& devices, bool (*accept)(co
 
 // The value that most cameras have, and among equals the one seen first; 0 without cameras.
 int Majority(const std::vector<Camera*>& devices, int (*value)(const Camera&)) {
-  std::vector<std::pair<int, int>>
-      tally;  // value and how many have it, in the order of first sight
+  // Value and how many have it, in the order of first sight.
+  std::vector<std::pair<int, int>> tally;
   for (const Camera* device : devices) {
     if (!device->IsCamera()) continue;
     const int candidate = value(*device);

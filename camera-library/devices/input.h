@@ -28,8 +28,8 @@ class cInputListener {
   virtual ~cInputListener() = default;
   virtual void IncomingData(Bytes /*data*/) {}  // a block of frame data
   virtual void IncomingComm(Bytes /*data*/) {}  // a reply to a command
-  virtual void IncomingFrame(const Vistrel::Frame& /*frame*/) {
-  }  // a frame that the input built itself
+  // A frame that the input built itself.
+  virtual void IncomingFrame(const Vistrel::Frame& /*frame*/) {}
   virtual void IncomingDebugMsg(std::string_view /*text*/) {}
   virtual void IncomingDisconnect() {}  // the device is gone
   virtual void SendVirtualConfigurationData(const cVirtualConfigurationData& /*data*/) {}

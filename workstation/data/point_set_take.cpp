@@ -110,9 +110,9 @@ std::unique_ptr<CS2DPointSet> ReadCameraFrame(CMoCapArchive& archive) {
 }
 
 // The frame that this camera frame belongs to: the one of its frame ID, or the one at its position.
-// A new one when there is none yet.
+// A new one, with a slot for each camera, when there is none yet.
 C2DPointSetArray& FindOrAddFrame(Frames& frames, const CS2DPointSet& set, size_t position,
-                                 bool by_frame_id) {
+                                 bool by_frame_id, size_t camera_count) {
   const float time = set.time_stamp;
   const int near = by_frame_id ? FindRecordByTime(frames, time) : -1;
   if (by_frame_id) {
@@ -121,7 +121,7 @@ C2DPointSetArray& FindOrAddFrame(Frames& frames, const CS2DPointSet& set, size_t
   } else if (position < frames.size()) {
     return *frames[position];
   }
-  auto frame = std::make_shared<C2DPointSetArray>();
+  auto frame = std::make_shared<C2DPointSetArray>(static_cast<int>(camera_count));
   frame->SetTimeStamp(time);
   auto place = frames.end();
   if (near >= 0) place = frames.begin() + near + (frames[near]->GetTimeStamp() <= time ? 1 : 0);
@@ -138,7 +138,8 @@ C2DTakeBody ReadByCamera(CMoCapArchive& archive) {
     for (size_t i = 0; i < block.frame_count; ++i) {
       auto set = ReadCameraFrame(archive);
       const size_t position = camera == 0 ? take.frames.size() : i;
-      C2DPointSetArray& frame = FindOrAddFrame(take.frames, *set, position, by_frame_id);
+      C2DPointSetArray& frame =
+          FindOrAddFrame(take.frames, *set, position, by_frame_id, camera_count);
       frame.SetAt(static_cast<int>(camera), std::move(set));
     }
   }

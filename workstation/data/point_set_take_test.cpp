@@ -98,6 +98,7 @@ TEST(PointSetTake, MatchesOldCamerasByFrameIdWhenTheTakeSaysSo) {
     const C2DTakeBody take = Read2DTakeBody(archive);
     ASSERT_EQ(take.GetFrameCount(), 6);
     for (int i = 0; i < 6; ++i) {
+      EXPECT_EQ(take.frames[i]->GetCount(), 2) << "a slot for each camera";
       const CS2DPointSet* const set = take.frames[i]->GetAt(1);
       const int position = flag == 1 ? i : i + 2;
       ASSERT_EQ(set != nullptr, flag == 1 ? i >= 2 : i < 4) << flag << " " << i;

@@ -82,6 +82,7 @@ void CameraRev11::GetDistortionModel(Core::DistortionModel& model) const {
 bool CameraRev11::ExpectFrameID(int id) {
   const int frame_rate = FrameRate();
   if (frame_rate <= 0) return false;
+  if (!CameraManager::IsActive()) return true;
   const int k = CameraManager::X().EthernetFastestCameraRate() / frame_rate;
   return k <= 1 || std::abs((id & 0xFF) - (LatestFrameID() & 0xFF)) % k == 0;
 }
@@ -89,6 +90,10 @@ bool CameraRev11::ExpectFrameID(int id) {
 // ---- Settings that queue a command ----
 
 void CameraRev11::SetCameraID(int id) { SendCommand(std::make_shared<cCommand_SetCameraID>(id)); }
+
+void CameraRev11::SetFrameRate(int frames_per_second) {
+  if (frames_per_second > 0) Camera::SetFrameRate(frames_per_second);
+}
 
 void CameraRev11::SetContinuousIR(bool on) {
   continuous_ir_ = on;
@@ -133,7 +138,7 @@ void CameraRev11::PutToRest() {
 void CameraRev11::IncomingDisconnect() {
   Camera::IncomingDisconnect();
   // A device may fall silent while the manager goes; nothing may make a new one then.
-  if (CameraManager::IsActive()) CameraManager::X().RemoveEthernetRate(Serial());
+  if (CameraManager::IsActive()) CameraManager::X().RemoveEthernetRate(UID());
 }
 
 // Replies are matched by the receive thread, so no command is waited for.
@@ -277,16 +282,21 @@ void CameraRev11::Internal_SetFrameRateExposureIntensity() {
   const float frame_rate = static_cast<float>(frame_rate_);
   const int exposure =
       static_cast<int>(std::min(LongestExposure(frame_rate), static_cast<float>(exposure_)));
-  constexpr float kBrightnessPerIntensity = 6.733333f;
-  const int wanted = static_cast<int>(static_cast<float>(intensity_) * kBrightnessPerIntensity);
+  constexpr float kBrightnessPerIntensity = 6.733333f, kFullBrightness = 100;
+  const int wanted = static_cast<int>(
+      std::clamp(static_cast<float>(intensity_) * kBrightnessPerIntensity, 0.0f, kFullBrightness));
   int brightness = compute_brightness(frame_rate, exposure, wanted);
   if (intensity_ > 0 && brightness == 0) brightness = 1;
 
+  // An object without a device, for a recording perhaps, must not slow the live cameras down.
+  if (input_ == nullptr) return;
   SendMessage(wire::kFrameRate, std::bit_cast<std::int32_t>(frame_rate));
   CameraManager& manager = CameraManager::X();
-  manager.ReportEthernetRate(Serial(), static_cast<int>(frame_rate));
+  // Not by the serial number: a device that has restarted gets its new object before the old one
+  // notices the silence.
+  manager.ReportEthernetRate(UID(), static_cast<int>(frame_rate));
   // A camera that was lost meanwhile must not count: the others would skip frame IDs for it.
-  if (IsDisconnected()) manager.RemoveEthernetRate(Serial());
+  if (IsDisconnected()) manager.RemoveEthernetRate(UID());
   SendMessage(wire::kExposure, exposure);
   SendMessage(wire::kBrightness, brightness);
 }

@@ -46,6 +46,8 @@ class CameraRev11 : public Camera {
   int MJPEGQualityIndex() const override { return mjpeg_quality_index_; }
   void GetDistortionModel(Core::DistortionModel& model) const override;
   bool ExpectFrameID(int id) override;
+  // Ignores what is no rate, or exposure and light would find none to go with.
+  void SetFrameRate(int frames_per_second) override;
   void SetContinuousIR(bool on) override;
   void SetQuietMode(bool on) override;
 
@@ -171,8 +173,8 @@ class CameraRev11 : public Camera {
   // Decodes a message of a type with a decoder.
   void Decode(Frame& frame, Bytes message);
   void BeginFrame(Frame& frame, eVideoMode type, Bytes message);
-  void ParsePrecisionRecords(Frame& frame, Bytes message);
-  void RefineCentroids(Frame& frame, int threshold);
+  void ParsePrecisionRecords(Frame& frame, const Window& window, Bytes message);
+  void RefineCentroids(Frame& frame, const Window& window, int threshold);
   void DecodeMJPEG(Frame& frame, Bytes message);
 
   std::array<int, 256> intensity_table_;  // weight of each grey value

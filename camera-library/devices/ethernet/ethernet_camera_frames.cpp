@@ -121,17 +121,18 @@ Frame* CameraRev11::IncomingCompressedFrame(const CompressedFrame& compressed, b
   const Bytes message = compressed.PacketData();
   data_rate_.Push(static_cast<int>(message.size()));
   ReportFrameData();
-  if (HoldsPacket(compressed) && !HasDecoder(message)) return nullptr;
+  const bool holds_message = HoldsPacket(compressed);
+  if (holds_message && !HasDecoder(message)) return nullptr;
 
   Frame* frame = TakeReplayFrame(use_pool);
   if (frame == nullptr) return nullptr;
-  if (HoldsPacket(compressed)) {
+  if (holds_message) {
     Decode(*frame, message);
   } else {
     ProcessObjectOnlyCompressedFrame(*frame, compressed);
   }
   frame->SetTimeStamp(compressed.TimeStamp());
-  return FinishReplayFrame(*frame, use_pool);
+  return FinishReplayFrame(*frame, use_pool, holds_message ? message : Bytes());
 }
 
 // ---- Decoders ----
@@ -238,10 +239,12 @@ void CameraRev11::DecodeMJPEG(Frame& frame, Bytes message) {
 // ---- Precision frames: runs of grey pixels, kept as an image ----
 
 void CameraRev11::ProcessPrecisionPacket(Frame& frame, Bytes message) {
+  // Read once: the command thread may change it meanwhile, and the buffer must fit what follows.
+  const Window window = ImageWindow();
   // Only what the last precision frame of this buffer drew has to be cleared, not the whole image.
   if (frame.FrameType() == eVideoMode::kPrecision && !frame.IsInvalid()) {
     const std::span<std::uint8_t> image(frame.GetLateDecodeBuffer(), frame.GetGrayscaleDataSize());
-    const std::size_t width = ImageWindow().Width();
+    const std::size_t width = window.Width();
     for (int i = 0; i < frame.DrawSegmentCount(); ++i) {
       const Segment& run = *frame.GetDrawSegment(i);
       const std::size_t begin = std::min(run.startY * width + run.startX, image.size());
@@ -249,35 +252,35 @@ void CameraRev11::ProcessPrecisionPacket(Frame& frame, Bytes message) {
           std::min(static_cast<std::size_t>(run.length), image.size() - begin);
       std::ranges::fill(image.subspan(begin, length), 0);
     }
-    frame.SetGrayscaleClear(true);
+    // A full list may lack some of what was drawn.
+    frame.SetGrayscaleClear(frame.DrawSegmentCount() < Frame::kMaxSegments);
   }
   BeginFrame(frame, eVideoMode::kPrecision, message);
-  const Window window = ImageWindow();
   frame.PrepareFrameBuffer(static_cast<std::size_t>(window.Width()) * window.Height(), false);
   frame.ClearGrayscale();
 
-  ParsePrecisionRecords(frame, message);
+  ParsePrecisionRecords(frame, window, message);
   frame.SetGrayscaleClear(false);
   ConvertSegmentsToPartials(frame);
   ConvertPartialsToObjects(frame);
-  RefineCentroids(frame, message.size() > kExtraByteOffset ? message[kExtraByteOffset] : 0);
+  RefineCentroids(frame, window, message.size() > kExtraByteOffset ? message[kExtraByteOffset] : 0);
 }
 
 // Each record is a column, a row and the grey values from there on, ended by 0. They are copied
 // into the image, and the stretches above the threshold become runs. A record outside the image
 // ends the message.
-void CameraRev11::ParsePrecisionRecords(Frame& frame, Bytes message) {
+void CameraRev11::ParsePrecisionRecords(Frame& frame, const Window& window, Bytes message) {
   constexpr std::size_t kShortestRecord = 5;
-  const Window window = ImageWindow();
+  constexpr std::size_t kLongestRun = 30000;  // a run counts its pixels in 16 bits
   const std::size_t width = window.Width(), height = window.Height();
   std::uint8_t* const image = frame.GetLateDecodeBuffer();
   const int threshold = message.size() > kExtraByteOffset ? message[kExtraByteOffset] : 0;
   int segments = 0, draw_segments = 0;
 
-  const auto add_run = [&](std::size_t x, std::size_t y, std::size_t length) {
+  const auto set_run = [&](Segment& run, std::size_t x, std::size_t y, std::size_t length) {
     const int first = static_cast<int>(x);
-    frame.GetSegment(segments++)
-        ->SetSegment(first, static_cast<int>(y), first + static_cast<int>(length) - 1);
+    run.SetSegment(first, static_cast<int>(y),
+                   first + static_cast<int>(std::min(length, kLongestRun)) - 1);
   };
   Bytes rest = After(message, kExtraByteOffset + 1);
   while (rest.size() >= kShortestRecord && segments < Frame::kMaxSegments) {
@@ -297,13 +300,11 @@ void CameraRev11::ParsePrecisionRecords(Frame& frame, Bytes message) {
       const std::size_t start = i;
       while (i < in_row && rest[i] > threshold) ++i;
       // A run that is still open at the row's end has the length that the device reported.
-      add_run(x + start, y, (i == in_row ? length : i) - start);
+      set_run(*frame.GetSegment(segments++), x + start, y, (i == in_row ? length : i) - start);
     }
     const std::size_t read = std::min(length + 1, rest.size());  // with the closing 0
     if (draw_segments < Frame::kMaxSegments) {
-      const int first = static_cast<int>(x);
-      frame.GetDrawSegment(draw_segments++)
-          ->SetSegment(first, static_cast<int>(y), first + static_cast<int>(read) - 1);
+      set_run(*frame.GetDrawSegment(draw_segments++), x, y, read);
     }
     rest = rest.subspan(read);
   }
@@ -316,11 +317,11 @@ void CameraRev11::ParsePrecisionRecords(Frame& frame, Bytes message) {
 
 // Replaces the centroids of small blobs by intensity-weighted ones, which also count the dim pixels
 // at their edge.
-void CameraRev11::RefineCentroids(Frame& frame, int threshold) {
+void CameraRev11::RefineCentroids(Frame& frame, const Window& window, int threshold) {
   constexpr int kMostRefined = 100;
   constexpr float kLargestRefinedArea = 1024;
   constexpr int kMargin = 2;  // a pixel's neighbourhood reaches this far
-  const Window window = ImageWindow();
+  constexpr int kDivisor = 255;
   const int width = window.Width(), height = window.Height();
   const std::uint8_t* const image = frame.GetLateDecodeBuffer();
 
@@ -343,7 +344,8 @@ void CameraRev11::RefineCentroids(Frame& frame, int threshold) {
     const int right = std::min(object.Right() + kMargin + 1, width - kMargin - 1);
     const int top = std::max(object.Top() - kMargin, kMargin);
     const int bottom = std::min(object.Bottom() + kMargin + 1, height - kMargin - 1);
-    int x_sum = 0, y_sum = 0, weight = 0;
+    // The rectangle around a long thin blob may hold much more than the blob itself.
+    std::int64_t x_sum = 0, y_sum = 0, weight = 0;
     for (int y = top; y <= bottom; ++y) {
       for (int x = left; x <= right; ++x) {
         const std::uint8_t value = image[y * width + x];
@@ -355,7 +357,7 @@ void CameraRev11::RefineCentroids(Frame& frame, int threshold) {
       }
     }
     // A blob at the very edge or darker than the noise floor keeps the centroid of its runs.
-    if (weight > 0) object.ProcessPrecisionData(x_sum, y_sum, weight);
+    if (weight > 0) object.SetSums(x_sum, y_sum, weight, kDivisor);
   }
 }
 

@@ -83,7 +83,7 @@ class EthernetCamera : public testing::Test {
  protected:
   static void SetUpTestSuite() { cVistrelStartupSettings::X().EnableEthernetDevices(false); }
   static void TearDownTestSuite() { CameraManager::DestroyInstance(); }
-  void TearDown() override { CameraManager::X().RemoveEthernetRate(camera.Serial()); }
+  void TearDown() override { CameraManager::X().RemoveEthernetRate(camera.UID()); }
 
   // Delivers a message in fragments of at most `payload_size` bytes, without those in `lost`.
   void Deliver(std::uint16_t type, int frame_id, const Datagram& payload,
@@ -163,6 +163,9 @@ TEST_F(EthernetCamera, SendsFrameRateExposureAndBrightnessTogetherAndWithinTheir
   camera.Store(eVideoMode::kObject, 0, 500, 12);
   camera.Internal_SetFrameRateExposureIntensity();
   EXPECT_TRUE(camera.input.TakeSent().empty()) << "a frame rate of 0 is no frame rate";
+  camera.SetFrameRate(120);
+  camera.SetFrameRate(0);
+  EXPECT_EQ(camera.FrameRate(), 120) << "or the light could not be switched off any more";
 }
 
 TEST_F(EthernetCamera, ResendsTheRatesOnASwitchToAndFromCompressedImages) {
@@ -324,6 +327,16 @@ TEST_F(EthernetCamera, PrecisionFramesCarryCentroidsAndACleanImage) {
     payload.insert(payload.end(), records.begin(), records.end());
     Deliver(0x1002, id, payload);
   };
+  // Dim pixels, more than a frame keeps records of.
+  Datagram dim{200};
+  for (int i = 0; i < 5000; ++i) {
+    const Datagram place =
+        Words({static_cast<std::uint16_t>(i % 100 * 2), static_cast<std::uint16_t>(i / 100 * 2)});
+    dim.insert(dim.end(), place.begin(), place.end());
+    dim.insert(dim.end(), {50, 0});
+  }
+  Deliver(0x1002, 0, dim);
+  EXPECT_TRUE(NextObjects().empty());
   // More frames than the pool has, so that every buffer is used again.
   for (int id = 0; id < 25; ++id) {
     deliver_blob(id, 100 + 20 * id, 50);
@@ -337,6 +350,29 @@ TEST_F(EthernetCamera, PrecisionFramesCarryCentroidsAndACleanImage) {
     for (std::size_t i = 0; i < frame->GetGrayscaleDataSize(); ++i) lit += image[i] != 0;
     EXPECT_EQ(lit, 15) << "nothing of older frames is left";
     frame->Release();
+  }
+}
+
+TEST_F(EthernetCamera, ALongThinBlobAroundALargeBrightOneHasACentroid) {
+  // A corner, 300 pixels wide and high, with a square between its arms.
+  Datagram payload{100};
+  const auto add_record = [&payload](int x, int y, int length) {
+    const Datagram place = Words({static_cast<std::uint16_t>(x), static_cast<std::uint16_t>(y)});
+    payload.insert(payload.end(), place.begin(), place.end());
+    payload.insert(payload.end(), static_cast<std::size_t>(length), 255);
+    payload.push_back(0);
+  };
+  add_record(500, 500, 300);
+  for (int y = 501; y < 800; ++y) {
+    add_record(500, y, 1);
+    if (y >= 510) add_record(510, y, 290);
+  }
+  Deliver(0x1002, 1, payload);
+  const auto objects = NextObjects();
+  ASSERT_EQ(objects.size(), 2u);
+  for (const auto& [x, y, area] : objects) {
+    EXPECT_NEAR(x, 650, 10);
+    EXPECT_NEAR(y, 650, 10);
   }
 }
 
@@ -384,7 +420,13 @@ TEST_F(EthernetCamera, ReplaysAStoredFrame) {
   ASSERT_EQ(replayed->ObjectCount(), 1);
   EXPECT_NEAR(replayed->Object(0)->X(), 400.5, 0.002);
   EXPECT_EQ(replayed->TimeStamp(), stored.TimeStamp());
+  EXPECT_GT(replayed->PacketDataSize(), 0) << "it can be recorded again";
   DeleteFrame(replayed);
+
+  camera.SetLatestFrameID(5);
+  EXPECT_EQ(camera.IncomingCompressedFrame(stored, true), nullptr);
+  EXPECT_EQ(NextObjects().size(), 1u);
+  EXPECT_EQ(camera.LatestFrameID(), 5) << "only live frames tell which one comes next";
   EXPECT_EQ(camera.AvailableFrames(), 10);
 }
 
@@ -399,6 +441,19 @@ TEST_F(EthernetCamera, ExpectsOnlyTheFrameIDsThatItsRateReaches) {
   EXPECT_TRUE(camera.ExpectFrameID(13));
   camera.Store(eVideoMode::kObject, 0, 500, 12);
   EXPECT_FALSE(camera.ExpectFrameID(12));
+}
+
+TEST_F(EthernetCamera, ARestartedDeviceCountsWhenItsOldObjectGoes) {
+  TestCamera restarted;
+  for (TestCamera* object : {&camera, &restarted}) {
+    object->Store(eVideoMode::kObject, 120, 500, 12);
+    object->Internal_SetFrameRateExposureIntensity();
+  }
+  ASSERT_EQ(camera.Serial(), restarted.Serial());
+  camera.IncomingDisconnect();
+  EXPECT_EQ(CameraManager::X().EthernetFastestCameraRate(), 120);
+  restarted.IncomingDisconnect();
+  EXPECT_EQ(CameraManager::X().EthernetFastestCameraRate(), 0);
 }
 
 }  // namespace

@@ -87,8 +87,8 @@ constexpr std::size_t kTelemetryBootLoader = 20;
 constexpr std::size_t kTelemetryFirmware = 24;
 constexpr std::size_t kTelemetryFPGA = 28;
 
-// Frame data comes in fragments: a word with the fragment's index, and in its top bit the mark of
-// the last one.
+// Frame data comes in fragments: a word with the fragment's index, and in its top bit alone the
+// mark of the last one.
 constexpr std::uint16_t kLastFragment = 0x8000;
 constexpr std::uint16_t kFragmentIndex = 0x7FFF;
 constexpr std::size_t kFragmentWordOffset = 18;
