@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "camera-library/core/frame_group.h"
 #include "workstation/base/archive.h"
@@ -60,6 +61,13 @@ const CS2DPointSet* C2DPointSetArray::GetAt(int camera) const {
 void C2DPointSetArray::SetAt(int camera, std::unique_ptr<CS2DPointSet> set) {
   if (camera >= GetCount()) sets_.resize(camera + 1);
   sets_[camera] = std::move(set);
+}
+
+void C2DPointSetArray::Rearrange(const std::vector<int>& new_slots, int slot_count) {
+  auto sets = std::exchange(sets_, std::vector<std::unique_ptr<CS2DPointSet>>(slot_count));
+  for (size_t i = 0; i < std::min(sets.size(), new_slots.size()); ++i) {
+    if (new_slots[i] >= 0) SetAt(new_slots[i], std::move(sets[i]));
+  }
 }
 
 C2DPointSetArray::Content C2DPointSetArray::FromFrameGroup(const Vistrel::FrameGroup& group,

@@ -50,6 +50,9 @@ class C2DPointSetArray {
   const CS2DPointSet* GetAt(int camera) const;
   // Adds slots when there are too few.
   void SetAt(int camera, std::unique_ptr<CS2DPointSet> set);
+  // Moves the set of each slot to another one, or drops it for a slot of -1. The frame then has so
+  // many slots.
+  void Rearrange(const std::vector<int>& new_slots, int slot_count);
 
   float GetTimeStamp() const { return time_stamp_; }  // seconds
   void SetTimeStamp(float value) { time_stamp_ = value; }

@@ -13,13 +13,32 @@ C2DPointSetArray::Content C2DPointSetArrayStream::AddFrameGroup(const Vistrel::F
   return AddGroupContent(ReadFrameGroup(group));
 }
 
+namespace {
+
+// Where the cameras of one table stand in another, -1 for those that don't.
+std::vector<int> FindSlots(const std::vector<C2DCamera>& cameras,
+                           const std::vector<C2DCamera>& table) {
+  std::vector<int> slots;
+  for (const C2DCamera& camera : cameras) {
+    const auto found = std::ranges::find(table, camera.serial, &C2DCamera::serial);
+    slots.push_back(found != table.end() ? static_cast<int>(found - table.begin()) : -1);
+  }
+  return slots;
+}
+
+}  // namespace
+
 C2DPointSetArrayStream::GroupContent C2DPointSetArrayStream::ReadFrameGroup(
-    const Vistrel::FrameGroup& group) {
+    const Vistrel::FrameGroup& group, const std::vector<C2DCamera>& group_cameras) {
   MeasureFrameRate(group.TimeStamp());
   GroupContent result;
   if (group.Count() == 0) return result;
-  result.frame = std::make_shared<C2DPointSetArray>(GetCameraCount());
+  result.frame = std::make_shared<C2DPointSetArray>(static_cast<int>(group_cameras.size()));
   result.content = result.frame->FromFrameGroup(group, result.lock_frequency);
+  const std::vector<C2DCamera> cameras = GetCameras();
+  if (cameras != group_cameras) {
+    result.frame->Rearrange(FindSlots(group_cameras, cameras), static_cast<int>(cameras.size()));
+  }
   return result;
 }
 

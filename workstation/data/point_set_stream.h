@@ -33,13 +33,18 @@ class C2DPointSetArrayStream final : public CFileStream<C2DPointSetArray> {
   // device marks as not recording stays out of a recording, but not out of a take in memory.
   C2DPointSetArray::Content AddFrameGroup(const Vistrel::FrameGroup& group);
 
-  // The same in two steps, of which only the second changes the stream.
+  // The same in two steps, of which only the second changes the stream. The group's slots are those
+  // of the stream's cameras, or of others that are given.
   struct GroupContent {
     Record frame;
     C2DPointSetArray::Content content = C2DPointSetArray::kNothing;
     std::optional<float> lock_frequency;  // Hz
   };
-  GroupContent ReadFrameGroup(const Vistrel::FrameGroup& group);
+  GroupContent ReadFrameGroup(const Vistrel::FrameGroup& group) {
+    return ReadFrameGroup(group, GetCameras());
+  }
+  GroupContent ReadFrameGroup(const Vistrel::FrameGroup& group,
+                              const std::vector<C2DCamera>& group_cameras);
   C2DPointSetArray::Content AddGroupContent(GroupContent group);
 
   bool SeekTime(float time) override;

@@ -34,6 +34,12 @@ std::string MakeFile(const std::string& name) {
 
 }  // namespace
 
+uint64_t CRecordingFile::GetMostWaiting() {
+  const auto memory =
+      static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+  return memory / 4;  // images may be recorded at the same time
+}
+
 CRecordingFile::CRecordingFile(const std::string& name) : path_(MakeFile(name)) {
   try {
     archive_.emplace(path_, CArchive::store, kBufferSize);
@@ -52,7 +58,13 @@ void CRecordingFile::CountRecord() {
   const uint64_t end = archive_->Position();
   ends_.push_back(end);
   while (ends_[1] + kBufferSize <= end) ends_.pop_front();
+  size_ = end;
   ++record_count_;
+}
+
+uint64_t CRecordingFile::EstimateSize(uint64_t record_count) const {
+  const int known = record_count_;
+  return known > 0 ? size_ / known * record_count : 0;
 }
 
 void CRecordingFile::Close() { archive_->Close(); }

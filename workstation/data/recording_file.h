@@ -16,6 +16,9 @@
 // themselves are there to be read only after the writing has ended.
 class CRecordingFile {
  public:
+  // Bytes that may wait in memory for a slow disk.
+  static uint64_t GetMostWaiting();
+
   // Makes the file in the user's folder for recordings; "temppt2.bin" is called "temppt2-", six
   // random letters, ".bin". Throws an ArchiveFileError when that can't be done.
   explicit CRecordingFile(const std::string& name);
@@ -26,6 +29,8 @@ class CRecordingFile {
   const std::string& GetPath() const { return path_; }
   // Complete records in the file. Counts up while they are written.
   int GetRecordCount() const { return record_count_; }
+  // Bytes that so many more records will take, going by those that are there; 0 before the first.
+  uint64_t EstimateSize(uint64_t record_count) const;
   // Why the recording broke off before its end, as one sentence; empty when it didn't.
   std::string GetError() const { return broken_off_ ? error_ : std::string(); }
 
@@ -44,6 +49,7 @@ class CRecordingFile {
   std::string path_;
   std::optional<CArchive> archive_;  // while writing
   std::atomic<int> record_count_{0};
+  std::atomic<uint64_t> size_{0};  // of the complete records, bytes
   // Where the latest records end, in bytes from the start of the file. The first of them is on the
   // disk for certain, the others may still be on their way.
   std::deque<uint64_t> ends_{0};

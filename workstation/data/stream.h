@@ -158,7 +158,9 @@ class CStream {
 
 // A stream that can record. Between StartWriter and StopWriter a writer thread puts the records
 // into a temporary file, in blocks, so that memory stays flat and the capturing thread never waits
-// for the disk. The stream itself then holds only the block that is being collected.
+// for the disk. The stream itself then holds only the block that is being collected. What a slow
+// disk hasn't taken yet waits in memory; when that gets too much, the recording ends there, because
+// a machine without memory would lose all of it.
 //
 // Recording is the same for all kinds of records:
 //
@@ -199,15 +201,16 @@ class CFileStream : public CStream<T> {
   void SetInMemory(bool value) { in_memory_ = value; }
 
   // Collects a record for the writer. Returns its index in the block that is being collected.
-  // Without a writer, and after it has failed, complete blocks are dropped.
+  // Without a writer, and after the recording has broken off, complete blocks are dropped.
   int EnqueueRecord(Record record) {
     std::lock_guard guard(this->lock_);
     if (this->GetCount() >= kBlockSize) {
       std::vector<Record> block;
       block.reserve(kBlockSize);
       block.swap(this->records_);
-      if (state_ == WriterState::kRecording) {
+      if (state_ == WriterState::kRecording && !disk_too_slow_) {
         queue_.push_back(std::move(block));
+        disk_too_slow_ = recording_->EstimateSize(queue_.size() * kBlockSize) > most_waiting_;
         writer_event_.Set();
       }
     }
@@ -247,7 +250,9 @@ class CFileStream : public CStream<T> {
 
   // From StartWriter to StopWriter, also after the recording has broken off.
   bool IsWriterRunning() const { return state_ != WriterState::kNone; }
-  // Why the recording broke off, as one sentence and as soon as it does; empty when all is well.
+  // Nothing more is recorded, although nobody has stopped the writer yet.
+  bool HasBrokenOff() const { return state_ == WriterState::kBrokenOff || disk_too_slow_; }
+  // Why the recording broke off, as one sentence; empty when all is well.
   std::string GetWriterError() const {
     const auto recording = GetRecording();
     return recording != nullptr ? recording->GetError() : std::string();
@@ -284,6 +289,9 @@ class CFileStream : public CStream<T> {
   // Ends the writer at once. What it hasn't written yet is lost.
   void AbortWriter() { EndWriter(WriterState::kAborting); }
 
+  // Bytes that may wait for the disk.
+  uint64_t most_waiting_ = CRecordingFile::GetMostWaiting();
+
  private:
   enum class WriterState {
     kNone,
@@ -304,6 +312,7 @@ class CFileStream : public CStream<T> {
     writer_.StopThread();
     std::lock_guard guard(this->lock_);
     queue_.clear();
+    disk_too_slow_ = false;
     state_ = WriterState::kNone;
     return true;
   }
@@ -317,6 +326,7 @@ class CFileStream : public CStream<T> {
           recording.CountRecord();
         }
       }
+      if (disk_too_slow_) throw ArchiveFileError("The disk is too slow.");
       recording.Close();
     } catch (const std::exception& error) {
       LogError("The recording broke off: %s", error.what());
@@ -338,6 +348,8 @@ class CFileStream : public CStream<T> {
         queue_.pop_front();
         return block;
       }
+      // What came after blocks that were dropped would leave a hole.
+      if (disk_too_slow_) return block;
       if (state_ == WriterState::kFinishing) {
         block.swap(this->records_);
         return block;
@@ -351,6 +363,7 @@ class CFileStream : public CStream<T> {
   std::atomic<int> captured_count_{0};
 
   std::atomic<WriterState> state_{WriterState::kNone};  // changes under the lock
+  std::atomic<bool> disk_too_slow_{false};              // the same
   std::deque<std::vector<Record>> queue_;               // complete blocks, under the lock
   std::shared_ptr<CRecordingFile> recording_;           // under the lock
   CEvent writer_event_;

@@ -104,6 +104,37 @@ TEST_F(StreamConcurrency, CapturingNeverWaitsForTheDisk) {
   EXPECT_EQ(ValuesIn(*stream.GetRecording()), CountingTo(kCount));
 }
 
+TEST_F(StreamConcurrency, ADiskThatIsTooSlowEndsTheRecordingBeforeMemoryDoes) {
+  constexpr int kFilling = 996;
+  class SlowStream : public SampleStream {
+   public:
+    SlowStream() : SampleStream(kFilling) { most_waiting_ = 500'000; }
+    ~SlowStream() override { AbortWriter(); }
+    CEvent disk_works;
+
+   protected:
+    void WriteRecord(const Sample& record, CArchive& archive) override {
+      if (record.value == 10) disk_works.Wait();
+      SampleStream::WriteRecord(record, archive);
+    }
+  };
+  SlowStream stream;
+  stream.StartWriter();
+  int count = 0;
+  const auto capture = [&] { stream.AddCaptured(std::make_shared<Sample>(Sample{0, count++})); };
+  while (count < 101) capture();
+  while (stream.GetRecordsWritten() < 10) std::this_thread::yield();
+  while (count < 601) capture();
+  EXPECT_FALSE(stream.HasBrokenOff());
+  while (count < 2000) capture();
+  EXPECT_TRUE(stream.HasBrokenOff());
+
+  stream.disk_works.Set();
+  EXPECT_FALSE(stream.StopWriter());
+  EXPECT_EQ(stream.GetWriterError(), "The disk is too slow.");
+  EXPECT_EQ(ValuesIn(*stream.GetRecording(), kFilling), CountingTo(700));
+}
+
 TEST_F(StreamConcurrency, AFullDiskIsReportedAndWholeRecordsStay) {
   constexpr int kFilling = 9996;
   constexpr int kCount = 1000;

@@ -28,13 +28,17 @@ C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::Fra
   C2DPointSetArrayStream& stream = GetCurrentStream();
   const bool live = &stream == &live_stream_;
   if (!live && !capturing_) return kNothingSpecial;
-  C2DPointSetArrayStream::GroupContent frame = stream.ReadFrameGroup(group);
+  // Cameras may have come and gone since the take began, but it keeps its slots.
+  C2DPointSetArrayStream::GroupContent frame =
+      stream.ReadFrameGroup(group, live_stream_.GetCameras());
 
   std::lock_guard guard(GetLock());
   // The take may have ended meanwhile.
   if (!live && !capturing_) return kNothingSpecial;
   const C2DPointSetArray::Content content = stream.AddGroupContent(std::move(frame));
   if (live) return kNothingSpecial;
+  // Whoever is performing should hear of it now and not at the end.
+  if (take_stream_.HasBrokenOff()) return kRecordingEnded;
 
   const bool in_memory = take_stream_.GetInMemory();
   const int captured = in_memory ? take_stream_.GetCount() : take_stream_.GetCapturedCount();
@@ -255,6 +259,8 @@ void C2DStreamManager::KeepRecording() {
   Take& take = *takes_.Find(-1);
   take.recording = std::make_shared<const C2DTakeBody>(std::move(recorded));
   take.recording_sync_flag = frame_id_sync_;
+  CArchive cameras(&take.recording_cameras);
+  DocSerializeCameras(cameras);
 }
 
 void C2DStreamManager::DiscardRecording() {
@@ -338,6 +344,8 @@ bool C2DStreamManager::LoadRecording(int index) {
   ShowTake(index, std::move(body), C2DTakeHeader::kVersion, take.recording_sync_flag);
   SetCurrentStream(take_stream_);
   DocRebuildActiveCameras();
+  CMoCapArchive cameras(take.recording_cameras);
+  LoadCameras(cameras);
   if (!complete) ReportDamage(take.recording->recording->GetPath());
   return complete;
 }
@@ -405,6 +413,7 @@ void C2DStreamManager::MarkTakeSaved(int index, const std::string& path) {
   if (take == nullptr) return;
   take->MarkSaved(path);
   take->recording.reset();
+  take->recording_cameras.clear();
 }
 
 bool C2DStreamManager::Serialize(CMoCapArchive& archive) {
@@ -465,7 +474,8 @@ bool C2DStreamManager::StoreTake(CMoCapArchive& archive) const {
         archive,
         {.title = take->title, .notes = take->notes, .sync_flag = take->recording_sync_flag});
     take->recording->Store(archive);
-    return true;
+    archive.WriteBytes(take->recording_cameras.data(), take->recording_cameras.size());
+    return false;
   }
   if (in_stream) {
     if (take_stream_.GetInMemory() && !archive.include_in_memory_take) return false;

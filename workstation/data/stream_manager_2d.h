@@ -59,8 +59,9 @@ class C2DStreamManager {
     // The first frame of a take that the synchronisation device has begun. Its time is what the
     // take's times count from: GetTakeStream().SetStartTime.
     kRecordingBegun = 1,
-    kNotRecording = -1,    // the device reports its recording input off, and nothing is recorded
-    kRecordingEnded = -2,  // the same, but there is a recording
+    kNotRecording = -1,  // the device reports its recording input off, and nothing is recorded
+    // The same, but there is a recording; or one that nobody has stopped has broken off.
+    kRecordingEnded = -2,
   };
   // Takes in what all cameras saw at one instant. Groups that come while a take is played are
   // ignored.
@@ -188,6 +189,7 @@ class C2DStreamManager {
     // A recording that isn't saved yet, and how it was made.
     std::shared_ptr<const C2DTakeBody> recording;
     int32_t recording_sync_flag = 0;
+    std::vector<uint8_t> recording_cameras;  // the camera block as it was then
   };
 
   // An empty one behind the last take; std::out_of_range when there is no current one.

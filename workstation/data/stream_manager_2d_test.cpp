@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <regex>
+#include <thread>
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/small_disk_for_tests.h"
@@ -47,7 +48,7 @@ class StreamManager2D : public testing::Test, public DocumentAccess, public Host
   std::string GetProjectFolder() override { return folder_.path(); }
   void SerializeCameras(CArchive& archive) override {
     if (archive.IsStoring()) {
-      archive.WriteString(kCameraBlock);
+      archive.WriteString(present_calibration_);
     } else {
       camera_block_ = archive.ReadString();
     }
@@ -114,6 +115,7 @@ class StreamManager2D : public testing::Test, public DocumentAccess, public Host
 
   TestFolder folder_;
   std::vector<std::string> messages_;
+  std::string present_calibration_ = kCameraBlock;
   std::string camera_block_;
   FrameGroupMaker groups_;
   C2DStreamManager manager_;
@@ -185,6 +187,48 @@ TEST_F(StreamManager2D, ARecordingStaysWithItsTakeUntilThatIsSaved) {
   EXPECT_EQ(RecordingFiles(), 0U);
 }
 
+TEST_F(StreamManager2D, ARecordingKeepsItsOwnCalibration) {
+  Record(1, 10);
+  present_calibration_ = "that of a take opened since";
+  EXPECT_TRUE(manager_.LoadTake(0));
+  EXPECT_EQ(camera_block_, kCameraBlock);
+  EXPECT_TRUE(manager_.SaveTake(0, "a.pt2"));
+  camera_block_.clear();
+  manager_.SelectTake(-1, false);
+  manager_.RemoveTake(0, false);
+  EXPECT_TRUE(manager_.LoadTake(0));
+  EXPECT_EQ(camera_block_, kCameraBlock);
+}
+
+TEST_F(StreamManager2D, ACameraThatLeavesDoesNotShiftTheOthersInTheRecording) {
+  manager_.PrepareRecording();
+  ASSERT_TRUE(manager_.NewTake(false));
+  const auto feed = [&](const std::vector<int>& serials) {
+    groups_.Begin(0);
+    for (size_t slot = 0; slot < serials.size(); ++slot) {
+      groups_.AddCamera(static_cast<int>(slot), 1, {{static_cast<float>(serials[slot]), 0, 9}});
+    }
+    manager_.AddFrameGroup(groups_.Get());
+  };
+  feed({100, 101, 102, 103});
+  manager_.RemoveCamera(CCameraBase(101));
+  feed({100, 102, 103});
+  manager_.AddCamera(CCameraBase(200));
+  manager_.AddCamera(CCameraBase(101));
+  feed({100, 102, 103, 200, 101});
+  ASSERT_TRUE(manager_.StopRecording());
+  ASSERT_TRUE(manager_.LoadTake(-1));
+  ASSERT_EQ(manager_.GetTakeFrameCount(-1), 3);
+  for (int frame = 0; frame < 3; ++frame) {
+    for (int slot = 0; slot < 4; ++slot) {
+      const auto set = manager_.GetPointSet(slot, frame);
+      ASSERT_EQ(set != nullptr, frame != 1 || slot != 1) << frame << " " << slot;
+      if (set == nullptr) continue;
+      EXPECT_EQ(set->points[0].x, 100.0F + slot);
+    }
+  }
+}
+
 TEST_F(StreamManager2D, AFullDiskEndsTheRecordingButKeepsWhatWasRecorded) {
   Record(1, 100);
   ASSERT_TRUE(manager_.SaveTake(-1, "old.pt2"));
@@ -194,6 +238,10 @@ TEST_F(StreamManager2D, AFullDiskEndsTheRecordingButKeepsWhatWasRecorded) {
     manager_.PrepareRecording();
     ASSERT_TRUE(manager_.NewTake(false));
     Feed(2, 3000);
+    // Told as soon as it happens.
+    while (manager_.AddFrameGroup(groups_.Get()) != C2DStreamManager::kRecordingEnded) {
+      std::this_thread::yield();
+    }
     EXPECT_FALSE(manager_.StopRecording());
     ASSERT_EQ(messages_.size(), 1U);
     EXPECT_THAT(messages_[0], HasSubstr("The recording broke off after"));
@@ -360,6 +408,36 @@ TEST_F(StreamManager2D, ADiscardedRecordingLeavesNothing) {
   manager_.DiscardPendingTake();
   EXPECT_EQ(manager_.GetTakeCount(), 1);
   EXPECT_EQ(RecordingFiles(), 1U);
+}
+
+TEST_F(StreamManager2D, ThePendingTakeIsFoundWhateverHappensToTheOthers) {
+  const auto record = [&] {
+    ASSERT_TRUE(manager_.NewTake(false));
+    Feed(3, 5);
+    ASSERT_TRUE(manager_.StopRecording());
+  };
+  Record(1, 10);
+  Record(2, 20);
+  ASSERT_TRUE(manager_.SaveTake(-1, "b.pt2"));
+  manager_.PrepareRecording();
+  record();
+  manager_.RemoveTake(0, true);
+  manager_.DiscardPendingTake();
+  ASSERT_EQ(manager_.GetTakeCount(), 1);
+  EXPECT_EQ(manager_.GetTakeFrameCount(0), 20);
+
+  // Removed itself, it leaves none.
+  manager_.PrepareRecording();
+  record();
+  manager_.RemoveTake(-1, true);
+  EXPECT_EQ(manager_.GetTakeFrameCount(0), 20);
+
+  // A file that is opened before the recording begins isn't the pending take.
+  manager_.PrepareRecording();
+  CMoCapArchive archive(folder_ / "b.pt2", CArchive::load);
+  EXPECT_TRUE(manager_.Serialize(archive));
+  manager_.DiscardPendingTake();
+  EXPECT_EQ(manager_.GetTakeCount(), 2);
 }
 
 TEST_F(StreamManager2D, TakesKeepTheirOwnCameras) {

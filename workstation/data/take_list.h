@@ -43,17 +43,25 @@ class TakeList {
   }
 
   // Adds an empty take at the end. The current take stays the current one.
-  Take& Add() { return takes_.emplace_back(); }
+  Take& Add() {
+    if (IsRecordingPrepared()) ++pending_;
+    return takes_.emplace_back();
+  }
   // Removes a take that is there. The current take stays the current one; when it is the one to go,
   // the one in front of it takes its place, if there is one.
   void Remove(int index) {
     index = Resolve(index);
     takes_.erase(takes_.begin() + index);
     if (current_ >= index) --current_;
+    if (pending_ == index) {
+      pending_ = -1;
+    } else if (pending_ > index) {
+      --pending_;
+    }
   }
   void Clear() {
     takes_.clear();
-    current_ = -1;
+    current_ = pending_ = -1;
   }
 
   // A recording that was prepared gets its take when it begins. That take is pending until it is
