@@ -388,6 +388,11 @@ void C2DStreamManager::RemoveAllTakes() {
 
 // Files.
 
+bool C2DStreamManager::HasUnsavedRecording(int index) const {
+  const Take* const take = takes_.Find(takes_.Resolve(index));
+  return take != nullptr && take->recording != nullptr;
+}
+
 bool C2DStreamManager::SaveTake(int index, const std::string& path, bool include_in_memory) {
   index = takes_.Resolve(index);
   const Take* const take = takes_.Find(index);

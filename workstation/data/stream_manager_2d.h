@@ -175,6 +175,9 @@ class C2DStreamManager {
   // included. Throws an ArchiveError when it can't be saved; the take is then as it was.
   bool SaveTake(int index, const std::string& path, bool include_in_memory = false);
 
+  // The take was recorded and lies in no file of its own yet.
+  bool HasUnsavedRecording(int index) const;
+
   // Loading: adds a take, with its frames when the archive says so. Storing: writes the take that
   // the archive names, or nothing when there is nothing to write; call MarkTakeSaved when the file
   // is complete. True when the camera block may follow.

@@ -237,6 +237,11 @@ void CGrayscaleStreamManager::RemoveAllTakes() {
 
 // Files.
 
+bool CGrayscaleStreamManager::HasUnsavedRecording(int index) const {
+  const Take* const take = takes_.Find(takes_.Resolve(index));
+  return take != nullptr && take->recorded != nullptr;
+}
+
 bool CGrayscaleStreamManager::SaveTake(int index, const std::string& path) {
   index = takes_.Resolve(index);
   const Take* const take = takes_.Find(index);

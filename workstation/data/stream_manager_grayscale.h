@@ -134,6 +134,8 @@ class CGrayscaleStreamManager {
   // nothing when the take has no images or is a scratch take. Throws an ArchiveError when it can't
   // be saved; the take is then as it was.
   bool SaveTake(int index, const std::string& path);
+  // The take was recorded and lies in no file of its own yet.
+  bool HasUnsavedRecording(int index) const;
   // Loads the take and writes its AVI files; see CGrayscaleFrameStream::ExportAvi. A take without
   // images that could be loaded, or a scratch take, gives kBadArgument.
   AviResult ExportTakeAvi(int index, const std::string& path);

@@ -5,6 +5,8 @@
 
 #include "camera-library/core/frame_group.h"
 #include "workstation/base/app_mode.h"
+#include "workstation/base/folders.h"
+#include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
@@ -16,6 +18,25 @@ namespace {
 
 constexpr const char* kUntitled = "Untitled";
 constexpr const char* kProjectExtension = ".mcp";
+
+// A capture can't be repeated: recordings that couldn't be saved where they belong are saved in the
+// user's folder of takes before they are dropped.
+template <typename Manager>
+void RescueRecordings(Manager& takes, const char* extension) {
+  for (int i = 0; i < takes.GetTakeCount(); ++i) {
+    if (!takes.HasUnsavedRecording(i)) continue;
+    std::string name = std::filesystem::path(takes.GetTakeFilePath(i)).filename();
+    if (name.empty()) name = std::string("Recovered") + extension;
+    try {
+      const std::string path = MakeUniqueFileName(TakeFolder(), name);
+      if (takes.SaveTake(i, path)) {
+        GetHost().ShowMessage("A recording that wasn't saved yet is now in " + path + ".");
+      }
+    } catch (const ArchiveError& error) {
+      GetHost().ShowMessage(std::string("A recording is lost. ") + error.what());
+    }
+  }
+}
 
 }  // namespace
 
@@ -51,6 +72,8 @@ void CMoCapDoc::DeleteContents() {
   Host& host = GetHost();
   host.ReleaseScene();
 
+  RescueRecordings(takes_2d_, ".pt2");  // while the cameras' calibration is there
+  RescueRecordings(grayscale_takes_, ".grs");
   RemoveAllCameras();
   takes_2d_.RemoveAllTakes();
   frames_3d_.RemoveAllFrames();
