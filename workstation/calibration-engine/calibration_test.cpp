@@ -94,12 +94,15 @@ TEST_F(CalibrationTest, ResultsHangTogether) {
 }
 
 TEST_F(CalibrationTest, TakesTheLensDistortionOut) {
-  const SyntheticWand wand({.cameras = 6, .samples = 100, .k1 = -0.1}, 2);
-  ASSERT_EQ(Calibrate(wand, 1), 1);
-  const CalibrationAccuracy accuracy = CalibrationComparison(wand, results_).Compare();
-  EXPECT_LT(accuracy.mean_2d_error, 0.18);
-  EXPECT_LT(accuracy.points_rms, 2);
-  for (const CALIB_RESULT& result : results_) EXPECT_NEAR(result.distortion[0], -0.1, 0.01);
+  // In wand 71 noise pulls strongly at the principal points.
+  for (unsigned wand_seed : {2, 71}) {
+    const SyntheticWand wand({.cameras = 6, .samples = 100, .k1 = -0.1}, wand_seed);
+    ASSERT_EQ(Calibrate(wand, 1), 1);
+    const CalibrationAccuracy accuracy = CalibrationComparison(wand, results_).Compare();
+    EXPECT_LT(accuracy.mean_2d_error, 0.18);
+    EXPECT_LT(accuracy.points_rms, 2);
+    for (const CALIB_RESULT& result : results_) EXPECT_NEAR(result.distortion[0], -0.1, 0.01);
+  }
 }
 
 TEST_F(CalibrationTest, StandsMissingAndWrongObservations) {
@@ -110,6 +113,14 @@ TEST_F(CalibrationTest, StandsMissingAndWrongObservations) {
   const CalibrationAccuracy accuracy = CalibrationComparison(wand, results_).Compare();
   EXPECT_LT(accuracy.mean_2d_error, 0.14);
   EXPECT_LT(accuracy.points_rms, 3);
+}
+
+TEST_F(CalibrationTest, StandsThatHalfTheCamerasAreHiddenAtAnyTime) {
+  for (unsigned wand_seed : {1, 2, 3}) {
+    const SyntheticWand wand({.cameras = 8, .samples = 200, .hidden_cameras = 4}, wand_seed);
+    ASSERT_EQ(Calibrate(wand, 1), 1);
+    EXPECT_LT(CalibrationComparison(wand, results_).Compare().points_rms, 2);
+  }
 }
 
 TEST_F(CalibrationTest, SaysWhyTooFewSamplesFail) {

@@ -48,11 +48,17 @@ Eigen::Vector4d CentrePoint(const RMatrix& points, const Eigen::Vector4d& plane_
 }
 
 // The absolute dual quadric Q: P * Q * P' is K * K' up to a factor, for every camera.
-Eigen::Matrix4d DualQuadric(const RMatrix& p) {
+Eigen::Matrix4d DualQuadric(const RMatrix& p,
+                            const std::vector<Eigen::Vector2d>& principal_points) {
+  // The unit of the image coordinates, in mean image sizes, weighs the equations. In pixels those
+  // of the principal point would hardly count, and noise could move it far away; at 1 they would
+  // count as much as the square pixels, which real cameras keep to much better.
+  constexpr double kUnit = 0.1;
   const int cameras = p.Rows() / 3;
   Eigen::MatrixXd system(4 * cameras, 10);
   for (int i = 0; i < cameras; ++i) {
-    const Row p1 = p.Values().row(3 * i), p2 = p.Values().row(3 * i + 1),
+    const double unit = kUnit * principal_points[i].sum();
+    const Row p1 = p.Values().row(3 * i) / unit, p2 = p.Values().row(3 * i + 1) / unit,
               p3 = p.Values().row(3 * i + 2);
     system.row(4 * i) = SymmetricCoefficients(p1, p2);
     system.row(4 * i + 1) = SymmetricCoefficients(p1, p1) - SymmetricCoefficients(p2, p2);
@@ -82,7 +88,7 @@ Eigen::Matrix<double, 3, 4> MetricCamera(Eigen::Matrix<double, 3, 4> camera, con
 EuclideanReconstruction EuclideanUpgrade(const ProjectiveReconstruction& projective,
                                          const std::vector<Eigen::Vector2d>& principal_points) {
   RMatrix u, s, v;
-  Svd(DualQuadric(projective.p), u, s, v);
+  Svd(DualQuadric(projective.p, principal_points), u, s, v);
   Eigen::Matrix4d metric;
   metric << u.Values().leftCols<3>() * s.Values().diagonal().head<3>().cwiseSqrt().asDiagonal(),
       CentrePoint(projective.x, u.Values().col(3));

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <numeric>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -83,13 +84,11 @@ int LargestOf(const RMatrix& row) {
   return static_cast<int>(largest);
 }
 
-// The other camera that shares most samples with the given one.
-int PartnerOf(int camera, const RMatrix& visibility) {
-  Eigen::VectorXd shared = visibility.Values() * visibility.Values().row(camera).transpose();
-  shared[camera] = 0;
+// The camera that sees most of the marked samples. None when no camera sees any.
+std::optional<int> PartnerFor(const Eigen::RowVectorXd& samples, const RMatrix& visibility) {
   Eigen::Index partner;
-  shared.maxCoeff(&partner);
-  return static_cast<int>(partner);
+  const double most = (visibility.Values() * samples.transpose()).maxCoeff(&partner);
+  return most > 0 ? std::optional(static_cast<int>(partner)) : std::nullopt;
 }
 
 RMatrix PairMatrix(const RMatrix& measurements, int first, int second, const RMatrix& samples) {
@@ -99,6 +98,31 @@ RMatrix PairMatrix(const RMatrix& measurements, int first, int second, const RMa
     pairs.Values().col(i) << column.segment<3>(3 * first), column.segment<3>(3 * second);
   }
   return pairs;
+}
+
+// The samples of a camera that fit those of the others, whose visibility is given. Most are checked
+// against the first partner; what that one didn't see, further ones may have.
+Eigen::RowVectorXd ValidateCamera(const RMatrix& measurements, int camera,
+                                  const Eigen::RowVectorXd& seen, const RMatrix& others,
+                                  double tolerance, CalibrationRun& run) {
+  constexpr int kLeastForFurther = 20;  // fewer could keep the search busy in vain
+  Eigen::RowVectorXd trusted = Eigen::RowVectorXd::Zero(seen.size());
+  Eigen::RowVectorXd unchecked = seen;
+  int least_shared = kSampleSize;
+  while (const std::optional<int> partner = PartnerFor(unchecked, others)) {
+    const RMatrix shared = Find(seen.cwiseProduct(others.Values().row(*partner)));
+    if (shared.Count() < least_shared) break;
+    least_shared = kLeastForFurther;
+    const RMatrix pairs = PairMatrix(measurements, camera, *partner, shared);
+    const RMatrix inliers = RansacFundamental(pairs, tolerance, tolerance, 0.99, run).inliers;
+    for (int i = 0; i < shared.Count(); ++i) {
+      const int sample = static_cast<int>(shared.At(i));
+      if (unchecked[sample] != 0) trusted[sample] = inliers.At(i);
+      unchecked[sample] = 0;
+    }
+  }
+  if (unchecked == seen) ++MATRIX_ERROR;  // no partner
+  return trusted;
 }
 
 }  // namespace
@@ -137,28 +161,15 @@ FundamentalModel RansacFundamental(const RMatrix& pairs, double threshold, doubl
 
 RMatrix ValidateByPairs(const RMatrix& measurements, const RMatrix& visibility, double tolerance,
                         CalibrationRun& run) {
-  const int cameras = visibility.Rows();
-  RMatrix current = visibility;
-  RMatrix validated(cameras, visibility.Cols());
+  RMatrix validated = visibility;
   RMatrix remaining = visibility.Values().rowwise().sum().transpose();
-  for (int processed = 0; processed < cameras; ++processed) {
+  for (int processed = 0; processed < visibility.Rows(); ++processed) {
     const int camera = LargestOf(remaining);
     remaining = MarkProcessed(remaining, camera);
-    const int partner = PartnerOf(camera, current);
-    const RMatrix shared =
-        Find(current.Values().row(camera).cwiseProduct(current.Values().row(partner)));
-    current.Values().row(camera).setZero();
-    if (shared.Count() < kSampleSize) {
-      ++MATRIX_ERROR;
-      continue;
-    }
-    const RMatrix pairs = PairMatrix(measurements, camera, partner, shared);
-    const RMatrix inliers = RansacFundamental(pairs, tolerance, tolerance, 0.99, run).inliers;
-    for (int i = 0; i < shared.Count(); ++i) {
-      const int sample = static_cast<int>(shared.At(i));
-      validated.At(camera, sample) = inliers.At(i);
-      current.At(camera, sample) = inliers.At(i);
-    }
+    const Eigen::RowVectorXd seen = validated.Values().row(camera);
+    validated.Values().row(camera).setZero();
+    validated.Values().row(camera) =
+        ValidateCamera(measurements, camera, seen, validated, tolerance, run);
   }
   return validated;
 }

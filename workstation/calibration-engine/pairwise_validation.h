@@ -4,7 +4,8 @@
 #include "workstation/calibration-engine/dense_matrix.h"
 
 // Which wand samples each camera can be trusted with. Every camera is checked by epipolar geometry
-// against the camera that shares most samples with it.
+// against the camera that shares most samples with it, then against others for what that one
+// missed.
 //
 // measurements is 3m x n with homogeneous, centred image points; visibility and the result are
 // m x n masks. tolerance limits the squared distance from the epipolar line, in square pixels. A

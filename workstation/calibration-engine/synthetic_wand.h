@@ -23,6 +23,7 @@ struct SyntheticWandSettings {
   double k1 = 0;             // radial lens distortion
   double missing_share = 0;  // of all observations
   double outlier_share = 0;  // of all observations; they lie anywhere in the image
+  int hidden_cameras = 0;    // neighbours behind the back of who waves, others for every sample
 };
 
 // The truth, in metres and in a right-handed world. Cameras look along z, y points down.
@@ -42,6 +43,9 @@ class SyntheticWand {
       cameras_.push_back(RingCamera(2 * std::numbers::pi * i / settings.cameras, settings.k1));
     }
     WaveMarker(settings.samples);
+    for (int j = 0; j < settings.samples && settings.hidden_cameras > 0; ++j) {
+      first_hidden_.push_back(static_cast<int>(Uniform(0, settings.cameras)));
+    }
     for (const SyntheticCamera& camera : cameras_) Observe(camera, settings);
     for (const auto& observations : observations_) {
       samples_.push_back({kWidth, kHeight, settings.samples, observations.data()});
@@ -89,6 +93,14 @@ class SyntheticWand {
     }
   }
 
+  bool IsHidden(const SyntheticCamera& camera, size_t sample,
+                const SyntheticWandSettings& settings) const {
+    if (first_hidden_.empty()) return false;
+    const auto position = static_cast<int>(&camera - cameras_.data());
+    const int behind = (position - first_hidden_[sample] + settings.cameras) % settings.cameras;
+    return behind < settings.hidden_cameras;
+  }
+
   void Observe(const SyntheticCamera& camera, const SyntheticWandSettings& settings) {
     std::normal_distribution<double> noise(0, 1);
     std::vector<float> observations;
@@ -102,6 +114,7 @@ class SyntheticWand {
       pixel += settings.noise * Eigen::Vector2d(noise(random_), noise(random_));
       bool seen = pixel.x() >= 0 && pixel.x() < kWidth && pixel.y() >= 0 && pixel.y() < kHeight;
       seen = seen && Uniform(0, 1) >= settings.missing_share;
+      seen = seen && !IsHidden(camera, truth.size(), settings);
       const bool outlier = Uniform(0, 1) < settings.outlier_share;
       if (outlier) pixel = {Uniform(0, kWidth), Uniform(0, kHeight)};
       if (!seen) pixel = {-1, -1};
@@ -116,6 +129,7 @@ class SyntheticWand {
   std::mt19937 random_;
   std::vector<SyntheticCamera> cameras_;
   Eigen::Matrix3Xd marker_;
+  std::vector<int> first_hidden_;  // per sample; empty when nothing hides cameras
   std::vector<std::vector<float>> observations_;
   std::vector<std::vector<bool>> true_observation_;
   std::vector<CALIB_PARAM> samples_;
