@@ -10,7 +10,7 @@ void TerminalHost::ShowMessage(const std::string& text) {
 }
 
 void TerminalHost::PostMessage(HostMessage message, int first, int /*second*/) {
-  if (message == HostMessage::kSynchronised) SetSynchronisationState(first != 0);
+  if (message == HostMessage::kSynchronised) SetSynchronisationState(first);
 }
 
 std::optional<std::string> TerminalHost::ChooseVideoCodec(

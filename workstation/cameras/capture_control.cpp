@@ -72,6 +72,7 @@ void StartStopAllCameras(bool start) {
 }
 
 void FollowSyncSettings() {
+  if (TakeRecording) return;
   // With an external signal nobody knows how much time lies between two frame IDs.
   CCameraFrameListener::Get().GetSynchroniser().SetTimeStampMode(
       ExternalSignalSetsFrameRate() ? Vistrel::cModuleSync::kFromFrames
@@ -124,13 +125,15 @@ bool BeginTake(bool scratch) {
   return true;
 }
 
-// A take that can't be saved stays in the document, and the user can try another place.
+// A take that can't be saved stays in the document, which then asks before it is closed, and the
+// user can try another place.
 template <typename Takes>
 void SaveCurrentTake(Takes* takes) {
   if (takes == nullptr) return;
   try {
     takes->SaveTake(-1, takes->GetTakeFilePath(-1));
   } catch (const ArchiveError& error) {
+    CurrentDocument().SetModifiedFlag(true);
     GetHost().ShowMessage(error.what());
   }
 }
@@ -139,12 +142,14 @@ void KeepTake() {
   const std::string title = next_take_title;
   next_take_title = CountUpTakeTitle(title);
   DocSet2DTakeDatedFilePath(-1, title);
-  DocSet2DTakeTitle(-1, title, false);
+  DocSet2DTakeTitle(-1, title, true);  // until it is saved
   SaveCurrentTake(CurrentDocument().Get2DTakes());
-  if (take_has_images) {
+  if (take_has_images && DocGetGrayscaleTakeFrameCount(-1) > 0) {
     DocSetGrayscaleTakeDatedFilePath(-1, title);
     DocSetGrayscaleTakeTitle(-1, title);
     SaveCurrentTake(CurrentDocument().GetGrayscaleTakes());
+  } else {
+    DocDiscardGrayscaleRecordingTake();
   }
   if (scene_video != nullptr) {
     scene_video->KeepRecordings(TakeFilePath(DocGet2DTakeFilePath(-1)));
@@ -165,7 +170,7 @@ void EndTake() {
   DocStopGrayscaleRecording();
   if (scene_video != nullptr) scene_video->StopRecording();
   TellDevicesOfRecording(false);
-  ResetTimeBase();
+  FollowSyncSettings();  // which begins the time anew
   if (take_is_scratch) {
     DocClear2DRecordingIndex();
     DocClearGrayscaleRecordingIndex();

@@ -36,5 +36,6 @@ void SetSceneVideo(SceneVideo* video);
 // Of the source with this id: beside the take, "Take_t01-3.avi".
 std::string TakeVideoPath(const std::string& take_path, int source_id);
 
-// To be called when the synchronisation settings have changed.
+// To be called when the synchronisation settings have changed. A take that is being recorded goes
+// on as it began; the change counts from its end on.
 void FollowSyncSettings();

@@ -71,6 +71,23 @@ TEST_F(CaptureControl, StoppingTheCamerasSavesTheTakeFirst) {
   EXPECT_EQ(CountTakeFiles(), 1);
 }
 
+TEST_F(CaptureControl, NothingDisturbsTheTimesOfATake) {
+  AddActiveCamera(1);
+  StartStopAllCameras(true);
+  ASSERT_TRUE(SetRecordingState(true));
+  Deliver(10, OnePoint);
+  StartStopAllCameras(true);
+  FollowSyncSettings();
+  Deliver(10, OnePoint);
+  SetRecordingState(false);
+  ASSERT_TRUE(takes_.LoadTake(-1));
+  const auto frames = takes_.GetTakeStream().GetAll();
+  ASSERT_EQ(frames.size(), 20U);
+  for (size_t i = 1; i < frames.size(); ++i) {
+    EXPECT_GT(frames[i]->GetTimeStamp(), frames[i - 1]->GetTimeStamp()) << i;
+  }
+}
+
 TEST_F(CaptureControl, KeepsATakeThatCannotBeSaved) {
   AddActiveCamera(1);
   StartStopAllCameras(true);
@@ -81,7 +98,9 @@ TEST_F(CaptureControl, KeepsATakeThatCannotBeSaved) {
   SetRecordingState(false);
   EXPECT_EQ(shown_.size(), 1U);
   EXPECT_EQ(DocGet2DTakeFrameCount(-1), 10);
+  EXPECT_TRUE(takes_.IsTakeModified(-1));
   EXPECT_TRUE(takes_.SaveTake(-1, folder_ / "elsewhere.pt2"));
+  EXPECT_FALSE(takes_.IsTakeModified(-1));
 }
 
 TEST_F(CaptureControl, ScratchTakesStayInMemory) {

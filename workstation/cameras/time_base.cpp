@@ -14,6 +14,7 @@ std::atomic<cPrecisionTimeBase> time_base{cPrecisionTimeBase()};
 }  // namespace
 
 void ResetTimeBase() {
+  if (TakeRecording) return;
   time_base = cPrecisionTimeBase();
   Vistrel::ResetLibraryTime();
   CCameraFrameListener::Get().ResetTimeStamps();

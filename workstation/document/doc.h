@@ -41,6 +41,7 @@ struct sTimeCode;
 // --- Cameras ---
 // A camera's id is its serial number. The document knows all cameras that it was ever given; the
 // active ones are those of the present capture or take, in its order. Any thread may ask for them.
+// While a take is being recorded, it keeps its cameras: then none is added or removed.
 
 inline constexpr SceneItemType kAnyCamera{-1};
 
@@ -106,15 +107,17 @@ void DocSet2DTakeComments(int take, const std::string& comments, bool mark_modif
 
 // False, with a message to the user, when nothing can be recorded.
 bool DocAdd2DTake(bool scratch);
-void DocSelect2DTake(int take, bool load);
-void DocReload2DTake();
-void DocRemove2DTake(int take, bool remove_entries);
 void DocRemoveScratch2DTake();
 void DocPrepare2DRecording();
 void DocClear2DRecordingIndex();
 void DocDiscard2DRecordingTake();
 // False, with a message to the user, when the recording broke off.
 bool DocStop2DRecording();
+
+// These do nothing while a take is being recorded, as their twins for greyscale takes.
+void DocSelect2DTake(int take, bool load);
+void DocReload2DTake();
+void DocRemove2DTake(int take, bool remove_entries);
 
 // Called by whoever takes a camera's frames in.
 void DocAdd2DCamera(const CCameraBase& camera);
@@ -143,7 +146,8 @@ int DocGet2DFrameRate();
 void DocSet2DFrameRate(int rate);
 float DocGet2DMeasuredFrameRate();
 int DocGet2DFileVersion();
-// How the 2D data was made: 0 segments, 1 objects from the hardware, 2 precision greyscale.
+// How the cameras' points of one instant are told from others in the loaded take, a
+// Synchronisation.
 int DocGet2DManagerFlag();
 
 void DocSet2DDataActive(bool active);

@@ -1,6 +1,9 @@
+#include "workstation/cameras/capture_state.h"
 #include "workstation/data/stream_manager_2d.h"
 #include "workstation/document/delegate.h"
 #include "workstation/document/doc.h"
+#include "workstation/document/host.h"
+#include "workstation/reconstruction/reconstruction_settings.h"
 
 namespace {
 
@@ -46,14 +49,30 @@ void DocSet2DTakeComments(int take, const std::string& comments, bool mark_modif
 }
 
 bool DocAdd2DTake(bool scratch) { return Delegate(Takes(), &Manager::NewTake, scratch); }
-void DocSelect2DTake(int take, bool load) { Delegate(Takes(), &Manager::SelectTake, take, load); }
-void DocReload2DTake() { Delegate(Takes(), &Manager::ReloadCurrentTake); }
+void DocSelect2DTake(int take, bool load) {
+  if (!TakeRecording) Delegate(Takes(), &Manager::SelectTake, take, load);
+}
+void DocReload2DTake() {
+  if (TakeRecording || Takes() == nullptr) return;
+  Takes()->ReloadCurrentTake();
+  const bool is_played = &Takes()->GetCurrentStream() == &Takes()->GetTakeStream();
+  if (!is_played) return;
+  SetSynchronisationState(DocGet2DManagerFlag());
+  // What the cameras told when they stopped may still be on its way.
+  GetHost().PostMessage(HostMessage::kSynchronised, DocGet2DManagerFlag());
+}
 void DocRemove2DTake(int take, bool remove_entries) {
+  if (TakeRecording) return;
   Delegate(Takes(), &Manager::RemoveTake, take, remove_entries);
   if (remove_entries) DocRebuildActiveCameras();
 }
 void DocRemoveScratch2DTake() { Delegate(Takes(), &Manager::DiscardRecording); }
-void DocPrepare2DRecording() { Delegate(Takes(), &Manager::PrepareRecording); }
+void DocPrepare2DRecording() {
+  // The take tells how it is to be played.
+  const auto synchronisation = static_cast<int32_t>(GetReconstructionSettings().synchronisation);
+  Delegate(Takes(), &Manager::SetFrameIdSync, synchronisation);
+  Delegate(Takes(), &Manager::PrepareRecording);
+}
 void DocClear2DRecordingIndex() { Delegate(Takes(), &Manager::CommitPendingTake); }
 void DocDiscard2DRecordingTake() { Delegate(Takes(), &Manager::DiscardPendingTake); }
 bool DocStop2DRecording() { return Delegate(Takes(), &Manager::StopRecording); }

@@ -1,3 +1,4 @@
+#include "workstation/cameras/capture_state.h"
 #include "workstation/data/camera_base.h"
 #include "workstation/data/stream_manager_grayscale.h"
 #include "workstation/document/delegate.h"
@@ -55,11 +56,13 @@ void DocSetGrayscaleTakeComments(int take, const std::string& comments) {
 
 bool DocAddGrayscaleTake(bool scratch) { return Delegate(Takes(), &Manager::AddTake, scratch); }
 void DocSelectGrayscaleTake(int take, bool load) {
-  Delegate(Takes(), &Manager::SelectTake, take, load);
+  if (!TakeRecording) Delegate(Takes(), &Manager::SelectTake, take, load);
 }
-void DocReloadGrayscaleTake() { Delegate(Takes(), &Manager::ReloadCurrentTake); }
+void DocReloadGrayscaleTake() {
+  if (!TakeRecording) Delegate(Takes(), &Manager::ReloadCurrentTake);
+}
 void DocRemoveGrayscaleTake(int take, bool remove_entries) {
-  Delegate(Takes(), &Manager::RemoveTake, take, remove_entries);
+  if (!TakeRecording) Delegate(Takes(), &Manager::RemoveTake, take, remove_entries);
 }
 void DocRemoveAllGrayscaleTakes() { Delegate(Takes(), &Manager::RemoveAllTakes); }
 void DocRemoveScratchGrayscaleTake() { Delegate(Takes(), &Manager::RemoveScratchTake); }

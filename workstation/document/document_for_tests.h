@@ -23,6 +23,7 @@ class DocumentTest : public testing::Test, public Host {
 
   DocumentTest() {
     setenv("XDG_CACHE_HOME", folder_.path().c_str(), 1);
+    setenv("HOME", folder_.path().c_str(), 1);                  // takes that nobody saved go there
     cVistrelStartupSettings::X().EnableEthernetDevices(false);  // no search on the real network
     SetHost(this);
     document_.emplace();

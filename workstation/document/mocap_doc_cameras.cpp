@@ -5,6 +5,7 @@
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_list.h"
 #include "workstation/base/log.h"
+#include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/document/host.h"
@@ -95,7 +96,7 @@ int CMoCapDoc::GetMaxCameraFrameRate() {
 // --- Adding and removing ---
 
 void CMoCapDoc::AddCamera(Camera camera) {
-  if (camera == nullptr) return;
+  if (camera == nullptr || TakeRecording) return;
   const int32_t id = camera->GetId();
   const Camera older = FindCamera(id, false);
   if (older != nullptr && AsBound(camera) == nullptr) camera = older;
@@ -111,15 +112,16 @@ void CMoCapDoc::AddCamera(Camera camera) {
     }
     if (active_cameras_.Find(id) == nullptr) active_cameras_.Add(camera);
   }
-  if (const CLumoraCam* const bound = AsBound(camera)) {
+  if (CLumoraCam* const bound = AsBound(camera)) {
     highest_frame_rate_ = std::max(highest_frame_rate_, bound->GetSettings().frame_rate);
     CCameraFrameListener::Get().AddCamera(*bound);
+    if (CamerasRunning) bound->Start();  // else the others' frames would wait for its
   }
   ShowStatus(StatusPane::kCameras, GetCameraCount(SceneItemType::kLumoraCam, true) > 0);
 }
 
 void CMoCapDoc::ActivateCamera(int32_t serial) {
-  if (FindCamera(serial, true) != nullptr) return;
+  if (TakeRecording || FindCamera(serial, true) != nullptr) return;
   Camera camera = FindCamera(serial, false);
   if (camera == nullptr) camera = ConnectCamera(serial);
   if (camera == nullptr) return;
@@ -128,8 +130,10 @@ void CMoCapDoc::ActivateCamera(int32_t serial) {
 }
 
 void CMoCapDoc::RemoveCamera(int32_t id, bool keep_known) {
+  if (TakeRecording) return;
   if (CLumoraCam* const bound = AsBound(FindCamera(id, false))) {
-    keep_known ? CCameraFrameListener::Get().RemoveCamera(*bound) : bound->Release();
+    CCameraFrameListener::Get().RemoveCamera(*bound);
+    keep_known ? bound->Stop() : bound->Release();
   }
   {
     std::lock_guard guard(camera_lock_);
@@ -140,6 +144,7 @@ void CMoCapDoc::RemoveCamera(int32_t id, bool keep_known) {
 }
 
 void CMoCapDoc::RemoveActiveCameraAt(int index) {
+  if (TakeRecording) return;
   if (index >= 0) {
     const Camera camera = GetCamera(index, kAnyCamera, true);
     if (camera != nullptr) RemoveCamera(camera->GetId(), true);
@@ -156,8 +161,8 @@ void CMoCapDoc::RemoveAllCameras() {
   const std::vector<Camera> cameras = GetCameras(false);
   {
     std::lock_guard guard(camera_lock_);
-    active_cameras_.RemoveAll();
-    known_cameras_.RemoveAll();
+    active_cameras_ = {};
+    known_cameras_ = {};
   }
   // Others may still hold some of them.
   for (const Camera& camera : cameras) {

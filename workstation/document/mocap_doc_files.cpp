@@ -6,6 +6,8 @@
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
+#include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/capture_state.h"
 #include "workstation/document/host.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
@@ -63,7 +65,11 @@ void CMoCapDoc::LoadFile(const std::string& path, int index, bool make_current) 
 }
 
 bool CMoCapDoc::SaveFile(const std::string& path, int index) {
-  switch (KindOf(path)) {
+  const FileKind kind = KindOf(path);
+  if (TakeRecording && kind != FileKind::kCalibration) {  // which would end there
+    throw ArchiveError("No take can be saved while one is being recorded.");
+  }
+  switch (kind) {
     case FileKind::k2DTake:
       return takes_2d_.SaveTake(index, path);
     case FileKind::kGrayscaleTake:
@@ -81,7 +87,10 @@ bool CMoCapDoc::SaveFile(const std::string& path, int index) {
 void CMoCapDoc::Serialize(CMoCapArchive& archive) {
   const WaitCursor wait;
   const bool loading = archive.IsLoading();
-  switch (KindOf(archive.GetFilePath())) {
+  const FileKind kind = KindOf(archive.GetFilePath());
+  // Takes are played while the cameras rest. One that is being recorded is saved first.
+  if (loading && CamerasRunning && kind != FileKind::kCalibration) StartStopAllCameras(false);
+  switch (kind) {
     case FileKind::k2DTake:
       loading ? Load2DTake(archive) : Store2DTake(archive);
       break;
@@ -102,7 +111,7 @@ void CMoCapDoc::Load2DTake(CMoCapArchive& archive) {
   takes_3d_.SetActive(false);
   const bool is_complete = takes_2d_.Serialize(archive);
   if (archive.make_current) {
-    takes_2d_.ReloadCurrentTake();
+    DocReload2DTake();
     RebuildActiveCameras();
     if (is_complete) SerializeCameras(archive);
   }

@@ -4,7 +4,9 @@
 
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/frame_groups_for_tests.h"
+#include "workstation/data/take_file_name.h"
 #include "workstation/document/document_for_tests.h"
+#include "workstation/reconstruction/settings_for_tests.h"
 
 namespace {
 
@@ -111,6 +113,59 @@ TEST_F(Project, EmptyingItSavesTheTakeThatIsBeingRecorded) {
   }
   document_->LoadFile(saved);
   EXPECT_EQ(DocGet2DTakeFrameCount(-1), 10);
+}
+
+// --- Recordings ---
+
+class Recordings : public DocumentTest {
+ protected:
+  Recordings() {
+    AddDevice(1);
+    StartStopAllCameras(true);
+  }
+  void Record(int frames) {
+    ASSERT_TRUE(SetRecordingState(true));
+    for (int i = 0; i < frames; ++i) Deliver(OwnPoint);
+  }
+};
+
+TEST_F(Recordings, EndOnlyWhenTheyAreTold) {
+  Record(3);
+  SetRecordingState(false);
+  Record(5);
+  DocSelect2DTake(0, true);
+  DocReload2DTake();
+  DocRemove2DTake(-1, true);
+  DocRemoveCamera(1, true);
+  DocActivateCamera(2);
+  EXPECT_THROW(document_->SaveFile(folder_ / "early.pt2"), ArchiveError);
+  for (int i = 0; i < 5; ++i) Deliver(OwnPoint);
+  SetRecordingState(false);
+  EXPECT_EQ(DocGet2DTakeTitle(0), "Take_t01");
+  EXPECT_EQ(DocGet2DTakeTitle(1), "Take_t02");
+  EXPECT_EQ(DocGet2DTakeFrameCount(0), 3);
+  EXPECT_EQ(DocGet2DTakeFrameCount(1), 10);
+
+  // Whoever loads a take wants to play it.
+  Record(4);
+  document_->LoadFile(TakeFilePath(DocGet2DTakeFilePath(0)));
+  EXPECT_FALSE(CamerasRunning);
+  EXPECT_EQ(CurrentAppMode, AppMode::kEdit);
+  EXPECT_EQ(DocGet2DTakeFrameCount(2), 4);
+  EXPECT_EQ(DocGet2DTakeFrameCount(3), 3);
+  EXPECT_EQ(DocGet2DTakeTitle(3), "Take_t01");
+}
+
+TEST_F(Recordings, ArePlayedWithTheSynchronisationThatTheyWereMadeWith) {
+  const SettingsGuard guard;
+  SetSynchronisationState(static_cast<int>(Synchronisation::kTime));
+  Record(3);
+  StartStopAllCameras(false);
+  const std::string path = TakeFilePath(DocGet2DTakeFilePath(-1));
+  SetSynchronisationState(static_cast<int>(Synchronisation::kFrameId));
+  document_->OnNewDocument();
+  document_->LoadFile(path);
+  EXPECT_EQ(GetReconstructionSettings().synchronisation, Synchronisation::kTime);
 }
 
 // --- Frame groups ---

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <filesystem>
 
 #include "workstation/cameras/capture_control.h"
@@ -9,10 +8,7 @@
 
 namespace {
 
-class UnsavedRecordings : public DocumentTest {
- protected:
-  UnsavedRecordings() { setenv("HOME", folder_.path().c_str(), 1); }
-};
+using UnsavedRecordings = DocumentTest;
 
 TEST_F(UnsavedRecordings, AreKeptWhenTheDocumentIsEmptied) {
   // The project's folder is gone by the time that the take should be saved there.

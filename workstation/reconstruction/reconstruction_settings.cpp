@@ -63,11 +63,12 @@ void SetReconstructionSettings(const ReconstructionSettings& settings) {
   SynchronisationWindow = current.synchronisation_difference;
 }
 
-void SetSynchronisationState(bool synchronised) {
+void SetSynchronisationState(int state) {
   std::lock_guard guard(settings_lock);
   if (!current_settings.automatic_synchronisation) return;
+  const bool is_known = state >= 0 && state <= static_cast<int>(Synchronisation::kLast);
   current_settings.synchronisation =
-      synchronised ? Synchronisation::kFrameId : Synchronisation::kTime;
+      is_known ? static_cast<Synchronisation>(state) : Synchronisation::kFrameId;
 }
 
 CaptureVolumeLimits GetCaptureVolumeLimits() {

@@ -32,9 +32,9 @@ struct ReconstructionSettings {
 ReconstructionSettings GetReconstructionSettings();
 // Values out of range become the nearest ones within.
 void SetReconstructionSettings(const ReconstructionSettings& settings);
-// Whether the cameras are synchronised by their devices. Has an effect only while the
-// synchronisation is automatic.
-void SetSynchronisationState(bool synchronised);
+// A Synchronisation, as the cameras or a take's file tell it; what it can't be means kFrameId. Has
+// an effect only while the synchronisation is automatic.
+void SetSynchronisationState(int state);
 
 // Where markers count, in centimetres, each from -5000 to 5000. Made without any limit.
 struct CaptureVolumeLimits {
