@@ -160,6 +160,7 @@ void RecordAndReconstruct(benchmark::State& state) {
     state.counters["processor_ms/group"] = 1000 * processor_time / count;
     state.counters["memory_MB"] = PeakMegabytes();
     state.counters["memory_growth_MB"] = PeakMegabytes() - memory_at_start;
+    DocRemove2DTake(-1, true);  // or the document would save the recording for its user
   }
 }
 BENCHMARK(RecordAndReconstruct)

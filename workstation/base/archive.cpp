@@ -49,10 +49,11 @@ CArchive::CArchive(std::vector<uint8_t>* bytes, std::string file_path)
     : mode_(store), file_path_(std::move(file_path)), sink_(bytes) {}
 
 CArchive::~CArchive() {
+  const bool was_told = !failure_.empty();  // by the exception that ended the storing
   try {
     Close();
   } catch (const ArchiveError& error) {
-    LogError("%s", error.what());
+    if (!was_told) LogError("%s", error.what());
   }
 }
 
