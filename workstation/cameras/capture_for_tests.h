@@ -5,20 +5,19 @@
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <span>
 #include <string>
-#include <thread>
 #include <tuple>
 #include <vector>
 
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_manager.h"
 #include "camera-library/devices/ethernet/wire.h"
+#include "camera-library/devices/eventually.h"
 #include "camera-library/devices/startup_settings.h"
 #include "workstation/base/test_folder.h"
 #include "workstation/cameras/camera_array.h"
@@ -29,17 +28,6 @@
 #include "workstation/data/stream_manager_grayscale.h"
 #include "workstation/document/doc.h"
 #include "workstation/document/host.h"
-
-// Waits until it is so; false when that takes unreasonably long.
-template <typename Condition>
-bool Eventually(Condition&& condition) {
-  const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-  while (!condition()) {
-    if (std::chrono::steady_clock::now() > limit) return false;
-    std::this_thread::sleep_for(std::chrono::microseconds(200));
-  }
-  return true;
-}
 
 // An Ethernet camera without a network: the camera manager has it, and it gets the datagrams that
 // its device would send.
