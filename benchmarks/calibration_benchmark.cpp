@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "workstation/calibration-engine/calibration.h"
-#include "workstation/calibration-engine/synthetic_wand.h"
+#include "workstation/calibration-engine/testing/synthetic_wand.h"
 
 #ifdef KINETRA_HAS_CERES
 #include <ceres/ceres.h>

@@ -14,9 +14,9 @@
 #include <new>
 #include <vector>
 
-#include "camera-library/core/frame.h"
-#include "camera-library/core/frame_group.h"
-#include "camera-library/core/module_sync.h"
+#include "camera-library/core/frames/frame.h"
+#include "camera-library/core/modules/frame_group.h"
+#include "camera-library/core/modules/module_sync.h"
 #include "camera-library/devices/camera_manager.h"
 #include "camera-library/devices/ethernet/ethernet_camera.h"
 #include "camera-library/devices/ethernet/wire.h"

@@ -16,10 +16,10 @@
 #include <vector>
 
 #include "workstation/cameras/camera_controls.h"
-#include "workstation/cameras/capture_for_tests.h"
+#include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
-#include "workstation/reconstruction/studio_for_tests.h"
+#include "workstation/reconstruction/testing/studio_for_tests.h"
 
 namespace {
 

@@ -7,8 +7,8 @@
 #include <memory>
 #include <vector>
 
-#include "camera-library/core/module_sync.h"
-#include "camera-library/core/sync_test_camera.h"
+#include "camera-library/core/modules/module_sync.h"
+#include "camera-library/core/testing/sync_test_camera.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "workstation/reconstruction/point_cloud_engine.h"
-#include "workstation/reconstruction/studio_for_tests.h"
+#include "workstation/reconstruction/testing/studio_for_tests.h"
 
 namespace {
 

@@ -15,9 +15,9 @@
 #include <thread>
 #include <vector>
 
-#include "workstation/data/camera_base.h"
-#include "workstation/data/frame_groups_for_tests.h"
-#include "workstation/data/stream_manager_2d.h"
+#include "workstation/data/scene/camera_base.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
+#include "workstation/data/testing/frame_groups_for_tests.h"
 
 namespace {
 

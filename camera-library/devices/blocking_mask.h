@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "camera-library/core/bytes.h"
+#include "camera-library/core/toolkit/bytes.h"
 
 namespace Vistrel {
 class Camera;

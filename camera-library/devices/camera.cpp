@@ -7,7 +7,7 @@
 #include <thread>
 #include <utility>
 
-#include "camera-library/core/camera_module.h"
+#include "camera-library/core/modules/camera_module.h"
 #include "camera-library/devices/camera_command.h"
 #include "camera-library/devices/camera_manager.h"
 #include "camera-library/devices/uid_authority.h"

@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "camera-library/core/bytes.h"
+#include "camera-library/core/toolkit/bytes.h"
 #include "camera-library/devices/camera.h"
 
 // What a camera's command thread does, one command at a time. A setter builds a command and hands

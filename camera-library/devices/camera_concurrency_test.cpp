@@ -2,7 +2,7 @@
 
 #include "camera-library/devices/blocking_mask.h"
 #include "camera-library/devices/camera_command.h"
-#include "camera-library/devices/usb_test_device.h"
+#include "camera-library/devices/testing/usb_test_device.h"
 
 namespace Vistrel {
 namespace {

@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "camera-library/core/error.h"
+#include "camera-library/core/toolkit/error.h"
 #include "camera-library/devices/camera_command.h"
-#include "camera-library/devices/usb_test_device.h"
+#include "camera-library/devices/testing/usb_test_device.h"
 
 namespace Vistrel {
 namespace {

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "camera-library/core/camera_module.h"
+#include "camera-library/core/modules/camera_module.h"
 #include "camera-library/devices/camera.h"
 
 // The road of a packet: from the input through decoding and the modules to whoever waits for

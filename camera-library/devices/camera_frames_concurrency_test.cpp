@@ -4,8 +4,8 @@
 #include <memory>
 #include <thread>
 
-#include "camera-library/core/camera_module.h"
-#include "camera-library/devices/packet_test_camera.h"
+#include "camera-library/core/modules/camera_module.h"
+#include "camera-library/devices/testing/packet_test_camera.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <array>
 #include <string>
 
-#include "camera-library/core/camera_state.h"
+#include "camera-library/core/frames/camera_state.h"
 
 namespace Vistrel {
 

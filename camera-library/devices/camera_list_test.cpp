@@ -4,8 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "camera-library/devices/camera_manager.h"
-#include "camera-library/devices/fake_devices.h"
-#include "camera-library/devices/scripted_input.h"
+#include "camera-library/devices/testing/fake_devices.h"
+#include "camera-library/devices/testing/scripted_input.h"
 
 namespace Vistrel {
 namespace {

@@ -6,8 +6,8 @@
 #include <thread>
 #include <tuple>
 
-#include "camera-library/core/library_clock.h"
-#include "camera-library/core/thread_info.h"
+#include "camera-library/core/toolkit/library_clock.h"
+#include "camera-library/core/toolkit/thread_info.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_list.h"
 #include "camera-library/devices/ethernet/ethernet_camera.h"

@@ -6,9 +6,9 @@
 #include <unordered_map>
 #include <vector>
 
-#include "camera-library/core/lock_item.h"
-#include "camera-library/core/singleton.h"
-#include "camera-library/core/thread_info.h"
+#include "camera-library/core/toolkit/lock_item.h"
+#include "camera-library/core/toolkit/singleton.h"
+#include "camera-library/core/toolkit/thread_info.h"
 #include "camera-library/devices/input.h"
 #include "camera-library/devices/sync_settings.h"
 

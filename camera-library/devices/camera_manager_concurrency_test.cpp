@@ -6,8 +6,8 @@
 
 #include "camera-library/devices/camera_list.h"
 #include "camera-library/devices/camera_manager.h"
-#include "camera-library/devices/fake_devices.h"
-#include "camera-library/devices/scripted_input.h"
+#include "camera-library/devices/testing/fake_devices.h"
+#include "camera-library/devices/testing/scripted_input.h"
 
 namespace Vistrel {
 namespace {

@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "camera-library/core/error.h"
+#include "camera-library/core/toolkit/error.h"
 #include "camera-library/devices/camera_manager.h"
-#include "camera-library/devices/fake_devices.h"
+#include "camera-library/devices/testing/fake_devices.h"
 
 namespace Vistrel {
 namespace {

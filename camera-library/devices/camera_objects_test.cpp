@@ -6,7 +6,7 @@
 #include <numeric>
 #include <random>
 
-#include "camera-library/devices/packet_test_camera.h"
+#include "camera-library/devices/testing/packet_test_camera.h"
 
 namespace {
 

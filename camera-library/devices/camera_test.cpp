@@ -7,7 +7,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "camera-library/devices/usb_test_device.h"
+#include "camera-library/devices/testing/usb_test_device.h"
 
 namespace Vistrel {
 namespace {

@@ -5,8 +5,8 @@
 #include <memory>
 #include <vector>
 
-#include "camera-library/core/serializer.h"
-#include "camera-library/core/utilities.h"
+#include "camera-library/core/toolkit/serializer.h"
+#include "camera-library/core/toolkit/utilities.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_command.h"
 

@@ -5,8 +5,8 @@
 #include <map>
 #include <numeric>
 
-#include "camera-library/core/serializer.h"
-#include "camera-library/devices/usb_test_device.h"
+#include "camera-library/core/toolkit/serializer.h"
+#include "camera-library/devices/testing/usb_test_device.h"
 
 namespace {
 

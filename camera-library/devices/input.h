@@ -4,8 +4,8 @@
 #include <string>
 #include <string_view>
 
-#include "camera-library/core/bytes.h"
-#include "camera-library/core/lock_item.h"
+#include "camera-library/core/toolkit/bytes.h"
+#include "camera-library/core/toolkit/lock_item.h"
 
 namespace Vistrel {
 class Frame;

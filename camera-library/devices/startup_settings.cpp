@@ -1,6 +1,6 @@
 #include "camera-library/devices/startup_settings.h"
 
-#include "camera-library/core/utilities.h"
+#include "camera-library/core/toolkit/utilities.h"
 
 bool cVistrelStartupSettings::IsEnabledMerlinR2() {
   if (Core::FileExists(kMerlinR2File)) merlin_r2_ = true;

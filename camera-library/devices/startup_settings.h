@@ -2,8 +2,8 @@
 
 #include <atomic>
 
-#include "camera-library/core/bytes.h"
-#include "camera-library/core/singleton.h"
+#include "camera-library/core/toolkit/bytes.h"
+#include "camera-library/core/toolkit/singleton.h"
 
 // What the camera library needs to know before it looks for devices. A host changes it before it
 // first touches the camera manager, which reads the first three settings only once.

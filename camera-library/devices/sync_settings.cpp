@@ -1,6 +1,6 @@
 #include "camera-library/devices/sync_settings.h"
 
-#include "camera-library/core/serializer.h"
+#include "camera-library/core/toolkit/serializer.h"
 
 namespace Vistrel {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "camera-library/core/serializer.h"
+#include "camera-library/core/toolkit/serializer.h"
 
 namespace Vistrel {
 namespace {

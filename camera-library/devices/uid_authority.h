@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "camera-library/core/singleton.h"
+#include "camera-library/core/toolkit/singleton.h"
 
 namespace Vistrel {
 

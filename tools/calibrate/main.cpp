@@ -11,7 +11,7 @@
 #include "workstation/base/safe_file.h"
 #include "workstation/calibration-modules/wand_calibration.h"
 #include "workstation/cameras/camera_profile.h"
-#include "workstation/data/point_set_take.h"
+#include "workstation/data/takes-2d/point_set_take.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 
 namespace {

@@ -2,8 +2,8 @@
 
 #include <Eigen/QR>
 
-#include "workstation/data/camera_base.h"
-#include "workstation/data/camera_sight.h"
+#include "workstation/data/scene/camera_base.h"
+#include "workstation/data/scene/camera_sight.h"
 
 namespace {
 

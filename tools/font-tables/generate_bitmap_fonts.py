@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Writes the glyph tables of the camera library's built-in fonts to the standard output.
 
-Usage: generate_bitmap_fonts.py [FOLDER] > camera-library/core/bitmap_fonts.cpp
+Usage: generate_bitmap_fonts.py [FOLDER] > camera-library/core/frames/bitmap_fonts.cpp
 
 FOLDER holds the public-domain "fixed" fonts of the X Window System as 5x8.pcf.gz, 6x12.pcf.gz and
 9x15.pcf.gz. Debian's package xfonts-base installs them into the default folder.
@@ -81,7 +81,7 @@ def main():
     folder = pathlib.Path(sys.argv[1] if len(sys.argv) > 1 else DEFAULT_FOLDER)
     print("// Made by tools/font-tables/generate_bitmap_fonts.py from the public-domain fixed fonts of")
     print("// the X Window System. Change the script, not this file.")
-    print('#include "camera-library/core/bitmap_fonts.h"\n')
+    print('#include "camera-library/core/frames/bitmap_fonts.h"\n')
     print("namespace Vistrel {\n\n// clang-format off")
     for name, source, width, height, advance, left, last in FONTS:
         font = PcfFont(folder / f"{source}.pcf.gz")

@@ -2,10 +2,10 @@
 
 #include <array>
 
-#include "camera-library/core/distortion_model.h"
+#include "camera-library/core/math/distortion_model.h"
 #include "tools/monitor/scene_file.h"
 #include "workstation/base/archive.h"
-#include "workstation/data/camera_base.h"
+#include "workstation/data/scene/camera_base.h"
 #include "workstation/document/mocap_doc.h"
 
 namespace {

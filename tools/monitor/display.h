@@ -1,6 +1,6 @@
 #pragma once
 
-#include "camera-library/core/precision_time_base.h"
+#include "camera-library/core/toolkit/precision_time_base.h"
 #include "tools/monitor/camera_watch.h"
 #include "tools/monitor/figures.h"
 #include "tools/monitor/frame_markers.h"

@@ -4,15 +4,15 @@
 #include <limits>
 #include <utility>
 
-#include "camera-library/core/frame_group.h"
-#include "camera-library/core/library_clock.h"
+#include "camera-library/core/modules/frame_group.h"
+#include "camera-library/core/toolkit/library_clock.h"
 #include "tools/monitor/scene_file.h"
 #include "tools/monitor/seen_group.h"
 #include "workstation/base/text.h"
-#include "workstation/data/camera_base.h"
-#include "workstation/data/marker_set_3d.h"
-#include "workstation/data/point_set.h"
-#include "workstation/document/doc.h"
+#include "workstation/data/scene/camera_base.h"
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/takes-2d/point_set.h"
+#include "workstation/doors/doc.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "tools/monitor/frame_markers.h"
 
-#include "workstation/data/marker_set_3d.h"
-#include "workstation/data/point_set.h"
-#include "workstation/document/doc.h"
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/takes-2d/point_set.h"
+#include "workstation/doors/doc.h"
 
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;

@@ -2,9 +2,9 @@
 
 #include "tools/monitor/seen_group.h"
 #include "workstation/base/text.h"
-#include "workstation/data/marker_set_3d.h"
-#include "workstation/data/point_set.h"
-#include "workstation/data/point_set_take.h"
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/takes-2d/point_set.h"
+#include "workstation/data/takes-2d/point_set_take.h"
 
 namespace {
 

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "camera-library/core/frame_camera.h"
-#include "camera-library/core/frame_group.h"
-#include "workstation/data/held_frame.h"
-#include "workstation/data/point_set.h"
-#include "workstation/document/doc.h"
+#include "camera-library/core/frames/frame_camera.h"
+#include "camera-library/core/modules/frame_group.h"
+#include "workstation/data/takes-2d/point_set.h"
+#include "workstation/data/takes/held_frame.h"
+#include "workstation/doors/doc.h"
 
 SeenGroup::SeenGroup(const Vistrel::FrameGroup& group)
     : mode(group.Mode()),

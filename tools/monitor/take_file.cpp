@@ -8,7 +8,7 @@
 #include "workstation/base/folders.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/cameras/capture_control.h"
-#include "workstation/data/take_file_name.h"
+#include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/mocap_doc.h"
 
 namespace fs = std::filesystem;

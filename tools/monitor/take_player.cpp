@@ -7,7 +7,7 @@
 #include "tools/monitor/frame_markers.h"
 #include "tools/monitor/json_line.h"
 #include "tools/monitor/options.h"
-#include "workstation/data/marker_set_3d.h"
+#include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/document/mocap_doc.h"
 
 namespace {

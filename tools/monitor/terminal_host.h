@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "workstation/document/host.h"
+#include "workstation/doors/host.h"
 
 // Stands in front of the workstation in the terminal.
 class TerminalHost final : public Host {

@@ -5,8 +5,8 @@
 
 #include <numeric>
 
-#include "workstation/base/small_disk_for_tests.h"
-#include "workstation/base/test_folder.h"
+#include "workstation/base/testing/small_disk_for_tests.h"
+#include "workstation/base/testing/test_folder.h"
 
 namespace {
 

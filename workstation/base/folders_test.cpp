@@ -6,7 +6,7 @@
 
 #include "workstation/base/archive.h"
 #include "workstation/base/settings.h"
-#include "workstation/base/test_folder.h"
+#include "workstation/base/testing/test_folder.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "workstation/base/log.h"
-#include "workstation/base/test_folder.h"
+#include "workstation/base/testing/test_folder.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "camera-library/core/serializer.h"
+#include "camera-library/core/toolkit/serializer.h"
 #include "workstation/base/archive.h"
 
 // The archive of the workstation's own file formats: a common header that names the kind of file

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "workstation/base/test_folder.h"
+#include "workstation/base/testing/test_folder.h"
 
 namespace {
 

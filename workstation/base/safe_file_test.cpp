@@ -6,8 +6,8 @@
 #include <unistd.h>
 
 #include "workstation/base/mocap_archive.h"
-#include "workstation/base/small_disk_for_tests.h"
-#include "workstation/base/test_folder.h"
+#include "workstation/base/testing/small_disk_for_tests.h"
+#include "workstation/base/testing/test_folder.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <thread>
 
 #include "workstation/base/settings.h"
-#include "workstation/base/test_folder.h"
+#include "workstation/base/testing/test_folder.h"
 
 namespace {
 

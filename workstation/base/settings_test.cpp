@@ -4,7 +4,7 @@
 
 #include <limits>
 
-#include "workstation/base/test_folder.h"
+#include "workstation/base/testing/test_folder.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <string_view>
 
 // Caseless comparison of names and paths, ASCII letters only.
-#include "camera-library/core/text_compare.h"
+#include "camera-library/core/toolkit/text_compare.h"
 
 // All text in the workstation is UTF-8 in a std::string. These convert it where files and peers
 // want something else. Nothing here depends on the locale, and nothing throws: what isn't valid

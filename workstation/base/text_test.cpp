@@ -6,7 +6,7 @@
 #include <clocale>
 #include <cstdlib>
 
-#include "workstation/base/test_folder.h"
+#include "workstation/base/testing/test_folder.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 
 #include "workstation/base/settings.h"
 #include "workstation/calibration-engine/calibration_driver.h"
-#include "workstation/calibration-engine/engine_output.h"
+#include "workstation/calibration-engine/run/engine_output.h"
 
 namespace {
 

@@ -4,11 +4,11 @@
 #include <algorithm>
 #include <cmath>
 
-#include "workstation/calibration-engine/camera_decomposition.h"
-#include "workstation/calibration-engine/engine_output.h"
-#include "workstation/calibration-engine/lens_estimation.h"
-#include "workstation/calibration-engine/measurement_matrix.h"
-#include "workstation/calibration-engine/pairwise_validation.h"
+#include "workstation/calibration-engine/metric/camera_decomposition.h"
+#include "workstation/calibration-engine/metric/lens_estimation.h"
+#include "workstation/calibration-engine/projective/measurement_matrix.h"
+#include "workstation/calibration-engine/projective/pairwise_validation.h"
+#include "workstation/calibration-engine/run/engine_output.h"
 
 namespace {
 

@@ -2,11 +2,11 @@
 
 #include <vector>
 
-#include "workstation/calibration-engine/calibration_outcome.h"
-#include "workstation/calibration-engine/calibration_records.h"
-#include "workstation/calibration-engine/calibration_run.h"
-#include "workstation/calibration-engine/fill_and_bundle.h"
-#include "workstation/calibration-engine/reprojection_errors.h"
+#include "workstation/calibration-engine/metric/calibration_outcome.h"
+#include "workstation/calibration-engine/metric/reprojection_errors.h"
+#include "workstation/calibration-engine/projective/fill_and_bundle.h"
+#include "workstation/calibration-engine/run/calibration_records.h"
+#include "workstation/calibration-engine/run/calibration_run.h"
 
 struct EngineConfiguration {
   // Initial field of view in degrees, then switches: principal point, k1, k2, p1, p2.

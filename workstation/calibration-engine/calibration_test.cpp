@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "workstation/calibration-engine/synthetic_wand.h"
+#include "workstation/calibration-engine/testing/synthetic_wand.h"
 
 namespace {
 

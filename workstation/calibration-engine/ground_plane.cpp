@@ -2,7 +2,7 @@
 
 #include "workstation/base/math3d.h"
 #include "workstation/calibration-engine/calibration.h"
-#include "workstation/calibration-engine/result_block.h"
+#include "workstation/calibration-engine/files/result_block.h"
 
 namespace {
 

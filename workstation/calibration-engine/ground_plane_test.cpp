@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "workstation/calibration-engine/calibration.h"
-#include "workstation/calibration-engine/result_block.h"
-#include "workstation/calibration-engine/synthetic_wand.h"
+#include "workstation/calibration-engine/files/result_block.h"
+#include "workstation/calibration-engine/testing/synthetic_wand.h"
 
 namespace {
 

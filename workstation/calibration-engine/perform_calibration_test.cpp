@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "workstation/calibration-engine/calibration.h"
-#include "workstation/calibration-engine/result_block.h"
+#include "workstation/calibration-engine/files/result_block.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <bit>
 
-#include "workstation/calibration-engine/result_block.h"
+#include "workstation/calibration-engine/files/result_block.h"
 
 std::vector<StoredCalibResult> CalibrateFromWand(const std::vector<WandCamera>& cameras,
                                                  int minimum_cameras,

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <optional>
 
-#include "workstation/data/frame_id_search.h"
-#include "workstation/data/point_set_take.h"
+#include "workstation/data/takes-2d/frame_id_search.h"
+#include "workstation/data/takes-2d/point_set_take.h"
 
 namespace {
 

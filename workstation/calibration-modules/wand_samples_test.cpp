@@ -5,7 +5,7 @@
 #include <functional>
 #include <memory>
 
-#include "workstation/data/point_set_take.h"
+#include "workstation/data/takes-2d/point_set_take.h"
 
 namespace {
 

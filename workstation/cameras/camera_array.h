@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "workstation/data/camera_base.h"
+#include "workstation/data/scene/camera_base.h"
 
 // A list of cameras. It has no lock of its own.
 class CCameraArray {

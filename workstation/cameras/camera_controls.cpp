@@ -7,12 +7,12 @@
 #include <thread>
 #include <vector>
 
-#include "camera-library/core/error.h"
+#include "camera-library/core/toolkit/error.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_manager.h"
 #include "workstation/cameras/visible_spots.h"
-#include "workstation/document/doc.h"
-#include "workstation/document/host.h"
+#include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <array>
 
 #include "workstation/cameras/lumora_camera.h"
-#include "workstation/data/camera_base.h"
+#include "workstation/data/scene/camera_base.h"
 
 // The settings of the active cameras, as pages and wizards change them. A camera is given by its
 // place among the physical ones, -1 for all of them. Everything here is for the user interface's

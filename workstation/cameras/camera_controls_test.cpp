@@ -6,7 +6,7 @@
 #include <chrono>
 #include <thread>
 
-#include "workstation/cameras/capture_for_tests.h"
+#include "workstation/cameras/testing/capture_for_tests.h"
 
 namespace {
 

@@ -4,14 +4,14 @@
 #include <bit>
 #include <utility>
 
-#include "camera-library/core/distortion_model.h"
-#include "camera-library/core/serializer.h"
+#include "camera-library/core/math/distortion_model.h"
+#include "camera-library/core/toolkit/serializer.h"
 #include "camera-library/devices/camera.h"
 #include "workstation/base/archive.h"
 #include "workstation/base/log.h"
 #include "workstation/cameras/lumora_camera.h"
-#include "workstation/data/camera_base.h"
-#include "workstation/document/host.h"
+#include "workstation/data/scene/camera_base.h"
+#include "workstation/doors/host.h"
 
 namespace {
 

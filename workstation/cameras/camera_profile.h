@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "workstation/calibration-engine/calibration_profile.h"
+#include "workstation/calibration-engine/files/calibration_profile.h"
 
 class CArchive;
 class CCameraBase;

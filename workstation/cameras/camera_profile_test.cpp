@@ -2,11 +2,11 @@
 
 #include <gmock/gmock.h>
 
-#include "camera-library/core/distortion_model.h"
-#include "camera-library/core/serializer.h"
+#include "camera-library/core/math/distortion_model.h"
+#include "camera-library/core/toolkit/serializer.h"
 #include "workstation/base/archive.h"
-#include "workstation/cameras/capture_for_tests.h"
-#include "workstation/data/cameras_for_tests.h"
+#include "workstation/cameras/testing/capture_for_tests.h"
+#include "workstation/data/testing/cameras_for_tests.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <thread>
 #include <utility>
 
-#include "camera-library/core/frame.h"
-#include "camera-library/core/video_mode.h"
+#include "camera-library/core/frames/frame.h"
+#include "camera-library/core/frames/video_mode.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_list.h"
 #include "camera-library/devices/camera_manager.h"
@@ -16,8 +16,8 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
-#include "workstation/document/doc.h"
-#include "workstation/document/host.h"
+#include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "workstation/data/camera_base.h"
+#include "workstation/data/scene/camera_base.h"
 
 // How connected cameras get into the document. For the user interface's thread, which waits while
 // cameras are still coming up.

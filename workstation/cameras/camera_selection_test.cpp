@@ -2,9 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include "camera-library/devices/fake_devices.h"
-#include "workstation/cameras/capture_for_tests.h"
-#include "workstation/data/cameras_for_tests.h"
+#include "camera-library/devices/testing/fake_devices.h"
+#include "workstation/cameras/testing/capture_for_tests.h"
+#include "workstation/data/testing/cameras_for_tests.h"
 
 namespace {
 

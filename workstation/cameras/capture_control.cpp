@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "camera-library/core/error.h"
+#include "camera-library/core/toolkit/error.h"
 #include "camera-library/devices/camera_manager.h"
 #include "workstation/base/archive.h"
 #include "workstation/base/log.h"
@@ -15,11 +15,11 @@
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/cameras/time_base.h"
-#include "workstation/data/stream_manager_2d.h"
-#include "workstation/data/stream_manager_grayscale.h"
-#include "workstation/data/take_file_name.h"
-#include "workstation/document/doc.h"
-#include "workstation/document/host.h"
+#include "workstation/data/greyscale/stream_manager_grayscale.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
+#include "workstation/data/takes/take_file_name.h"
+#include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
 
 namespace {
 

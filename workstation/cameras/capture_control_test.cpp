@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "workstation/cameras/capture_for_tests.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/testing/capture_for_tests.h"
 
 namespace {
 

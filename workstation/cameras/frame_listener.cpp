@@ -5,12 +5,12 @@
 #include <mutex>
 #include <utility>
 
-#include "camera-library/core/frame.h"
-#include "camera-library/core/frame_group.h"
+#include "camera-library/core/frames/frame.h"
+#include "camera-library/core/modules/frame_group.h"
 #include "camera-library/devices/camera.h"
 #include "workstation/base/log.h"
 #include "workstation/cameras/lumora_camera.h"
-#include "workstation/document/doc.h"
+#include "workstation/doors/doc.h"
 
 CCameraFrameListener& CCameraFrameListener::Get() {
   static CCameraFrameListener listener;

@@ -3,10 +3,10 @@
 #include <memory>
 #include <vector>
 
-#include "camera-library/core/camera_module.h"
-#include "camera-library/core/lock_item.h"
-#include "camera-library/core/module_sync.h"
-#include "camera-library/core/thread_info.h"
+#include "camera-library/core/modules/camera_module.h"
+#include "camera-library/core/modules/module_sync.h"
+#include "camera-library/core/toolkit/lock_item.h"
+#include "camera-library/core/toolkit/thread_info.h"
 #include "workstation/base/event.h"
 
 class CLumoraCam;

@@ -1,10 +1,10 @@
 #include <atomic>
 #include <thread>
 
-#include "camera-library/core/frame.h"
-#include "workstation/cameras/capture_for_tests.h"
+#include "camera-library/core/frames/frame.h"
 #include "workstation/cameras/frame_listener.h"
-#include "workstation/data/held_frame.h"
+#include "workstation/cameras/testing/capture_for_tests.h"
+#include "workstation/data/takes/held_frame.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "workstation/cameras/capture_for_tests.h"
-#include "workstation/data/point_set.h"
+#include "workstation/cameras/testing/capture_for_tests.h"
+#include "workstation/data/takes-2d/point_set.h"
 
 namespace {
 

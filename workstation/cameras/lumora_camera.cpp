@@ -4,7 +4,7 @@
 #include <map>
 #include <utility>
 
-#include "camera-library/core/video_mode.h"
+#include "camera-library/core/frames/video_mode.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_manager.h"
 #include "workstation/cameras/frame_listener.h"

@@ -8,8 +8,8 @@
 #include <string>
 #include <utility>
 
-#include "workstation/data/camera_base.h"
-#include "workstation/data/grayscale_stream.h"
+#include "workstation/data/greyscale/grayscale_stream.h"
+#include "workstation/data/scene/camera_base.h"
 
 namespace Vistrel {
 class Camera;

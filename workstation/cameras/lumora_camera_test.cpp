@@ -1,6 +1,6 @@
 #include "workstation/cameras/lumora_camera.h"
 
-#include "workstation/cameras/capture_for_tests.h"
+#include "workstation/cameras/testing/capture_for_tests.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <atomic>
 
-#include "camera-library/core/library_clock.h"
-#include "camera-library/core/precision_time_base.h"
+#include "camera-library/core/toolkit/library_clock.h"
+#include "camera-library/core/toolkit/precision_time_base.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
 

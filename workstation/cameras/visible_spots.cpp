@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "camera-library/core/frame.h"
-#include "camera-library/core/object.h"
+#include "camera-library/core/frames/frame.h"
+#include "camera-library/core/frames/object.h"
 
 namespace {
 

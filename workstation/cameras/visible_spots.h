@@ -4,8 +4,8 @@
 #include <mutex>
 #include <vector>
 
-#include "camera-library/core/camera_module.h"
-#include "workstation/data/camera_base.h"
+#include "camera-library/core/modules/camera_module.h"
+#include "workstation/data/scene/camera_base.h"
 
 namespace Vistrel {
 class cObject;

@@ -1,10 +1,10 @@
 #include "workstation/base/app_mode.h"
 
 #include "workstation/cameras/capture_state.h"
-#include "workstation/data/stream_manager_2d.h"
-#include "workstation/data/stream_manager_grayscale.h"
-#include "workstation/document/doc.h"
-#include "workstation/document/host.h"
+#include "workstation/data/greyscale/stream_manager_grayscale.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
+#include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
 
 namespace {
 

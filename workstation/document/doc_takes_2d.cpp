@@ -1,8 +1,8 @@
 #include "workstation/cameras/capture_state.h"
-#include "workstation/data/stream_manager_2d.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/document/delegate.h"
-#include "workstation/document/doc.h"
-#include "workstation/document/host.h"
+#include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 
 namespace {

@@ -1,10 +1,10 @@
 #include "workstation/base/app_mode.h"
 #include "workstation/cameras/capture_state.h"
-#include "workstation/data/marker_set_3d.h"
-#include "workstation/data/track_stream_array.h"
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/document/delegate.h"
-#include "workstation/document/doc.h"
-#include "workstation/document/host.h"
+#include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "workstation/cameras/capture_state.h"
-#include "workstation/data/camera_base.h"
-#include "workstation/data/stream_manager_grayscale.h"
+#include "workstation/data/greyscale/stream_manager_grayscale.h"
+#include "workstation/data/scene/camera_base.h"
 #include "workstation/document/delegate.h"
-#include "workstation/document/doc.h"
+#include "workstation/doors/doc.h"
 
 namespace {
 

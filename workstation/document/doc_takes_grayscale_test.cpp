@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
-#include "camera-library/core/bitmap.h"
-#include "workstation/data/grayscale_images_for_tests.h"
-#include "workstation/document/document_for_tests.h"
+#include "camera-library/core/frames/bitmap.h"
+#include "workstation/data/testing/grayscale_images_for_tests.h"
+#include "workstation/document/testing/document_for_tests.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 #include "workstation/base/app_mode.h"
-#include "workstation/data/marker_set_3d.h"
-#include "workstation/data/stream_manager_2d.h"
-#include "workstation/data/stream_manager_grayscale.h"
-#include "workstation/data/track_stream_array.h"
+#include "workstation/data/greyscale/stream_manager_grayscale.h"
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
+#include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/document/delegate.h"
-#include "workstation/document/doc.h"
+#include "workstation/doors/doc.h"
 
 bool DocGetCurrentTimeCode(Vistrel::sTimeCode* timecode) {
   DocumentAccess& document = CurrentDocument();

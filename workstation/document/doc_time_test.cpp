@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
 #include "workstation/cameras/capture_state.h"
-#include "workstation/data/frame_groups_for_tests.h"
-#include "workstation/data/point_set.h"
-#include "workstation/document/document_for_tests.h"
+#include "workstation/data/takes-2d/point_set.h"
+#include "workstation/data/testing/frame_groups_for_tests.h"
+#include "workstation/document/testing/document_for_tests.h"
 
 namespace {
 

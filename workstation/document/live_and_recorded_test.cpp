@@ -3,8 +3,8 @@
 #include <map>
 
 #include "workstation/cameras/capture_state.h"
-#include "workstation/data/take_file_name.h"
-#include "workstation/document/document_for_tests.h"
+#include "workstation/data/takes/take_file_name.h"
+#include "workstation/document/testing/document_for_tests.h"
 
 namespace {
 

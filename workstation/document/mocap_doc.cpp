@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "camera-library/core/frame_group.h"
+#include "camera-library/core/modules/frame_group.h"
 #include "workstation/base/app_mode.h"
 #include "workstation/base/folders.h"
 #include "workstation/base/safe_file.h"
@@ -11,7 +11,7 @@
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
-#include "workstation/document/host.h"
+#include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 
 namespace {

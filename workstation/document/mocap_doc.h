@@ -11,11 +11,11 @@
 
 #include "workstation/cameras/camera_array.h"
 #include "workstation/cameras/camera_profile.h"
-#include "workstation/data/marker_set_3d.h"
-#include "workstation/data/stream_manager_2d.h"
-#include "workstation/data/stream_manager_grayscale.h"
-#include "workstation/data/track_stream_array.h"
-#include "workstation/document/doc.h"
+#include "workstation/data/greyscale/stream_manager_grayscale.h"
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
+#include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/doors/doc.h"
 
 class CMoCapArchive;
 

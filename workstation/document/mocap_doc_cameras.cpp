@@ -1,15 +1,15 @@
 #include <algorithm>
 #include <utility>
 
-#include "camera-library/core/frame.h"
+#include "camera-library/core/frames/frame.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_list.h"
 #include "workstation/base/log.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
-#include "workstation/document/host.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 

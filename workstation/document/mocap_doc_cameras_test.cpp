@@ -1,10 +1,10 @@
 #include <gmock/gmock.h>
 
-#include "camera-library/core/distortion_model.h"
-#include "camera-library/core/serializer.h"
-#include "workstation/data/frame_groups_for_tests.h"
-#include "workstation/data/point_set.h"
-#include "workstation/document/document_for_tests.h"
+#include "camera-library/core/math/distortion_model.h"
+#include "camera-library/core/toolkit/serializer.h"
+#include "workstation/data/takes-2d/point_set.h"
+#include "workstation/data/testing/frame_groups_for_tests.h"
+#include "workstation/document/testing/document_for_tests.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include <chrono>
 #include <thread>
 
-#include "workstation/document/document_for_tests.h"
+#include "workstation/document/testing/document_for_tests.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 
 namespace {

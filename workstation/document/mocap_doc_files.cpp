@@ -8,8 +8,8 @@
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
-#include "workstation/document/host.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 
 namespace {

@@ -3,10 +3,10 @@
 #include <gmock/gmock.h>
 
 #include "workstation/cameras/capture_state.h"
-#include "workstation/data/frame_groups_for_tests.h"
-#include "workstation/data/take_file_name.h"
-#include "workstation/document/document_for_tests.h"
-#include "workstation/reconstruction/settings_for_tests.h"
+#include "workstation/data/takes/take_file_name.h"
+#include "workstation/data/testing/frame_groups_for_tests.h"
+#include "workstation/document/testing/document_for_tests.h"
+#include "workstation/reconstruction/testing/settings_for_tests.h"
 
 namespace {
 

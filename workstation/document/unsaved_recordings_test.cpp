@@ -3,8 +3,8 @@
 #include <filesystem>
 
 #include "workstation/cameras/capture_control.h"
-#include "workstation/data/stream_manager_2d.h"
-#include "workstation/document/document_for_tests.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
+#include "workstation/document/testing/document_for_tests.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "workstation/reconstruction/camera_param.h"
 
-#include "workstation/data/camera_base.h"
+#include "workstation/data/scene/camera_base.h"
 
 CCameraParam::CCameraParam(const CCameraBase& camera)
     : id(camera.GetId()),

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "workstation/data/camera_sight.h"
+#include "workstation/data/scene/camera_sight.h"
 
 class CCameraBase;
 struct StoredCalibResult;

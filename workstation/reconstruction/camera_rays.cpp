@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "workstation/data/point_set.h"
+#include "workstation/data/takes-2d/point_set.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "camera-library/core/trajectorizer_3d.h"
+#include "camera-library/core/trackers/trajectorizer_3d.h"
 #include "workstation/base/math3d.h"
 #include "workstation/reconstruction/marker_solver.h"
 

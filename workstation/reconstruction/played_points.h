@@ -6,8 +6,8 @@
 #include <mutex>
 
 #include "workstation/base/event.h"
-#include "workstation/data/point_set.h"
-#include "workstation/data/reconstruction_input.h"
+#include "workstation/data/scene/reconstruction_input.h"
+#include "workstation/data/takes-2d/point_set.h"
 
 // Takes in the points of recordings that are kept camera by camera, and makes 2D frames of them.
 // Any thread may call anything, but the points of one camera come from one thread at a time.

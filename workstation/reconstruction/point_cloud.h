@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "workstation/data/point_set.h"
+#include "workstation/data/takes-2d/point_set.h"
 #include "workstation/reconstruction/marker_solver.h"
 
 using C2DPointSet = CS2DPointSet;

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <utility>
 
-#include "workstation/data/camera_base.h"
-#include "workstation/data/marker_set_3d.h"
-#include "workstation/data/point_set.h"
-#include "workstation/document/doc.h"
+#include "workstation/data/scene/camera_base.h"
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/takes-2d/point_set.h"
+#include "workstation/doors/doc.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/reconstruction/set_selection.h"
 

@@ -9,9 +9,9 @@
 #include <set>
 #include <vector>
 
-#include "workstation/data/marker_set_3d.h"
-#include "workstation/reconstruction/settings_for_tests.h"
-#include "workstation/reconstruction/studio_for_tests.h"
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/reconstruction/testing/settings_for_tests.h"
+#include "workstation/reconstruction/testing/studio_for_tests.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <vector>
 
-#include "workstation/data/cameras_for_tests.h"
+#include "workstation/data/testing/cameras_for_tests.h"
 
 namespace {
 

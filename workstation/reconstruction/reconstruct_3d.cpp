@@ -10,13 +10,13 @@
 #include <utility>
 #include <vector>
 
-#include "camera-library/core/thread_info.h"
+#include "camera-library/core/toolkit/thread_info.h"
 #include "workstation/base/event.h"
-#include "workstation/data/marker_set_3d.h"
-#include "workstation/data/point_set.h"
-#include "workstation/data/reconstruction_input.h"
-#include "workstation/document/doc.h"
-#include "workstation/document/host.h"
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/scene/reconstruction_input.h"
+#include "workstation/data/takes-2d/point_set.h"
+#include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
 #include "workstation/reconstruction/played_points.h"
 #include "workstation/reconstruction/point_cloud_engine.h"
 #include "workstation/reconstruction/reconstruction_settings.h"

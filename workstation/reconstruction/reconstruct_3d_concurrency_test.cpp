@@ -6,13 +6,13 @@
 #include <thread>
 #include <vector>
 
-#include "workstation/data/frame_groups_for_tests.h"
-#include "workstation/data/marker_2d.h"
-#include "workstation/data/marker_set_3d.h"
-#include "workstation/data/stream_manager_2d.h"
-#include "workstation/document/doc.h"
+#include "workstation/data/scene/marker_2d.h"
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
+#include "workstation/data/testing/frame_groups_for_tests.h"
+#include "workstation/doors/doc.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
-#include "workstation/reconstruction/studio_for_tests.h"
+#include "workstation/reconstruction/testing/studio_for_tests.h"
 
 namespace {
 

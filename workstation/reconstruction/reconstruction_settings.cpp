@@ -5,8 +5,8 @@
 #include <mutex>
 #include <numbers>
 
-#include "workstation/calibration-engine/calibration_profile.h"
-#include "workstation/data/reconstruction_input.h"
+#include "workstation/calibration-engine/files/calibration_profile.h"
+#include "workstation/data/scene/reconstruction_input.h"
 
 namespace {
 

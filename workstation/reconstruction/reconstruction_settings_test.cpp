@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "workstation/calibration-engine/calibration_profile.h"
-#include "workstation/data/reconstruction_input.h"
-#include "workstation/reconstruction/settings_for_tests.h"
+#include "workstation/calibration-engine/files/calibration_profile.h"
+#include "workstation/data/scene/reconstruction_input.h"
+#include "workstation/reconstruction/testing/settings_for_tests.h"
 
 namespace {
 

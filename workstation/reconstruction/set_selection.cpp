@@ -4,7 +4,7 @@
 #include <array>
 #include <cmath>
 
-#include "workstation/data/point_set.h"
+#include "workstation/data/takes-2d/point_set.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "workstation/data/point_set.h"
+#include "workstation/data/takes-2d/point_set.h"
 
 namespace {
 

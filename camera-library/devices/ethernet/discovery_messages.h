@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "camera-library/core/bytes.h"
+#include "camera-library/core/toolkit/bytes.h"
 #include "camera-library/devices/ethernet/network_address.h"
 
 // The datagrams by which devices without an address and this computer find each other.

@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
-#include "camera-library/core/precision_time_base.h"
-#include "camera-library/core/thread_info.h"
+#include "camera-library/core/toolkit/precision_time_base.h"
+#include "camera-library/core/toolkit/thread_info.h"
 #include "camera-library/devices/ethernet/arp_table.h"
 #include "camera-library/devices/ethernet/beacon_watch.h"
 #include "camera-library/devices/ethernet/discovery_messages.h"

@@ -8,10 +8,10 @@
 #include <iterator>
 #include <random>
 
-#include "camera-library/core/distortion_model.h"
-#include "camera-library/core/error.h"
-#include "camera-library/core/text_compare.h"
-#include "camera-library/core/utilities.h"
+#include "camera-library/core/math/distortion_model.h"
+#include "camera-library/core/toolkit/error.h"
+#include "camera-library/core/toolkit/text_compare.h"
+#include "camera-library/core/toolkit/utilities.h"
 #include "camera-library/devices/camera_command.h"
 #include "camera-library/devices/camera_manager.h"
 #include "camera-library/devices/device_images.h"

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "camera-library/core/jpeg_decompressor.h"
+#include "camera-library/core/modules/jpeg_decompressor.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/ethernet/packet_aggregator.h"
 

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <mutex>
 
-#include "camera-library/core/error.h"
+#include "camera-library/core/toolkit/error.h"
 #include "camera-library/devices/camera_manager.h"
 #include "camera-library/devices/startup_settings.h"
 #include "camera-library/devices/sync_settings.h"

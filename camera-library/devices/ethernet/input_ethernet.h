@@ -5,8 +5,8 @@
 #include <string>
 #include <thread>
 
-#include "camera-library/core/precision_time_base.h"
-#include "camera-library/core/thread_info.h"
+#include "camera-library/core/toolkit/precision_time_base.h"
+#include "camera-library/core/toolkit/thread_info.h"
 #include "camera-library/devices/ethernet/discovery_messages.h"
 #include "camera-library/devices/ethernet/send_queue.h"
 #include "camera-library/devices/ethernet/socket.h"

@@ -6,9 +6,9 @@
 #include <future>
 #include <thread>
 
-#include "camera-library/devices/ethernet/fake_device.h"
 #include "camera-library/devices/ethernet/input_ethernet.h"
-#include "camera-library/devices/eventually.h"
+#include "camera-library/devices/testing/eventually.h"
+#include "camera-library/devices/testing/fake_device.h"
 
 namespace {
 

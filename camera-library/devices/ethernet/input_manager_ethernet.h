@@ -5,9 +5,9 @@
 #include <optional>
 #include <vector>
 
-#include "camera-library/core/lock_item.h"
-#include "camera-library/core/singleton.h"
-#include "camera-library/core/thread_info.h"
+#include "camera-library/core/toolkit/lock_item.h"
+#include "camera-library/core/toolkit/singleton.h"
+#include "camera-library/core/toolkit/thread_info.h"
 #include "camera-library/devices/ethernet/ethernet_adapter.h"
 #include "camera-library/devices/ethernet/input_ethernet.h"
 #include "camera-library/devices/ethernet/network_adapters.h"

@@ -4,9 +4,9 @@
 #include <chrono>
 #include <thread>
 
-#include "camera-library/devices/ethernet/fake_device.h"
 #include "camera-library/devices/ethernet/input_manager_ethernet.h"
-#include "camera-library/devices/eventually.h"
+#include "camera-library/devices/testing/eventually.h"
+#include "camera-library/devices/testing/fake_device.h"
 
 namespace {
 

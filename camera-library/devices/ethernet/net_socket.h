@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "camera-library/core/thread_info.h"
+#include "camera-library/core/toolkit/thread_info.h"
 #include "camera-library/devices/ethernet/network_address.h"
 #include "camera-library/devices/ethernet/socket.h"
 

@@ -6,8 +6,8 @@
 #include <optional>
 #include <vector>
 
-#include "camera-library/core/bytes.h"
-#include "camera-library/core/rate_calculators.h"
+#include "camera-library/core/toolkit/bytes.h"
+#include "camera-library/core/toolkit/rate_calculators.h"
 
 // Puts the fragments of one message together again. A fragment that is missing, doubled or out of
 // order loses the message; after its last fragment the next one begins.

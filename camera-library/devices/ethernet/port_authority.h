@@ -2,8 +2,8 @@
 
 #include <mutex>
 
-#include "camera-library/core/lock_item.h"
-#include "camera-library/core/singleton.h"
+#include "camera-library/core/toolkit/lock_item.h"
+#include "camera-library/core/toolkit/singleton.h"
 
 // Hands out the ports on which this computer receives from its Ethernet devices, each one once.
 class cPortAuthority : public Vistrel::Singleton<cPortAuthority> {

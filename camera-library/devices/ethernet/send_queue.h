@@ -8,8 +8,8 @@
 #include <mutex>
 #include <vector>
 
-#include "camera-library/core/bytes.h"
-#include "camera-library/core/precision_time_base.h"
+#include "camera-library/core/toolkit/bytes.h"
+#include "camera-library/core/toolkit/precision_time_base.h"
 
 namespace Vistrel {
 

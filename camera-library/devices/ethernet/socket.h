@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "camera-library/core/bytes.h"
+#include "camera-library/core/toolkit/bytes.h"
 #include "camera-library/devices/ethernet/network_address.h"
 
 // A socket that closes itself.

@@ -1,0 +1,88 @@
+#include "camera-library/core/modules/group_clock.h"
+
+#include <algorithm>
+
+namespace Vistrel {
+namespace {
+
+// Enough to keep two groups apart when real time can't.
+constexpr double kSmallestStep = 1e-6;  // seconds
+
+// How many IDs the counter may be behind the last group, or ahead of it in no time at all, and
+// still be trusted: arrivals differ by how long each camera takes to deliver, and groups come in
+// bursts.
+constexpr int kTrust = 10;
+
+// The same where arrivals have been timing the groups.
+constexpr int kTrustAfterArrivals = 2;
+
+// How long a pause of the computer may be after which the groups catch up with real time. A frame
+// rate that is set a little too high saves up the same, so it must not be much.
+constexpr double kLongestPause = 1;  // seconds
+
+}  // namespace
+
+double GroupClock::FromFrameID(const Reading& reading, double arrival) {
+  Align(arrival);
+  const std::int64_t ids = IDsSinceLast(reading);
+  id_time_ += reading.period * static_cast<double>(ids);
+  camera_ = reading.camera;
+  id_ = reading.id;
+
+  const double counted = id_time_ + reading.shutter_delay;
+  const double step = counted - time_;
+  const double half = reading.period / 2;
+  double time = counted;
+  if (started_ && (step < half || IsLeap(counted, arrival, reading.period))) {
+    if (ids > 0 && step < half && step > -kTrust * reading.period) {
+      // The last groups were timed by a late arrival. The counter soon catches up.
+      time = time_ + half;
+    } else {
+      time = ByArrival(arrival);
+      id_time_ = time - reading.shutter_delay;
+    }
+  }
+  if (id_time_ + reading.shutter_delay == counted) {
+    offset_ = counted - arrival;
+    best_offset_ = std::clamp(best_offset_, offset_, offset_ + kLongestPause);
+  }
+  started_ = from_id_ = true;
+  return time_ = time;
+}
+
+double GroupClock::FromArrival(double arrival) {
+  Align(arrival);
+  time_ = ByArrival(arrival);
+  started_ = true;
+  from_id_ = false;
+  return time_;
+}
+
+void GroupClock::RestartArrivals() { aligned_ = false; }
+
+void GroupClock::Align(double arrival) {
+  if (aligned_) return;
+  offset_ = best_offset_ = started_ ? time_ - arrival : 0;
+  aligned_ = true;
+}
+
+std::int64_t GroupClock::IDsSinceLast(const Reading& reading) const {
+  if (camera_ == nullptr) return reading.id;
+  if (camera_ != reading.camera) return (reading.id - id_) & 0xFF;
+  const std::int64_t step = std::int64_t{reading.id} - id_;
+  const std::int64_t range = std::int64_t{1} << reading.id_bits;
+  return step < -range / 2 ? step + range : step;
+}
+
+// Whether the counter claims more time than has really passed.
+bool GroupClock::IsLeap(double counted, double arrival, double period) const {
+  if (from_id_ && counted - time_ <= kTrust * period) return false;
+  return counted > arrival + best_offset_ + kTrustAfterArrivals * period;
+}
+
+double GroupClock::ByArrival(double arrival) const {
+  const double time = arrival + offset_;
+  return started_ ? std::max(time, time_ + kSmallestStep) : time;
+}
+
+}  // namespace Vistrel

@@ -1,0 +1,167 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <limits>
+#include <mutex>
+#include <span>
+#include <vector>
+
+#include "camera-library/core/modules/camera_module.h"
+#include "camera-library/core/modules/frame_group.h"
+#include "camera-library/core/modules/group_clock.h"
+#include "camera-library/core/modules/synchronizer.h"
+#include "camera-library/core/modules/unmatched_frames.h"
+#include "camera-library/core/toolkit/lock_item.h"
+
+namespace Vistrel {
+
+// Turns the frame streams of up to 256 cameras into frame groups, one for each instant.
+//
+// Frames belong together when the low bytes of their frame IDs agree; a group is complete as soon
+// as every camera has delivered that ID. When more than ten frames per camera have come without a
+// complete group, frames are grouped by when they arrived, until the IDs agree again.
+//
+// Complete groups wait in a queue of ten. GetFrameGroup and FrameGroup::Release never wait for the
+// cameras' threads.
+//
+// All time comes from the frames' own time stamps. In time-stamp mode kFromFrameID the groups'
+// times rise strictly.
+class cModuleSync final : public cCameraModule {
+ public:
+  // What a group's time stamp is.
+  enum eTimeStampCalculation : int {
+    kFromFrames = 0,   // the mean of its frames' time stamps
+    kFromFrameID = 1,  // computed from the frame ID; from the arrival of groups without a common ID
+  };
+
+  static constexpr int kMaxCameras = FrameGroup::kMaxCameras;
+
+  cModuleSync();
+  // Removes all cameras and takes all groups back; nobody may be using one.
+  ~cModuleSync() override;
+
+  // Adding, removing and ordering take effect at once, whether the cameras are running or not.
+  // Frames that wait for their group are dropped when a camera is added or removed. None of these
+  // may be called from inside a camera's module call.
+
+  // Throws Vistrel::Error for the 257th camera. A camera that is there already stays as it is.
+  void AddCamera(FrameCamera* camera, int user_data);
+  // The last camera takes the place of the removed one.
+  void RemoveCamera(FrameCamera* camera);
+  void RemoveAllCameras();
+  // Moves the cameras to the positions that they have in the list.
+  void OrderCameras(std::span<FrameCamera* const> cameras);
+  void UpdateCameraUserData(FrameCamera* camera, int user_data);
+  // Null outside the range.
+  FrameCamera* GetCamera(int index) const;
+  int CameraCount() const;
+
+  // A listener attached twice is called twice; removing it takes one attachment away. After its
+  // removal a listener isn't called any more.
+  void AttachListener(cModuleSyncListener* listener);
+  void RemoveListener(cModuleSyncListener* listener);
+
+  // The oldest complete group, which the caller releases; null when none is waiting.
+  FrameGroup* GetFrameGroup();
+  // How many of the ten groups are free.
+  int AvailableFrameGroups() const { return group_pool_.AvailableCount(); }
+  // Takes all groups back with their frames, the waiting ones too. Nobody may be using one.
+  void ReclaimDanglingReferences();
+  // For FrameGroup::Release.
+  void ReleaseFrameGroup(FrameGroup* group);
+
+  // Whether an instant counts as complete without the cameras that skip its frame ID or are
+  // disconnected, and a group by arrival without those that have no frame near it.
+  void SetAllowIncompleteGroups(bool value) { allow_incomplete_groups_ = value; }
+  bool AllowIncompleteGroups() const { return allow_incomplete_groups_; }
+  void SetTimeStampMode(eTimeStampCalculation value) { time_stamp_mode_ = value; }
+  eTimeStampCalculation TimeStampMode() const { return time_stamp_mode_; }
+  // The next group gets the time stamp 0; frames that wait for their group are dropped.
+  void ResetTimeStamp();
+  // How many cameras make the group of the next frame complete; only for that frame.
+  void SetExpectedFrameCount(int value) { expected_frame_count_ = value; }
+  // Frames per second; 0 and below are ignored.
+  void SetFrameRate(float value);
+
+  // FrameGroup::Modes of the last group.
+  int LastFrameGroupMode() const { return last_group_mode_; }
+  // Seconds; 0 for groups whose time stamp comes from the frame ID.
+  double LastFrameGroupSpread() const { return last_group_spread_; }
+
+  bool PostFrame(FrameCamera* camera, Frame* frame) override;
+  void FrameRasterize(FrameCamera* camera, Frame* frame, Bitmap& bitmap) override;
+
+ private:
+  struct Member {
+    FrameCamera* camera;
+    int user_data;
+    UnmatchedFrames frames;
+  };
+
+  // For each camera position the age of its frame in a group, or UnmatchedFrames::kNotFound.
+  using Selection = std::array<std::int8_t, kMaxCameras>;
+  enum class Match { kComplete, kWaiting, kLost };
+
+  // The arrival of a group's frames, in seconds.
+  struct Arrival {
+    double mean = 0;
+    double earliest = 0;
+    double latest = 0;
+    double spread = 0;
+  };
+
+  Member* FindMember(const FrameCamera* camera);
+  void File(Member& member, Frame* frame);
+  void RestartClock();
+  void DropFrames();
+  void ReconsiderGrouping();
+
+  bool PostFrameIDGroups(const UnmatchedFrames& frames, int expected_count);
+  Match MatchFrameID(const UnmatchedFrames& frames, int age, int expected_count,
+                     Selection& selection) const;
+  bool IsExpected(FrameCamera& camera, int id) const;
+  bool PostFrameIDGroup(const Selection& selection);
+  bool IsConvincing(const Selection& selection) const;
+  bool HasEveryCamera(const Selection& selection) const;
+  GroupClock::Reading ReadCounter(const Selection& selection) const;
+  double FrameIDPeriod() const;
+
+  bool PostArrivalGroup(int least_age, double before);
+  double EarliestArrival(const Selection& selection) const;
+
+  FrameGroup* TakeFreeGroup();
+  Arrival FillGroup(FrameGroup& group, const Selection& selection);
+  void PostGroup(FrameGroup& group, FrameGroup::Modes mode, const Arrival& arrival,
+                 double computed_time);
+
+  // Held by whoever changes the list of cameras, so that it can let go of lock_ while it attaches
+  // and detaches: cameras hold their module lock when they call PostFrame, which takes lock_.
+  std::mutex membership_mutex_;
+  mutable LockItem lock_;
+
+  std::vector<Member> members_;  // never grows beyond what it reserved
+  std::vector<cModuleSyncListener*> listeners_;
+
+  std::array<FrameGroup, Synchronizer::kCapacity> groups_;
+  Synchronizer group_pool_;  // over the indices of groups_
+
+  bool grouping_by_arrival_ = false;
+  int frames_since_proof_ = 0;  // that the present way of grouping is the right one
+  // Seconds; a frame's time stamp is when it arrived.
+  double newest_arrival_ = -std::numeric_limits<double>::infinity();      // of all frames
+  double last_group_arrival_ = -std::numeric_limits<double>::infinity();  // first of the last group
+  GroupClock group_clock_;
+  double time_stamp_base_ = 0;  // seconds
+
+  std::atomic<bool> allow_incomplete_groups_{false};
+  std::atomic<eTimeStampCalculation> time_stamp_mode_{kFromFrames};
+  std::atomic<bool> reset_pending_{false};
+  std::atomic<int> expected_frame_count_{0};
+  std::atomic<float> frame_rate_{100};  // frames per second
+  std::atomic<int> last_group_mode_{FrameGroup::kNone};
+  std::atomic<double> last_group_spread_{0};  // seconds
+};
+
+}  // namespace Vistrel

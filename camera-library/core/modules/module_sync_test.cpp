@@ -1,0 +1,588 @@
+#include "camera-library/core/modules/module_sync.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <memory>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "camera-library/core/frames/bitmap.h"
+#include "camera-library/core/testing/sync_test_camera.h"
+#include "camera-library/core/toolkit/error.h"
+
+namespace Vistrel {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// What a consumer saw of one group.
+struct SeenGroup {
+  int mode;
+  double time;
+  double spread;
+  std::vector<int> cameras;  // user data
+  std::vector<int> ids;
+  std::vector<double> arrivals;
+
+  double FirstArrival() const { return *std::min_element(arrivals.begin(), arrivals.end()); }
+  double LastArrival() const { return *std::max_element(arrivals.begin(), arrivals.end()); }
+};
+
+class ModuleSyncTest : public testing::Test {
+ protected:
+  // User data are the cameras' numbers.
+  void AddCameras(int count, int pool_size = Synchronizer::kCapacity) {
+    for (int i = 0; i < count; ++i) {
+      cameras_.push_back(std::make_unique<SyncTestCamera>(pool_size));
+      sync_.AddCamera(cameras_.back().get(), static_cast<int>(cameras_.size()) - 1);
+    }
+  }
+  SyncTestCamera& Camera(int index) { return *cameras_[index]; }
+
+  void PostToAll(int frame_id, double time_stamp) {
+    for (auto& camera : cameras_) ASSERT_TRUE(camera->Post(frame_id, time_stamp));
+  }
+
+  // Takes and releases every waiting group.
+  std::vector<SeenGroup> TakeGroups() {
+    std::vector<SeenGroup> seen;
+    while (FrameGroup* group = sync_.GetFrameGroup()) {
+      SeenGroup& now = seen.emplace_back(
+          SeenGroup{group->Mode(), group->TimeStamp(), group->TimeSpread(), {}, {}, {}});
+      for (int i = 0; i < group->Count(); ++i) {
+        Frame* frame = group->GetFrame(i);
+        now.cameras.push_back(group->GetFrameUserData(i));
+        now.ids.push_back(frame->FrameID());
+        now.arrivals.push_back(frame->TimeStamp());
+        frame->Release();
+      }
+      group->Release();
+    }
+    return seen;
+  }
+
+  void ExpectAllFramesBack() {
+    sync_.RemoveAllCameras();
+    for (auto& camera : cameras_) EXPECT_EQ(camera->FreeFrames(), Synchronizer::kCapacity);
+    EXPECT_EQ(sync_.AvailableFrameGroups(), 10);
+  }
+
+  std::vector<std::unique_ptr<SyncTestCamera>> cameras_;
+  cModuleSync sync_;
+};
+
+TEST_F(ModuleSyncTest, GroupsTheFramesOfOneIDInTheOrderOfTheCameras) {
+  AddCameras(3);
+  sync_.UpdateCameraUserData(&Camera(1), 77);
+  Camera(2).Post(7, 1.004);
+  Camera(0).Post(7, 1.001);
+  EXPECT_EQ(sync_.GetFrameGroup(), nullptr);
+  Camera(1).Post(7, 1.007);
+
+  FrameGroup* group = sync_.GetFrameGroup();
+  ASSERT_NE(group, nullptr);
+  ASSERT_EQ(group->Count(), 3);
+  EXPECT_EQ(group->Mode(), FrameGroup::kHardware);
+  EXPECT_EQ(group->GetFrameUserData(0), 0);
+  EXPECT_EQ(group->GetFrameUserData(1), 77);
+  EXPECT_EQ(group->GetFrameUserData(2), 2);
+  EXPECT_NEAR(group->TimeStamp(), 1.004, 1e-12);
+  EXPECT_NEAR(group->EarliestTimeStamp(), 1.001, 1e-12);
+  EXPECT_NEAR(group->TimeSpread(), 0.006, 1e-12);
+  EXPECT_NEAR(group->TimeSpreadDeviation(0), -0.003, 1e-12);
+  EXPECT_NEAR(group->TimeSpreadDeviation(1), 0.003, 1e-12);
+  EXPECT_EQ(group->GetFrame(3), nullptr);
+
+  // A frame goes home when the group and everybody else have let go of it.
+  Frame* frame = group->GetFrame(0);
+  group->Release();
+  EXPECT_EQ(Camera(0).FreeFrames(), 9);
+  EXPECT_EQ(Camera(1).FreeFrames(), 10);
+  frame->Release();
+  EXPECT_EQ(Camera(0).FreeFrames(), 10);
+}
+
+TEST_F(ModuleSyncTest, ComparesOnlyTheLowByteOfIDsButNeverGroupsStaleFrames) {
+  AddCameras(2);
+  Camera(0).Post(255, 1.0);
+  Camera(1).Post(511, 1.001);
+  EXPECT_EQ(TakeGroups().size(), 1u);
+
+  Camera(0).Post(256, 1.01);
+  Camera(1).Post(512, 1.01 + 2.56);
+  EXPECT_THAT(TakeGroups(), IsEmpty());
+}
+
+TEST_F(ModuleSyncTest, KeepsNeitherInvalidFramesNorThoseOfUnknownCameras) {
+  AddCameras(1);
+  EXPECT_TRUE(Camera(0).Post(1, 1, /*invalid=*/true));
+  SyncTestCamera stranger;
+  stranger.AttachModule(&sync_);
+  stranger.Post(1, 1);
+  EXPECT_THAT(TakeGroups(), IsEmpty());
+  EXPECT_EQ(Camera(0).FreeFrames(), 10);
+  EXPECT_EQ(stranger.FreeFrames(), 10);
+}
+
+TEST_F(ModuleSyncTest, TakesAnExpectedCountForOneFrameOnly) {
+  AddCameras(3);
+  Camera(0).Post(1, 1);
+  sync_.SetExpectedFrameCount(2);
+  Camera(1).Post(1, 1);
+  Camera(0).Post(2, 1.01);
+  Camera(1).Post(2, 1.01);
+  const auto groups = TakeGroups();
+  ASSERT_EQ(groups.size(), 1u);
+  EXPECT_THAT(groups[0].ids, ElementsAre(1, 1));
+}
+
+TEST_F(ModuleSyncTest, CountsACameraOncePerID) {
+  AddCameras(3);
+  Camera(0).Post(5, 1);
+  Camera(0).Post(5, 1);
+  Camera(1).Post(5, 1);
+  EXPECT_THAT(TakeGroups(), IsEmpty());
+  Camera(2).Post(5, 1);
+  const auto groups = TakeGroups();
+  ASSERT_EQ(groups.size(), 1u);
+  EXPECT_THAT(groups[0].cameras, ElementsAre(0, 1, 2));
+}
+
+TEST_F(ModuleSyncTest, ReportsAFullQueueAndCatchesUpWhenAGroupIsFree) {
+  // Two cameras in turn, so that their pools outlast the groups.
+  AddCameras(2);
+  sync_.SetAllowIncompleteGroups(true);
+  for (auto& camera : cameras_) camera->decimation = 2;
+  Camera(1).latest_id = 1;
+  for (int id = 0; id < 10; ++id) Camera(id % 2).Post(id, 1 + id * 0.01);
+  EXPECT_EQ(sync_.AvailableFrameGroups(), 0);
+  EXPECT_EQ(Camera(1).Health().ItemCount(), 0);
+  Camera(0).Post(10, 1.1);
+  for (auto& camera : cameras_) {
+    ASSERT_EQ(camera->Health().ItemCount(), 1);
+    EXPECT_EQ(camera->Health().ItemText(0), "Frame Group Queue Overflow");
+  }
+
+  std::vector<int> ids;
+  for (const SeenGroup& group : TakeGroups()) ids.push_back(group.ids[0]);
+  EXPECT_THAT(ids, ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9));
+  Camera(0).Post(12, 1.12);
+  const auto late = TakeGroups();
+  ASSERT_EQ(late.size(), 2u);
+  EXPECT_EQ(late[0].ids[0], 10);
+}
+
+TEST_F(ModuleSyncTest, ReclaimsWaitingAndDanglingGroups) {
+  AddCameras(2);
+  for (int id = 0; id < 4; ++id) PostToAll(id, 1 + id * 0.01);
+  FrameGroup* held = sync_.GetFrameGroup();
+  sync_.ReclaimDanglingReferences();
+  EXPECT_EQ(sync_.GetFrameGroup(), nullptr);
+  held->Release();  // too late, and harmless
+  ExpectAllFramesBack();
+}
+
+// ---- Cameras ----
+
+TEST_F(ModuleSyncTest, ManagesItsCameras) {
+  AddCameras(3);
+  sync_.AddCamera(&Camera(1), 9);
+  EXPECT_EQ(Camera(1).ModuleCount(), 1);
+  EXPECT_EQ(sync_.CameraCount(), 3);
+
+  sync_.RemoveCamera(&Camera(0));
+  EXPECT_EQ(Camera(0).ModuleCount(), 0);
+  EXPECT_EQ(sync_.GetCamera(0), &Camera(2));
+  EXPECT_EQ(sync_.GetCamera(1), &Camera(1));
+  EXPECT_EQ(sync_.GetCamera(2), nullptr);
+
+  // Frames that wait for their group move with their camera.
+  Camera(2).Post(1, 1);
+  FrameCamera* const order[] = {&Camera(1), &Camera(2)};
+  sync_.OrderCameras(order);
+  Camera(1).Post(1, 1);
+  const auto groups = TakeGroups();
+  ASSERT_EQ(groups.size(), 1u);
+  EXPECT_THAT(groups[0].cameras, ElementsAre(1, 2));
+}
+
+TEST_F(ModuleSyncTest, TakesUpTo256CamerasAndGroupsThe255First) {
+  AddCameras(256, /*pool_size=*/1);
+  SyncTestCamera extra(1);
+  try {
+    sync_.AddCamera(&extra, 0);
+    FAIL() << "the 257th camera was taken";
+  } catch (const Error& error) {
+    EXPECT_STREQ(error.what(), "Unable to add cameras: max cameras reached");
+  }
+  EXPECT_EQ(extra.ModuleCount(), 0);
+
+  PostToAll(1, 1);
+  EXPECT_EQ(Camera(254).FreeFrames(), 0);
+  EXPECT_EQ(Camera(255).FreeFrames(), 1);
+  const auto groups = TakeGroups();
+  ASSERT_EQ(groups.size(), 1u);
+  EXPECT_EQ(groups[0].ids.size(), 255u);
+}
+
+struct CountingListener : cModuleSyncListener {
+  void FrameGroupAvailable() override { ++calls; }
+  int calls = 0;
+};
+
+TEST_F(ModuleSyncTest, TellsListenersOncePerAttachment) {
+  AddCameras(1);
+  CountingListener once, twice;
+  for (CountingListener* listener : {&twice, &once, &twice}) sync_.AttachListener(listener);
+  Camera(0).Post(1, 1);
+  sync_.RemoveListener(&once);
+  sync_.RemoveListener(&twice);
+  Camera(0).Post(2, 1.01);
+  EXPECT_EQ(once.calls, 1);
+  EXPECT_EQ(twice.calls, 3);
+}
+
+TEST_F(ModuleSyncTest, ShowsModeAndSpreadInTheLowerRightCorner) {
+  AddCameras(2);
+  const auto expect_texts = [&](std::initializer_list<const char*> texts) {
+    Bitmap drawn(320, 100, 0, Bitmap::kDepth8), expected(320, 100, 0, Bitmap::kDepth8);
+    int y = 100 - 15 - 11 * static_cast<int>(texts.size());
+    for (const std::string text : texts) {
+      expected.PrintMedium(320 - 8 * static_cast<int>(text.size()) - 15, y, text.c_str(), 0xFFFFFF);
+      y += 11;
+    }
+    sync_.FrameRasterize(&Camera(0), nullptr, drawn);
+    EXPECT_TRUE(std::equal(drawn.GetBits(), drawn.GetBits() + 32000, expected.GetBits()));
+  };
+  expect_texts({});
+  Camera(0).text_overlay = true;
+  expect_texts({"Sync: None"});
+  Camera(0).Post(1, 1);
+  Camera(1).Post(1, 1.0123);
+  expect_texts({"Sync: Hardware", "USB Packet Spread: 12.3ms"});
+}
+
+// ---- Whole captures ----
+
+// Cameras at 100 frames per second that post in the order of arrival, with a consumer that keeps
+// up.
+class CaptureTest : public ModuleSyncTest {
+ protected:
+  static constexpr double kPeriod = 0.01;  // seconds
+
+  struct Stream {
+    int camera;
+    int first_id = 0;         // of frame 0
+    double phase = 0;         // seconds
+    double jitter = 0.005;    // seconds, at most
+    double period = kPeriod;  // seconds between the camera's frames
+    int id_step = 1;          // from one frame to the next
+    int silent_from = 0;      // frames that never come
+    int silent_to = 0;
+    double loss = 0;  // part of the frames that get lost on the way
+  };
+
+  struct Arrival {
+    double time;
+    int camera;
+    int id;
+  };
+
+  // Frames of `seconds`, beginning at `start`.
+  void Capture(const std::vector<Stream>& streams, double seconds, double start = 1) {
+    std::vector<Arrival> arrivals;
+    for (const Stream& stream : streams) {
+      double last = 0;
+      for (int i = 0; i * stream.period < seconds - 1e-9; ++i) {
+        const double delay = std::uniform_real_distribution(0.0, stream.jitter)(random_);
+        const double time = std::max(start + i * stream.period + stream.phase + delay, last + 1e-6);
+        last = time;
+        if (i >= stream.silent_from && i < stream.silent_to) continue;
+        if (std::bernoulli_distribution(stream.loss)(random_)) continue;
+        const int id_range = 1 << Camera(stream.camera).id_bits;
+        arrivals.push_back(
+            {time, stream.camera, (stream.first_id + i * stream.id_step) % id_range});
+      }
+    }
+    std::stable_sort(arrivals.begin(), arrivals.end(),
+                     [](const Arrival& a, const Arrival& b) { return a.time < b.time; });
+    for (const Arrival& arrival : arrivals) {
+      ASSERT_TRUE(Camera(arrival.camera).Post(arrival.id, arrival.time));
+      for (SeenGroup& group : TakeGroups()) groups_.push_back(std::move(group));
+    }
+  }
+
+  // What must hold for every take, whatever happens to the cameras.
+  void ExpectSoundTake(double largest_spread) {
+    std::vector<double> last_arrival(cameras_.size(), -1);
+    for (std::size_t i = 0; i < groups_.size(); ++i) {
+      const SeenGroup& group = groups_[i];
+      ASSERT_LE(group.LastArrival() - group.FirstArrival(), largest_spread) << "group " << i;
+      for (std::size_t k = 0; k < group.cameras.size(); ++k) {
+        ASSERT_GT(group.arrivals[k], last_arrival[group.cameras[k]]) << "group " << i;
+        last_arrival[group.cameras[k]] = group.arrivals[k];
+      }
+      if (i == 0) continue;
+      const double step = group.time - groups_[i - 1].time;
+      ASSERT_GT(step, 0) << "group " << i;
+      const double real = group.LastArrival() - groups_[i - 1].FirstArrival();
+      ASSERT_LE(step, real + 2 * kPeriod) << "group " << i;
+    }
+    EXPECT_NEAR(groups_.back().time - groups_.front().time,
+                groups_.back().LastArrival() - groups_.front().LastArrival(), 0.1);
+    ExpectAllFramesBack();
+  }
+
+  int CountMode(int mode, double from = 0, double to = 1e9) const {
+    return static_cast<int>(std::count_if(groups_.begin(), groups_.end(), [&](const auto& group) {
+      return group.mode == mode && group.FirstArrival() >= from && group.FirstArrival() < to;
+    }));
+  }
+
+  double LargestStep() const {
+    double largest = 0;
+    for (std::size_t i = 1; i < groups_.size(); ++i) {
+      largest = std::max(largest, groups_[i].time - groups_[i - 1].time);
+    }
+    return largest;
+  }
+
+  void SetUp() override {
+    sync_.SetAllowIncompleteGroups(true);
+    sync_.SetTimeStampMode(cModuleSync::kFromFrameID);
+  }
+
+  std::mt19937 random_{1};
+  std::vector<SeenGroup> groups_;
+};
+
+TEST_F(CaptureTest, TimesGroupsByFrameIDAcrossTheWrapOfTheCounters) {
+  AddCameras(4);
+  Camera(0).id_bits = Camera(3).id_bits = 8;
+  Camera(0).shutter_delay = 2000;
+  const int first = (1 << 24) - 500;
+  Capture({{0, first & 0xFF}, {1, first}, {2, first}, {3, first & 0xFF}}, 10);
+  ASSERT_EQ(groups_.size(), 1000u);
+  EXPECT_NEAR(groups_[0].time, 0.002 + (first & 0xFF) * kPeriod, 1e-9);
+  for (std::size_t i = 0; i < groups_.size(); ++i) {
+    ASSERT_EQ(groups_[i].mode, FrameGroup::kHardware);
+    ASSERT_EQ(groups_[i].cameras.size(), 4u);
+    if (i > 0) {
+      ASSERT_NEAR(groups_[i].time - groups_[i - 1].time, kPeriod, 1e-9) << i;
+    }
+  }
+  ExpectSoundTake(0.005);
+}
+
+TEST_F(CaptureTest, GoesOnByArrivalWhileACameraIsSilent) {
+  for (const int count : {2, 3, 8}) {
+    for (const int silent : {0, count - 1}) {
+      SCOPED_TRACE(testing::Message() << "camera " << silent << " of " << count);
+      groups_.clear();
+      cameras_.clear();
+      AddCameras(count);
+      std::vector<Stream> streams;
+      for (int i = 0; i < count; ++i) streams.push_back({i, 1000});
+      streams[silent].silent_from = 100;
+      streams[silent].silent_to = 400;
+      Capture(streams, 6);
+
+      EXPECT_LE(LargestStep(), 0.3);
+      // Without a gap but the one in which the synchroniser waits for the camera, and with
+      // everything the others delivered.
+      EXPECT_NEAR(CountMode(FrameGroup::kSoftware, 2.5, 4.5), 200, 1);
+      for (const SeenGroup& group : groups_) {
+        if (group.FirstArrival() > 2.5 && group.FirstArrival() < 4.5) {
+          EXPECT_EQ(group.cameras.size(), count - 1u);
+        }
+      }
+      EXPECT_EQ(CountMode(FrameGroup::kSoftware, 4.998), 0);
+      EXPECT_EQ(CountMode(FrameGroup::kHardware, 4.998), 200);
+      EXPECT_NEAR(groups_.back().time - groups_.front().time, 5.99, 0.02);
+      ExpectSoundTake(0.008);
+    }
+  }
+}
+
+TEST_F(CaptureTest, LosesNoInstantWhenOnlyACameraThatSkipsIDsIsSilent) {
+  AddCameras(3);
+  Camera(1).decimation = 2;
+  Capture({{0},
+           {.camera = 1, .period = 2 * kPeriod, .id_step = 2, .silent_from = 50, .silent_to = 200},
+           {2}},
+          6);
+  const int groups =
+      CountMode(FrameGroup::kHardware, 2.5, 4.5) + CountMode(FrameGroup::kSoftware, 2.5, 4.5);
+  EXPECT_NEAR(groups, 200, 1);
+  EXPECT_EQ(CountMode(FrameGroup::kHardware, 5.1), 190);
+  ExpectSoundTake(0.008);
+}
+
+TEST_F(CaptureTest, ReturnsToFrameIDsAlsoWithACameraThatLagsFarBehind) {
+  AddCameras(3);
+  Capture({{0}, {.camera = 1, .phase = 0.033, .silent_from = 100, .silent_to = 200}, {2}}, 4);
+  EXPECT_GT(CountMode(FrameGroup::kSoftware), 80);
+  EXPECT_EQ(CountMode(FrameGroup::kHardware, 3.1), 190);
+  ExpectSoundTake(0.045);
+}
+
+TEST_F(CaptureTest, GoesOnByFrameIDWithoutADisconnectedCamera) {
+  AddCameras(3);
+  Capture({{0}, {1}, {2}}, 1);
+  Camera(1).state = eCameraState::kDisconnected;
+  Capture({{0, 100}, {2, 100}}, 1, 2);
+  EXPECT_EQ(CountMode(FrameGroup::kHardware), 200);
+  EXPECT_LE(LargestStep(), kPeriod + 1e-9);
+  ExpectSoundTake(0.005);
+}
+
+TEST_F(CaptureTest, KeepsTheOrderWhenACameraThatSkipsIDsLagsBehind) {
+  AddCameras(3);
+  Camera(1).decimation = 4;
+  Capture({{0}, {.camera = 1, .phase = 0.022, .period = 4 * kPeriod, .id_step = 4}, {2}}, 4);
+  EXPECT_EQ(CountMode(FrameGroup::kHardware), 400);
+  for (std::size_t i = 0; i < groups_.size(); ++i) {
+    ASSERT_EQ(groups_[i].ids[0], static_cast<int>(i));
+    ASSERT_EQ(groups_[i].ids.size(), i % 4 == 0 ? 3u : 2u);
+  }
+  EXPECT_NEAR(LargestStep(), kPeriod, 1e-9);
+}
+
+TEST_F(CaptureTest, TimesGreyscaleFramesThatAllCarryTheSameID) {
+  AddCameras(2);
+  for (int second = 0; second < 5; ++second) {
+    // A camera that is late once must not leave its frames one behind for good.
+    Capture({{.camera = 0, .id_step = 0, .silent_from = 50, .silent_to = 51},
+             {.camera = 1, .jitter = 0.002, .id_step = 0}},
+            1, 1 + second);
+  }
+  EXPECT_GE(CountMode(FrameGroup::kHardware), 490);
+  ExpectSoundTake(0.0085);
+}
+
+TEST_F(CaptureTest, GroupsACameraWithoutCountedIDsByArrivalWithoutGaps) {
+  AddCameras(3);
+  Capture({{0}, {.camera = 1, .id_step = 0}, {2}}, 10);
+  // Once in 256 frames the IDs agree by chance.
+  EXPECT_NEAR(groups_.size(), 990, 5);
+  EXPECT_LE(LargestStep(), 0.2);
+  for (std::size_t i = 1; i < groups_.size(); ++i) {
+    EXPECT_LE(groups_[i].FirstArrival() - groups_[i - 1].FirstArrival(), i < 3 ? 0.2 : 0.02) << i;
+  }
+  ExpectSoundTake(0.008);
+}
+
+TEST_F(CaptureTest, PairsFreeRunningCamerasAtAnyPhase) {
+  for (const double phase : {0.1, 0.4, 0.5, 0.6, 0.9}) {
+    SCOPED_TRACE(phase);
+    groups_.clear();
+    cameras_.clear();
+    AddCameras(2);
+    Capture({{.camera = 0, .first_id = 7, .jitter = 0.001},
+             {.camera = 1, .first_id = 100, .phase = phase * kPeriod, .jitter = 0.001}},
+            5);
+    EXPECT_NEAR(CountMode(FrameGroup::kSoftware), 490, 10);
+    const auto complete = std::count_if(groups_.begin(), groups_.end(),
+                                        [](const auto& group) { return group.ids.size() == 2; });
+    EXPECT_GE(complete, 475);
+    ExpectSoundTake(0.0075);
+  }
+}
+
+TEST_F(CaptureTest, RisesWhenCountersStartAgain) {
+  AddCameras(2);
+  Capture({{0, 70000}, {1, 70000}}, 1);
+  Capture({{0, 5}, {1, 5}}, 1, 2.5);
+  Capture({{0, 900000}, {1, 900000}}, 1, 3.5);
+  EXPECT_EQ(CountMode(FrameGroup::kHardware), 300);
+  EXPECT_NEAR(groups_.back().time - groups_.front().time, 3.49, 0.02);
+  ExpectSoundTake(0.005);
+}
+
+TEST_F(CaptureTest, CatchesUpAfterAPauseOfTheComputer) {
+  AddCameras(2);
+  Capture({{0}, {1}}, 1);
+  // Half a second later come the frames that the network had room to keep, then live ones.
+  Capture({{.camera = 0, .first_id = 100, .jitter = 0, .period = 1e-4},
+           {.camera = 1, .first_id = 100, .jitter = 0, .period = 1e-4}},
+          5e-4, 2.5);
+  Capture({{0, 151}, {1, 151}}, 1, 2.51);
+  EXPECT_NEAR(groups_.back().time - groups_.front().time, 2.5, 1e-9);
+}
+
+TEST_F(CaptureTest, SurvivesARestartOfTheLibraryClock) {
+  AddCameras(2);
+  Capture({{0}, {1}}, 1, 1000);
+  Capture({{0, 100}, {1, 100}}, 1, 0);
+  EXPECT_GE(CountMode(FrameGroup::kHardware), 198);
+  sync_.ResetTimeStamp();
+  const std::size_t before = groups_.size();
+  Capture({{0, 200, 0.0}, {1, 500, 0.002}}, 1, 1);  // IDs disagree from here on
+  ASSERT_GT(groups_.size(), before + 80);
+  EXPECT_EQ(groups_[before].time, 0);
+  EXPECT_NEAR(groups_.back().time, 0.9, 0.05);
+}
+
+TEST_F(CaptureTest, TakesThePeriodOfCamerasThatSetTheirOwnRate) {
+  AddCameras(2);
+  for (auto& camera : cameras_) camera->ethernet = true;
+  sync_.SetFrameRate(0);  // ignored
+  const auto capture = [&](int id) {
+    groups_.clear();
+    Capture({{.camera = 0, .first_id = id, .period = 0.008, .id_step = 2},
+             {.camera = 1, .first_id = id, .period = 0.004}},
+            0.04, id);
+    return groups_[2].time - groups_[0].time;
+  };
+  Camera(0).decimation = 2;
+  EXPECT_NEAR(capture(1), 0.02, 1e-9) << "no rate is known yet";
+  Camera(0).frame_rate = 125;
+  Camera(1).frame_rate = 250;
+  EXPECT_NEAR(capture(11), 0.008, 1e-9);
+  Camera(0).ethernet = false;
+  sync_.SetFrameRate(200);
+  EXPECT_NEAR(capture(21), 0.01, 1e-9);
+}
+
+// Lossy links, cameras that come and go, lag and skip IDs, all at once.
+TEST_F(CaptureTest, StaysSoundInAnyTrouble) {
+  for (int seed = 0; seed < 60; ++seed) {
+    SCOPED_TRACE(seed);
+    random_.seed(seed);
+    const auto pick = [&](int from, int to) {
+      return std::uniform_int_distribution(from, to)(random_);
+    };
+    groups_.clear();
+    cameras_.clear();
+    const int count = pick(1, 6);
+    AddCameras(count);
+    std::vector<Stream> streams;
+    for (int i = 0; i < count; ++i) {
+      Stream stream{.camera = i, .first_id = pick(0, 3) == 0 ? pick(0, 5000) : 100};
+      const int skip = i > 0 && pick(0, 3) == 0 ? 1 << pick(1, 3) : 1;
+      Camera(i).decimation = skip;
+      Camera(i).latest_id = stream.first_id;
+      stream.id_step = skip;
+      stream.period = skip * kPeriod;
+      stream.phase = pick(0, 2) == 0 ? pick(0, 25) / 1000.0 : 0;
+      stream.jitter = pick(0, 12) / 1000.0;
+      stream.loss = pick(0, 2) == 0 ? 0.05 : 0;
+      if (pick(0, 2) == 0) {
+        stream.silent_from = pick(0, 200);
+        stream.silent_to = pick(stream.silent_from, 500);
+      }
+      streams.push_back(stream);
+    }
+    Capture(streams, 6);
+    EXPECT_GT(groups_.size(), 100u);
+    ExpectSoundTake(0.1);
+    if (HasFatalFailure()) return;
+  }
+}
+
+}  // namespace
+}  // namespace Vistrel

@@ -1,0 +1,147 @@
+#include "workstation/data/takes-2d/point_set.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "camera-library/core/modules/frame_group.h"
+#include "workstation/base/archive.h"
+#include "workstation/data/takes-2d/object_filter.h"
+#include "workstation/data/takes/held_frame.h"
+#include "workstation/doors/doc.h"
+
+namespace {
+
+// The blobs that pass the filter, numbered from 1. Null when there are none.
+std::unique_ptr<CS2DPointSet> ReadPoints(Vistrel::Frame& frame,
+                                         const ObjectFilterSettings& filter) {
+  if (frame.IsGrayscale() || frame.IsEmpty()) return nullptr;
+  auto set = std::make_unique<CS2DPointSet>();
+  set->points.reserve(frame.ObjectCount());
+  for (int i = 0; i < frame.ObjectCount(); ++i) {
+    Vistrel::cObject& object = *frame.Object(i);
+    const float area = object.Area();
+    // Roundness is costly, so it is asked for only when it counts.
+    if (!filter.Accepts(area, filter.roundness_filter ? object.Roundness() : 1)) continue;
+    set->points.push_back({set->GetCount() + 1, object.X(), object.Y(), area});
+  }
+  if (set->points.empty()) return nullptr;
+  set->frame_id = frame.FrameID();
+  return set;
+}
+
+void PassOnSyncInputPeriods(const Vistrel::Frame& frame) {
+  std::array<uint32_t, 6> periods;
+  for (int i = 0; i < static_cast<int>(periods.size()); ++i) periods[i] = frame.SyncInputPeriod(i);
+  DocSetSyncInputPeriods(periods);
+}
+
+}  // namespace
+
+int CS2DPointSet::AddPoints(int count) {
+  points.resize(std::max(count, 0));
+  return GetCount();
+}
+
+bool CS2DPointSet::SetPoint(int index, int32_t id, float x, float y, float area) {
+  if (index < 0 || index >= GetCount()) return false;
+  points[index] = {id, x, y, area};
+  return true;
+}
+
+const CS2DPointSet* C2DPointSetArray::GetAt(int camera) const {
+  if (camera == -1) {
+    const auto first =
+        std::find_if(sets_.begin(), sets_.end(), [](const auto& set) { return set != nullptr; });
+    return first != sets_.end() ? first->get() : nullptr;
+  }
+  return camera >= 0 && camera < GetCount() ? sets_[camera].get() : nullptr;
+}
+
+void C2DPointSetArray::SetAt(int camera, std::unique_ptr<CS2DPointSet> set) {
+  if (camera >= GetCount()) sets_.resize(camera + 1);
+  sets_[camera] = std::move(set);
+}
+
+void C2DPointSetArray::Rearrange(const std::vector<int>& new_slots, int slot_count) {
+  auto sets = std::exchange(sets_, std::vector<std::unique_ptr<CS2DPointSet>>(slot_count));
+  for (size_t i = 0; i < std::min(sets.size(), new_slots.size()); ++i) {
+    if (new_slots[i] >= 0) SetAt(new_slots[i], std::move(sets[i]));
+  }
+}
+
+C2DPointSetArray::Content C2DPointSetArray::FromFrameGroup(const Vistrel::FrameGroup& group,
+                                                           std::optional<float>& lock_frequency) {
+  const ObjectFilterSettings filter = GetObjectFilterSettings();
+  const bool hardware_synchronised = group.Mode() == Vistrel::FrameGroup::kHardware;
+  SetTimeStamp(static_cast<float>(group.TimeStamp()));
+  Content content = kNothing;
+  for (int i = 0; i < group.Count(); ++i) {
+    const HeldFrame frame(group.GetFrame(i));
+    if (frame->IsSynchInfoValid()) {
+      content = frame->IsRecording() ? kRecordingOn : kRecordingOff;
+      if (frame->IsExternalLocked()) lock_frequency = frame->LockFrequency();
+      if (frame->IsTimeCodeValid()) timecode_ = frame->TimeCode();
+      PassOnSyncInputPeriods(*frame);
+      continue;
+    }
+    const int camera = group.GetFrameUserData(i);
+    if (camera < 0 || camera >= GetCount()) continue;
+    std::unique_ptr<CS2DPointSet> set = ReadPoints(*frame, filter);
+    if (set == nullptr) continue;
+    set->time_stamp =
+        static_cast<float>(hardware_synchronised ? group.TimeStamp() : frame->TimeStamp());
+    sets_[camera] = std::move(set);
+    if (content == kNothing) content = kPoints;
+  }
+  return content;
+}
+
+void C2DPointSetArray::Store(CArchive& archive, float start_time) const {
+  archive.WriteCount(sets_.size());
+  archive.Write<float>(time_stamp_ - start_time);
+  archive.Write<uint8_t>(timecode_.valid ? 1 : 0);
+  if (timecode_.valid) {
+    archive.Write<uint32_t>(timecode_.timeCodeWord);
+    archive.Write<int32_t>(timecode_.subFrame);
+  }
+  for (const auto& set : sets_) {
+    archive.WriteCount(set != nullptr ? set->points.size() : 0);
+    if (set == nullptr || set->points.empty()) continue;
+    archive.Write<float>(set->time_stamp);
+    archive.Write<int32_t>(set->frame_id);
+    static_assert(sizeof(s2DPoint) == 16, "points are stored as they are in memory");
+    archive.WriteBytes(set->points.data(), set->points.size() * sizeof(s2DPoint));
+  }
+}
+
+void C2DPointSetArray::Load(CArchive& archive, int version) {
+  const size_t slot_count = archive.ReadCount(sizeof(int32_t));
+  if (slot_count > kMaxSlots) {
+    throw ArchiveDataError("A frame is damaged: it has more cameras than there can be.");
+  }
+  sets_.clear();
+  sets_.resize(slot_count);
+  time_stamp_ = archive.Read<float>();
+  timecode_ = {};
+  if (version >= 9 && archive.Read<uint8_t>() != 0) {
+    timecode_.timeCodeWord = archive.Read<uint32_t>();
+    timecode_.subFrame = archive.Read<int32_t>();
+    timecode_.valid = true;
+  }
+  const size_t point_size = version >= 8 ? sizeof(s2DPoint) : offsetof(s2DPoint, area);
+  for (auto& slot : sets_) {
+    const size_t count = archive.ReadCount(point_size);
+    if (count == 0) continue;
+    auto set = std::make_unique<CS2DPointSet>();
+    set->time_stamp = archive.Read<float>();
+    set->frame_id = archive.Read<int32_t>();
+    set->points.resize(archive.CheckCount(static_cast<int64_t>(count), point_size));
+    if (point_size == sizeof(s2DPoint)) {
+      archive.ReadBytes(set->points.data(), count * sizeof(s2DPoint));
+    } else {
+      for (s2DPoint& point : set->points) archive.ReadBytes(&point, point_size);
+    }
+    slot = std::move(set);
+  }
+}

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "camera-library/core/frames/time_code.h"
+
+class CArchive;
+
+namespace Vistrel {
+class FrameGroup;
+}
+
+// The centroid of a blob in a camera's image.
+struct s2DPoint {
+  int32_t id = 0;  // from 1, within its camera frame
+  float x = 0;     // pixels
+  float y = 0;     // pixels
+  float area = 0;  // pixels; 0 in takes from before it was stored
+};
+
+// What one camera saw at one instant.
+class CS2DPointSet {
+ public:
+  int GetCount() const { return static_cast<int>(points.size()); }
+  // Resizes the set to this many points, new ones at (0, 0). Returns the count.
+  int AddPoints(int count);
+  // False outside the set.
+  bool SetPoint(int index, int32_t id, float x, float y, float area);
+
+  int32_t frame_id = 0;  // the camera's own
+  // Seconds. Comparable with the sets of the other cameras, but not with the time of the frame: a
+  // recording makes only that one relative to its start.
+  float time_stamp = 0;
+  std::vector<s2DPoint> points;
+};
+
+// What all cameras saw at one instant: one slot for each camera, in the order of the stream's
+// camera table. A camera that saw nothing has an empty slot.
+class C2DPointSetArray {
+ public:
+  static constexpr int kMaxSlots = 256;
+
+  explicit C2DPointSetArray(int slot_count = 0) : sets_(slot_count) {}
+
+  int GetCount() const { return static_cast<int>(sets_.size()); }
+  // Null for an empty slot and outside the frame. Camera -1 means the first slot with a set.
+  const CS2DPointSet* GetAt(int camera) const;
+  // Adds slots when there are too few.
+  void SetAt(int camera, std::unique_ptr<CS2DPointSet> set);
+  // Moves the set of each slot to another one, or drops it for a slot of -1. The frame then has so
+  // many slots.
+  void Rearrange(const std::vector<int>& new_slots, int slot_count);
+
+  float GetTimeStamp() const { return time_stamp_; }  // seconds
+  void SetTimeStamp(float value) { time_stamp_ = value; }
+  const Vistrel::sTimeCode& GetTimecode() const { return timecode_; }
+
+  // What a group of camera frames brought.
+  enum Content : int {
+    kNothing = 0,       // no points and no synchronisation device
+    kPoints = 1,        // points, without a synchronisation device
+    kRecordingOn = 2,   // a synchronisation device reports its recording input on
+    kRecordingOff = 3,  // it reports it off
+  };
+  // Fills the frame's slots with the blobs that pass the object filter. A camera's slot is the
+  // value that was registered for it; cameras without a slot are left out. When a synchronisation
+  // device is locked to an external signal, lock_frequency gets its rate in Hz.
+  Content FromFrameGroup(const Vistrel::FrameGroup& group, std::optional<float>& lock_frequency);
+
+  // One frame as a take stores it, its time counted from the start time.
+  void Store(CArchive& archive, float start_time) const;
+  // Reads a frame of a take of this version (4 and above). Throws when it is damaged.
+  void Load(CArchive& archive, int version);
+  // The least that a frame takes in such a file, in bytes.
+  static size_t LeastSize(int version) { return version >= 9 ? 9 : 8; }
+
+ private:
+  std::vector<std::unique_ptr<CS2DPointSet>> sets_;
+  float time_stamp_ = 0;
+  Vistrel::sTimeCode timecode_;
+};

@@ -1,0 +1,220 @@
+#include "workstation/data/takes-2d/point_set_stream.h"
+
+#include <algorithm>
+#include <cmath>
+#include <mutex>
+#include <utility>
+
+#include "camera-library/core/modules/frame_group.h"
+#include "workstation/base/mocap_archive.h"
+#include "workstation/data/takes-2d/frame_id_search.h"
+
+C2DPointSetArray::Content C2DPointSetArrayStream::AddFrameGroup(const Vistrel::FrameGroup& group) {
+  return AddGroupContent(ReadFrameGroup(group));
+}
+
+namespace {
+
+// Where the cameras of one table stand in another, -1 for those that don't.
+std::vector<int> FindSlots(const std::vector<C2DCamera>& cameras,
+                           const std::vector<C2DCamera>& table) {
+  std::vector<int> slots;
+  for (const C2DCamera& camera : cameras) {
+    const auto found = std::ranges::find(table, camera.serial, &C2DCamera::serial);
+    slots.push_back(found != table.end() ? static_cast<int>(found - table.begin()) : -1);
+  }
+  return slots;
+}
+
+}  // namespace
+
+C2DPointSetArrayStream::GroupContent C2DPointSetArrayStream::ReadFrameGroup(
+    const Vistrel::FrameGroup& group, const std::vector<C2DCamera>& group_cameras) {
+  MeasureFrameRate(group.TimeStamp());
+  GroupContent result;
+  if (group.Count() == 0) return result;
+  result.frame = std::make_shared<C2DPointSetArray>(static_cast<int>(group_cameras.size()));
+  result.content = result.frame->FromFrameGroup(group, result.lock_frequency);
+  const std::vector<C2DCamera> cameras = GetCameras();
+  if (cameras != group_cameras) {
+    result.frame->Rearrange(FindSlots(group_cameras, cameras), static_cast<int>(cameras.size()));
+  }
+  return result;
+}
+
+C2DPointSetArray::Content C2DPointSetArrayStream::AddGroupContent(GroupContent group) {
+  if (group.lock_frequency) {
+    measured_frame_rate_ = *group.lock_frequency;
+    SetFrameRate(static_cast<int>(*group.lock_frequency));
+  }
+  if (group.content == C2DPointSetArray::kNothing) return group.content;
+
+  const bool not_recording = group.content == C2DPointSetArray::kRecordingOff;
+  std::lock_guard guard(lock_);
+  if (timecode_tracking_) timecode_ = group.frame->GetTimecode();
+  if (not_recording && GetRingLength() == 0 && !GetInMemory()) return group.content;
+  last_time_ = group.frame->GetTimeStamp();
+  AddCaptured(std::move(group.frame));
+  new_frame_event_.Set();
+  return group.content;
+}
+
+void C2DPointSetArrayStream::MeasureFrameRate(double time) {
+  constexpr double kWindow = 1;  // seconds
+  std::lock_guard guard(lock_);
+  if (!window_start_ || time < *window_start_) {
+    window_start_ = time;
+    groups_in_window_ = 0;
+    return;
+  }
+  ++groups_in_window_;
+  if (time - *window_start_ < kWindow) return;
+  measured_frame_rate_ = static_cast<float>(groups_in_window_ / (time - *window_start_));
+  window_start_ = time;
+  groups_in_window_ = 0;
+}
+
+bool C2DPointSetArrayStream::SeekTime(float time) {
+  std::lock_guard guard(lock_);
+  if (!CFileStream::SeekTime(time)) return false;
+  FollowTimecode();
+  new_frame_event_.Set();
+  return true;
+}
+
+C2DPointSetArrayStream::PointSet C2DPointSetArrayStream::GetPointSet(int camera, int frame) const {
+  const Record record = GetAt(frame);
+  if (record == nullptr) return nullptr;
+  const CS2DPointSet* const set = record->GetAt(camera);
+  return set != nullptr ? PointSet(record, set) : nullptr;
+}
+
+C2DPointSetArrayStream::PointSet C2DPointSetArrayStream::GetPointSetAtTime(int camera, float time,
+                                                                           float tolerance) const {
+  std::lock_guard guard(lock_);
+  const int index = FindIndexByTime(time);
+  if (index < 0 || std::abs(records_[index]->GetTimeStamp() - time) > tolerance) return nullptr;
+  return GetPointSet(camera, index);
+}
+
+int C2DPointSetArrayStream::FindFrameByFrameId(int camera, float time, int frame_id,
+                                               int tolerance) const {
+  std::lock_guard guard(lock_);
+  return ::FindFrameByFrameId(records_, FindIndexByTime(time), camera, frame_id, tolerance);
+}
+
+C2DPointSetArrayStream::PointSet C2DPointSetArrayStream::GetPointSetNearTime(int camera, float time,
+                                                                             int frame_id) const {
+  constexpr float kNear = 0.5F;  // seconds
+  std::lock_guard guard(lock_);
+  const int index = FindFrameByFrameId(camera, time, frame_id, 0);
+  // The frame's time, not the camera's own: only that one counts from the start of the take.
+  if (index < 0 || std::abs(GetAt(index)->GetTimeStamp() - time) > kNear) return nullptr;
+  return GetPointSet(camera, index);
+}
+
+void C2DPointSetArrayStream::SetTimecodeTracking(bool on) {
+  std::lock_guard guard(lock_);
+  timecode_tracking_ = on;
+  FollowTimecode();
+}
+
+void C2DPointSetArrayStream::FollowTimecode() {
+  const Record current = GetAt(-1);
+  if (timecode_tracking_ && current != nullptr) timecode_ = current->GetTimecode();
+}
+
+Vistrel::sTimeCode C2DPointSetArrayStream::GetTimecode() const {
+  std::lock_guard guard(lock_);
+  return timecode_;
+}
+
+int C2DPointSetArrayStream::AddCamera(const C2DCamera& camera) {
+  std::lock_guard guard(lock_);
+  const auto is_same = [&](const C2DCamera& other) { return other.serial == camera.serial; };
+  if (std::any_of(cameras_.begin(), cameras_.end(), is_same)) return -1;
+  cameras_.push_back(camera);
+  return static_cast<int>(cameras_.size()) - 1;
+}
+
+void C2DPointSetArrayStream::RemoveCamera(uint32_t serial) {
+  std::lock_guard guard(lock_);
+  std::erase_if(cameras_, [&](const C2DCamera& camera) { return camera.serial == serial; });
+}
+
+int C2DPointSetArrayStream::GetCameraCount() const {
+  std::lock_guard guard(lock_);
+  return static_cast<int>(cameras_.size());
+}
+
+std::vector<C2DCamera> C2DPointSetArrayStream::GetCameras() const {
+  std::lock_guard guard(lock_);
+  return cameras_;
+}
+
+void C2DPointSetArrayStream::SetCameras(std::vector<C2DCamera> cameras) {
+  std::lock_guard guard(lock_);
+  cameras_.swap(cameras);
+}
+
+void C2DPointSetArrayStream::Clear() {
+  C2DTakeBody nothing;
+  nothing.cameras = GetCameras();
+  nothing.frame_rate = GetFrameRate();
+  SetTake(std::move(nothing));
+}
+
+void C2DPointSetArrayStream::BeginTake(std::vector<C2DCamera> cameras, int frame_rate,
+                                       bool in_memory) {
+  if (!in_memory) StartWriter();
+  C2DTakeBody take;
+  take.cameras = std::move(cameras);
+  take.frame_rate = frame_rate;
+  if (!in_memory) take.recording = GetRecording();
+  SetTake(std::move(take));
+  SetInMemory(in_memory);
+}
+
+C2DTakeBody C2DPointSetArrayStream::GetTake() const {
+  std::lock_guard guard(lock_);
+  C2DTakeBody take;
+  take.cameras = cameras_;
+  take.frame_rate = GetFrameRate();
+  take.duration = GetDuration();
+  take.start_time = GetStartTime();
+  take.recording = GetRecording();
+  if (take.recording == nullptr) take.frames = records_;
+  return take;
+}
+
+void C2DPointSetArrayStream::SetTake(C2DTakeBody take, int version) {
+  std::lock_guard guard(lock_);
+  // What was there goes into `take`, which is freed when others may have the lock again.
+  records_.swap(take.frames);
+  current_index_ = 0;
+  cameras_ = std::move(take.cameras);
+  version_ = version;
+  SetFrameRate(take.frame_rate);
+  SetStartTime(take.start_time);
+  last_time_ = take.start_time + take.duration;
+  SetRecording(std::move(take.recording));
+  SetInMemory(false);
+  window_start_.reset();
+  FollowTimecode();
+  if (!records_.empty()) new_frame_event_.Set();
+}
+
+bool C2DPointSetArrayStream::Serialize(CMoCapArchive& archive) {
+  if (archive.IsStoring()) {
+    GetTake().Store(archive);
+    return true;
+  }
+  C2DTakeBody take = Read2DTakeBody(archive);
+  const bool complete = take.complete;
+  SetTake(std::move(take), archive.version);
+  return complete;
+}
+
+void C2DPointSetArrayStream::WriteRecord(const C2DPointSetArray& record, CArchive& archive) {
+  record.Store(archive, GetStartTime());
+}

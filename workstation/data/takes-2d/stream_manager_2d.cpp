@@ -1,0 +1,500 @@
+#include "workstation/data/takes-2d/stream_manager_2d.h"
+
+#include <algorithm>
+#include <mutex>
+#include <stdexcept>
+
+#include "workstation/base/log.h"
+#include "workstation/base/mocap_archive.h"
+#include "workstation/base/safe_file.h"
+#include "workstation/base/text.h"
+#include "workstation/data/scene/camera_base.h"
+#include "workstation/data/takes/take_file_name.h"
+#include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
+
+C2DStreamManager::C2DStreamManager() = default;
+
+C2DStreamManager::~C2DStreamManager() { RemoveAllTakes(); }
+
+// Frames.
+
+void C2DStreamManager::SetCurrentStream(C2DPointSetArrayStream& stream) {
+  std::lock_guard guard(GetLock());
+  current_stream_ = &stream;
+}
+
+C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::FrameGroup& group) {
+  C2DPointSetArrayStream& stream = GetCurrentStream();
+  const bool live = &stream == &live_stream_;
+  if (!live && !capturing_) return kNothingSpecial;
+  // Cameras may have come and gone since the take began, but it keeps its slots.
+  C2DPointSetArrayStream::GroupContent frame =
+      stream.ReadFrameGroup(group, live_stream_.GetCameras());
+
+  std::lock_guard guard(GetLock());
+  // The take may have ended meanwhile.
+  if (!live && !capturing_) return kNothingSpecial;
+  const C2DPointSetArray::Content content = stream.AddGroupContent(std::move(frame));
+  if (live) return kNothingSpecial;
+  // Whoever is performing should hear of it now and not at the end.
+  if (take_stream_.HasBrokenOff()) return kRecordingEnded;
+
+  const bool in_memory = take_stream_.GetInMemory();
+  const int captured = in_memory ? take_stream_.GetCount() : take_stream_.GetCapturedCount();
+  if (content == C2DPointSetArray::kRecordingOn) {
+    return captured == 1 ? kRecordingBegun : kNothingSpecial;
+  }
+  if (content == C2DPointSetArray::kRecordingOff) {
+    return captured > 0 && !in_memory ? kRecordingEnded : kNotRecording;
+  }
+  return kNothingSpecial;
+}
+
+C2DPointSetArrayStream::PointSet C2DStreamManager::GetPointSet(int camera, int frame) const {
+  return GetCurrentStream().GetPointSet(camera, frame);
+}
+
+C2DPointSetArrayStream::PointSet C2DStreamManager::GetPointSetAtTime(int camera, float time,
+                                                                     float tolerance) const {
+  return take_stream_.GetPointSetAtTime(camera, time, tolerance);
+}
+
+C2DPointSetArrayStream::PointSet C2DStreamManager::GetPointSetNearTime(int camera, float time,
+                                                                       int frame_id) const {
+  return take_stream_.GetPointSetNearTime(camera, time, frame_id);
+}
+
+std::optional<Vistrel::sTimeCode> C2DStreamManager::GetTimecodeAtTime(float time) const {
+  std::lock_guard guard(GetLock());
+  const int index = take_stream_.FindIndexByTime(time);
+  if (index < 0) return {};
+  const Vistrel::sTimeCode timecode = take_stream_.GetAt(index)->GetTimecode();
+  return timecode.valid ? std::optional(timecode) : std::nullopt;
+}
+
+float C2DStreamManager::GetTakeFrameTime(int frame) const {
+  std::lock_guard guard(GetLock());
+  if (take_stream_.IsEmpty()) return 0;
+  return take_stream_.GetAt(std::clamp(frame, 0, take_stream_.GetCount() - 1))->GetTimeStamp();
+}
+
+bool C2DStreamManager::GetTimecode(Vistrel::sTimeCode& timecode) const {
+  timecode = GetCurrentStream().GetTimecode();
+  return timecode.valid;
+}
+
+void C2DStreamManager::SetTimecodeTracking(bool on) {
+  live_stream_.SetTimecodeTracking(on);
+  take_stream_.SetTimecodeTracking(on);
+}
+
+std::array<CEvent*, 2> C2DStreamManager::GetStreamEvents() {
+  return {&live_stream_.GetNewFrameEvent(), &take_stream_.GetNewFrameEvent()};
+}
+
+// The camera table.
+
+int C2DStreamManager::AddCamera(const CCameraBase& camera) {
+  const C2DCamera entry{static_cast<uint32_t>(camera.GetId()), static_cast<uint32_t>(camera.number),
+                        camera.image_width, camera.image_height};
+  // A take keeps the cameras that it was recorded with.
+  if (GetCurrentTake() < 0) take_stream_.AddCamera(entry);
+  return live_stream_.AddCamera(entry);
+}
+
+void C2DStreamManager::RemoveCamera(const CCameraBase& camera) {
+  const auto serial = static_cast<uint32_t>(camera.GetId());
+  if (GetCurrentTake() < 0) take_stream_.RemoveCamera(serial);
+  live_stream_.RemoveCamera(serial);
+}
+
+C2DCamera C2DStreamManager::GetCamera(int camera) const {
+  const std::vector<C2DCamera> cameras = GetCurrentStream().GetCameras();
+  return camera >= 0 && camera < static_cast<int>(cameras.size()) ? cameras[camera] : C2DCamera();
+}
+
+// Takes.
+
+const C2DStreamManager::Take& C2DStreamManager::GetTakeOrThrow(int index) const {
+  if (takes_.Resolve(index) < 0) throw std::out_of_range("There is no current take.");
+  return takes_.Get(index);
+}
+
+std::string C2DStreamManager::GetTakeFilePath(int index) const {
+  return GetTakeOrThrow(index).path;
+}
+
+std::string C2DStreamManager::GetTakeName(int index) const { return GetTakeOrThrow(index).title; }
+
+std::string C2DStreamManager::GetTakeNotes(int index) const { return GetTakeOrThrow(index).notes; }
+
+void C2DStreamManager::SetTakeFilePath(int index, const std::string& path) {
+  if (Take* const take = takes_.Find(index)) take->path = path;
+}
+
+void C2DStreamManager::SetTakeName(int index, const std::string& name, bool mark) {
+  Take* const take = takes_.Find(index);
+  if (take == nullptr) return;
+  take->title = name;
+  take->modified |= mark;
+}
+
+void C2DStreamManager::SetTakeNotes(int index, const std::string& notes, bool mark) {
+  Take* const take = takes_.Find(index);
+  if (take == nullptr) return;
+  take->notes = notes;
+  take->modified |= mark;
+}
+
+bool C2DStreamManager::IsTakeModified(int index) const { return takes_.Get(index).modified; }
+
+bool C2DStreamManager::GetTakeRange(int index, int& first, int& count) const {
+  const Take& take = takes_.Get(index);
+  first = take.first_frame;
+  count = take.frame_count;
+  return first >= 0 && count > 0;
+}
+
+void C2DStreamManager::SetTakeRange(int index, int first, int count) {
+  Take* const take = takes_.Find(index);
+  if (take == nullptr) return;
+  take->first_frame = first;
+  take->frame_count = count;
+}
+
+std::string C2DStreamManager::MakeTakeFileName(int index, const std::string& prefix) {
+  std::string name = DatedTakeFileName(prefix, "pt2");
+  SetTakeFilePath(index, name);
+  return name;
+}
+
+int C2DStreamManager::GetTakeFrameCount(int index) const {
+  const Take* const take = takes_.Find(index);
+  if (take == nullptr || takes_.IsRecordingPrepared()) return 0;
+  if (take->recording != nullptr) return take->recording->GetFrameCount();
+  if (takes_.Resolve(index) == GetCurrentTake()) {
+    if (const int written = take_stream_.GetRecordsWritten(); written > 0) return written;
+    if (const int held = take_stream_.GetCount(); held > 0) return held;
+    if (takes_.IsCurrentPending()) return 0;
+  }
+  if (take->path.empty()) return 0;
+  CMoCapArchive archive(TakeFilePath(take->path), CArchive::load);
+  Read2DTakeHeader(archive);
+  return Read2DTakeFrameCount(archive);
+}
+
+int C2DStreamManager::GetTakeLength(int index) const {
+  const Take* const take = takes_.Find(index);
+  if (take == nullptr || takes_.IsRecordingPrepared()) return 0;
+  if (take->recording != nullptr) {
+    return FramesInTime(take->recording->duration, take->recording->frame_rate);
+  }
+  if (takes_.Resolve(index) == GetCurrentTake()) {
+    const float duration = take_stream_.GetDuration();
+    const int length = FramesInTime(duration > 0 ? duration : take_stream_.GetLastTime(),
+                                    take_stream_.GetFrameRate());
+    if (length > 0 || !take_stream_.IsEmpty() || takes_.IsCurrentPending()) return length;
+  }
+  if (take->path.empty()) return 0;
+  CMoCapArchive archive(TakeFilePath(take->path), CArchive::load);
+  Read2DTakeHeader(archive);
+  return Read2DTakeLength(archive);
+}
+
+// Recording.
+
+void C2DStreamManager::DiscardPendingTake() {
+  if (takes_.IsCurrentPending()) RemoveTake(-1, true);
+  takes_.SettleRecording();
+}
+
+bool C2DStreamManager::NewTake(bool in_memory) {
+  EndCapture();
+  DiscardRecording();
+  try {
+    take_stream_.BeginTake(live_stream_.GetCameras(), live_stream_.GetFrameRate(), in_memory);
+  } catch (const ArchiveError& error) {
+    GetHost().ShowMessage(error.what());
+    return false;
+  }
+  takes_.BeginRecording();
+  capturing_ = true;
+  SetCurrentStream(take_stream_);
+  return true;
+}
+
+bool C2DStreamManager::StopRecording() {
+  SetCurrentStream(live_stream_);
+  if (!capturing_.exchange(false)) return true;
+  const WaitCursor wait;
+  const bool complete = take_stream_.StopWriter();
+  const std::string error = take_stream_.GetWriterError();
+  KeepRecording();
+  if (!complete) {
+    GetHost().ShowMessage(Format("The recording broke off after %d frames. %s",
+                                 GetTakeFrameCount(-1), error.c_str()));
+  }
+  return complete;
+}
+
+void C2DStreamManager::EndCapture() {
+  if (capturing_) StopRecording();
+}
+
+// From here on the recording belongs to its take and no longer to the stream.
+void C2DStreamManager::KeepRecording() {
+  if (take_stream_.GetInMemory()) return;
+  C2DTakeBody recorded = take_stream_.GetTake();
+  take_stream_.SetRecording(nullptr);
+  take_stream_.RemoveAll();
+  if (recorded.GetFrameCount() == 0) return;
+  if (!recorded.recording->GetError().empty()) {
+    try {
+      recorded.duration = Read2DRecordingDuration(*recorded.recording);
+    } catch (const ArchiveError& error) {
+      LogWarning("%s", error.what());
+    }
+  }
+  Take& take = *takes_.Find(-1);
+  take.recording = std::make_shared<const C2DTakeBody>(std::move(recorded));
+  take.recording_sync_flag = frame_id_sync_;
+  CArchive cameras(&take.recording_cameras);
+  DocSerializeCameras(cameras);
+}
+
+void C2DStreamManager::DiscardRecording() {
+  if (!take_stream_.GetInMemory()) return;
+  RemoveTake(-1, true);
+  take_stream_.SetInMemory(false);
+}
+
+// Playing.
+
+void C2DStreamManager::SelectTake(int index, bool load) {
+  index = takes_.Resolve(index);
+  if (takes_.Find(index) == nullptr) return;
+  const bool holds_take = capturing_ || take_stream_.GetInMemory() || !take_stream_.IsEmpty();
+  if (index == GetCurrentTake() && holds_take) return;
+  EndCapture();
+  take_stream_.Clear();
+  takes_.SetCurrent(index);
+  if (load) LoadTake(index);
+}
+
+bool C2DStreamManager::LoadTake(int index) {
+  index = takes_.Resolve(index);
+  const Take* const take = takes_.Find(index);
+  if (take == nullptr) return false;
+  EndCapture();
+  if (index == GetCurrentTake() && !take_stream_.IsEmpty()) {
+    SetCurrentStream(take_stream_);
+    return true;
+  }
+  try {
+    return take->recording != nullptr ? LoadRecording(index) : LoadFile(index);
+  } catch (const ArchiveError& error) {
+    GetHost().ShowMessage(error.what());
+    return false;
+  }
+}
+
+namespace {
+
+void ReportDamage(const std::string& path) {
+  GetHost().ShowMessage("There was a problem loading " + path +
+                        ".\nTo playback the file, please reload the calibration file(*.cal) from "
+                        "that session.");
+}
+
+// A take is worth having without its calibration.
+void LoadCameras(CMoCapArchive& archive) {
+  archive.camera_block_stands_alone = false;
+  try {
+    DocSerializeCameras(archive);
+  } catch (const ArchiveError& error) {
+    LogWarning("The take's calibration can't be read: %s", error.what());
+  }
+}
+
+}  // namespace
+
+bool C2DStreamManager::LoadFile(int index) {
+  const std::string path = TakeFilePath(takes_.Get(index).path);
+  if (path.empty()) return false;
+  CMoCapArchive archive(path, CArchive::load);
+  const C2DTakeHeader header = Read2DTakeHeader(archive);
+  C2DTakeBody body = Read2DTakeBody(archive);
+  const bool complete = body.complete;
+  ShowTake(index, std::move(body), header.version, header.sync_flag);
+  SetCurrentStream(take_stream_);
+  DocRebuildActiveCameras();
+  if (complete) {
+    LoadCameras(archive);
+  } else {
+    ReportDamage(path);
+  }
+  return complete;
+}
+
+bool C2DStreamManager::LoadRecording(int index) {
+  const Take& take = takes_.Get(index);
+  C2DTakeBody body = Load2DRecording(*take.recording);
+  const bool complete = body.complete;
+  ShowTake(index, std::move(body), C2DTakeHeader::kVersion, take.recording_sync_flag);
+  SetCurrentStream(take_stream_);
+  DocRebuildActiveCameras();
+  CMoCapArchive cameras(take.recording_cameras);
+  LoadCameras(cameras);
+  if (!complete) ReportDamage(take.recording->recording->GetPath());
+  return complete;
+}
+
+void C2DStreamManager::ShowTake(int index, C2DTakeBody body, int version, int32_t sync_flag) {
+  takes_.Find(index)->incomplete = !body.complete;
+  takes_.SetCurrent(index);
+  frame_id_sync_ = sync_flag;
+  take_stream_.SetTake(std::move(body), version);
+}
+
+void C2DStreamManager::ReloadCurrentTake() {
+  if (!active_ || GetCurrentTake() < 0) return;
+  const WaitCursor wait;
+  LoadTake(-1);
+}
+
+void C2DStreamManager::RemoveTake(int index, bool entries) {
+  index = takes_.Resolve(index);
+  if (takes_.Find(index) == nullptr) return;
+  if (index == GetCurrentTake()) {
+    EndCapture();
+    const bool in_memory = take_stream_.GetInMemory();
+    take_stream_.Clear();
+    take_stream_.SetInMemory(in_memory && !entries);
+    if (entries && !in_memory) take_stream_.SetCameras({});
+  }
+  if (!entries) return;
+  takes_.Remove(index);
+  if (GetCurrentTake() < 0) LoadTake(0);
+}
+
+void C2DStreamManager::RemoveAllTakes() {
+  EndCapture();
+  takes_.Clear();
+  live_stream_.Clear();
+  take_stream_.Clear();
+  take_stream_.SetCameras({});
+}
+
+// Files.
+
+bool C2DStreamManager::HasUnsavedRecording(int index) const {
+  const Take* const take = takes_.Find(takes_.Resolve(index));
+  return take != nullptr && take->recording != nullptr;
+}
+
+bool C2DStreamManager::SaveTake(int index, const std::string& path, bool include_in_memory) {
+  index = takes_.Resolve(index);
+  const Take* const take = takes_.Find(index);
+  if (take == nullptr) return false;
+  if (index == GetCurrentTake()) EndCapture();
+  const std::string target = TakeFilePath(path);
+  const bool only_on_disk = index != GetCurrentTake() && take->recording == nullptr;
+  if (only_on_disk && !take->modified && IsSameFile(TakeFilePath(take->path), target)) return true;
+  SafeFile file(target);
+  CMoCapArchive archive(file);
+  archive.take_index = index;
+  archive.include_in_memory_take = include_in_memory;
+  const bool needs_cameras = Serialize(archive);
+  if (archive.Position() == 0) return false;
+  if (needs_cameras) DocSerializeCameras(archive);
+  file.Commit();
+  MarkTakeSaved(index, path);
+  return true;
+}
+
+void C2DStreamManager::MarkTakeSaved(int index, const std::string& path) {
+  Take* const take = takes_.Find(index);
+  if (take == nullptr) return;
+  take->MarkSaved(path);
+  take->recording.reset();
+  take->recording_cameras.clear();
+}
+
+bool C2DStreamManager::Serialize(CMoCapArchive& archive) {
+  return archive.IsStoring() ? StoreTake(archive) : AddTakeFrom(archive);
+}
+
+bool C2DStreamManager::AddTakeFrom(CMoCapArchive& archive) {
+  const C2DTakeHeader header = Read2DTakeHeader(archive);
+  C2DTakeBody body;
+  if (archive.make_current) body = Read2DTakeBody(archive);
+
+  Take& take = takes_.Add();
+  take.path = archive.GetFilePath();
+  take.title = header.title;
+  take.notes = header.notes;
+  if (!archive.make_current) return true;
+
+  EndCapture();
+  const bool complete = body.complete;
+  ShowTake(GetTakeCount() - 1, std::move(body), header.version, header.sync_flag);
+  if (!complete) ReportDamage(archive.GetFilePath());
+  return complete;
+}
+
+namespace {
+
+// Appends a take's file with a new title and new notes. Files from before there were titles are
+// brought into the present form.
+void CopyTakeFile(const std::string& path, const std::string& title, const std::string& notes,
+                  CMoCapArchive& archive) {
+  CMoCapArchive source(path, CArchive::load);
+  C2DTakeHeader header = Read2DTakeHeader(source);
+  header.title = title;
+  header.notes = notes;
+  if (header.version >= 1) {
+    Write2DTakeHeader(archive, header);
+  } else {
+    const C2DTakeBody body = Read2DTakeBody(source);
+    header.version = C2DTakeHeader::kVersion;
+    Write2DTakeHeader(archive, header);
+    body.Store(archive);
+  }
+  std::vector<uint8_t> chunk(CArchive::kDefaultBufferSize);
+  while (const size_t count = source.ReadUpTo(chunk.data(), chunk.size())) {
+    archive.WriteBytes(chunk.data(), count);
+  }
+}
+
+}  // namespace
+
+bool C2DStreamManager::StoreTake(CMoCapArchive& archive) const {
+  const Take* const take = takes_.Find(archive.take_index);
+  if (take == nullptr) return false;
+  const std::string path = TakeFilePath(take->path);
+  const bool in_stream = take == takes_.Find(-1) && !take_stream_.IsEmpty();
+  if (take->recording != nullptr) {
+    Write2DTakeHeader(
+        archive,
+        {.title = take->title, .notes = take->notes, .sync_flag = take->recording_sync_flag});
+    take->recording->Store(archive);
+    archive.WriteBytes(take->recording_cameras.data(), take->recording_cameras.size());
+    return false;
+  }
+  if (in_stream) {
+    if (take_stream_.GetInMemory() && !archive.include_in_memory_take) return false;
+    take->CheckTarget(archive.GetFilePath());
+    Write2DTakeHeader(archive,
+                      {.title = take->title, .notes = take->notes, .sync_flag = frame_id_sync_});
+    take_stream_.GetTake().Store(archive);
+    return true;
+  }
+  if (path.empty()) return false;
+  if (take->modified) {
+    CopyTakeFile(path, take->title, take->notes, archive);
+  } else {
+    CopyFileInto(path, archive);
+  }
+  return false;
+}

@@ -1,0 +1,28 @@
+#include "workstation/data/takes/take_file_name.h"
+
+#include <filesystem>
+#include <system_error>
+
+#include "workstation/base/safe_file.h"
+#include "workstation/base/text.h"
+#include "workstation/doors/doc.h"
+
+std::string DatedTakeFileName(std::string_view title, std::string_view extension,
+                              std::time_t time) {
+  std::tm local{};
+  localtime_r(&time, &local);
+  std::string name = Format("%04d-%02d-%02d_%02d-%02d-%02d", local.tm_year + 1900, local.tm_mon + 1,
+                            local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec);
+  if (!title.empty()) name.append("_").append(FileNameFromTitle(title));
+  return name.append(".").append(extension);
+}
+
+std::string TakeFilePath(const std::string& name) {
+  if (name.empty() || std::filesystem::path(name).is_absolute()) return name;
+  return DocGetTakeFolder() + "/" + name;
+}
+
+bool IsSameFile(const std::string& path, const std::string& other_path) {
+  std::error_code error;
+  return std::filesystem::equivalent(path, other_path, error);
+}

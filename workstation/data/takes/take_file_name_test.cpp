@@ -1,0 +1,22 @@
+#include "workstation/data/takes/take_file_name.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(TakeFileName, IsTheLocalTimeAndTheTitle) {
+  std::tm moment{};
+  moment.tm_year = 2009 - 1900;
+  moment.tm_mon = 4;
+  moment.tm_mday = 12;
+  moment.tm_hour = 14;
+  moment.tm_min = 3;
+  moment.tm_sec = 22;
+  moment.tm_isdst = -1;
+  const std::time_t time = std::mktime(&moment);
+  EXPECT_EQ(DatedTakeFileName("Take_t01", "pt2", time), "2009-05-12_14-03-22_Take_t01.pt2");
+  EXPECT_EQ(DatedTakeFileName("", "grs", time), "2009-05-12_14-03-22.grs");
+  EXPECT_EQ(DatedTakeFileName("a/b", "pt2", time), "2009-05-12_14-03-22_a_b.pt2");
+}
+
+}  // namespace

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+#include "workstation/data/testing/command_output_for_tests.h"
+
+// Runs a Python script of this folder and returns what it prints; throws when it fails.
+inline std::string RunScript(const std::string& name, const std::string& arguments) {
+  const std::filesystem::path script = std::filesystem::path(__FILE__).parent_path() / name;
+  return CommandOutput("python3 -B '" + script.string() + "' " + arguments);
+}

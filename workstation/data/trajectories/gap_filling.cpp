@@ -1,0 +1,143 @@
+#include <algorithm>
+#include <optional>
+
+#include "workstation/data/scene/model.h"
+#include "workstation/data/trajectories/track_stream.h"
+#include "workstation/doors/doc.h"
+
+bool C3DTrackStream::FillGap(int frame, int longest, GapFill mode) {
+  const int index = FindSegment(frame + 1, true);
+  if (index < 0) return false;
+  const TrackGap gap = gaps_[index];
+  if (gap.start <= 0 || gap.length <= 0 || gap.End() >= GetCount() || gap.length > longest) {
+    return false;
+  }
+
+  bool filled = false;
+  if (mode == GapFill::kLinear) filled = FillLinearly(gap);
+  if (mode == GapFill::kByModel) filled = FillByModel(gap);
+  if (mode == GapFill::kCubic) filled = FillCubically(gap, longest);
+  if (!filled) return false;
+  gaps_.erase(gaps_.begin() + index);
+  modified_ = true;
+  return true;
+}
+
+bool C3DTrackStream::FillLinearly(const TrackGap& gap) {
+  if (!HasTrack(gap.start - 1) || !HasTrack(gap.End())) return false;
+  const C3DTrack before = *GetTrack(gap.start - 1);
+  const C3DTrack after = *GetTrack(gap.End());
+  for (int i = 0; i < gap.length; ++i) {
+    const float fraction = static_cast<float>(i + 1) / static_cast<float>(gap.length + 1);
+    ReplaceAt(gap.start + i, C3DTrack(before.time + (after.time - before.time) * fraction,
+                                      Lerp(before.position, after.position, fraction)));
+  }
+  return true;
+}
+
+// Sets off from the last two neighbouring samples in front of the gap, at most `reach` frames away,
+// and arrives at the first two behind it. Single samples between them are replaced.
+bool C3DTrackStream::FillCubically(const TrackGap& gap, int reach) {
+  const auto has_pair = [&](int frame) { return HasTrack(frame) && HasTrack(frame + 1); };
+
+  int first = gap.start - 1;
+  while (first > gap.start - reach && first >= 1 && !has_pair(first - 1)) --first;
+  if (first <= gap.start - reach || first < 1) return false;
+  int last = gap.End();
+  while (last <= first + reach && last + 1 < GetCount() && !has_pair(last)) ++last;
+  if (last > first + reach || last + 1 >= GetCount()) return false;
+
+  const C3DTrack before = *GetTrack(first);
+  const C3DTrack after = *GetTrack(last);
+  const CVector3 at_rest;
+  for (int frame = first + 1; frame < last; ++frame) {
+    const float fraction = static_cast<float>(frame - first) / static_cast<float>(last - first);
+    ReplaceAt(frame,
+              C3DTrack(before.time + (after.time - before.time) * fraction,
+                       Hermite(before.position, at_rest, after.position, at_rest, fraction)));
+  }
+  return true;
+}
+
+namespace {
+
+// The part of a model that carries a marker, and how the solver moves it.
+class MarkerCarrier {
+ public:
+  struct Pose {
+    CVector3 position;
+    CQuaternion rotation;
+    CQuaternion parent_rotation;
+  };
+
+  // Empty when the document has no such model, marker or bone, or no solver.
+  static std::optional<MarkerCarrier> Find(int32_t model_id, int32_t marker_id) {
+    CModelSolver* solver = DocGetModelSolver();
+    CModel* model = DocFindSkeletonById(model_id);
+    if (!solver || !model) return {};
+    for (int i = 0; i < model->GetMarkerCount(); ++i) {
+      ModelMarker* marker = model->GetMarker(i);
+      ModelBone* bone = model->GetMarkerBone(i);
+      if (marker && bone && marker->GetId() == marker_id) {
+        return MarkerCarrier(*solver, *marker, *bone);
+      }
+    }
+    return {};
+  }
+
+  // Empty when the markers of that frame don't say how the bone stands.
+  std::optional<Pose> SolveAt(int frame) {
+    const bool needs_parent = parent_ && !bone_.TurnsWithParent();
+    bone_.ClearSolvedCount();
+    if (needs_parent) parent_->ClearSolvedCount();
+    solver_.SolveSkeletonsAtFrame(frame, kSolveMode);
+    if (bone_.GetSolvedCount() <= 0) return {};
+    if (needs_parent && parent_->GetSolvedCount() <= 0) return {};
+    return Pose{bone_.GetPosition(), bone_.GetRotation(),
+                parent_ ? parent_->GetRotation() : CQuaternion{}};
+  }
+
+  // The marker's place when everything but its bone stands as solved for the frame.
+  CVector3 MarkerBetween(const Pose& before, const Pose& after, float fraction, int frame) {
+    solver_.SolveSkeletonsAtFrame(frame, kSolveMode);
+    if (parent_ && bone_.TurnsWithParent()) {
+      parent_->SetRotation(
+          QuaternionSlerp(before.parent_rotation, after.parent_rotation, fraction));
+    }
+    if (bone_.Translates()) bone_.SetPosition(Lerp(before.position, after.position, fraction));
+    bone_.SetRotation(QuaternionSlerp(before.rotation, after.rotation, fraction));
+    return marker_.GetWorldPosition();
+  }
+
+ private:
+  static constexpr int kSolveMode = 2;  // from the trajectories
+
+  MarkerCarrier(CModelSolver& solver, ModelMarker& marker, ModelBone& bone)
+      : solver_(solver), marker_(marker), bone_(bone), parent_(bone.GetParent()) {}
+
+  CModelSolver& solver_;
+  ModelMarker& marker_;
+  ModelBone& bone_;
+  ModelBone* parent_;
+};
+
+}  // namespace
+
+bool C3DTrackStream::FillByModel(const TrackGap& gap) {
+  if (!HasTrack(gap.start - 1) || !HasTrack(gap.End())) return false;
+  const float time_before = GetTrack(gap.start - 1)->time;
+  const float time_after = GetTrack(gap.End())->time;
+  auto carrier = MarkerCarrier::Find(GetModelId(), GetMarkerId());
+  if (!carrier) return false;
+  const auto before = carrier->SolveAt(gap.start - 1);
+  const auto after = carrier->SolveAt(gap.End());
+  if (!before || !after) return false;
+
+  for (int i = 0; i < gap.length; ++i) {
+    const int frame = gap.start + i;
+    const float fraction = static_cast<float>(i + 1) / static_cast<float>(gap.length + 1);
+    ReplaceAt(frame, C3DTrack(time_before + (time_after - time_before) * fraction,
+                              carrier->MarkerBetween(*before, *after, fraction, frame)));
+  }
+  return true;
+}

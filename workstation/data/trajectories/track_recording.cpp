@@ -1,0 +1,315 @@
+#include <algorithm>
+#include <limits>
+#include <memory>
+#include <mutex>
+#include <utility>
+
+#include "workstation/base/text.h"
+#include "workstation/data/scene/camera_base.h"
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/scene/model.h"
+#include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/doors/doc.h"
+
+namespace {
+
+std::vector<CModel*> AllModels() {
+  std::vector<CModel*> models;
+  for (int i = 0; i < DocGetSkeletonCount(); ++i) {
+    if (CModel* model = DocGetSkeleton(i)) models.push_back(model);
+  }
+  return models;
+}
+
+// Those whose markers trajectories can belong to.
+std::vector<CModel*> BindableModels() {
+  std::vector<CModel*> models = AllModels();
+  std::erase_if(models, [](const CModel* model) {
+    return !model->IsEnabled() || model->GetTypeCode() == SceneItemType::kSkinnedMesh;
+  });
+  return models;
+}
+
+std::vector<CVector3> CameraPositions() {
+  std::vector<CVector3> positions;
+  for (int i = 0; i < DocGetCameraCount(); ++i) {
+    const auto camera = DocGetCamera(i);
+    positions.push_back(camera ? camera->position : CVector3{});
+  }
+  return positions;
+}
+
+// Puts a model's markers where its recording options want them.
+class RecordedPlace {
+ public:
+  explicit RecordedPlace(const CModel& model)
+      : options_(model.GetRecordingOptions()), root_(model.GetRootPosition()) {
+    if (options_.local_frame) to_local_ = model.GetRootMatrix().Inverse() * options_.matrix;
+  }
+
+  CVector3 Of(const CVector3& position) const {
+    return options_.local_frame ? InLocalFrame(position) : InWorld(position);
+  }
+
+ private:
+  CVector3 InLocalFrame(const CVector3& position) const {
+    CVector3 place = TransformPoint(position, to_local_);
+    const bool everywhere = options_.offset_mode == 0;
+    if (everywhere || options_.offset_mode == 1) place.y += root_.y;
+    if (everywhere || options_.offset_mode == 2) {
+      place.x += root_.x;
+      place.z += root_.z;
+    }
+    return place;
+  }
+
+  CVector3 InWorld(const CVector3& position) const {
+    const CVector3 moved = position - root_ + options_.offset;
+    switch (options_.offset_mode) {
+      case 1:
+        return {moved.x, position.y, moved.z};
+      case 2:
+        return {position.x, moved.y, position.z};
+      case 3:
+        return moved;
+      default:
+        return position;
+    }
+  }
+
+  ModelRecordingOptions options_;
+  CVector3 root_;
+  CMatrix4 to_local_;
+};
+
+// Whether the trajectory has no sample at the frame nor at the four next to it on either side that
+// counts.
+bool IsSilentAround(const C3DTrackStream& track, int frame, bool forward) {
+  constexpr int kSilence = 5;
+  for (int i = 0; i < kSilence; ++i) {
+    if (track.HasTrack(frame - i) || (forward && track.HasTrack(frame + i))) return false;
+  }
+  return true;
+}
+
+// The squared distance of the nearest frame's sample that isn't beyond the limit; beyond it when
+// there is none.
+float DistanceToTrack(const C3DTrackStream& track, int frame, const CVector3& position,
+                      float squared_limit, bool forward) {
+  constexpr int kLongestPause = 5;
+  for (int i = 1; i <= kLongestPause; ++i) {
+    const C3DTrack* sample = track.GetTrack(forward ? frame + i : frame - i);
+    if (!sample) continue;
+    const float distance = (sample->position - position).SquaredLength();
+    if (distance <= squared_limit) return distance;
+  }
+  return std::numeric_limits<float>::infinity();
+}
+
+int CountSamples(const C3DTrackStream& track) {
+  int count = 0;
+  for (int frame = 0; frame < track.GetCount(); ++frame) count += track.HasTrack(frame) ? 1 : 0;
+  return count;
+}
+
+}  // namespace
+
+bool C3DTrackStreamArray::ProcessTake(bool on, float start_time, int frame_count) {
+  if (on) {
+    OpenTake(start_time, frame_count);
+  } else {
+    RebuildAllSegments();
+  }
+  active_ = true;
+  DocSet2DDataActive(false);
+  recording_ = on;
+  return on;
+}
+
+void C3DTrackStreamArray::OpenTake(float start_time, int frame_count) {
+  NewTake();
+  for (CModel* model : AllModels()) {
+    model->ClearAssignedMarkers();
+    for (int i = 0; model->IsEnabled() && i < model->GetMarkerCount(); ++i) {
+      const ModelMarker* marker = model->GetMarker(i);
+      AppendToCurrentTake(std::make_unique<C3DTrackStream>(model->GetId(), model->GetName(),
+                                                           marker->GetId(), marker->GetName()));
+    }
+  }
+  BindTakeModels();
+  std::vector<CVector3> cameras = CameraPositions();
+
+  std::lock_guard guard(lock_);
+  C3DTakeContent& take = FindTake(-1)->content;
+  take.start_time = start_time;
+  take.camera_positions = std::move(cameras);
+  if (frame_count > 0) SetTakeLength(frame_count);
+}
+
+int C3DTrackStreamArray::AppendToCurrentTake(std::unique_ptr<C3DTrackStream> track) {
+  if (current_take_ < 0) NewTake();
+  std::lock_guard guard(lock_);
+  FindTake(-1)->content.tracks.push_back(std::move(track));
+  return GetTakeFirstTrack(-1) + GetTakeTrackCount(-1) - 1;
+}
+
+void C3DTrackStreamArray::SetTakeLength(int frames) {
+  Take* take = FindTake(-1);
+  if (!take) return;
+  std::lock_guard guard(lock_);
+  for (const auto& track : take->content.tracks) track->SetCount(frames);
+  take->content.length = std::max(frames, 0);
+}
+
+// From the start of the take, in seconds.
+float C3DTrackStreamArray::TakeTime(float time) const {
+  return std::max(time - Current().start_time, 0.0F);
+}
+
+int C3DTrackStreamArray::AddFrame(int frame, float time, CModel& model) {
+  if (!recording_ || frame < 0) return 0;
+  {
+    std::lock_guard guard(lock_);
+    int& length = FindTake(-1)->content.length;
+    const RecordedPlace place(model);
+    const float sample_time = TakeTime(time);
+    for (int i = 0; i < model.GetMarkerCount(); ++i) {
+      C3DTrackStream* track = FindTrackStream(model.GetId(), i);
+      if (!track) continue;
+      length = std::max(length, frame + 1);
+      const ModelMarker* marker = model.GetMarker(i);
+      CVector3 solved;
+      if (const C3DMarker* seen = marker->GetAssignedMarker()) {
+        track->SetAtGrow(frame, C3DTrack(sample_time, place.Of(seen->position), seen->camera_mask));
+      } else if (marker->GetSolvedPosition(solved)) {
+        track->SetAtGrow(frame, C3DTrack(sample_time, solved));
+      } else {
+        continue;
+      }
+      track->SetCurrentFrame(frame);
+    }
+  }
+  BumpReaders();
+  return Current().length;
+}
+
+int C3DTrackStreamArray::AddUnlabeledFrame(int frame, float time, const C3DMarkerSet& markers,
+                                           float max_distance, bool forward) {
+  if (!recording_ || frame < 0 || markers.GetCount() == 0) return 0;
+  std::lock_guard guard(lock_);
+  for (const auto& marker : markers.GetAll()) {
+    FindTrackToContinue(frame, marker->position, max_distance, forward)
+        .SetAtGrow(frame, C3DTrack(TakeTime(time), *marker));
+  }
+  return GetUnlabeledCount();
+}
+
+C3DTrackStream& C3DTrackStreamArray::FindTrackToContinue(int frame, const CVector3& position,
+                                                         float max_distance, bool forward) {
+  C3DTrackStream* nearest = nullptr;
+  float least = max_distance * max_distance;
+  ForEachTrack([&](C3DTrackStream& track) {
+    if (track.HasTrack(frame)) return;
+    const float distance = DistanceToTrack(track, frame, position, least, forward);
+    if (distance > least) return;
+    least = distance;
+    nearest = &track;
+  });
+  if (nearest) return *nearest;
+
+  auto& unlabeled = FindTake(-1)->content.unlabeled_tracks;
+  for (const auto& track : unlabeled) {
+    if (IsSilentAround(*track, frame, forward)) return *track;
+  }
+  const auto number = static_cast<int>(unlabeled.size()) + 1;
+  unlabeled.push_back(std::make_unique<C3DTrackStream>(0, Format("Unlabeled%d", number)));
+  return *unlabeled.back();
+}
+
+void C3DTrackStreamArray::SetFrameTimecode(int frame, const Vistrel::sTimeCode& timecode) {
+  Take* take = FindTake(-1);
+  if (!take || frame < 0) return;
+  std::lock_guard guard(lock_);
+  auto& timecodes = take->content.timecodes;
+  const auto place = static_cast<size_t>(frame);
+  if (place >= timecodes.size()) timecodes.resize(place + 1);
+  timecodes[place] = timecode;
+}
+
+void C3DTrackStreamArray::ApplyToUnlabeled(int longest_run) {
+  std::lock_guard guard(lock_);
+  for (const auto& track : Current().unlabeled_tracks) track->RemoveShortRuns(longest_run);
+}
+
+void C3DTrackStreamArray::MergeUnlabeledTracks(int most_samples) {
+  Take* take = FindTake(-1);
+  if (!take) return;
+  std::lock_guard guard(lock_);
+  auto& tracks = take->content.unlabeled_tracks;
+  for (auto track = tracks.end(); track != tracks.begin();) {
+    --track;
+    const bool merged = std::any_of(std::make_reverse_iterator(track), tracks.rend(),
+                                    [&](const auto& other) { return other->MergeFrom(**track); });
+    if (merged) track = tracks.erase(track);
+  }
+  std::erase_if(tracks, [&](const auto& track) { return CountSamples(*track) <= most_samples; });
+  for (size_t i = 0; i < tracks.size(); ++i) {
+    tracks[i]->SetMarkerName(Format("Unlabeled%d", static_cast<int>(i) + 1));
+  }
+}
+
+// --- Whose trajectories they are ---
+
+void C3DTrackStreamArray::BindTakeModels(int take) {
+  std::lock_guard guard(lock_);
+  model_map_.clear();
+  const Take* found = FindTake(take);
+  if (!found) return;
+  BindByName(found->content);
+  if (model_map_.empty()) BindByMarkerCount(found->content);
+}
+
+bool C3DTrackStreamArray::IsBound(int32_t model_id) const {
+  return std::any_of(model_map_.begin(), model_map_.end(),
+                     [&](const ModelBinding& binding) { return binding.model_id == model_id; });
+}
+
+namespace {
+
+// Calls function(first, count) for each run of trajectories that came from one model.
+template <typename Function>
+void ForEachModelRun(const C3DTakeContent::Tracks& tracks, Function function) {
+  const auto same_model = [](const auto& a, const auto& b) {
+    return a->GetModelId() == b->GetModelId() && a->GetModelName() == b->GetModelName();
+  };
+  for (auto first = tracks.begin(); first != tracks.end();) {
+    const auto end = std::find_if_not(first, tracks.end(),
+                                      [&](const auto& track) { return same_model(track, *first); });
+    function(static_cast<int>(first - tracks.begin()), static_cast<int>(end - first));
+    first = end;
+  }
+}
+
+}  // namespace
+
+// Of models that share a name, each run of trajectories takes the next one.
+void C3DTrackStreamArray::BindByName(const C3DTakeContent& content) {
+  const std::vector<CModel*> models = BindableModels();
+  ForEachModelRun(content.tracks, [&](int first, int count) {
+    const std::string& name = content.tracks[first]->GetModelName();
+    const auto model = std::find_if(models.begin(), models.end(), [&](const CModel* candidate) {
+      return !name.empty() && candidate->GetName() == name && !IsBound(candidate->GetId());
+    });
+    if (model != models.end()) model_map_.push_back({(*model)->GetId(), first, count});
+  });
+}
+
+void C3DTrackStreamArray::BindByMarkerCount(const C3DTakeContent& content) {
+  const std::vector<CModel*> models = BindableModels();
+  ForEachModelRun(content.tracks, [&](int first, int count) {
+    const auto model = std::find_if(models.begin(), models.end(), [&](const CModel* candidate) {
+      return candidate->GetMarkerCount() == count && !IsBound(candidate->GetId());
+    });
+    if (model != models.end()) model_map_.push_back({(*model)->GetId(), first, count});
+  });
+}

@@ -1,0 +1,308 @@
+#include "workstation/data/trajectories/track_stream_array.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+#include <string>
+
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/testing/models_for_tests.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+std::unique_ptr<C3DTrackStream> MakeTrack(int model_id, const std::string& model_name,
+                                          int frame_count, const CVector3& start = {},
+                                          const CVector3& step = {}) {
+  auto track = std::make_unique<C3DTrackStream>(model_id, model_name, 1, "M");
+  for (int i = 0; i < frame_count; ++i) {
+    const auto frame = static_cast<float>(i);
+    track->SetAtGrow(i, C3DTrack(frame / 100, start + step * frame));
+  }
+  return track;
+}
+
+TEST(C3DTrackStreamArray, NumbersNewTakesAndTheirTrajectories) {
+  C3DTrackStreamArray tracks;
+  for (const int count : {5, 3}) {
+    tracks.NewTake();
+    for (int i = 0; i < count; ++i) tracks.AppendToCurrentTake(MakeTrack(1, "A", 2));
+  }
+  EXPECT_EQ(tracks.NewTake(), 2);
+  EXPECT_EQ(tracks.GetTakeName(-1), "untitled3");
+  EXPECT_EQ(tracks.GetTakeFirstTrack(2), 8);
+  EXPECT_EQ(tracks.GetTakeTrackCount(2), 0);
+  EXPECT_EQ(tracks.AppendToCurrentTake(MakeTrack(1, "A", 2)), 8);
+  EXPECT_EQ(tracks.GetAt(8), tracks.GetTrackStream(0));
+  EXPECT_EQ(tracks.GetAt(9), nullptr);
+  EXPECT_THROW(tracks.GetTakeFirstTrack(3), std::out_of_range);
+  EXPECT_EQ(tracks.GetTakeLength(1), 0) << "only the current take's samples are in memory";
+  EXPECT_EQ(tracks.GetTakeLength(-1), 2);
+}
+
+TEST(C3DTrackStreamArray, KeepsTheCurrentTakeWhenAnotherOneIsRemoved) {
+  C3DTrackStreamArray tracks;
+  for (int i = 0; i < 3; ++i) tracks.NewTake();
+  tracks.AppendToCurrentTake(MakeTrack(1, "A", 2));
+  tracks.RemoveTake(0, true);
+  EXPECT_EQ(tracks.GetCurrentTake(), 1);
+  EXPECT_EQ(tracks.GetTakeName(-1), "untitled3");
+  EXPECT_TRUE(tracks.GetTrackStream(0)->HasTrack(1));
+
+  tracks.RemoveCurrentTake();
+  EXPECT_EQ(tracks.GetTakeName(-1), "untitled2");
+  tracks.RemoveCurrentTake();
+  EXPECT_EQ(tracks.GetCurrentTake(), -1);
+  EXPECT_EQ(tracks.GetTrackStream(0), nullptr);
+}
+
+class TakeRecording : public testing::Test {
+ protected:
+  TakeRecording() {
+    document_.models = {&hips_, &twin_, &prop_};
+    twin_.enabled = false;
+  }
+
+  // Where marker i of a model was recorded in a frame.
+  CVector3 Recorded(int model_id, int marker, int frame) const {
+    const C3DTrack* sample = tracks_.FindTrackStream(model_id, marker)->GetTrack(frame);
+    return sample ? sample->position : CVector3{-99, -99, -99};
+  }
+
+  ModelDocument document_;
+  FakeModel hips_{3, "Hips", {"L", "R"}};
+  FakeModel twin_{4, "Hips", {"L", "R"}};
+  FakeModel prop_{5, "Prop", {"a", "b", "c"}};
+  C3DTrackStreamArray tracks_;
+};
+
+TEST_F(TakeRecording, TakesOverWhatModelsHaveFound) {
+  EXPECT_TRUE(tracks_.ProcessTake(true, 10, 4));
+  EXPECT_EQ(tracks_.GetTakeTrackCount(-1), 5);
+  EXPECT_EQ(tracks_.FindTrackStream(4, 0), nullptr);
+  EXPECT_EQ(tracks_.FindTrackStream(3, 2), nullptr) << "that is the next model's";
+
+  hips_.markers[0].assigned = std::make_shared<C3DMarker>(1, CVector3{1, 2, 3}, 5U);
+  prop_.markers[2].solved = CVector3{4, 5, 6};
+  EXPECT_EQ(tracks_.AddFrame(1, 10.5F, hips_), 4);
+  EXPECT_EQ(tracks_.AddFrame(5, 9, prop_), 6);
+
+  EXPECT_EQ(*tracks_.FindTrackStream(3, 0)->GetTrack(1), C3DTrack(0.5F, {1, 2, 3}, 5));
+  EXPECT_FALSE(tracks_.FindTrackStream(3, 1)->HasTrack(1));
+  EXPECT_EQ(*tracks_.FindTrackStream(5, 2)->GetTrack(5), C3DTrack(0, {4, 5, 6}))
+      << "no time lies before the take";
+
+  EXPECT_FALSE(tracks_.ProcessTake(false));
+  EXPECT_THAT(tracks_.FindTrackStream(3, 0)->GetSegments(),
+              ElementsAre(TrackGap{0, 1}, TrackGap{2, 2}));
+  EXPECT_TRUE(tracks_.IsModified()) << "it isn't saved yet";
+  EXPECT_EQ(tracks_.AddFrame(2, 11, hips_), 0);
+  EXPECT_EQ(tracks_.CountDistinctNames(), 2);
+}
+
+TEST_F(TakeRecording, PutsMarkersWhereTheModelsOptionsWantThem) {
+  struct Case {
+    bool local_frame;
+    int offset_mode;
+    CVector3 expected;
+  };
+  // The root is at (10, 20, 30) and turned by half about y; the marker is one metre beside it.
+  hips_.bone.position = {10, 20, 30};
+  hips_.bone.rotation = {0, 1, 0, 0};
+  hips_.options.matrix = CMatrix4::Scaling({2, 2, 2});
+  hips_.options.offset = {0.5F, 0.25F, 0.125F};
+  tracks_.ProcessTake(true);
+  for (const Case& c : {Case{false, 0, {11, 20, 30}}, Case{false, 1, {1.5F, 20, 0.125F}},
+                        Case{false, 2, {11, 0.25F, 30}}, Case{false, 3, {1.5F, 0.25F, 0.125F}},
+                        Case{true, 0, {8, 20, 30}}, Case{true, 1, {-2, 20, 0}},
+                        Case{true, 2, {8, 0, 30}}, Case{true, 3, {-2, 0, 0}}}) {
+    hips_.options.local_frame = c.local_frame;
+    hips_.options.offset_mode = c.offset_mode;
+    hips_.markers[0].assigned = std::make_shared<C3DMarker>(1, CVector3{11, 20, 30}, 1U);
+    tracks_.AddFrame(0, 0, hips_);
+    EXPECT_LT(Distance(Recorded(3, 0, 0), c.expected), 1e-5) << c.local_frame << c.offset_mode;
+  }
+}
+
+TEST_F(TakeRecording, ContinuesTheNearestTrajectoryWithAnUnlabelledMarker) {
+  tracks_.ProcessTake(true, 1, 20);
+  const auto add = [&](int frame, std::initializer_list<CVector3> positions) {
+    C3DMarkerSet markers;
+    for (const CVector3& position : positions) {
+      markers.AddMarker(std::make_shared<C3DMarker>(0, position, 1U));
+    }
+    return tracks_.AddUnlabeledFrame(frame, 1 + static_cast<float>(frame) / 100, markers, 0.1F,
+                                     false);
+  };
+  EXPECT_EQ(add(0, {{0, 0, 0}, {1, 0, 0}}), 2);
+  EXPECT_EQ(add(3, {{1.05F, 0, 0}}), 2);
+  EXPECT_EQ(add(4, {{5, 0, 0}}), 3) << "neither is near, nor silent for long enough";
+  EXPECT_EQ(add(8, {{7, 0, 0}}), 3) << "the first track has fallen silent";
+  EXPECT_EQ(tracks_.GetUnlabeledTrack(0)->GetTrack(8)->position.x, 7);
+  EXPECT_EQ(tracks_.GetUnlabeledTrack(1)->GetTrack(3)->position.x, 1.05F);
+  EXPECT_NEAR(tracks_.GetUnlabeledTrack(1)->GetTrack(3)->time, 0.03, 1e-6);
+
+  // A marker that the model has lost goes on in the model's trajectory.
+  hips_.markers[1].assigned = std::make_shared<C3DMarker>(1, CVector3{3, 3, 3}, 1U);
+  tracks_.AddFrame(10, 1.1F, hips_);
+  add(11, {{3.01F, 3, 3}});
+  EXPECT_EQ(Recorded(3, 1, 11).x, 3.01F);
+
+  C3DMarkerSet seen;
+  EXPECT_EQ(tracks_.GetUnlabeledMarkers(0, seen), 2);
+  EXPECT_EQ(seen.GetAt(1)->GetId(), -2);
+}
+
+TEST_F(TakeRecording, JoinsUnlabelledTracks) {
+  tracks_.ProcessTake(true);
+  const auto add = [&](int first, int end, float place) {
+    for (int frame = first; frame < end; ++frame) {
+      C3DMarkerSet markers;
+      markers.AddMarker(std::make_shared<C3DMarker>(0, CVector3{place, 0, 0}, 1U));
+      tracks_.AddUnlabeledFrame(frame, static_cast<float>(frame) / 100, markers, 0.1F, false);
+    }
+  };
+  add(0, 10, 1);
+  add(9, 10, 5);
+  add(9, 10, 8);
+  add(10, 20, 2);
+  ASSERT_EQ(tracks_.GetUnlabeledCount(), 4);
+  // The last one continues the third; the second shares its only frame with both others.
+  tracks_.MergeUnlabeledTracks(1);
+  ASSERT_EQ(tracks_.GetUnlabeledCount(), 2);
+  EXPECT_TRUE(tracks_.GetUnlabeledTrack(0)->HasTrack(0));
+  EXPECT_EQ(tracks_.GetUnlabeledTrack(1)->GetTrack(9)->position.x, 8);
+  EXPECT_EQ(tracks_.GetUnlabeledTrack(1)->GetTrack(19)->position.x, 2);
+  EXPECT_EQ(tracks_.GetUnlabeledTrack(1)->GetMarkerName(), "Unlabeled2");
+}
+
+TEST_F(TakeRecording, BindsEachRunOfTrajectoriesToAModelOfItsName) {
+  twin_.enabled = true;
+  tracks_.ProcessTake(true);
+  EXPECT_EQ(tracks_.FindTrackStream(3, 1), tracks_.GetTrackStream(1));
+  EXPECT_EQ(tracks_.FindTrackStream(4, 1), tracks_.GetTrackStream(3));
+  EXPECT_EQ(tracks_.FindTrackStream(5, 0), tracks_.GetTrackStream(4));
+
+  // Models of another project: only the numbers of markers tell them apart.
+  FakeModel stick(8, "Stick", {"1", "2", "3"});
+  FakeModel mesh(9, "Mesh", {"1", "2"});
+  mesh.type = SceneItemType::kSkinnedMesh;
+  document_.models = {&mesh, &stick};
+  tracks_.BindTakeModels();
+  EXPECT_EQ(tracks_.FindTrackStream(8, 0), tracks_.GetTrackStream(4));
+  EXPECT_EQ(tracks_.FindTrackStream(9, 0), nullptr);
+}
+
+class Playback : public testing::Test {
+ protected:
+  Playback() {
+    tracks_.NewTake();
+    tracks_.SetActive(true);
+  }
+
+  int FrameAt(float time) {
+    tracks_.SeekTime(time);
+    return tracks_.GetCurrentFrame();
+  }
+
+  C3DTrackStreamArray tracks_;
+};
+
+TEST_F(Playback, ShowsTheFrameNearestInTime) {
+  tracks_.AppendToCurrentTake(MakeTrack(1, "A", 4));
+  EXPECT_EQ(FrameAt(0.0195F), 2);
+  EXPECT_EQ(FrameAt(0.0149F), 1);
+  EXPECT_EQ(tracks_.GetTrackStream(0)->GetCurrentFrame(), 1);
+  EXPECT_TRUE(tracks_.GetTrackChangeEvent().Wait(std::chrono::milliseconds(0)));
+  // Where there are no samples, the frame rate tells.
+  EXPECT_EQ(FrameAt(0.1295F), 13);
+  EXPECT_EQ(FrameAt(0.1285F), 12);
+
+  tracks_.SetActive(false);
+  EXPECT_EQ(FrameAt(0), 12);
+}
+
+TEST_F(Playback, FindsAnEndWhateverTheTimesAre) {
+  auto track = MakeTrack(1, "A", 0);
+  for (int i = 0; i < 10; ++i) {
+    const auto time = static_cast<float>(i == 5 ? 0 : i + 3);  // begins late and jumps back
+    track->SetAtGrow(i, C3DTrack(time, CVector3()));
+  }
+  track->SetAtGrow(10, C3DTrack(std::nanf(""), CVector3()));
+  tracks_.AppendToCurrentTake(std::move(track));
+  int first = 0;
+  int second = 0;
+  float fraction = 0;
+  for (const int rate : {-5, 0, 1, 100}) {
+    tracks_.SetFrameRate(rate);
+    EXPECT_GE(tracks_.GetFrameRate(), 1);
+    for (const float time : {-1e30F, -1.0F, 0.0F, 2.0F, 4.5F, 8.5F, 1e30F, std::nanf("")}) {
+      tracks_.FindFrameAtTime(time, first, second, fraction);
+      tracks_.SeekTime(time);
+    }
+  }
+  tracks_.SetFrameRate(1);
+  ASSERT_TRUE(tracks_.FindFrameAtTime(4.25F, first, second, fraction));
+  EXPECT_EQ(first, 1);
+  EXPECT_EQ(fraction, 0.25F);
+  EXPECT_FALSE(tracks_.FindFrameAtTime(2, first, second, fraction));
+}
+
+TEST_F(Playback, FollowsTheTimecodeWhileItIsTracked) {
+  tracks_.AppendToCurrentTake(MakeTrack(1, "A", 4));
+  tracks_.SetFrameTimecode(2, {0x01020304, 7, 0, true});
+  Vistrel::sTimeCode timecode;
+  tracks_.SetCurrentFrame(2);
+  EXPECT_FALSE(tracks_.GetTimecode(timecode));
+  tracks_.SetTimecodeTracking(true);
+  ASSERT_TRUE(tracks_.GetTimecode(timecode));
+  EXPECT_EQ(timecode.SubFrame(), 7);
+  tracks_.SeekTime(0);
+  EXPECT_FALSE(tracks_.GetTimecode(timecode));
+}
+
+TEST_F(Playback, FindsGapsOfTheSelectedTrajectories) {
+  for (int i = 0; i < 3; ++i) {
+    auto track = MakeTrack(1, "A", 30);
+    track->DeleteFrames(5 + 5 * i, 2);
+    tracks_.AppendToCurrentTake(std::move(track));
+  }
+  tracks_.RebuildAllSegments();
+  EXPECT_EQ(tracks_.FirstGapAfter(5), 10);
+  EXPECT_EQ(tracks_.LastGapBefore(20, true), 15);
+  tracks_.SetSelected(1, false);
+  EXPECT_EQ(tracks_.FirstGapAfter(5), 15) << "the third counts until somebody chooses";
+  tracks_.SetSelected(2, false);
+  EXPECT_EQ(tracks_.FirstGapAfter(5), -1);
+  EXPECT_EQ(tracks_.LastGapBefore(20, true), -1);
+  EXPECT_EQ(tracks_.LastGapBefore(20, false), 15);
+}
+
+TEST_F(Playback, FindsWhereTrajectoriesHaveChangedPlaces) {
+  // The second crosses the first between frames 40 and 41 on all axes, the third only on two.
+  tracks_.AppendToCurrentTake(MakeTrack(1, "A", 60));
+  tracks_.AppendToCurrentTake(MakeTrack(1, "B", 60, {-40.5F, -40.5F, -40.5F}, {1, 1, 1}));
+  tracks_.AppendToCurrentTake(MakeTrack(1, "C", 60, {-20.5F, -20.5F, 100}, {1, 1, 0}));
+  for (const SwapSearch mode : {SwapSearch::kAllPairs, SwapSearch::kSelectedPairs}) {
+    int a = -1;
+    int b = -1;
+    EXPECT_EQ(tracks_.FindNextSwap(30, mode, a, b), 41);
+    EXPECT_EQ(a, 0);
+    EXPECT_EQ(b, 1);
+    EXPECT_EQ(tracks_.FindPrevSwap(59, mode, a, b), 41);
+    EXPECT_EQ(tracks_.FindNextSwap(40, mode, a, b), 59);
+    EXPECT_EQ(a, -1);
+    EXPECT_EQ(tracks_.FindPrevSwap(40, mode, a, b), 0);
+  }
+  int a = 1;
+  int b = 0;
+  EXPECT_EQ(tracks_.FindNextSwap(0, SwapSearch::kGivenPair, a, b), 41);
+  EXPECT_EQ(a, 1);
+  b = 2;
+  EXPECT_EQ(tracks_.FindNextSwap(0, SwapSearch::kGivenPair, a, b), 59);
+}
+
+}  // namespace

@@ -1,0 +1,96 @@
+#include "workstation/doors/doc.h"
+
+#include <atomic>
+#include <utility>
+
+#include "workstation/base/folders.h"
+
+std::shared_ptr<CCameraBase> DocumentAccess::GetCamera(int, SceneItemType, bool) { return nullptr; }
+int DocumentAccess::GetCameraCount(SceneItemType, bool) { return 0; }
+std::shared_ptr<CCameraBase> DocumentAccess::FindCamera(int32_t, bool) { return nullptr; }
+void DocumentAccess::AddCamera(std::shared_ptr<CCameraBase>) {}
+void DocumentAccess::ActivateCamera(int32_t) {}
+void DocumentAccess::RemoveCamera(int32_t, bool) {}
+void DocumentAccess::RemoveActiveCameraAt(int) {}
+void DocumentAccess::RebuildActiveCameras() {}
+int DocumentAccess::GetMaxCameraFrameRate() { return 0; }
+bool DocumentAccess::IsCalibrated() { return false; }
+void DocumentAccess::SetCalibrationLoaded(bool) {}
+void DocumentAccess::SerializeCameras(CArchive&) {}
+std::optional<std::array<uint32_t, 6>> DocumentAccess::GetSyncInputPeriods() { return {}; }
+void DocumentAccess::SetSyncInputPeriods(const std::array<uint32_t, 6>&) {}
+void DocumentAccess::AddLibraryCamera(Vistrel::Camera*) {}
+void DocumentAccess::RemoveAllLibraryCameras() {}
+void DocumentAccess::StartAllCameras(bool) {}
+void DocumentAccess::OnFrameGroup(const Vistrel::FrameGroup&) {}
+bool DocumentAccess::IsHardwareSynchronized() { return false; }
+C2DStreamManager* DocumentAccess::Get2DTakes() { return nullptr; }
+CGrayscaleStreamManager* DocumentAccess::GetGrayscaleTakes() { return nullptr; }
+C3DMarkerSetStream* DocumentAccess::Get3DFrames() { return nullptr; }
+C3DTrackStreamArray* DocumentAccess::Get3DTakes() { return nullptr; }
+C3DMarkerSet* DocumentAccess::GetPathMarkerSet() { return nullptr; }
+void DocumentAccess::SetModifiedFlag(bool) {}
+int DocumentAccess::GetSkeletonCount() { return 0; }
+CModel* DocumentAccess::GetSkeleton(int) { return nullptr; }
+CModel* DocumentAccess::FindSkeletonById(int32_t) { return nullptr; }
+CModelSolver* DocumentAccess::GetModelSolver() { return nullptr; }
+void DocumentAccess::ClearUndoEntries(int) {}
+std::string DocumentAccess::GetProjectFolder() { return {}; }
+
+namespace {
+
+DocumentAccess no_document;
+std::atomic<DocumentAccess*> current_document{&no_document};
+
+}  // namespace
+
+DocumentAccess& CurrentDocument() { return *current_document; }
+
+void SetCurrentDocument(DocumentAccess* document) {
+  current_document = document != nullptr ? document : &no_document;
+}
+
+std::shared_ptr<CCameraBase> DocGetCamera(int n, SceneItemType kind, bool active) {
+  return CurrentDocument().GetCamera(n, kind, active);
+}
+int DocGetCameraCount(SceneItemType kind, bool active) {
+  return CurrentDocument().GetCameraCount(kind, active);
+}
+std::shared_ptr<CCameraBase> DocFindCamera(int32_t id, bool active) {
+  return CurrentDocument().FindCamera(id, active);
+}
+void DocAddCamera(std::shared_ptr<CCameraBase> camera) {
+  CurrentDocument().AddCamera(std::move(camera));
+}
+void DocActivateCamera(int32_t serial) { CurrentDocument().ActivateCamera(serial); }
+void DocRemoveCamera(int32_t id, bool keep_known) {
+  CurrentDocument().RemoveCamera(id, keep_known);
+}
+void DocRemoveActiveCameraAt(int index) { CurrentDocument().RemoveActiveCameraAt(index); }
+void DocRebuildActiveCameras() { CurrentDocument().RebuildActiveCameras(); }
+int DocGetMaxCameraFrameRate() { return CurrentDocument().GetMaxCameraFrameRate(); }
+bool DocIsCalibrated() { return CurrentDocument().IsCalibrated(); }
+void DocSetCalibrationLoaded(bool loaded) { CurrentDocument().SetCalibrationLoaded(loaded); }
+void DocSerializeCameras(CArchive& archive) { CurrentDocument().SerializeCameras(archive); }
+std::optional<std::array<uint32_t, 6>> DocGetSyncInputPeriods() {
+  return CurrentDocument().GetSyncInputPeriods();
+}
+void DocSetSyncInputPeriods(const std::array<uint32_t, 6>& periods) {
+  CurrentDocument().SetSyncInputPeriods(periods);
+}
+void DocAddLibraryCamera(Vistrel::Camera* camera) { CurrentDocument().AddLibraryCamera(camera); }
+void DocRemoveAllLibraryCameras() { CurrentDocument().RemoveAllLibraryCameras(); }
+void DocStartAllCameras(bool start) { CurrentDocument().StartAllCameras(start); }
+void DocOnFrameGroup(const Vistrel::FrameGroup& group) { CurrentDocument().OnFrameGroup(group); }
+bool DocIsHardwareSynchronized() { return CurrentDocument().IsHardwareSynchronized(); }
+
+int DocGetSkeletonCount() { return CurrentDocument().GetSkeletonCount(); }
+CModel* DocGetSkeleton(int index) { return CurrentDocument().GetSkeleton(index); }
+CModel* DocFindSkeletonById(int32_t id) { return CurrentDocument().FindSkeletonById(id); }
+CModelSolver* DocGetModelSolver() { return CurrentDocument().GetModelSolver(); }
+void DocClearUndoEntries(int selector) { CurrentDocument().ClearUndoEntries(selector); }
+
+std::string DocGetTakeFolder() {
+  std::string folder = CurrentDocument().GetProjectFolder();
+  return folder.empty() ? TakeFolder() : folder;
+}

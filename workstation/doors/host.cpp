@@ -1,0 +1,24 @@
+#include "workstation/doors/host.h"
+
+#include <atomic>
+
+#include "workstation/base/log.h"
+
+namespace {
+
+class HeadlessHost : public Host {
+ public:
+  void ShowMessage(const std::string& text) override { LogWarning("%s", text.c_str()); }
+  std::optional<std::string> ChooseVideoCodec(const std::vector<std::string>& /*codecs*/,
+                                              std::string_view preferred) override {
+    return std::string(preferred);
+  }
+};
+
+HeadlessHost headless_host;
+std::atomic<Host*> current_host{&headless_host};
+
+}  // namespace
+
+Host& GetHost() { return *current_host; }
+void SetHost(Host* host) { current_host = host != nullptr ? host : &headless_host; }
