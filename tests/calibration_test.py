@@ -33,6 +33,13 @@ class Calibration(CameraRoadTest):
         self.assert_same_cameras(json.loads(output)["cameras"], scene["cameras"])
         stored = (results / "wave.cal").read_bytes()
         self.assertEqual(struct.unpack_from("<i", stored), (len(stored) - 4,))
+        self.assertIn(b"neither scale nor floor", errors)
+        self.assertNotIn(b"[WARNING]", errors)
+
+        meagre = self.start_calibration("wave.pt2", "--out", "results/meagre.cal", "--samples", "80")
+        errors = meagre.communicate(timeout=PATIENCE)[1]
+        self.assertEqual(meagre.returncode, 0, errors)
+        self.assertRegex(errors, rb"\[WARNING\] Only 80 samples.*\n.*--min-cameras")
 
     def start_calibration(self, *options, **streams):
         settings = {"XDG_CONFIG_HOME": str(self.folder)}

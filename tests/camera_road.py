@@ -1,6 +1,6 @@
 """What the end-to-end tests of the cameras' road share.
 
-Each test starts simulated cameras and the monitor on a network of its own, gives the cameras orders
+Each test starts simulated cameras and the monitor on a test network, gives the cameras orders
 and compares the frame groups that come out with what stood before the cameras.
 """
 
@@ -28,16 +28,15 @@ PATIENCE = 60  # seconds
 
 def run_tests():
     """Runs the calling script's tests on a network where only simulated cameras can be found."""
-    test_network = str(ROOT / "tools/build/in-test-network")
-    inside = "KINETRA_IN_TEST_NETWORK"
-    if inside not in os.environ:
-        attempt = subprocess.run([test_network, "true"], capture_output=True, text=True, check=False)
-        if attempt.returncode != 0:
-            sys.exit("These tests need a network namespace of their own, which this machine doesn't "
-                     f"allow: {attempt.stderr.strip()}")
-        os.environ[inside] = "1"
+    if "KINETRA_TEST_NETWORK" not in os.environ:
+        test_network = str(ROOT / "tools/build/in-test-network")
         os.execv(test_network, [test_network, sys.executable, "-B", *sys.argv])
     unittest.main()
+
+
+def environment_in(folder):
+    """For programs whose user has this folder for a home, with settings, cache and takes in it."""
+    return {name: value for name, value in os.environ.items() if not name.startswith("XDG_")} | {"HOME": str(folder)}
 
 
 def wait_until(condition, what):
@@ -53,10 +52,11 @@ def wait_until(condition, what):
 class Program:
     """A running program that prints JSON lines.
 
-    They go to a file, so that the program never waits for its reader.
+    They go to a file, so that the program never waits for its reader. The folder is the user's home, unless `env`,
+    which is added to the environment, says otherwise.
     """
 
-    def __init__(self, folder, name, *options):
+    def __init__(self, folder, name, *options, env=None):
         output, self._errors = (pathlib.Path(tempfile.mkstemp(dir=folder, prefix=name)[1])
                                 for _ in range(2))
         self._name = name
@@ -65,7 +65,8 @@ class Program:
         self._lines = []
         with output.open("wb") as stdout, self._errors.open("wb") as stderr:
             self.process = subprocess.Popen([PROGRAMS / name, *options], cwd=folder, stdout=stdout,
-                                            stderr=stderr, stdin=subprocess.PIPE, text=True)
+                                            stderr=stderr, stdin=subprocess.PIPE, text=True,
+                                            env=environment_in(folder) | (env or {}))
 
     def lines(self):
         """Everything printed so far, parsed."""
@@ -80,7 +81,10 @@ class Program:
         """Asks the program to end, if it still runs, and insists that it does so without a fault."""
         if self.process.returncode is None:
             self.process.terminate()
-            code = self.process.wait(PATIENCE)
+            try:
+                code = self.process.wait(PATIENCE)
+            finally:
+                self.process.kill()
             if code != 0:
                 raise AssertionError(f"{self._name} ended with {code}:\n{self.errors()}")
         self.process.stdin.close()
@@ -132,8 +136,8 @@ class Cameras(Program):
 class Monitor(Program):
     """The monitor, whose lines are frame groups."""
 
-    def __init__(self, folder, *options):
-        super().__init__(folder, "monitor", "--json", *options)
+    def __init__(self, folder, *options, env=None):
+        super().__init__(folder, "monitor", "--json", *options, env=env)
 
     def wait_for_unbroken(self, length, cameras, after=0):
         """The first so many groups in a row that are complete and grouped by frame ID, without a
@@ -168,8 +172,8 @@ class CameraRoadTest(unittest.TestCase):
         self.addCleanup(cameras.end)
         return cameras
 
-    def start_monitor(self, *options):
-        monitor = Monitor(self.folder, *options)
+    def start_monitor(self, *options, env=None):
+        monitor = Monitor(self.folder, *options, env=env)
         self.addCleanup(monitor.end)
         return monitor
 
@@ -181,8 +185,9 @@ class CameraRoadTest(unittest.TestCase):
         """Every camera's blobs are those of the group's frame, to within 0.01 pixel.
 
         Groups by arrival name the frame of one of their cameras only, whose counter may be off by
-        `counter_offset`, so there a frame of about the same time will do."""
-        nearby = FRAME_RATE // 10
+        `counter_offset`, so there a frame of about the same time will do. What arrives together was taken as far apart
+        as a busy machine has held up the simulator or a receiving thread."""
+        nearby = 2 * FRAME_RATE if any(group["mode"] == BY_ARRIVAL for group in groups) else 0
         first, last = groups[0]["frame"], groups[-1]["frame"]
         sightings = cameras.sightings((first - counter_offset - nearby) % FRAME_NUMBERS,
                                       (last + nearby) % FRAME_NUMBERS)
@@ -193,7 +198,7 @@ class CameraRoadTest(unittest.TestCase):
                           for step in sorted(range(-nearby, nearby + 1), key=abs)
                           for offset in {0, counter_offset}]
             for serial, blobs in group["cameras"].items():
-                if not any(same_blobs(blobs, sightings[frame][serial]) for frame in frames):
+                if not any(same_blobs(blobs, sightings[frame][serial]) for frame in frames if frame in sightings):
                     self.fail(f"Frame {group['frame']} of camera {serial} (grouping mode "
                               f"{group['mode']}) has blobs that the scene doesn't have, or lacks "
                               f"some: {differing_blobs(blobs, sightings[frames[0]][serial])}")

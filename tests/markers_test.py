@@ -1,12 +1,15 @@
 """3D markers, from the cameras to takes and back, with the real programs."""
 
+import json
 import math
 import os
 import re
+import signal
 import struct
 import subprocess
+import time
 
-from camera_road import FRAME_RATE, PATIENCE, PROGRAMS, SMALL_SCENE, CameraRoadTest, run_tests
+from camera_road import FRAME_RATE, PATIENCE, PROGRAMS, SMALL_SCENE, CameraRoadTest, environment_in, run_tests
 
 FOUR = ["1001", "1002", "1003", "1004"]
 CALIBRATION_HEADER = 35071
@@ -59,6 +62,26 @@ class Markers(CameraRoadTest):
             self.assertEqual(found, len(group["markers"]), f"frame {group['frame']}")
             self.assertGreater(found, 0.9 * len(true), f"frame {group['frame']}")
 
+    def test_a_monitor_that_fell_behind_in_an_empty_room_catches_up_and_ends(self):
+        scene = json.loads(SMALL_SCENE.read_text(encoding="utf-8"))
+        # Beyond the other cameras, which turn their backs on it.
+        camera = scene["cameras"][0]
+        far = [start + 12 * step for start, step in zip(camera["position"], camera["forward"])]
+        scene["items"] = [{"name": "reflection", "markers": [[0, 0, 0]], "centre": far, "radius": 0.04}]
+        (self.folder / "empty.json").write_text(json.dumps(scene), encoding="utf-8")
+        self.start_cameras("empty.json")
+        monitor = self.start_monitor("--calibration", "empty.json")
+        monitor.wait_for_unbroken(FRAME_RATE // 4, FOUR)
+
+        for _ in range(5):
+            monitor.process.send_signal(signal.SIGSTOP)
+            time.sleep(0.1)
+            monitor.process.send_signal(signal.SIGCONT)
+            monitor.wait_for_unbroken(FRAME_RATE // 4, FOUR, after=len(monitor.lines()))
+        self.assertTrue(monitor.lines()[-1]["cameras"]["1001"])
+        self.assertFalse(any(group["markers"] for group in monitor.lines()))
+        monitor.end()
+
     def test_a_take_shows_the_markers_that_were_seen_live(self):
         live = self.record("walk.pt2")
         self.assert_same_markers(live, self.play("walk.pt2"))
@@ -79,7 +102,7 @@ class Markers(CameraRoadTest):
         scene = SMALL_SCENE.with_name("studio.json")
         printed = subprocess.run([PROGRAMS / "monitor", "--scene", scene, "--seconds", "3"],
                                  cwd=self.folder, capture_output=True, text=True, timeout=PATIENCE,
-                                 check=True).stdout
+                                 env=environment_in(self.folder), check=True).stdout
         figures = re.findall(r"([\d.]+) markers of ([\d.]+), ([\d.]+) mm off, [\d.]+ ms after",
                              printed)
         self.assertTrue(figures, printed)

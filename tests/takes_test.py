@@ -1,9 +1,16 @@
 """Takes, from the cameras to the file and back, with the real programs."""
 
 import os
-from unittest import mock
+import pathlib
+import re
+import resource
+import shutil
+import signal
+import subprocess
 
-from camera_road import FRAME_RATE, SMALL_SCENE, CameraRoadTest, run_tests
+from camera_road import FRAME_RATE, PATIENCE, PROGRAMS, SMALL_SCENE, CameraRoadTest, environment_in, run_tests, wait_until
+
+FOUR = ["1001", "1002", "1003", "1004"]
 
 
 def without_live_fields(groups):
@@ -56,16 +63,133 @@ class Takes(CameraRoadTest):
         self.start_cameras(SMALL_SCENE)
         folder = self.folder / "stick"
         folder.mkdir()
-        homes = dict.fromkeys(("HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME"), str(self.folder))
-        with mock.patch.dict(os.environ, homes):
-            monitor = self.start_monitor("--record", "stick/walk.pt2")
-        monitor.wait_for_unbroken(FRAME_RATE // 4, ["1001", "1002", "1003", "1004"])
+        monitor = self.start_monitor("--record", "stick/walk.pt2")
+        monitor.wait_for_unbroken(FRAME_RATE // 4, FOUR)
         folder.rmdir()
         monitor.end()
 
         saved = self.folder / "Kinetra/walk.pt2"
         self.assertIn(f"into {saved}\n", monitor.errors())
         self.assertEqual(self.play(saved)[0], 0)
+
+    def test_a_take_is_never_recorded_over(self):
+        take = self.folder / "walk.pt2"
+        take.write_text("yesterday's")
+        self.start_cameras(SMALL_SCENE)
+        monitor = self.start_monitor("--record", "walk.pt2", "--seconds", "1")
+        self.assertEqual(monitor.process.wait(PATIENCE), 1)
+        self.assertIn("walk.pt2", monitor.errors())
+        self.assertNotIn("cameras", monitor.errors())
+        self.assertEqual(take.read_text(), "yesterday's")
+
+        # Nor one that appears during the take.
+        take.unlink()
+        monitor = self.start_monitor("--record", "walk.pt2")
+        monitor.wait_for_unbroken(FRAME_RATE // 4, FOUR)
+        take.write_text("somebody else's")
+        monitor.end()
+        self.assertEqual(take.read_text(), "somebody else's")
+        self.assertIn("walk(1).pt2", monitor.errors())
+
+    def test_a_recording_that_breaks_off_ends_the_monitor_with_its_reason(self):
+        self.start_cameras(SMALL_SCENE)
+        # Passed on to the monitor, whose writes then fail beyond the limit as they do on a full disk.
+        self.addCleanup(signal.signal, signal.SIGXFSZ, signal.signal(signal.SIGXFSZ, signal.SIG_IGN))
+        monitor = subprocess.run(
+            [PROGRAMS / "monitor", "--record", "walk.pt2"], cwd=self.folder, env=environment_in(self.folder),
+            capture_output=True, text=True, timeout=PATIENCE, check=False, restore_signals=False,
+            preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_FSIZE, (100_000, 100_000)))
+
+        self.assertEqual(monitor.returncode, 1, monitor.stderr)
+        told = re.search(r"broke off after (\d+) frames.*larger than allowed", monitor.stderr)
+        self.assertTrue(told, monitor.stderr)
+        code, played, _ = self.play("walk.pt2")
+        self.assertEqual((code, len(played)), (0, int(told[1])))
+
+
+class Recovery(CameraRoadTest):
+    """Recordings that didn't become takes in the run that made them."""
+
+    def start_again(self, home):
+        """Runs the monitor for a moment; returns the takes that it names and all that it says."""
+        monitor = self.start_monitor("--seconds", "0.1", env={"HOME": str(home)})
+        self.assertEqual(monitor.process.wait(PATIENCE), 0, monitor.errors())
+        return re.findall(r"is now in (\S+\.pt2)\.$", monitor.errors(), re.MULTILINE), monitor.errors()
+
+    def play(self, take):
+        monitor = self.start_monitor("--play", take)
+        self.assertEqual(monitor.process.wait(PATIENCE), 0, monitor.errors())
+        return monitor.lines()
+
+    @staticmethod
+    def cache(home):
+        return list((home / ".cache/kinetra/recordings").iterdir())
+
+    def small_disk(self, size):
+        """A file system of so many bytes, mounted for a process of its own and reached through that."""
+        place = self.folder / "disk"
+        place.mkdir()
+        rights = [] if os.geteuid() == 0 else ["--map-root-user"]
+        holder = subprocess.Popen(
+            ["unshare", *rights, "--mount", "sh", "-c", f'mount -t tmpfs -o size={size} disk "$0" && echo && cat', place],
+            stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+        self.addCleanup(holder.communicate)
+        if not holder.stdout.readline():
+            self.skipTest("this machine doesn't let us mount a file system")
+        return pathlib.Path(f"/proc/{holder.pid}/root{place}")
+
+    def test_a_take_that_fits_only_once_waits_for_room(self):
+        home = self.small_disk(20_000_000)
+        self.start_cameras(SMALL_SCENE)
+        monitor = self.start_monitor("--record", home / "walk.pt2", env={"HOME": str(home)})
+        wait_until(lambda: monitor.lines() and monitor.lines()[-1]["time"] >= 5, "five seconds of the take")
+        # Room for the rest of the recording, but not for all of it once more.
+        monitor.process.send_signal(signal.SIGSTOP)
+        recording, = self.cache(home)
+        room = shutil.disk_usage(home).free
+        (home / "films").write_bytes(bytes(room - recording.stat().st_size * 3 // 4))
+        monitor.process.terminate()
+        monitor.process.send_signal(signal.SIGCONT)
+        self.assertEqual(monitor.process.wait(PATIENCE), 1)
+        self.assertIn(f"stays in {recording}", monitor.errors())
+
+        takes, said = self.start_again(home)
+        self.assertEqual(takes, [])
+        self.assertIn(str(recording), said)
+
+        (home / "films").unlink()
+        (take,), _ = self.start_again(home)
+        self.assertEqual(without_live_fields(self.play(take)), without_live_fields(monitor.lines()))
+        self.assertEqual(self.cache(home), [])
+
+    def test_a_killed_recording_comes_back_with_its_markers(self):
+        self.start_cameras(SMALL_SCENE)
+        monitor = self.start_monitor("--calibration", SMALL_SCENE, "--record", "walk.pt2")
+        wait_until(lambda: monitor.lines() and monitor.lines()[-1]["time"] >= 5, "five seconds of the take")
+        monitor.process.kill()
+        monitor.process.wait()
+
+        (take,), _ = self.start_again(self.folder)
+        self.assertRegex(take, re.escape(str(self.folder)) + r"/Kinetra/[-_0-9]+_walk\.pt2")
+        self.assertEqual(self.cache(self.folder), [])
+        played = self.play(take)
+        self.assertGreaterEqual(played[-1]["time"], 3.5)
+        both = min(len(played), len(monitor.lines()))
+        self.assertEqual(without_live_fields(played[:both]), without_live_fields(monitor.lines()[:both]))
+        self.assertGreater(sum(bool(frame["markers"]) for frame in played), 0.9 * len(played))
+
+    def test_a_start_beside_a_running_recording_leaves_it_alone(self):
+        self.start_cameras(SMALL_SCENE)
+        monitor = self.start_monitor("--record", "walk.pt2")
+        monitor.wait_for_unbroken(FRAME_RATE, FOUR)
+        recordings = self.cache(self.folder)
+
+        other = self.start_monitor("--play", "none.pt2")  # The cameras are taken.
+        other.process.wait(PATIENCE)
+        self.assertEqual(len(other.errors().splitlines()), 1, other.errors())
+        self.assertEqual(self.cache(self.folder), recordings)
+        monitor.end()
+        self.assertEqual(without_live_fields(self.play("walk.pt2")), without_live_fields(monitor.lines()))
 
 
 if __name__ == "__main__":

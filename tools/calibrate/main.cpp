@@ -1,12 +1,12 @@
 // Calibrates cameras without a window, from a take in which one marker was waved.
-#include <signal.h>
-
 #include <cstdio>
 #include <memory>
 #include <vector>
 
 #include "tools/calibrate/options.h"
 #include "tools/calibrate/scene_cameras.h"
+#include "tools/common/output_file.h"
+#include "tools/common/tool_main.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/calibration-modules/wand_calibration.h"
@@ -17,28 +17,6 @@
 namespace {
 
 using Cameras = std::vector<std::shared_ptr<CCameraBase>>;
-
-// Ctrl+C ends the program at once, which does no harm but while it writes. Then the end waits.
-class SignalsHeld {
- public:
-  SignalsHeld() {
-    sigset_t signals;
-    sigemptyset(&signals);
-    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&signals, signal);
-    sigprocmask(SIG_BLOCK, &signals, &before_);
-  }
-  ~SignalsHeld() { sigprocmask(SIG_SETMASK, &before_, nullptr); }
-  SignalsHeld(const SignalsHeld&) = delete;
-
- private:
-  sigset_t before_;
-};
-
-// To be known before the calibration takes its time.
-void CheckThatFileCanBeSaved(const std::string& path) {
-  const SignalsHeld held;
-  const SafeFile trial(path);
-}
 
 struct Take {
   bool match_frame_ids = false;
@@ -68,7 +46,12 @@ std::vector<StoredCalibResult> CalibrateCameras(const Take& take, const Options&
   std::fprintf(stderr, "Calibrating from %d instants at which at least %d cameras see the marker\n",
                samples[0].GetSampleCount(), minimum_cameras);
   SetOutputCallback([](int, const char* text) { std::fputs(text, stderr); });
-  return CalibrateFromWand(samples, minimum_cameras);
+  std::vector<StoredCalibResult> calibrations = CalibrateFromWand(samples, minimum_cameras);
+  if (!calibrations.empty() && samples[0].GetSampleCount() < kReliableWandSamples) {
+    std::fputs("For more samples lower --min-cameras, raise --samples or wave the marker longer.\n",
+               stderr);
+  }
+  return calibrations;
 }
 
 Cameras MakeCameras(const std::vector<C2DCamera>& entries,
@@ -90,42 +73,27 @@ void Save(const Cameras& cameras, const std::string& path) {
   file.Commit();
 }
 
-// The exit code.
-int Run(const Options& options) {
+// False when it failed.
+bool Run(const Options& options) {
   CheckThatFileCanBeSaved(options.out);
   const Take take = LoadTake(options.take);
   const std::vector<StoredCalibResult> calibrations = CalibrateCameras(take, options);
   if (calibrations.empty()) {
     std::fputs(
-        "Calibration has failed. Try more --samples or fewer --min-cameras, or wave the marker "
-        "again.\n",
+        "Calibration has failed. Mend what is named above, try more --samples or fewer "
+        "--min-cameras, or wave the marker again.\n",
         stderr);
-    return 1;
+    return false;
   }
   const Cameras cameras = MakeCameras(take.body.cameras, calibrations);
   Save(cameras, options.out);
+  std::fputs("One marker gives neither scale nor floor: lengths aren't metres, and y isn't up.\n",
+             stderr);
   std::fprintf(stderr, "Saved %s\n", options.out.c_str());
   if (options.json) std::puts(CamerasAsScene(cameras).dump(2).c_str());
-  return 0;
+  return true;
 }
 
 }  // namespace
 
-int main(int argc, char** argv) {
-  std::string error;
-  const std::optional<Options> options = ParseOptions(argc, argv, error);
-  if (!options) {
-    std::fprintf(stderr, "%s\n%s", error.c_str(), kUsage);
-    return 2;
-  }
-  if (options->help) {
-    std::fputs(kUsage, stdout);
-    return 0;
-  }
-  try {
-    return Run(*options);
-  } catch (const ArchiveError& failure) {
-    std::fprintf(stderr, "%s\n", failure.what());
-    return 1;
-  }
-}
+int main(int argc, char** argv) { return RunTool(argc, argv, kUsage, ReadOptions, Run); }

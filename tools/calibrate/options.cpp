@@ -1,8 +1,6 @@
 #include "tools/calibrate/options.h"
 
-#include <string_view>
-
-#include "workstation/base/text.h"
+#include "tools/common/command_line.h"
 
 const char* const kUsage =
     "usage: ./run --calibrate TAKE.pt2 --out FILE.cal\n"
@@ -13,43 +11,15 @@ const char* const kUsage =
     "  --json             print the cameras as a scene of simulated cameras\n"
     "  --help             show this text\n";
 
-std::optional<Options> ParseOptions(int argc, const char* const* argv, std::string& error) {
+Options ReadOptions(CommandLine& line) {
   constexpr int kFewestCameras = 3;  // the engine can't do with less
   Options options;
-  const auto fail = [&](const std::string& why) {
-    error = why;
-    return std::nullopt;
-  };
-  for (int i = 1; i < argc; ++i) {
-    const std::string option = argv[i];
-    const auto value = [&] { return i + 1 < argc ? std::string(argv[++i]) : std::string(); };
-    if (option == "--json") {
-      options.json = true;
-    } else if (option == "--help") {
-      options.help = true;
-      return options;
-    } else if (option == "--out") {
-      options.out = value();
-    } else if (option == "--samples") {
-      options.samples = ParseInt(value()).value_or(0);
-      if (options.samples < WandSampleOptions::kFewestSamples ||
-          options.samples > WandSampleOptions::kMostSamples) {
-        return fail("--samples needs a number from 80 to 500");
-      }
-    } else if (option == "--min-cameras") {
-      options.minimum_cameras = ParseInt(value());
-      if (options.minimum_cameras.value_or(0) < kFewestCameras) {
-        return fail("--min-cameras needs a number from 3 on");
-      }
-    } else if (option.starts_with("-")) {
-      return fail("unknown option " + option);
-    } else if (!options.take.empty()) {
-      return fail("there can be only one take");
-    } else {
-      options.take = option;
-    }
-  }
-  if (!options.take.ends_with(".pt2")) return fail("the name of a .pt2 file is missing");
-  if (!options.out.ends_with(".cal")) return fail("--out needs the name of a .cal file");
+  options.json = line.Flag("--json");
+  options.samples =
+      line.Integer("--samples", WandSampleOptions::kFewestSamples, WandSampleOptions::kMostSamples)
+          .value_or(options.samples);
+  options.minimum_cameras = line.Integer("--min-cameras", kFewestCameras);
+  options.out = line.RequiredFile("--out", ".cal");
+  options.take = line.Operand(".pt2");
   return options;
 }

@@ -5,6 +5,8 @@
 
 #include "workstation/calibration-modules/wand_samples.h"
 
+class CommandLine;
+
 // What the tool is asked to do on its command line.
 struct Options {
   std::string take;  // path of the recorded wand
@@ -12,10 +14,9 @@ struct Options {
   int samples = WandSampleOptions::kMostSamples;
   std::optional<int> minimum_cameras;  // all but one when it isn't given
   bool json = false;
-  bool help = false;
 };
 
 extern const char* const kUsage;
 
-// Empty when the command line can't be understood; `error` then says why.
-std::optional<Options> ParseOptions(int argc, const char* const* argv, std::string& error);
+// Throws a UsageError when the command line can't be understood.
+Options ReadOptions(CommandLine& line);

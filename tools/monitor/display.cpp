@@ -4,9 +4,11 @@
 #include <cstdio>
 #include <string>
 
+#include "tools/common/scene_file.h"
 #include "tools/monitor/json_line.h"
-#include "tools/monitor/scene_file.h"
 #include "tools/monitor/seen_group.h"
+#include "tools/simulated-cameras/order_box.h"
+#include "workstation/base/archive.h"
 
 Display::Display(const Options& options)
     : options_(options),
@@ -32,6 +34,7 @@ void Display::Refresh() {
 }
 
 void Display::RefreshFigures() {
+  if (!options_.scene.empty()) FollowScene();
   const std::string report = figures_.Report(since_refresh_.Elapsed());
   since_refresh_.CatchUp();
   constexpr const char* kEraseBelow = "\033[J";
@@ -39,6 +42,19 @@ void Display::RefreshFigures() {
   std::fputs(report.c_str(), stdout);
   std::fflush(stdout);
   lines_ = static_cast<int>(std::count(report.begin(), report.end(), '\n'));
+}
+
+void Display::FollowScene() {
+  const std::string file =
+      simulated_cameras::SendOrder(simulated_cameras::kWhichScene).value_or("");
+  if (file.empty() || file == ordered_scene_) return;
+  ordered_scene_ = file;
+  try {
+    figures_.ChangeScene(ReadSceneFile(file));
+  } catch (const ArchiveError& error) {  // no reason to end a take
+    std::fprintf(stderr, "%s\n", error.what());
+    lines_ = 0;
+  }
 }
 
 void Display::ReportChanges() {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "camera-library/core/toolkit/precision_time_base.h"
 #include "tools/monitor/camera_watch.h"
 #include "tools/monitor/figures.h"
@@ -21,6 +23,7 @@ class Display {
 
  private:
   void RefreshFigures();
+  void FollowScene();
   void ReportChanges();
 
   const Options& options_;
@@ -30,6 +33,7 @@ class Display {
   cPrecisionTimeBase since_first_;
   cPrecisionTimeBase since_refresh_;
   cPrecisionTimeBase since_look_;
+  std::string ordered_scene_;  // the file, once the simulated cameras were given another one
   bool first_ = true;
   int lines_ = 0;  // of the figures on the screen
 };

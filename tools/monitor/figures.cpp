@@ -6,7 +6,7 @@
 
 #include "camera-library/core/modules/frame_group.h"
 #include "camera-library/core/toolkit/library_clock.h"
-#include "tools/monitor/scene_file.h"
+#include "tools/common/scene_file.h"
 #include "tools/monitor/seen_group.h"
 #include "workstation/base/text.h"
 #include "workstation/data/scene/camera_base.h"
@@ -39,6 +39,11 @@ double Median(std::vector<double>& values) {
 
 }  // namespace
 
+void Figures::ChangeScene(simulated_cameras::Scene scene) {
+  scene_ = std::move(scene);
+  marker_period_ = {};
+}
+
 void Figures::Add(const SeenGroup& group, const FrameMarkers::Answer& answer) {
   if (answer.published) AddMarkers(group, *answer.markers);
   ++period_.groups;
@@ -53,27 +58,27 @@ void Figures::Add(const SeenGroup& group, const FrameMarkers::Answer& answer) {
 }
 
 void Figures::AddMarkers(const SeenGroup& group, const C3DMarkerSet& markers) {
-  period_.latencies.push_back(Vistrel::LibraryTime() - group.last_arrival);
-  ++period_.frames_3d;
-  period_.markers += markers.GetCount();
+  marker_period_.latencies.push_back(Vistrel::LibraryTime() - group.last_arrival);
+  ++marker_period_.frames;
+  marker_period_.markers += markers.GetCount();
   if (!scene_) return;
   const auto truth = scene_->MarkersAt(static_cast<std::uint32_t>(group.frame_id));
-  period_.markers_of_scene += static_cast<int>(truth.size());
+  marker_period_.markers_of_scene += static_cast<int>(truth.size());
   for (const auto& marker : markers.GetAll()) {
-    period_.errors.push_back(DistanceToNearest(marker->position, truth));
+    marker_period_.errors.push_back(DistanceToNearest(marker->position, truth));
   }
 }
 
 std::string Figures::ReportMarkers() {
-  if (period_.frames_3d == 0) return "";
-  const double frames = period_.frames_3d;
-  std::string text = Format("%.1f markers", period_.markers / frames);
+  if (marker_period_.frames == 0) return "";
+  const double frames = marker_period_.frames;
+  std::string text = Format("%.1f markers", marker_period_.markers / frames);
   if (scene_) {
-    text += Format(" of %.1f, %.3f mm off", period_.markers_of_scene / frames,
-                   1000 * Median(period_.errors));
+    text += Format(" of %.1f, %.3f mm off", marker_period_.markers_of_scene / frames,
+                   1000 * Median(marker_period_.errors));
   }
-  return text +
-         Format(", %.1f ms after the last camera's frame\n", 1000 * Median(period_.latencies));
+  return text + Format(", %.1f ms after the last camera's frame\n",
+                       1000 * Median(marker_period_.latencies));
 }
 
 std::string Figures::Report(double seconds) {
@@ -87,5 +92,6 @@ std::string Figures::Report(double seconds) {
                    static_cast<double>(camera.blobs) / camera.frames);
   }
   period_ = {};
+  marker_period_ = {};
   return text;
 }

@@ -16,6 +16,9 @@ class Figures {
   // With the scene in front of simulated cameras, the markers are compared with it.
   explicit Figures(std::optional<simulated_cameras::Scene> scene) : scene_(std::move(scene)) {}
 
+  // Other markers stand before the cameras now; what was compared in this period is dropped.
+  void ChangeScene(simulated_cameras::Scene scene);
+
   // As soon as its markers are there, if there will be any.
   void Add(const SeenGroup& group, const FrameMarkers::Answer& answer);
   // A few lines that show the period of the given length, which then begins anew.
@@ -31,8 +34,9 @@ class Figures {
     int groups_in_step = 0;                 // that were found by frame ID
     double largest_spread = 0;              // seconds
     std::map<std::string, Camera> cameras;  // by name
-
-    int frames_3d = 0;
+  };
+  struct MarkerPeriod {
+    int frames = 0;
     int markers = 0;
     int markers_of_scene = 0;       // in the same frames
     std::vector<double> errors;     // metres from the scene's nearest marker
@@ -42,6 +46,7 @@ class Figures {
   void AddMarkers(const SeenGroup& group, const C3DMarkerSet& markers);
   std::string ReportMarkers();
 
-  const std::optional<simulated_cameras::Scene> scene_;
+  std::optional<simulated_cameras::Scene> scene_;
   Period period_;
+  MarkerPeriod marker_period_;
 };

@@ -1,30 +1,33 @@
 #include "tools/monitor/frame_markers.h"
 
+#include <chrono>
+
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/takes-2d/point_set.h"
 #include "workstation/doors/doc.h"
-
-using std::chrono::milliseconds;
-using std::chrono::steady_clock;
+#include "workstation/reconstruction/reconstruct_3d.h"
 
 FrameMarkers::FrameMarkers() { engine_.SetCameras(GetActiveCameraParams()); }
 
 FrameMarkers::Answer FrameMarkers::Of(const C2DPointSetArray* frame) {
   if (frame == nullptr) return {std::make_shared<C3DMarkerSet>()};
-  constexpr milliseconds kPatience{500};
-  const auto limit = steady_clock::now() + kPatience;
-  CEvent& new_frame = CurrentDocument().Get3DFrames()->GetNewFrameEvent();
-  Markers own;
-  for (;;) {
-    Search search = FindPublished(frame->GetTimeStamp());
-    if (search.found != nullptr) return Keep(std::move(search.found), true);
-    const auto left = std::chrono::ceil<milliseconds>(limit - steady_clock::now());
-    if (search.is_past || left <= milliseconds(0) || !new_frame.Wait(left)) break;
-    // The event without the frame: nothing was found in it, or the event was an older one's.
-    if (own == nullptr) own = engine_.Reconstruct(*frame);
-    if (own->GetCount() == 0) return Keep(std::move(own), true);
+  const float time = frame->GetTimeStamp();
+  Markers markers = WaitForReconstruction(time);
+  if (markers != nullptr && markers->GetTimeStamp() != time) markers = FindPublished(time);
+  return markers != nullptr ? Keep(std::move(markers), true) : FindAnew(*frame);
+}
+
+// The latest markers as soon as they are of this time or a later one. Null when they don't come.
+FrameMarkers::Markers FrameMarkers::WaitForReconstruction(float time) {
+  constexpr std::chrono::milliseconds kPatience{500};
+  CReconstruct3D::Result latest = CReconstruct3D::GetLatest();
+  while (latest.markers == nullptr || latest.markers->GetTimeStamp() < time) {
+    if (waited_in_vain_at_ == latest.count) return nullptr;
+    const uint64_t count = latest.count;
+    latest = CReconstruct3D::WaitForNewer(count, kPatience);
+    if (latest.count == count) waited_in_vain_at_ = count;
   }
-  return FindAnew(*frame);
+  return latest.markers;
 }
 
 FrameMarkers::Answer FrameMarkers::FindAnew(const C2DPointSetArray& frame) {
@@ -46,17 +49,14 @@ FrameMarkers::Answer FrameMarkers::Keep(Markers markers, bool published) {
 }
 
 // Among the latest frames, newest first.
-FrameMarkers::Search FrameMarkers::FindPublished(float time) {
+FrameMarkers::Markers FrameMarkers::FindPublished(float time) {
   C3DMarkerSetStream& stream = *CurrentDocument().Get3DFrames();
   constexpr int kRing = C3DMarkerSetStream::kRingLength;
   const int newest = stream.GetCurrentIndex();
-  bool is_past = false;
   for (int age = 0; age < kRing; ++age) {
     const Markers frame = stream.GetFrame((newest + kRing - age) % kRing);
-    if (frame == nullptr) break;
-    if (frame->GetTimeStamp() == time) return {frame};
-    if (frame->GetTimeStamp() < time) break;
-    is_past = true;
+    if (frame == nullptr || frame->GetTimeStamp() < time) break;
+    if (frame->GetTimeStamp() == time) return frame;
   }
-  return {nullptr, is_past};
+  return nullptr;
 }

@@ -1,16 +1,15 @@
 #pragma once
 
-#include <chrono>
+#include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "workstation/reconstruction/point_cloud_engine.h"
 
 class C2DPointSetArray;
 class C3DMarkerSet;
-class C3DMarkerSetStream;
 
-// Finds the markers that belong to a 2D frame of the document. For one thread, which alone may wait
-// for the document's 3D frames.
+// Finds the markers that belong to a 2D frame of the document. For one thread.
 class FrameMarkers {
  public:
   struct Answer {
@@ -33,13 +32,12 @@ class FrameMarkers {
  private:
   using Markers = std::shared_ptr<C3DMarkerSet>;
 
-  struct Search {
-    Markers found;
-    bool is_past = false;  // later frames are there, but not this one
-  };
-  static Search FindPublished(float time);
+  Markers WaitForReconstruction(float time);
+  static Markers FindPublished(float time);
   Answer Keep(Markers markers, bool published);
 
   PointCloudEngine engine_;
   Markers last_;
+  // The count at which the reconstruction stood still; it isn't waited for until it goes on.
+  std::optional<uint64_t> waited_in_vain_at_;
 };

@@ -8,19 +8,20 @@
 
 #include "camera-library/devices/camera_list.h"
 #include "camera-library/devices/camera_manager.h"
-#include "tools/monitor/calibration.h"
+#include "tools/common/calibration.h"
+#include "tools/common/terminal_host.h"
+#include "tools/common/tool_main.h"
 #include "tools/monitor/display.h"
 #include "tools/monitor/group_queue.h"
 #include "tools/monitor/options.h"
 #include "tools/monitor/take_file.h"
 #include "tools/monitor/take_player.h"
-#include "tools/monitor/terminal_host.h"
 #include "tools/monitor/watched_document.h"
-#include "workstation/base/archive.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/frame_listener.h"
+#include "workstation/document/recording_rescue.h"
 
 namespace {
 
@@ -64,8 +65,21 @@ void Stop() {
   StartStopAllCameras(false);
 }
 
-void ShowWaiting(GroupQueue& groups, Display& display) {
-  while (const std::optional<SeenGroup> group = groups.Take()) display.Show(*group);
+// One group at a time: whoever is behind the cameras may never see the end of the queue.
+void ShowNext(GroupQueue& groups, Display& display) {
+  if (const std::optional<SeenGroup> group = groups.Take()) {
+    display.Show(*group);
+  } else {
+    groups.Wait(std::chrono::milliseconds(100));
+  }
+}
+
+// What had arrived when the cameras stopped. A further Ctrl+C does without it.
+void ShowTheRest(GroupQueue& groups, Display& display) {
+  interrupted = 0;
+  for (auto group = groups.Take(); group && !interrupted; group = groups.Take()) {
+    display.Show(*group);
+  }
 }
 
 // False when it failed.
@@ -83,42 +97,28 @@ bool RunCameras(const Options& options) {
 
   Display display(options);
   if (!Start(take.has_value())) return false;
-  while (!interrupted && !display.IsOver()) {
-    groups.Wait(std::chrono::milliseconds(100));
-    ShowWaiting(groups, display);
+  while (!interrupted && !display.IsOver() && !HasTakeBrokenOff()) {
+    ShowNext(groups, display);
     display.Refresh();
   }
   Stop();
-  ShowWaiting(groups, display);
+  ShowTheRest(groups, display);
   return !take || take->Finish();
 }
 
 bool Run(const Options& options) {
-  try {
-    TerminalHost host;
-    if (options.play.empty()) return RunCameras(options);
-    PlayTake(options);
-    return !host.HasShownMessages();
-  } catch (const ArchiveError& error) {
-    std::fprintf(stderr, "%s\n", error.what());
-    return false;
-  }
+  const std::string recovered = RecoverRecordings();
+  if (!recovered.empty()) std::fprintf(stderr, "%s\n", recovered.c_str());
+  TerminalHost host;
+  if (options.play.empty()) return RunCameras(options);
+  PlayTake(options);
+  return !host.HasShownMessages();
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  std::string error;
-  const std::optional<Options> options = ParseOptions(argc, argv, error);
-  if (!options) {
-    std::fprintf(stderr, "%s\n%s", error.c_str(), kUsage);
-    return 2;
-  }
-  if (options->help) {
-    std::fputs(kUsage, stdout);
-    return 0;
-  }
-  const bool success = Run(*options);
+  const int status = RunTool(argc, argv, kUsage, ReadOptions, Run);
   if (Vistrel::CameraManager::IsActive()) Vistrel::CameraManager::X().Shutdown();
-  return success ? 0 : 1;
+  return status;
 }

@@ -1,7 +1,6 @@
 #include "tools/monitor/options.h"
 
-#include <cstdlib>
-#include <string_view>
+#include "tools/common/command_line.h"
 
 const char* const kUsage =
     "Starts all cameras and shows what they deliver.\n"
@@ -15,45 +14,15 @@ const char* const kUsage =
     "                      and says how far the markers are off\n"
     "  --help              show this text\n";
 
-std::optional<Options> ParseOptions(int argc, const char* const* argv, std::string& error) {
-  Options options;
-  for (int i = 1; i < argc; ++i) {
-    const std::string option = argv[i];
-    const auto value = [&] { return i + 1 < argc ? std::string(argv[++i]) : std::string(); };
-    if (option == "--json") {
-      options.json = true;
-    } else if (option == "--help") {
-      options.help = true;
-    } else if (option == "--seconds") {
-      const std::string number = value();
-      char* end = nullptr;
-      options.seconds = std::strtod(number.c_str(), &end);
-      if (*end != 0 || !(options.seconds > 0)) {
-        error = "--seconds needs a number above 0";
-        return std::nullopt;
-      }
-    } else if (option == "--calibration" || option == "--scene") {
-      std::string& path = option == "--scene" ? options.scene : options.calibration;
-      path = value();
-      if (path.empty()) {
-        error = option + " needs the name of a file";
-        return std::nullopt;
-      }
-    } else if (option == "--record" || option == "--play") {
-      std::string& path = option == "--record" ? options.record : options.play;
-      path = value();
-      if (!path.ends_with(".pt2")) {
-        error = option + " needs the name of a .pt2 file";
-        return std::nullopt;
-      }
-    } else {
-      error = "unknown option " + option;
-      return std::nullopt;
-    }
-  }
+Options ReadOptions(CommandLine& line) {
+  const Options options{.seconds = line.PositiveNumber("--seconds").value_or(0),
+                        .json = line.Flag("--json"),
+                        .record = line.File("--record", ".pt2"),
+                        .play = line.File("--play", ".pt2"),
+                        .calibration = line.File("--calibration"),
+                        .scene = line.File("--scene")};
   if (!options.record.empty() && !options.play.empty()) {
-    error = "--record and --play exclude each other";
-    return std::nullopt;
+    throw UsageError("--record and --play exclude each other");
   }
   return options;
 }

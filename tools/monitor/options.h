@@ -1,13 +1,13 @@
 #pragma once
 
-#include <optional>
 #include <string>
+
+class CommandLine;
 
 // What the monitor is asked to do on its command line.
 struct Options {
   double seconds = 0;  // after the first group; 0: until interrupted
   bool json = false;
-  bool help = false;
   std::string record;       // path of the take to record; empty: none
   std::string play;         // path of the take to play; empty: the cameras
   std::string calibration;  // path of the cameras' calibrations; empty: those of the take or scene
@@ -16,5 +16,5 @@ struct Options {
 
 extern const char* const kUsage;
 
-// Empty when the command line can't be understood; `error` then says why.
-std::optional<Options> ParseOptions(int argc, const char* const* argv, std::string& error);
+// Throws a UsageError when the command line can't be understood.
+Options ReadOptions(CommandLine& line);

@@ -5,8 +5,8 @@
 #include <system_error>
 
 #include "workstation/base/archive.h"
-#include "workstation/base/folders.h"
 #include "workstation/base/safe_file.h"
+#include "workstation/base/take_folder.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/mocap_doc.h"
@@ -16,6 +16,10 @@ namespace fs = std::filesystem;
 TakeFile::TakeFile(CMoCapDoc& document, const std::string& path)
     : document_(document), path_(fs::weakly_canonical(path)) {
   const SafeFile trial(path_);
+  if (fs::exists(path_)) {
+    throw ArchiveFileError("\"" + path_ +
+                           "\" is there already. Choose another name, or delete it first.");
+  }
   // The takes of a project lie beside it.
   document_.SetPathName(fs::path(path_).replace_extension(".mcp"), false);
   SetNextTakeTitle(fs::path(path_).stem());
@@ -27,10 +31,9 @@ bool TakeFile::Finish() {
   try {
     const std::string saved_path = Save(TakeFilePath(DocGet2DTakeFilePath(-1)));
     std::fprintf(stderr, "Recorded %d frames into %s\n", frames, saved_path.c_str());
-    return true;
-  } catch (const ArchiveError& error) {
-    std::fprintf(stderr, "%s\n", error.what());
-    return false;
+    return !HasTakeBrokenOff();
+  } catch (const ArchiveError&) {
+    return false;  // The document tries once more when it is closed, and says what came of it.
   }
 }
 
@@ -38,8 +41,11 @@ bool TakeFile::Finish() {
 std::string TakeFile::Save(const std::string& recorded_path) {
   std::error_code failure;
   if (fs::exists(recorded_path, failure)) {
-    fs::rename(recorded_path, path_, failure);
-    return failure ? recorded_path : path_;
+    try {
+      return MoveToFreeName(recorded_path, path_);  // The name may have been taken meanwhile.
+    } catch (const ArchiveError&) {
+      return recorded_path;
+    }
   }
   const std::string other_path = MakeUniqueFileName(TakeFolder(), fs::path(path_).filename());
   document_.SaveFile(other_path);

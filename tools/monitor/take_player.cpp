@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <vector>
 
-#include "tools/monitor/calibration.h"
+#include "tools/common/calibration.h"
 #include "tools/monitor/frame_markers.h"
 #include "tools/monitor/json_line.h"
 #include "tools/monitor/options.h"

@@ -33,7 +33,7 @@ std::size_t CommandSize(ByteView command) {
     case kFactorySettings:
       return 84;
     case kBlockingMask:
-      return value == 2 ? std::max<std::size_t>(command.size(), 8) : 8;
+      return value == kMaskData ? std::max<std::size_t>(command.size(), 8) : 8;
     case kRegisterWrite:
     case kQuietMode:
     case kSerialBusWrite:
@@ -179,6 +179,9 @@ void CameraProtocol::Apply(ByteView command, TimePoint now) {
     }
     case kThreshold:
       stream_.format.threshold = static_cast<std::uint8_t>(std::min(value, 255u));
+      break;
+    case kBlockingMask:
+      if (!stream_.mask.Take(command)) ReportMisread("a blocking mask");
       break;
     case kMjpegQuality:
       stream_.format.mjpeg_quality = static_cast<int>(std::min(value, 3u));

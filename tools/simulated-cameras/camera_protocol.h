@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "tools/simulated-cameras/blocking_mask.h"
 #include "tools/simulated-cameras/camera_line.h"
 #include "tools/simulated-cameras/frame_encoder.h"
 #include "tools/simulated-cameras/image_upload.h"
@@ -31,6 +32,7 @@ struct Stream {
   bool running = false;
   float rate = 120;  // frames per second
   FrameFormat format;
+  BlockingMask mask;
 };
 
 // One camera's course from its first announcement to its reset, apart from its frames.

@@ -228,5 +228,38 @@ TEST_F(CameraProtocolTest, ReportsWhatNoHostShouldSend) {
   EXPECT_FALSE(misread());
 }
 
+TEST_F(CameraProtocolTest, HidesWhatItsMaskBlocks) {
+  Assign();
+  const auto send_runs = [&](std::initializer_list<std::uint16_t> values) {
+    Bytes command{16, 0, 0, 0, 2, 0, 0, 0};
+    for (const std::uint16_t value : values) Append16(command, value);
+    Send(std::move(command));
+  };
+  const auto hides = [&](double x, double y) { return camera.stream().mask.Hides({{x, y}, 20}); };
+
+  Command(16, 1);
+  send_runs({0x8007, 10, 20, 0x8007, 40, 40});
+  send_runs({0x8009, 0, 831});
+  EXPECT_FALSE(hides(15, 7)) << "the update isn't complete yet";
+  Command(16, 3);
+  for (const double x : {9.6, 20.4, 40.0}) EXPECT_TRUE(hides(x, 7.4)) << x;
+  for (const double x : {9.4, 20.6, 41.0}) EXPECT_FALSE(hides(x, 7.4)) << x;
+  EXPECT_FALSE(hides(15, 8));
+  EXPECT_TRUE(hides(500, 9));
+
+  Command(16, 5);  // disable
+  EXPECT_FALSE(hides(15, 7));
+  Command(16, 4);  // enable
+  EXPECT_TRUE(hides(15, 7));
+
+  Command(16, 1);
+  send_runs({0x8008, 10, 20});
+  Command(16, 3);
+  EXPECT_FALSE(hides(15, 7));
+  EXPECT_TRUE(hides(15, 8));
+  Command(16, 6);  // clear
+  EXPECT_FALSE(hides(15, 8));
+}
+
 }  // namespace
 }  // namespace simulated_cameras

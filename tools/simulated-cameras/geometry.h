@@ -31,6 +31,26 @@ inline Vector3 RotateAboutZ(Vector3 p, double angle) {
   const double c = std::cos(angle), s = std::sin(angle);
   return {c * p.x - s * p.y, s * p.x + c * p.y, p.z};
 }
+// About z, then about x, then about y.
+inline Vector3 RotateAboutZXY(Vector3 p, Vector3 angles) {
+  return RotateAboutY(RotateAboutX(RotateAboutZ(p, angles.z), angles.x), angles.y);
+}
+
+struct Quaternion {
+  double x = 0;
+  double y = 0;
+  double z = 0;
+  double w = 1;
+};
+
+// The rotation of RotateAboutZXY.
+inline Quaternion QuaternionOfZXY(Vector3 angles) {
+  const double cx = std::cos(angles.x / 2), sx = std::sin(angles.x / 2);
+  const double cy = std::cos(angles.y / 2), sy = std::sin(angles.y / 2);
+  const double cz = std::cos(angles.z / 2), sz = std::sin(angles.z / 2);
+  return {cy * sx * cz + sy * cx * sz, sy * cx * cz - cy * sx * sz, cy * cx * sz - sy * sx * cz,
+          cy * cx * cz + sy * sx * sz};
+}
 
 inline double FullTurns(double turns) { return 2 * std::numbers::pi * turns; }
 

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <cstdio>
-#include <fstream>
 #include <iostream>
 #include <mutex>
 #include <nlohmann/json.hpp>
@@ -24,10 +23,12 @@ usage: simulated-cameras [options]
   --scene FILE          cameras and markers; a studio with eight cameras when absent
   --broadcast ADDRESS   the test network's broadcast address (127.13.0.255)
   --order ORDER         one of the orders below, before anything is sent; may be repeated
-  --print-frame N[-M]   prints the true markers of these frames and what each camera sees of
-                        them, one JSON line per frame, and ends
+  --tell ORDER          gives an order to the cameras that are running already, and ends
+  --print-frame N[-M]   prints the true markers, joints and bodies of these frames and what each
+                        camera sees, one JSON line per frame, and ends
 
 Events are printed as JSON lines. Orders are read as lines from the standard input:
+  scene FILE                              its markers in place of the present ones; the cameras stay
   show ITEM, hide ITEM                    an item of the scene, by its name
   mute SERIAL, unmute SERIAL              the camera sends nothing
   lose-acknowledgement SERIAL [COUNT]
@@ -45,8 +46,9 @@ struct FrameRange {
 
 struct Options {
   std::string scene;
-  std::string broadcast = "127.13.0.255";
+  std::uint32_t broadcast = kUsualBroadcastAddress;
   std::vector<std::string> orders;
+  std::optional<std::string> tell;
   std::optional<FrameRange> print;
   bool help = false;
 };
@@ -72,13 +74,14 @@ Options ParseOptions(int count, char** arguments) {
       options.help = true;
       continue;
     }
-    const bool known =
-        name == "--scene" || name == "--broadcast" || name == "--order" || name == "--print-frame";
+    const bool known = name == "--scene" || name == "--broadcast" || name == "--order" ||
+                       name == "--tell" || name == "--print-frame";
     if (!known) throw std::runtime_error("There is no option " + name + ".");
     if (++i == count) throw std::runtime_error(name + " needs a value.");
     const std::string value = arguments[i];
     if (name == "--scene") options.scene = value;
-    if (name == "--broadcast") options.broadcast = value;
+    if (name == "--broadcast") options.broadcast = ParseAddress(value);
+    if (name == "--tell") options.tell = value;
     if (name == "--order") options.orders.push_back(value);
     if (name == "--print-frame") options.print = ParseRange(value);
   }
@@ -86,17 +89,46 @@ Options ParseOptions(int count, char** arguments) {
 }
 
 Scene LoadScene(const std::string& path) {
-  if (path.empty()) {
-    std::istringstream text(kDefaultScene);
-    return ReadScene(text);
+  if (!path.empty()) return LoadSceneFile(path);
+  std::istringstream text(kDefaultScene);
+  return ReadScene(text);
+}
+
+nlohmann::json ToJson(Vector3 p) { return {p.x, p.y, p.z}; }
+
+// The joints of all persons who aren't hidden.
+nlohmann::json DescribeJoints(const Scene& scene, std::uint32_t frame) {
+  nlohmann::json joints = nlohmann::json::array();
+  for (const SceneItem& item : scene.items) {
+    const Person* person = std::get_if<Person>(&item.shape);
+    if (item.hidden || person == nullptr) continue;
+    const std::vector<Vector3> positions = person->JointsAt(scene.LoopAt(frame));
+    for (std::size_t i = 0; i < positions.size(); ++i) {
+      joints.push_back({{"name", item.name + "/" + Person::JointNames()[i]},
+                        {"position", ToJson(positions[i])}});
+    }
   }
-  std::ifstream file(path);
-  if (!file) throw std::runtime_error("The scene " + path + " can't be opened.");
-  try {
-    return ReadScene(file);
-  } catch (const std::runtime_error& error) {
-    throw std::runtime_error("The scene " + path + " can't be used: " + error.what());
+  return joints;
+}
+
+// The poses of all bodies that aren't hidden.
+nlohmann::json DescribeBodies(const Scene& scene, std::uint32_t frame) {
+  const double loop = scene.LoopAt(frame);
+  nlohmann::json bodies = nlohmann::json::array();
+  for (const SceneItem& item : scene.items) {
+    const Body* body = std::get_if<Body>(&item.shape);
+    if (item.hidden || body == nullptr) continue;
+    Vector3 centroid;
+    for (const Vector3& marker : body->MarkersAt(loop)) {
+      centroid = centroid + 1.0 / body->markers.size() * marker;
+    }
+    const Quaternion q = QuaternionOfZXY(body->AnglesAt(loop));
+    bodies.push_back({{"name", item.name},
+                      {"position", ToJson(body->OriginAt(loop))},
+                      {"centroid", ToJson(centroid)},
+                      {"rotation", {q.x, q.y, q.z, q.w}}});
   }
+  return bodies;
 }
 
 nlohmann::json Describe(const Scene& scene, std::uint32_t frame) {
@@ -104,9 +136,10 @@ nlohmann::json Describe(const Scene& scene, std::uint32_t frame) {
   const std::vector<Marker> markers = scene.MarkersAt(frame);
   json result{{"frame", frame}, {"markers", json::array()}, {"cameras", json::array()}};
   for (const Marker& marker : markers) {
-    const Vector3& p = marker.position;
-    result["markers"].push_back({{"name", *marker.name}, {"position", {p.x, p.y, p.z}}});
+    result["markers"].push_back({{"name", *marker.name}, {"position", ToJson(marker.position)}});
   }
+  result["joints"] = DescribeJoints(scene, frame);
+  result["bodies"] = DescribeBodies(scene, frame);
   for (const SceneCamera& camera : scene.cameras) {
     json centroids = json::array();
     for (const Marker& marker : markers) {
@@ -146,13 +179,22 @@ int EndSignals() {
 void Play(Scene scene, const Options& options) {
   const int end = EndSignals();
   std::mutex output;
-  Simulation simulation(std::move(scene), ParseAddress(options.broadcast),
-                        [&output](const nlohmann::json& event) {
-                          std::lock_guard lock(output);
-                          std::cout << event << std::endl;
-                        });
+  Simulation simulation(
+      std::move(scene), options.broadcast, [&output](const nlohmann::json& event) {
+        std::lock_guard lock(output);
+        // A file's name in an order need not be UTF-8.
+        std::cout << event.dump(-1, ' ', false, nlohmann::json::error_handler_t::replace)
+                  << std::endl;
+      });
+  std::cout << nlohmann::json{{"event", "ready"}} << std::endl;
   for (const std::string& order : options.orders) simulation.Order(order);
   simulation.Run(STDIN_FILENO, end);
+}
+
+void Tell(const Options& options) {
+  const std::string refusal =
+      SendOrder(*options.tell, options.broadcast).value_or("No simulated cameras are running.");
+  if (!refusal.empty()) throw std::runtime_error(refusal);
 }
 
 int Main(int count, char** arguments) {
@@ -160,6 +202,8 @@ int Main(int count, char** arguments) {
     const Options options = ParseOptions(count, arguments);
     if (options.help) {
       std::cout << kHelp;
+    } else if (options.tell) {
+      Tell(options);
     } else if (options.print) {
       PrintFrames(LoadScene(options.scene), options);
     } else {
@@ -167,7 +211,7 @@ int Main(int count, char** arguments) {
     }
     return 0;
   } catch (const std::exception& error) {
-    std::cerr << "simulated-cameras: " << error.what() << '\n';
+    std::cerr << error.what() << '\n';
     return 1;
   }
 }

@@ -7,141 +7,188 @@
 namespace simulated_cameras {
 namespace {
 
-enum class Segment { kTrunk, kUpperArm, kForearm, kThigh, kShin };
+enum class Segment { kTrunk, kHead, kUpperArm, kForearm, kHand, kThigh, kShin, kFoot };
 
-struct SuitMarker {
-  std::string name;
-  Segment segment;
+// A marker or a joint.
+struct BodyPoint {
+  const char* name;
+  Segment segment;   // that it moves with
   Vector3 position;  // in a T-pose, 1.8 m tall, facing z, feet on y = 0; the right side is +x
 };
 
 // Markers of the two sides sit a little differently, so that left can be told from right.
-const std::array<SuitMarker, 36> kSuit{{
-    {"head-top", Segment::kTrunk, {0, 1.80, 0}},
-    {"head-front", Segment::kTrunk, {0, 1.72, 0.13}},
-    {"head-side", Segment::kTrunk, {0.085, 1.71, 0.01}},
+constexpr std::array<BodyPoint, 36> kSuit{{
+    {"head-top", Segment::kHead, {0, 1.80, 0}},
+    {"head-front", Segment::kHead, {0, 1.72, 0.13}},
+    {"head-side", Segment::kHead, {0.085, 1.71, 0.01}},
     {"back-top", Segment::kTrunk, {0, 1.41, -0.12}},
     {"back-right", Segment::kTrunk, {0.11, 1.20, -0.13}},
     {"back-left", Segment::kTrunk, {-0.12, 1.22, -0.13}},
     {"right-shoulder-top", Segment::kTrunk, {0.17, 1.50, 0}},
-    {"right-shoulder-front", Segment::kTrunk, {0.18, 1.41, 0.09}},
+    {"right-shoulder-back", Segment::kTrunk, {0.19, 1.43, -0.08}},
     {"left-shoulder-top", Segment::kTrunk, {-0.17, 1.50, 0}},
-    {"left-shoulder-front", Segment::kTrunk, {-0.18, 1.41, 0.09}},
-    {"hip-right", Segment::kTrunk, {0.16, 0.99, 0.02}},
-    {"hip-left", Segment::kTrunk, {-0.16, 0.99, 0.02}},
-    {"hip-front", Segment::kTrunk, {0.03, 0.96, 0.12}},
-    {"hip-back", Segment::kTrunk, {-0.03, 1.01, -0.13}},
+    {"left-shoulder-back", Segment::kTrunk, {-0.19, 1.43, -0.08}},
+    {"hip-right", Segment::kTrunk, {0.16, 1.066, 0}},
+    {"hip-left", Segment::kTrunk, {-0.16, 1.066, 0}},
+    {"hip-front", Segment::kTrunk, {0, 1.066, 0.12}},
+    {"hip-back", Segment::kTrunk, {-0.05, 1.066, -0.13}},
     {"right-upper-arm", Segment::kUpperArm, {0.35, 1.48, 0.01}},
-    {"right-elbow", Segment::kUpperArm, {0.45, 1.44, -0.05}},
-    {"right-wrist-front", Segment::kForearm, {0.70, 1.44, 0.04}},
-    {"right-wrist-back", Segment::kForearm, {0.70, 1.44, -0.04}},
-    {"right-hand", Segment::kForearm, {0.80, 1.45, 0.01}},
+    {"right-elbow", Segment::kUpperArm, {0.45, 1.46, -0.02}},
+    {"right-wrist-front", Segment::kHand, {0.70, 1.44, 0.04}},
+    {"right-wrist-back", Segment::kHand, {0.70, 1.44, -0.04}},
+    {"right-hand", Segment::kHand, {0.80, 1.45, 0.01}},
     {"left-upper-arm", Segment::kUpperArm, {-0.31, 1.48, 0.01}},
-    {"left-elbow", Segment::kUpperArm, {-0.45, 1.44, -0.05}},
-    {"left-wrist-front", Segment::kForearm, {-0.70, 1.44, 0.04}},
-    {"left-wrist-back", Segment::kForearm, {-0.70, 1.44, -0.04}},
-    {"left-hand", Segment::kForearm, {-0.80, 1.45, 0.01}},
+    {"left-elbow", Segment::kUpperArm, {-0.45, 1.46, -0.02}},
+    {"left-wrist-front", Segment::kHand, {-0.70, 1.44, 0.04}},
+    {"left-wrist-back", Segment::kHand, {-0.70, 1.44, -0.04}},
+    {"left-hand", Segment::kHand, {-0.80, 1.45, 0.01}},
     {"right-thigh", Segment::kThigh, {0.10, 0.76, 0.08}},
     {"right-knee", Segment::kThigh, {0.155, 0.51, 0}},
     {"right-shin", Segment::kShin, {0.10, 0.34, 0.05}},
     {"right-ankle", Segment::kShin, {0.14, 0.08, -0.02}},
-    {"right-big-toe", Segment::kShin, {0.08, 0.035, 0.15}},
-    {"right-little-toe", Segment::kShin, {0.145, 0.03, 0.12}},
+    {"right-big-toe", Segment::kFoot, {0.08, 0.035, 0.15}},
+    {"right-little-toe", Segment::kFoot, {0.145, 0.03, 0.12}},
     {"left-thigh", Segment::kThigh, {-0.10, 0.70, 0.08}},
     {"left-knee", Segment::kThigh, {-0.155, 0.51, 0}},
     {"left-shin", Segment::kShin, {-0.10, 0.29, 0.05}},
     {"left-ankle", Segment::kShin, {-0.14, 0.08, -0.02}},
-    {"left-big-toe", Segment::kShin, {-0.08, 0.035, 0.15}},
-    {"left-little-toe", Segment::kShin, {-0.145, 0.03, 0.12}},
+    {"left-big-toe", Segment::kFoot, {-0.08, 0.035, 0.15}},
+    {"left-little-toe", Segment::kFoot, {-0.145, 0.03, 0.12}},
 }};
 constexpr double kSuitHeight = 1.8;
 constexpr double kLowestMarker = 0.03;  // above the floor, of a foot that stands
 
-// Joints of the right side.
+// The joints, of the right side where there are two. They are where the suit's markers make a
+// fitted skeleton expect them.
+constexpr Vector3 kSkull{0, 1.558, 0};
 constexpr Vector3 kShoulder{0.19, 1.43, 0};
 constexpr Vector3 kElbow{0.45, 1.43, 0};
-constexpr Vector3 kHip{0.09, 0.93, 0};
-constexpr Vector3 kKnee{0.09, 0.50, 0};
+constexpr Vector3 kWrist{0.67, 1.42, 0};
+constexpr Vector3 kHip{0.096, 0.93, 0};
+constexpr Vector3 kKnee{0.095, 0.51, 0};
+constexpr Vector3 kAnkle{0.10, 0.08, -0.02};
 
-template <typename Rotation>
-Vector3 TurnAround(Vector3 joint, Vector3 p, Rotation rotate) {
-  return joint + rotate(p - joint);
+constexpr Vector3 OnTheLeft(Vector3 p) { return {-p.x, p.y, p.z}; }
+
+constexpr std::array<BodyPoint, 15> kJoints{{
+    {"hip", Segment::kTrunk, {0, 0.966, 0}},
+    {"neck", Segment::kTrunk, {0, 1.43, 0}},
+    {"head", Segment::kTrunk, kSkull},
+    {"right-shoulder", Segment::kTrunk, kShoulder},
+    {"right-elbow", Segment::kUpperArm, kElbow},
+    {"right-wrist", Segment::kForearm, kWrist},
+    {"left-shoulder", Segment::kTrunk, OnTheLeft(kShoulder)},
+    {"left-elbow", Segment::kUpperArm, OnTheLeft(kElbow)},
+    {"left-wrist", Segment::kForearm, OnTheLeft(kWrist)},
+    {"right-hip", Segment::kTrunk, kHip},
+    {"right-knee", Segment::kThigh, kKnee},
+    {"right-ankle", Segment::kShin, kAnkle},
+    {"left-hip", Segment::kTrunk, OnTheLeft(kHip)},
+    {"left-knee", Segment::kThigh, OnTheLeft(kKnee)},
+    {"left-ankle", Segment::kShin, OnTheLeft(kAnkle)},
+}};
+
+// Turns a point around a joint: about z, then about x, then about y, in radians.
+Vector3 TurnAround(Vector3 joint, Vector3 p, Vector3 angles) {
+  return joint + RotateAboutZXY(p - joint, angles);
 }
 
-// A marker of the right arm; swing is positive towards the front, in radians.
-Vector3 SwingArm(Vector3 p, bool forearm, double swing) {
+// In these three, stride runs from 0 to 1 over one double step.
+
+// The head looks from side to side, and nods with every step.
+Vector3 TurnHead(Vector3 p, double stride) {
+  return TurnAround(kSkull, p,
+                    {0.06 * std::sin(FullTurns(2 * stride)), 0.3 * std::sin(FullTurns(stride)), 0});
+}
+
+// A point of the right arm, which swings against the right leg.
+Vector3 SwingArm(Vector3 p, Segment segment, double stride) {
   constexpr double kLowered = 1.35;  // from the T-pose
-  if (forearm) {
-    p = TurnAround(kElbow, p, [](Vector3 v) { return RotateAboutY(v, -0.4); });
+  const double backward = std::sin(FullTurns(stride));
+  if (segment == Segment::kHand) {
+    p = TurnAround(kWrist, p, {0.25 * backward, 0, 0.2 * std::cos(FullTurns(stride))});
   }
-  return TurnAround(kShoulder, p, [swing](Vector3 v) {
-    return RotateAboutX(RotateAboutZ(v, -kLowered), -swing);
-  });
+  if (segment != Segment::kUpperArm) p = TurnAround(kElbow, p, {0, -0.4, 0});
+  return TurnAround(kShoulder, p, {0.35 * backward, 0, -kLowered});
 }
 
-// A marker of the right leg; stride runs from 0 to 1 over one double step.
-Vector3 SwingLeg(Vector3 p, bool shin, double stride) {
-  const double swing = 0.42 * std::sin(FullTurns(stride));
+// A point of the right leg.
+Vector3 SwingLeg(Vector3 p, Segment segment, double stride) {
+  const double forward = std::sin(FullTurns(stride));
   // The knee bends while the leg comes forward.
   const double lift = std::max(0.0, std::cos(FullTurns(stride)));
-  if (shin) {
-    p = TurnAround(kKnee, p,
-                   [lift](Vector3 v) { return RotateAboutX(v, 0.1 + 0.8 * lift * lift); });
-  }
-  return TurnAround(kHip, p, [swing](Vector3 v) { return RotateAboutX(v, -swing); });
+  // The toes rise in front of the body and push off behind it.
+  if (segment == Segment::kFoot) p = TurnAround(kAnkle, p, {-0.15 * forward, 0.1, 0});
+  if (segment != Segment::kThigh) p = TurnAround(kKnee, p, {0.1 + 0.8 * lift * lift, 0, 0});
+  return TurnAround(kHip, p, {-0.42 * forward, 0, 0});
 }
 
-Vector3 Step(const SuitMarker& marker, double stride) {
-  if (marker.segment == Segment::kTrunk) return marker.position;
-  const bool left = marker.position.x < 0;
-  const double side = left ? -1 : 1;
-  const double own_stride = left ? stride + 0.5 : stride;
-  Vector3 p = marker.position;
-  p.x *= side;
-  if (marker.segment == Segment::kUpperArm || marker.segment == Segment::kForearm) {
-    p = SwingArm(p, marker.segment == Segment::kForearm, -0.35 * std::sin(FullTurns(own_stride)));
-  } else {
-    p = SwingLeg(p, marker.segment == Segment::kShin, own_stride);
-  }
-  p.x *= side;
-  return p;
+Vector3 Step(const BodyPoint& point, double stride) {
+  const Segment segment = point.segment;
+  if (segment == Segment::kTrunk) return point.position;
+  if (segment == Segment::kHead) return TurnHead(point.position, stride);
+  const bool arm =
+      segment == Segment::kUpperArm || segment == Segment::kForearm || segment == Segment::kHand;
+  const auto swing = arm ? SwingArm : SwingLeg;
+  if (point.position.x > 0) return swing(point.position, segment, stride);
+  return OnTheLeft(swing(OnTheLeft(point.position), segment, stride + 0.5));
 }
 
-void PutLowestFootOnFloor(std::vector<Vector3>& markers) {
-  double lowest = markers.front().y;
-  for (const Vector3& marker : markers) lowest = std::min(lowest, marker.y);
-  for (Vector3& marker : markers) marker.y += kLowestMarker - lowest;
+// What puts the lowest foot on the floor.
+double Rise(double stride) {
+  double lowest = kSuitHeight;
+  for (const BodyPoint& marker : kSuit) {
+    if (marker.segment == Segment::kShin || marker.segment == Segment::kFoot) {
+      lowest = std::min(lowest, Step(marker, stride).y);
+    }
+  }
+  return kLowestMarker - lowest;
+}
+
+std::vector<Vector3> PositionsAt(const Person& person, std::span<const BodyPoint> points,
+                                 double loop) {
+  const double stride = person.strides * loop;
+  const Vector3 rise{0, person.walks ? Rise(stride) : 0, 0};
+  // The circle is walked with the face along its tangent.
+  const double around = person.walks ? FullTurns(person.laps * loop) : 0;
+  const double facing = person.walks ? around + FullTurns(0.25) : 0;
+  const double radius = person.walks ? person.circle : 0;
+  const Vector3 place{person.centre_x + radius * std::sin(around), 0,
+                      person.centre_z + radius * std::cos(around)};
+
+  std::vector<Vector3> positions;
+  positions.reserve(points.size());
+  for (const BodyPoint& point : points) {
+    const Vector3 posed = person.walks ? Step(point, stride) + rise : point.position;
+    positions.push_back(place + RotateAboutY(person.height / kSuitHeight * posed, facing));
+  }
+  return positions;
+}
+
+std::vector<std::string> NamesOf(std::span<const BodyPoint> points) {
+  std::vector<std::string> names;
+  for (const BodyPoint& point : points) names.push_back(point.name);
+  return names;
 }
 
 }  // namespace
 
 std::span<const std::string> Person::MarkerNames() {
-  static const std::vector<std::string> names = [] {
-    std::vector<std::string> result;
-    for (const SuitMarker& marker : kSuit) result.push_back(marker.name);
-    return result;
-  }();
+  static const std::vector<std::string> names = NamesOf(kSuit);
+  return names;
+}
+
+std::span<const std::string> Person::JointNames() {
+  static const std::vector<std::string> names = NamesOf(kJoints);
   return names;
 }
 
 std::vector<Vector3> Person::MarkersAt(double loop) const {
-  std::vector<Vector3> markers;
-  markers.reserve(kSuit.size());
-  for (const SuitMarker& marker : kSuit) {
-    markers.push_back(walks ? Step(marker, strides * loop) : marker.position);
-  }
-  if (walks) PutLowestFootOnFloor(markers);
+  return PositionsAt(*this, kSuit, loop);
+}
 
-  // The circle is walked with the face along its tangent.
-  const double around = walks ? FullTurns(laps * loop) : 0;
-  const double facing = walks ? around + FullTurns(0.25) : 0;
-  const double radius = walks ? circle : 0;
-  const Vector3 place{centre_x + radius * std::sin(around), 0,
-                      centre_z + radius * std::cos(around)};
-  for (Vector3& marker : markers) {
-    marker = place + RotateAboutY(height / kSuitHeight * marker, facing);
-  }
-  return markers;
+std::vector<Vector3> Person::JointsAt(double loop) const {
+  return PositionsAt(*this, kJoints, loop);
 }
 
 }  // namespace simulated_cameras

@@ -19,9 +19,11 @@ struct Person {
   int strides = 56;     // double steps in one loop
 
   static std::span<const std::string> MarkerNames();
+  static std::span<const std::string> JointNames();
 
-  // The markers' positions in the order of their names; loop runs from 0 to 1.
+  // Positions in the order of the names; loop runs from 0 to 1.
   std::vector<Vector3> MarkersAt(double loop) const;
+  std::vector<Vector3> JointsAt(double loop) const;
 };
 
 }  // namespace simulated_cameras

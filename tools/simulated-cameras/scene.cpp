@@ -129,24 +129,28 @@ void RequireUniqueSerials(const Scene& scene) {
 
 }  // namespace
 
-std::vector<Vector3> Body::MarkersAt(double loop) const {
+Vector3 Body::OriginAt(double loop) const {
   const auto sway = [&](int axis) {
     return std::sin(FullTurns(cycles[axis] * loop + phase[axis]));
   };
-  const Vector3 place = centre + Vector3{reach.x * sway(0), reach.y * sway(1), reach.z * sway(2)};
+  return centre + Vector3{reach.x * sway(0), reach.y * sway(1), reach.z * sway(2)};
+}
+
+Vector3 Body::AnglesAt(double loop) const {
+  return {FullTurns(turns[0] * loop), FullTurns(turns[1] * loop), FullTurns(turns[2] * loop)};
+}
+
+std::vector<Vector3> Body::MarkersAt(double loop) const {
+  const Vector3 origin = OriginAt(loop);
+  const Vector3 angles = AnglesAt(loop);
   std::vector<Vector3> result;
   result.reserve(markers.size());
-  for (Vector3 marker : markers) {
-    marker = RotateAboutZ(marker, FullTurns(turns[2] * loop));
-    marker = RotateAboutX(marker, FullTurns(turns[0] * loop));
-    marker = RotateAboutY(marker, FullTurns(turns[1] * loop));
-    result.push_back(place + marker);
-  }
+  for (const Vector3& marker : markers) result.push_back(origin + RotateAboutZXY(marker, angles));
   return result;
 }
 
 std::vector<Marker> Scene::MarkersAt(std::uint32_t frame) const {
-  const double phase = static_cast<double>(frame % loop) / loop;
+  const double phase = LoopAt(frame);
   std::vector<Marker> markers;
   for (const SceneItem& item : items) {
     if (item.hidden) continue;

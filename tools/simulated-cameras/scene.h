@@ -31,6 +31,9 @@ struct Body {
   double phase[3] = {};  // of the cycles, 0 to 1
   int turns[3] = {};     // per loop, about x, y and z
 
+  Vector3 OriginAt(double loop) const;
+  // Radians, for RotateAboutZXY.
+  Vector3 AnglesAt(double loop) const;
   std::vector<Vector3> MarkersAt(double loop) const;
 };
 
@@ -56,6 +59,8 @@ struct Scene {
   // jumps when they start again from 0.
   std::uint32_t loop = 8192;
 
+  // How much of the loop has passed, from 0 to 1.
+  double LoopAt(std::uint32_t frame) const { return static_cast<double>(frame % loop) / loop; }
   // Of all items that are not hidden.
   std::vector<Marker> MarkersAt(std::uint32_t frame) const;
 

@@ -42,6 +42,24 @@ TEST(Scene, MotionHasNoJumpWhereFrameNumbersStartAgain) {
   }
 }
 
+TEST(Scene, ThePoseOfABodyPutsItsMarkersWhereTheyAre) {
+  const Body body{.markers = {{0.1, 0.2, -0.3}},
+                  .centre = {1, 2, 3},
+                  .reach = {1, 1, 1},
+                  .cycles = {3, 4, 5},
+                  .turns = {1, 2, 3}};
+  const auto cross = [](Vector3 a, Vector3 b) {
+    return Vector3{a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+  };
+  for (double loop : {0.07, 0.31, 0.9}) {
+    const Quaternion q = QuaternionOfZXY(body.AnglesAt(loop));
+    const Vector3 axis{q.x, q.y, q.z};
+    const Vector3 p = body.markers[0];
+    const Vector3 turned = p + 2 * cross(axis, cross(axis, p) + q.w * p);
+    EXPECT_LT(Distance(body.OriginAt(loop) + turned, body.MarkersAt(loop)[0]), 1e-12);
+  }
+}
+
 TEST(Scene, SaysWhatIsWrongWithAScene) {
   constexpr char kSkewed[] =
       R"({"serial": 7, "position": [0, 1, -5], "right": [1, 0, 0], "up": [0, 1, 0.2],

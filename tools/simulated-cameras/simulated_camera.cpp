@@ -85,7 +85,7 @@ TimePoint SimulatedCamera::SendDue(TimePoint now, const MarkerSource& markers) {
     const auto number = static_cast<std::uint32_t>(frame % kFrameNumbers);
     const std::uint32_t frame_id = (number + faults_.counter_offset) % kFrameNumbers;
     lock.unlock();
-    std::vector<Bytes> fragments = EncodeFrame(stream.format, frame_id, markers(number));
+    std::vector<Bytes> fragments = EncodeFrame(stream, frame_id, markers(number));
     lock.lock();
     if (protocol_.stream().running) SendFrame(std::move(fragments), frame_id);
   }
@@ -93,15 +93,14 @@ TimePoint SimulatedCamera::SendDue(TimePoint now, const MarkerSource& markers) {
   return std::min(line_.next_due(), StartOf(frame + 1, stream.rate));
 }
 
-std::vector<Bytes> SimulatedCamera::EncodeFrame(const FrameFormat& format, std::uint32_t frame_id,
+std::vector<Bytes> SimulatedCamera::EncodeFrame(const Stream& stream, std::uint32_t frame_id,
                                                 const std::vector<Marker>& markers) {
   std::vector<Sighting> sightings;
   for (const Marker& marker : markers) {
-    if (const auto sighting = model_.Observe(marker.position, marker.radius)) {
-      sightings.push_back(*sighting);
-    }
+    const auto sighting = model_.Observe(marker.position, marker.radius);
+    if (sighting && !stream.mask.Hides(*sighting)) sightings.push_back(*sighting);
   }
-  return encoder_.Encode(format, frame_id, sightings);
+  return encoder_.Encode(stream.format, frame_id, sightings);
 }
 
 void SimulatedCamera::SendFrame(std::vector<Bytes> fragments, std::uint32_t frame_id) {

@@ -19,8 +19,9 @@ namespace simulated_cameras {
 
 // What all cameras of the test network share. The sockets stay open while any camera lives.
 struct Network {
-  Endpoint everyone;     // the broadcast address
-  UdpSocket broadcasts;  // hears them, and sends for cameras without an address of their own
+  Endpoint everyone;  // where the cameras broadcast to
+  UdpSocket
+      broadcasts;  // hears those of the host, and sends for cameras without an address of their own
   UdpSocket interloper;  // an address that belongs to no camera
 };
 
@@ -58,7 +59,7 @@ class SimulatedCamera final : private CameraPort {
 
   void Put(Endpoint to, Bytes datagram);
   void SendWaiting();
-  std::vector<Bytes> EncodeFrame(const FrameFormat& format, std::uint32_t frame_id,
+  std::vector<Bytes> EncodeFrame(const Stream& stream, std::uint32_t frame_id,
                                  const std::vector<Marker>& markers);
   void SendFrame(std::vector<Bytes> fragments, std::uint32_t frame_id);
 

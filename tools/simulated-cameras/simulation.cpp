@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <filesystem>
+#include <fstream>
 #include <nlohmann/json.hpp>
 #include <sstream>
 #include <stdexcept>
@@ -15,10 +17,33 @@ namespace simulated_cameras {
 
 using namespace std::chrono_literals;
 
+namespace {
+
+// Any part of the loopback network can be used without setting it up, but the system then takes
+// the part's broadcast address for an ordinary one, which leads back to the cameras. That of the
+// whole loopback network reaches the host.
+std::uint32_t AddressThatReachesHosts(std::uint32_t broadcast_address) {
+  constexpr std::uint32_t kLoopbackBroadcast = 0x7FFFFFFF;
+  return broadcast_address >> 24 == 127 ? kLoopbackBroadcast : broadcast_address;
+}
+
+}  // namespace
+
+Scene LoadSceneFile(const std::string& path) {
+  std::ifstream file(path);
+  if (!file) throw std::runtime_error("The scene " + path + " can't be opened.");
+  try {
+    return ReadScene(file);
+  } catch (const std::runtime_error& error) {
+    throw std::runtime_error("The scene " + path + " can't be used: " + error.what());
+  }
+}
+
 Simulation::Simulation(Scene scene, std::uint32_t broadcast_address, Reporter report)
-    : report_(std::move(report)), scene_(std::move(scene)) {
-  network_.everyone = {broadcast_address, kDevicePort};
-  if (!network_.broadcasts.Open(network_.everyone) || !network_.interloper.Open({})) {
+    : report_(std::move(report)), order_box_(broadcast_address), scene_(std::move(scene)) {
+  network_.everyone = {AddressThatReachesHosts(broadcast_address), kDevicePort};
+  if (!network_.broadcasts.Open({broadcast_address, kDevicePort}) ||
+      !network_.interloper.Open({})) {
     throw std::runtime_error("No network has the broadcast address " +
                              AddressText(broadcast_address) + ".");
   }
@@ -36,7 +61,10 @@ void Simulation::ReceiveUntil(int orders, int stop) {
   std::vector<pollfd> files;
   for (;;) {
     const TimePoint next_chore = DoChores(std::chrono::steady_clock::now());
-    files = {{stop, POLLIN, 0}, {orders, POLLIN, 0}, {network_.broadcasts.handle(), POLLIN, 0}};
+    files = {{stop, POLLIN, 0},
+             {orders, POLLIN, 0},
+             {network_.broadcasts.handle(), POLLIN, 0},
+             {order_box_.handle(), POLLIN, 0}};
     for (const auto& camera : cameras_) files.push_back({camera->handle(), POLLIN, 0});
 
     const auto wait =
@@ -48,9 +76,14 @@ void Simulation::ReceiveUntil(int orders, int stop) {
     if (files[1].revents && !ReadOrders(orders)) orders = -1;
     // The cameras first: a broadcast may reset one and so change its socket.
     for (std::size_t i = 0; i < cameras_.size(); ++i) {
-      if (files[3 + i].revents) cameras_[i]->ReceiveAll(now);
+      if (files[4 + i].revents) cameras_[i]->ReceiveAll(now);
     }
     if (files[2].revents) HearBroadcasts(now);
+    if (files[3].revents) {
+      order_box_.Answer([this](const std::string& order) {
+        return order == kWhichScene ? ordered_scene_ : Order(order);
+      });
+    }
   }
 }
 
@@ -109,14 +142,27 @@ bool Simulation::ReadOrders(int file) {
   return true;
 }
 
-void Simulation::Order(const std::string& order) {
-  report_({{"event", Obey(order) ? "ordered" : "not-understood"}, {"order", order}});
+std::string Simulation::Order(const std::string& order) {
+  std::string refusal;
+  try {
+    if (!Obey(order)) refusal = "The order \"" + order + "\" isn't understood.";
+  } catch (const std::runtime_error& error) {
+    refusal = error.what();
+  }
+  report_({{"event", refusal.empty() ? "ordered" : "not-understood"}, {"order", order}});
+  return refusal;
 }
 
 bool Simulation::Obey(const std::string& order) {
   std::istringstream words(order);
   std::string verb;
   words >> verb;
+  if (verb == "scene") {
+    std::string file;
+    std::getline(words >> std::ws, file);
+    UseMarkersOf(file);
+    return true;
+  }
   if (verb == "show" || verb == "hide") {
     std::string item;
     std::getline(words >> std::ws, item);
@@ -129,6 +175,15 @@ bool Simulation::Obey(const std::string& order) {
   const auto camera = std::find_if(cameras_.begin(), cameras_.end(),
                                    [serial](const auto& c) { return c->serial() == serial; });
   return camera != cameras_.end() && (*camera)->OrderFault(verb, words);
+}
+
+void Simulation::UseMarkersOf(const std::string& scene_file) {
+  Scene other = LoadSceneFile(scene_file);
+  ordered_scene_ = std::filesystem::absolute(scene_file);
+  std::lock_guard lock(scene_mutex_);
+  other.cameras = scene_.cameras;
+  scene_ = std::move(other);
+  markers_frame_.reset();
 }
 
 }  // namespace simulated_cameras

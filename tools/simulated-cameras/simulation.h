@@ -8,22 +8,28 @@
 #include <string>
 #include <vector>
 
+#include "tools/simulated-cameras/order_box.h"
 #include "tools/simulated-cameras/scene.h"
 #include "tools/simulated-cameras/simulated_camera.h"
 
 namespace simulated_cameras {
 
+// Throws std::runtime_error with one clear sentence when the file can't be used.
+Scene LoadSceneFile(const std::string& path);
+
 // All cameras of a scene on one test network.
 class Simulation {
  public:
-  // Throws std::runtime_error when the machine doesn't have the network of the broadcast address.
+  // Throws std::runtime_error when the machine doesn't have the network of the broadcast address,
+  // or other simulated cameras are on it.
   Simulation(Scene scene, std::uint32_t broadcast_address, Reporter report);
 
-  // Takes "show ITEM", "hide ITEM" or "FAULT SERIAL ..."; reports it as done or not understood.
-  void Order(const std::string& order);
+  // Takes "scene FILE", "show ITEM", "hide ITEM" or "FAULT SERIAL ..."; reports it as done or not
+  // understood. Returns why it wasn't obeyed; empty when it was.
+  std::string Order(const std::string& order);
 
   // Plays the cameras until the stop file becomes readable. Orders come as lines from the orders
-  // file, which may end early.
+  // file, which may end early, and by SendOrder.
   void Run(int orders, int stop);
 
  private:
@@ -34,11 +40,14 @@ class Simulation {
   void SendFrames(std::stop_token stop);
   const std::vector<Marker>& MarkersAt(std::uint32_t frame);
   bool Obey(const std::string& order);
+  void UseMarkersOf(const std::string& scene_file);
 
   Reporter report_;
+  OrderBox order_box_;
   Network network_;
   std::vector<std::unique_ptr<SimulatedCamera>> cameras_;
   std::string unfinished_order_;
+  std::string ordered_scene_;  // its file; empty while the markers are those of the start
 
   std::mutex scene_mutex_;
   Scene scene_;

@@ -55,6 +55,16 @@ enum DeviceLevelKind : std::uint32_t { kAnnounceRequest = 1, kHardReset = 2, kSo
 // Values at offset 4 of upload messages.
 enum UploadStep : std::uint32_t { kUploadBegin = 1, kUploadChunk = 2, kUploadEnd = 3 };
 
+// Values at offset 4 of blocking-mask messages.
+enum MaskStep : std::uint32_t {
+  kMaskBegin = 1,
+  kMaskData = 2,
+  kMaskEnd = 3,
+  kMaskEnable = 4,
+  kMaskDisable = 5,
+  kMaskClear = 6,
+};
+
 inline constexpr std::uint8_t kHostFlag = 0x10;  // set in whatever a host sends to a camera
 inline constexpr std::uint8_t kReceiptFlags = 0x90;
 inline constexpr std::uint8_t kAcknowledgeFlags = 0x28;

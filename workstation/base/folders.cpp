@@ -11,8 +11,6 @@
 
 #include "workstation/base/archive.h"
 #include "workstation/base/file_problem.h"
-#include "workstation/base/log.h"
-#include "workstation/base/settings.h"
 #include "workstation/base/text.h"
 
 namespace fs = std::filesystem;
@@ -54,22 +52,6 @@ std::string MakeFolder(const std::string& path, mode_t mode) {
   return path;
 }
 
-// The user's documents folder as the desktop has it; empty when it names none.
-std::string DocumentsFolder() {
-  std::ifstream file(BaseFolder("XDG_CONFIG_HOME", ".config") + "/user-dirs.dirs");
-  std::string documents;
-  for (std::string line; std::getline(file, line);) {
-    constexpr std::string_view kStart = "XDG_DOCUMENTS_DIR=\"";
-    constexpr std::string_view kHome = "$HOME";
-    const std::string_view trimmed = Trim(line);
-    if (!trimmed.starts_with(kStart) || !trimmed.ends_with('"')) continue;
-    documents = trimmed.substr(kStart.size(), trimmed.size() - kStart.size() - 1);
-    if (documents.starts_with(kHome)) documents.replace(0, kHome.size(), HomeFolder());
-  }
-  std::error_code error;
-  return fs::is_directory(documents, error) ? documents : "";
-}
-
 }  // namespace
 
 std::string ConfigFolder() {
@@ -91,12 +73,19 @@ std::string RecordingFolder() {
   return folder;
 }
 
-std::string TakeFolder() {
-  std::string chosen = GetSettings().GetString("TakeFolder", "");
-  while (chosen.size() > 1 && chosen.ends_with('/')) chosen.pop_back();
-  if (chosen.starts_with('/')) return MakeFolder(chosen, kShared);
-  if (!chosen.empty())
-    LogWarning("The setting TakeFolder isn't an absolute path and doesn't count.");
-  const std::string documents = DocumentsFolder();
-  return MakeFolder((documents.empty() ? HomeFolder() : documents) + "/Kinetra", kShared);
+std::string MakeSharedFolder(const std::string& path) { return MakeFolder(path, kShared); }
+
+std::string DocumentsFolder() {
+  std::ifstream file(BaseFolder("XDG_CONFIG_HOME", ".config") + "/user-dirs.dirs");
+  std::string documents;
+  for (std::string line; std::getline(file, line);) {
+    constexpr std::string_view kStart = "XDG_DOCUMENTS_DIR=\"";
+    constexpr std::string_view kHome = "$HOME";
+    const std::string_view trimmed = Trim(line);
+    if (!trimmed.starts_with(kStart) || !trimmed.ends_with('"')) continue;
+    documents = trimmed.substr(kStart.size(), trimmed.size() - kStart.size() - 1);
+    if (documents.starts_with(kHome)) documents.replace(0, kHome.size(), HomeFolder());
+  }
+  std::error_code error;
+  return fs::is_directory(documents, error) ? documents : HomeFolder();
 }

@@ -12,6 +12,8 @@ std::string ConfigFolder();
 std::string StateFolder();
 // Recordings that aren't saved yet. On a disk, because they grow large, and open to nobody else.
 std::string RecordingFolder();
-// Takes and projects: the setting "TakeFolder", or "Kinetra" in the user's documents folder (in the
-// home folder when there is none).
-std::string TakeFolder();
+// Any other folder, as open to others as the user's umask has it. Returns the path.
+std::string MakeSharedFolder(const std::string& path);
+
+// The user's documents folder as the desktop has it, else the home folder. It isn't made.
+std::string DocumentsFolder();

@@ -6,6 +6,7 @@
 
 #include "workstation/base/archive.h"
 #include "workstation/base/settings.h"
+#include "workstation/base/take_folder.h"
 #include "workstation/base/testing/test_folder.h"
 
 namespace {

@@ -3,14 +3,17 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <cstdio>
 #include <filesystem>
 #include <random>
 #include <utility>
+#include <vector>
 
 #include "workstation/base/archive.h"
 #include "workstation/base/file_problem.h"
@@ -61,13 +64,29 @@ std::string RandomName() {
   return Format(".kinetra-%08x%08x.tmp", random(), random());
 }
 
-// A rename lasts through a power cut only once the folder is on the disk too. Where that can't be
-// had, the file is complete all the same, old or new.
-void SyncFolder(const std::string& folder) {
-  const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  if (descriptor < 0) return;
-  fsync(descriptor);
-  close(descriptor);
+// The only way to give a nameless file a name.
+std::string PathOfDescriptor(int descriptor) { return Format("/proc/self/fd/%d", descriptor); }
+
+// The rights that a file gives to single users and groups. Without a list of its own, the new file
+// must not have the one that it inherits from its folder.
+void CopyAccessList(const std::string& old_path, int descriptor) {
+  constexpr const char* kAccessList = "system.posix_acl_access";
+  std::vector<char> list(std::max<ssize_t>(getxattr(old_path.c_str(), kAccessList, nullptr, 0), 0));
+  if (!list.empty() && getxattr(old_path.c_str(), kAccessList, list.data(), list.size()) > 0) {
+    fsetxattr(descriptor, kAccessList, list.data(), list.size(), 0);
+  } else {
+    fremovexattr(descriptor, kAccessList);
+  }
+}
+
+// Who may read and write the file is not ours to change. Only root can give a file away, and others
+// only to their own groups; that is no reason not to save it. False, with errno, when it fails.
+bool CopyPermissions(const std::string& old_path, const struct stat& old_file, int descriptor) {
+  for (const uid_t owner : {old_file.st_uid, static_cast<uid_t>(-1)}) {
+    if (fchown(descriptor, owner, old_file.st_gid) == 0) break;
+  }
+  CopyAccessList(old_path, descriptor);
+  return fchmod(descriptor, old_file.st_mode & 07777) == 0;
 }
 
 }  // namespace
@@ -76,17 +95,37 @@ SafeFile::SafeFile(const std::string& path) : path_(path), target_path_(FollowLi
   struct stat old_file {};
   const bool replaces = stat(target_path_.c_str(), &old_file) == 0;
   if (replaces) CheckOldFile(path_, target_path_, old_file);
-  do {
-    temporary_path_ = FolderOf(target_path_) + "/" + RandomName();
-    descriptor_ = open(temporary_path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-  } while (descriptor_ < 0 && errno == EEXIST);
-  if (descriptor_ < 0) ThrowCantSave(path_, FileProblem(errno));
-  // Who may read the file is not ours to change.
-  if (replaces && fchmod(descriptor_, old_file.st_mode & 07777) != 0) {
+  OpenTemporaryFile();
+  if (replaces && !CopyPermissions(target_path_, old_file, descriptor_)) {
     const int error = errno;
     Discard();
     ThrowCantSave(path_, FileProblem(error));
   }
+}
+
+void SafeFile::OpenTemporaryFile() {
+  const std::string folder = FolderOf(target_path_);
+  descriptor_ = open(folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, 0666);
+  if (descriptor_ >= 0 && access(PathOfDescriptor(descriptor_).c_str(), F_OK) == 0) return;
+  Discard();
+  do {
+    temporary_path_ = folder + "/" + RandomName();
+    descriptor_ = open(temporary_path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+  } while (descriptor_ < 0 && errno == EEXIST);
+  if (descriptor_ < 0) ThrowCantSave(path_, FileProblem(errno));
+}
+
+const std::string& SafeFile::GetTemporaryPath() {
+  while (temporary_path_.empty() && descriptor_ >= 0) {
+    const std::string name = FolderOf(target_path_) + "/" + RandomName();
+    const std::string file = PathOfDescriptor(descriptor_);
+    if (linkat(AT_FDCWD, file.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0) {
+      temporary_path_ = name;
+    } else if (errno != EEXIST) {
+      ThrowCantSave(path_, FileProblem(errno));
+    }
+  }
+  return temporary_path_;
 }
 
 SafeFile::~SafeFile() { Discard(); }
@@ -97,14 +136,24 @@ void SafeFile::Write(std::string_view bytes) {
   archive.Close();
 }
 
-void SafeFile::Commit() {
+void SafeFile::Commit() { PutInPlace(true); }
+
+std::string SafeFile::CommitAsNew() {
+  PutInPlace(false);
+  return target_path_;
+}
+
+void SafeFile::PutInPlace(bool replace) {
   try {
     if (archive_) archive_->Close();
     if (!failure_.empty()) throw ArchiveFileError(failure_);
     if (descriptor_ < 0) ThrowCantSave(path_, "it was saved already");
     if (fsync(descriptor_) != 0) ThrowCantSave(path_, FileProblem(errno));
+    const std::string temporary_path = GetTemporaryPath();
     if (close(std::exchange(descriptor_, -1)) != 0) ThrowCantSave(path_, FileProblem(errno));
-    if (rename(temporary_path_.c_str(), target_path_.c_str()) != 0) {
+    if (!replace) {
+      target_path_ = MoveToFreeName(temporary_path, target_path_);
+    } else if (rename(temporary_path.c_str(), target_path_.c_str()) != 0) {
       ThrowCantSave(path_, FileProblem(errno));
     }
   } catch (const ArchiveError& error) {
@@ -113,7 +162,7 @@ void SafeFile::Commit() {
     throw;
   }
   temporary_path_.clear();
-  SyncFolder(FolderOf(target_path_));
+  if (replace) SyncFolderOf(target_path_);
 }
 
 void SafeFile::Fail(const std::string& why) {
@@ -128,10 +177,35 @@ void SafeFile::Discard() noexcept {
 
 void CopyFileInto(const std::string& path, CArchive& archive) {
   CArchive source(path, CArchive::load);
+  CopyRestInto(source, archive);
+}
+
+void CopyRestInto(CArchive& source, CArchive& archive) {
   std::array<uint8_t, CArchive::kDefaultBufferSize> chunk;
   while (const size_t count = source.ReadUpTo(chunk.data(), chunk.size())) {
     archive.WriteBytes(chunk.data(), count);
   }
+}
+
+std::string MoveToFreeName(const std::string& path, const std::string& wanted_path) {
+  for (;;) {
+    std::string free_path = MakeUniqueFileName("", wanted_path);
+    int result = renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, free_path.c_str(), RENAME_NOREPLACE);
+    // Some file systems can't promise it; there the name was free a moment ago.
+    if (result != 0 && errno == EINVAL) result = rename(path.c_str(), free_path.c_str());
+    if (result == 0) {
+      SyncFolderOf(free_path);
+      return free_path;
+    }
+    if (errno != EEXIST) ThrowCantSave(wanted_path, FileProblem(errno));
+  }
+}
+
+void SyncFolderOf(const std::string& path) {
+  const int descriptor = open(FolderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (descriptor < 0) return;
+  fsync(descriptor);
+  close(descriptor);
 }
 
 std::string FileNameFromTitle(std::string_view title) {
@@ -163,7 +237,8 @@ std::string MakeUniqueFileName(const std::string& folder, const std::string& nam
   fs::path path = place / wanted.filename();
   const auto is_taken = [](const fs::path& candidate) {
     std::error_code error;
-    return fs::symlink_status(candidate, error).type() != fs::file_type::not_found;
+    // In a folder that can't be looked into, counting on would never end.
+    return fs::exists(fs::symlink_status(candidate, error));
   };
   if (name.empty() || !is_taken(path)) return name.empty() ? "" : path.string();
 

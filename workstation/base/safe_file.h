@@ -7,7 +7,9 @@ class CArchive;
 
 // Every save of the workstation goes through one of these. It writes a temporary file beside the
 // one to save and puts it in its place only when everything has reached the disk; until then, and
-// for good when Commit is never called or fails, the old file stays as it is, byte for byte.
+// for good when Commit is never called or fails, the old file stays as it is, byte for byte. The
+// new one may be read and written by whoever could do so with the old one. Where the file system
+// allows it the temporary file has no name, so that not even a killed program leaves it behind.
 //
 //   SafeFile file(path);
 //   CMoCapArchive archive(file);
@@ -26,7 +28,7 @@ class SafeFile {
 
   const std::string& GetPath() const { return path_; }
   // For writers that insist on opening a file themselves. They must be done before Commit.
-  const std::string& GetTemporaryPath() const { return temporary_path_; }
+  const std::string& GetTemporaryPath();
 
   // For text and other contents that need no archive.
   void Write(std::string_view bytes);
@@ -34,16 +36,21 @@ class SafeFile {
   // Closes the archive over this file, when there is one, and replaces the old file. Throws when
   // anything that was written before has failed.
   void Commit();
+  // The same without replacing anything: when the name is taken by now, the file gets another, as
+  // by MakeUniqueFileName. Returns its path.
+  std::string CommitAsNew();
 
  private:
   friend class CArchive;
 
+  void OpenTemporaryFile();
+  void PutInPlace(bool replace);
   void Fail(const std::string& why);
   void Discard() noexcept;
 
-  std::string path_;         // as the caller wrote it
-  std::string target_path_;  // the file itself when path_ is a symbolic link
-  std::string temporary_path_;
+  std::string path_;            // as the caller wrote it
+  std::string target_path_;     // the file itself when path_ is a symbolic link
+  std::string temporary_path_;  // empty while the file has no name
   int descriptor_ = -1;
   CArchive* archive_ = nullptr;
   std::string failure_;  // the first thing that went wrong
@@ -51,6 +58,16 @@ class SafeFile {
 
 // Appends the whole content of a file to a storing archive.
 void CopyFileInto(const std::string& path, CArchive& archive);
+// The same with what a loading archive hasn't read yet.
+void CopyRestInto(CArchive& source, CArchive& archive);
+
+// Renames a file without ever replacing another: when the wanted name is taken, it gets one as by
+// MakeUniqueFileName. Returns its new path.
+std::string MoveToFreeName(const std::string& path, const std::string& wanted_path);
+
+// A new name lasts through a power cut only once its folder is on the disk too. Does nothing where
+// that can't be had.
+void SyncFolderOf(const std::string& path);
 
 // A file name (without folder) out of a title that people typed: what can't or shouldn't stand in a
 // file name becomes "_". Empty for an empty title.

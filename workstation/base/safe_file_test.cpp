@@ -1,8 +1,10 @@
 #include "workstation/base/safe_file.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include "workstation/base/mocap_archive.h"
@@ -92,6 +94,56 @@ TEST(SafeFile, GoesWhereASymbolicLinkLeadsAndKeepsWhoMayRead) {
   struct stat status {};
   stat((folder / "big-disk/walk.pt2").c_str(), &status);
   EXPECT_EQ(status.st_mode & 0777, 0640);
+}
+
+TEST(SafeFile, AProgramThatIsKilledWhileSavingLeavesNothingBehind) {
+  const TestFolder folder;
+  const int nameless = open(folder.path().c_str(), O_WRONLY | O_TMPFILE, 0600);
+  if (nameless < 0) GTEST_SKIP() << "this file system has no files without a name";
+  close(nameless);
+  const auto save = [&] {
+    SafeFile file(folder / "walk.pt2");
+    file.Write("half of the take");
+    raise(SIGKILL);
+  };
+  EXPECT_EXIT(save(), testing::KilledBySignal(SIGKILL), "");
+  EXPECT_EQ(folder.CountFiles(), 0);
+}
+
+TEST(SafeFile, ANewFileGivesWayToOneThatHasTakenItsName) {
+  const TestFolder folder;
+  SafeFile file(folder / "walk.pt2");
+  file.Write("ours");
+  WriteContent(folder / "walk.pt2", "theirs");
+  EXPECT_EQ(file.CommitAsNew(), folder / "walk(1).pt2");
+  EXPECT_EQ(ContentOf(folder / "walk.pt2"), "theirs");
+  EXPECT_EQ(ContentOf(folder / "walk(1).pt2"), "ours");
+  EXPECT_EQ(folder.CountFiles(), 2);
+}
+
+// A take that is shared with a team stays so. Each machine tests as much as it lets us set up.
+TEST(SafeFile, KeepsOwnerGroupAndAccessList) {
+  const TestFolder folder;
+  const std::string path = folder / "walk.pt2";
+  WriteContent(path, "old");
+  constexpr const char* kAccessList = "system.posix_acl_access";
+  // A version, then kind, rights and id of: the owner, user 4321, the group, the mask, all others.
+  constexpr uint32_t kList[] = {2, 0x60001, ~0U, 0x60002, 4321, 0x4, ~0U, 0x60010, ~0U, 0x20, ~0U};
+  const bool has_list = setxattr(path.c_str(), kAccessList, kList, sizeof(kList), 0) == 0;
+  const bool is_given_away = chown(path.c_str(), 1234, 5678) == 0;
+  if (!has_list && !is_given_away) GTEST_SKIP() << "files have no more than a mode here";
+  const auto permissions = [&] {
+    struct stat status {};
+    stat(path.c_str(), &status);
+    std::string list(sizeof(kList), '\0');
+    getxattr(path.c_str(), kAccessList, list.data(), list.size());
+    return std::tuple(status.st_mode, status.st_uid, status.st_gid, list);
+  };
+  const auto before = permissions();
+  SafeFile file(path);
+  file.Write("new");
+  file.Commit();
+  EXPECT_EQ(permissions(), before);
 }
 
 TEST(SafeFile, SavesUnderTheLongestNameThereIs) {

@@ -66,7 +66,7 @@ TEST(Text, NumbersHaveAPointInEveryCountry) {
   const TestFolder folder;
   const std::string command =
       "localedef -i de_DE -f UTF-8 " + folder / "de_DE.UTF-8" + " >/dev/null 2>&1";
-  if (std::system(command.c_str()) != 0) GTEST_SKIP() << "no locale can be made here";
+  ASSERT_EQ(std::system(command.c_str()), 0) << "needs the package \"locales\"";
   setenv("LOCPATH", folder.path().c_str(), 1);
   ASSERT_TRUE(std::setlocale(LC_ALL, "de_DE.UTF-8"));
   char plain[16];

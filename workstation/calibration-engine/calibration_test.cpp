@@ -160,9 +160,9 @@ TEST_F(CalibrationTest, FailsWithoutACrashOnHopelessInput) {
   EXPECT_EQ(calibrate(), 0);
 }
 
-// The figures that the engine has to reach over many seeds; 15 s in a release build. Run it with
-// --gtest_also_run_disabled_tests --gtest_filter='*Accuracy*'
-TEST_F(CalibrationTest, DISABLED_AccuracyOverManySeeds) {
+// The figures that the engine has to reach over many seeds. Every seed is fixed, so it always does
+// the same work: a quarter of a minute in the release build, the only one in which it is run.
+TEST_F(CalibrationTest, AccuracyOverManySeeds) {
   constexpr int kSeeds = 10;
   struct Case {
     const char* name;

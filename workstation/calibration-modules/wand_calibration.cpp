@@ -1,14 +1,29 @@
 #include "workstation/calibration-modules/wand_calibration.h"
 
+#include <algorithm>
 #include <bit>
 
 #include "workstation/calibration-engine/files/result_block.h"
 
-std::vector<StoredCalibResult> CalibrateFromWand(const std::vector<WandCamera>& cameras,
-                                                 int minimum_cameras,
-                                                 const CalibrationControl& control) {
-  constexpr int kTooFewSamples = 20;
-  if (cameras.empty() || cameras[0].GetSampleCount() <= kTooFewSamples) return {};
+namespace {
+
+constexpr int kTooFewSamples = 20;
+// Two cameras are related by eight points that both have seen.
+constexpr int kFewestUsableSamples = 8;
+
+bool HasEnoughSamples(const std::vector<WandCamera>& cameras) {
+  return cameras[0].GetSampleCount() > kTooFewSamples;
+}
+
+bool CanBeCalibrated(const std::vector<WandCamera>& cameras) {
+  return HasEnoughSamples(cameras) && std::ranges::all_of(cameras, [](const WandCamera& camera) {
+           return camera.CountUsableSamples() >= kFewestUsableSamples;
+         });
+}
+
+// Empty when it fails.
+std::vector<StoredCalibResult> RunEngine(const std::vector<WandCamera>& cameras,
+                                         int minimum_cameras, const CalibrationControl& control) {
   const int count = static_cast<int>(cameras.size());
   std::vector<CALIB_PARAM> samples;
   for (const WandCamera& camera : cameras) {
@@ -24,7 +39,57 @@ std::vector<StoredCalibResult> CalibrateFromWand(const std::vector<WandCamera>& 
   for (const CALIB_RESULT& result : results) {
     StoredCalibration stored;
     ToStored(result, stored);
+    if (!HasFiniteNumbers(stored)) return {};  // No file with it could be loaded.
     calibrations.push_back(std::bit_cast<StoredCalibResult>(stored));
   }
+  return calibrations;
+}
+
+const char* LikelyReason(const WandSightings& seen) {
+  if (seen.none > std::max(seen.several, seen.resting)) {
+    return "It mostly saw nothing: aim it at the volume, or wave the marker where it looks.";
+  }
+  if (seen.several >= seen.resting) {
+    return "It mostly saw several spots, probably a reflection beside the marker: remove or block "
+           "it.";
+  }
+  return "It mostly saw one spot that didn't move, probably a reflection: remove or block it.";
+}
+
+// With hardly any instants no camera has enough samples. Then those are to blame that saw much less
+// of the marker than the best one.
+void ReportStarvedCameras(const std::vector<WandCamera>& cameras, const char* severity) {
+  int most_seen = 0;
+  for (const WandCamera& camera : cameras) most_seen = std::max(most_seen, camera.sightings.moving);
+  for (const WandCamera& camera : cameras) {
+    const int usable = camera.CountUsableSamples();
+    if (usable > kTooFewSamples) continue;
+    if (!HasEnoughSamples(cameras) && 2 * camera.sightings.moving > most_seen) continue;
+    ReportLine("[%s] Camera %u (serial %u) has only %d usable samples. %s\n", severity,
+               camera.number, camera.serial, usable, LikelyReason(camera.sightings));
+  }
+}
+
+}  // namespace
+
+std::vector<StoredCalibResult> CalibrateFromWand(const std::vector<WandCamera>& cameras,
+                                                 int minimum_cameras,
+                                                 const CalibrationControl& control) {
+  if (cameras.empty()) return {};
+  std::vector<StoredCalibResult> calibrations;
+  if (CanBeCalibrated(cameras)) calibrations = RunEngine(cameras, minimum_cameras, control);
+  if (control.cancel.stop_requested()) return {};
+
+  const int samples = cameras[0].GetSampleCount();
+  if (!HasEnoughSamples(cameras)) {
+    ReportLine("[ERROR] There are only %d instants at which %d cameras see one moving marker.\n",
+               samples, minimum_cameras);
+  } else if (!calibrations.empty() && samples < kReliableWandSamples) {
+    ReportLine(
+        "[WARNING] Only %d samples: with fewer than %d the cameras can be centimetres off, however "
+        "good their grades are.\n",
+        samples, kReliableWandSamples);
+  }
+  ReportStarvedCameras(cameras, calibrations.empty() ? "ERROR" : "WARNING");
   return calibrations;
 }

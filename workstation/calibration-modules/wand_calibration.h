@@ -6,8 +6,14 @@
 #include "workstation/calibration-modules/wand_samples.h"
 #include "workstation/data/scene/camera_base.h"
 
+// Cameras fit fewer samples than these well even when they stand centimetres from their places.
+inline constexpr int kReliableWandSamples = 100;
+
 // Calibrates the cameras from the samples of one waved marker, which were chosen with this minimum
 // of cameras. Takes seconds. Empty when it fails or is cancelled.
+//
+// Behind the engine's own lines, the output callback hears what the result is worth: which cameras
+// have too few usable samples and the likely reason, and whether there were too few in all.
 std::vector<StoredCalibResult> CalibrateFromWand(const std::vector<WandCamera>& cameras,
                                                  int minimum_cameras,
                                                  const CalibrationControl& control = {});

@@ -9,6 +9,22 @@
 
 namespace {
 
+// Where a camera last saw its one spot.
+class LastSpot {
+ public:
+  // False, and nothing changes, when it is less than a pixel away.
+  bool MoveTo(float x, float y) {
+    if (std::hypot(x - x_, y - y_) < 1) return false;
+    x_ = x;
+    y_ = y;
+    return true;
+  }
+
+ private:
+  float x_ = -1;
+  float y_ = -1;
+};
+
 // Finds the marker in the images that the cameras took at the same instant.
 class MarkerFinder {
  public:
@@ -50,12 +66,9 @@ class MarkerFinder {
 std::vector<int> FindInstants(const C2DTakeBody& take, const MarkerFinder& finder,
                               int minimum_cameras) {
   constexpr double kInterval = 0.02;  // seconds
-  constexpr float kLeastWay = 1;      // pixels
-  std::vector<s2DPoint> last(take.cameras.size(), {.x = -1, .y = -1});
+  std::vector<LastSpot> last(take.cameras.size());
   const auto has_moved = [&](int camera, const s2DPoint& marker) {
-    if (std::hypot(marker.x - last[camera].x, marker.y - last[camera].y) < kLeastWay) return false;
-    last[camera] = marker;
-    return true;
+    return last[camera].MoveTo(marker.x, marker.y);
   };
 
   std::vector<int> instants;
@@ -69,7 +82,32 @@ std::vector<int> FindInstants(const C2DTakeBody& take, const MarkerFinder& finde
   return instants;
 }
 
+WandSightings CountSightings(const C2DTakeBody& take, int camera) {
+  WandSightings seen;
+  LastSpot last;
+  for (const auto& frame : take.frames) {
+    const CS2DPointSet* const set = frame->GetAt(camera);
+    if (set == nullptr || set->GetCount() == 0) {
+      ++seen.none;
+    } else if (set->GetCount() > 1) {
+      ++seen.several;
+    } else {
+      ++(last.MoveTo(set->points[0].x, set->points[0].y) ? seen.moving : seen.resting);
+    }
+  }
+  return seen;
+}
+
 }  // namespace
+
+int WandCamera::CountUsableSamples() const {
+  int usable = 0;
+  LastSpot last;
+  for (int j = 0; j < GetSampleCount(); ++j) {
+    usable += points[2 * j] != -1 && last.MoveTo(points[2 * j], points[2 * j + 1]);
+  }
+  return usable;
+}
 
 std::vector<WandCamera> ChooseWandSamples(const C2DTakeBody& take,
                                           const WandSampleOptions& options) {
@@ -79,7 +117,9 @@ std::vector<WandCamera> ChooseWandSamples(const C2DTakeBody& take,
 
   std::vector<WandCamera> cameras;
   for (const C2DCamera& camera : take.cameras) {
-    cameras.push_back({camera.width, camera.height, std::vector<float>(2 * count, -1)});
+    cameras.push_back({camera.width, camera.height, std::vector<float>(2 * count, -1),
+                       camera.number, camera.serial,
+                       CountSightings(take, static_cast<int>(cameras.size()))});
   }
   for (size_t j = 0; j < count; ++j) {
     finder.Find(instants[j * instants.size() / count], [&](int camera, const s2DPoint& marker) {

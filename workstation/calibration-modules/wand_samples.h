@@ -5,14 +5,28 @@
 
 struct C2DTakeBody;
 
+// In how many frames of the whole take a camera saw what.
+struct WandSightings {
+  int none = 0;
+  int several = 0;  // spots
+  int resting = 0;  // one spot, where it was before
+  int moving = 0;   // one spot
+};
+
 // What one camera saw of the marker that was waved through the volume. Sample j of every camera is
 // the same instant.
 struct WandCamera {
   int32_t width = 0;          // of the image, pixels
   int32_t height = 0;         // of the image, pixels
   std::vector<float> points;  // pairs (x, y) in pixels; (-1, -1) unless it saw exactly one marker
+  // For telling the user which camera has too few samples, and why.
+  uint32_t number = 0;  // on its own display
+  uint32_t serial = 0;
+  WandSightings sightings = {};
 
   int GetSampleCount() const { return static_cast<int>(points.size() / 2); }
+  // Those in which it saw the marker; a spot that stays where it is counts once.
+  int CountUsableSamples() const;
 };
 
 struct WandSampleOptions {

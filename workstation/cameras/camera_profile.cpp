@@ -269,7 +269,11 @@ bool ApplyCalibrationProfile(const CalibrationProfile& profile, CameraList camer
     ApplyCalibration(record, camera);
     calibrated |= camera.calibrated;
     auto* const bound = dynamic_cast<CLumoraCam*>(&camera);
-    if (use == ProfileUse::kCalibrationOnly || bound == nullptr) continue;
+    if (use == ProfileUse::kCalibrationOnly) continue;
+    if (bound == nullptr) {
+      camera.SetFrameRate(ValueOr(record.frame_rate, camera.GetFrameRate()));
+      continue;
+    }
     ApplySettings(record, *bound);
     if (record.threshold.IsSet()) threshold = bound->GetSettings().threshold;
   }

@@ -135,6 +135,10 @@ void FillCameraList(CameraChoices& list, SceneItemType kind) {
     plain->name = camera->name;
     plain->image_width = camera->image_width;
     plain->image_height = camera->image_height;
+    plain->imager_width = camera->imager_width;
+    plain->imager_height = camera->imager_height;
+    plain->usb_path = camera->usb_path;
+    plain->SetFrameRate(camera->GetFrameRate());
     list.push_back({std::move(plain), {}});
   }
 }

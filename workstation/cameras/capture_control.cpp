@@ -28,6 +28,7 @@ constexpr const char* kFirstTakeTitle = "Take_t01";
 std::string next_take_title = kFirstTakeTitle;
 bool take_is_scratch = false;
 bool take_has_images = false;
+bool take_broke_off = false;  // known at its end
 SceneVideo* scene_video = nullptr;
 
 enum CameraStatus : int { kNoCameras = 0, kStopped = 1, kStarted = 2, kRecording = 3 };
@@ -105,8 +106,16 @@ void SetTakeFrameRate() {
   if (rate > 0) DocSet2DFrameRate(rate);
 }
 
+template <typename Takes>
+void NameRecording(Takes* takes) {
+  if (takes != nullptr) takes->GetTakeStream().SetRecordingTitle(next_take_title);
+}
+
 bool BeginTake(bool scratch) {
+  take_broke_off = false;
   SetTakeFrameRate();
+  NameRecording(CurrentDocument().Get2DTakes());
+  NameRecording(CurrentDocument().GetGrayscaleTakes());
   DocPrepare2DRecording();
   DocPrepareGrayscaleRecording();
   take_has_images = DocAnyGrayscaleRecordingEnabled();
@@ -134,7 +143,8 @@ void SaveCurrentTake(Takes* takes) {
     takes->SaveTake(-1, takes->GetTakeFilePath(-1));
   } catch (const ArchiveError& error) {
     CurrentDocument().SetModifiedFlag(true);
-    GetHost().ShowMessage(error.what());
+    GetHost().ShowMessage(Format("%s The recording is kept in %s.", error.what(),
+                                 takes->GetRecordingPath(-1).c_str()));
   }
 }
 
@@ -162,12 +172,13 @@ void DropTake() {
   DocDiscard2DRecordingTake();
   DocDiscardGrayscaleRecordingTake();
   if (scene_video != nullptr) scene_video->DropRecordings();
-  GetHost().ShowMessage("No points were detected during capture");
+  if (!take_broke_off) GetHost().ShowMessage("No points were detected during capture");
 }
 
 void EndTake() {
-  DocStop2DRecording();
-  DocStopGrayscaleRecording();
+  const bool has_all_points = DocStop2DRecording();
+  const bool has_all_images = DocStopGrayscaleRecording();
+  take_broke_off = !has_all_points || (take_has_images && !has_all_images);
   if (scene_video != nullptr) scene_video->StopRecording();
   TellDevicesOfRecording(false);
   FollowSyncSettings();  // which begins the time anew
@@ -197,6 +208,12 @@ bool SetRecordingState(bool on, bool scratch) {
   }
   ShowCameraStatus();
   return true;
+}
+
+bool HasTakeBrokenOff() {
+  const auto has_broken_off = [](const auto* takes) { return takes && takes->HasBrokenOff(); };
+  return take_broke_off || has_broken_off(CurrentDocument().Get2DTakes()) ||
+         has_broken_off(CurrentDocument().GetGrayscaleTakes());
 }
 
 // ---- Names ----

@@ -13,6 +13,9 @@ void StartStopAllCameras(bool start);
 // until the next one or until somebody saves it. False when nothing is being recorded now although
 // it should be: the cameras don't run, or the user was told why.
 bool SetRecordingState(bool on, bool scratch = false);
+// Whether the take that is being recorded, or else the last one, has broken off: the disk is full,
+// too slow or at fault. It is to be ended then, which keeps what there is and tells the user why.
+bool HasTakeBrokenOff();
 
 // Titles count up from take to take: "Take_t01", "Take_t02".
 std::string GetNextTakeTitle();

@@ -10,6 +10,9 @@ inline std::atomic<bool> CamerasRunning{false};
 // A take is being recorded. Changed by SetRecordingState only.
 inline std::atomic<bool> TakeRecording{false};
 
+// The frames per second that the cameras were last set to.
+inline std::atomic<int> CaptureFrameRate{100};
+
 // Whether the scene's video sources play while the cameras run, and whether they record with takes.
 inline std::atomic<bool> ScenePreviewEnabled{true};
 inline std::atomic<bool> SceneVideoRecordingEnabled{true};
@@ -27,3 +30,8 @@ inline std::atomic<int> ExpectedObjectCount{-1};
 
 // Numbers the frames that are streamed while capturing.
 inline std::atomic<int32_t> StreamedFrameNumber{0};
+// With the flag, the next caller gets the next number.
+inline int32_t GetStreamFrameNumber(bool advance) {
+  return StreamedFrameNumber.fetch_add(advance ? 1 : 0);
+}
+inline void ResetStreamFrameNumber() { StreamedFrameNumber = 0; }

@@ -24,7 +24,9 @@ CCameraFrameListener::CCameraFrameListener() {
   worker_.StartThread([this](ThreadInfo& thread) { DeliverGroups(thread); });
 }
 
-CCameraFrameListener::~CCameraFrameListener() {
+CCameraFrameListener::~CCameraFrameListener() { Stop(); }
+
+void CCameraFrameListener::Stop() {
   synchroniser_.RemoveAllCameras();
   synchroniser_.RemoveListener(this);
   worker_.RequestStop();

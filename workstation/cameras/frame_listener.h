@@ -31,6 +31,9 @@ class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
   CCameraFrameListener(const CCameraFrameListener&) = delete;
   CCameraFrameListener& operator=(const CCameraFrameListener&) = delete;
 
+  // For the program's end, before the cameras are shut down: no group is delivered ever again.
+  void Stop();
+
   // From here on the frames of a bound camera are in the groups and in the document's 2D frames, or
   // no longer: after its removal no group with the camera is on its way. Removing a camera that
   // isn't there does nothing. Not from inside the delivery of a group.

@@ -7,6 +7,7 @@
 #include "camera-library/core/frames/video_mode.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_manager.h"
+#include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
 
 namespace {
@@ -42,6 +43,8 @@ bool CLumoraCam::Bind(int uid) {
   SetId(device->Serial());
   number = device->CameraID();
   name = device->Name();
+  imager_width = device->ImagerWidth();
+  imager_height = device->ImagerHeight();
   // The others' frames wait for this camera's, whether it sees something or not.
   device->SendEmptyFrames(true);
   // Compressed images stay as they are: decoding them would hold up the thread that receives them.
@@ -85,17 +88,8 @@ void CLumoraCam::Release() {
 
 void CLumoraCam::CopySettings(const CCameraBase& other) {
   if (&other == this) return;
-  if (other.calibrated && other.calibrated_from_parts) {
-    const int32_t own_id = GetId(), own_number = number;
-    const std::string own_name = name;
-    CCameraBase::operator=(other);
-    SetId(own_id);
-    number = own_number;
-    name = own_name;
-  } else if (other.calibrated) {
-    ApplyCalibResult(other.calib_result);
-  }
-  blocking_rectangles.clear();
+  CCameraBase::CopySettings(other);
+  blocking_rectangles.clear();  // The device must learn of them, too.
   AddBlockingRectangles(other.blocking_rectangles);
   if (const auto* const bound = dynamic_cast<const CLumoraCam*>(&other)) {
     settings_ = bound->object_mode_settings_.value_or(bound->settings_);
@@ -185,7 +179,8 @@ void CLumoraCam::SetFrameRate(int frames_per_second) {
     device->SetFrameRate(frames_per_second);
   }
   settings_.frame_rate = frames_per_second;
-  if (virtual_) return;
+  if (IsVirtual()) return;
+  CaptureFrameRate = frames_per_second;
   CCameraFrameListener::Get().GetSynchroniser().SetFrameRate(static_cast<float>(frames_per_second));
 }
 
@@ -272,7 +267,7 @@ void CLumoraCam::GetFrameRateRange(int& minimum, int& maximum) const {
 void CLumoraCam::FitExposure() {
   const int revision = GetRevision();
   const bool has_fixed_range = (revision == 7 || revision == 12) && !HasNamedModel();
-  if (virtual_ || has_fixed_range || GetDevice() == nullptr) return;
+  if (IsVirtual() || has_fixed_range || GetDevice() == nullptr) return;
   int minimum, maximum;
   GetExposureRange(minimum, maximum);
   const int fitting = std::clamp(settings_.exposure, minimum, maximum);
@@ -311,20 +306,6 @@ int CLumoraCam::GetRevision() const {
 bool CLumoraCam::HasNamedModel() const {
   const auto device = GetDevice();
   return device != nullptr && !device->Name().starts_with("Camera #");
-}
-
-std::pair<float, float> GetImagerSizeMm(const CCameraBase& camera) {
-  if (const auto* const bound = dynamic_cast<const CLumoraCam*>(&camera)) {
-    const auto device = bound->GetDevice();
-    if (device != nullptr && device->ImagerWidth() > 0 && device->ImagerHeight() > 0) {
-      return {device->ImagerWidth(), device->ImagerHeight()};
-    }
-  }
-  const std::pair resolution(camera.image_width, camera.image_height);
-  if (resolution == std::pair(640, 480)) return {3.84F, 2.88F};
-  if (resolution == std::pair(832, 832)) return {6.1568F, 6.1568F};
-  if (resolution == std::pair(1280, 1024)) return {6.144F, 4.9152F};
-  return {0.0F, 0.0F};
 }
 
 // ---- Masked parts of the image ----

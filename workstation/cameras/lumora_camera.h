@@ -55,9 +55,8 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
   void Initialize();
   // Puts the device to rest and lets it go. The camera stays as it is.
   void Release();
-  // Takes over what another camera object for the same device knows: the calibration, what is
-  // masked and, from one that was bound, the settings.
-  void CopySettings(const CCameraBase& other);
+  // From a camera that was bound, also all its settings.
+  void CopySettings(const CCameraBase& other) override;
 
   void Start();
   void Stop();
@@ -67,16 +66,13 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
   void BeginCalibrationCollection(int seconds);
   void EndCalibrationCollection() { run_state_ = RunState::kRunning; }
 
-  // A virtual camera films the scene and doesn't track markers.
-  bool IsVirtual() const { return virtual_; }
-  void SetVirtual(bool on) { virtual_ = on; }
-
   const CameraSettings& GetSettings() const { return settings_; }
   void SetThreshold(int value);
   void SetExposure(int value);
   void SetIntensity(int value);
+  int GetFrameRate() const override { return settings_.frame_rate; }
   // Also tells the synchroniser.
-  void SetFrameRate(int frames_per_second);
+  void SetFrameRate(int frames_per_second) override;
   void SetLEDMode(bool on, bool strobed);
   void SetIRFilter(bool on);
   void SetHighPower(bool on);
@@ -136,10 +132,5 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
   int grayscale_mode_ = 0;
   std::optional<CameraSettings> object_mode_settings_;  // while greyscale video is on
   RunState run_state_ = RunState::kIdle;
-  bool virtual_ = false;
   bool shows_number_ = false;
 };
-
-// Width and height of a camera's imager in millimetres: what its device says, else by its
-// resolution; 0 for an unknown one.
-std::pair<float, float> GetImagerSizeMm(const CCameraBase& camera);

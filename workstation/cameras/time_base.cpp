@@ -18,7 +18,7 @@ void ResetTimeBase() {
   time_base = cPrecisionTimeBase();
   Vistrel::ResetLibraryTime();
   CCameraFrameListener::Get().ResetTimeStamps();
-  StreamedFrameNumber = 0;
+  ResetStreamFrameNumber();
 }
 
 double GetCaptureTime() { return time_base.load().Elapsed(); }

@@ -12,7 +12,7 @@ constexpr int kMostCells = 128;          // along an axis
 constexpr float kWidestView = 4;         // metres to each side in the plane in front of the camera
 constexpr float kFarthestCamera = 1e6F;  // metres from the origin
 
-CVector3 Axis(const CMatrix4& pose, int row) {
+CVector3 PoseAxis(const CMatrix4& pose, int row) {
   return {pose.m[row][0], pose.m[row][1], pose.m[row][2]};
 }
 
@@ -25,9 +25,9 @@ CameraRays::CameraRays(const CCameraParam& camera)
       image_width_(static_cast<float>(camera.image_width)),
       image_height_(static_cast<float>(camera.image_height)),
       origin_(sight_.GetPosition()),
-      right_(Axis(sight_.GetPose(), 0)),
-      up_(Axis(sight_.GetPose(), 1)),
-      forward_(Axis(sight_.GetPose(), 2)) {
+      right_(PoseAxis(sight_.GetPose(), 0)),
+      up_(PoseAxis(sight_.GetPose(), 1)),
+      forward_(PoseAxis(sight_.GetPose(), 2)) {
   // Files may hold any numbers.
   sees_ =
       camera.calibrated && origin_.Length() < kFarthestCamera && IsFinite(right_ + up_ + forward_);
@@ -49,7 +49,9 @@ CameraRays::GridAxis CameraRays::MakeAxis(float start, float end, int pixels) {
 
 int CameraRays::GridAxis::CellOf(float place) const {
   const float cell = (place - start) * cells_per_metre;
-  return static_cast<int>(std::clamp(cell, 0.0F, static_cast<float>(cells - 1)));
+  // Also for what is no number, as an endless place in a grid of one cell gives.
+  if (!(cell > 0)) return 0;
+  return static_cast<int>(std::min(cell, static_cast<float>(cells - 1)));
 }
 
 void CameraRays::Clear() {
@@ -82,6 +84,7 @@ std::optional<int> CameraRays::FindNearest(const CVector3& point, float radius) 
   constexpr float kNearest = 0.001F;  // metres in front of the camera
   // Away from the middle of the image a sphere covers a little more of the plane than here.
   constexpr float kMargin = 1.1F;
+  if (!sees_) return {};
   const CVector3 offset = point - origin_;
   const float depth = Dot(offset, forward_);
   if (!(depth > kNearest)) return {};

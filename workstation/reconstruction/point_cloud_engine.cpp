@@ -97,6 +97,7 @@ std::shared_ptr<C3DMarkerSet> PointCloudEngine::Reconstruct(const C2DPointSetArr
   solver_.Solve(sets_, settings, identities_.Expect(frame.GetTimeStamp()));
   auto result = MakeFrame(identities_.Identify(solver_.GetMarkers()), settings);
   result->SetTimeStamp(frame.GetTimeStamp());
+  result->arrival = frame.GetArrival();
   return result;
 }
 

@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 #include <chrono>
+#include <condition_variable>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -12,6 +13,7 @@
 
 #include "camera-library/core/toolkit/thread_info.h"
 #include "workstation/base/event.h"
+#include "workstation/base/frame_rate.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/scene/reconstruction_input.h"
 #include "workstation/data/takes-2d/point_set.h"
@@ -25,25 +27,34 @@ namespace {
 
 using std::chrono::milliseconds;
 
-// Counts frames for one second after another.
-class FrameRate {
+class LatestResult {
  public:
-  void CountFrame() {
-    if (ReconstructionRateCounting == 0) return;
-    ++count_;
-    const auto now = std::chrono::steady_clock::now();
-    const auto passed = std::chrono::duration_cast<milliseconds>(now - since_).count();
-    if (passed < 1000) return;
-    rate_ = static_cast<int>(count_ * 1000 / passed);
-    count_ = 0;
-    since_ = now;
+  void Set(std::shared_ptr<C3DMarkerSet> markers) {
+    {
+      std::lock_guard guard(lock_);
+      ++result_.count;
+      result_.markers.swap(markers);
+    }
+    changed_.notify_all();
   }
-  int Get() const { return rate_; }
+  void ForgetMarkers() {
+    std::lock_guard guard(lock_);
+    result_.markers = nullptr;
+  }
+  CReconstruct3D::Result Get() {
+    std::lock_guard guard(lock_);
+    return result_;
+  }
+  CReconstruct3D::Result WaitForNewer(uint64_t count, milliseconds timeout) {
+    std::unique_lock guard(lock_);
+    changed_.wait_for(guard, timeout, [&] { return result_.count > count; });
+    return result_;
+  }
 
  private:
-  std::atomic<int> rate_{0};
-  int64_t count_ = 0;
-  std::chrono::steady_clock::time_point since_ = std::chrono::steady_clock::now();
+  std::mutex lock_;
+  std::condition_variable changed_;
+  CReconstruct3D::Result result_;  // under the lock
 };
 
 class Driver {
@@ -53,6 +64,7 @@ class Driver {
 
   void Start() {
     StopThread();
+    latest_.ForgetMarkers();
     const auto [live_event, take_event] = DocGet2DStreamEvents();
     if (live_event == nullptr || take_event == nullptr) return;
     ChangeCameras(GetActiveCameraParams());
@@ -75,6 +87,7 @@ class Driver {
     wake_event_.Set();
   }
   bool IsRunning() const { return running_; }
+  LatestResult& GetLatest() { return latest_; }
   int GetFrameRate() const { return frame_rate_.Get(); }
   int GetPointCount() const { return point_count_; }
 
@@ -129,12 +142,14 @@ class Driver {
     if (!engine_.HasCalibratedCameras()) return;
     std::shared_ptr<C3DMarkerSet> markers = engine_.Reconstruct(frame);
     point_count_ = markers->GetCount();
-    frame_rate_.CountFrame();
+    if (ReconstructionRateCounting != 0) frame_rate_.CountFrame();
+    latest_.Set(markers);
     DocAdd3DFrame(std::move(markers));
   }
 
   PointCloudEngine engine_;  // the thread's own while it runs
   const std::shared_ptr<PlayedPoints> played_points_ = std::make_shared<PlayedPoints>();
+  LatestResult latest_;
   FrameRate frame_rate_;
   std::atomic<int> point_count_{0};
 
@@ -159,5 +174,9 @@ void CReconstruct3D::Start() { GetDriver().Start(); }
 void CReconstruct3D::Stop() { GetDriver().Stop(); }
 void CReconstruct3D::ReloadCameras() { GetDriver().ReloadCameras(); }
 bool CReconstruct3D::IsRunning() { return GetDriver().IsRunning(); }
+CReconstruct3D::Result CReconstruct3D::GetLatest() { return GetDriver().GetLatest().Get(); }
+CReconstruct3D::Result CReconstruct3D::WaitForNewer(uint64_t count, milliseconds timeout) {
+  return GetDriver().GetLatest().WaitForNewer(count, timeout);
+}
 int CReconstruct3D::GetFrameRate() { return GetDriver().GetFrameRate(); }
 int CReconstruct3D::GetPointCount() { return GetDriver().GetPointCount(); }

@@ -56,6 +56,13 @@ class StudioDocument : public DocumentAccess {
     takes_.AddFrameGroup(groups_.Get());
   }
 
+  // One reflection in one camera, which is no marker.
+  void ShowReflection(int number) {
+    groups_.Begin(static_cast<float>(number) / SyntheticStudio::kFrameRate);
+    groups_.AddCamera(0, number, {{100, 100, 20}});
+    takes_.AddFrameGroup(groups_.Get());
+  }
+
   // The next 3D frame; null when none comes.
   std::shared_ptr<C3DMarkerSet> WaitForFrame() {
     return frames.GetNewFrameEvent().Wait(seconds(20)) ? frames.GetFrame() : nullptr;
@@ -90,6 +97,29 @@ TEST(Reconstruct3DConcurrency, MakesA3DFrameOfEveryNew2DFrame) {
   EXPECT_EQ(CReconstruct3D::GetPointCount(), kMarkers);
   CReconstruct3D::Stop();
   EXPECT_FALSE(CReconstruct3D::IsRunning());
+}
+
+TEST(Reconstruct3DConcurrency, CountsEmptyFramesTooAndTellsEveryoneWhoWaits) {
+  StudioDocument document;
+  CReconstruct3D::Start();
+  const uint64_t before = CReconstruct3D::GetLatest().count;
+  for (int number = 1; number < 20; ++number) {
+    const bool empty = number % 3 != 0;
+    const auto expect_it = [&](const CReconstruct3D::Result& result) {
+      ASSERT_EQ(result.count, before + number);
+      EXPECT_EQ(result.markers->GetCount() == 0, empty);
+      EXPECT_FLOAT_EQ(result.markers->GetTimeStamp(),
+                      static_cast<float>(number) / SyntheticStudio::kFrameRate);
+    };
+    const auto watch = [&] {
+      expect_it(CReconstruct3D::WaitForNewer(before + number - 1, seconds(20)));
+    };
+    const std::jthread watchers[] = {std::jthread(watch), std::jthread(watch)};
+    empty ? document.ShowReflection(number) : document.Show(number);
+    // Nobody has taken the event, and it doesn't come before its result.
+    ASSERT_TRUE(document.frames.GetNewFrameEvent().Wait(seconds(20)));
+    expect_it(CReconstruct3D::GetLatest());
+  }
 }
 
 TEST(Reconstruct3DConcurrency, FollowsTheCamerasIntoAnotherFrameOfTheWorld) {

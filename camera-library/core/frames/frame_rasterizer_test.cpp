@@ -14,8 +14,8 @@ namespace {
 
 constexpr int kWidth = 640, kHeight = 200;
 
-struct FakeCamera : FrameCamera {
-  FakeCamera() { window.SetExtents(0, 0, kWidth - 1, kHeight - 1); }
+struct DrawnCamera : FrameCamera {
+  DrawnCamera() { window.SetExtents(0, 0, kWidth - 1, kHeight - 1); }
   std::string Name() const override { return "Lumora #12"; }
   int CameraID() const override { return 7; }
   bool CameraIDValid() const override { return identified; }
@@ -77,7 +77,7 @@ class FrameRasterizer : public testing::Test {
     return "";
   }
 
-  FakeCamera camera_;
+  DrawnCamera camera_;
   std::unique_ptr<Frame> frame_ = std::make_unique<Frame>();
   Bitmap expected_{kWidth, kHeight, 0, Bitmap::kDepth32};
 };

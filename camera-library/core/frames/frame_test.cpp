@@ -13,7 +13,7 @@ namespace {
 
 using Buffer = std::vector<std::uint8_t>;
 
-struct FakeCamera : FrameCamera {
+struct PoolingCamera : FrameCamera {
   Window ImageWindow() const override { return window; }
   bool IsBlocked(int x, int y) const override { return x == 7 && y == 8; }
   void ReleaseFrame(Frame* frame) override { released.push_back(frame); }
@@ -39,7 +39,7 @@ class FrameTest : public testing::Test {
     frame_->SetObjectCount(frame_->ObjectCount() + 1);
   }
 
-  FakeCamera camera_;
+  PoolingCamera camera_;
   std::unique_ptr<Frame> frame_ = std::make_unique<Frame>();
 };
 

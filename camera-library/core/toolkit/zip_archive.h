@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+
 namespace Core {
 
 class cSerializer;
@@ -9,8 +11,10 @@ class cSerializer;
 
 // Appends the content of one file of the archive to the output. When no entry has exactly this
 // name, the first one that differs only in the case of ASCII letters counts. False when there is
-// none, when the archive is broken or when the content fails its check.
-bool ReadFileFromZip(const char* name, cSerializer& archive, cSerializer& output);
+// none, when the archive is broken or when the content fails its check. A small archive can hold
+// a file a thousand times its size, so that one larger than the caller can use is refused, too.
+bool ReadFileFromZip(const char* name, cSerializer& archive, cSerializer& output,
+                     size_t largest_size = 16 << 20);
 
 // Appends to the output a copy of the archive in which the named file has the given content; names
 // count with their case. An archive without a byte counts as empty. False when the old archive

@@ -135,6 +135,20 @@ TEST(ZipArchive, NeverDeliversDamagedContent) {
   }
 }
 
+TEST(ZipArchive, DeliversNoMoreThanTheCallerCanUse) {
+  const auto fits = [](const std::string& archive, size_t largest_size) {
+    cSerializer source, output;
+    Write(source, archive);
+    return Core::ReadFileFromZip("big", source, output, largest_size);
+  };
+  std::string archive = Put("", "big", std::string(0x10100, 'x'));
+  EXPECT_TRUE(fits(archive, 0x10100));
+  EXPECT_FALSE(fits(archive, 0x100FF));
+  // Both of its headers claim that it has 0x100 bytes.
+  archive[24] = archive[archive.rfind("PK\1\2") + 26] = 0;
+  EXPECT_FALSE(fits(archive, 0x100));
+}
+
 bool RunShell(const std::string& command) {
   return std::system((command + " >/dev/null 2>&1").c_str()) == 0;
 }

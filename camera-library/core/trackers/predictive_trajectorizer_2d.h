@@ -32,6 +32,10 @@ class cTrajectorizer2D {
  public:
   // minimum_id is the first identity that is handed out.
   explicit cTrajectorizer2D(int minimum_id) : identities_(minimum_id) {}
+  virtual ~cTrajectorizer2D() = default;
+
+  // For whoever wants to show the points; nothing is drawn here.
+  virtual void Draw() const {}
 
   void BeginFrame(int frame_id);
   // Leaves out what is far from the size of a marker 10 pixels wide, and points beyond the 512th.
@@ -46,6 +50,12 @@ class cTrajectorizer2D {
   Core::FrameRing<Core::BoundedList<cTrajectorizer2DMarker, 512>, 10> frames_;
   Core::IdentityCounter identities_;
   uint8_t frame_bit_ = 1;  // the current frame's bit in the markers' presence
+};
+
+// The one that the library's modules own. It draws nothing either.
+class cTrajectorizer2DDraw : public cTrajectorizer2D {
+ public:
+  using cTrajectorizer2D::cTrajectorizer2D;
 };
 
 }  // namespace Predictive

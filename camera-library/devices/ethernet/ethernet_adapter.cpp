@@ -17,7 +17,7 @@ using Vistrel::Discovery::Identity;
 
 constexpr double kAssignAgainAfter = 2.0;  // seconds
 constexpr int kDataPortAttempts = 11;
-constexpr std::size_t kLargestDatagram = 2048;
+constexpr std::size_t kLargestDiscoveryDatagram = 2048;
 
 // The system cuts it down to what it allows. Every camera sends its frame at the same instant, so
 // the more of it fits, the longer a receive thread may be kept waiting: 65,536 bytes are the least
@@ -90,7 +90,7 @@ cEthernetAdapter::~cEthernetAdapter() {
 
 void cEthernetAdapter::DiscoveryProc(ThreadInfo& thread) {
   Broadcast(Vistrel::Discovery::RequestMessage());
-  std::array<std::uint8_t, kLargestDatagram> buffer;
+  std::array<std::uint8_t, kLargestDiscoveryDatagram> buffer;
   while (!thread.StopRequested()) {
     WaitForData({&discovery_socket_, &broadcast_socket_});
     HandleDatagram(ReceiveArrival(discovery_socket_, buffer).datagram);

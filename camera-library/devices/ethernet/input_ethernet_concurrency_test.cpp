@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -32,12 +34,6 @@ class Listener : public cInputListener {
   std::atomic<bool> disconnected{false};
 };
 
-double Seconds(const std::function<void()>& action) {
-  const cPrecisionTimeBase clock;
-  action();
-  return clock.Elapsed();
-}
-
 class EthernetConnection : public testing::Test {
  protected:
   EthernetConnection() {
@@ -59,6 +55,11 @@ class EthernetConnection : public testing::Test {
 
 TEST_F(EthernetConnection, EveryAcknowledgementSendsTheNextChunkOfAnUpload) {
   constexpr int kChunks = 730;
+  // The receive thread gets no further than each acknowledgement until the next chunk has come, so
+  // that nothing else can have sent it.
+  std::atomic<int> arrived = 0;
+  std::atomic<bool> over = false;
+  listener_.on_data = [&] { Eventually([&] { return over || arrived > listener_.datagrams; }); };
   input_->Open();
   std::vector<std::uint8_t> chunk(1464, 7);
   WriteLittle<std::uint16_t>(chunk, 0, 22);
@@ -66,17 +67,18 @@ TEST_F(EthernetConnection, EveryAcknowledgementSendsTheNextChunkOfAnUpload) {
     WriteLittle(chunk, 4, i);
     EXPECT_EQ(input_->Write(chunk), 1464);
   }
-  const double seconds = Seconds([&] {
-    for (int i = 0; i < kChunks; ++i) {
-      const std::vector<std::uint8_t> received = device_.Receive();
-      ASSERT_EQ(received.size(), chunk.size());
-      ASSERT_EQ(ReadLittle<int>(received, 4), i);
-      device_.Acknowledge(received);
-    }
-  });
-  EXPECT_LT(seconds, 15) << "chunks wait for something other than their acknowledgement";
+  while (arrived < kChunks) {
+    const std::vector<std::uint8_t> received = device_.Receive();
+    if (received.size() != chunk.size() || ReadLittle<int>(received, 4) > arrived) break;
+    if (ReadLittle<int>(received, 4) < arrived) continue;  // sent again on a busy machine
+    ++arrived;
+    device_.Acknowledge(received);
+  }
+  over = true;
+  EXPECT_EQ(arrived, kChunks) << "chunks wait for something other than their acknowledgement";
   EXPECT_TRUE(Eventually([&] { return listener_.datagrams == kChunks; }))
       << "the device object sees acknowledgements too";
+  input_->Close();
 }
 
 TEST_F(EthernetConnection, ALostAcknowledgementIsMadeGood) {
@@ -123,16 +125,20 @@ TEST_F(EthernetConnection, ClosingLetsTheLastCommandsArrive) {
 }
 
 TEST_F(EthernetConnection, ClosingDoesNotWaitOutAReceive) {
-  // Each wait for data lasts a second, so that many closings in a row would take much longer.
-  double seconds = 0;
-  for (int i = 0; i < 10; ++i) {
-    cInputEthernet input({}, kLoopbackAddress, BindDatagramSocket({kAnyAddress, 0}, false),
-                         device_.Port());
-    input.Open();
-    std::this_thread::sleep_for(20ms);
-    seconds += Seconds([&] { input.Close(); });
-  }
-  EXPECT_LT(seconds, 5);
+  cSocket socket = BindDatagramSocket({kAnyAddress, 0}, false);
+  const int port = socket.Port();
+  pollfd same_socket{.fd = dup(socket.Handle()), .events = POLLIN, .revents = 0};
+  cInputEthernet input({}, kLoopbackAddress, std::move(socket), device_.Port());
+  // The receive thread waits on its socket for much longer than it does by itself.
+  bool woken = false;
+  listener_.on_data = [&] { woken = poll(&same_socket, 1, 60'000) == 1; };
+  input.SetListener(&listener_);
+  input.Open();
+  device_.Send(kFrameData, {kLoopbackAddress, port});
+  EXPECT_TRUE(Eventually([&] { return listener_.datagrams == 1; }));
+  input.Close();
+  EXPECT_TRUE(woken);
+  close(same_socket.fd);
 }
 
 TEST_F(EthernetConnection, TheListenerMayCloseIt) {

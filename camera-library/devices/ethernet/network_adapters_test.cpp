@@ -17,9 +17,10 @@ constexpr IPv4Address kMask24{{255, 255, 255, 0}};
 // A list as the system would give it.
 class SystemList {
  public:
-  void Add(const char* name, const IPv4Address& address, unsigned flags = IFF_UP) {
+  void Add(const char* name, const IPv4Address& address, unsigned flags = IFF_UP,
+           const IPv4Address& mask = kMask24) {
     addresses_.push_back(ToSystem({address, 0}));
-    masks_.push_back(ToSystem({kMask24, 0}));
+    masks_.push_back(ToSystem({mask, 0}));
     ifaddrs entry{};
     entry.ifa_name = const_cast<char*>(name);
     entry.ifa_flags = flags;
@@ -37,6 +38,9 @@ class SystemList {
     return selected;
   }
   std::vector<NetworkAdapter> Select() const { return SelectNetworkAdapters(&entries_.front()); }
+  std::vector<NetworkAdapter> Named(const char* names) const {
+    return NamedNetworkAdapters(names, &entries_.front());
+  }
 
  private:
   std::deque<sockaddr_in> addresses_;
@@ -55,6 +59,29 @@ TEST(NetworkAdapters, ListsEveryAddressWhereDevicesMayBe) {
   EXPECT_THAT(list.SelectedAddresses(), ElementsAre("127.13.0.1", "192.168.1.7", "10.0.0.7"));
 }
 
+TEST(NetworkAdapters, HasOnlyThoseThatAreNamed) {
+  SystemList list;
+  list.Add("lo", kLoopbackAddress, IFF_UP, {{255, 0, 0, 0}});
+  list.Add("eth0", {{192, 168, 1, 7}});
+  list.Add("eth1", {{192, 168, 1, 8}});
+  const std::pair<const char*, std::string> cases[] = {
+      {"127.13.0.1/24", "lo 127.13.0.1 127.13.0.255;"},
+      {"192.168.1.8/25,127.13.0.1/16",
+       "eth1 192.168.1.8 192.168.1.127;lo 127.13.0.1 127.13.255.255;"},
+      // A slip never brings the real networks back.
+      {"", ""},
+      {"127.13.0.1,127.13.0.1/,127.13.0.1/33,127.13.0.1/24x,lo/24,10.0.0.1/24", ""},
+  };
+  for (const auto& [names, expected] : cases) {
+    std::string found;
+    for (const NetworkAdapter& adapter : list.Named(names)) {
+      found += adapter.interface_name + ' ' + adapter.address.Text() + ' ' +
+               adapter.BroadcastAddress().Text() + ';';
+    }
+    EXPECT_EQ(found, expected) << names;
+  }
+}
+
 TEST(NetworkAdapters, ExactlyOneAddressOfAnInterfaceAnswersABroadcast) {
   SystemList list;
   list.Add("lo", {{127, 13, 0, 1}});
@@ -71,6 +98,7 @@ TEST(NetworkAdapters, ExactlyOneAddressOfAnInterfaceAnswersABroadcast) {
       {{{127, 13, 0, 255}}, interface, {"127.13.0.1"}},
       {{{127, 14, 0, 255}}, interface, {"127.14.0.1"}},
       {kEveryoneAddress, interface, {"127.13.0.1"}},
+      {{{127, 255, 255, 255}}, interface, {"127.13.0.1"}},
       {{{127, 13, 0, 255}}, interface + 1, {}},
       {{{127, 13, 0, 4}}, interface, {}},  // a simulated device's own address
   };

@@ -17,7 +17,7 @@ namespace {
 
 using Data = std::vector<uint8_t>;
 
-CalibrationProfile MakeProfile(const CALIB_RESULT& result = {}) {
+CalibrationProfile ProfileForFile(const CALIB_RESULT& result = {}) {
   CalibrationProfile profile;
   profile.settings.resize(1);
   profile.cameras.resize(1);
@@ -68,7 +68,7 @@ TEST(CalibrationFile, CamerasSeeTheSameAfterReloading) {
   {
     SafeFile file(folder / "studio.cal");
     CArchive archive(file);
-    CalibrationProfile profile = MakeProfile(camera);
+    CalibrationProfile profile = ProfileForFile(camera);
     WriteCalibration(archive, profile);
     file.Commit();
   }
@@ -84,14 +84,14 @@ TEST(CalibrationFile, CamerasSeeTheSameAfterReloading) {
 TEST(CalibrationFile, HoldsAZipArchiveThatOtherProgramsAccept) {
   if (std::system("command -v unzip >/dev/null") != 0) GTEST_SKIP() << "needs unzip";
   const TestFolder folder;
-  const Data file = Write(MakeProfile());
+  const Data file = Write(ProfileForFile());
   WriteContent(folder / "inner.zip", std::string(file.begin() + 12, file.end()));
   EXPECT_EQ(std::system(("unzip -t '" + folder / "inner.zip" + "' >/dev/null").c_str()), 0);
 }
 
 TEST(CalibrationFile, ReadsAProfileWithoutItsLength) {
-  const Data file = Write(MakeProfile());
-  EXPECT_EQ(Read(std::span(file).subspan(4)).cameras, MakeProfile().cameras);
+  const Data file = Write(ProfileForFile());
+  EXPECT_EQ(Read(std::span(file).subspan(4)).cameras, ProfileForFile().cameras);
 }
 
 // 35071 is also the first word of a profile.
@@ -99,7 +99,7 @@ TEST(CalibrationFile, ReadsAProfileWhoseLengthLooksLikeAHeader) {
   std::mt19937 random(1);
   Data cells(34'600);
   std::ranges::generate(cells, random);
-  CalibrationProfile profile = MakeProfile();
+  CalibrationProfile profile = ProfileForFile();
   Data file;
   do {
     cells.push_back(0);
@@ -113,7 +113,7 @@ TEST(CalibrationFile, ReadsAProfileWhoseLengthLooksLikeAHeader) {
 TEST(CalibrationFile, StandsAloneOrInsideAnotherFile) {
   Data file;
   CArchive writer(&file);
-  CalibrationProfile profile = MakeProfile();
+  CalibrationProfile profile = ProfileForFile();
   writer.Write<int32_t>(1);
   WriteCalibration(writer, profile);
   writer.Write<int32_t>(2);
@@ -134,7 +134,7 @@ TEST(CalibrationFile, SaysWhatIsWrongWithAFile) {
   EXPECT_EQ(MessageFor(Data(8480, 7)), retired);
   EXPECT_EQ(MessageFor(with_length), retired);
 
-  Data old_version = Write(MakeProfile());
+  Data old_version = Write(ProfileForFile());
   Data no_profile = old_version;
   Data damaged = old_version;
   old_version[8] = 2;

@@ -1,5 +1,7 @@
 #include "workstation/calibration-engine/files/calibration_profile.h"
 
+#include <cmath>
+#include <limits>
 #include <span>
 
 #include "camera-library/core/toolkit/serializer.h"
@@ -18,6 +20,8 @@ constexpr int32_t kSettingsTag = 4386;
 constexpr int32_t kCameraTag = 13124;
 constexpr int32_t kEndMarker = 39406;
 constexpr size_t kMaxRectangles = 256;
+// Each camera with all its fields and rectangles, and a mask of 512 by 512 cells.
+constexpr size_t kLargestContent = CalibrationProfile::kMaxRecords * (8192 + 512 * 512);
 constexpr const char* kContentName = "caldata.dat";
 
 // Ends Load with an error code.
@@ -28,6 +32,9 @@ struct LoadFailure {
 void Require(bool condition, Error error) {
   if (!condition) throw LoadFailure{error};
 }
+
+// Also as the float that most numbers become.
+bool IsFiniteNumber(double value) { return std::abs(value) <= std::numeric_limits<float>::max(); }
 
 [[noreturn]] void ThrowRectangleCount() { throw ArchiveDataError("Block count out of range"); }
 
@@ -127,11 +134,15 @@ class ProfileReader {
   bool ReadBool() { return archive_.Read<uint8_t>() == 1; }
   void ReadValue(bool& value) { value = ReadBool(); }
   void ReadValue(int32_t& value) { value = archive_.Read<int32_t>(); }
-  void ReadValue(double& value) { value = archive_.Read<double>(); }
+  void ReadValue(double& value) {
+    value = archive_.Read<double>();
+    Require(IsFiniteNumber(value), Error::kDamaged);
+  }
   void ReadValue(Rectangle& value) { archive_.ReadBytes(&value, sizeof(value)); }
   void ReadValue(StoredCalibration& calibration) {
     archive_.Skip(sizeof(int32_t));
     archive_.ReadBytes(calibration.data(), calibration.size() - sizeof(int32_t));
+    Require(HasFiniteNumbers(calibration), Error::kDamaged);
   }
   void ReadValue(Mask& mask) {
     for (int32_t* value : {&mask.width, &mask.height, &mask.cell_width, &mask.cell_height}) {
@@ -233,7 +244,8 @@ std::vector<uint8_t> Pack(std::vector<uint8_t> content) {
   CArchiveSerializer output(archive);
   output.WriteInt(CalibrationProfile::kHeader);
   output.WriteInt(kVersion);
-  if (!Core::WriteFileToZip(kContentName, no_archive, output, entry)) {
+  if (content.size() > kLargestContent ||
+      !Core::WriteFileToZip(kContentName, no_archive, output, entry)) {
     throw ArchiveDataError("The calibration is too large to be saved.");
   }
   return stored;
@@ -257,7 +269,8 @@ CalibrationProfile ReadProfile(Core::cSerializer& input) {
   std::vector<uint8_t> content;
   CArchive archive(&content);
   CArchiveSerializer entry(archive);
-  Require(Core::ReadFileFromZip(kContentName, input, entry) && !content.empty(), Error::kNoContent);
+  Require(Core::ReadFileFromZip(kContentName, input, entry, kLargestContent) && !content.empty(),
+          Error::kNoContent);
   DecryptProfile(content);
 
   CalibrationProfile profile;

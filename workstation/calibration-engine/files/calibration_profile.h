@@ -138,7 +138,8 @@ class CalibrationProfile {
       "This calibration file is not longer supported. Please recalibrate";
 
   // Replaces this profile by the one that fills the rest of the stream, which must know its size.
-  // False when it can't be read; error_code then says why. Throws an ArchiveDataError for the
+  // False when it can't be read; error_code then says why, and a number that isn't finite counts as
+  // damage. Throws an ArchiveDataError for the
   // retired format and for values that no profile can have. After a failure of either kind the
   // records are as they were.
   bool Load(Core::cSerializer& input);

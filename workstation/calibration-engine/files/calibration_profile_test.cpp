@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <random>
 #include <string>
@@ -226,6 +227,19 @@ TEST(CalibrationProfile, SaysWhyItCannotLoadAndStaysAsItWas) {
     data[position] = byte;
     return data;
   };
+  const auto changed = [&](auto change) {
+    CalibrationProfile profile = old_profile;
+    change(profile);
+    return Store(profile);
+  };
+  const auto with_result = [&](const CALIB_RESULT& result) {
+    StoredCalibration calibration;
+    ToStored(result, calibration);
+    return changed([&](auto& profile) { profile.cameras[0].calibration.Set(calibration); });
+  };
+  CALIB_RESULT nowhere{}, endless_lens{};
+  nowhere.C[1] = NAN;
+  endless_lens.distortion[3] = INFINITY;
   const size_t mask = Find(content, {3, 0, 0, 0, 2, 0, 0, 0, 16});
   struct Case {
     const char* name;
@@ -244,6 +258,14 @@ TEST(CalibrationProfile, SaysWhyItCannotLoadAndStaysAsItWas) {
       {"mask larger than the file", Wrap(7, with(content, mask + 3, 0x7F)), Error::kDamaged},
       {"mask of negative width", Wrap(7, with(content, mask + 3, 0xFF)), Error::kDamaged},
       {"cut content", Wrap(7, Data(content.begin(), content.end() - 16)), Error::kDamaged},
+      {"result without a place", with_result(nowhere), Error::kDamaged},
+      {"result with an endless lens", with_result(endless_lens), Error::kDamaged},
+      {"part that is no number", changed([](auto& p) { p.cameras[1].orientation[0].Set(NAN); }),
+       Error::kDamaged},
+      {"part too large for a float", changed([](auto& p) { p.cameras[1].position[2].Set(1e300); }),
+       Error::kDamaged},
+      {"endless setting", changed([](auto& p) { p.settings[0].residual.Set(INFINITY); }),
+       Error::kDamaged},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
@@ -252,6 +274,25 @@ TEST(CalibrationProfile, SaysWhyItCannotLoadAndStaysAsItWas) {
     EXPECT_EQ(profile.error_code, c.error);
     EXPECT_EQ(profile.cameras, old_profile.cameras);
     EXPECT_EQ(profile.settings, old_profile.settings);
+  }
+}
+
+// Nobody reads what stands behind a profile's end, and it packs a thousand times smaller.
+TEST(CalibrationProfile, RefusesMoreContentThanAnyProfileHas) {
+  const Data content = [] {
+    Data plain = Unwrap(Store(MakeProfile()));
+    EncryptProfile(plain);
+    return plain;
+  }();
+  for (const int megabytes : {1, 70}) {
+    Core::cSerializer no_archive, entry, stored;
+    Fill(entry, content);
+    const Data padding(1 << 20);
+    for (int i = 0; i < megabytes; ++i) Fill(entry, padding);
+    stored.WriteInt(35071);
+    stored.WriteInt(7);
+    ASSERT_TRUE(Core::WriteFileToZip("caldata.dat", no_archive, stored, entry));
+    EXPECT_EQ(CalibrationProfile().Load(stored), megabytes == 1) << megabytes;
   }
 }
 

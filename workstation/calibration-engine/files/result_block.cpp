@@ -1,6 +1,7 @@
 #include "workstation/calibration-engine/files/result_block.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <random>
 
@@ -32,6 +33,13 @@ CALIB_RESULT FromStored(std::span<const uint8_t, kStoredCalibResultSize> stored)
 void ToStored(const CALIB_RESULT& result, std::span<uint8_t, kStoredCalibResultSize> stored) {
   std::ranges::fill(stored, uint8_t{0});
   std::memcpy(stored.data(), &result, kStoredFields);
+}
+
+bool HasFiniteNumbers(const StoredCalibration& stored) {
+  constexpr size_t kFirst = offsetof(CALIB_RESULT, std2Derr);
+  std::array<float, (offsetof(CALIB_RESULT, iWandPoints) - kFirst) / sizeof(float)> numbers;
+  std::memcpy(numbers.data(), stored.data() + kFirst, sizeof(numbers));
+  return std::ranges::all_of(numbers, [](float number) { return std::isfinite(number); });
 }
 
 std::optional<CalibrationResult> ReadResultBlock(const uint8_t* block, int size) {

@@ -15,6 +15,8 @@ using StoredCalibration = std::array<uint8_t, kStoredCalibResultSize>;
 // A stored calibration has no wand points: the pointer comes back as null and is stored as 0.
 CALIB_RESULT FromStored(std::span<const uint8_t, kStoredCalibResultSize> stored);
 void ToStored(const CALIB_RESULT& result, std::span<uint8_t, kStoredCalibResultSize> stored);
+// Whether all its floats are finite.
+bool HasFiniteNumbers(const StoredCalibration& stored);
 
 // A plain copy of an enciphered block. Nothing when it is too short or has an impossible number of
 // cameras, as blocks under other keys nearly always have.

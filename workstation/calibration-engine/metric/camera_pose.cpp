@@ -240,5 +240,11 @@ CameraPose RefinePose(const CameraPose& start, const RMatrix& pixels, const RMat
 }
 
 CameraPose EstimateViewPose(const RMatrix& pixels, const RMatrix& world, const LensModel& lens) {
+  constexpr int kView = 0;  // there is only one
+  if (pixels.Cols() > 0 && pixels.At(0, 0) == MATRIX_NAN) {
+    LogLine("Warning: Cannot calibrate with image %d. Need to extract grid corners first.\n",
+            kView);
+    LogLine("         Set active_images(%d)=1; and run Extract grid corners.\n", kView);
+  }
   return RefinePose(InitPose(pixels, world, lens), pixels, world, lens, 20, 1e6);
 }

@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "workstation/calibration-engine/metric/camera_pose.h"
+#include "workstation/calibration-engine/run/engine_output.h"
 
 namespace {
 
@@ -40,6 +41,22 @@ TEST(Rodrigues, ReturnsTheVectorOfEveryRotation) {
     EXPECT_LT((RodriguesOf(Eigen::Vector3d(angle * axis)) - turn).norm(), 1e-12) << angle;
     EXPECT_LT((RodriguesOf(RodriguesOf(turn)) - turn).norm(), 1e-6) << angle;
   }
+}
+
+TEST(EstimateViewPose, WarnsOfAViewWhoseFirstPointIsMissing) {
+  const RMatrix world = World(20, 0.5);
+  RMatrix pixels = ProjectPointsPose(world, kPose, BentLens()).points;
+  const auto warns = [&] {
+    diagnostic_log_switches.debugger = true;
+    testing::internal::CaptureStderr();
+    EstimateViewPose(pixels, world, BentLens());
+    diagnostic_log_switches.debugger = false;
+    return testing::internal::GetCapturedStderr().find("Cannot calibrate with image 0") !=
+           std::string::npos;
+  };
+  EXPECT_FALSE(warns());
+  pixels.Values().col(0).setConstant(MATRIX_NAN);
+  EXPECT_TRUE(warns());
 }
 
 TEST(ProjectPoints, DerivativesMatchSmallSteps) {

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr int kRank = 4;
-
 NullSpaceStats StatisticsOf(const NullSpace& null_space, int points) {
   NullSpaceStats stats;
   stats.tried = null_space.tried;

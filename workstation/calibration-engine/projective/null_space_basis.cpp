@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr int kRank = 4;
-
 using Visibility = Eigen::Array<bool, Eigen::Dynamic, Eigen::Dynamic>;  // m x n
 
 // Draws four columns that are likely to have cameras in common.

@@ -6,6 +6,9 @@
 #include "workstation/calibration-engine/matrices/dense_matrix.h"
 #include "workstation/calibration-engine/run/calibration_run.h"
 
+// Of a complete, rescaled measurement matrix.
+inline constexpr int kRank = 4;
+
 // The column space of a rank-4 matrix with missing entries. Every sample of four columns is
 // complete in the cameras that see all four; what is perpendicular to these columns there is
 // perpendicular to the whole column space. The basis sought is perpendicular to all that many

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "camera-library/core/frames/time_code.h"
@@ -35,7 +36,9 @@ class CGrayscaleFrameStream final : public CFileStream<CGrayscaleFrameSet> {
  public:
   using Image = CGrayscaleFrameSet::Image;
 
-  explicit CGrayscaleFrameStream(int ring_length = 0) : CFileStream("tempgs.bin", ring_length) {}
+  static constexpr std::string_view kRecordingName = "tempgs.bin";
+
+  explicit CGrayscaleFrameStream(int ring_length = 0) : CFileStream(kRecordingName, ring_length) {}
   ~CGrayscaleFrameStream() override { AbortWriter(); }
 
   // Adds a camera to the stream, its images to be recorded too, or takes it out. A camera that is
@@ -104,6 +107,7 @@ class CGrayscaleFrameStream final : public CFileStream<CGrayscaleFrameSet> {
   AviResult ExportAvi(const std::string& path);
 
  protected:
+  void WriteHead(CArchive& archive) override { GetTake().cameras.Store(archive); }
   void WriteRecord(const CGrayscaleFrameSet& record, CArchive& archive) override;
 
  private:

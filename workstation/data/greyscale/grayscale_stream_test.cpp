@@ -7,8 +7,8 @@
 
 namespace {
 
-constexpr int kWidth = 32;
-constexpr int kHeight = 16;
+constexpr int kStreamWidth = 32;
+constexpr int kStreamHeight = 16;
 
 class GrayscaleStream : public testing::Test {
  protected:
@@ -31,7 +31,7 @@ class GrayscaleStream : public testing::Test {
     return groups_.Get();
   }
 
-  ImageDevice device_{7, kWidth, kHeight};
+  ImageDevice device_{7, kStreamWidth, kStreamHeight};
   FrameGroupMaker groups_;
   CGrayscaleFrameStream live_{2};
 };
@@ -64,7 +64,7 @@ TEST_F(GrayscaleStream, ALiveStreamKeepsTwoSetsAndTheirReadersKeepMore) {
 // The frames stand in the group in any order, and some are missing.
 TEST_F(GrayscaleStream, EverySlotShowsItsOwnCamera) {
   for (const int slot : {0, 1, 2}) live_.SetCamera(slot, CompressingCamera(device_), true);
-  Vistrel::Bitmap picture(kWidth, kHeight, 0, Vistrel::Bitmap::kDepth8);
+  Vistrel::Bitmap picture(kStreamWidth, kStreamHeight, 0, Vistrel::Bitmap::kDepth8);
   for (const std::vector<int>& order : {std::vector{2, 1}, {1, 0}, {0}, {2, 0, 1}}) {
     live_.AddFrameGroup(Group(1, order));
     for (const int slot : {0, 1, 2}) {

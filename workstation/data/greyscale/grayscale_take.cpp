@@ -144,13 +144,22 @@ GrayscaleTakeBody GrayscaleTakeBody::LoadSets() const {
   GrayscaleTakeBody take = *this;
   if (recording == nullptr) return take;
   take.recording = nullptr;
-  CMoCapArchive archive(recording->GetPath(), CArchive::load);
-  archive.version = GrayscaleTakeHeader::kVersion;
-  for (int i = 0; i < GetSetCount(); ++i) {
+  recording->ForEachRecord([&](CRecordingFile::Bytes record) {
+    CMoCapArchive archive(record, recording->GetPath());
+    archive.version = GrayscaleTakeHeader::kVersion;
     auto set = std::make_shared<CGrayscaleFrameSet>();
     set->Load(archive, kFrameRecordVersion);
     take.sets.push_back(std::move(set));
-  }
+  });
+  return take;
+}
+
+GrayscaleTakeBody GrayscaleTakeBody::Of(std::shared_ptr<CRecordingFile> recording) {
+  CMoCapArchive head(recording->GetHead(), recording->GetPath());
+  head.version = GrayscaleTakeHeader::kVersion;
+  GrayscaleTakeBody take;
+  take.cameras.Load(head);
+  take.recording = std::move(recording);
   return take;
 }
 

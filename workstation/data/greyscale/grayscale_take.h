@@ -63,6 +63,8 @@ struct GrayscaleTakeBody {
   void Store(CArchive& archive) const;
   // The same take with its images in memory.
   GrayscaleTakeBody LoadSets() const;
+  // From a recording's file alone, whose head is the camera table. Throws when it has none.
+  static GrayscaleTakeBody Of(std::shared_ptr<CRecordingFile> recording);
 };
 
 // Everything below throws an ArchiveError when the file can't be read.

@@ -14,8 +14,8 @@ namespace {
 
 // The take that the script makes, see there.
 constexpr int kSets = 7;
-constexpr int kWidth = 32;
-constexpr int kHeight = 16;
+constexpr int kTakeWidth = 32;
+constexpr int kTakeHeight = 16;
 
 class GrayscaleTake : public testing::Test {
  protected:
@@ -41,7 +41,7 @@ class GrayscaleTake : public testing::Test {
 
   static void ExpectSampleImages(const GrayscaleTakeBody& take, int version) {
     ASSERT_EQ(take.GetSetCount(), kSets);
-    Vistrel::Bitmap picture(kWidth, kHeight, 0, Vistrel::Bitmap::kDepth8);
+    Vistrel::Bitmap picture(kTakeWidth, kTakeHeight, 0, Vistrel::Bitmap::kDepth8);
     for (int i = 0; i < kSets; ++i) {
       SCOPED_TRACE("set " + std::to_string(i));
       const CGrayscaleFrameSet& set = *take.sets[i];
@@ -85,7 +85,7 @@ TEST_F(GrayscaleTake, LoadsEveryVersion) {
     EXPECT_EQ(take.cameras.recorded, (std::vector{1, 3}));
     ASSERT_EQ(take.cameras.slots.size(), 4U);
     EXPECT_EQ(take.cameras.slots[1].id, 4001U);
-    EXPECT_EQ(take.cameras.slots[1].image_height, 2 * kHeight);
+    EXPECT_EQ(take.cameras.slots[1].image_height, 2 * kTakeHeight);
     EXPECT_EQ(take.cameras.slots[1].image_divisor, 2);
     EXPECT_EQ(take.cameras.slots[2].image_divisor, 1) << "-1 in older versions";
     ASSERT_TRUE(take.cameras.slots[1].calibration);
@@ -125,7 +125,7 @@ TEST_F(GrayscaleTake, JpegFilesOfTheOldestVersionAreStoredDecoded) {
 }
 
 TEST_F(GrayscaleTake, AnImageWithoutDataIsAFullRecord) {
-  ImageDevice device(7, kWidth, kHeight);
+  ImageDevice device(7, kTakeWidth, kTakeHeight);
   Vistrel::Frame frame;
   frame.SetCamera(&device);
   frame.SetFrameType(eVideoMode::kInterleavedGrayscale);
@@ -171,7 +171,7 @@ TEST_F(GrayscaleTake, AFileCutAnywhereKeepsTheSetsBeforeTheCut) {
 // Whatever a number in the header, the tables or the first set is changed into, the file is read or
 // refused; the sanitizers watch.
 TEST_F(GrayscaleTake, SurvivesForgedNumbers) {
-  Vistrel::Bitmap picture(kWidth, kHeight, 0, Vistrel::Bitmap::kDepth8);
+  Vistrel::Bitmap picture(kTakeWidth, kTakeHeight, 0, Vistrel::Bitmap::kDepth8);
   for (const int version : {1, 2, 3}) {
     const std::string content = ContentOf(MakeFile(version));
     for (const int32_t forged : {-1, 0x7FFFFFFF, 65535}) {
@@ -185,7 +185,7 @@ TEST_F(GrayscaleTake, SurvivesForgedNumbers) {
           const auto image = take.sets.empty() ? nullptr : take.sets[0]->GetImage(3);
           if (image == nullptr || camera == nullptr || camera->decoder == nullptr) continue;
           const DecoderCamera::Model model = camera->decoder->GetModel();
-          const bool is_forged = model.width != kWidth || model.height != kHeight;
+          const bool is_forged = model.width != kTakeWidth || model.height != kTakeHeight;
           if (is_forged) image->Draw(camera->decoder.get(), picture);
         } catch (const ArchiveError&) {
         }

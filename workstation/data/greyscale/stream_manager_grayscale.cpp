@@ -5,17 +5,10 @@
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
-#include "workstation/base/text.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/doors/host.h"
 
 // Streams.
-
-// The take stream's lock covers which stream is active and whether it takes frame groups in.
-void CGrayscaleStreamManager::SetActiveStream(CGrayscaleFrameStream& stream) {
-  std::lock_guard guard(take_stream_.GetLock());
-  active_stream_ = &stream;
-}
 
 void CGrayscaleStreamManager::AddFrameGroup(const Vistrel::FrameGroup& group) {
   CGrayscaleFrameStream& stream = GetActiveStream();
@@ -38,21 +31,7 @@ void CGrayscaleStreamManager::ToggleRecordedCamera(uint32_t camera_id) {
   if (capturing_ || GetCurrentTake() < 0) take_stream_.ToggleRecordedCamera(camera_id);
 }
 
-void CGrayscaleStreamManager::SetTimecodeTracking(bool on) {
-  live_stream_.SetTimecodeTracking(on);
-  take_stream_.SetTimecodeTracking(on);
-}
-
-bool CGrayscaleStreamManager::GetTimecode(Vistrel::sTimeCode& timecode) const {
-  timecode = GetActiveStream().GetTimecode();
-  return timecode.valid;
-}
-
 // Takes.
-
-void CGrayscaleStreamManager::SetTakeFilePath(int index, const std::string& path) {
-  if (Take* const take = takes_.Find(index)) take->path = path;
-}
 
 void CGrayscaleStreamManager::SetTakeTitle(int index, const std::string& title) {
   Take* const take = takes_.Find(index);
@@ -103,11 +82,6 @@ void CGrayscaleStreamManager::PrepareRecording() {
   if (live_stream_.HasRecordedCameras()) takes_.PrepareRecording();
 }
 
-void CGrayscaleStreamManager::DiscardRecordingTake() {
-  if (takes_.IsCurrentPending()) RemoveTake(-1, true);
-  takes_.SettleRecording();
-}
-
 bool CGrayscaleStreamManager::AddTake(bool scratch) {
   if (!live_stream_.HasRecordedCameras()) return true;
   EndCapture();
@@ -121,34 +95,10 @@ bool CGrayscaleStreamManager::AddTake(bool scratch) {
   }
   take_stream_.SetInMemory(scratch);
   take_stream_.CopyCameraConfig(live_stream_);
-  takes_.BeginRecording().scratch = scratch;
-  capturing_ = true;
-  SetActiveStream(take_stream_);
+  BeginCapture().scratch = scratch;
   return true;
 }
 
-bool CGrayscaleStreamManager::StopRecording() {
-  {
-    std::lock_guard guard(take_stream_.GetLock());
-    active_stream_ = &live_stream_;
-    if (!capturing_.exchange(false)) return true;
-  }
-  const WaitCursor wait;
-  const bool complete = take_stream_.StopWriter();
-  const std::string error = take_stream_.GetWriterError();
-  KeepRecording();
-  if (!complete) {
-    GetHost().ShowMessage(Format("The recording of images broke off after %d frames. %s",
-                                 GetTakeFrameCount(-1), error.c_str()));
-  }
-  return complete;
-}
-
-void CGrayscaleStreamManager::EndCapture() {
-  if (capturing_) StopRecording();
-}
-
-// From here on what was recorded belongs to its take and no longer to the stream.
 void CGrayscaleStreamManager::KeepRecording() {
   GrayscaleTakeBody recorded = take_stream_.GetTake();
   take_stream_.ClearSets();
@@ -164,35 +114,13 @@ void CGrayscaleStreamManager::RemoveScratchTake() {
 
 // Playing.
 
-void CGrayscaleStreamManager::SelectTake(int index, bool load) {
-  index = takes_.Resolve(index);
-  if (takes_.Find(index) == nullptr) return;
-  if (index == GetCurrentTake() && (capturing_ || !take_stream_.IsEmpty())) return;
-  EndCapture();
-  take_stream_.ClearSets();
-  takes_.SetCurrent(index);
-  if (load) LoadTake(index);
-}
-
-bool CGrayscaleStreamManager::LoadTake(int index) {
-  index = takes_.Resolve(index);
-  const Take* const take = takes_.Find(index);
-  if (take == nullptr) return false;
-  EndCapture();
-  if (index == GetCurrentTake() && !take_stream_.IsEmpty()) {
-    SetActiveStream(take_stream_);
-    return true;
-  }
-  try {
-    if (take->recorded != nullptr) return ShowTake(index, take->recorded->LoadSets(), "");
-    if (take->path.empty()) return false;
-    CMoCapArchive archive(TakeFilePath(take->path), CArchive::load);
-    ReadGrayscaleTakeHeader(archive);
-    return ShowTake(index, ReadGrayscaleTakeBody(archive), archive.GetFilePath());
-  } catch (const ArchiveError& error) {
-    GetHost().ShowMessage(error.what());
-    return false;
-  }
+bool CGrayscaleStreamManager::LoadFrames(int index) {
+  const Take& take = takes_.Get(index);
+  if (take.recorded != nullptr) return ShowTake(index, take.recorded->LoadSets(), "");
+  if (take.path.empty()) return false;
+  CMoCapArchive archive(TakeFilePath(take.path), CArchive::load);
+  ReadGrayscaleTakeHeader(archive);
+  return ShowTake(index, ReadGrayscaleTakeBody(archive), archive.GetFilePath());
 }
 
 bool CGrayscaleStreamManager::ShowTake(int index, GrayscaleTakeBody body, const std::string& path) {
@@ -208,62 +136,15 @@ bool CGrayscaleStreamManager::ShowTake(int index, GrayscaleTakeBody body, const 
   return complete;
 }
 
-void CGrayscaleStreamManager::ReloadCurrentTake() {
-  if (!active_ || GetCurrentTake() < 0) return;
-  const WaitCursor wait;
-  LoadTake(-1);
-}
-
-void CGrayscaleStreamManager::RemoveTake(int index, bool completely) {
-  index = takes_.Resolve(index);
-  if (takes_.Find(index) == nullptr) return;
-  if (index == GetCurrentTake()) {
-    EndCapture();
-    take_stream_.ClearSets();
-    if (completely) take_stream_.ClearCameraConfig();
-  }
-  if (!completely) return;
-  takes_.Remove(index);
-  if (GetCurrentTake() < 0) LoadTake(0);
-}
-
-void CGrayscaleStreamManager::RemoveAllTakes() {
-  EndCapture();
-  takes_.Clear();
-  live_stream_.ClearSets();
+void CGrayscaleStreamManager::UnloadTake(bool completely) {
   take_stream_.ClearSets();
-  take_stream_.ClearCameraConfig();
+  if (completely) take_stream_.ClearCameraConfig();
 }
 
 // Files.
 
-bool CGrayscaleStreamManager::HasUnsavedRecording(int index) const {
-  const Take* const take = takes_.Find(takes_.Resolve(index));
-  return take != nullptr && take->recorded != nullptr;
-}
-
 bool CGrayscaleStreamManager::SaveTake(int index, const std::string& path) {
-  index = takes_.Resolve(index);
-  const Take* const take = takes_.Find(index);
-  if (take == nullptr) return false;
-  if (index == GetCurrentTake()) EndCapture();
-  const std::string target = TakeFilePath(path);
-  const bool only_on_disk = index != GetCurrentTake() && take->recorded == nullptr;
-  if (only_on_disk && !take->modified && IsSameFile(TakeFilePath(take->path), target)) return true;
-  SafeFile file(target);
-  CMoCapArchive archive(file);
-  archive.take_index = index;
-  if (!Serialize(archive)) return false;
-  file.Commit();
-  MarkTakeSaved(index, path);
-  return true;
-}
-
-void CGrayscaleStreamManager::MarkTakeSaved(int index, const std::string& path) {
-  Take* const take = takes_.Find(index);
-  if (take == nullptr) return;
-  take->MarkSaved(path);
-  take->recorded.reset();
+  return Save(index, path, [this](CMoCapArchive& archive) { StoreTake(archive); });
 }
 
 AviResult CGrayscaleStreamManager::ExportTakeAvi(int index, const std::string& path) {
@@ -301,10 +182,7 @@ void CopyTakeFile(const std::string& path, const GrayscaleTakeHeader& header,
   CMoCapArchive source(path, CArchive::load);
   ReadGrayscaleTakeHeader(source);
   WriteGrayscaleTakeHeader(archive, header, std::max(source.version, 1));
-  std::vector<uint8_t> chunk(CArchive::kDefaultBufferSize);
-  while (const size_t count = source.ReadUpTo(chunk.data(), chunk.size())) {
-    archive.WriteBytes(chunk.data(), count);
-  }
+  CopyRestInto(source, archive);
 }
 
 }  // namespace

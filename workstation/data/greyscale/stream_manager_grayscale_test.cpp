@@ -19,8 +19,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-constexpr int kWidth = 64;
-constexpr int kHeight = 48;
+constexpr int kImagerWidth = 64;
+constexpr int kImagerHeight = 48;
 
 // Camera 0 sends raw images, camera 1 compressed ones.
 class CGrayscaleStreamManagerTest : public testing::Test, public DocumentAccess, public Host {
@@ -79,7 +79,7 @@ class CGrayscaleStreamManagerTest : public testing::Test, public DocumentAccess,
     CGrayscaleFrameStream& take = manager_.GetActiveStream();
     ASSERT_EQ(&take, &manager_.GetTakeStream());
     ASSERT_EQ(take.GetCount(), count);
-    Vistrel::Bitmap picture(kWidth, kHeight, 0, Vistrel::Bitmap::kDepth8);
+    Vistrel::Bitmap picture(kImagerWidth, kImagerHeight, 0, Vistrel::Bitmap::kDepth8);
     for (int i = 0; i < count; ++i) {
       SCOPED_TRACE("set " + std::to_string(i));
       ASSERT_EQ(manager_.SeekTime(i * 0.04F + 0.01F), i > 0);
@@ -93,7 +93,8 @@ class CGrayscaleStreamManagerTest : public testing::Test, public DocumentAccess,
   }
 
   TestFolder folder_;
-  ImageDevice devices_[2] = {{4000, kWidth, kHeight}, {4001, kWidth, kHeight}};
+  ImageDevice devices_[2] = {{4000, kImagerWidth, kImagerHeight},
+                             {4001, kImagerWidth, kImagerHeight}};
   FrameGroupMaker groups_;
   std::optional<std::string> codec_ = "Uncompressed";
   std::vector<std::string> messages_;

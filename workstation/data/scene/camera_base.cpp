@@ -6,6 +6,9 @@ void CCameraBase::Reset() {
   number = 0;
   name.clear();
   image_width = image_height = 0;
+  imager_width = imager_height = 0;
+  usb_path.clear();
+  frame_rate_ = 0;
   calibrated = calibrated_from_parts = false;
   calib_result = {};
   blocking_rectangles.clear();
@@ -17,6 +20,27 @@ void CCameraBase::Reset() {
   field_of_view = principal_offset_x = principal_offset_y = skew = 0;
   pixel_aspect = 1;
   error_deviation = mean_error = 0;
+}
+
+void CCameraBase::CopySettings(const CCameraBase& other) {
+  if (&other == this) return;
+  blocking_rectangles = other.blocking_rectangles;
+  frame_rate_ = other.GetFrameRate();
+  if (!other.calibrated) return;
+  ApplyCalibResult(other.calib_result);
+  // The result holds a lens from parts only nearly.
+  calibrated_from_parts = other.calibrated_from_parts;
+  lens = other.lens;
+  tangential = other.tangential;
+}
+
+std::pair<float, float> CCameraBase::GetImagerSizeMm() const {
+  if (imager_width > 0 && imager_height > 0) return {imager_width, imager_height};
+  const std::pair resolution(image_width, image_height);
+  if (resolution == std::pair(640, 480)) return {3.84F, 2.88F};
+  if (resolution == std::pair(832, 832)) return {6.1568F, 6.1568F};
+  if (resolution == std::pair(1280, 1024)) return {6.144F, 4.9152F};
+  return {0.0F, 0.0F};
 }
 
 void CCameraBase::Serialize(CArchive& archive) {

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "workstation/base/math3d.h"
@@ -43,6 +44,19 @@ class CCameraBase : public CData {
   // Back to a generic camera without calibration; the id stays.
   virtual void Reset();
 
+  // Takes over what another object for the same camera knows: its calibration, what is masked and
+  // its frame rate. Id, number and name stay.
+  virtual void CopySettings(const CCameraBase& other);
+
+  // A virtual camera films the scene and doesn't track markers.
+  bool IsVirtual() const { return virtual_; }
+  void SetVirtual(bool on) { virtual_ = on; }
+  // Frames per second; 0 while it isn't known.
+  virtual int GetFrameRate() const { return frame_rate_; }
+  virtual void SetFrameRate(int frames_per_second) { frame_rate_ = frames_per_second; }
+  // Width and height: the stored ones, else by the resolution; 0 for an unknown one.
+  std::pair<float, float> GetImagerSizeMm() const;
+
   // Takes a calibration over; one without an image size marks the camera as uncalibrated.
   virtual void ApplyCalibResult(const StoredCalibResult& result);
   // The same from a lens, whose polynomial takes observed to ideal image points, and a place. The
@@ -63,6 +77,11 @@ class CCameraBase : public CData {
   std::string name;
   int32_t image_width = 0;   // pixels
   int32_t image_height = 0;  // pixels
+  float imager_width = 0;    // millimetres; 0 when no device has told it
+  float imager_height = 0;   // millimetres
+  // The controller and the hubs that lead to the device, each ended by a backslash. Empty for
+  // cameras on Ethernet.
+  std::string usb_path;
   bool calibrated = false;
   bool calibrated_from_parts = false;  // decides what the lens coefficients mean
   StoredCalibResult calib_result;
@@ -89,4 +108,7 @@ class CCameraBase : public CData {
   void SetPose(const CMatrix4& new_pose);
   // All in pixels; the skew is how far a line that rises by the focal length leans sideways.
   void SetIntrinsics(float focal_x, float focal_y, float centre_x, float centre_y, float lean);
+
+  bool virtual_ = false;
+  int frame_rate_ = 0;
 };

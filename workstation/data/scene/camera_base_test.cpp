@@ -7,7 +7,9 @@
 #include <numbers>
 #include <vector>
 
+#include "camera-library/core/math/distortion_model.h"
 #include "workstation/base/archive.h"
+#include "workstation/data/scene/camera_sight.h"
 #include "workstation/data/testing/cameras_for_tests.h"
 
 namespace {
@@ -17,6 +19,43 @@ constexpr SyntheticCamera::Optics kOptics{
 
 const std::vector<CVector3> kPoints = {{0, 1, 0}, {0.5F, 1.8F, -0.3F}, {-0.7F, 0.1F, 0.6F}};
 const std::vector<CVector3> kPositions = {{4, 2, 0}, {-2.5F, 2.2F, 3}, {0.3F, 0.5F, -4}};
+
+TEST(CameraBase, CopiesACalibrationOfEitherFormExactlyAndStaysItself) {
+  CCameraBase from_result(1), from_parts(2);
+  from_result.ApplyCalibResult(SyntheticCamera({4, 2, 0}, {0, 1, 0}, kOptics).Result());
+  from_parts.SetCalibrationFromParts(832, 640,
+                                     {.enabled = true,
+                                      .cx = 400,
+                                      .cy = 330,
+                                      .fx = 700,
+                                      .fy = 710,
+                                      .k1 = 0.1,
+                                      .k3 = 0.02,
+                                      .p1 = 0.001},
+                                     {1, 2, 3}, {0, 0, 1, 0, 1, 0, -1, 0, 0});
+  CCameraBase copy(7);
+  copy.number = 3;
+  for (CCameraBase* const source : {&from_parts, &from_result}) {
+    source->SetFrameRate(100 * source->GetId());
+    copy.CopySettings(*source);
+    EXPECT_EQ(CameraSight(copy).DirectionOf(20, 30), CameraSight(*source).DirectionOf(20, 30));
+    EXPECT_EQ(copy.position, source->position);
+    EXPECT_EQ(copy.GetFrameRate(), source->GetFrameRate());
+    EXPECT_EQ(copy.GetId(), 7);
+    EXPECT_EQ(copy.number, 3);
+  }
+}
+
+TEST(CameraBase, KnowsItsImagerFromTheDeviceElseByTheResolution) {
+  CCameraBase camera;
+  EXPECT_EQ(camera.GetImagerSizeMm(), std::pair(0.0F, 0.0F));
+  camera.image_width = 640;
+  camera.image_height = 480;
+  camera.imager_width = 4.5F;
+  EXPECT_EQ(camera.GetImagerSizeMm(), std::pair(3.84F, 2.88F));
+  camera.imager_height = 3;
+  EXPECT_EQ(camera.GetImagerSizeMm(), std::pair(4.5F, 3.0F));
+}
 
 TEST(CameraBase, SeesPointsWhereTheCalibrationPutsThem) {
   for (const CVector3& position : kPositions) {

@@ -97,6 +97,10 @@ class CDataSetStream {
   Frame GetFrameByNumber(int number, Reader reader = nullptr) {
     return GetFrame(number < 0 ? number : number + kRingLength, reader);
   }
+  // Recorded frame n; negative numbers have no meaning of their own.
+  Frame GetRecordedFrame(int number, Reader reader = nullptr) {
+    return GetFrame(number + kRingLength, reader);
+  }
 
   // Later recorded frames move down; in the live ring the place stays empty. Throws
   // std::out_of_range when there is no such place.

@@ -63,6 +63,8 @@ TEST(DataSetStream, RecordedFramesStandBehindTheRing) {
   for (const float time : {1.0F, 2.0F, 3.0F, 4.0F}) stream.AddFrame(FrameAt(time));
   EXPECT_EQ(stream.GetFrameByNumber(2)->GetTimeStamp(), 2);
   EXPECT_EQ(stream.GetFrameByNumber(-1)->GetTimeStamp(), 4);
+  EXPECT_EQ(stream.GetRecordedFrame(2)->GetTimeStamp(), 2);
+  EXPECT_EQ(stream.GetRecordedFrame(-1), nullptr);
   EXPECT_EQ(stream.GetLastTimeStamp(), 4);
 
   std::array<float, 10> times{};

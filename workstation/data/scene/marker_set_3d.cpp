@@ -68,19 +68,27 @@ void C3DMarkerSet::SetRayList(std::shared_ptr<CMarkerRaySetList> rays) {
   ray_list_.swap(rays);
 }
 
+bool C3DMarkerSet::MergeIntoNeighbour(const C3DMarker& marker, float radius) {
+  const auto close_one = std::find_if(items_.begin(), items_.end(), [&](const Marker& present) {
+    return SquaredDistance(present->position, marker.position) <= radius * radius;
+  });
+  if (close_one == items_.end()) return false;
+  (*close_one)->MergeRays(marker);
+  return true;
+}
+
 int C3DMarkerSet::AddMarker(Marker marker, std::optional<float> merge_radius) {
   std::lock_guard guard(lock_);
-  if (merge_radius) {
-    const float limit = *merge_radius * *merge_radius;
-    const auto close_one = std::find_if(items_.begin(), items_.end(), [&](const Marker& present) {
-      return SquaredDistance(present->position, marker->position) <= limit;
-    });
-    if (close_one != items_.end()) {
-      (*close_one)->MergeRays(*marker);
-      return Count();
-    }
-  }
+  if (merge_radius && MergeIntoNeighbour(*marker, *merge_radius)) return Count();
   items_.push_back(std::move(marker));
+  return Count();
+}
+
+int C3DMarkerSet::InsertMarker(int index, Marker marker, std::optional<float> merge_radius) {
+  std::lock_guard guard(lock_);
+  CheckIndex(index, Count() + 1);
+  if (merge_radius && MergeIntoNeighbour(*marker, *merge_radius)) return Count();
+  items_.insert(items_.begin() + index, std::move(marker));
   return Count();
 }
 

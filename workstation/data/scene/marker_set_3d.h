@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <optional>
 
@@ -21,6 +22,9 @@ class C3DMarkerSet : public CDataSet<C3DMarker> {
   // A new set that shares these markers and has the same time and rays; ranges as in AssignRange.
   std::shared_ptr<C3DMarkerSet> CloneRange(int first = 0, int last = -1) const;
 
+  // That of the live 2D frame which it was made from; set before the frame is shared.
+  std::optional<std::chrono::steady_clock::time_point> arrival;
+
   // The frame's rays that no marker used, or null.
   std::shared_ptr<CMarkerRaySetList> GetRayList() const;
   void SetRayList(std::shared_ptr<CMarkerRaySetList> rays);
@@ -31,6 +35,8 @@ class C3DMarkerSet : public CDataSet<C3DMarker> {
   // AddMarker for each: the same markers, or copies that belong to this set alone.
   int AddMarkers(const C3DMarkerSet& source, std::optional<float> merge_radius = {});
   int AddClones(const C3DMarkerSet& source, std::optional<float> merge_radius = {});
+  // AddMarker at a place of the caller's choice; later markers move up.
+  int InsertMarker(int index, Marker marker, std::optional<float> merge_radius = {});
   // Removes what lies outside; the bounds themselves are inside.
   void CropToBox(float x_min, float x_max, float y_min, float y_max, float z_min, float z_max);
 
@@ -95,6 +101,9 @@ class C3DMarkerSet : public CDataSet<C3DMarker> {
   float GetAxisValue(int index, Axis axis, const CMatrix4* transform = nullptr) const;
 
  private:
+  // Under the lock. False when no marker is near enough to take over its rays.
+  bool MergeIntoNeighbour(const C3DMarker& marker, float radius);
+
   std::shared_ptr<CMarkerRaySetList> ray_list_;  // under the lock
 };
 

@@ -261,6 +261,18 @@ TEST(MarkerSet, RemovesMarkers) {
   EXPECT_THAT(Ids(set), ElementsAre(5));
 }
 
+TEST(MarkerSet, InsertsAMarkerUnlessItMerges) {
+  const auto marker = [](int id, float x) {
+    return std::make_shared<C3DMarker>(id, CVector3{x, 0, 0});
+  };
+  C3DMarkerSet set;
+  set.Add(marker(1, 0));
+  EXPECT_EQ(set.InsertMarker(0, marker(2, 0)), 2);
+  EXPECT_EQ(set.InsertMarker(0, marker(3, 0.1F), 0.25F), 2);
+  EXPECT_EQ(set.GetAt(0)->GetId(), 2);
+  EXPECT_THROW(set.InsertMarker(3, marker(4, 1)), std::out_of_range);
+}
+
 TEST(MarkerSet, MergesMarkersThatLieClose) {
   const auto ray_of = [](int camera) {
     auto ray = std::make_shared<CMarkerRay>(CVector3{}, CVector3{0, 0, 1});

@@ -36,7 +36,8 @@ class ModelBone {
   virtual bool TurnsWithParent() const = 0;  // the parent's rotation counts as well as its own
   virtual bool Translates() const = 0;       // the bone has a position of its own
   virtual CVector3 GetPosition() const = 0;
-  virtual void SetPosition(const CVector3& position) = 0;  // moves what hangs on the bone, too
+  // Gives it this position, and moves what hangs on it too.
+  virtual void VisitAndRefresh(const CVector3& position) = 0;
   virtual CQuaternion GetRotation() const = 0;
   // False when the bone's limits refuse it.
   virtual bool SetRotation(const CQuaternion& rotation) = 0;

@@ -1,6 +1,7 @@
 #include "workstation/data/takes-2d/frame_id_search.h"
 
 #include <algorithm>
+#include <cstdint>
 
 namespace {
 
@@ -21,14 +22,15 @@ int FindFrameByFrameId(const std::vector<std::shared_ptr<C2DPointSetArray>>& fra
   if (first == nullptr) return -1;
   if (frame_id < 0 || first->frame_id == frame_id) return start;
 
-  const int distance = frame_id - first->frame_id;
+  // IDs from a file may lie farther apart than an int can tell.
+  const int64_t distance = int64_t{frame_id} - first->frame_id;
   const int step = (distance > 0 && distance < kRepeat / 2) || distance <= -kRepeat / 2 ? 1 : -1;
   for (int passed = 1; passed < kRepeat; ++passed) {
     const int index = start + passed * step;
     if (index < 0 || index >= count) break;
     const CS2DPointSet* const set = SetOf(frames[index], camera);
     if (set == nullptr) continue;
-    const int beyond = (set->frame_id - frame_id) * step;
+    const int64_t beyond = (int64_t{set->frame_id} - frame_id) * step;
     if (beyond >= 0 && beyond <= std::max(tolerance, 0)) return index;
   }
   return -1;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "camera-library/core/modules/frame_group.h"
+#include "camera-library/core/toolkit/library_clock.h"
 #include "workstation/base/archive.h"
 #include "workstation/data/takes-2d/object_filter.h"
 #include "workstation/data/takes/held_frame.h"
@@ -34,6 +35,12 @@ void PassOnSyncInputPeriods(const Vistrel::Frame& frame) {
   std::array<uint32_t, 6> periods;
   for (int i = 0; i < static_cast<int>(periods.size()); ++i) periods[i] = frame.SyncInputPeriod(i);
   DocSetSyncInputPeriods(periods);
+}
+
+// The camera library's clock begins anew with every take; a stamp from before that counts as now.
+std::chrono::steady_clock::time_point InstantOf(double library_time) {
+  const std::chrono::duration<double> age(std::max(Vistrel::LibraryTime() - library_time, 0.0));
+  return std::chrono::steady_clock::now() - std::chrono::round<std::chrono::nanoseconds>(age);
 }
 
 }  // namespace
@@ -76,6 +83,7 @@ C2DPointSetArray::Content C2DPointSetArray::FromFrameGroup(const Vistrel::FrameG
   const bool hardware_synchronised = group.Mode() == Vistrel::FrameGroup::kHardware;
   SetTimeStamp(static_cast<float>(group.TimeStamp()));
   Content content = kNothing;
+  std::optional<double> last_arrival;  // in the camera library's time, seconds
   for (int i = 0; i < group.Count(); ++i) {
     const HeldFrame frame(group.GetFrame(i));
     if (frame->IsSynchInfoValid()) {
@@ -85,6 +93,7 @@ C2DPointSetArray::Content C2DPointSetArray::FromFrameGroup(const Vistrel::FrameG
       PassOnSyncInputPeriods(*frame);
       continue;
     }
+    last_arrival = std::max(last_arrival, std::optional(frame->TimeStamp()));
     const int camera = group.GetFrameUserData(i);
     if (camera < 0 || camera >= GetCount()) continue;
     std::unique_ptr<CS2DPointSet> set = ReadPoints(*frame, filter);
@@ -94,6 +103,7 @@ C2DPointSetArray::Content C2DPointSetArray::FromFrameGroup(const Vistrel::FrameG
     sets_[camera] = std::move(set);
     if (content == kNothing) content = kPoints;
   }
+  if (last_arrival) arrival_ = InstantOf(*last_arrival);
   return content;
 }
 
@@ -124,6 +134,7 @@ void C2DPointSetArray::Load(CArchive& archive, int version) {
   sets_.resize(slot_count);
   time_stamp_ = archive.Read<float>();
   timecode_ = {};
+  arrival_.reset();
   if (version >= 9 && archive.Read<uint8_t>() != 0) {
     timecode_.timeCodeWord = archive.Read<uint32_t>();
     timecode_.subFrame = archive.Read<int32_t>();

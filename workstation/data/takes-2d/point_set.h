@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -57,6 +58,8 @@ class C2DPointSetArray {
   float GetTimeStamp() const { return time_stamp_; }  // seconds
   void SetTimeStamp(float value) { time_stamp_ = value; }
   const Vistrel::sTimeCode& GetTimecode() const { return timecode_; }
+  // When the data of the last camera had arrived. Files don't keep it, so their frames have none.
+  std::optional<std::chrono::steady_clock::time_point> GetArrival() const { return arrival_; }
 
   // What a group of camera frames brought.
   enum Content : int {
@@ -81,4 +84,5 @@ class C2DPointSetArray {
   std::vector<std::unique_ptr<CS2DPointSet>> sets_;
   float time_stamp_ = 0;
   Vistrel::sTimeCode timecode_;
+  std::optional<std::chrono::steady_clock::time_point> arrival_;
 };

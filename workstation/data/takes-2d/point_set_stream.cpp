@@ -175,6 +175,16 @@ void C2DPointSetArrayStream::BeginTake(std::vector<C2DCamera> cameras, int frame
   SetInMemory(in_memory);
 }
 
+void C2DPointSetArrayStream::SetSetup(C2DTakeSetup setup) {
+  std::lock_guard guard(lock_);
+  setup_ = std::move(setup);
+}
+
+C2DRecordedTake C2DPointSetArrayStream::GetRecordedTake() const {
+  std::lock_guard guard(lock_);
+  return {GetTake(), setup_};
+}
+
 C2DTakeBody C2DPointSetArrayStream::GetTake() const {
   std::lock_guard guard(lock_);
   C2DTakeBody take;

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 #include <optional>
+#include <string_view>
 #include <vector>
 
 #include "camera-library/core/frames/time_code.h"
@@ -26,7 +27,9 @@ class C2DPointSetArrayStream final : public CFileStream<C2DPointSetArray> {
   // Points of a frame that keep their frame alive.
   using PointSet = std::shared_ptr<const CS2DPointSet>;
 
-  explicit C2DPointSetArrayStream(int ring_length = 0) : CFileStream("temppt2.bin", ring_length) {}
+  static constexpr std::string_view kRecordingName = "temppt2.bin";
+
+  explicit C2DPointSetArrayStream(int ring_length = 0) : CFileStream(kRecordingName, ring_length) {}
   ~C2DPointSetArrayStream() override { AbortWriter(); }
 
   // Turns a group of camera frames into the stream's next frame. A frame that a synchronisation
@@ -87,6 +90,10 @@ class C2DPointSetArrayStream final : public CFileStream<C2DPointSetArray> {
   // the stream then keeps what it has.
   void BeginTake(std::vector<C2DCamera> cameras, int frame_rate, bool in_memory);
 
+  // For the take that is being recorded.
+  void SetSetup(C2DTakeSetup setup);
+  C2DRecordedTake GetRecordedTake() const;
+
   // The take that the stream holds, or that it has just recorded.
   C2DTakeBody GetTake() const;
   void SetTake(C2DTakeBody take, int version = C2DTakeHeader::kVersion);
@@ -95,6 +102,7 @@ class C2DPointSetArrayStream final : public CFileStream<C2DPointSetArray> {
   bool Serialize(CMoCapArchive& archive);
 
  protected:
+  void WriteHead(CArchive& archive) override { GetRecordedTake().StoreHead(archive); }
   void WriteRecord(const C2DPointSetArray& record, CArchive& archive) override;
 
  private:
@@ -103,6 +111,7 @@ class C2DPointSetArrayStream final : public CFileStream<C2DPointSetArray> {
 
   CEvent new_frame_event_;
   std::vector<C2DCamera> cameras_;  // under the lock
+  C2DTakeSetup setup_;              // under the lock
   std::atomic<int> version_{C2DTakeHeader::kVersion};
   std::atomic<float> last_time_{0};  // of the newest frame of a take, seconds
 

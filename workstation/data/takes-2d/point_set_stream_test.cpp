@@ -50,6 +50,14 @@ TEST(PointSetStream, FindsFramesByTheirIdAroundATime) {
   EXPECT_EQ(stream.GetPointSetNearTime(0, 5, 3), nullptr);  // too long ago
 }
 
+// A file may hold any IDs, and their difference must not wrap around into the tolerance.
+TEST(PointSetStream, FrameIdsAtTheEndsOfTheirRangeAreNoNeighbours) {
+  C2DPointSetArrayStream stream;
+  stream.SetTake(TakeWithIds({INT32_MAX - 5, INT32_MIN, INT32_MAX}));
+  EXPECT_EQ(stream.FindFrameByFrameId(0, 0.001F, INT32_MAX, 1), 2);
+  EXPECT_EQ(stream.FindFrameByFrameId(0, 0.011F, INT32_MAX - 5, 0), 0);
+}
+
 // Where IDs repeat, the same ID a round later is another instant.
 TEST(PointSetStream, DoesNotTakeAFrameOfTheNextRound) {
   std::vector<int> ids;

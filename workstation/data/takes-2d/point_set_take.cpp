@@ -17,7 +17,7 @@ constexpr int kFirstByFrame = 4;
 
 using Frames = std::vector<std::shared_ptr<C2DPointSetArray>>;
 
-size_t ReadCameraCount(CMoCapArchive& archive) {
+size_t ReadCameraCount(CArchive& archive) {
   const size_t count = archive.ReadCount(sizeof(C2DCamera));
   if (count > C2DPointSetArray::kMaxSlots) {
     throw ArchiveDataError("\"" + archive.GetFilePath() +
@@ -26,13 +26,29 @@ size_t ReadCameraCount(CMoCapArchive& archive) {
   return count;
 }
 
-C2DCamera ReadCamera(CMoCapArchive& archive, bool with_number, size_t position) {
+C2DCamera ReadCamera(CArchive& archive, bool with_number, size_t position) {
   C2DCamera camera;
   camera.serial = archive.Read<uint32_t>();
   camera.number = with_number ? archive.Read<uint32_t>() : static_cast<uint32_t>(position + 1);
   camera.width = archive.Read<int32_t>();
   camera.height = archive.Read<int32_t>();
   return camera;
+}
+
+std::vector<C2DCamera> ReadCameraTable(CArchive& archive) {
+  std::vector<C2DCamera> cameras(ReadCameraCount(archive));
+  for (size_t i = 0; i < cameras.size(); ++i) cameras[i] = ReadCamera(archive, true, i);
+  return cameras;
+}
+
+void WriteCameraTable(CArchive& archive, const std::vector<C2DCamera>& cameras) {
+  archive.WriteCount(cameras.size());
+  for (const C2DCamera& camera : cameras) {
+    archive.Write<uint32_t>(camera.serial);
+    archive.Write<uint32_t>(camera.number);
+    archive.Write<int32_t>(camera.width);
+    archive.Write<int32_t>(camera.height);
+  }
 }
 
 // What stands in front of the frames of a take stored frame by frame.
@@ -49,10 +65,7 @@ FrameTable ReadFrameTable(CMoCapArchive& archive) {
   // it has can still be played.
   table.frame_count = archive.ReadCount(1);
   if (archive.version >= 6) table.duration = archive.Read<float>();
-  table.cameras.resize(ReadCameraCount(archive));
-  for (size_t i = 0; i < table.cameras.size(); ++i) {
-    table.cameras[i] = ReadCamera(archive, true, i);
-  }
+  table.cameras = ReadCameraTable(archive);
   if (archive.version >= 7) table.frame_rate = archive.Read<int32_t>();
   return table;
 }
@@ -164,6 +177,13 @@ float ReadLastTimeByCamera(CMoCapArchive& archive) {
   return time;
 }
 
+std::shared_ptr<C2DPointSetArray> ReadRecordedFrame(CRecordingFile::Bytes record) {
+  CArchive archive(record);
+  auto frame = std::make_shared<C2DPointSetArray>();
+  frame->Load(archive, C2DTakeHeader::kVersion);
+  return frame;
+}
+
 }  // namespace
 
 int C2DTakeBody::GetFrameCount() const {
@@ -173,13 +193,7 @@ int C2DTakeBody::GetFrameCount() const {
 void C2DTakeBody::Store(CArchive& archive) const {
   archive.WriteCount(GetFrameCount());
   archive.Write<float>(duration);
-  archive.WriteCount(cameras.size());
-  for (const C2DCamera& camera : cameras) {
-    archive.Write<uint32_t>(camera.serial);
-    archive.Write<uint32_t>(camera.number);
-    archive.Write<int32_t>(camera.width);
-    archive.Write<int32_t>(camera.height);
-  }
+  WriteCameraTable(archive, cameras);
   archive.Write<int32_t>(frame_rate);
   if (recording != nullptr) {
     recording->CopyTo(archive);
@@ -188,19 +202,49 @@ void C2DTakeBody::Store(CArchive& archive) const {
   }
 }
 
+void C2DRecordedTake::StoreHead(CArchive& archive) const {
+  WriteCameraTable(archive, cameras);
+  archive.Write<int32_t>(frame_rate);
+  archive.Write<int32_t>(setup.sync_flag);
+  archive.WriteBytes(setup.camera_block.data(), setup.camera_block.size());
+}
+
+C2DRecordedTake C2DRecordedTake::Of(std::shared_ptr<CRecordingFile> recording) {
+  C2DRecordedTake take;
+  CArchive head(recording->GetHead(), recording->GetPath());
+  take.cameras = ReadCameraTable(head);
+  take.frame_rate = head.Read<int32_t>();
+  take.setup.sync_flag = head.Read<int32_t>();
+  take.setup.camera_block.resize(head.BytesLeft());
+  head.ReadBytes(take.setup.camera_block.data(), take.setup.camera_block.size());
+  take.duration = Read2DRecordingDuration(*recording);
+  take.recording = std::move(recording);
+  return take;
+}
+
+void C2DRecordedTake::StoreFile(CMoCapArchive& archive, const std::string& title,
+                                const std::string& notes) const {
+  Write2DTakeHeader(archive, {.title = title, .notes = notes, .sync_flag = setup.sync_flag});
+  Store(archive);
+  archive.WriteBytes(setup.camera_block.data(), setup.camera_block.size());
+}
+
 C2DTakeBody Load2DRecording(const C2DTakeBody& recorded) {
   C2DTakeBody take = recorded;
   take.recording = nullptr;
   take.start_time = 0;
-  CArchive archive(recorded.recording->GetPath(), CArchive::load);
-  take.frames = ReadFrames(archive, C2DTakeHeader::kVersion, recorded.GetFrameCount());
-  take.complete = take.GetFrameCount() == recorded.GetFrameCount();
+  try {
+    recorded.recording->ForEachRecord(
+        [&](CRecordingFile::Bytes record) { take.frames.push_back(ReadRecordedFrame(record)); });
+  } catch (const ArchiveError& error) {
+    LogWarning("%s", error.what());
+    take.complete = false;
+  }
   return take;
 }
 
 float Read2DRecordingDuration(const CRecordingFile& recording) {
-  CArchive archive(recording.GetPath(), CArchive::load);
-  return ReadLastTime(archive, C2DTakeHeader::kVersion, recording.GetRecordCount());
+  return ReadRecordedFrame(recording.ReadLastRecord())->GetTimeStamp();
 }
 
 C2DTakeHeader Read2DTakeHeader(CMoCapArchive& archive) {

@@ -47,11 +47,30 @@ struct C2DTakeBody {
   void Store(CArchive& archive) const;
 };
 
+// How a take was recorded, beside its cameras and their rate.
+struct C2DTakeSetup {
+  int32_t sync_flag = 0;              // see C2DTakeHeader
+  std::vector<uint8_t> camera_block;  // the calibration, as it stands behind a take's frames
+};
+
+// A recording with all that its take's file will hold.
+struct C2DRecordedTake : C2DTakeBody {
+  C2DTakeSetup setup;
+
+  // All but the frames and their duration, as the head of the recording's file.
+  void StoreHead(CArchive& archive) const;
+  // From the file alone. Throws when that has no head or no frame.
+  static C2DRecordedTake Of(std::shared_ptr<CRecordingFile> recording);
+
+  // The whole .pt2 file.
+  void StoreFile(CMoCapArchive& archive, const std::string& title, const std::string& notes) const;
+};
+
 // Everything below throws an ArchiveError when the file can't be read.
 
 // The same take with the frames of its recording in memory.
 C2DTakeBody Load2DRecording(const C2DTakeBody& take);
-// The time of the last frame of a recording, in seconds; 0 when it has none.
+// The time of the last frame of a recording, in seconds.
 float Read2DRecordingDuration(const CRecordingFile& recording);
 
 // In the form of the header's version. The oldest files have none of it and begin with their body.

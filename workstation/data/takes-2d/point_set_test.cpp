@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "camera-library/core/toolkit/library_clock.h"
+#include "workstation/base/archive.h"
 #include "workstation/data/takes-2d/object_filter.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"
 #include "workstation/doors/doc.h"
@@ -51,6 +53,27 @@ TEST_F(PointSet, EveryCameraHasItsOwnSlotWhoeverIsMissing) {
   EXPECT_EQ(point.area, 9);
   EXPECT_EQ(frame_.GetAt(3)->frame_id, 77);
   EXPECT_EQ(frame_.GetTimeStamp(), 3.5F);
+}
+
+TEST_F(PointSet, ALiveFrameKnowsWhenItsLastCameraDelivered) {
+  using namespace std::chrono_literals;
+  const auto before = std::chrono::steady_clock::now();
+  const double now = Vistrel::LibraryTime();
+  groups_.Begin(3.5);
+  groups_.AddCamera(0, 1, {{1, 2, 3}}).SetTimeStamp(now - 3000);
+  groups_.AddCamera(1, 1, {}).SetTimeStamp(now - 1000);  // saw nothing, but was waited for
+  groups_.AddCamera(2, 1, {{1, 2, 3}}).SetTimeStamp(now - 2000);
+  Read(3);
+  ASSERT_TRUE(frame_.GetArrival());
+  EXPECT_GT(*frame_.GetArrival(), before - 1001s);
+  EXPECT_LT(*frame_.GetArrival(), std::chrono::steady_clock::now() - 999s);
+
+  std::vector<uint8_t> bytes;
+  CArchive stored(&bytes);
+  frame_.Store(stored, 0);
+  CArchive file(bytes);
+  frame_.Load(file, 9);
+  EXPECT_FALSE(frame_.GetArrival());
 }
 
 TEST_F(PointSet, TimesAreTheGroupsOnlyWhenTheCamerasAreInStep) {

@@ -7,22 +7,12 @@
 #include "workstation/base/log.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
-#include "workstation/base/text.h"
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 
-C2DStreamManager::C2DStreamManager() = default;
-
-C2DStreamManager::~C2DStreamManager() { RemoveAllTakes(); }
-
 // Frames.
-
-void C2DStreamManager::SetCurrentStream(C2DPointSetArrayStream& stream) {
-  std::lock_guard guard(GetLock());
-  current_stream_ = &stream;
-}
 
 C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::FrameGroup& group) {
   C2DPointSetArrayStream& stream = GetCurrentStream();
@@ -37,13 +27,13 @@ C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::Fra
   if (!live && !capturing_) return kNothingSpecial;
   const C2DPointSetArray::Content content = stream.AddGroupContent(std::move(frame));
   if (live) return kNothingSpecial;
-  // Whoever is performing should hear of it now and not at the end.
-  if (take_stream_.HasBrokenOff()) return kRecordingEnded;
 
   const bool in_memory = take_stream_.GetInMemory();
   const int captured = in_memory ? take_stream_.GetCount() : take_stream_.GetCapturedCount();
-  if (content == C2DPointSetArray::kRecordingOn) {
-    return captured == 1 ? kRecordingBegun : kNothingSpecial;
+  if (content == C2DPointSetArray::kRecordingOn && captured == 1) {
+    // Under the lock, because the writer may come for the frame at any moment.
+    take_stream_.SetStartTime(static_cast<float>(group.TimeStamp()));
+    return kRecordingBegun;
   }
   if (content == C2DPointSetArray::kRecordingOff) {
     return captured > 0 && !in_memory ? kRecordingEnded : kNotRecording;
@@ -79,16 +69,6 @@ float C2DStreamManager::GetTakeFrameTime(int frame) const {
   return take_stream_.GetAt(std::clamp(frame, 0, take_stream_.GetCount() - 1))->GetTimeStamp();
 }
 
-bool C2DStreamManager::GetTimecode(Vistrel::sTimeCode& timecode) const {
-  timecode = GetCurrentStream().GetTimecode();
-  return timecode.valid;
-}
-
-void C2DStreamManager::SetTimecodeTracking(bool on) {
-  live_stream_.SetTimecodeTracking(on);
-  take_stream_.SetTimecodeTracking(on);
-}
-
 std::array<CEvent*, 2> C2DStreamManager::GetStreamEvents() {
   return {&live_stream_.GetNewFrameEvent(), &take_stream_.GetNewFrameEvent()};
 }
@@ -107,6 +87,11 @@ void C2DStreamManager::RemoveCamera(const CCameraBase& camera) {
   const auto serial = static_cast<uint32_t>(camera.GetId());
   if (GetCurrentTake() < 0) take_stream_.RemoveCamera(serial);
   live_stream_.RemoveCamera(serial);
+}
+
+C2DStreamManager::ImageSize C2DStreamManager::GetCameraImageSize(int camera) const {
+  const C2DCamera entry = GetCamera(camera);
+  return {entry.width, entry.height};
 }
 
 C2DCamera C2DStreamManager::GetCamera(int camera) const {
@@ -128,10 +113,6 @@ std::string C2DStreamManager::GetTakeFilePath(int index) const {
 std::string C2DStreamManager::GetTakeName(int index) const { return GetTakeOrThrow(index).title; }
 
 std::string C2DStreamManager::GetTakeNotes(int index) const { return GetTakeOrThrow(index).notes; }
-
-void C2DStreamManager::SetTakeFilePath(int index, const std::string& path) {
-  if (Take* const take = takes_.Find(index)) take->path = path;
-}
 
 void C2DStreamManager::SetTakeName(int index, const std::string& name, bool mark) {
   Take* const take = takes_.Find(index);
@@ -172,7 +153,7 @@ std::string C2DStreamManager::MakeTakeFileName(int index, const std::string& pre
 int C2DStreamManager::GetTakeFrameCount(int index) const {
   const Take* const take = takes_.Find(index);
   if (take == nullptr || takes_.IsRecordingPrepared()) return 0;
-  if (take->recording != nullptr) return take->recording->GetFrameCount();
+  if (take->recorded != nullptr) return take->recorded->GetFrameCount();
   if (takes_.Resolve(index) == GetCurrentTake()) {
     if (const int written = take_stream_.GetRecordsWritten(); written > 0) return written;
     if (const int held = take_stream_.GetCount(); held > 0) return held;
@@ -187,8 +168,8 @@ int C2DStreamManager::GetTakeFrameCount(int index) const {
 int C2DStreamManager::GetTakeLength(int index) const {
   const Take* const take = takes_.Find(index);
   if (take == nullptr || takes_.IsRecordingPrepared()) return 0;
-  if (take->recording != nullptr) {
-    return FramesInTime(take->recording->duration, take->recording->frame_rate);
+  if (take->recorded != nullptr) {
+    return FramesInTime(take->recorded->duration, take->recorded->frame_rate);
   }
   if (takes_.Resolve(index) == GetCurrentTake()) {
     const float duration = take_stream_.GetDuration();
@@ -204,11 +185,6 @@ int C2DStreamManager::GetTakeLength(int index) const {
 
 // Recording.
 
-void C2DStreamManager::DiscardPendingTake() {
-  if (takes_.IsCurrentPending()) RemoveTake(-1, true);
-  takes_.SettleRecording();
-}
-
 bool C2DStreamManager::NewTake(bool in_memory) {
   EndCapture();
   DiscardRecording();
@@ -218,34 +194,24 @@ bool C2DStreamManager::NewTake(bool in_memory) {
     GetHost().ShowMessage(error.what());
     return false;
   }
-  takes_.BeginRecording();
-  capturing_ = true;
-  SetCurrentStream(take_stream_);
+  NoteSetup();
+  BeginCapture();
   return true;
 }
 
-bool C2DStreamManager::StopRecording() {
-  SetCurrentStream(live_stream_);
-  if (!capturing_.exchange(false)) return true;
-  const WaitCursor wait;
-  const bool complete = take_stream_.StopWriter();
-  const std::string error = take_stream_.GetWriterError();
-  KeepRecording();
-  if (!complete) {
-    GetHost().ShowMessage(Format("The recording broke off after %d frames. %s",
-                                 GetTakeFrameCount(-1), error.c_str()));
-  }
-  return complete;
+// At the beginning of a take, in case that it never comes to an end, and again at its end.
+void C2DStreamManager::NoteSetup() {
+  if (take_stream_.GetInMemory()) return;
+  C2DTakeSetup setup;
+  setup.sync_flag = frame_id_sync_;
+  CArchive cameras(&setup.camera_block);
+  DocSerializeCameras(cameras);
+  take_stream_.SetSetup(std::move(setup));
 }
 
-void C2DStreamManager::EndCapture() {
-  if (capturing_) StopRecording();
-}
-
-// From here on the recording belongs to its take and no longer to the stream.
 void C2DStreamManager::KeepRecording() {
   if (take_stream_.GetInMemory()) return;
-  C2DTakeBody recorded = take_stream_.GetTake();
+  C2DRecordedTake recorded = take_stream_.GetRecordedTake();
   take_stream_.SetRecording(nullptr);
   take_stream_.RemoveAll();
   if (recorded.GetFrameCount() == 0) return;
@@ -256,11 +222,7 @@ void C2DStreamManager::KeepRecording() {
       LogWarning("%s", error.what());
     }
   }
-  Take& take = *takes_.Find(-1);
-  take.recording = std::make_shared<const C2DTakeBody>(std::move(recorded));
-  take.recording_sync_flag = frame_id_sync_;
-  CArchive cameras(&take.recording_cameras);
-  DocSerializeCameras(cameras);
+  takes_.Find(-1)->recorded = std::make_shared<const C2DRecordedTake>(std::move(recorded));
 }
 
 void C2DStreamManager::DiscardRecording() {
@@ -271,32 +233,12 @@ void C2DStreamManager::DiscardRecording() {
 
 // Playing.
 
-void C2DStreamManager::SelectTake(int index, bool load) {
-  index = takes_.Resolve(index);
-  if (takes_.Find(index) == nullptr) return;
-  const bool holds_take = capturing_ || take_stream_.GetInMemory() || !take_stream_.IsEmpty();
-  if (index == GetCurrentTake() && holds_take) return;
-  EndCapture();
-  take_stream_.Clear();
-  takes_.SetCurrent(index);
-  if (load) LoadTake(index);
+bool C2DStreamManager::HoldsTake() const {
+  return take_stream_.GetInMemory() || CTakeManager::HoldsTake();
 }
 
-bool C2DStreamManager::LoadTake(int index) {
-  index = takes_.Resolve(index);
-  const Take* const take = takes_.Find(index);
-  if (take == nullptr) return false;
-  EndCapture();
-  if (index == GetCurrentTake() && !take_stream_.IsEmpty()) {
-    SetCurrentStream(take_stream_);
-    return true;
-  }
-  try {
-    return take->recording != nullptr ? LoadRecording(index) : LoadFile(index);
-  } catch (const ArchiveError& error) {
-    GetHost().ShowMessage(error.what());
-    return false;
-  }
+bool C2DStreamManager::LoadFrames(int index) {
+  return HasUnsavedRecording(index) ? LoadRecording(index) : LoadFile(index);
 }
 
 namespace {
@@ -338,15 +280,15 @@ bool C2DStreamManager::LoadFile(int index) {
 }
 
 bool C2DStreamManager::LoadRecording(int index) {
-  const Take& take = takes_.Get(index);
-  C2DTakeBody body = Load2DRecording(*take.recording);
+  const C2DRecordedTake& recorded = *takes_.Get(index).recorded;
+  C2DTakeBody body = Load2DRecording(recorded);
   const bool complete = body.complete;
-  ShowTake(index, std::move(body), C2DTakeHeader::kVersion, take.recording_sync_flag);
+  ShowTake(index, std::move(body), C2DTakeHeader::kVersion, recorded.setup.sync_flag);
   SetCurrentStream(take_stream_);
   DocRebuildActiveCameras();
-  CMoCapArchive cameras(take.recording_cameras);
+  CMoCapArchive cameras(recorded.setup.camera_block);
   LoadCameras(cameras);
-  if (!complete) ReportDamage(take.recording->recording->GetPath());
+  if (!complete) ReportDamage(recorded.recording->GetPath());
   return complete;
 }
 
@@ -357,68 +299,20 @@ void C2DStreamManager::ShowTake(int index, C2DTakeBody body, int version, int32_
   take_stream_.SetTake(std::move(body), version);
 }
 
-void C2DStreamManager::ReloadCurrentTake() {
-  if (!active_ || GetCurrentTake() < 0) return;
-  const WaitCursor wait;
-  LoadTake(-1);
-}
-
-void C2DStreamManager::RemoveTake(int index, bool entries) {
-  index = takes_.Resolve(index);
-  if (takes_.Find(index) == nullptr) return;
-  if (index == GetCurrentTake()) {
-    EndCapture();
-    const bool in_memory = take_stream_.GetInMemory();
-    take_stream_.Clear();
-    take_stream_.SetInMemory(in_memory && !entries);
-    if (entries && !in_memory) take_stream_.SetCameras({});
-  }
-  if (!entries) return;
-  takes_.Remove(index);
-  if (GetCurrentTake() < 0) LoadTake(0);
-}
-
-void C2DStreamManager::RemoveAllTakes() {
-  EndCapture();
-  takes_.Clear();
-  live_stream_.Clear();
+void C2DStreamManager::UnloadTake(bool completely) {
+  const bool in_memory = take_stream_.GetInMemory();
   take_stream_.Clear();
-  take_stream_.SetCameras({});
+  take_stream_.SetInMemory(in_memory && !completely);
+  if (completely && !in_memory) take_stream_.SetCameras({});
 }
 
 // Files.
 
-bool C2DStreamManager::HasUnsavedRecording(int index) const {
-  const Take* const take = takes_.Find(takes_.Resolve(index));
-  return take != nullptr && take->recording != nullptr;
-}
-
 bool C2DStreamManager::SaveTake(int index, const std::string& path, bool include_in_memory) {
-  index = takes_.Resolve(index);
-  const Take* const take = takes_.Find(index);
-  if (take == nullptr) return false;
-  if (index == GetCurrentTake()) EndCapture();
-  const std::string target = TakeFilePath(path);
-  const bool only_on_disk = index != GetCurrentTake() && take->recording == nullptr;
-  if (only_on_disk && !take->modified && IsSameFile(TakeFilePath(take->path), target)) return true;
-  SafeFile file(target);
-  CMoCapArchive archive(file);
-  archive.take_index = index;
-  archive.include_in_memory_take = include_in_memory;
-  const bool needs_cameras = Serialize(archive);
-  if (archive.Position() == 0) return false;
-  if (needs_cameras) DocSerializeCameras(archive);
-  file.Commit();
-  MarkTakeSaved(index, path);
-  return true;
-}
-
-void C2DStreamManager::MarkTakeSaved(int index, const std::string& path) {
-  Take* const take = takes_.Find(index);
-  if (take == nullptr) return;
-  take->MarkSaved(path);
-  take->recording.reset();
-  take->recording_cameras.clear();
+  return Save(index, path, [&](CMoCapArchive& archive) {
+    archive.include_in_memory_take = include_in_memory;
+    if (StoreTake(archive)) DocSerializeCameras(archive);
+  });
 }
 
 bool C2DStreamManager::Serialize(CMoCapArchive& archive) {
@@ -461,10 +355,7 @@ void CopyTakeFile(const std::string& path, const std::string& title, const std::
     Write2DTakeHeader(archive, header);
     body.Store(archive);
   }
-  std::vector<uint8_t> chunk(CArchive::kDefaultBufferSize);
-  while (const size_t count = source.ReadUpTo(chunk.data(), chunk.size())) {
-    archive.WriteBytes(chunk.data(), count);
-  }
+  CopyRestInto(source, archive);
 }
 
 }  // namespace
@@ -474,12 +365,8 @@ bool C2DStreamManager::StoreTake(CMoCapArchive& archive) const {
   if (take == nullptr) return false;
   const std::string path = TakeFilePath(take->path);
   const bool in_stream = take == takes_.Find(-1) && !take_stream_.IsEmpty();
-  if (take->recording != nullptr) {
-    Write2DTakeHeader(
-        archive,
-        {.title = take->title, .notes = take->notes, .sync_flag = take->recording_sync_flag});
-    take->recording->Store(archive);
-    archive.WriteBytes(take->recording_cameras.data(), take->recording_cameras.size());
+  if (take->recorded != nullptr) {
+    take->recorded->StoreFile(archive, take->title, take->notes);
     return false;
   }
   if (in_stream) {

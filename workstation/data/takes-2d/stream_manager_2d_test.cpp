@@ -155,6 +155,9 @@ TEST_F(StreamManager2D, ARecordedTakeComesBackWithEveryPointInItsSlot) {
   EXPECT_EQ(&manager_.GetCurrentStream(), &manager_.GetTakeStream());
   EXPECT_EQ(manager_.GetCameraNumber(3), 4U);
   EXPECT_EQ(manager_.GetCameraNumber(4), 0U);
+  EXPECT_EQ(manager_.GetCameraImageSize(3).width, 832);
+  EXPECT_EQ(manager_.GetCameraImageSize(3).height, 803);
+  EXPECT_EQ(manager_.GetCameraImageSize(4).width, 0);
 
   // Opened again elsewhere, as a project does.
   C2DStreamManager other;
@@ -239,13 +242,12 @@ TEST_F(StreamManager2D, AFullDiskEndsTheRecordingButKeepsWhatWasRecorded) {
     ASSERT_TRUE(manager_.NewTake(false));
     Feed(2, 3000);
     // Told as soon as it happens.
-    while (manager_.AddFrameGroup(groups_.Get()) != C2DStreamManager::kRecordingEnded) {
-      std::this_thread::yield();
-    }
+    while (!manager_.HasBrokenOff()) std::this_thread::yield();
     EXPECT_FALSE(manager_.StopRecording());
     ASSERT_EQ(messages_.size(), 1U);
     EXPECT_THAT(messages_[0], HasSubstr("The recording broke off after"));
     manager_.CommitPendingTake();
+    const SmallDisk fuller_disk(100'000);
     EXPECT_THROW(manager_.SaveTake(-1, "old.pt2"), ArchiveError);
   }
   EXPECT_EQ(ContentOf(folder_ / "old.pt2"), old_content);
@@ -331,7 +333,6 @@ TEST_F(StreamManager2D, ASynchronisationDeviceBeginsAndEndsTheRecording) {
     groups_.AddCamera(0, 1, {{1, 2, 3}});
     groups_.AddSyncDevice(recording);
     results.push_back(manager_.AddFrameGroup(groups_.Get()));
-    if (results.back() == 1) manager_.GetTakeStream().SetStartTime(static_cast<float>(time));
     time += 0.5;
   }
   EXPECT_THAT(results, ElementsAre(-1, 1, 0, -2, -2));

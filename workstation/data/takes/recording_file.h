@@ -2,57 +2,109 @@
 
 #include <atomic>
 #include <cstdint>
-#include <deque>
-#include <optional>
+#include <ctime>
+#include <functional>
+#include <memory>
+#include <span>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "workstation/base/archive.h"
 
-// The records of one recording in a temporary file of their own, from the first captured frame
-// until the take is saved. Whoever keeps the take keeps this too; the file is deleted when the last
-// of them lets go.
+// One recording in a temporary file of its own, from the first captured frame until the take is
+// saved. The file holds all that makes a take: a title, the head (cameras, rate, calibration) and
+// the records. It is the only copy, so it outlives this object, and the program, until somebody
+// calls Discard. As long as the object lives the file is locked, by which other programs know that
+// it wasn't left behind.
 //
-// One thread writes (see CFileStream). Everything else may be asked at any time, but the records
-// themselves are there to be read only after the writing has ended.
+// The file only grows, entry by entry and each with its checksum, so that it can be read up to the
+// last whole one wherever it was cut. Of several heads the last one counts.
+//
+// One thread writes (see CFileStream). Everything else may be asked at any time, but head and
+// records are there to be read only after the writing has ended. Whatever can't be done throws an
+// ArchiveError.
 class CRecordingFile {
  public:
+  using Bytes = std::span<const uint8_t>;
+
   // Bytes that may wait in memory for a slow disk.
   static uint64_t GetMostWaiting();
 
   // Makes the file in the user's folder for recordings; "temppt2.bin" is called "temppt2-", six
-  // random letters, ".bin". Throws an ArchiveFileError when that can't be done.
-  explicit CRecordingFile(const std::string& name);
+  // random letters, ".bin".
+  CRecordingFile(std::string_view name, std::string title);
+  // Deletes a file in which nothing was recorded.
   ~CRecordingFile();
   CRecordingFile(const CRecordingFile&) = delete;
   CRecordingFile& operator=(const CRecordingFile&) = delete;
 
+  // The paths of all recordings that were made with this name, by whichever program.
+  static std::vector<std::string> List(std::string_view name);
+  // Takes over a file that a program has left behind. Null when a running one has it.
+  static std::shared_ptr<CRecordingFile> Adopt(const std::string& path);
+
   const std::string& GetPath() const { return path_; }
+  const std::string& GetTitle() const { return title_; }
+  std::time_t GetBeginning() const { return beginning_; }
   // Complete records in the file. Counts up while they are written.
   int GetRecordCount() const { return record_count_; }
   // Bytes that so many more records will take, going by those that are there; 0 before the first.
   uint64_t EstimateSize(uint64_t record_count) const;
   // Why the recording broke off before its end, as one sentence; empty when it didn't.
   std::string GetError() const { return broken_off_ ? error_ : std::string(); }
+  // An adopted file holds something that can't be read, other than an entry cut off at its end.
+  bool IsDamaged() const { return damaged_; }
 
-  // Appends all complete records, byte for byte, to a storing archive.
+  // Empty when there is none.
+  Bytes GetHead() const { return head_; }
+  std::vector<uint8_t> ReadLastRecord() const;
+  // In their order. Throws, after the last that it finds, when some have been lost since.
+  void ForEachRecord(const std::function<void(Bytes record)>& use) const;
+  // Appends all records, byte for byte, to a storing archive.
   void CopyTo(CArchive& archive) const;
 
-  // For the writing thread: each record goes into the archive and is then counted.
-  CArchive& GetArchive() { return *archive_; }
-  void CountRecord();
-  // Ends the writing; throws when what was written can't all be stored.
-  void Close();
-  // Ends the writing after an error. What reached the disk as a whole record stays.
+  // Deletes the file: its take is saved, or the user has given it up.
+  void Discard();
+  // Keeps the file under a name by which it isn't listed any more.
+  void PutAside();
+
+  // For the writing thread. A head is written only when it differs from the last one.
+  void WriteHead(Bytes head);
+  void WriteRecord(Bytes record);
+  // What was written until now lasts through a power cut.
+  void Sync();
+  // Ends the writing after an error. The whole records stay.
   void BreakOff(const std::string& error);
 
  private:
+  enum class Kind : uint32_t;
+  struct Entry;
+
+  CRecordingFile(int descriptor, std::string path);
+
+  void Survey();
+  void Append(Kind kind, Bytes content);
+  void CountRecord(uint64_t position, size_t size);
+  void ReadEntry(uint64_t position, Entry& entry) const;
+  void Read(uint64_t position, void* buffer, size_t length) const;
+  [[noreturn]] void ThrowFileError(const char* what, int error) const;
+
   std::string path_;
-  std::optional<CArchive> archive_;  // while writing
+  int descriptor_ = -1;
+  std::string title_;
+  std::time_t beginning_ = std::time(nullptr);
+  std::vector<uint8_t> head_;
+
+  uint64_t end_ = 0;          // bytes in the file
+  uint64_t synced_end_ = 0;   // of which so many are on the disk for certain
+  uint64_t last_record_ = 0;  // where its entry begins, bytes
   std::atomic<int> record_count_{0};
-  std::atomic<uint64_t> size_{0};  // of the complete records, bytes
-  // Where the latest records end, in bytes from the start of the file. The first of them is on the
-  // disk for certain, the others may still be on their way.
-  std::deque<uint64_t> ends_{0};
+  std::atomic<uint64_t> record_bytes_{0};  // of all records
+
+  bool is_empty_ = true;  // known to hold no record, not even a damaged one
+  bool damaged_ = false;
+  bool discarded_ = false;
   std::string error_;  // written once, before broken_off_ is set
   std::atomic<bool> broken_off_{false};
 };

@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <atomic>
 #include <cassert>
+#include <chrono>
 #include <deque>
 #include <exception>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -109,6 +112,19 @@ class CStream {
     if (!enabled_) return -1;
     return ring_length_ > 0 ? FindInRing(time) : FindRecordByTime(records_, time);
   }
+  // Fills `times` with the time stamps of the records at first, first + step and so on, up to the
+  // stream's end or the first empty slot. Returns how many they are, -1 when the stream is empty or
+  // disabled.
+  int SampleTimes(std::span<float> times, int first, int step) const {
+    std::lock_guard guard(lock_);
+    if (!enabled_ || records_.empty()) return -1;
+    size_t count = 0;
+    for (int64_t index = first; count < times.size(); index += step) {
+      if (index < 0 || index >= GetCount() || records_[index] == nullptr) break;
+      times[count++] = records_[index]->GetTimeStamp();
+    }
+    return static_cast<int>(count);
+  }
   // Makes the record at this time the current one. False when it already is or there is none.
   virtual bool SeekTime(float time) {
     std::lock_guard guard(lock_);
@@ -160,7 +176,8 @@ class CStream {
 // into a temporary file, in blocks, so that memory stays flat and the capturing thread never waits
 // for the disk. The stream itself then holds only the block that is being collected. What a slow
 // disk hasn't taken yet waits in memory; when that gets too much, the recording ends there, because
-// a machine without memory would lose all of it.
+// a machine without memory would lose all of it. Twice a second all that was captured goes to the
+// disk, complete block or not, so that a killed program or a power cut costs less than a second.
 //
 // Recording is the same for all kinds of records:
 //
@@ -169,8 +186,8 @@ class CStream {
 //   if (!stream.StopWriter()) ...       // it broke off: GetWriterError() says why
 //   recording = stream.GetRecording();  // belongs to the take; see CRecordingFile for its content
 //
-// A derived class says how one record is stored. Its destructor must call AbortWriter, because the
-// writer thread uses the derived class.
+// A derived class says how the head and one record are stored. Its destructor must call
+// AbortWriter, because the writer thread uses the derived class.
 template <typename T>
 class CFileStream : public CStream<T> {
  public:
@@ -180,8 +197,8 @@ class CFileStream : public CStream<T> {
   static constexpr int kBlockSize = 100;
 
   // Temporary files are named after the recording name: "temppt2.bin".
-  explicit CFileStream(std::string recording_name, int ring_length = 0)
-      : CStream<T>(ring_length), recording_name_(std::move(recording_name)) {}
+  explicit CFileStream(std::string_view recording_name, int ring_length = 0)
+      : CStream<T>(ring_length), recording_name_(recording_name) {}
   ~CFileStream() override { assert(!IsWriterRunning()); }
 
   // Takes in a captured record and makes it the current one. It goes into the ring of a live
@@ -208,6 +225,7 @@ class CFileStream : public CStream<T> {
       std::vector<Record> block;
       block.reserve(kBlockSize);
       block.swap(this->records_);
+      block.erase(block.begin(), block.begin() + std::exchange(taken_early_, 0));
       if (state_ == WriterState::kRecording && !disk_too_slow_) {
         queue_.push_back(std::move(block));
         disk_too_slow_ = recording_->EstimateSize(queue_.size() * kBlockSize) > most_waiting_;
@@ -218,11 +236,17 @@ class CFileStream : public CStream<T> {
     return this->Add(std::move(record));
   }
 
+  // What recordings that begin from now on are called, should they have to be recovered.
+  void SetRecordingTitle(const std::string& title) {
+    std::lock_guard guard(this->lock_);
+    recording_title_ = title;
+  }
+
   // Empties the stream and starts a new recording in a file of its own. Throws an ArchiveFileError
   // when that can't be done; the stream then keeps what it has.
   void StartWriter() {
     AbortWriter();
-    auto recording = std::make_shared<CRecordingFile>(recording_name_);
+    auto recording = std::make_shared<CRecordingFile>(recording_name_, GetRecordingTitle());
     std::vector<Record> dropped;  // freed when others may have the lock again
     std::lock_guard guard(this->lock_);
     state_ = WriterState::kRecording;
@@ -236,6 +260,7 @@ class CFileStream : public CStream<T> {
     recording_ = std::move(recording);
     this->records_.swap(dropped);
     this->current_index_ = 0;
+    taken_early_ = 0;
     captured_count_ = 0;
     start_time_ = 0;
   }
@@ -265,7 +290,7 @@ class CFileStream : public CStream<T> {
   // Records that EnqueueRecord has taken in since StartWriter, written or not.
   int GetCapturedCount() const { return captured_count_; }
 
-  // The latest recording, or null. Whoever holds it keeps its file.
+  // The latest recording, or null.
   std::shared_ptr<CRecordingFile> GetRecording() const {
     std::lock_guard guard(this->lock_);
     return recording_;
@@ -282,6 +307,9 @@ class CFileStream : public CStream<T> {
   void SetStartTime(float value) { start_time_ = value; }
 
  protected:
+  // Stores all that it takes to make a take of the records. Runs on the writer thread without the
+  // stream's lock, before every block and at the end, because it may change during a take.
+  virtual void WriteHead(CArchive& archive) = 0;
   // Stores one record, its time relative to GetStartTime(). Runs on the writer thread without the
   // stream's lock. What it throws ends the recording.
   virtual void WriteRecord(const T& record, CArchive& archive) = 0;
@@ -291,8 +319,12 @@ class CFileStream : public CStream<T> {
 
   // Bytes that may wait for the disk.
   uint64_t most_waiting_ = CRecordingFile::GetMostWaiting();
+  // Half the second that may be lost; the other half is the disk's.
+  std::chrono::milliseconds sync_interval_{500};
 
  private:
+  using Clock = std::chrono::steady_clock;
+
   enum class WriterState {
     kNone,
     kRecording,
@@ -300,6 +332,11 @@ class CFileStream : public CStream<T> {
     kFinishing,  // writes what there is and ends
     kAborting,   // ends after the present record
   };
+
+  std::string GetRecordingTitle() const {
+    std::lock_guard guard(this->lock_);
+    return recording_title_;
+  }
 
   // False when there is no writer.
   bool EndWriter(WriterState how) {
@@ -312,6 +349,7 @@ class CFileStream : public CStream<T> {
     writer_.StopThread();
     std::lock_guard guard(this->lock_);
     queue_.clear();
+    taken_early_ = 0;
     disk_too_slow_ = false;
     state_ = WriterState::kNone;
     return true;
@@ -319,15 +357,15 @@ class CFileStream : public CStream<T> {
 
   void WriteBlocks(CRecordingFile& recording) {
     try {
-      for (std::vector<Record> block = NextBlock(); !block.empty(); block = NextBlock()) {
-        for (const Record& record : block) {
-          if (state_ == WriterState::kAborting) break;
-          WriteRecord(*record, recording.GetArchive());
-          recording.CountRecord();
-        }
+      for (bool is_last = false; !is_last;) {
+        const Clock::time_point sync_time = Clock::now() + sync_interval_;
+        do {
+          WriteBlock(NextBlock(sync_time, is_last), recording);
+        } while (!is_last && Clock::now() < sync_time);
+        if (!is_last) WriteBlock(TakeCollected(), recording);
+        recording.Sync();
       }
       if (disk_too_slow_) throw ArchiveFileError("The disk is too slow.");
-      recording.Close();
     } catch (const std::exception& error) {
       LogError("The recording broke off: %s", error.what());
       recording.BreakOff(error.what());
@@ -337,27 +375,50 @@ class CFileStream : public CStream<T> {
     }
   }
 
-  // Waits for a complete block, or takes the last one at the end. Empty when nothing more comes.
-  std::vector<Record> NextBlock() {
-    for (;; writer_event_.Wait()) {
+  void WriteBlock(const std::vector<Record>& block, CRecordingFile& recording) {
+    if (block.empty() && recording.GetRecordCount() == 0) return;
+    std::vector<uint8_t> bytes;
+    CArchive archive(&bytes);
+    WriteHead(archive);
+    recording.WriteHead(bytes);
+    for (const Record& record : block) {
+      if (state_ == WriterState::kAborting) break;
+      bytes.clear();
+      WriteRecord(*record, archive);
+      recording.WriteRecord(bytes);
+    }
+  }
+
+  // Waits for a complete block, or takes the last one at the end. Empty when the time is up.
+  std::vector<Record> NextBlock(Clock::time_point limit, bool& is_last) {
+    std::chrono::milliseconds left{};
+    do {
       std::vector<Record> block;
       std::lock_guard guard(this->lock_);
-      if (state_ == WriterState::kAborting) return block;
-      if (!queue_.empty()) {
+      if (state_ != WriterState::kAborting && !queue_.empty()) {
         block = std::move(queue_.front());
         queue_.pop_front();
         return block;
       }
-      // What came after blocks that were dropped would leave a hole.
-      if (disk_too_slow_) return block;
-      if (state_ == WriterState::kFinishing) {
-        block.swap(this->records_);
-        return block;
-      }
-    }
+      is_last = state_ != WriterState::kRecording || disk_too_slow_;
+      if (is_last) return TakeCollected();
+      left = std::chrono::ceil<std::chrono::milliseconds>(limit - Clock::now());
+    } while (left.count() > 0 && writer_event_.Wait(left));
+    return {};
+  }
+
+  // What the writer hasn't had yet of the block that is being collected. Readers keep the block.
+  std::vector<Record> TakeCollected() {
+    std::lock_guard guard(this->lock_);
+    // It must not overtake blocks that wait, nor leave a hole where some were dropped.
+    if (!queue_.empty() || disk_too_slow_) return {};
+    const int count = this->GetCount();
+    const int first = std::min(std::exchange(taken_early_, count), count);
+    return {this->records_.begin() + first, this->records_.end()};
   }
 
   const std::string recording_name_;
+  std::string recording_title_;  // under the lock
   std::atomic<bool> in_memory_{false};
   std::atomic<float> start_time_{0};  // seconds
   std::atomic<int> captured_count_{0};
@@ -365,7 +426,8 @@ class CFileStream : public CStream<T> {
   std::atomic<WriterState> state_{WriterState::kNone};  // changes under the lock
   std::atomic<bool> disk_too_slow_{false};              // the same
   std::deque<std::vector<Record>> queue_;               // complete blocks, under the lock
-  std::shared_ptr<CRecordingFile> recording_;           // under the lock
+  int taken_early_ = 0;  // records of the collected block that the writer has, under the lock
+  std::shared_ptr<CRecordingFile> recording_;  // under the lock
   CEvent writer_event_;
   ThreadInfo writer_;
 };

@@ -3,6 +3,7 @@
 #include <numeric>
 #include <thread>
 
+#include "camera-library/devices/testing/eventually.h"
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/base/testing/test_folder.h"
 #include "workstation/data/takes/stream.h"
@@ -20,8 +21,12 @@ class SampleStream : public CFileStream<Sample> {
  public:
   explicit SampleStream(int filling = 0) : CFileStream("tempsample.bin"), filling_(filling) {}
   ~SampleStream() override { AbortWriter(); }
+  void SetSyncInterval(std::chrono::milliseconds interval) { sync_interval_ = interval; }
+
+  std::atomic<int> head = 1;
 
  protected:
+  void WriteHead(CArchive& archive) override { archive.Write<int32_t>(head); }
   void WriteRecord(const Sample& record, CArchive& archive) override {
     archive.Write<int32_t>(record.value);
     archive.WriteBytes(filling_.data(), filling_.size());
@@ -61,6 +66,7 @@ class StreamConcurrency : public testing::Test {
 TEST_F(StreamConcurrency, EverythingCapturedIsInTheFileInOrder) {
   for (const int count : {0, 1, 99, 100, 101, 200, 2345}) {
     SampleStream stream;
+    stream.SetSyncInterval(std::chrono::milliseconds(1));  // so that it comes at every moment
     stream.StartWriter();
     std::jthread capture([&] {
       for (int i = 0; i < count; ++i) {
@@ -119,6 +125,7 @@ TEST_F(StreamConcurrency, ADiskThatIsTooSlowEndsTheRecordingBeforeMemoryDoes) {
     }
   };
   SlowStream stream;
+  stream.SetSyncInterval(std::chrono::hours(1));
   stream.StartWriter();
   int count = 0;
   const auto capture = [&] { stream.AddCaptured(std::make_shared<Sample>(Sample{0, count++})); };
@@ -155,7 +162,7 @@ TEST_F(StreamConcurrency, AFullDiskIsReportedAndWholeRecordsStay) {
   EXPECT_TRUE(stream.StopWriter());
 }
 
-TEST_F(StreamConcurrency, ARecordingLivesAsLongAsItsTake) {
+TEST_F(StreamConcurrency, ARecordingStaysUntilItIsDiscarded) {
   SampleStream stream;
   stream.StartWriter();
   stream.AddCaptured(std::make_shared<Sample>(Sample{0, 7}));
@@ -169,9 +176,31 @@ TEST_F(StreamConcurrency, ARecordingLivesAsLongAsItsTake) {
   EXPECT_EQ(ValuesIn(*stream.GetRecording()), std::vector{8});
 
   const std::string path = first->GetPath();
-  EXPECT_TRUE(std::filesystem::exists(path));
   first.reset();
-  EXPECT_FALSE(std::filesystem::exists(path));
+  EXPECT_TRUE(std::filesystem::exists(path));
+  stream.GetRecording()->Discard();
+  EXPECT_EQ(CRecordingFile::List("tempsample.bin"), std::vector{path});
+}
+
+// Performers leave the room, and no block gets complete any more.
+TEST_F(StreamConcurrency, AllThatWasCapturedGoesToTheDiskWhileTheTakeGoesOn) {
+  SampleStream stream;
+  stream.StartWriter();
+  int count = 0;
+  for (const int goal : {3, 100, 130}) {
+    stream.head = goal;
+    while (count < goal) stream.AddCaptured(std::make_shared<Sample>(Sample{0, count++}));
+    ASSERT_TRUE(Eventually([&] { return stream.GetRecordsWritten() == count; }));
+    EXPECT_EQ(stream.GetAt(-1)->value, count - 1) << "readers keep the current record";
+
+    // What a kill would leave behind now.
+    WriteContent(folder_ / "left.bin", ContentOf(stream.GetRecording()->GetPath()));
+    const auto left = CRecordingFile::Adopt(folder_ / "left.bin");
+    EXPECT_EQ(ValuesIn(*left), CountingTo(count));
+    EXPECT_EQ(CArchive(left->GetHead()).Read<int32_t>(), goal);
+  }
+  EXPECT_TRUE(stream.StopWriter());
+  EXPECT_EQ(ValuesIn(*stream.GetRecording()), CountingTo(count));
 }
 
 TEST_F(StreamConcurrency, CanBeDestroyedWhileItRecords) {

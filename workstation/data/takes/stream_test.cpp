@@ -51,6 +51,26 @@ TEST(Stream, TheSearchEndsWhateverTheTimesAre) {
   }
 }
 
+TEST(Stream, SamplesTimesUpToItsEndOrAnEmptySlot) {
+  const auto sample = [](const CStream<Moment>& stream, int first, int most, int step) {
+    std::vector<float> times(most);
+    times.resize(stream.SampleTimes(times, first, step));
+    return times;
+  };
+  CStream<Moment> stream;
+  EXPECT_EQ(stream.SampleTimes({}, 0, 1), -1);
+  stream.SetAll(MomentsAt({10, 11, 12, 13, 14, 15}));
+  EXPECT_EQ(sample(stream, 1, 9, 2), std::vector<float>({11, 13, 15}));
+  EXPECT_EQ(sample(stream, 0, 2, 1), std::vector<float>({10, 11}));
+  EXPECT_TRUE(sample(stream, 6, 2, 1).empty());
+  stream.SetEnabled(false);
+  EXPECT_EQ(stream.SampleTimes({}, 0, 1), -1);
+
+  CStream<Moment> ring(4);
+  ring.AddToRing(std::make_shared<Moment>(7.0F));
+  EXPECT_EQ(sample(ring, 1, 4, 1), std::vector<float>({7}));
+}
+
 TEST(Stream, SeekingTellsWhetherTheCurrentRecordChanged) {
   CStream<Moment> stream;
   stream.SetAll(MomentsAt({0, 1, 2}));

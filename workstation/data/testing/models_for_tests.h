@@ -40,7 +40,7 @@ struct FakeBone : ModelBone {
   bool TurnsWithParent() const override { return turns_with_parent; }
   bool Translates() const override { return translates; }
   CVector3 GetPosition() const override { return position; }
-  void SetPosition(const CVector3& value) override { position = value; }
+  void VisitAndRefresh(const CVector3& value) override { position = value; }
   CQuaternion GetRotation() const override { return rotation; }
   bool SetRotation(const CQuaternion& value) override {
     rotation = value;
@@ -96,13 +96,10 @@ struct ModelDocument : DocumentAccess, CModelSolver {
   ModelDocument() { SetCurrentDocument(this); }
   ~ModelDocument() override { SetCurrentDocument(nullptr); }
 
-  int GetSkeletonCount() override { return static_cast<int>(models.size()); }
-  CModel* GetSkeleton(int index) override { return models[index]; }
-  CModel* FindSkeletonById(int32_t id) override {
-    for (CModel* model : models) {
-      if (model->GetId() == id) return model;
-    }
-    return nullptr;
+  std::vector<std::shared_ptr<CModel>> HoldModels() override {
+    std::vector<std::shared_ptr<CModel>> held;
+    for (CModel* model : models) held.emplace_back(model, [](CModel*) {});  // they are the test's
+    return held;
   }
   CModelSolver* GetModelSolver() override { return this; }
   void SolveSkeletonsAtFrame(int frame, int /*mode*/) override {

@@ -104,7 +104,7 @@ class MarkerCarrier {
       parent_->SetRotation(
           QuaternionSlerp(before.parent_rotation, after.parent_rotation, fraction));
     }
-    if (bone_.Translates()) bone_.SetPosition(Lerp(before.position, after.position, fraction));
+    if (bone_.Translates()) bone_.VisitAndRefresh(Lerp(before.position, after.position, fraction));
     bone_.SetRotation(QuaternionSlerp(before.rotation, after.rotation, fraction));
     return marker_.GetWorldPosition();
   }

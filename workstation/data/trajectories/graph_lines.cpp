@@ -33,6 +33,11 @@ const GraphLine* CV2LineArray::GetLine(int index) const {
   return index >= 0 && index < GetCount() ? &lines_[index] : nullptr;
 }
 
+const std::vector<TrackGap>* CV2LineArray::GetIndexList(int index) const {
+  const GraphLine* const line = GetLine(index);
+  return line != nullptr ? &line->gaps : nullptr;
+}
+
 int CV2LineArray::SelectLine(int index, bool add) {
   const auto found = std::find(selected_.begin(), selected_.end(), index);
   const bool is_selected = found != selected_.end();

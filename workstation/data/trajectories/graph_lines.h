@@ -36,6 +36,8 @@ class CV2LineArray {
   int GetCount() const { return static_cast<int>(lines_.size()); }
   // Null when there is no such line.
   const GraphLine* GetLine(int index) const;
+  // The frames in which a line has no samples; null when there is no such line.
+  const std::vector<TrackGap>* GetIndexList(int index) const;
 
   // Adds a line to the selection or takes it out. A line that isn't there yet may be selected; it
   // counts as one of zeros. Returns the number of selected lines.

@@ -41,7 +41,8 @@ TEST(GraphLines, HoldTheLastValueThroughGaps) {
   EXPECT_EQ(values, (std::vector<float>{0, 3, 4, 4, 4, 2.5F}));
   EXPECT_EQ(line->least_value, 2.5F) << "the start without samples doesn't count";
   EXPECT_EQ(line->greatest_value, 4);
-  EXPECT_EQ(line->gaps, (std::vector<TrackGap>{{0, 1}, {3, 2}}));
+  EXPECT_EQ(*lines.GetIndexList(0), (std::vector<TrackGap>{{0, 1}, {3, 2}}));
+  EXPECT_EQ(lines.GetIndexList(lines.GetCount()), nullptr);
   EXPECT_EQ(lines.GetLine(1), nullptr);
 }
 

@@ -13,18 +13,10 @@
 
 namespace {
 
-std::vector<CModel*> AllModels() {
-  std::vector<CModel*> models;
-  for (int i = 0; i < DocGetSkeletonCount(); ++i) {
-    if (CModel* model = DocGetSkeleton(i)) models.push_back(model);
-  }
-  return models;
-}
-
 // Those whose markers trajectories can belong to.
-std::vector<CModel*> BindableModels() {
-  std::vector<CModel*> models = AllModels();
-  std::erase_if(models, [](const CModel* model) {
+std::vector<std::shared_ptr<CModel>> BindableModels() {
+  auto models = DocHoldModels();
+  std::erase_if(models, [](const auto& model) {
     return !model->IsEnabled() || model->GetTypeCode() == SceneItemType::kSkinnedMesh;
   });
   return models;
@@ -128,7 +120,7 @@ bool C3DTrackStreamArray::ProcessTake(bool on, float start_time, int frame_count
 
 void C3DTrackStreamArray::OpenTake(float start_time, int frame_count) {
   NewTake();
-  for (CModel* model : AllModels()) {
+  for (const auto& model : DocHoldModels()) {
     model->ClearAssignedMarkers();
     for (int i = 0; model->IsEnabled() && i < model->GetMarkerCount(); ++i) {
       const ModelMarker* marker = model->GetMarker(i);
@@ -294,10 +286,10 @@ void ForEachModelRun(const C3DTakeContent::Tracks& tracks, Function function) {
 
 // Of models that share a name, each run of trajectories takes the next one.
 void C3DTrackStreamArray::BindByName(const C3DTakeContent& content) {
-  const std::vector<CModel*> models = BindableModels();
+  const auto models = BindableModels();
   ForEachModelRun(content.tracks, [&](int first, int count) {
     const std::string& name = content.tracks[first]->GetModelName();
-    const auto model = std::find_if(models.begin(), models.end(), [&](const CModel* candidate) {
+    const auto model = std::find_if(models.begin(), models.end(), [&](const auto& candidate) {
       return !name.empty() && candidate->GetName() == name && !IsBound(candidate->GetId());
     });
     if (model != models.end()) model_map_.push_back({(*model)->GetId(), first, count});
@@ -305,9 +297,9 @@ void C3DTrackStreamArray::BindByName(const C3DTakeContent& content) {
 }
 
 void C3DTrackStreamArray::BindByMarkerCount(const C3DTakeContent& content) {
-  const std::vector<CModel*> models = BindableModels();
+  const auto models = BindableModels();
   ForEachModelRun(content.tracks, [&](int first, int count) {
-    const auto model = std::find_if(models.begin(), models.end(), [&](const CModel* candidate) {
+    const auto model = std::find_if(models.begin(), models.end(), [&](const auto& candidate) {
       return candidate->GetMarkerCount() == count && !IsBound(candidate->GetId());
     });
     if (model != models.end()) model_map_.push_back({(*model)->GetId(), first, count});

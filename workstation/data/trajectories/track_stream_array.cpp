@@ -50,7 +50,7 @@ void C3DTrackStreamArray::UnloadTake(int take) {
     ForgetFrames(takes_[take]);
   }
   // They hold samples of this take and would put them into the next one.
-  DocClearUndoEntries(0);
+  DocClearUndoEntries(UndoType::kAny);
 }
 
 void C3DTrackStreamArray::ClearTrajectories() {
@@ -209,6 +209,15 @@ bool C3DTrackStreamArray::GetCameraPosition(int index, CVector3& position) const
   if (index < 0 || index >= static_cast<int>(positions.size())) return false;
   position = positions[index];
   return true;
+}
+
+void C3DTrackStreamArray::SetCameraPosition(int index, const CVector3& position) {
+  const std::lock_guard guard(lock_);
+  Take* const take = FindTake(-1);
+  if (take == nullptr) return;
+  auto& positions = take->content.camera_positions;
+  if (index == std::ssize(positions)) positions.emplace_back();
+  if (index >= 0 && index < std::ssize(positions)) positions[index] = position;
 }
 
 Vistrel::sTimeCode C3DTrackStreamArray::GetFrameTimecode(int frame) const {

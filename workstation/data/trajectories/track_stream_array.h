@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -123,6 +124,8 @@ class C3DTrackStreamArray {
 
   // In the order of the cameras when the take was recorded. False when there is no such camera.
   bool GetCameraPosition(int index, CVector3& position) const;
+  // Replaces one; the place right behind the last one appends, and any other does nothing.
+  void SetCameraPosition(int index, const CVector3& position);
   // One that isn't valid when the frame has none.
   Vistrel::sTimeCode GetFrameTimecode(int frame) const;
   float GetTakeStartTime() const;  // seconds
@@ -259,7 +262,7 @@ class C3DTrackStreamArray {
 
   int frame_rate_ = C3DTakeContent::kDefaultFrameRate;
   bool recording_ = false;
-  bool active_ = false;
+  std::atomic<bool> active_{false};
   int current_frame_ = 0;
   float current_time_ = 0;  // seconds
   bool timecode_tracking_ = false;

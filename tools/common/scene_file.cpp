@@ -1,4 +1,4 @@
-#include "tools/monitor/scene_file.h"
+#include "tools/common/scene_file.h"
 
 #include <fstream>
 #include <stdexcept>

@@ -1,9 +1,9 @@
-#include "tools/monitor/calibration.h"
+#include "tools/common/calibration.h"
 
 #include <array>
 
 #include "camera-library/core/math/distortion_model.h"
-#include "tools/monitor/scene_file.h"
+#include "tools/common/scene_file.h"
 #include "workstation/base/archive.h"
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/document/mocap_doc.h"

@@ -1,4 +1,4 @@
-#include "tools/monitor/terminal_host.h"
+#include "tools/common/terminal_host.h"
 
 #include <cstdio>
 

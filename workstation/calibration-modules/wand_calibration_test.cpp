@@ -1,0 +1,110 @@
+#include "workstation/calibration-modules/wand_calibration.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "workstation/data/takes-2d/point_set_take.h"
+#include "workstation/data/testing/cameras_for_tests.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class WandVerdict : public testing::Test {
+ protected:
+  static constexpr int kRingCameras = 5;
+  static constexpr s2DPoint kReflection{.x = 100, .y = 700};
+  // Changes what a camera, counted from 1, sees in a frame.
+  using Mishap = std::function<void(int number, std::vector<s2DPoint>& points)>;
+
+  WandVerdict() {
+    SetOutputCallback([](int, const char* text) {
+      const std::string line = text;
+      if (line.find("[ERROR]") != line.npos || line.find("[WARNING]") != line.npos) {
+        verdict_.push_back(line);
+      }
+    });
+  }
+  ~WandVerdict() override { SetOutputCallback(nullptr); }
+
+  static std::vector<StoredCalibResult> WaveAndCalibrate(int frames, const Mishap& mishap = {}) {
+    C2DTakeBody take;
+    std::vector<SyntheticCamera> cameras;
+    for (uint32_t number = 1; number <= kRingCameras; ++number) {
+      const auto n = static_cast<float>(number);
+      cameras.emplace_back(CVector3{4 * std::cos(1.2F * n), 1 + 0.3F * n, 4 * std::sin(1.2F * n)},
+                           CVector3{0.4F * std::sin(5 * n), 1, 0.4F * std::cos(3 * n)},
+                           SyntheticCamera::Optics{});
+      take.cameras.push_back({1000 + number, number, 832, 832});
+    }
+    for (int i = 0; i < frames; ++i) {
+      const auto t = static_cast<float>(i);
+      const CVector3 marker{std::sin(0.9F * t), 1 + 0.8F * std::sin(1.3F * t), std::cos(1.7F * t)};
+      auto frame = std::make_shared<C2DPointSetArray>(kRingCameras);
+      frame->SetTimeStamp(t / 50);
+      for (int camera = 0; camera < kRingCameras; ++camera) {
+        auto set = std::make_unique<CS2DPointSet>();
+        const auto [x, y] = cameras[camera].Project(marker);
+        set->points.push_back({.x = static_cast<float>(x), .y = static_cast<float>(y)});
+        if (mishap) mishap(camera + 1, set->points);
+        if (!set->points.empty()) frame->SetAt(camera, std::move(set));
+      }
+      take.frames.push_back(std::move(frame));
+    }
+    constexpr int kMinimum = kRingCameras - 1;
+    verdict_.clear();
+    return CalibrateFromWand(
+        ChooseWandSamples(take, {.minimum_cameras = kMinimum, .match_frame_ids = false}), kMinimum,
+        {.cancel = {}, .seed = 1});
+  }
+
+  static inline std::vector<std::string> verdict_;
+};
+
+TEST_F(WandVerdict, NamesTheCameraWithoutUsableSamplesAndTheLikelyReason) {
+  struct Case {
+    const char* reason;
+    std::function<void(std::vector<s2DPoint>&)> spoil;
+  };
+  const Case cases[] = {
+      {"several spots", [](auto& points) { points.push_back(kReflection); }},
+      {"didn't move", [](auto& points) { points = {kReflection}; }},
+      {"saw nothing", [](auto& points) { points.clear(); }},
+  };
+  for (const Case& c : cases) {
+    const auto third = [&](int number, auto& points) {
+      if (number == 3) c.spoil(points);
+    };
+    EXPECT_THAT(WaveAndCalibrate(100, third), IsEmpty());
+    EXPECT_THAT(verdict_, ElementsAre(AllOf(HasSubstr("[ERROR] Camera 3 (serial 1003)"),
+                                            HasSubstr(c.reason))));
+  }
+}
+
+TEST_F(WandVerdict, NamesOnlyTheCulpritsWhenNoInstantIsLeft) {
+  const auto reflections = [](int number, auto& points) {
+    if (number == 1 || number == 4) points.push_back(kReflection);
+  };
+  EXPECT_THAT(WaveAndCalibrate(100, reflections), IsEmpty());
+  EXPECT_THAT(verdict_, ElementsAre(HasSubstr("only 0 instants"), HasSubstr("Camera 1 "),
+                                    HasSubstr("Camera 4 ")));
+  EXPECT_THAT(WaveAndCalibrate(15), IsEmpty());
+  EXPECT_THAT(verdict_, ElementsAre(HasSubstr("only 15 instants")));
+}
+
+TEST_F(WandVerdict, WarnsOfAResultFromFewSamples) {
+  EXPECT_THAT(WaveAndCalibrate(29), SizeIs(kRingCameras));
+  EXPECT_THAT(verdict_, ElementsAre(HasSubstr("[WARNING] Only 29 samples")));
+  EXPECT_THAT(WaveAndCalibrate(100), SizeIs(kRingCameras));
+  EXPECT_THAT(verdict_, IsEmpty());
+}
+
+}  // namespace
