@@ -104,23 +104,29 @@ class MarkerWatch {
   void Watch(const std::stop_token& stop) {
     C3DMarkerSetStream& frames = *CurrentDocument().Get3DFrames();
     int last = frames.GetCurrentIndex();
+    CReconstruct3D::Result latest = CReconstruct3D::GetLatest();
     while (!stop.stop_requested()) {
-      if (!frames.GetNewFrameEvent().Wait(std::chrono::milliseconds(100))) continue;
+      latest = CReconstruct3D::WaitForNewer(latest.count, std::chrono::milliseconds(100));
       const auto now = Clock::now();
-      // Several may have come since.
+      // Others may have come before it.
       for (const int newest = frames.GetCurrentIndex(); last != newest;) {
         last = (last + 1) % C3DMarkerSetStream::kRingLength;
-        const float time = frames.GetFrame(last)->GetTimeStamp();
-        const auto frame = static_cast<size_t>(std::lround(time * kFrameRate));
-        if (frame < sent_.size()) {
-          delays_.push_back(Milliseconds(now - sent_[frame].load()).count());
-        }
+        Note(*frames.GetFrame(last), now);
       }
+      if (latest.markers != nullptr) Note(*latest.markers, now);
     }
+  }
+
+  void Note(const C3DMarkerSet& markers, Clock::time_point now) {
+    const auto frame = static_cast<size_t>(std::lround(markers.GetTimeStamp() * kFrameRate));
+    if (markers.GetCount() == 0 || frame < next_frame_ || frame >= sent_.size()) return;
+    delays_.push_back(Milliseconds(now - sent_[frame].load()).count());
+    next_frame_ = frame + 1;
   }
 
   std::vector<std::atomic<Clock::time_point>> sent_;
   std::vector<double> delays_;
+  size_t next_frame_ = 0;  // those before it are measured
   std::jthread thread_{[this](const std::stop_token& stop) { Watch(stop); }};
 };
 

@@ -83,6 +83,7 @@ void RecordTake(benchmark::State& state) {
     state.counters["longest_call_ms"] = calls.back();
     state.counters["memory_MB"] = highest_memory;
     state.counters["memory_growth_MB"] = highest_memory - memory_at_start;
+    studio.manager.RemoveTake(-1, true);  // or it would be recovered at the next start
   }
 }
 BENCHMARK(RecordTake)

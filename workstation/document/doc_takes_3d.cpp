@@ -10,7 +10,7 @@ namespace {
 
 using Tracks = C3DTrackStreamArray;
 
-Tracks* Takes() { return CurrentDocument().Get3DTakes(); }
+Tracks* Takes3D() { return CurrentDocument().Get3DTakes(); }
 C3DMarkerSetStream* Frames() { return CurrentDocument().Get3DFrames(); }
 
 }  // namespace
@@ -46,65 +46,71 @@ C3DMarkerSet* DocGetPathMarkerSet() { return CurrentDocument().GetPathMarkerSet(
 // Takes.
 
 int DocGet3DTakeCount(bool takes_only) {
-  const int unlabeled = takes_only ? 0 : Delegate(Takes(), &Tracks::GetUnlabeledCount);
-  return Delegate(Takes(), &Tracks::GetTakeCount) + unlabeled;
+  const int unlabeled = takes_only ? 0 : Delegate(Takes3D(), &Tracks::GetUnlabeledCount);
+  return Delegate(Takes3D(), &Tracks::GetTakeCount) + unlabeled;
 }
-int DocGet3DCurrentTakeIndex() { return Takes() != nullptr ? Takes()->GetCurrentTake() : -1; }
+int DocGet3DCurrentTakeIndex() { return Takes3D() != nullptr ? Takes3D()->GetCurrentTake() : -1; }
 
 void DocSelect3DTake(int take) {
   if (CamerasRunning || take == DocGet3DCurrentTakeIndex()) return;
-  Delegate(Takes(), &Tracks::SelectTake, take);
+  Delegate(Takes3D(), &Tracks::SelectTake, take);
   GetHost().RefreshTimeline(DocGet3DFrameCount(-1));
 }
 
 int DocGet3DFrameCount(int take) {
-  const int length = Delegate(Takes(), &Tracks::GetTakeLength, take);
+  const int length = Delegate(Takes3D(), &Tracks::GetTakeLength, take);
   if (take >= 0 || length > 0) return length;
-  return Delegate(Takes(), &Tracks::GetMaxUnlabeledLength);
+  return Delegate(Takes3D(), &Tracks::GetMaxUnlabeledLength);
 }
 
 bool DocGet3DTakeRange(int take, int* start, int* end) {
   *start = *end = 0;
-  return Delegate(Takes(), &Tracks::GetTakeRange, take, *start, *end);
+  return Delegate(Takes3D(), &Tracks::GetTakeRange, take, *start, *end);
 }
 void DocSet3DTakeRange(int take, int start, int end) {
-  Delegate(Takes(), &Tracks::SetTakeRange, take, start, end);
+  Delegate(Takes3D(), &Tracks::SetTakeRange, take, start, end);
 }
 
 std::string DocGet3DTakeFilePath(int take) {
-  return Delegate(Takes(), &Tracks::GetTakeFilePath, take);
+  return Delegate(Takes3D(), &Tracks::GetTakeFilePath, take);
 }
-std::string DocGet3DTakeTitle(int take) { return Delegate(Takes(), &Tracks::GetTakeName, take); }
+std::string DocGet3DTakeTitle(int take) { return Delegate(Takes3D(), &Tracks::GetTakeName, take); }
 std::string DocGet3DTakeComments(int take) {
-  return Delegate(Takes(), &Tracks::GetTakeNotes, take);
+  return Delegate(Takes3D(), &Tracks::GetTakeNotes, take);
 }
 std::string DocGetCurrent3DTakeFilePath() { return DocGet3DTakeFilePath(-1); }
 void DocSet3DTakeTitle(int take, const std::string& title) {
-  Delegate(Takes(), &Tracks::SetTakeName, take, title);
+  Delegate(Takes3D(), &Tracks::SetTakeName, take, title);
 }
 void DocSet3DTakeComments(int take, const std::string& comments) {
-  Delegate(Takes(), &Tracks::SetTakeNotes, take, comments);
+  Delegate(Takes3D(), &Tracks::SetTakeNotes, take, comments);
 }
 
-int DocGet3DFrameRate() { return Delegate(Takes(), &Tracks::GetFrameRate); }
-void DocSet3DFrameRate(int rate) { Delegate(Takes(), &Tracks::SetFrameRate, rate); }
+int DocGet3DFrameRate() { return Delegate(Takes3D(), &Tracks::GetFrameRate); }
+void DocSet3DFrameRate(int rate) { Delegate(Takes3D(), &Tracks::SetFrameRate, rate); }
 bool DocHas3DTracksChanged(const void* reader, int minimum, bool reset) {
-  return Delegate(Takes(), &Tracks::HasNewFrames, reader, minimum, reset);
+  return Delegate(Takes3D(), &Tracks::HasNewFrames, reader, minimum, reset);
 }
 
 int DocAdd3DTrackFrame(int frame, float time, CModel& model) {
-  return Delegate(Takes(), &Tracks::AddFrame, frame, time, model);
+  return Delegate(Takes3D(), &Tracks::AddFrame, frame, time, model);
 }
 int DocAdd3DUnlabeledFrame(int frame, float time, const C3DMarkerSet& markers, float max_distance,
                            bool forward) {
-  return Delegate(Takes(), &Tracks::AddUnlabeledFrame, frame, time, markers, max_distance, forward);
+  return Delegate(Takes3D(), &Tracks::AddUnlabeledFrame, frame, time, markers, max_distance,
+                  forward);
+}
+
+void DocAdd3DMarkerPosition(int index, const CVector3& position) {
+  Delegate(Takes3D(), &Tracks::SetCameraPosition, index, position);
 }
 
 const C3DTrack* DocGet3DTrackSample(int32_t model_id, int marker, int sample) {
-  const C3DTrackStream* const track = Delegate(Takes(), &Tracks::FindTrackStream, model_id, marker);
+  const C3DTrackStream* const track =
+      Delegate(Takes3D(), &Tracks::FindTrackStream, model_id, marker);
   if (track == nullptr) return nullptr;
   return sample == -1 ? track->GetCurrentTrack() : track->GetTrack(sample);
 }
 
-void DocSet3DDataActive(bool active) { Delegate(Takes(), &Tracks::SetActive, active); }
-bool DocIs3DDataActive() { return Delegate(Takes(), &Tracks::IsActive); }
+void DocSet3DDataActive(bool active) { Delegate(Takes3D(), &Tracks::SetActive, active); }
+bool DocIs3DDataActive() { return Delegate(Takes3D(), &Tracks::IsActive); }

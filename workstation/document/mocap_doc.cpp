@@ -5,45 +5,24 @@
 
 #include "camera-library/core/modules/frame_group.h"
 #include "workstation/base/app_mode.h"
-#include "workstation/base/folders.h"
-#include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
+#include "workstation/document/recording_rescue.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/tracking/model/skeleton.h"
+#include "workstation/tracking/tracker.h"
 
 namespace {
 
 constexpr const char* kUntitled = "Untitled";
 constexpr const char* kProjectExtension = ".mcp";
 
-// A capture can't be repeated: recordings that couldn't be saved where they belong are saved in the
-// user's folder of takes before they are dropped.
-template <typename Manager>
-void RescueRecordings(Manager& takes, const char* extension) {
-  for (int i = 0; i < takes.GetTakeCount(); ++i) {
-    if (!takes.HasUnsavedRecording(i)) continue;
-    std::string name = std::filesystem::path(takes.GetTakeFilePath(i)).filename();
-    if (name.empty()) name = std::string("Recovered") + extension;
-    try {
-      const std::string path = MakeUniqueFileName(TakeFolder(), name);
-      if (takes.SaveTake(i, path)) {
-        GetHost().ShowMessage("A recording that wasn't saved yet is now in " + path + ".");
-      }
-    } catch (const ArchiveError& error) {
-      GetHost().ShowMessage(std::string("A recording is lost. ") + error.what());
-    }
-  }
-}
-
 }  // namespace
 
-CMoCapDoc::CMoCapDoc() : title_(kUntitled) {
-  SetCurrentDocument(this);
-  ShowAsCurrent();
-}
+CMoCapDoc::CMoCapDoc() : title_(kUntitled) { DocSetCurrent(*this); }
 
 CMoCapDoc::~CMoCapDoc() {
   DeleteContents();
@@ -51,14 +30,25 @@ CMoCapDoc::~CMoCapDoc() {
   SetCurrentDocument(nullptr);
 }
 
-void CMoCapDoc::ShowAsCurrent() {
+void DocSetCurrent(CMoCapDoc& document) {
+  SetCurrentDocument(&document);
   Host& host = GetHost();
   host.RefreshViews(CurrentAppMode);
-  CReconstruct3D::Stop();
+  if (DocGet2DTakeCount() > 0) {
+    CReconstruct3D::Start();
+  } else {
+    CReconstruct3D::Stop();
+  }
+  if (std::ranges::any_of(DocHoldSkeletons(), &CSkeleton2::IsEnabled)) {
+    GetTracker().Start();
+  } else {
+    GetTracker().Stop();
+  }
   host.RefreshSettings(SettingsPage::kDisplay);
   host.RefreshAssets(AssetGroup::kProject);
-  host.RefreshCameraButtons(false);
-  host.RefreshTimeline();
+  host.RefreshCameraButtons(DocGetCameraCount(SceneItemType::kLumoraCam) > 0);
+  host.RefreshTimeline(std::max(
+      {0, DocGet2DTakeFrameCount(-1), document.Get3DFrames()->GetCount(), DocGet3DFrameCount(-1)}));
   host.RefreshCameraViews();
 }
 
@@ -69,17 +59,20 @@ void CMoCapDoc::DeleteContents() {
   if (CamerasRunning) StartStopAllCameras(false);
   const FrameGroupPause pause;
   CReconstruct3D::Stop();
+  GetTracker().Stop();
   Host& host = GetHost();
   host.ReleaseScene();
 
-  RescueRecordings(takes_2d_, ".pt2");  // while the cameras' calibration is there
-  RescueRecordings(grayscale_takes_, ".grs");
+  RescueRecordings(takes_2d_, grayscale_takes_);
   RemoveAllCameras();
   takes_2d_.RemoveAllTakes();
   frames_3d_.RemoveAllFrames();
   takes_3d_.RemoveAll();
   grayscale_takes_.RemoveAllTakes();
+  paths_.Clear();
   path_markers_.RemoveAll();
+  undo_stack_.Clear(UndoType::kAny);
+  skeletons_.RemoveAll();
   {
     std::lock_guard guard(periods_lock_);
     sync_input_periods_.reset();
@@ -91,7 +84,7 @@ void CMoCapDoc::DeleteContents() {
   host.RefreshTimeline();
   host.RefreshCameraViews();
   host.RefreshAssets(AssetGroup::kProject);
-  host.RefreshSettings(SettingsPage::kAll);
+  host.RefreshSettings(SettingsPage::kAll, true);
 }
 
 void CMoCapDoc::OnNewDocument() {
@@ -117,23 +110,28 @@ void CMoCapDoc::SetPathName(const std::string& path, bool add_to_recent_files) {
 
 std::string CMoCapDoc::GetProjectFolder() { return std::filesystem::path(path_).parent_path(); }
 
+// --- Models ---
+
+std::vector<std::shared_ptr<CModel>> CMoCapDoc::HoldModels() {
+  const auto skeletons = skeletons_.GetAll();
+  return {skeletons.begin(), skeletons.end()};
+}
+
+CModelSolver* CMoCapDoc::GetModelSolver() { return &GetTracker(); }
+
 // --- Frames ---
 
 void CMoCapDoc::OnFrameGroup(const Vistrel::FrameGroup& group) {
-  switch (takes_2d_.AddFrameGroup(group)) {
-    case C2DStreamManager::kNotRecording:
-      return;
-    case C2DStreamManager::kRecordingEnded:
-      GetHost().PostMessage(HostMessage::kDeviceRecording, 0, 1);
-      break;
-    case C2DStreamManager::kRecordingBegun: {
-      const auto start = static_cast<float>(group.TimeStamp());
-      takes_2d_.GetTakeStream().SetStartTime(start);
-      grayscale_takes_.GetTakeStream().SetStartTime(start);
-      break;
-    }
-    case C2DStreamManager::kNothingSpecial:
-      break;
+  const C2DStreamManager::GroupResult result = takes_2d_.AddFrameGroup(group);
+  // Whoever is performing should hear of a break now and not at the end.
+  const bool has_broken_off = takes_2d_.HasBrokenOff() || grayscale_takes_.HasBrokenOff();
+  if (has_broken_off || result == C2DStreamManager::kRecordingEnded) {
+    const RecordingEnd why = has_broken_off ? RecordingEnd::kBrokenOff : RecordingEnd::kByDevice;
+    GetHost().PostMessage(HostMessage::kDeviceRecording, 0, static_cast<int>(why));
+  }
+  if (result == C2DStreamManager::kNotRecording) return;
+  if (result == C2DStreamManager::kRecordingBegun) {
+    grayscale_takes_.GetTakeStream().SetStartTime(takes_2d_.GetTakeStream().GetStartTime());
   }
   grayscale_takes_.AddFrameGroup(group);
   hardware_synchronized_ = group.Mode() == Vistrel::FrameGroup::kHardware;

@@ -13,9 +13,12 @@
 #include "workstation/cameras/camera_profile.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/scene/path_queue.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/document/undo_action.h"
 #include "workstation/doors/doc.h"
+#include "workstation/tracking/files/skeleton_array.h"
 
 class CMoCapArchive;
 
@@ -105,15 +108,24 @@ class CMoCapDoc : public DocumentAccess {
   C3DTrackStreamArray* Get3DTakes() override { return &takes_3d_; }
   C3DMarkerSet* GetPathMarkerSet() override { return &path_markers_; }
 
- private:
-  void ShowAsCurrent();
+  // --- Models ---
 
+  CSkeletonArray* GetSkeletons() override { return &skeletons_; }
+  std::vector<std::shared_ptr<CModel>> HoldModels() override;
+  CModelSolver* GetModelSolver() override;
+  UndoStack* GetUndoStack() override { return &undo_stack_; }
+  C3DPathQueue& GetPathQueue() { return paths_; }
+
+ private:
   void Load2DTake(CMoCapArchive& archive);
   void Store2DTake(CMoCapArchive& archive);
   void LoadGrayscaleTake(CMoCapArchive& archive);
   void StoreGrayscaleTake(CMoCapArchive& archive);
   void LoadCalibration(CMoCapArchive& archive);
   void StoreCalibration(CMoCapArchive& archive);
+  void LoadModel(CMoCapArchive& archive);
+  void StoreModel(CMoCapArchive& archive);
+  bool SaveModel(const std::string& path, int index);
 
   std::vector<std::shared_ptr<CCameraBase>> GetCameras(bool active);
   std::shared_ptr<CCameraBase> KnowCamera(const C2DCamera& entry);
@@ -140,5 +152,12 @@ class CMoCapDoc : public DocumentAccess {
   C2DStreamManager takes_2d_;
   C3DTrackStreamArray takes_3d_;
   CGrayscaleStreamManager grayscale_takes_;
+  C3DPathQueue paths_;
   C3DMarkerSet path_markers_;
+
+  CSkeletonArray skeletons_;
+  UndoStack undo_stack_;
 };
+
+// Makes the document the current one and brings the workstation in line with it.
+void DocSetCurrent(CMoCapDoc& document);

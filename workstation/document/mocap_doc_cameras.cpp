@@ -85,10 +85,7 @@ Camera CMoCapDoc::FindCamera(int32_t id, bool active) {
 int CMoCapDoc::GetMaxCameraFrameRate() {
   int rate = 100;
   for (const Camera& camera : GetCameras(true)) {
-    const CLumoraCam* const bound = AsBound(camera);
-    if (bound != nullptr && !bound->IsVirtual()) {
-      rate = std::max(rate, bound->GetSettings().frame_rate);
-    }
+    if (!camera->IsVirtual()) rate = std::max(rate, camera->GetFrameRate());
   }
   return rate;
 }
@@ -112,8 +109,8 @@ void CMoCapDoc::AddCamera(Camera camera) {
     }
     if (active_cameras_.Find(id) == nullptr) active_cameras_.Add(camera);
   }
+  highest_frame_rate_ = std::max(highest_frame_rate_, camera->GetFrameRate());
   if (CLumoraCam* const bound = AsBound(camera)) {
-    highest_frame_rate_ = std::max(highest_frame_rate_, bound->GetSettings().frame_rate);
     CCameraFrameListener::Get().AddCamera(*bound);
     if (CamerasRunning) bound->Start();  // else the others' frames would wait for its
   }

@@ -56,6 +56,18 @@ TEST_F(DocumentCameras, KeepsOneCameraForEachId) {
   EXPECT_EQ(DocGetCameraCount(kAnyCamera, false), 1);
 }
 
+TEST_F(DocumentCameras, PositionsAreKeptWithTheCurrent3DTake) {
+  C3DTrackStreamArray& takes = *document_->Get3DTakes();
+  DocAdd3DMarkerPosition(0, {9, 9, 9});  // There is no take yet.
+  takes.NewTake();
+  for (const int index : {0, 0, 1, 3, -1})
+    DocAdd3DMarkerPosition(index, {1, 2, static_cast<float>(index)});
+  CVector3 position;
+  ASSERT_TRUE(takes.GetCameraPosition(1, position));
+  EXPECT_EQ(position, (CVector3{1, 2, 1}));
+  EXPECT_FALSE(takes.GetCameraPosition(2, position));
+}
+
 TEST_F(DocumentCameras, TellTheHighestFrameRate) {
   EXPECT_EQ(DocGetMaxCameraFrameRate(), 100);
   const auto camera = std::make_shared<CLumoraCam>();
@@ -63,6 +75,12 @@ TEST_F(DocumentCameras, TellTheHighestFrameRate) {
   DocAddCamera(camera);
   EXPECT_EQ(DocGetMaxCameraFrameRate(), 200);
   camera->SetVirtual(true);
+  EXPECT_EQ(DocGetMaxCameraFrameRate(), 100);
+  const auto plain = std::make_shared<CCameraBase>(5);
+  plain->SetFrameRate(120);
+  DocAddCamera(plain);
+  EXPECT_EQ(DocGetMaxCameraFrameRate(), 120);
+  plain->SetVirtual(true);
   EXPECT_EQ(DocGetMaxCameraFrameRate(), 100);
   document_->OnNewDocument();
   EXPECT_EQ(document_->GetHighestFrameRate(), 200);

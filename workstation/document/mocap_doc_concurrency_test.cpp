@@ -3,6 +3,8 @@
 
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/tracking/files/model_file.h"
+#include "workstation/tracking/testing/model_samples_for_tests.h"
 
 namespace {
 
@@ -46,6 +48,38 @@ TEST_F(LiveDocument, CanBeEmptied) {
     EXPECT_EQ(DocGet3DMarkerSet(-1), nullptr);
     UseCameras();
   }
+}
+
+TEST_F(LiveDocument, CanLoadEditSaveAndDeleteModelsThatOthersHold) {
+  const std::string path = folder_ / "actor.skl";
+  WriteModelFile(path, {"", "", SampleSkeleton()});
+  std::atomic<int> walks = 0;
+  const std::jthread reader([&](const std::stop_token& stop) {
+    for (; !stop.stop_requested(); std::this_thread::sleep_for(100us)) {
+      for (const auto& model : DocHoldStreamedSkeletons(StreamList::kMarkers)) {
+        std::lock_guard guard(model->GetLock());
+        model->Refresh();
+        for (const auto& marker : model->GetMarkers()) EXPECT_NE(marker->GetBone(), nullptr);
+        ++walks;
+      }
+    }
+  });
+  for (int round = 0; round < 20; ++round) {
+    document_->LoadFile(path);
+    DocListSkeleton(-1, StreamList::kBoth);
+    ASSERT_TRUE(Eventually([&, before = walks.load()] { return walks > before; }));
+    const auto model = DocHoldSkeletons().back();
+    model->GetRootBone()->AttachBone(*DocHoldSkeleton(0)->GetRootBone());
+    DocPushUndo(std::make_unique<CUndoAction>(*model->GetRootBone()));
+    model->GetRootBone()->RemoveMarker(2);
+    DocUndo();
+    model->SetScale(1.1F);
+    model->RemoveBoneById(21);
+    DocSetSkeletonTitle(0, "Renamed");
+    EXPECT_TRUE(document_->SaveFile(folder_ / "copy.skl", 0));
+    if (round % 4 != 0) DocDeleteSkeleton(0);
+  }
+  EXPECT_EQ(DocGetSkeletonCount(), 5);
 }
 
 TEST_F(LiveDocument, CanGetOtherCameras) {

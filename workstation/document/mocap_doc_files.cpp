@@ -11,10 +11,13 @@
 #include "workstation/document/mocap_doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
+#include "workstation/tracking/tracker.h"
 
 namespace {
 
-enum class FileKind { k2DTake, kGrayscaleTake, kCalibration };
+enum class FileKind { k2DTake, kGrayscaleTake, kCalibration, kModel };
+
+bool IsTake(FileKind kind) { return kind != FileKind::kCalibration && kind != FileKind::kModel; }
 
 // Throws for a file that belongs to another program.
 FileKind KindOf(const std::string& path) {
@@ -23,9 +26,9 @@ FileKind KindOf(const std::string& path) {
     FileKind kind;
   };
   static constexpr Known kKnown[] = {
-      {".pt2", FileKind::k2DTake},
-      {".grs", FileKind::kGrayscaleTake},
-      {".cal", FileKind::kCalibration},
+      {".pt2", FileKind::k2DTake},      {".grs", FileKind::kGrayscaleTake},
+      {".cal", FileKind::kCalibration}, {".skl", FileKind::kModel},
+      {".rgb", FileKind::kModel},       {".fct", FileKind::kModel},
   };
   const std::string extension = std::filesystem::path(path).extension();
   for (const Known& known : kKnown) {
@@ -66,7 +69,7 @@ void CMoCapDoc::LoadFile(const std::string& path, int index, bool make_current) 
 
 bool CMoCapDoc::SaveFile(const std::string& path, int index) {
   const FileKind kind = KindOf(path);
-  if (TakeRecording && kind != FileKind::kCalibration) {  // which would end there
+  if (TakeRecording && IsTake(kind)) {  // which would end there
     throw ArchiveError("No take can be saved while one is being recorded.");
   }
   switch (kind) {
@@ -74,6 +77,8 @@ bool CMoCapDoc::SaveFile(const std::string& path, int index) {
       return takes_2d_.SaveTake(index, path);
     case FileKind::kGrayscaleTake:
       return grayscale_takes_.SaveTake(index, path);
+    case FileKind::kModel:
+      return SaveModel(path, index);
     case FileKind::kCalibration:
       break;
   }
@@ -89,7 +94,7 @@ void CMoCapDoc::Serialize(CMoCapArchive& archive) {
   const bool loading = archive.IsLoading();
   const FileKind kind = KindOf(archive.GetFilePath());
   // Takes are played while the cameras rest. One that is being recorded is saved first.
-  if (loading && CamerasRunning && kind != FileKind::kCalibration) StartStopAllCameras(false);
+  if (loading && CamerasRunning && IsTake(kind)) StartStopAllCameras(false);
   switch (kind) {
     case FileKind::k2DTake:
       loading ? Load2DTake(archive) : Store2DTake(archive);
@@ -99,6 +104,9 @@ void CMoCapDoc::Serialize(CMoCapArchive& archive) {
       break;
     case FileKind::kCalibration:
       loading ? LoadCalibration(archive) : StoreCalibration(archive);
+      break;
+    case FileKind::kModel:
+      loading ? LoadModel(archive) : StoreModel(archive);
       break;
   }
   GetHost().RefreshAssets(AssetGroup::kProject);
@@ -155,4 +163,32 @@ void CMoCapDoc::LoadCalibration(CMoCapArchive& archive) {
 
 void CMoCapDoc::StoreCalibration(CMoCapArchive& archive) {
   StoreCalibrationFile(archive, GetCameras(true), StoreReconstructionSettings());
+}
+
+// --- Models ---
+
+void CMoCapDoc::LoadModel(CMoCapArchive& archive) {
+  skeletons_.Serialize(archive);
+  takes_3d_.BindTakeModels();
+  RefreshModelAssets();
+  GetTracker().Start();
+  GetHost().RefreshTimeline();
+}
+
+void CMoCapDoc::StoreModel(CMoCapArchive& archive) {
+  skeletons_.Serialize(archive);
+  RefreshModelAssets();
+}
+
+bool CMoCapDoc::SaveModel(const std::string& path, int index) {
+  index = skeletons_.ResolveIndex(index);
+  if (skeletons_.GetAt(index) == nullptr) return false;
+  SafeFile file(path);
+  CMoCapArchive archive(file);
+  archive.take_index = index;
+  skeletons_.Serialize(archive);
+  file.Commit();
+  skeletons_.SetEntryFilePath(index, path);
+  RefreshModelAssets();
+  return true;
 }

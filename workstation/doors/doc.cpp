@@ -3,7 +3,7 @@
 #include <atomic>
 #include <utility>
 
-#include "workstation/base/folders.h"
+#include "workstation/base/take_folder.h"
 
 std::shared_ptr<CCameraBase> DocumentAccess::GetCamera(int, SceneItemType, bool) { return nullptr; }
 int DocumentAccess::GetCameraCount(SceneItemType, bool) { return 0; }
@@ -30,11 +30,10 @@ C3DMarkerSetStream* DocumentAccess::Get3DFrames() { return nullptr; }
 C3DTrackStreamArray* DocumentAccess::Get3DTakes() { return nullptr; }
 C3DMarkerSet* DocumentAccess::GetPathMarkerSet() { return nullptr; }
 void DocumentAccess::SetModifiedFlag(bool) {}
-int DocumentAccess::GetSkeletonCount() { return 0; }
-CModel* DocumentAccess::GetSkeleton(int) { return nullptr; }
-CModel* DocumentAccess::FindSkeletonById(int32_t) { return nullptr; }
+CSkeletonArray* DocumentAccess::GetSkeletons() { return nullptr; }
+std::vector<std::shared_ptr<CModel>> DocumentAccess::HoldModels() { return {}; }
 CModelSolver* DocumentAccess::GetModelSolver() { return nullptr; }
-void DocumentAccess::ClearUndoEntries(int) {}
+UndoStack* DocumentAccess::GetUndoStack() { return nullptr; }
 std::string DocumentAccess::GetProjectFolder() { return {}; }
 
 namespace {
@@ -84,11 +83,8 @@ void DocStartAllCameras(bool start) { CurrentDocument().StartAllCameras(start); 
 void DocOnFrameGroup(const Vistrel::FrameGroup& group) { CurrentDocument().OnFrameGroup(group); }
 bool DocIsHardwareSynchronized() { return CurrentDocument().IsHardwareSynchronized(); }
 
-int DocGetSkeletonCount() { return CurrentDocument().GetSkeletonCount(); }
-CModel* DocGetSkeleton(int index) { return CurrentDocument().GetSkeleton(index); }
-CModel* DocFindSkeletonById(int32_t id) { return CurrentDocument().FindSkeletonById(id); }
+std::vector<std::shared_ptr<CModel>> DocHoldModels() { return CurrentDocument().HoldModels(); }
 CModelSolver* DocGetModelSolver() { return CurrentDocument().GetModelSolver(); }
-void DocClearUndoEntries(int selector) { CurrentDocument().ClearUndoEntries(selector); }
 
 std::string DocGetTakeFolder() {
   std::string folder = CurrentDocument().GetProjectFolder();

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 class C2DPointSetArray;
 class C2DStreamManager;
@@ -20,8 +21,13 @@ class CGrayscaleStreamManager;
 class CModel;
 class CModelSolver;
 class CS2DPointSet;
+class CSkeleton2;
+class CSkeletonArray;
+class CUndoAction;
+class UndoStack;
 enum class AppMode : int;
 enum class SceneItemType : int;
+struct CVector3;
 struct TexturePixels;
 
 namespace Vistrel {
@@ -243,6 +249,8 @@ bool DocHas3DTracksChanged(const void* reader, int minimum, bool reset);
 int DocAdd3DTrackFrame(int frame, float time, CModel& model);
 int DocAdd3DUnlabeledFrame(int frame, float time, const C3DMarkerSet& markers, float max_distance,
                            bool forward);
+// Where the camera with this index stood when the current take was recorded.
+void DocAdd3DMarkerPosition(int index, const CVector3& position);
 // Of the trajectory that carries a model's marker in the current take; null when there is none. It
 // stays where it is until the take is edited or unloaded.
 const C3DTrack* DocGet3DTrackSample(int32_t model_id, int marker, int sample);
@@ -264,13 +272,62 @@ void DocSetTimecodeTracking(bool on);
 void DocSetPlaybackTime(float time);
 
 // --- Skeletons ---
+// Rigid bodies and face templates too. See CSkeletonArray for what these do.
 
+// Any thread may call these. Each takes the one model lock for a moment: it comes after the 3D
+// takes' lock and before that of any model. A model that is deleted while somebody holds it stays,
+// disabled and without markers, until they let go.
+std::vector<std::shared_ptr<CSkeleton2>> DocHoldSkeletons();
+std::shared_ptr<CSkeleton2> DocHoldSkeleton(int index);
+// The same as takes see them.
+std::vector<std::shared_ptr<CModel>> DocHoldModels();
 int DocGetSkeletonCount();
+
+// These pointers are good until the model is deleted.
 CModel* DocGetSkeleton(int index);
 CModel* DocFindSkeletonById(int32_t id);
+int DocCountSkeletonsOfType(SceneItemType type);
+CSkeleton2* DocGetSkeletonOfType(int n, SceneItemType type);
 CModelSolver* DocGetModelSolver();
 
-void DocClearUndoEntries(int selector);
+// Returns its index, -1 without a document. The tracker follows it from its next start.
+int DocAddSkeleton(std::shared_ptr<CSkeleton2> skeleton);
+// With the selections and undo actions that point into it. The tracker may run meanwhile.
+void DocDeleteSkeleton(int index);
+void DocDeleteSkeletonById(int32_t id);
+
+std::string DocGetSkeletonFilePath(int index);
+std::string DocGetSkeletonTitle(int index);
+std::string DocGetSkeletonComments(int index);
+void DocSetSkeletonFilePath(int index, const std::string& path);
+void DocSetSkeletonTitle(int index, const std::string& title);  // renames the model too
+void DocSetSkeletonComments(int index, const std::string& comments);
+
+// The models whose markers are streamed, and those whose bones are.
+enum class StreamList : int { kBoth = 0, kMarkers = 1, kBodies = 2 };
+
+// All models for an index below 0.
+void DocListSkeleton(int index, StreamList list);
+void DocUnlistSkeleton(int index, StreamList list);
+void DocUnlistSkeletonObject(const CSkeleton2* skeleton, StreamList list);
+// Of one list; kBoth has nothing. Any thread may call these.
+std::vector<std::shared_ptr<CSkeleton2>> DocHoldStreamedSkeletons(StreamList list);
+int DocGetStreamedSkeletonCount(StreamList list);
+std::shared_ptr<CSkeleton2> DocGetStreamedSkeleton(int index, StreamList list);
+
+// --- Undo ---
+
+enum class UndoType : int { kAny = 0, kBoneMarkers = 1, kTrackSample = 3 };
+
+// Returns its place on the stack, -1 without a document.
+int DocPushUndo(std::unique_ptr<CUndoAction> action);
+// Takes the last edit back, of however many actions it is.
+void DocUndo();
+int DocGetUndoCount(UndoType type);
+// Always 0: what is undone is gone.
+int DocGetRedoCount(UndoType type);
+// Any thread may call it.
+void DocClearUndoEntries(UndoType type);
 
 // --- Files ---
 
@@ -312,11 +369,10 @@ class DocumentAccess {
   virtual C3DMarkerSet* GetPathMarkerSet();
   virtual void SetModifiedFlag(bool modified);
 
-  virtual int GetSkeletonCount();
-  virtual CModel* GetSkeleton(int index);
-  virtual CModel* FindSkeletonById(int32_t id);
+  virtual CSkeletonArray* GetSkeletons();
+  virtual std::vector<std::shared_ptr<CModel>> HoldModels();
   virtual CModelSolver* GetModelSolver();
-  virtual void ClearUndoEntries(int selector);
+  virtual UndoStack* GetUndoStack();
 
   virtual std::string GetProjectFolder();
 };

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -7,19 +9,35 @@
 
 #include "workstation/base/app_mode.h"
 
+class CMoCapArchive;
+class CSkeleton2;
+
 // Messages that the program's main window handles. The numbers are its contract with modules; what
 // the two values mean stands behind each.
 enum class HostMessage : int {
   kStatus = 3184,        // a StatusPane, its new state
   kSynchronised = 3185,  // 1 when the cameras' frames belong together by frame ID, else 0
   kSyncSettingsChanged = 3186,
-  kDeviceRecording = 3187,  // 1 when the synchronisation device has started a recording, else 0
-  kCameraPageValue = 3195,  // 1 threshold, 2 exposure, 3 intensity; the new value
-  kFrameRate = 3196,        // frames per second, 1 when the exposures must fit it
-  kExposureRange = 3197,    // exposure, the least one in the low and the most in the high 16 bits
-  kSetResidual = 3201,      // millimetres
+  kDeviceRecording = 3187,  // 1 to begin a take; or 0 to end it, and a RecordingEnd
+  kGetCameraPageValue = 3194,  // which one, as below; the answer is its value
+  kCameraPageValue = 3195,     // 1 threshold, 2 exposure, 3 intensity; the new value
+  kFrameRate = 3196,           // frames per second, 1 when the exposures must fit it
+  kExposureRange = 3197,     // exposure, the least one in the low and the most in the high 16 bits
+  kStartStopCameras = 3198,  // for the calibration wizard: 1 to start
+  kRecordWandData = 3199,    // 1 to begin a take of the wand
+  kRecordWandDataIfWanding = 3200,  // the same
+  kSetResidual = 3201,              // millimetres
+  kWandingDone = 3202,
   kResetCameraWindow = 3225,
+  kNewsAvailable = 3275,  // the version of the news
+  kUpdateAvailable = 3276,
   kRefreshTakes = 32908,  // takes were added, removed or renamed
+};
+
+// Why a take is to be ended. Ending one that has broken off tells the user what happened.
+enum class RecordingEnd : int {
+  kByDevice = 1,   // the synchronisation device's recording input went off
+  kBrokenOff = 2,  // nothing more can be recorded
 };
 
 // The panes of the status bar, and their states.
@@ -53,6 +71,29 @@ enum class SettingsPage : int {
   kStreaming = 221,
 };
 
+// What a file holds, by the numbers that callers pass.
+enum class DataKind : int {
+  kAny = 0,
+  kProject = 1,
+  kCalibration = 2,
+  k2DTake = 3,
+  k3DTake = 4,
+  kSkeleton = 5,
+  kRigidBody = 6,
+  kFaceTemplate = 7,
+  kBvh = 8,
+  kC3d = 9,
+  kTrc = 10,
+  kMesh = 11,
+  kSceneVideo = 12,
+  kFbx = 13,
+  kSkeletonFbx = 14,
+  kGrayscaleTake = 15,
+  kMotion = 16,
+};
+
+enum class Answer { kYes, kNo, kCancel };
+
 // How the capture reaches whoever sits in front of it. The workstation's shell implements it;
 // without a window there is the headless host, which writes messages to the log and never asks
 // back. Unless it says otherwise, a call comes from the user interface's thread.
@@ -62,11 +103,23 @@ class Host {
 
   // One clear sentence for the user, to be confirmed.
   virtual void ShowMessage(const std::string& text) = 0;
+  // kCancel when nobody is there to answer.
+  virtual Answer AskYesNoCancel(const std::string& /*question*/) { return Answer::kCancel; }
+  // Asks where a file has gone; empty when the user cancels.
+  virtual std::optional<std::string> LocateFile(DataKind /*kind*/, const std::string& /*path*/) {
+    return {};
+  }
+  // Lets the user choose among the connected cameras; those with these ids are proposed.
+  virtual void SelectCameras(const std::vector<int32_t>* /*ids*/ = nullptr) {}
   // Shown while something takes its time; calls may nest.
   virtual void BeginWait() {}
   virtual void EndWait() {}
   // Delivered later, on the user interface's thread; any thread may post.
   virtual void PostMessage(HostMessage /*message*/, int /*first*/ = 0, int /*second*/ = 0) {}
+  // Handled at once; returns the answer of a message that has one, else 0.
+  virtual int SendMessage(HostMessage /*message*/, int /*first*/ = 0, int /*second*/ = 0) {
+    return 0;
+  }
   // Lets the user choose one of several codecs; empty when the user cancels.
   virtual std::optional<std::string> ChooseVideoCodec(const std::vector<std::string>& codecs,
                                                       std::string_view preferred) = 0;
@@ -80,9 +133,21 @@ class Host {
   // The cameras' calibrations have changed.
   virtual void RefreshCameraViews() {}
 
+  virtual void ClearSelection() {}
+  // A model that was loaded is drawn from now on, and its attached views join the windows' own.
+  virtual void AddModelToScene(const std::shared_ptr<CSkeleton2>& /*model*/) {}
+  virtual void RemoveModelFromScene(const CSkeleton2& /*model*/) {}
+  // CurrentCaptureSpace has changed.
+  virtual void FollowCaptureSpace() {}
+  // The track editor shows a trajectory; unlabelled ones are counted behind the others.
+  virtual void ShowTrack(int /*trajectory*/) {}
+
   // Bars and panels read again what they show.
   virtual void RefreshAssets(AssetGroup /*group*/) {}
-  virtual void RefreshSettings(SettingsPage /*page*/) {}
+  // With `reset` the page's settings get their defaults first.
+  virtual void RefreshSettings(SettingsPage /*page*/, bool /*reset*/ = false) {}
+  // The blocks of all pages in a project file. Without windows there are none.
+  virtual void SerializeSettings(CMoCapArchive& /*archive*/) {}
   // The timeline; it is at least so many frames long.
   virtual void RefreshTimeline(int /*frames*/ = 0) {}
   virtual void ShowAppMode(AppMode /*mode*/) {}
@@ -102,6 +167,14 @@ void SetHost(Host* host);
 // Any thread may call it.
 inline void ShowStatus(StatusPane pane, int state) {
   GetHost().PostMessage(HostMessage::kStatus, static_cast<int>(pane), state);
+}
+
+// After a model has come, gone or been saved.
+inline void RefreshModelAssets() {
+  for (const AssetGroup group :
+       {AssetGroup::kSkeletons, AssetGroup::kRigidBodies, AssetGroup::kFaceTemplates}) {
+    GetHost().RefreshAssets(group);
+  }
 }
 
 // Shows that the program is busy, for as long as it exists.

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string>
+
+class C2DStreamManager;
+class CGrayscaleStreamManager;
+
+// A capture can't be repeated. These two see to it that a recording becomes a take in the user's
+// folder of takes when it hasn't become one anywhere else.
+
+// For takes that are about to be dropped. Tells the user where each unsaved recording is now; one
+// that can't be saved stays in its temporary file.
+void RescueRecordings(C2DStreamManager& takes, CGrayscaleStreamManager& images);
+
+// For the program's start. Makes takes of the temporary files that ended runs have left behind, up
+// to the last whole frame, and returns one sentence for the user that names them; empty when there
+// were none. Files of a running program are left alone, and those for whose take there is no room
+// stay for the next time. A damaged one gives what can be read and is put aside, never deleted.
+std::string RecoverRecordings();

@@ -1,0 +1,237 @@
+#include <condition_variable>
+#include <numeric>
+
+#include "workstation/document/testing/document_for_tests.h"
+#include "workstation/tracking/frame_sender.h"
+#include "workstation/tracking/solvers/testing/stage_for_tests.h"
+#include "workstation/tracking/tracker.h"
+
+namespace {
+
+constexpr std::chrono::seconds kTrackerPatience{20};
+
+// Keeps what it is told, and how the first model stands at that moment.
+class SentFrames : public FrameSender {
+ public:
+  struct Sent {
+    float latency = 0;
+    int marker_count = 0;  // -1 for trajectories
+    int32_t tracked_frames = 0;
+    CVector3 position;
+  };
+
+  void SendStreamingFrame(float latency, const C3DMarkerSet* markers) override {
+    const auto model = DocHoldSkeleton(0);
+    std::unique_lock model_guard(model->GetLock());
+    const Sent sent{latency, markers ? markers->GetCount() : -1,
+                    model->GetRootBone()->tracked_frames, model->GetRootPosition()};
+    model_guard.unlock();
+    std::lock_guard guard(lock_);
+    sent_.push_back(sent);
+    changed_.notify_all();
+  }
+  Sent Next() {
+    std::unique_lock guard(lock_);
+    if (!changed_.wait_for(guard, kTrackerPatience, [&] { return !sent_.empty(); })) {
+      ADD_FAILURE() << "nothing was sent";
+      return {};
+    }
+    const Sent sent = sent_.front();
+    sent_.pop_front();
+    return sent;
+  }
+
+ private:
+  std::mutex lock_;
+  std::condition_variable changed_;
+  std::deque<Sent> sent_;
+};
+
+template <typename Base>
+class WithTracker : public Base {
+ protected:
+  WithTracker() { GetTracker().SetFrameSender(sent_); }
+  ~WithTracker() override {
+    GetTracker().Stop();
+    GetTracker().SetFrameSender(nullptr);
+    GetTracker().KeepPoses(false);
+  }
+  StageActor& Add(std::shared_ptr<CSkeleton2> model) {
+    DocAddSkeleton(model);
+    return stage_.Add(std::move(model));
+  }
+
+  Stage stage_;
+  const std::shared_ptr<SentFrames> sent_ = std::make_shared<SentFrames>();
+};
+
+using TrackedStudio = WithTracker<StudioTest>;
+
+TEST_F(TrackedStudio, SendsEveryFrameWithItsLatencyAndCountsAnEmptyOneAsLost) {
+  StageActor& body = Add(MakeStageProp(3));
+  body.Place({0.2f, 1, -0.1f}, QuaternionFromAxis({1, 1, 0}, 0.5f));
+  GetTracker().Start();
+  const auto whole_body = [&](size_t device) {
+    Points points;
+    for (const auto& marker : body.truth->GetMarkers()) {
+      points.push_back(Show(marker->position)(device)[0]);
+    }
+    return points;
+  };
+
+  for (int frame = 1; frame <= 3; ++frame) {
+    Deliver(whole_body);
+    const SentFrames::Sent sent = sent_->Next();
+    EXPECT_EQ(sent.tracked_frames, frame);
+    EXPECT_EQ(sent.marker_count, 4);
+    EXPECT_GT(sent.latency, 0);
+    EXPECT_LT(Distance(sent.position, body.truth->GetRootPosition()), 0.001f);
+  }
+  EXPECT_EQ(GetTracker().GetTrackedSegmentCount(), 1);
+
+  // One camera alone makes no marker.
+  for (int frame = 1; frame <= 2; ++frame) {
+    Deliver([&](size_t device) { return device == 0 ? whole_body(0) : Points{}; });
+    const SentFrames::Sent sent = sent_->Next();
+    EXPECT_EQ(sent.tracked_frames, -frame);
+    EXPECT_EQ(sent.marker_count, 0);
+  }
+}
+
+class TrackedDocument : public WithTracker<DocumentTest> {
+ protected:
+  static constexpr int kFrames = 60;
+
+  // A take of the dance. `prepare` may hide markers.
+  void RecordDance(StageActor& actor, const std::function<void(int frame)>& prepare) {
+    C3DTrackStreamArray& takes = *document_->Get3DTakes();
+    takes.ProcessTake(true, 0, kFrames);
+    for (int frame = 0; frame < kFrames; ++frame) {
+      prepare(frame);
+      actor.Dance(TimeOf(frame), {});
+      const auto markers = stage_.MakeFrame(TimeOf(frame));
+      for (int i = 0; i < actor.model->GetMarkerCount(); ++i) {
+        actor.model->GetMarker(i)->AssignMarker(markers->FindById(actor.first_id + i).get());
+      }
+      takes.AddFrame(frame, TimeOf(frame), *actor.model);
+    }
+    takes.ProcessTake(false);
+  }
+  static float TimeOf(int frame) { return static_cast<float>(frame) / 100; }
+};
+
+TEST_F(TrackedDocument, ShowsItsStatusAndStopsBeforeTheDocumentIsEmptied) {
+  const auto count_status = [&](int state) {
+    return CountPosted(HostMessage::kStatus, static_cast<int>(StatusPane::kTracking), state);
+  };
+  const std::weak_ptr<CSkeleton2> extra = [] {
+    const auto model = MakeStageProp();
+    GetTracker().Start(model);
+    return model;
+  }();
+  EXPECT_TRUE(GetTracker().IsRunning());
+  EXPECT_EQ(count_status(1), 1);
+  EXPECT_FALSE(extra.expired());
+
+  const int stops = count_status(0);
+  document_->OnNewDocument();
+  EXPECT_FALSE(GetTracker().IsRunning());
+  EXPECT_EQ(count_status(0), stops + 1);
+  EXPECT_TRUE(extra.expired());
+
+  document_.reset();
+  GetTracker().Start();
+  EXPECT_FALSE(GetTracker().IsRunning());
+}
+
+TEST_F(TrackedDocument, GivesThePosesOfExactlyOneFrameAndNoneWhilePaused) {
+  StageActor& original = Add(MakeStageProp());
+  const auto edited = original.model->Clone();
+  edited->SetName("Edited");
+  GetTracker().KeepPoses(true);
+  GetTracker().Start(edited);
+  const auto show = [&](int frame) {
+    original.Place({TimeOf(frame), 1, 0}, {});
+    DocAdd3DFrame(stage_.MakeFrame(TimeOf(frame)));
+  };
+  for (const int frame : {1, 2, 4}) {
+    show(frame);
+    ASSERT_TRUE(GetTracker().WaitForPoses(TimeOf(frame), kTrackerPatience));
+  }
+
+  EXPECT_FALSE(GetTracker().WaitForPoses(TimeOf(3), kTrackerPatience));
+  const auto bones = GetTracker().WaitForPoses(TimeOf(2), kTrackerPatience);
+  ASSERT_TRUE(bones && bones->size() == 2);
+  EXPECT_FALSE(bones->front().tracked);
+  EXPECT_TRUE(bones->back().tracked);
+  EXPECT_EQ(bones->back().model + "_" + bones->back().bone, "Edited_root");
+  EXPECT_NEAR(bones->back().position.x, TimeOf(2), 0.001f);
+
+  const TrackerPause pause;
+  show(5);
+  EXPECT_FALSE(GetTracker().WaitForPoses(TimeOf(5), std::chrono::milliseconds(50)));
+}
+
+TEST_F(TrackedDocument, FollowsThePlaybackOfTrajectories) {
+  StageActor& dancer = Add(MakeStagePerson());
+  RecordDance(dancer, [](int) {});
+  CurrentAppMode = AppMode::kEdit;
+  GetTracker().Start();
+  for (const int frame : {0, 40, 7}) {
+    if (frame != 0) DocSetPlaybackTime(TimeOf(frame));
+    const SentFrames::Sent sent = sent_->Next();
+    dancer.Dance(TimeOf(frame), {});
+    EXPECT_EQ(sent.marker_count, -1);
+    EXPECT_LT(Distance(sent.position, dancer.truth->GetRootPosition()), 0.002f) << frame;
+  }
+}
+
+TEST_F(TrackedDocument, SolvesFramesOfATakeInAnyOrder) {
+  StageActor& dancer = Add(MakeStagePerson());
+  RecordDance(dancer, [&](int frame) {
+    dancer.Hide("", frame == 50);
+    if (frame == 50) return;
+    for (const char* name : {"LWrist", "LHand"}) dancer.Hide(name, frame >= 20 && frame < 25);
+    for (const char* name : {"Waist", "RKnee"}) dancer.Hide(name, frame >= 30 && frame < 33);
+  });
+  const auto solve = [&](int frame) {
+    DocGetModelSolver()->SolveSkeletonsAtFrame(frame, 2);
+    std::vector<CMatrix4> matrices;
+    for (const auto& bone : dancer.model->GetBones()) matrices.push_back(bone->GetWorldMatrix());
+    return matrices;
+  };
+
+  std::vector<std::vector<CMatrix4>> in_order;
+  for (int frame = 0; frame < kFrames; ++frame) {
+    in_order.push_back(solve(frame));
+    dancer.Dance(TimeOf(frame), {});
+    // What is hidden stands between the frames around it, not at rest.
+    const bool has_gap = (frame >= 20 && frame < 33) || frame == 50;
+    EXPECT_LT(dancer.GetLargestJointError(), has_gap ? 0.02f : 0.005f) << frame;
+    EXPECT_EQ(dancer.model->GetRootBone()->GetSolvedCount() > 0, frame != 50);
+    EXPECT_EQ(dancer.model->GetBones().FindByName("LHand")->GetSolvedCount() > 0,
+              frame != 50 && (frame < 20 || frame >= 25));
+  }
+  std::vector<int> frames(kFrames);
+  std::iota(frames.begin(), frames.end(), 0);
+  std::ranges::shuffle(frames, stage_.random);
+  for (const int frame : frames) EXPECT_TRUE(solve(frame) == in_order[frame]) << frame;
+}
+
+TEST_F(TrackedDocument, FillsAGapByTheModel) {
+  StageActor& dancer = Add(MakeStagePerson());
+  const int elbow = static_cast<int>(
+      std::ranges::find(dancer.model->GetMarkers(), "RElbow", &CBoneMarker::GetName) -
+      dancer.model->GetMarkers().begin());
+  RecordDance(dancer, [&](int frame) { dancer.hidden[elbow] = frame >= 20 && frame < 26; });
+  C3DTrackStream& track = *document_->Get3DTakes()->FindTrackStream(dancer.model->GetId(), elbow);
+
+  ASSERT_TRUE(track.FillGap(20, 10, GapFill::kByModel));
+  for (int frame = 20; frame < 26; ++frame) {
+    dancer.Dance(TimeOf(frame), {});
+    EXPECT_LT(Distance(track.GetTrack(frame)->position, dancer.truth->GetMarker(elbow)->position),
+              0.005f);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,192 @@
+#include "workstation/tracking/files/skeleton_array.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <utility>
+
+#include "workstation/base/mocap_archive.h"
+#include "workstation/doors/host.h"
+#include "workstation/reconstruction/capture_space.h"
+#include "workstation/tracking/files/model_file.h"
+#include "workstation/tracking/model/skeleton.h"
+
+namespace {
+
+constexpr int32_t kHighestModelId = 0xFFFF;  // trajectories and the stream have 16 bits for it
+
+// Where it was, beside the model's file, in the working folder, or where the user says. The path
+// stays when it is nowhere: the disk may only be missing today.
+std::string FindMeshFile(const std::filesystem::path& mesh, const std::filesystem::path& model) {
+  std::error_code ignored;
+  for (const auto& candidate : {mesh, model.parent_path() / mesh.filename(), mesh.filename()}) {
+    if (std::filesystem::is_regular_file(candidate, ignored)) {
+      return std::filesystem::absolute(candidate, ignored);
+    }
+  }
+  return GetHost().LocateFile(DataKind::kMesh, mesh).value_or(mesh);
+}
+
+void RetireModel(CSkeleton2& model) {
+  model.SetEnabled(false);
+  model.ReleaseMarkers();
+}
+
+}  // namespace
+
+int CSkeletonArray::GetCount() const {
+  std::lock_guard guard(lock_);
+  return static_cast<int>(entries_.size());
+}
+
+CSkeletonArray::Entry CSkeletonArray::GetEntry(int index) const {
+  std::lock_guard guard(lock_);
+  return Has(index) ? entries_[index] : Entry{};
+}
+
+CSkeletonArray::Model CSkeletonArray::GetAt(int index) const { return GetEntry(index).model; }
+
+std::vector<CSkeletonArray::Model> CSkeletonArray::GetAll() const {
+  std::lock_guard guard(lock_);
+  std::vector<Model> models;
+  models.reserve(entries_.size());
+  for (const Entry& entry : entries_) models.push_back(entry.model);
+  return models;
+}
+
+int CSkeletonArray::FindById(int32_t id) const {
+  std::lock_guard guard(lock_);
+  return IndexOfId(id);
+}
+
+int CSkeletonArray::IndexOfId(int32_t id) const {
+  for (int i = 0; Has(i); ++i) {
+    if (entries_[i].model->GetId() == id) return i;
+  }
+  return -1;
+}
+
+int CSkeletonArray::Add(Model model) {
+  std::string title = model->GetName();
+  return Append({std::move(model), "", std::move(title), ""});
+}
+
+int CSkeletonArray::Append(Entry entry) {
+  std::lock_guard guard(lock_);
+  const auto is_free = [this](int32_t id) {
+    return id > 0 && id <= kHighestModelId && id != CSkeleton2::kWizardId && IndexOfId(id) < 0;
+  };
+  if (!is_free(entry.model->GetId())) {
+    int32_t id = 1;
+    while (!is_free(id)) ++id;
+    std::lock_guard model_guard(entry.model->GetLock());  // a wizard may have it tracked
+    entry.model->SetId(id);
+  }
+  entries_.push_back(std::move(entry));
+  return static_cast<int>(entries_.size()) - 1;
+}
+
+void CSkeletonArray::RemoveAt(int index) {
+  std::lock_guard guard(lock_);
+  if (!Has(index)) return;
+  const Model model = entries_[index].model;
+  entries_.erase(entries_.begin() + index);
+  for (auto* listed : ListsOf(StreamList::kBoth)) std::erase(*listed, model);
+  for (const Entry& entry : entries_) {
+    entry.model->ForgetSkeleton(*model);
+    model->ForgetSkeleton(*entry.model);
+  }
+  RetireModel(*model);
+}
+
+void CSkeletonArray::RemoveAll() {
+  std::lock_guard guard(lock_);
+  for (auto* listed : ListsOf(StreamList::kBoth)) listed->clear();
+  for (const Entry& entry : std::exchange(entries_, {})) RetireModel(*entry.model);
+}
+
+std::string CSkeletonArray::GetEntryFilePath(int index) const { return GetEntry(index).path; }
+std::string CSkeletonArray::GetEntryText(int index) const { return GetEntry(index).title; }
+std::string CSkeletonArray::GetEntrySecondText(int index) const { return GetEntry(index).comments; }
+
+void CSkeletonArray::SetEntryFilePath(int index, const std::string& path) {
+  std::lock_guard guard(lock_);
+  if (Has(index)) entries_[index].path = path;
+}
+
+void CSkeletonArray::SetEntryText(int index, const std::string& title) {
+  std::lock_guard guard(lock_);
+  if (!Has(index)) return;
+  entries_[index].title = title;
+  entries_[index].model->SetName(title);
+}
+
+void CSkeletonArray::SetEntrySecondText(int index, const std::string& comments) {
+  std::lock_guard guard(lock_);
+  if (Has(index)) entries_[index].comments = comments;
+}
+
+// --- Streaming ---
+
+std::vector<std::vector<CSkeletonArray::Model>*> CSkeletonArray::ListsOf(StreamList list) {
+  switch (list) {
+    case StreamList::kBoth:
+      return {&streamed_markers_, &streamed_bodies_};
+    case StreamList::kMarkers:
+      return {&streamed_markers_};
+    case StreamList::kBodies:
+      return {&streamed_bodies_};
+  }
+  return {};
+}
+
+void CSkeletonArray::List(int index, StreamList list) {
+  std::lock_guard guard(lock_);
+  for (auto* listed : ListsOf(list)) {
+    for (int i = 0; Has(i); ++i) {
+      const Model& model = entries_[i].model;
+      const bool is_meant = index < 0 || i == index;
+      if (is_meant && std::ranges::count(*listed, model) == 0) listed->push_back(model);
+    }
+  }
+}
+
+void CSkeletonArray::Unlist(int index, StreamList list) {
+  std::lock_guard guard(lock_);
+  for (auto* listed : ListsOf(list)) {
+    if (index < 0) listed->clear();
+    if (Has(index)) std::erase(*listed, entries_[index].model);
+  }
+}
+
+void CSkeletonArray::UnlistObject(const CSkeleton2* model, StreamList list) {
+  std::lock_guard guard(lock_);
+  for (auto* listed : ListsOf(list)) {
+    std::erase_if(*listed, [model](const Model& item) { return item.get() == model; });
+  }
+}
+
+std::vector<CSkeletonArray::Model> CSkeletonArray::GetListed(StreamList list) const {
+  std::lock_guard guard(lock_);
+  if (list == StreamList::kMarkers) return streamed_markers_;
+  if (list == StreamList::kBodies) return streamed_bodies_;
+  return {};
+}
+
+// --- Files ---
+
+void CSkeletonArray::Serialize(CMoCapArchive& archive) {
+  if (archive.IsLoading()) return Load(archive);
+  const Entry entry = GetEntry(ResolveIndex(archive.take_index));
+  if (entry.model == nullptr) throw ArchiveError("There is no such model to save.");
+  WriteModelFile(archive, {entry.title, entry.comments, entry.model});
+}
+
+void CSkeletonArray::Load(CMoCapArchive& archive) {
+  const auto [title, comments, model] = ReadModelFile(archive);
+  if (!model->mesh_path.empty()) {
+    model->mesh_path = FindMeshFile(model->mesh_path, archive.GetFilePath());
+  }
+  Append({model, archive.GetFilePath(), title.empty() ? model->GetName() : title, comments});
+  GetHost().AddModelToScene(model);
+  if (model->IsFaceTemplate()) SetCaptureSpace(CaptureSpace::kFacial);
+}

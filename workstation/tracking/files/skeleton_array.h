@@ -1,0 +1,90 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "workstation/doors/doc.h"
+
+class CMoCapArchive;
+class CSkeleton2;
+
+// The document's skeletons, rigid bodies and face templates, each with its file's path, title and
+// comments, and the two lists of those that are streamed.
+//
+// Any thread may call anything. The array's lock is the document's model lock; it is held within a
+// call only. Models are shared, so a thread that has got one keeps it whatever is removed. For an
+// index outside the array the answer is null or empty, and changes do nothing.
+class CSkeletonArray {
+ public:
+  using Model = std::shared_ptr<CSkeleton2>;
+
+  int GetCount() const;
+  Model GetAt(int index) const;
+  std::vector<Model> GetAll() const;
+  // -1 when there is none.
+  int FindById(int32_t id) const;
+
+  // Returns the index; the title is the model's name. A model whose id is missing, taken or the
+  // wizard's gets the smallest free one from 1.
+  int Add(Model model);
+  // For those who still hold them, removed models are disabled and have no markers. They are in no
+  // list, and no other model is linked to them.
+  void RemoveAt(int index);
+  void RemoveAll();
+
+  std::string GetEntryFilePath(int index) const;
+  std::string GetEntryText(int index) const;        // the title
+  std::string GetEntrySecondText(int index) const;  // the comments
+  void SetEntryFilePath(int index, const std::string& path);
+  void SetEntryText(int index, const std::string& title);  // renames the model too
+  void SetEntrySecondText(int index, const std::string& comments);
+
+  // --- Streaming ---
+
+  // Appends the model to the lists that it isn't in yet; all models for an index below 0.
+  void List(int index, StreamList list);
+  void Unlist(int index, StreamList list);
+  void UnlistObject(const CSkeleton2* model, StreamList list);
+  // Of one list; empty for kBoth.
+  std::vector<Model> GetListed(StreamList list) const;
+  // Both at one moment, into vectors that the caller keeps from frame to frame.
+  void GetListed(std::vector<Model>& markers, std::vector<Model>& bodies) const {
+    std::lock_guard guard(lock_);
+    markers = streamed_markers_;
+    bodies = streamed_bodies_;
+  }
+
+  // --- Files ---
+
+  // Loading appends the model of a ".skl", ".rgb" or ".fct" file and hands it to the host; storing
+  // writes the one that the archive's take_index names, the last for -1. Throws an ArchiveError
+  // when it can't be done, and then the array is as it was. For the user interface's thread.
+  void Serialize(CMoCapArchive& archive);
+  // The index that -1 stands for there.
+  int ResolveIndex(int index) const { return index == -1 ? GetCount() - 1 : index; }
+
+ private:
+  struct Entry {
+    Model model;
+    std::string path;
+    std::string title;
+    std::string comments;
+  };
+
+  int Append(Entry entry);
+  Entry GetEntry(int index) const;
+  void Load(CMoCapArchive& archive);
+
+  // These want the lock held.
+  bool Has(int index) const { return index >= 0 && index < static_cast<int>(entries_.size()); }
+  int IndexOfId(int32_t id) const;
+  std::vector<std::vector<Model>*> ListsOf(StreamList list);
+
+  mutable std::mutex lock_;
+  std::vector<Entry> entries_;
+  std::vector<Model> streamed_markers_;
+  std::vector<Model> streamed_bodies_;
+};

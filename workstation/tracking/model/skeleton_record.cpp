@@ -1,0 +1,220 @@
+// A model's record in a file. Numbers are int32 and float32.
+//
+//   id, name, mesh (its path, or its id as text), scale x y z, marker layout, face kind, two face
+//   settings, symmetry, label bone
+//   bone count; each: id, name, parent's id or 0, offset, rotation x y z w, first limit, lower
+//     factor, second limit, upper factor, two mesh subsets, mirror bone's id, the shape's position,
+//     rotation and scale, segment code, MaxRDist, most and least twist, MaxFRot squared, two
+//     MIndex, expected marker count
+//   marker count; each: id, name, bone's id, offset, initial offset
+//   view count; each: name, id, bone's id, matrix row by row
+
+#include <cmath>
+#include <filesystem>
+#include <mutex>
+
+#include "workstation/base/archive.h"
+#include "workstation/base/text.h"
+#include "workstation/tracking/model/face_segment.h"
+#include "workstation/tracking/model/skeleton.h"
+
+namespace {
+
+// The least that each takes in a file, with an empty name.
+constexpr size_t kLeastBoneBytes = 34 * 4 + 1;
+constexpr size_t kLeastMarkerBytes = 8 * 4 + 1;
+constexpr size_t kLeastViewBytes = 18 * 4 + 1;
+
+// Far beyond any model; the work on them grows with their squares.
+constexpr size_t kMostBonesOrMarkers = 2000;
+constexpr int32_t kHighestMarkerId = 0xFFFF;  // a trajectory's key has 16 bits for it
+
+void RequireSoundModel(const CArchive& archive, bool is_sound) {
+  if (is_sound) return;
+  throw ArchiveDataError("The model in \"" + archive.GetFilePath() + "\" is damaged.");
+}
+
+// Writes values or reads them back, so that a part of the record is listed only once.
+class RecordFields {
+ public:
+  explicit RecordFields(CArchive& archive) : archive_(archive) {}
+
+  template <typename... Values>
+  void operator()(Values&... values) {
+    (Transfer(values), ...);
+  }
+
+ private:
+  void Transfer(int32_t& value) {
+    archive_.IsStoring() ? archive_.Write<int32_t>(value) : void(value = archive_.Read<int32_t>());
+  }
+  void Transfer(float& value) {
+    if (archive_.IsStoring()) {
+      // A file with it could never be opened.
+      if (!std::isfinite(value)) throw ArchiveDataError("The model is damaged and can't be saved.");
+      archive_.Write<float>(value);
+    } else {
+      value = archive_.Read<float>();
+      RequireSoundModel(archive_, std::isfinite(value));
+    }
+  }
+  void Transfer(std::string& text) {
+    archive_.IsStoring() ? archive_.WriteString(text) : void(text = archive_.ReadString());
+  }
+  template <typename Enumeration>
+  requires std::is_enum_v<Enumeration>
+  void Transfer(Enumeration& value) {
+    auto number = static_cast<int32_t>(value);
+    Transfer(number);
+    value = static_cast<Enumeration>(number);
+  }
+  void Transfer(CVector3& vector) { (*this)(vector.x, vector.y, vector.z); }
+  void Transfer(CQuaternion& q) {
+    (*this)(q.x, q.y, q.z, q.w);
+    RequireSoundModel(archive_, std::abs(q.x * q.x + q.y * q.y + q.z * q.z + q.w * q.w - 1) < 0.1F);
+  }
+  void Transfer(CMatrix4& matrix) {
+    for (auto& row : matrix.m) (*this)(row[0], row[1], row[2], row[3]);
+  }
+
+  CArchive& archive_;
+};
+
+void TransferSettings(CArchive& archive, CSkeleton2& model) {
+  RecordFields{archive}(model.marker_layout, model.face_kind, model.face_settings[0],
+                        model.face_settings[1], model.symmetry, model.label_bone);
+}
+
+void TransferBone(CArchive& archive, CBone2& bone, int32_t& parent_id) {
+  int32_t id = bone.GetId();
+  std::string name = bone.GetName();
+  BoneLimits& limits = bone.limits;
+  BoneShape& shape = bone.shape;
+  RecordFields fields(archive);
+  fields(id, name, parent_id, bone.reference.offset, bone.reference.rotation);
+  fields(limits.first_limit, limits.lower_factor, limits.second_limit, limits.upper_factor);
+  fields(shape.mesh_subset, shape.joint_subset, bone.mirror_bone_id);
+  fields(shape.position, shape.rotation, shape.scale, bone.code);
+  fields(limits.max_rest_distance, limits.max_twist, limits.min_twist, limits.max_squared_turn);
+  fields(limits.marker_indices[0], limits.marker_indices[1], bone.expected_marker_count);
+  if (archive.IsStoring()) return;
+  bone.SetId(id);
+  bone.SetName(std::move(name));
+}
+
+struct MarkerRecord {
+  int32_t id = 0;
+  std::string name;
+  int32_t bone_id = 0;
+  CVector3 offset;
+  CVector3 initial_offset;
+
+  void Transfer(CArchive& archive) {
+    RecordFields{archive}(id, name, bone_id, offset, initial_offset);
+  }
+};
+
+void TransferView(CArchive& archive, AttachedView& view) {
+  RecordFields{archive}(view.name, view.id, view.bone_id, view.bone_from_view);
+}
+
+size_t ReadPartCount(CArchive& archive, size_t bytes_each) {
+  const size_t count = archive.ReadCount(bytes_each);
+  RequireSoundModel(archive, count <= kMostBonesOrMarkers);
+  return count;
+}
+
+void LoadBone(CArchive& archive, CSkeleton2& model) {
+  const std::shared_ptr<CBone2> bone =
+      model.IsFaceTemplate() ? std::make_shared<CFaceSegment>() : std::make_shared<CBone2>();
+  int32_t parent_id = 0;
+  TransferBone(archive, *bone, parent_id);
+  CBone2* parent = model.GetBones().FindById(parent_id);
+  RequireSoundModel(archive, bone->GetId() != 0 && !model.GetBones().FindById(bone->GetId()) &&
+                                 (parent != nullptr || parent_id == 0));
+  model.AddBone(bone, parent);
+  const StoredPose stored = bone->reference;
+  bone->SetAllPoses(stored.offset, stored.rotation);
+  bone->SetCode(bone->code);
+  bone->shape.default_scale = bone->shape.scale;
+  bone->UpdateShapeMatrix();
+}
+
+void LoadMarker(CArchive& archive, CSkeleton2& model) {
+  MarkerRecord record;
+  record.Transfer(archive);
+  CBone2* bone = model.GetBones().FindById(record.bone_id);
+  RequireSoundModel(archive, bone != nullptr && record.id > 0 && record.id <= kHighestMarkerId &&
+                                 !model.FindMarkerById(record.id));
+  auto marker = std::make_shared<CBoneMarker>(record.name, bone, record.offset);
+  marker->SetId(record.id);
+  marker->SetInitialLocalPosition(record.initial_offset);
+  model.AddMarker(std::move(marker), bone);
+}
+
+}  // namespace
+
+void CSkeleton2::Serialize(CArchive& archive) {
+  if (archive.IsLoading()) return Load(archive);
+  // By way of memory, so that the tracker never waits for the disk.
+  std::vector<uint8_t> record;
+  CArchive memory(&record, archive.GetFilePath());
+  Store(memory);
+  memory.Close();
+  archive.WriteBytes(record.data(), record.size());
+}
+
+void CSkeleton2::Store(CArchive& archive) {
+  std::lock_guard guard(lock_);
+  archive.Write<int32_t>(GetId());
+  archive.WriteString(name_);
+  StoreMeshAndScale(archive);
+  TransferSettings(archive, *this);
+
+  archive.WriteCount(bones_.GetCount());
+  for (const auto& bone : bones_) {
+    int32_t parent_id = bone->IsRoot() ? 0 : bone->GetParent()->GetId();
+    TransferBone(archive, *bone, parent_id);
+  }
+  archive.WriteCount(markers_.size());
+  for (const auto& marker : markers_) {
+    MarkerRecord{marker->GetId(), marker->GetName(), marker->GetBone()->GetId(),
+                 marker->GetLocalPosition(), marker->GetInitialLocalPosition()}
+        .Transfer(archive);
+  }
+  archive.WriteCount(attached_views.size());
+  for (AttachedView& view : attached_views) TransferView(archive, view);
+}
+
+void CSkeleton2::Load(CArchive& archive) {
+  std::lock_guard guard(lock_);
+  RemoveAllBones();
+  SetId(archive.Read<int32_t>());
+  name_ = archive.ReadString();
+  LoadMeshAndScale(archive);
+  TransferSettings(archive, *this);
+  RequireSoundModel(archive, face_kind >= FaceKind::kNone && face_kind <= FaceKind::kCustom);
+
+  for (size_t n = ReadPartCount(archive, kLeastBoneBytes); n > 0; --n) LoadBone(archive, *this);
+  RequireSoundModel(archive, GetBone(label_bone) != nullptr);
+  for (size_t n = ReadPartCount(archive, kLeastMarkerBytes); n > 0; --n) LoadMarker(archive, *this);
+  attached_views.resize(archive.ReadCount(kLeastViewBytes));
+  for (AttachedView& view : attached_views) TransferView(archive, view);
+  UpdateFaceSegments();
+}
+
+void CSkeleton2::StoreMeshAndScale(CArchive& archive) const {
+  archive.WriteString(mesh_id < 0 ? mesh_path : std::to_string(mesh_id));
+  for (int axis = 0; axis < 3; ++axis) archive.Write<float>(scale_.m[axis][axis]);
+}
+
+void CSkeleton2::LoadMeshAndScale(CArchive& archive) {
+  std::string mesh;
+  CVector3 scale;
+  RecordFields{archive}(mesh, scale);
+  RequireSoundModel(archive, scale.x > 0 && scale.y > 0 && scale.z > 0);
+  const bool is_file = CaselessStringEqual(std::filesystem::path(mesh).extension().string(), ".x");
+  mesh_id = ParseInt(mesh).value_or(-1);
+  mesh_path = is_file ? mesh : "";
+  scale_ = loaded_scale = CMatrix4::Scaling(scale);
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "workstation/base/math3d.h"
+
+class C3DMarkerSet;
+class C3DTrackStreamArray;
+class CSkeleton2;
+
+// A bone in the world.
+struct TrackedBone {
+  std::string model;
+  std::string bone;
+  bool tracked = false;  // else it stands where it was seen last
+  CVector3 position;     // metres
+  CQuaternion rotation;
+};
+
+// Follows models through 3D frames, one after the other. The live tracker has one; whoever works
+// through a take has another one.
+//
+//   ModelTracker tracker(DocHoldSkeletons());
+//   tracker.Track(*markers);
+//   takes.AddFrame(frame, time, model);  // for each enabled model
+//   takes.AddUnlabeledFrame(frame, time, *tracker.GetUnlabeledMarkers(), distance, false);
+//
+// One thread at a time, which holds no model's lock. Others may edit, disable or delete the models
+// meanwhile.
+class ModelTracker {
+ public:
+  // All models begin as lost. Those that stand later in the list search first, so that an edited
+  // copy wins over its original.
+  explicit ModelTracker(std::vector<std::shared_ptr<CSkeleton2>> models);
+  ~ModelTracker();
+
+  // Gives the enabled models their markers, poses and counters, with the process-wide settings as
+  // they are now. The frame's time stamp tells how far they may have moved.
+  void Track(const C3DMarkerSet& frame);
+  // The same from the labelled samples of the current take; -1 is its current frame.
+  void TrackTrajectories(const C3DTrackStreamArray& takes, int frame);
+
+  // The markers of the last Track that no model took, with that frame's time.
+  std::shared_ptr<C3DMarkerSet> GetUnlabeledMarkers() const;
+  // Every bone of the enabled models as it stands now, in the order of the list.
+  std::vector<TrackedBone> GetBones() const;
+  // Of the last frame, end sites apart.
+  int GetTrackedSegmentCount() const;
+
+ private:
+  class FollowedModel;
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+// Puts the enabled models onto the labelled samples of one frame of the current take, -1 for its
+// current frame. It takes the takes' lock, then each model's. Returns the number of tracked bones.
+int SolveModelsAtFrame(std::span<const std::shared_ptr<CSkeleton2>> models,
+                       const C3DTrackStreamArray& takes, int frame);

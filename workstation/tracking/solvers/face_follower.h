@@ -1,0 +1,32 @@
+#pragma once
+
+#include <vector>
+
+#include "workstation/tracking/solvers/rigid_body_follower.h"
+
+// Follows a face: its head as a rigid body, and the other markers within the head's frame. The
+// posture is that of the face at rest.
+class FaceFollower : public RigidBodyFollower {
+ public:
+  FaceFollower(const Rig& rig, const RigidPose& root);
+
+  void Repair(FrameAtHand& frame) override;
+  void Search(FrameAtHand& frame) override;
+  void SearchInDoubt(FrameAtHand& frame) override;
+
+ private:
+  // Its places are in the head's frame, metres.
+  struct SkinMarker {
+    int index = 0;
+    CVector3 rest;
+    CVector3 last;
+    float reach = 0;
+  };
+
+  // Among so many markers close together, three are soon found that look like the head's.
+  std::optional<int> CountSupport(const FrameAtHand& frame, const RigidPose& pose) const override;
+  void AssignSkin(FrameAtHand& frame);
+  void UncrossSkin(const FrameAtHand& frame);
+
+  std::vector<SkinMarker> skin_;
+};

@@ -1,0 +1,102 @@
+#include <gtest/gtest.h>
+
+#include "workstation/tracking/model_tracker.h"
+#include "workstation/tracking/setup/face_setup.h"
+#include "workstation/tracking/setup/testing/worn_markers.h"
+#include "workstation/tracking/solvers/testing/stage_for_tests.h"
+
+namespace {
+
+class FaceTracking : public testing::Test {
+ protected:
+  FaceTracking() : face_(stage_.Add(MakeFace())), tracker_(stage_.GetModels()) {
+    stage_.noise = 0.0001f;
+  }
+
+  // With only three markers on the head, which the face's own easily match.
+  static std::shared_ptr<CSkeleton2> MakeFace() {
+    const auto frame = WornMarkers(SkeletonTemplate::kFace37Markers).Frame();
+    frame->RemoveById(4);
+    C3DMarkerSet head;
+    for (int id = 1; id <= 3; ++id) head.Add(frame->FindById(id));
+    return CreateStandardFace(FaceKind::k37Markers, *frame, head);
+  }
+  // The last segment.
+  static CBone2& Chin(CSkeleton2& face) { return *face.GetRootBone()->GetChildren().back(); }
+  // In the head's frame.
+  void MoveChin(const CVector3& shift) {
+    for (const auto& marker : Chin(*face_.truth).GetMarkers()) {
+      marker->SetLocalPosition(marker->GetInitialLocalPosition() + shift);
+    }
+  }
+  float GetChinTipError() {
+    CVector3 centroid;
+    const BoneMarkers& markers = Chin(*face_.truth).GetMarkers();
+    for (const auto& marker : markers) centroid += marker->position;
+    return Distance(centroid / static_cast<float>(markers.size()),
+                    Chin(*face_.model).GetFirstChild()->GetWorldPosition());
+  }
+  void Track() { tracker_.Track(*stage_.MakeFrame(time_ += 0.01f)); }
+
+  Stage stage_;
+  StageActor& face_;
+  ModelTracker tracker_;
+  float time_ = 0;
+};
+
+TEST_F(FaceTracking, FollowsAJawThatMovesInAHeadThatTurns) {
+  for (int frame = 0; frame < 300; ++frame) {
+    const float open = (1 - std::cos(time_ * 9)) / 2;
+    MoveChin(CVector3{0.004f, -0.025f, -0.006f} * open);
+    face_.Place({0.1f * std::sin(time_ * 3), 0.4f, 0},
+                QuaternionFromYawPitchRoll(std::sin(time_ * 4), 0.3f * std::sin(time_ * 5), 0));
+    face_.Hide("LChin", frame % 50 > 30);
+    Track();
+    ASSERT_EQ(face_.CountRightLabels(), face_.shown_count) << frame;
+    ASSERT_LT(GetChinTipError(), 0.001f) << frame;
+  }
+  EXPECT_EQ(Chin(*face_.model).tracked_frames, 300);
+  EXPECT_EQ(tracker_.GetUnlabeledMarkers()->GetCount(), 0);
+}
+
+TEST_F(FaceTracking, TakesNoMarkersOfTheFaceForAHiddenHead) {
+  face_.hidden[0] = true;
+  for (int frame = 0; frame < 20; ++frame) Track();
+  EXPECT_EQ(face_.model->GetRootBone()->tracked_frames, -26);
+  EXPECT_EQ(Chin(*face_.model).tracked_frames, -26);
+}
+
+TEST_F(FaceTracking, FixSwapUncrossesNeighboursAfterAJerk) {
+  const BoneMarkers& chin = Chin(*face_.truth).GetMarkers();
+  const CVector3 jerk = (chin[1]->GetLocalPosition() - chin[0]->GetLocalPosition()) * 0.6f;
+  for (const bool fix_swap : {false, true}) {
+    SetTrackingSettings({.fix_swap = fix_swap});
+    MoveChin({});
+    Track();
+    for (int i = 0; i < 2; ++i) chin[i]->SetLocalPosition(chin[i]->GetLocalPosition() + jerk);
+    Track();
+    EXPECT_EQ(face_.CountWrongLabels(), fix_swap ? 0 : 2);
+  }
+}
+
+TEST_F(FaceTracking, KeepsASegmentWithinItsLimits) {
+  CBone2& chin = Chin(*face_.model);
+  const float rest_length = chin.GetLength();
+  const CVector3 outwards = Normalized(chin.GetFirstChild()->GetOffset());
+  chin.limits.upper_factor = 1.1f;
+  chin.limits.max_rest_distance = 0.3f;
+  for (int millimetres = 0; millimetres <= 28; millimetres += 2) {
+    MoveChin(outwards * (static_cast<float>(millimetres) / 1000));
+    Track();
+  }
+  EXPECT_EQ(face_.CountRightLabels(), 40);
+  EXPECT_NEAR(chin.GetLength(), rest_length * 1.1f, 1e-5f);
+
+  MoveChin(outwards * 0.033f);
+  Track();
+  EXPECT_EQ(chin.GetAssignedCount(), 0);
+  EXPECT_EQ(chin.tracked_frames, -1);
+  EXPECT_TRUE(face_.IsTracked());
+}
+
+}  // namespace

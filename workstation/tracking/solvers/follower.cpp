@@ -1,0 +1,130 @@
+#include "workstation/tracking/solvers/follower.h"
+
+#include <utility>
+
+namespace {
+
+// Seconds for which a motion is carried on, over frames that were left out or showed nothing.
+constexpr float kLongestPrediction = 0.1F;
+
+}  // namespace
+
+Follower::Follower(Rig rig, const RigidPose& root, std::vector<int> predicted_markers)
+    : rig_(std::move(rig)),
+      posture_(rig_),
+      last_posture_(rig_),
+      assignment_(rig_.GetMarkerCount(), kNoIndex),
+      predicted_markers_(std::move(predicted_markers)),
+      traces_(rig_.GetMarkerCount()) {
+  posture_.SetRoot(rig_, root);
+  last_posture_ = posture_;
+}
+
+bool Follower::IsRecent(const FrameAtHand& frame) const {
+  return last_time_ && frame.time >= *last_time_ && frame.time - *last_time_ <= kLongestPrediction;
+}
+
+void Follower::OfferExpected(const FrameAtHand& frame, std::vector<MarkerOffer>& offers) {
+  assignment_.assign(assignment_.size(), kNoIndex);
+  claimed_.clear();
+  has_jumped_ = false;
+  found_ = found_ || IsRecent(frame);
+  if (!found_) return;
+
+  // A marker's own place says more than its bone's, which a fitted skeleton misses by millimetres.
+  const float passed = IsRecent(frame) ? frame.time - *last_time_ : 0;
+  for (const int marker : predicted_markers_) {
+    const Trace& trace = traces_[marker];
+    const CVector3 expected =
+        trace.seen.value_or(last_posture_.markers[marker]) + trace.velocity * passed;
+    frame.cloud.ForEachNear(expected, kAssignmentRadius, [&](int measurement, float squared) {
+      offers.push_back({squared, &assignment_[marker], measurement});
+    });
+  }
+}
+
+void Follower::OfferFree(const FrameAtHand& frame, float radius, std::vector<MarkerOffer>& offers) {
+  for (const int marker : predicted_markers_) {
+    if (assignment_[marker] != kNoIndex) continue;
+    frame.cloud.ForEachNear(posture_.markers[marker], radius, [&](int measurement, float squared) {
+      if (frame.cloud.IsFree(measurement)) {
+        offers.push_back({squared, &assignment_[marker], measurement});
+      }
+    });
+  }
+}
+
+void Follower::Fit(FrameAtHand& frame) {
+  if (CountAssigned(assignment_) < 3) return Lose(frame);
+  Claim(frame.cloud);
+  Solve(frame);
+}
+
+void Follower::Yield(FrameAtHand& frame) {
+  bool has_yielded = false;
+  for (int& measurement : assignment_) {
+    if (measurement == kNoIndex || frame.cloud.GetClaim(measurement).owner == this) continue;
+    measurement = kNoIndex;
+    has_yielded = true;
+  }
+  if (has_yielded) Fit(frame);
+}
+
+void Follower::Adopt(FrameAtHand& frame, const Assignment& assignment, const Posture& posture) {
+  for (size_t marker = 0; marker < assignment.size(); ++marker) {
+    const bool was_mistaken =
+        assignment_[marker] != kNoIndex && assignment_[marker] != assignment[marker];
+    if (was_mistaken) traces_[marker] = {};
+  }
+  assignment_ = assignment;
+  posture_ = last_posture_ = posture;
+  found_ = has_jumped_ = true;
+  Fit(frame);
+}
+
+void Follower::Lose(FrameAtHand& frame) {
+  assignment_.assign(assignment_.size(), kNoIndex);
+  Claim(frame.cloud);
+  posture_ = last_posture_;
+  found_ = false;
+}
+
+void Follower::Claim(MarkerCloud& cloud) {
+  for (const int measurement : claimed_) {
+    if (cloud.GetClaim(measurement).owner == this) cloud.GetClaim(measurement) = {};
+  }
+  claimed_.clear();
+  for (int marker = 0; marker < rig_.GetMarkerCount(); ++marker) {
+    const int measurement = assignment_[marker];
+    if (measurement == kNoIndex) continue;
+    cloud.GetClaim(measurement) = {this, marker, IsLoose(rig_.GetMarkers()[marker].bone)};
+    claimed_.push_back(measurement);
+  }
+}
+
+bool Follower::IsAvailable(const MarkerCloud& cloud, int measurement) const {
+  return cloud.IsFree(measurement) || cloud.GetClaim(measurement).owner == this;
+}
+
+void Follower::EndFrame(const FrameAtHand& frame) {
+  was_found_ = found_;
+  if (!found_) return;
+
+  const float passed = IsRecent(frame) ? frame.time - *last_time_ : 0;
+  for (const int marker : predicted_markers_) {
+    Trace& trace = traces_[marker];
+    std::optional<CVector3> seen;
+    if (assignment_[marker] != kNoIndex) seen = frame.cloud.GetPosition(assignment_[marker]);
+    // A marker that has just come back keeps its velocity: its bone has made up for lost ground.
+    if (passed == 0) {
+      trace.velocity = {};
+    } else if (seen && trace.seen) {
+      trace.velocity = (*seen - *trace.seen) / passed;
+    } else if (!seen && !has_jumped_) {
+      trace.velocity = (posture_.markers[marker] - last_posture_.markers[marker]) / passed;
+    }
+    trace.seen = seen;
+  }
+  last_posture_ = posture_;
+  last_time_ = frame.time;
+}

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "workstation/tracking/solvers/marker_cloud.h"
+#include "workstation/tracking/solvers/rig.h"
+#include "workstation/tracking/solvers/tracking_settings.h"
+
+// The frame that followers are working on.
+struct FrameAtHand {
+  MarkerCloud cloud;
+  float time = 0;  // seconds
+  TrackingSettings settings;
+};
+
+// Follows one rig from frame to frame. FrameSolver calls the steps, each for all followers before
+// the next, so that none takes what fits another one better.
+class Follower {
+ public:
+  // It is lost, and was last seen with its root at this pose.
+  Follower(Rig rig, const RigidPose& root, std::vector<int> predicted_markers);
+  virtual ~Follower() = default;
+
+  const Rig& GetRig() const { return rig_; }
+  bool IsFound() const { return found_; }
+  // While it is lost, as it was seen last.
+  const Posture& GetPosture() const { return posture_; }
+  // Nothing is assigned while it is lost.
+  const Assignment& GetAssignment() const { return assignment_; }
+  // Whether the frame before found it, or there was none.
+  bool WasFound() const { return was_found_; }
+
+  // Offers its markers what lies near their expected places. Accepted offers are its assignment.
+  void OfferExpected(const FrameAtHand& frame, std::vector<MarkerOffer>& offers);
+  // The same for the markers that have nothing yet and what is free near their solved places.
+  void OfferFree(const FrameAtHand& frame, float radius, std::vector<MarkerOffer>& offers);
+  // Claims what is assigned and solves the posture from it.
+  void Fit(FrameAtHand& frame);
+  // Gives a marker another measurement; Fit must follow.
+  void Assign(int marker, int measurement) { assignment_[marker] = measurement; }
+  // Gives up what others have claimed meanwhile.
+  void Yield(FrameAtHand& frame);
+  void EndFrame(const FrameAtHand& frame);
+
+  // Drops markers that don't fit. It is lost when too few are left.
+  virtual void Verify(FrameAtHand& frame) = 0;
+  // While it is found: looks for a better way to see what is missing or fits badly.
+  virtual void Repair(FrameAtHand& frame) = 0;
+  // While it is lost: looks for it among the free measurements.
+  virtual void Search(FrameAtHand& frame) = 0;
+  // The same for what may be an accident, once all have searched.
+  virtual void SearchInDoubt(FrameAtHand& /*frame*/) {}
+  // Whether a search takes too long to be made in every frame.
+  virtual bool IsSearchCostly() const { return false; }
+
+ protected:
+  // From the assignment, which has at least three markers.
+  virtual void Solve(const FrameAtHand& frame) = 0;
+  // Whether others may take a bone's measurements when they find a better use for them.
+  virtual bool IsLoose(int /*bone*/) const { return false; }
+
+  // What a search has found.
+  void Adopt(FrameAtHand& frame, const Assignment& assignment, const Posture& posture);
+  void Lose(FrameAtHand& frame);
+  // Makes the cloud's claims those of the assignment.
+  void Claim(MarkerCloud& cloud);
+  // Whether a search may take the measurement.
+  bool IsAvailable(const MarkerCloud& cloud, int measurement) const;
+  // Whether it was found so shortly before this frame that it can't have gone far.
+  bool IsRecent(const FrameAtHand& frame) const;
+
+  const Rig rig_;
+  Posture posture_;
+  Posture last_posture_;  // of the last frame that found it
+  Assignment assignment_;
+
+ private:
+  // A marker in the last frame that found the rig.
+  struct Trace {
+    std::optional<CVector3> seen;
+    CVector3 velocity;  // metres per second
+  };
+
+  const std::vector<int> predicted_markers_;
+  std::vector<Trace> traces_;
+  std::vector<int> claimed_;        // measurements
+  std::optional<float> last_time_;  // seconds; empty until it has been found
+  bool found_ = false;
+  bool was_found_ = true;
+  bool has_jumped_ = false;  // in this frame, so that the posture's change is no motion
+};

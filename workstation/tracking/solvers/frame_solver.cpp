@@ -1,0 +1,116 @@
+#include "workstation/tracking/solvers/frame_solver.h"
+
+#include <algorithm>
+#include <utility>
+
+void FrameSolver::Solve(std::span<Follower* const> followers, std::span<const CVector3> positions,
+                        float time, const TrackingSettings& settings) {
+  followers_ = followers;
+  frame_.cloud.Set(positions);
+  frame_.time = time;
+  frame_.settings = settings;
+
+  AssignExpected();
+  ForEachFound(&Follower::Fit);
+  if (settings.fix_swap) FixSwaps();
+  ForEachFound(&Follower::Verify);
+  for (Follower* follower : followers) {
+    if (follower->IsFound()) follower->Yield(frame_);
+    if (follower->IsFound()) follower->Repair(frame_);
+  }
+  SearchLost();
+  ForEachFound(&Follower::Yield);
+  if (settings.snap_to_cloud) SnapToCloud();
+  for (Follower* follower : followers) follower->EndFrame(frame_);
+}
+
+void FrameSolver::ForEachFound(void (Follower::*step)(FrameAtHand&)) {
+  for (Follower* follower : followers_) {
+    if (follower->IsFound()) (follower->*step)(frame_);
+  }
+}
+
+void FrameSolver::AssignExpected() {
+  offers_.clear();
+  for (Follower* follower : followers_) follower->OfferExpected(frame_, offers_);
+  AcceptNearestOffers(offers_, frame_.cloud);
+}
+
+// Also between two models, whose hands may touch.
+void FrameSolver::FixSwaps() {
+  MarkerCloud& cloud = frame_.cloud;
+  const float radius = static_cast<float>(frame_.settings.swap_distance) / 1000;
+  const auto squared_error = [&](const MarkerCloud::Claim& claim, int measurement) {
+    const CVector3& solved = claim.owner->GetPosture().markers[claim.marker];
+    return (solved - cloud.GetPosition(measurement)).SquaredLength();
+  };
+
+  std::vector<Follower*> changed;
+  for (int own = 0; own < cloud.GetCount(); ++own) {
+    if (cloud.IsFree(own)) continue;
+    MarkerCloud::Claim& claim = cloud.GetClaim(own);
+    int partner = kNoIndex;
+    float best_gain = 0;
+    const CVector3& solved = claim.owner->GetPosture().markers[claim.marker];
+    cloud.ForEachNear(solved, radius, [&](int other, float error_with_other) {
+      if (other == own || cloud.IsFree(other)) return;
+      const MarkerCloud::Claim& rival = cloud.GetClaim(other);
+      const float rival_error = squared_error(rival, own);
+      const float gain =
+          squared_error(claim, own) + squared_error(rival, other) - error_with_other - rival_error;
+      if (gain > best_gain && rival_error <= radius * radius) {
+        best_gain = gain;
+        partner = other;
+      }
+    });
+    if (partner == kNoIndex) continue;
+
+    MarkerCloud::Claim& rival = cloud.GetClaim(partner);
+    claim.owner->Assign(claim.marker, partner);
+    rival.owner->Assign(rival.marker, own);
+    changed.insert(changed.end(), {claim.owner, rival.owner});
+    std::swap(claim, rival);
+  }
+  for (Follower* follower : followers_) {
+    if (std::ranges::count(changed, follower) > 0) follower->Fit(frame_);
+  }
+}
+
+void FrameSolver::SnapToCloud() {
+  const float radius = static_cast<float>(frame_.settings.snap_distance) / 1000;
+  offers_.clear();
+  for (Follower* follower : followers_) {
+    if (follower->IsFound()) follower->OfferFree(frame_, radius, offers_);
+  }
+  if (offers_.empty()) return;
+  AcceptNearestOffers(offers_, frame_.cloud);
+  ForEachFound(&Follower::Fit);
+}
+
+// All search in the same frames, so that their order decides who gets a performer: in the frame in
+// which one is lost, and then in every tenth. Rigid bodies search in between too, unless they and
+// the free measurements are so many that the frames of all others would be late.
+void FrameSolver::SearchLost() {
+  constexpr int kFramesBetweenSearches = 10;
+  constexpr double kAffordableWork = 5e6;  // about half a millisecond
+
+  bool is_due = ++frames_since_search_ >= kFramesBetweenSearches;
+  double marker_pairs = 0;
+  double free_count = frame_.cloud.GetCount();
+  for (const Follower* follower : followers_) {
+    free_count -= CountAssigned(follower->GetAssignment());
+    if (follower->IsFound()) continue;
+    is_due = is_due || follower->WasFound();
+    const auto count = static_cast<double>(follower->GetRig().GetMarkersOf(0).size());
+    if (!follower->IsSearchCostly()) marker_pairs += count * count;
+  }
+  if (is_due) frames_since_search_ = 0;
+  if (!is_due && marker_pairs * free_count * free_count > kAffordableWork) return;
+
+  for (Follower* follower : followers_) {
+    if (!follower->IsFound() && (is_due || !follower->IsSearchCostly())) follower->Search(frame_);
+  }
+  for (Follower* follower : followers_) {
+    if (!follower->IsFound()) follower->SearchInDoubt(frame_);
+  }
+}

@@ -1,0 +1,79 @@
+#include "workstation/tracking/solvers/retargeting.h"
+
+#include <algorithm>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "workstation/tracking/model/skeleton.h"
+
+namespace {
+
+struct RepeatedMotion {
+  std::shared_ptr<CSkeleton2> target;
+  int32_t bone_id = 0;  // the target's
+  CQuaternion turn;     // in the world, since the reference pose
+  CVector3 position;
+};
+
+CQuaternion GetReferenceWorldRotation(const CBone2& bone) {
+  const CBone2* const parent = bone.GetParent();
+  if (parent == nullptr) return bone.reference.rotation;
+  return QuaternionProduct(bone.reference.rotation, GetReferenceWorldRotation(*parent));
+}
+
+void RepeatMotions(CSkeleton2& target, const std::vector<RepeatedMotion>& motions,
+                   float source_size) {
+  std::lock_guard guard(target.GetLock());
+  if (!target.IsEnabled()) return;
+  const float size = target.GetReferenceSize();
+  const bool is_scaled = !target.IsRetargetScaled() && size > 0 && source_size > 0;
+
+  StoredPose drag;  // of the root that the bone at hand hangs on
+  for (const auto& bone : target.GetBones()) {
+    if (bone->IsRoot()) drag = bone->drag;
+    const auto motion = std::ranges::find_if(motions, [&](const RepeatedMotion& candidate) {
+      return candidate.target.get() == &target && candidate.bone_id == bone->GetId();
+    });
+    if (motion != motions.end()) {
+      CQuaternion rotation = QuaternionProduct(
+          QuaternionProduct(GetReferenceWorldRotation(*bone), motion->turn), drag.rotation);
+      if (bone->IsRoot()) {
+        bone->pose.SetPosition(motion->position * (is_scaled ? size / source_size : 1) +
+                               drag.offset);
+      } else {
+        rotation = QuaternionProduct(rotation, bone->GetParent()->GetWorldRotation().Conjugate());
+      }
+      bone->pose.SetRotation(rotation);
+    }
+    bone->UpdateTransform(false);
+  }
+  target.Refresh();
+  target.BumpReaders();
+}
+
+}  // namespace
+
+void RetargetFrom(CSkeleton2& source) {
+  std::vector<RepeatedMotion> motions;
+  float source_size = 0;
+  {
+    std::lock_guard guard(source.GetLock());
+    for (const auto& bone : source.GetBones()) {
+      for (const BoneLink& link : bone->GetAttachedBones()) {
+        const CQuaternion turn = QuaternionProduct(GetReferenceWorldRotation(*bone).Conjugate(),
+                                                   bone->GetWorldRotation());
+        motions.push_back({link.skeleton.lock(), link.bone_id, turn, bone->GetWorldPosition()});
+      }
+    }
+    if (motions.empty()) return;
+    source_size = source.GetReferenceSize();
+  }
+
+  std::vector<const CSkeleton2*> done;
+  for (const RepeatedMotion& motion : motions) {
+    if (motion.target == nullptr || std::ranges::count(done, motion.target.get()) > 0) continue;
+    RepeatMotions(*motion.target, motions, source_size);
+    done.push_back(motion.target.get());
+  }
+}

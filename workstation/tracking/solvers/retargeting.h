@@ -1,0 +1,10 @@
+#pragma once
+
+class CSkeleton2;
+
+// Lets the bones that are attached to this model's repeat how those stand now. Each is turned in
+// the world as far from its own reference pose as its source is from its own; a root goes to its
+// source's place too, scaled by the models' sizes unless it was brought to the same size.
+//
+// The caller holds no model's lock.
+void RetargetFrom(CSkeleton2& source);

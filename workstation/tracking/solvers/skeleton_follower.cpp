@@ -1,0 +1,167 @@
+#include "workstation/tracking/solvers/skeleton_follower.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+#include "workstation/tracking/solvers/skeleton_search.h"
+
+namespace {
+
+// Keeps joints still that the markers say little about: square metres per square radian of change
+// since the last frame.
+constexpr float kStillnessWeight = 0.001F;
+constexpr int kTrackingIterations = 3;
+
+// Metres.
+constexpr float kStrainedMarkerError = 0.015F;
+constexpr float kLargestSkeletonError = 0.015F;  // rms; with more it isn't the performer
+constexpr float kRootRepairRadius = 0.6F;
+// Square metres by which another guess must be better, so that two don't take turns.
+constexpr float kRepairGain = 0.01F * 0.01F;
+// After a repair that came to nothing.
+constexpr int kFramesBetweenLimbRepairs = 3;
+constexpr int kFramesBetweenRootRepairs = 10;
+
+std::vector<int> ListAllMarkers(const Rig& rig) {
+  std::vector<int> markers(rig.GetMarkerCount());
+  std::iota(markers.begin(), markers.end(), 0);
+  return markers;
+}
+
+}  // namespace
+
+SkeletonFollower::SkeletonFollower(const Rig& rig, const RigidPose& root)
+    : Follower(rig, root, ListAllMarkers(rig)), frames_to_wait_(rig.GetBoneCount()) {}
+
+void SkeletonFollower::Solve(const FrameAtHand& frame) {
+  const Sightings sightings = frame.cloud.GetSightings(assignment_);
+  pulls_.clear();
+  for (int bone = 0; bone < rig_.GetBoneCount(); ++bone) {
+    if (rig_.GetGuide(bone) == kNoIndex) continue;
+    pulls_.push_back({bone, last_posture_.rotations[bone], kStillnessWeight});
+  }
+  posture_ = last_posture_;
+  solver_.Solve(rig_, sightings, pulls_, kTrackingIterations, posture_);
+  ShareTwists(rig_, posture_);
+}
+
+bool SkeletonFollower::IsLoose(int bone) const {
+  const auto is_assigned = [&](int marker) { return assignment_[marker] != kNoIndex; };
+  return std::ranges::count_if(rig_.GetMarkersOf(bone), is_assigned) < rig_.GetNeededCount(bone);
+}
+
+void SkeletonFollower::Verify(FrameAtHand& frame) {
+  bool has_dropped = false;
+  for (int marker = 0; marker < rig_.GetMarkerCount(); ++marker) {
+    int& measurement = assignment_[marker];
+    if (measurement != kNoIndex && Distance(frame.cloud.GetPosition(measurement),
+                                            posture_.markers[marker]) > kLargestMarkerError) {
+      measurement = kNoIndex;
+      has_dropped = true;
+    }
+  }
+  if (has_dropped) Fit(frame);
+
+  // A few markers fit a jointed figure wherever they come from.
+  const int count = CountAssigned(assignment_);
+  const float squared_errors = GetSquaredErrors(frame.cloud.GetSightings(assignment_), posture_);
+  if (count * 4 < rig_.GetMarkerCount() ||
+      squared_errors > static_cast<float>(count) * kLargestSkeletonError * kLargestSkeletonError) {
+    Lose(frame);
+  }
+}
+
+void SkeletonFollower::Repair(FrameAtHand& frame) {
+  for (int bone = 0; bone < rig_.GetBoneCount(); ++bone) {
+    if (rig_.GetMarkersOf(bone).empty()) continue;
+    if (frames_to_wait_[bone] > 0) {
+      --frames_to_wait_[bone];
+      continue;
+    }
+    const bool lacks_markers = bone == 0
+                                   ? CountAssigned(assignment_) * 3 < rig_.GetMarkerCount() * 2
+                                   : IsLoose(bone) && HasFreeInReach(frame.cloud, bone);
+    if (lacks_markers || IsStrained(frame.cloud, bone)) RepairLimb(frame, bone);
+  }
+}
+
+bool SkeletonFollower::IsStrained(const MarkerCloud& cloud, int bone) const {
+  const std::span<const int> markers = rig_.GetMarkersOf(bone);
+  const std::span<const CVector3> pattern = rig_.GetPatternOf(bone);
+  for (size_t i = 0; i < markers.size(); ++i) {
+    if (assignment_[markers[i]] == kNoIndex) continue;
+    const CVector3& seen = cloud.GetPosition(assignment_[markers[i]]);
+    if (Distance(seen, posture_.markers[markers[i]]) > kStrainedMarkerError) return true;
+    for (size_t j = 0; j < i; ++j) {
+      if (assignment_[markers[j]] == kNoIndex) continue;
+      const float distance = Distance(seen, cloud.GetPosition(assignment_[markers[j]]));
+      if (std::abs(distance - Distance(pattern[i], pattern[j])) > kBonePairTolerance) return true;
+    }
+  }
+  if (bone == 0) return false;
+
+  // Two markers that have changed places turn their bone over, and unmarked ones above it share in
+  // that twist.
+  int above = rig_.GetParent(bone);
+  CQuaternion reference = rig_.GetBones()[bone].reference;
+  for (; above != 0 && rig_.GetMarkersOf(above).empty(); above = rig_.GetParent(above)) {
+    reference = QuaternionProduct(reference, rig_.GetBones()[above].reference);
+  }
+  const CQuaternion at_rest = QuaternionProduct(reference, posture_.bones[above].rotation);
+  return TurnBetween(at_rest, posture_.bones[bone].rotation).Length() > kLargestJointTurn;
+}
+
+// Also one that another bone holds loosely.
+bool SkeletonFollower::HasFreeInReach(const MarkerCloud& cloud, int bone) const {
+  float reach = 0;
+  for (const CVector3& offset : rig_.GetPatternOf(bone)) reach = std::max(reach, offset.Length());
+  int top = bone;
+  const auto is_unsure = [&](int other) {
+    return other != 0 && (rig_.GetMarkersOf(other).empty() || IsLoose(other));
+  };
+  for (; is_unsure(rig_.GetParent(top)); top = rig_.GetParent(top)) {
+    reach += rig_.GetBones()[top].offset.Length();
+  }
+
+  bool is_there = false;
+  cloud.ForEachNear(
+      posture_.bones[top].position, reach + kAssignmentRadius, [&](int measurement, float) {
+        const MarkerCloud::Claim& claim = cloud.GetClaim(measurement);
+        const bool is_own = claim.owner == this && rig_.GetMarkers()[claim.marker].bone == bone;
+        is_there = is_there || claim.owner == nullptr || (claim.is_loose && !is_own);
+      });
+  return is_there;
+}
+
+std::vector<uint8_t> SkeletonFollower::ListAvailable(const MarkerCloud& cloud, int limb) const {
+  std::vector<uint8_t> available(cloud.GetCount());
+  for (int measurement = 0; measurement < cloud.GetCount(); ++measurement) {
+    const MarkerCloud::Claim& claim = cloud.GetClaim(measurement);
+    available[measurement] =
+        claim.owner == nullptr || claim.is_loose ||
+        (claim.owner == this && rig_.IsInLimb(rig_.GetMarkers()[claim.marker].bone, limb));
+  }
+  return available;
+}
+
+void SkeletonFollower::RepairLimb(FrameAtHand& frame, int bone) {
+  SkeletonSearch search(rig_, frame.cloud, ListAvailable(frame.cloud, bone), solver_);
+  const SkeletonGuess present{assignment_, posture_};
+  const std::optional<SkeletonGuess> other =
+      bone == 0 ? search.FindSkeleton(posture_.root_position, kRootRepairRadius)
+                : search.FindLimb(bone, present);
+  if (other && search.GetCost(*other) + kRepairGain < search.GetCost(present)) {
+    Adopt(frame, other->assignment, other->posture);
+  } else if (bone == 0 || other) {
+    frames_to_wait_[bone] = bone == 0 ? kFramesBetweenRootRepairs : kFramesBetweenLimbRepairs;
+  }
+}
+
+void SkeletonFollower::Search(FrameAtHand& frame) {
+  SkeletonSearch search(rig_, frame.cloud, ListAvailable(frame.cloud, 0), solver_);
+  const auto guess =
+      search.FindSkeleton(posture_.root_position, std::numeric_limits<float>::infinity());
+  if (guess) Adopt(frame, guess->assignment, guess->posture);
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "workstation/tracking/solvers/follower.h"
+#include "workstation/tracking/solvers/posture_solver.h"
+
+// Follows a jointed rig. A limb that was hidden for long, or has got wrong markers, is searched on
+// its own while the rest goes on.
+class SkeletonFollower : public Follower {
+ public:
+  SkeletonFollower(const Rig& rig, const RigidPose& root);
+
+  void Verify(FrameAtHand& frame) override;
+  void Repair(FrameAtHand& frame) override;
+  void Search(FrameAtHand& frame) override;
+  bool IsSearchCostly() const override { return true; }
+
+ private:
+  void Solve(const FrameAtHand& frame) override;
+  bool IsLoose(int bone) const override;
+
+  // Whether what is assigned to the bone looks like wrong labels.
+  bool IsStrained(const MarkerCloud& cloud, int bone) const;
+  bool HasFreeInReach(const MarkerCloud& cloud, int bone) const;
+  std::vector<uint8_t> ListAvailable(const MarkerCloud& cloud, int limb) const;
+  void RepairLimb(FrameAtHand& frame, int bone);
+
+  PostureSolver solver_;
+  std::vector<JointPull> pulls_;
+  std::vector<int> frames_to_wait_;  // by bone, until it is repaired again
+};

@@ -1,0 +1,254 @@
+#include <gtest/gtest.h>
+
+#include "workstation/tracking/model_tracker.h"
+#include "workstation/tracking/solvers/testing/stage_for_tests.h"
+
+namespace {
+
+class SkeletonTracking : public testing::Test {
+ protected:
+  // One frame of the dance, with the actors side by side.
+  void Dance(int frames = 1) {
+    if (tracker_ == nullptr) tracker_ = std::make_unique<ModelTracker>(stage_.GetModels());
+    for (int i = 0; i < frames; ++i) {
+      time_ += 1.0f / 120;
+      float x = 0;
+      for (StageActor& actor : stage_.actors) actor.Dance(time_, {x += spacing_, 0, 0});
+      tracker_->Track(*stage_.MakeFrame(time_));
+    }
+  }
+  void Stand(int frames = 1) {
+    if (tracker_ == nullptr) tracker_ = std::make_unique<ModelTracker>(stage_.GetModels());
+    for (int i = 0; i < frames; ++i) tracker_->Track(*stage_.MakeFrame(time_ += 1.0f / 120));
+  }
+  static CBoneMarker& Marker(CSkeleton2& model, std::string_view name) {
+    return **std::ranges::find(model.GetMarkers(), name, &CBoneMarker::GetName);
+  }
+
+  Stage stage_;
+  std::unique_ptr<ModelTracker> tracker_;
+  float time_ = 0;
+  float spacing_ = 1.5f;  // metres
+};
+
+TEST_F(SkeletonTracking, FollowsADancerOfWhomATenthIsMissing) {
+  StageActor& dancer = stage_.Add(MakeStagePerson());
+  Dance();
+  stage_.missing = 0.1f;
+  double squared_errors = 0;
+  int count = 0;
+  for (int frame = 0; frame < 1200; ++frame) {
+    Dance();
+    ASSERT_EQ(dancer.CountRightLabels(), dancer.shown_count) << frame;
+    for (int bone = 0; bone < 24; ++bone) {
+      if (dancer.model->GetBone(bone)->IsEndSite()) continue;
+      squared_errors += std::pow(dancer.GetJointError(bone), 2);
+      ++count;
+    }
+  }
+  EXPECT_LT(std::sqrt(squared_errors / count), 0.0015);
+  for (int bone = 1; bone < 24; ++bone) {
+    EXPECT_EQ(dancer.model->GetBone(bone)->GetOffset(), dancer.truth->GetBone(bone)->GetOffset());
+  }
+}
+
+TEST_F(SkeletonTracking, AcquiresAnyPoseBesideAnotherPersonAndStrays) {
+  using enum SkeletonTemplate;
+  const struct {
+    SkeletonTemplate layout;
+    float missing;
+    int trials;
+    int least_found;
+  } cases[] = {
+      {kBody36Markers, 0, 200, 200}, {kBody36Markers, 0.05f, 200, 150}, {kBody34Markers, 0, 30, 30},
+      {kBody38Markers, 0, 30, 30},   {kBody45Markers, 0, 30, 30},
+  };
+  for (const auto& [layout, missing, trials, least_found] : cases) {
+    Stage stage;
+    stage.missing = missing;
+    StageActor& wanted = stage.Add(MakeStagePerson(1, layout));
+    StageActor& other = stage.Add(MakeStagePerson(0.92f, layout));
+    int found = 0;
+    for (int trial = 0; trial < trials; ++trial) {
+      stage.ScatterStrays(20);
+      stage.StrikeAnyPose(wanted, {0, 1, 0});
+      stage.StrikeAnyPose(other, {0.8f, 1, 0});
+      ModelTracker({wanted.model}).Track(*stage.MakeFrame(0));
+      found += wanted.IsTracked() && wanted.CountWrongLabels() == 0;
+      if (missing == 0) {
+        EXPECT_EQ(wanted.CountRightLabels(), wanted.shown_count) << trial;
+      }
+    }
+    EXPECT_GE(found, least_found) << static_cast<int>(layout) << " with " << missing;
+  }
+}
+
+TEST_F(SkeletonTracking, TakesNobodyElseForThePerformer) {
+  StageActor& absent = stage_.Add(MakeStagePerson());
+  StageActor& other = stage_.Add(MakeStagePerson(0.9f));
+  absent.Hide("");
+  other.model->SetEnabled(false);
+  stage_.ScatterStrays(100);
+  Dance(300);
+  EXPECT_EQ(absent.model->GetRootBone()->tracked_frames, -306);
+}
+
+TEST_F(SkeletonTracking, FindsALimbAgainWhereverItHasGone) {
+  StageActor& dancer = stage_.Add(MakeStagePerson());
+  stage_.ScatterStrays(20);
+  const std::vector<std::string_view> cases[] = {
+      {"LWrist", "LHand"},
+      {"RWrist", "RHand", "RElbow", "RUArm"},
+      {"RElbow", "RUArm"},
+      {"Head"},
+      {"LThigh", "LKnee", "LShin", "LAnkle", "LBigToe", "LLittleToe"},
+      {"RBigToe", "RLittleToe", "LBigToe", "LLittleToe"},
+      {"Waist", "LWaist", "RWaist"},
+      {"Back", "LBack", "RBack", "LShoulder", "RShoulder", "Head"},
+  };
+  for (int round = 0; round < 3; ++round) {
+    for (const auto& names : cases) {
+      Dance(5);
+      for (const std::string_view name : names) dancer.Hide(name);
+      Dance(70);
+      ASSERT_LE(dancer.shown_count, 34);
+      ASSERT_TRUE(dancer.IsTracked() || names[0] == "Waist") << names[0];
+      dancer.Hide("", false);
+      Dance(5);
+      ASSERT_EQ(dancer.CountRightLabels(), 36) << names[0];
+      ASSERT_LT(dancer.GetLargestJointError(), 0.01f) << names[0];
+    }
+  }
+}
+
+TEST_F(SkeletonTracking, CountsEachBoneAndLetsUnmarkedOnesTakeTheirParents) {
+  StageActor& dancer = stage_.Add(MakeStagePerson());
+  Dance(4);
+  EXPECT_EQ(tracker_->GetTrackedSegmentCount(), 19);
+  dancer.Hide("LWrist");
+  dancer.Hide("LHand");
+  dancer.Hide("RWristBack");
+  dancer.Hide("WaistBack");
+  Dance(2);
+
+  const CBoneSet& bones = dancer.model->GetBones();
+  EXPECT_EQ(bones.FindByName("LFArm")->tracked_frames, 6);
+  EXPECT_EQ(bones.FindByName("LHand")->tracked_frames, -2);
+  EXPECT_EQ(bones.FindByName("LHandEnd")->tracked_frames, -2);
+  EXPECT_EQ(bones.FindByName("RHand")->tracked_frames, 6);
+  EXPECT_EQ(tracker_->GetTrackedSegmentCount(), 18);
+  CVector3 solved;
+  EXPECT_FALSE(Marker(*dancer.model, "RWristBack").GetSolvedPosition(solved));
+  ASSERT_TRUE(Marker(*dancer.model, "WaistBack").GetSolvedPosition(solved));
+  EXPECT_LT(Distance(solved, Marker(*dancer.truth, "WaistBack").position), 0.002f);
+}
+
+TEST_F(SkeletonTracking, BridgesAShortBlackoutAndFindsWhoComesBackLater) {
+  StageActor& dancer = stage_.Add(MakeStagePerson());
+  Dance(10);
+  // Too little for a search, but enough to go on with.
+  dancer.Hide("");
+  Dance(3);
+  EXPECT_EQ(dancer.model->GetRootBone()->tracked_frames, -3);
+  dancer.Hide("", false);
+  dancer.Hide("RWrist");
+  dancer.Hide("Head");
+  Dance();
+  EXPECT_EQ(dancer.CountRightLabels(), 31);
+
+  dancer.Hide("");
+  Dance(100);
+  spacing_ = -2;
+  dancer.Hide("", false);
+  Dance(10);
+  EXPECT_EQ(dancer.CountRightLabels(), 36);
+}
+
+// Their arms pass through each other all the time, and markers stay hidden for up to a second.
+TEST_F(SkeletonTracking, NoWrongLabelLastsBetweenTwinsWhoDanceCloseTogether) {
+  stage_.Add(MakeStagePerson());
+  stage_.Add(MakeStagePerson());
+  spacing_ = 0.45f;
+  stage_.ScatterStrays(10);
+  Dance();
+  StageActor& first = stage_.actors[0];
+  StageActor& second = stage_.actors[1];
+  if (first.CountRightLabels() == 0) std::swap(first.model, second.model);
+
+  int wrong = 0;
+  for (int round = 0; round < 12; ++round) {
+    for (int frame = 0; frame < 120; ++frame) {
+      for (StageActor& actor : stage_.actors) {
+        for (size_t i = 0; i < actor.hidden.size(); ++i) {
+          if (stage_.Uniform(0, 1) < (actor.hidden[i] ? 0.02f : 0.005f)) actor.hidden[i].flip();
+        }
+      }
+      Dance();
+      wrong += first.CountWrongLabels() + second.CountWrongLabels();
+    }
+    for (StageActor& actor : stage_.actors) actor.Hide("", false);
+    Dance(10);
+    ASSERT_EQ(first.CountRightLabels(), 36) << round;
+    ASSERT_EQ(second.CountRightLabels(), 36) << round;
+  }
+  EXPECT_LT(wrong, 12 * 120 * 72 / 200);
+}
+
+TEST_F(SkeletonTracking, AForearmDoesNotWindUpOverTime) {
+  StageActor& waver = stage_.Add(MakeStagePerson());
+  // Going round a cone adds a little twist each time to a joint that only ever takes the shortest
+  // way.
+  for (int frame = 0; frame < 400; ++frame) {
+    const float angle = static_cast<float>(frame) * 0.1f;
+    waver.truth->GetBones().FindByName("RFArm")->SetRotation(
+        QuaternionFromAxis({0, std::cos(angle), std::sin(angle)}, 0.7f));
+    Stand();
+  }
+  EXPECT_LT(DegreesBetween(waver.model->GetBones().FindByName("RFArm")->GetRotation(),
+                           waver.truth->GetBones().FindByName("RFArm")->GetRotation()),
+            2);
+}
+
+TEST_F(SkeletonTracking, FixSwapExchangesNeighboursThatWereTakenForEachOther) {
+  // The two are 20 mm apart, and a step of 22 mm takes the one to where the other is expected.
+  auto model = MakeStagePerson();
+  CBone2* const hip = model->GetRootBone();
+  const CVector3 offset = Marker(*model, "WaistFront").GetLocalPosition() + CVector3{0.02f, 0, 0};
+  model->AddMarker(std::make_shared<CBoneMarker>("Buckle", hip, offset), hip);
+  StageActor& actor = stage_.Add(model);
+  // The search would mend it too, but can't see the hip.
+  const auto step = [&](const TrackingSettings& settings) {
+    SetTrackingSettings(settings);
+    tracker_.reset();
+    actor.Hide("", false);
+    actor.Place({0, 1, 0}, {});
+    Stand(3);
+    for (const char* name : {"Head", "LWrist", "RWrist"}) actor.Hide(name);
+    actor.Place({0.018f, 1, 0}, {});
+    Stand();
+    return actor.CountWrongLabels();
+  };
+  EXPECT_EQ(step({}), 0);
+  EXPECT_EQ(step({.fix_swap = false}), 2);
+}
+
+TEST_F(SkeletonTracking, SnapToCloudTakesWhatLiesAtTheSolvedPlace) {
+  StageActor& actor = stage_.Add(MakeStagePerson());
+  CBoneMarker& slipped = Marker(*actor.truth, "WaistBack");
+  const CVector3 offset = slipped.GetLocalPosition();
+  // Too far for the prediction, and no search knows it by its distances.
+  const auto slip = [&](const TrackingSettings& settings) {
+    SetTrackingSettings(settings);
+    tracker_.reset();
+    slipped.SetLocalPosition(offset);
+    Stand(3);
+    slipped.SetLocalPosition(offset + CVector3{0, 0, -0.05f});
+    Stand();
+    return actor.CountRightLabels();
+  };
+  EXPECT_EQ(slip({.snap_distance = 60}), 35);
+  EXPECT_EQ(slip({.snap_to_cloud = true}), 35);
+  EXPECT_EQ(slip({.snap_to_cloud = true, .snap_distance = 60}), 36);
+}
+
+}  // namespace

@@ -1,0 +1,171 @@
+#include "workstation/tracking/tracker.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "workstation/base/app_mode.h"
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/tracking/frame_sender.h"
+#include "workstation/tracking/solvers/tracking_settings.h"
+
+C3DTracker& GetTracker() {
+  static C3DTracker tracker;
+  return tracker;
+}
+
+// The thread asks the reconstruction for its frames, so that must be made first and go last.
+C3DTracker::C3DTracker() : reconstructed_count_(CReconstruct3D::GetLatest().count) {}
+
+C3DTracker::~C3DTracker() { StopThread(); }
+
+void C3DTracker::Start(std::shared_ptr<CSkeleton2> extra_model) {
+  std::lock_guard guard(control_lock_);
+  StopThread();
+  C3DMarkerSetStream* const frames = CurrentDocument().Get3DFrames();
+  C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
+  if (frames == nullptr || takes == nullptr) return;
+
+  std::vector<std::shared_ptr<CSkeleton2>> models = DocHoldSkeletons();
+  if (extra_model != nullptr) {
+    std::erase(models, extra_model);
+    models.push_back(std::move(extra_model));
+  }
+  models_ = std::make_unique<ModelTracker>(std::move(models));
+
+  // A take may stand still, and the models belong on its frame. A live frame is old by now.
+  frames->GetNewFrameEvent().Reset();
+  reconstructed_count_ = CReconstruct3D::GetLatest().count;
+  if (CurrentAppMode == AppMode::kEdit) {
+    frames->GetNewFrameEvent().Set();
+    takes->GetTrackChangeEvent().Set();
+  }
+  stop_event_.Reset();
+  running_ = thread_.StartThread([this, frames, takes](ThreadInfo& thread) {
+    thread.SetHighestPropriority();
+    TrackingLoop(*frames, *takes);
+  });
+  ShowStatus(StatusPane::kTracking, running_ ? 1 : 0);
+}
+
+void C3DTracker::Stop() {
+  std::lock_guard guard(control_lock_);
+  StopThread();
+  ShowStatus(StatusPane::kTracking, 0);
+}
+
+void C3DTracker::StopThread() {
+  thread_.RequestStop();
+  stop_event_.Set();
+  thread_.StopThread();
+  models_.reset();
+  last_frame_.reset();
+  tracked_segments_ = 0;
+  {
+    std::lock_guard guard(poses_lock_);
+    running_ = false;
+    poses_.clear();
+  }
+  poses_changed_.notify_all();
+}
+
+void C3DTracker::SetPaused(bool paused) {
+  paused_ = paused;
+  if (paused) std::lock_guard wait_for_frame(frame_lock_);
+}
+
+void C3DTracker::TrackingLoop(C3DMarkerSetStream& frames, C3DTrackStreamArray& takes) {
+  CEvent* const frame_event = &frames.GetNewFrameEvent();
+  const std::array events = {&stop_event_, &takes.GetTrackChangeEvent(), frame_event};
+  while (!thread_.StopRequested()) {
+    const CEvent* const event = events[*WaitForAny(events)];
+    if (event == &stop_event_) return;
+
+    std::lock_guard guard(frame_lock_);
+    // While trajectories are played, the 2D take may be reconstructed alongside.
+    const bool plays_trajectories = takes.IsActive();
+    if (event == frame_event) {
+      const std::shared_ptr<C3DMarkerSet> markers = FetchNewFrame(frames);
+      if (markers != nullptr && !plays_trajectories && !paused_) TrackMarkers(*markers);
+    } else if (plays_trajectories && !paused_) {
+      TrackTrajectories(takes);
+    }
+  }
+}
+
+// Null when the event was that of a frame which has been fetched already. The stream drops frames
+// without markers, in which the models are lost, so only the reconstruction has them all.
+std::shared_ptr<C3DMarkerSet> C3DTracker::FetchNewFrame(C3DMarkerSetStream& frames) {
+  CReconstruct3D::Result latest = CReconstruct3D::GetLatest();
+  const bool has_new = std::exchange(reconstructed_count_, latest.count) != latest.count;
+  const bool is_source = has_new || (CReconstruct3D::IsRunning() && latest.markers != nullptr);
+  std::shared_ptr<C3DMarkerSet> markers = is_source ? std::move(latest.markers) : frames.GetFrame();
+  if (markers == nullptr || markers == last_frame_) return nullptr;
+  last_frame_ = markers;
+  return markers;
+}
+
+void C3DTracker::TrackMarkers(const C3DMarkerSet& markers) {
+  models_->Track(markers);
+  std::chrono::duration<float> latency{0};
+  if (markers.arrival) latency = std::chrono::steady_clock::now() - *markers.arrival;
+  FinishFrame(latency.count(), &markers);
+  if (keeps_poses_) PublishPoses(markers.GetTimeStamp());
+}
+
+void C3DTracker::TrackTrajectories(const C3DTrackStreamArray& takes) {
+  models_->TrackTrajectories(takes, -1);
+  FinishFrame(0, nullptr);
+}
+
+void C3DTracker::FinishFrame(float latency, const C3DMarkerSet* markers) {
+  tracked_segments_ = models_->GetTrackedSegmentCount();
+  if (TrackingRateCounting != 0) frame_rate_.CountFrame();
+  std::shared_ptr<FrameSender> sender;
+  {
+    std::lock_guard guard(sender_lock_);
+    sender = sender_;
+  }
+  if (sender != nullptr) sender->SendStreamingFrame(latency, markers);
+}
+
+void C3DTracker::SetFrameSender(std::shared_ptr<FrameSender> sender) {
+  std::lock_guard guard(sender_lock_);
+  sender_.swap(sender);
+}
+
+void C3DTracker::SolveSkeletonsAtFrame(int frame, int /*mode*/) {
+  if (const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes()) {
+    SolveModelsAtFrame(DocHoldSkeletons(), *takes, frame);
+  }
+}
+
+// --- Poses of single frames ---
+
+void C3DTracker::KeepPoses(bool on) { keeps_poses_ = on; }
+
+void C3DTracker::PublishPoses(float time) {
+  FramePoses poses{time, models_->GetBones()};
+  {
+    std::lock_guard guard(poses_lock_);
+    // The clock has begun anew, or a take was wound back.
+    if (!poses_.empty() && time <= poses_.back().time) poses_.clear();
+    if (poses_.size() == C3DMarkerSetStream::kRingLength) poses_.pop_front();
+    poses_.push_back(std::move(poses));
+  }
+  poses_changed_.notify_all();
+}
+
+std::optional<std::vector<TrackedBone>> C3DTracker::WaitForPoses(
+    float time, std::chrono::milliseconds timeout) {
+  std::unique_lock guard(poses_lock_);
+  poses_changed_.wait_for(
+      guard, timeout, [&] { return !running_ || (!poses_.empty() && poses_.back().time >= time); });
+  const auto found = std::ranges::find(poses_, time, &FramePoses::time);
+  if (found == poses_.end()) return {};
+  return found->bones;
+}
