@@ -1,0 +1,220 @@
+#include "workstation/streaming/server/server_core.h"
+
+#include <arpa/inet.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+
+#include "workstation/base/log.h"
+#include "workstation/base/settings.h"
+#include "workstation/streaming/server/skyvel_helper.h"
+#include "workstation/streaming/server/socket_errors.h"
+
+namespace {
+
+constexpr int kDefaultTimeToLive = 2;  // multicast packets pass one router
+
+// Whatever the header claims, nothing behind the packet is sent.
+int DatagramSize(const sPacket& packet) {
+  return static_cast<int>(sPacket::kHeaderSize +
+                          std::min<size_t>(packet.nDataBytes, sPacket::kCapacity));
+}
+
+// A client that the network can't reach must not hold up the thread that sends to it.
+int SendWithoutWaiting(const cSocket& socket, const sPacket& packet, const sockaddr_in& client) {
+  return static_cast<int>(sendto(socket.Handle(), &packet, DatagramSize(packet),
+                                 MSG_NOSIGNAL | MSG_DONTWAIT,
+                                 reinterpret_cast<const sockaddr*>(&client), sizeof(client)));
+}
+
+int TracedSocketError(int system_error) {
+  errno = system_error;
+  return SkyvelHelper::ProcessSocketError();
+}
+
+void TraceRequest(const sPacket& request, const sockaddr_in& sender) {
+  const auto octets = FromSystem(sender).address.octets;
+  char text[128];
+  std::snprintf(text, sizeof(text),
+                "[Server] Received command from %d.%d.%d.%d: Command=%d, nDataBytes=%d", octets[0],
+                octets[1], octets[2], octets[3], request.message_id, request.nDataBytes);
+  SkyvelHelper::TraceMessage(4, text);
+}
+
+}  // namespace
+
+// Starting and stopping.
+
+int ServerCore::Initialize(const char* local_address, uint16_t command_port, uint16_t data_port) {
+  if (in_addr group; inet_aton(GetMulticastAddress().c_str(), &group) == 0) {
+    Uninitialize();
+    return TracedSocketError(EINVAL);
+  }
+  const int error = OpenSockets(local_address, command_port, data_port,
+                                &SkyvelHelper::CreateSocketForBroadcasting);
+  if (error != 0) return error;
+  ConfigureMulticast();
+  StartListener();
+  WriteServerInformation(kProtocolName, kProtocolVersion, announcement_);
+  SendPacket(announcement_);
+  return 0;
+}
+
+int ServerCore::OpenSockets(const char* local_address, uint16_t command_port, uint16_t data_port,
+                            SocketMaker make_socket) {
+  Uninitialize();
+  SkyvelHelper::InitializeWinsock();
+  if (command_port != 0) command_port_ = command_port;
+  if (data_port != 0) data_port_ = data_port;
+  if (SkyvelHelper::IPAddress_StringToLong(local_address, &local_interface_) == -1) {
+    return TracedSocketError(EADDRNOTAVAIL);
+  }
+  // In this order, because of two sockets on one port the later one gets the requests.
+  cSocket data(make_socket(local_interface_, data_port_));
+  if (!data.IsOpen()) return SocketErrorFromSystem(errno);
+  cSocket command(make_socket(local_interface_, command_port_));
+  if (!command.IsOpen()) return SocketErrorFromSystem(errno);
+  data_socket_ = std::move(data);
+  command_socket_ = std::move(command);
+  return 0;
+}
+
+void ServerCore::ConfigureMulticast() {
+  const int socket = data_socket_.Handle();
+  SetTracedSocketOption(socket, IPPROTO_IP, IP_MULTICAST_IF, in_addr{local_interface_});
+  SetTracedSocketOption(socket, IPPROTO_IP, IP_MULTICAST_TTL,
+                        GetSettings().GetInt("TTL", kDefaultTimeToLive, "Skyvel"));
+  // A frame is often larger than what the network carries in one piece.
+  SetTracedSocketOption(socket, IPPROTO_IP, IP_MTU_DISCOVER, int{IP_PMTUDISC_DONT});
+}
+
+void ServerCore::StartListener() {
+  stop_requested_ = false;
+  listener_ = std::thread(&ServerCore::Listen, this);
+}
+
+int ServerCore::Uninitialize() {
+  if (listener_.joinable()) {
+    stop_requested_ = true;
+    command_socket_.EndWaits();
+    listener_.join();
+  }
+  // Only now, or the listener might use a handle that has become somebody else's.
+  command_socket_.Close();
+  data_socket_.Close();
+  return SkyvelHelper::UninitializeWinsock();
+}
+
+// Requests.
+
+void ServerCore::Listen() {
+  while (!stop_requested_) {
+    sockaddr_in sender{};
+    if (!ReceiveRequest(sender)) continue;
+    TraceRequest(request_, sender);
+    if (const auto version = ReadClientVersion(request_)) client_version_ = *version;
+    if (request_.message_id == kMessageConnect) OnConnect(sender);
+    BuildReply();
+    SendWithoutWaiting(command_socket_, reply_, sender);
+  }
+}
+
+bool ServerCore::ReceiveRequest(sockaddr_in& sender) {
+  char* const bytes = reinterpret_cast<char*>(&request_);
+  socklen_t sender_size = sizeof(sender);
+  const ssize_t length = recvfrom(command_socket_.Handle(), bytes, sizeof(request_), 0,
+                                  reinterpret_cast<sockaddr*>(&sender), &sender_size);
+  if (stop_requested_) return false;
+  if (length < 0 && errno != EINTR) SkyvelHelper::ProcessSocketError();
+  if (length < static_cast<ssize_t>(sPacket::kHeaderSize)) return false;
+  // Nothing of an earlier request may pass for the rest of a short one.
+  std::memset(bytes + length, 0, sizeof(request_) - length);
+  return true;
+}
+
+void ServerCore::BuildReply() {
+  std::unique_lock guard(lock_);
+  const SkyvelServer::ResponseCallback callback = response_callback_;
+  void* const user_value = user_value_;
+  guard.unlock();
+
+  WriteServerInformation(kProtocolName, kProtocolVersion, reply_);
+  const bool answered = callback != nullptr && callback(&request_, &reply_, user_value) != 0;
+  if (!answered && request_.message_id != kMessageConnect) WriteUnrecognised(reply_);
+  reply_.nDataBytes = std::min<uint16_t>(reply_.nDataBytes, sPacket::kCapacity);
+}
+
+void ServerCore::SetResponseCallback(SkyvelServer::ResponseCallback callback, void* user_value) {
+  std::lock_guard guard(lock_);
+  response_callback_ = callback;
+  user_value_ = user_value;
+}
+
+// Data.
+
+void ServerCore::PacketizeFrame(const sFrameOfMocapData& frame, sPacket& packet) {
+  if (!WriteFrame(frame, client_version_, packet) && !cut_frame_logged_.exchange(true)) {
+    LogWarning("A frame is too large for one packet: clients don't get all markers and bodies.");
+  }
+}
+
+void ServerCore::PacketizeDescriptions(const sDataDescriptions& descriptions, sPacket& packet) {
+  if (!WriteDescriptions(descriptions, client_version_, packet) &&
+      !cut_descriptions_logged_.exchange(true)) {
+    LogWarning("The descriptions are too large for one packet: clients don't get all of them.");
+  }
+}
+
+int ServerCore::SendPacket(const sPacket& packet) {
+  in_addr group;
+  if (inet_aton(GetMulticastAddress().c_str(), &group) == 0) {
+    TracedSocketError(EINVAL);
+    return -1;
+  }
+  return SkyvelHelper::SendToAddress(data_socket_.Handle(), data_port_, group.s_addr, &packet,
+                                     DatagramSize(packet));
+}
+
+void ServerCore::SetMulticastAddress(const char* address) {
+  std::lock_guard guard(lock_);
+  multicast_address_ = std::string_view(address != nullptr ? address : "")
+                           .substr(0, SkyvelServer::kMulticastTextSize - 1);
+}
+
+std::string ServerCore::GetMulticastAddress() const {
+  std::lock_guard guard(lock_);
+  return multicast_address_;
+}
+
+// Unicast.
+
+int UnicastServerCore::Initialize(const char* local_address, uint16_t command_port,
+                                  uint16_t data_port) {
+  const int error =
+      OpenSockets(local_address, command_port, data_port, &SkyvelHelper::CreateUDPSocket);
+  if (error != 0) return error;
+  // Frames for a computer that has gone wait in the send buffer while the system looks for it, and
+  // would leave no room in one of the usual size for those of the other clients.
+  SetTracedSocketOption(GetDataSocket().Handle(), SOL_SOCKET, SO_SNDBUF, kLargeSocketBuffer);
+  StartListener();
+  return 0;
+}
+
+void UnicastServerCore::OnConnect(const sockaddr_in& client) {
+  std::lock_guard guard(client_lock_);
+  if (std::ranges::count(clients_, FromSystem(client), FromSystem) == 0) clients_.push_back(client);
+}
+
+int UnicastServerCore::SendPacket(const sPacket& packet) {
+  if (!GetDataSocket().IsOpen()) return 0;
+  std::lock_guard guard(client_lock_);
+  int result = 0;
+  for (const sockaddr_in& client : clients_) {
+    const int sent = SendWithoutWaiting(GetDataSocket(), packet, client);
+    if (sent < 0) SkyvelHelper::ProcessSocketError();
+    if (result >= 0) result = sent;
+  }
+  return result;
+}

@@ -1,0 +1,153 @@
+#include "workstation/streaming/streaming.h"
+
+#include <memory>
+
+#include "camera-library/devices/ethernet/socket.h"
+#include "workstation/base/mocap_archive.h"
+#include "workstation/base/text.h"
+#include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
+#include "workstation/streaming/frame_builder.h"
+#include "workstation/streaming/request_handler.h"
+#include "workstation/streaming/server/skyvel_helper.h"
+#include "workstation/streaming/server/socket_errors.h"
+#include "workstation/streaming/server_slot.h"
+#include "workstation/tracking/tracker.h"
+
+namespace {
+
+// A connection as the server takes it.
+struct ServerAddresses {
+  std::string local;  // empty when the computer has none
+  uint16_t command_port;
+  uint16_t data_port;
+  std::string group;
+};
+
+uint16_t PortOrDefault(const std::string& text, uint16_t default_port) {
+  const int port = ParseInt(text).value_or(0);
+  return port >= 1 && port <= 65535 ? static_cast<uint16_t>(port) : default_port;
+}
+
+std::string FirstLocalAddress() {
+  uint32_t address;
+  if (SkyvelServer::GetLocalIPAddresses(&address, 1) != 1) return {};
+  char text[SkyvelHelper::kAddressTextSize];
+  SkyvelServer::IPAddress_LongToString(address, text);
+  return text;
+}
+
+ServerAddresses ReadServerAddresses(const StreamingConnection& connection) {
+  const std::string_view local = Trim(connection.local_address);
+  return {local.empty() ? FirstLocalAddress() : std::string(local),
+          PortOrDefault(connection.command_port, SkyvelServer::kDefaultCommandPort),
+          PortOrDefault(connection.data_port, SkyvelServer::kDefaultDataPort),
+          std::string(Trim(connection.multicast_address))};
+}
+
+// From what Initialize answered, as the end of a sentence.
+std::string WhyServerCannotStart(int error, const ServerAddresses& addresses) {
+  if (addresses.local.empty()) return "this computer has no network address";
+  uint32_t local;
+  if (SkyvelHelper::IPAddress_StringToLong(addresses.local.c_str(), &local) == -1) {
+    return Format("\"%s\" isn't an IP address", addresses.local.c_str());
+  }
+  // The code doesn't say which of the two it is about.
+  const auto refused_port = [&] {
+    const cSocket attempt(SkyvelHelper::CreateUDPSocket(local, addresses.command_port));
+    return attempt.IsOpen() ? addresses.data_port : addresses.command_port;
+  };
+  switch (error) {
+    case kSocketAddressNotAvailable:
+      return Format("this computer doesn't have the address %s", addresses.local.c_str());
+    case kSocketAddressInUse:
+      return Format("another program is using port %d", refused_port());
+    case kSocketAccessDenied:
+      return Format("you aren't allowed to use port %d", refused_port());
+    case kSocketInvalidArgument:
+      return Format("\"%s\" isn't a multicast address", addresses.group.c_str());
+    default:
+      return Format("the system refuses it with socket error %d (%s)", error,
+                    SocketErrorName(error));
+  }
+}
+
+std::string StreamAllModels(const StreamingConnection& connection) {
+  DocListSkeleton(-1, StreamList::kBoth);
+  const std::string problem = CreateStreamingServer(connection);
+  if (problem.empty()) {
+    GetTracker().SetFrameSender(std::make_shared<FrameBuilder>());
+    StreamingStarted = true;
+  }
+  return problem;
+}
+
+}  // namespace
+
+StreamingLifetime::~StreamingLifetime() {
+  StopStreaming();
+  GetTracker().SetFrameSender(nullptr);
+  ServerSlot::Empty();
+}
+
+std::string CreateStreamingServer(const StreamingConnection& connection) {
+  ServerSlot::Empty();
+  const ServerAddresses addresses = ReadServerAddresses(connection);
+  auto server = std::make_unique<SkyvelServer>(connection.multicast ? SkyvelServer::kMulticast
+                                                                    : SkyvelServer::kUnicast);
+  server->SetErrorMessageCallback([](int /*level*/, char* /*text*/) {});
+  server->SetVerbosityLevel(4);
+  server->SetMessageResponseCallback(&HandleStreamRequest);
+  if (connection.multicast) server->SetMulticastAddress(addresses.group.c_str());
+
+  // The first request for descriptions waits until the server is in its slot.
+  const ServerSlot slot;
+  const int error =
+      server->Initialize(addresses.local.c_str(), addresses.command_port, addresses.data_port);
+  if (error != 0) {
+    StopStreaming();
+    return "Streaming can't start: " + WhyServerCannotStart(error, addresses) + ".";
+  }
+  slot.server = std::move(server);
+  return {};
+}
+
+std::string StartStreaming() {
+  const StreamingConnection connection = GetStreamingConnection();
+  const std::string problem = StreamAllModels(connection);
+  if (problem.empty()) RememberLocalAddress(connection.local_address);
+  return problem;
+}
+
+void StopStreaming() { StreamingStarted = false; }
+
+std::string StartLocalStream(SkyvelServer::ConnectionType type) {
+  SetStreamingOptions({.rigid_body_data = true});
+  SetStreamingConnection({.multicast = type == SkyvelServer::kMulticast});
+  return StreamAllModels(GetStreamingConnection());
+}
+
+void ResetStreamingSettings() {
+  StopStreaming();
+  SetStreamingOptions({});
+  for (const std::string& choice : GetLocalAddressChoices()) {
+    if (!choice.starts_with(StreamingConnection::kThisComputer)) continue;
+    StreamingConnection connection = GetStreamingConnection();
+    connection.local_address = choice;
+    SetStreamingConnection(connection);
+    return;
+  }
+}
+
+void SerializeStreamingSettings(CMoCapArchive& archive) {
+  StreamingBlock block{StreamingStarted, GetStreamingOptions(), GetStreamingConnection()};
+  block.Serialize(archive);
+  if (archive.IsStoring()) return;
+  StopStreaming();
+  SetStreamingOptions(block.options);
+  SetStreamingConnection(block.connection);
+  if (!block.started) return;
+  if (const std::string problem = StartStreaming(); !problem.empty()) {
+    GetHost().ShowMessage(problem);
+  }
+}

@@ -1,0 +1,107 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+#include "workstation/streaming/frame_builder.h"
+#include "workstation/streaming/streaming.h"
+#include "workstation/streaming/testing/streaming_for_tests.h"
+#include "workstation/tracking/files/model_file.h"
+
+namespace {
+
+class StreamingConcurrencyTest : public StreamingTest {
+ protected:
+  StreamingConcurrencyTest() {
+    SetStreamingOptions(
+        {.unlabeled_markers = true, .rigid_body_data = true, .rigid_body_marker_positions = true});
+  }
+
+  // A client's turn: it connects, asks, and counts what comes until descriptions do.
+  void AskForDescriptions(const RawClient& client) {
+    client.Send(kMessageConnect);
+    client.Send(kMessageDescriptionsRequest);
+    for (int message = 0; message >= 0 && message != kMessageDescriptions;) {
+      message = client.Receive(20).message_id;
+      if (message == kMessageDescriptions) ++descriptions_;
+      if (message == kMessageFrame) ++frames_;
+    }
+  }
+
+  template <typename Condition>
+  static bool Eventually(Condition condition) {
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    while (!condition()) {
+      if (std::chrono::steady_clock::now() > limit) return false;
+      std::this_thread::sleep_for(std::chrono::microseconds(200));
+    }
+    return true;
+  }
+  static bool Grows(const std::atomic<int>& counter) {
+    return Eventually([&counter, before = counter.load()] { return counter > before; });
+  }
+
+  std::atomic<int> descriptions_{0};
+  std::atomic<int> frames_{0};
+};
+
+TEST_F(StreamingConcurrencyTest, StartsAndStopsFiftyTimesWhileClientsAskAndLeavesNothingBehind) {
+  Add(MakeStreamedArm("Arm"));
+  const auto builder = std::make_unique<FrameBuilder>();
+  const RawClient impatient(ports_.command);
+  const Repeatedly tracking([&] { builder->SendStreamingFrame(0, nullptr); });
+  const Repeatedly asking([&] { AskForDescriptions(client_); });
+  // So that the server's thread is in the middle of a request when it is told to end.
+  const Repeatedly pestering([&] {
+    for (int i = 0; i < 20; ++i) impatient.Send(kMessageDescriptionsRequest);
+  });
+  const int threads = CountOwn("task");
+  const int open_files = CountOwn("fd");
+
+  for (int round = 0; round < 50; ++round) {
+    const StreamingLifetime lifetime;
+    // The second start replaces a running server.
+    for (const bool multicast : {true, false}) {
+      SetStreamingConnection(Connection(multicast));
+      ASSERT_EQ(StartStreaming(), "");
+      ASSERT_TRUE(Grows(multicast ? descriptions_ : frames_));
+    }
+  }
+  // The system lists a thread for a moment after it was joined.
+  EXPECT_TRUE(Eventually([&] { return CountOwn("task") <= threads; }));
+  EXPECT_EQ(CountOwn("fd"), open_files);
+}
+
+TEST_F(StreamingConcurrencyTest, ModelsComeAndGoWhileTheyAreTrackedStreamedAndDescribed) {
+  const std::string arm_file = folder_ / "arm.skl";
+  WriteModelFile(arm_file, {"Arm", "", MakeStreamedArm("Arm")});
+  const auto box = Add(MakeStreamedBox("Box"));
+
+  // A take of one frame, which the tracker is told of again and again.
+  C3DTrackStreamArray& takes = *document_->Get3DTakes();
+  takes.ProcessTake(true, 0, 1);
+  for (const auto& marker : box->GetMarkers()) marker->AssignMarker(marker.get());
+  takes.AddFrame(0, 0, *box);
+  takes.ProcessTake(false);
+  CurrentAppMode = AppMode::kEdit;
+  DocSet2DDataActive(false);
+  DocSet3DDataActive(true);
+
+  SetStreamingConnection(Connection(false));
+  ASSERT_EQ(StartStreaming(), "");
+  const Repeatedly playing([&] { takes.GetTrackChangeEvent().Set(); });
+  const Repeatedly asking([&] { AskForDescriptions(client_); });
+  for (int round = 0; round < 100; ++round) {
+    document_->LoadFile(arm_file);
+    DocListSkeleton(-1, StreamList::kBoth);
+    ASSERT_TRUE(Grows(frames_));
+    if (DocGetSkeletonCount() > 3) DocDeleteSkeleton(1 + round % 3);
+    DocSet3DDataActive(true);
+    ASSERT_TRUE(Grows(descriptions_));
+  }
+  document_->DeleteContents();
+  EXPECT_TRUE(Grows(descriptions_));
+}
+
+}  // namespace
