@@ -1,0 +1,48 @@
+#pragma once
+
+#include <functional>
+
+#include "workstation/base/app_mode.h"
+#include "workstation/shell/bars/dock_pane.h"
+
+class CCustomButton;
+class QLabel;
+class QMainWindow;
+class QTabWidget;
+
+// The "Capture and Edit" panel. Its two tabs are the workstation's modes: choosing one asks for
+// that mode, and the tab of the present mode is the one that stays selected.
+class CModeDlg : public DockPane {
+ public:
+  // What the page of the "Edit" tab does for the bar.
+  struct Timeline {
+    std::function<void()> toggle_editor;
+    std::function<void(bool forward)> step;
+  };
+
+  explicit CModeDlg(QMainWindow* frame);
+
+  // "Capture" first, then "Edit". The page becomes the bar's child.
+  void AddTab(const QString& title, QWidget* page);
+  QWidget* GetTabPage(int tab) const;
+  // The button for the editor is only there with a timeline.
+  void SetTimeline(Timeline timeline);
+
+  // Shows the mode; SetAppMode changes it.
+  void SetMode(AppMode mode);
+  bool IsEditorShown() const;
+
+ protected:
+  void keyPressEvent(QKeyEvent* event) override;
+
+ private:
+  QWidget* MakeCorner();
+  void OnTabChosen(int tab);
+  void DockAt(int choice);
+
+  QMainWindow* const frame_;
+  QTabWidget* const tabs_;
+  CCustomButton* editor_button_ = nullptr;
+  QLabel* editor_label_ = nullptr;
+  Timeline timeline_;
+};

@@ -1,0 +1,95 @@
+#include "workstation/shell/bars/status_bar.h"
+
+#include <QPainter>
+#include <algorithm>
+#include <vector>
+
+#include "workstation/ui/theme.h"
+
+class StatusPanes::Pane : public QWidget {
+ public:
+  struct State {
+    QString word;
+    QColor light;
+  };
+
+  Pane(QString prefix, std::vector<State> states)
+      : prefix_(std::move(prefix)), states_(std::move(states)) {}
+
+  void SetState(int state) {
+    const bool is_known = state >= 0 && state < std::ssize(states_);
+    shown_ = is_known ? states_[state] : State{{}, Theme::kDisabled};
+    setAccessibleName(GetText());
+    update();
+  }
+  QString GetText() const { return prefix_ + shown_.word; }
+
+  // Room for the longest word, so that the neighbours never move.
+  QSize sizeHint() const override {
+    int widest = 0;
+    for (const State& state : states_) {
+      widest = std::max(widest, fontMetrics().horizontalAdvance(prefix_ + state.word));
+    }
+    return {kTextLeft + widest + Theme::kControlGap, fontMetrics().height()};
+  }
+
+ protected:
+  void paintEvent(QPaintEvent*) override {
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(shown_.light);
+    painter.drawEllipse(QRectF(kLightLeft, (height() - kLight) / 2.0, kLight, kLight));
+    const QRect text = rect().adjusted(kTextLeft, 0, 0, 0);
+    painter.setPen(Theme::kDim);
+    painter.drawText(text, Qt::AlignVCenter, prefix_);
+    painter.setPen(Theme::kText);
+    painter.drawText(text.adjusted(fontMetrics().horizontalAdvance(prefix_), 0, 0, 0),
+                     Qt::AlignVCenter, shown_.word);
+  }
+
+ private:
+  static constexpr int kLight = 10;
+  static constexpr int kLightLeft = 10;
+  static constexpr int kTextLeft = kLightLeft + kLight + Theme::kControlGap;
+
+  const QString prefix_;
+  const std::vector<State> states_;
+  State shown_;
+};
+
+StatusPanes::StatusPanes() {
+  constexpr QColor kOff = Theme::kDisabled;
+  const auto add = [this](StatusPane id, const char* prefix, std::vector<Pane::State> states) {
+    Pane* const pane = panes_[id] = new Pane(prefix, std::move(states));
+    pane->setObjectName(QString::number(static_cast<int>(id)));
+    addWidget(pane);
+  };
+  add(StatusPane::kCameras, "Camera Status: ",
+      {{"No Cameras", kOff},
+       {"Stopped", Theme::kWarning},
+       {"Started", Theme::kGood},
+       {"Recording", Theme::kBad}});
+  add(StatusPane::kSynchronisation,
+      "Synch Status: ", {{"Not Synchronized", kOff}, {"Synchronized", Theme::kGood}});
+  add(StatusPane::kCalibration,
+      "Calibration Status: ", {{"Not Calibrated", kOff}, {"Calibrated", Theme::kGood}});
+  add(StatusPane::kReconstruction,
+      "Point Cloud Status: ", {{"Off", kOff}, {"Reconstructing", Theme::kGood}});
+  add(StatusPane::kTracking, "Tracking Status: ", {{"Off", kOff}, {"Tracking", Theme::kGood}});
+  setSizeGripEnabled(false);
+  setMinimumHeight(Theme::kControlHeight);
+  Reset();
+}
+
+void StatusPanes::SetState(StatusPane pane, int state) {
+  if (panes_.contains(pane)) panes_[pane]->SetState(state);
+}
+
+void StatusPanes::Reset() {
+  for (const auto& [id, pane] : panes_) pane->SetState(0);
+}
+
+QString StatusPanes::GetText(StatusPane pane) const {
+  return panes_.contains(pane) ? panes_.at(pane)->GetText() : QString();
+}

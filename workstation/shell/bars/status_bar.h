@@ -1,0 +1,24 @@
+#pragma once
+
+#include <QStatusBar>
+#include <map>
+
+#include "workstation/doors/host.h"
+
+// Cameras, synchronisation, calibration, point cloud and tracking at a glance: a light and a word
+// for each.
+class StatusPanes : public QStatusBar {
+ public:
+  StatusPanes();
+
+  // A state that has no word leaves the pane's name alone; an unknown pane changes nothing.
+  void SetState(StatusPane pane, int state);
+  void Reset();
+  // "Camera Status: Stopped"
+  QString GetText(StatusPane pane) const;
+
+ private:
+  class Pane;
+
+  std::map<StatusPane, Pane*> panes_;
+};

@@ -1,0 +1,88 @@
+#include "workstation/shell/bars/tool_bar.h"
+
+#include <QActionEvent>
+#include <utility>
+
+#include "workstation/ui/main_window.h"
+#include "workstation/ui/theme.h"
+
+namespace {
+
+constexpr std::pair<Command, ViewDrag> kViewModes[] = {
+    {Command::kRotateView, ViewDrag::kRotate}, {Command::kPanView, ViewDrag::kPan},
+    {Command::kZoomView, ViewDrag::kZoom},     {Command::kFieldOfView, ViewDrag::kFieldOfView},
+    {Command::kRollView, ViewDrag::kRoll},
+};
+
+}  // namespace
+
+CCustomToolBar::CCustomToolBar(CommandHub& commands, bool full_set)
+    : QToolBar("Tool Bar"), commands_(commands), full_set_(full_set) {
+  setMovable(false);
+  setIconSize({Theme::kToolIconSize, Theme::kToolIconSize});
+}
+
+bool CCustomToolBar::LoadToolBar(int id) {
+  using enum Command;
+  if (id == kMainTools) {
+    for (const auto& [command, mode] : kViewModes) {
+      commands_.Handle(
+          command, [command, mode] { ApplyCommand(command, ViewDragMode != mode); },
+          [mode](CommandState& state) { state.checked = ViewDragMode == mode; });
+    }
+    if (full_set_) AddGroup({kNewProject, kOpenProject, kSaveProject});
+    AddGroup({kRotateView, kPanView, kZoomView, kFieldOfView, kRollView});
+    AddGroup({kSelectTool, kSelectMarkersTool, kMoveTool, kRotateTool, kScaleTool, kAssignTool});
+    if (full_set_) {
+      AddGroup({kCalibrationWizardButton, kSkeletonWizardButton, kRigidBodyWizardButton,
+                kFaceWizardButton});
+    }
+  } else if (id == kTrackTools) {
+    AddGroup({kPanTimeline, kZoomTimeline});
+    AddGroup({kShowXTracks, kShowYTracks, kShowZTracks});
+    AddGroup({kMoveTracks, kFixSwaps, kFillGaps, kSmoothTracks, kLabelTracks, kDrawTracks});
+  } else {
+    return false;
+  }
+  setObjectName(QString::number(id));
+  ApplyCommand(kRotateView, true);
+  commands_.UpdateActions();
+  ShowNeededSeparators();
+  return true;
+}
+
+void CCustomToolBar::ApplyCommand(Command command, bool checked) {
+  for (const auto& [button, mode] : kViewModes) {
+    if (button == command) ViewDragMode = checked ? mode : ViewDrag::kNone;
+  }
+}
+
+void CCustomToolBar::AddGroup(std::initializer_list<Command> group) {
+  if (!actions().isEmpty()) addSeparator();
+  for (const Command command : group) addAction(commands_.GetAction(command));
+}
+
+void CCustomToolBar::actionEvent(QActionEvent* event) {
+  QToolBar::actionEvent(event);
+  if (event->type() == QEvent::ActionChanged && !event->action()->isSeparator()) {
+    ShowNeededSeparators();
+  }
+}
+
+// One stands before each group that shows a button, unless that is the first.
+void CCustomToolBar::ShowNeededSeparators() {
+  bool any_before = false;
+  QAction* separator = nullptr;
+  QList<QAction*> needed;
+  for (QAction* const action : actions()) {
+    if (action->isSeparator()) {
+      separator = any_before ? action : nullptr;
+    } else if (action->isVisible()) {
+      needed << separator;
+      any_before = true;
+    }
+  }
+  for (QAction* const action : actions()) {
+    if (action->isSeparator()) action->setVisible(needed.contains(action));
+  }
+}

@@ -1,0 +1,202 @@
+#include "workstation/shell/frame/main_frame.h"
+
+#include <QApplication>
+#include <QCloseEvent>
+#include <QScreen>
+#include <utility>
+
+#include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/doors/doc.h"
+#include "workstation/shell/bars/mode_bar.h"
+#include "workstation/shell/bars/settings_tabs.h"
+#include "workstation/shell/bars/status_bar.h"
+#include "workstation/shell/bars/tool_bar.h"
+#include "workstation/shell/frame/main_view.h"
+#include "workstation/shell/frame/wizard_frame.h"
+#include "workstation/ui/document_session.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/ui/qt_text.h"
+
+CMainFrame* GetMainFrame() { return dynamic_cast<CMainFrame*>(GetMainWindow()); }
+
+CMainFrame::CMainFrame(WindowParts& parts, CommandHub* application_commands)
+    : parts_(parts), commands_(this, application_commands) {
+  setObjectName("MainFrame");
+  setContextMenuPolicy(Qt::NoContextMenu);
+  setDockOptions(AnimatedDocks);
+  setGeometry(screen()->availableGeometry());
+  ShowProjectName({});
+
+  setCentralWidget(view_ = new CMoCapView(parts.scene_pane.get(), parts.camera_pane.get()));
+  CreateBars();
+  SetMainWindow(this);
+  SetHost(this);
+  if (parts.capture_bar != nullptr) parts.capture_bar->RefreshButtons(false);
+  AddSettingsPages();
+
+  HandleModeCommands();
+  HandleCameraCommands();
+  HandleViewCommands();
+  HandleBarCommands();
+  CreateMenus();
+  view_->setFocus();
+}
+
+CMainFrame::~CMainFrame() {
+  settings_->DestroyPages();  // while they can still reach the window
+  if (parts_.capture_bar != nullptr) parts_.capture_bar->Close();
+  SetHost(nullptr);
+  SetMainWindow(nullptr);
+  delete mode_bar_;  // before its pages go one by one, which would choose another tab
+}
+
+void CMainFrame::CreateBars() {
+  tool_bar_ = new CCustomToolBar(commands_);
+  tool_bar_->LoadToolBar(CCustomToolBar::kMainTools);
+  addToolBar(tool_bar_);
+  setStatusBar(status_ = new StatusPanes);
+
+  mode_bar_ = new CModeDlg(this);
+  mode_bar_->AddTab("Capture",
+                    parts_.capture_bar != nullptr ? parts_.capture_bar->Open() : new QWidget);
+  mode_bar_->AddTab("Edit", new QWidget);
+  addDockWidget(Qt::BottomDockWidgetArea, mode_bar_);
+
+  addDockWidget(Qt::RightDockWidgetArea, settings_ = new CToolTabDlg(this));
+  // On the right the two share one width, which the settings don't need alone.
+  connect(mode_bar_, &QDockWidget::dockLocationChanged, this, [this](Qt::DockWidgetArea side) {
+    if (side == Qt::RightDockWidgetArea) return;
+    resizeDocks({settings_}, {settings_->sizeHint().width()}, Qt::Horizontal);
+  });
+}
+
+void CMainFrame::AddSettingsPages() {
+  // This is also the order of their blocks in project files.
+  static constexpr std::pair<SettingsPage, const char*> kTabs[] = {
+      {SettingsPage::kCameras, "Cameras"},   {SettingsPage::kReconstruction, "Point Cloud"},
+      {SettingsPage::kTracking, "Tracking"}, {SettingsPage::kDisplay, "Display"},
+      {SettingsPage::kStreaming, "Stream"},
+  };
+  auto pages = std::exchange(parts_.pages, {});
+  for (const auto& [id, title] : kTabs) {
+    for (auto& page : pages) {
+      if (page != nullptr && page->GetPageId() == id) settings_->AddPage(title, std::move(page));
+    }
+  }
+}
+
+void CMainFrame::closeEvent(QCloseEvent* event) {
+  bool closes = false;
+  RunGuarded([&] {
+    SetRecordingState(false);
+    closes = !may_close || may_close();
+  });
+  event->setAccepted(closes);
+}
+
+void CMainFrame::ShowProjectName(const std::string& name) {
+  const QString program = "Lumora :: Kinetra";
+  setWindowTitle(name.empty() ? program : ToQt(name) + " - " + program);
+}
+
+// --- The main view ---
+
+bool CMainFrame::RenderFrame(float time) { return view_->RenderFrame(time, wizard_); }
+void CMainFrame::LayOutVideoPane(VideoPaneLayout layout) { view_->SetVideoPaneLayout(layout); }
+bool CMainFrame::ShowsVideoPane() const { return view_->IsVideoPaneShown(); }
+void CMainFrame::ShowBackgroundColour() { view_->ShowBackgroundColour(); }
+
+void CMainFrame::ReleaseScene() {
+  if (parts_.scene_pane != nullptr) parts_.scene_pane->ReleaseScene();
+  if (parts_.camera_pane != nullptr) parts_.camera_pane->DestroyWindows();
+}
+
+void CMainFrame::CreateScene() {
+  if (parts_.scene_pane != nullptr) parts_.scene_pane->CreateScene();
+}
+
+void CMainFrame::RefreshViews(AppMode mode) {
+  if (parts_.scene_pane != nullptr) parts_.scene_pane->RebuildCameraViews(mode);
+  if (wizard_ != nullptr) wizard_->RefreshViews();
+  if (parts_.camera_pane != nullptr) parts_.camera_pane->CreateCameraWindows();
+  RefreshAssets(AssetGroup::kCameras);
+  RefreshAssets(AssetGroup::kSceneCameras);
+  RefreshSettings(SettingsPage::kCameras);
+}
+
+void CMainFrame::RefreshCameraViews() {
+  if (parts_.scene_pane != nullptr) parts_.scene_pane->UpdateCameraViews();
+  if (wizard_ != nullptr) wizard_->RefreshCameraViews();
+  RefreshSettings(SettingsPage::kCameras);
+}
+
+void CMainFrame::FollowCaptureSpace() {
+  if (parts_.scene_pane != nullptr) parts_.scene_pane->FollowCaptureSpace();
+  if (wizard_ != nullptr) wizard_->FollowCaptureSpace();
+}
+
+// --- Bars and pages ---
+
+CToolPageDlg* CMainFrame::FindPage(SettingsPage page) { return settings_->FindPage(page); }
+
+void CMainFrame::RefreshSettings(SettingsPage page, bool reset) {
+  settings_->NotifyPages(page, reset);
+}
+
+void CMainFrame::SerializeSettings(CMoCapArchive& archive) { settings_->SerializePages(archive); }
+void CMainFrame::ShowAppMode(AppMode mode) { mode_bar_->SetMode(mode); }
+
+void CMainFrame::RefreshCameraButtons(bool cameras_present) {
+  if (parts_.capture_bar != nullptr) parts_.capture_bar->RefreshButtons(cameras_present);
+  if (wizard_ != nullptr) wizard_->RefreshCameraButtons(cameras_present);
+}
+
+void CMainFrame::EnableFileButtons(bool enabled) {
+  file_commands_enabled_ = enabled;
+  commands_.UpdateActions();
+}
+
+void CMainFrame::ResetStatus() {
+  // In line with the states that were posted before, which would otherwise come after it.
+  QMetaObject::invokeMethod(
+      this, [this] { status_->Reset(); }, Qt::QueuedConnection);
+}
+
+void CMainFrame::AddRecentFile(const std::string& path) { DocumentSession::AddRecentFile(path); }
+
+// --- Questions ---
+
+void CMainFrame::ShowMessage(const std::string& text) { GetPrompt().Tell(text); }
+
+Answer CMainFrame::AskYesNoCancel(const std::string& question) {
+  return GetPrompt().Ask(question, Prompt::Choices::kYesNoCancel, Answer::kYes);
+}
+
+std::optional<std::string> CMainFrame::LocateFile(DataKind kind, const std::string& path) {
+  std::string found = path;
+  return PromptOpenDataFile(kind, found) ? std::optional(found) : std::nullopt;
+}
+
+std::optional<std::string> CMainFrame::ChooseVideoCodec(const std::vector<std::string>& codecs,
+                                                        std::string_view preferred) {
+  return GetPrompt().ChooseItem("Choose the video's compression:", codecs, preferred);
+}
+
+void CMainFrame::SelectCameras(const std::vector<int32_t>* ids) {
+  if (!parts_.select_cameras) return;
+  if (CamerasRunning) StartStopAllCameras(false);
+  if (!parts_.select_cameras(this, ids)) return;
+
+  const bool any = DocGetCameraCount() > 0;
+  LayOutVideoPane(any ? VideoPaneLayout::kRightFifth : VideoPaneLayout::kHidden);
+  RefreshViews(CurrentAppMode);
+  RefreshCameraButtons(any);
+  for (const SettingsPage page :
+       {SettingsPage::kCameras, SettingsPage::kDisplay, SettingsPage::kReconstruction}) {
+    RefreshSettings(page);
+  }
+}
+
+void CMainFrame::BeginWait() { QApplication::setOverrideCursor(Qt::WaitCursor); }
+void CMainFrame::EndWait() { QApplication::restoreOverrideCursor(); }

@@ -1,0 +1,122 @@
+#include "camera-library/devices/camera_manager.h"
+#include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/reconstruction/reconstruction_settings.h"
+#include "workstation/shell/bars/status_bar.h"
+#include "workstation/shell/frame/main_frame.h"
+#include "workstation/shell/frame/wizard_frame.h"
+#include "workstation/ui/prompt.h"
+
+void CMainFrame::PostMessage(HostMessage message, int first, int second) {
+  const auto handle = [=, this] { RunGuarded([&] { SendMessage(message, first, second); }); };
+  QMetaObject::invokeMethod(this, handle, Qt::QueuedConnection);
+}
+
+int CMainFrame::SendMessage(HostMessage message, int first, int second) {
+  using enum HostMessage;
+  switch (message) {
+    case kStatus:
+      status_->SetState(StatusPane{first}, second);
+      break;
+    case kSynchronised:
+      SetSynchronisationState(first);
+      RefreshSettings(SettingsPage::kReconstruction);
+      status_->SetState(StatusPane::kSynchronisation, first);
+      break;
+    case kSyncSettingsChanged:
+      OnSyncSettingsChanged();
+      break;
+    case kDeviceRecording:
+      OnDeviceRecording(first != 0);
+      break;
+    case kFrameRate:
+      ApplyFrameRate(first, second != 0);
+      if (second != 0) RefreshSettings(SettingsPage::kCameras);
+      break;
+    case kGetCameraPageValue:
+    case kCameraPageValue:
+    case kExposureRange:
+      return OnCameraPageMessage(message, first, second);
+    case kRefreshTakes:
+      commands_.Run(Command::kRefreshTakes);
+      break;
+    default:
+      if (wizard_ != nullptr) OnWizardMessage(message, first);
+  }
+  return 0;
+}
+
+void CMainFrame::OnSyncSettingsChanged() {
+  const Vistrel::sSyncSettings usual;
+  Vistrel::sSyncSettings settings;
+  if (Vistrel::CameraManager::IsActive()) Vistrel::CameraManager::X().GetSyncSettings(settings);
+  if (CToolPageDlg* const page = FindPage(SettingsPage::kCameras)) {
+    page->EnableItem(CameraSettingsPage::kFrameRateSlider, !settings.ExternalSignalSetsFrameRate());
+  }
+  if (parts_.capture_bar != nullptr) {
+    parts_.capture_bar->SetRecordingInputActive(settings.recordTriggerSource !=
+                                                usual.recordTriggerSource);
+  }
+  FollowSyncSettings();
+}
+
+void CMainFrame::OnDeviceRecording(bool on) {
+  if (on == TakeRecording) return;
+  if (parts_.capture_bar != nullptr) {
+    parts_.capture_bar->SetRecording(on);
+  } else {
+    SetRecordingState(on);
+  }
+}
+
+int CMainFrame::OnCameraPageMessage(HostMessage message, int first, int second) {
+  using Value = CameraSettingsPage::Value;
+  auto* const page = dynamic_cast<CameraSettingsPage*>(FindPage(SettingsPage::kCameras));
+  if (message == HostMessage::kExposureRange) {
+    const int minimum = second & 0xFFFF;
+    const int maximum = (second >> 16) & 0xFFFF;
+    if (page != nullptr) page->ShowExposure(first, minimum, maximum);
+    if (wizard_ != nullptr) wizard_->ShowExposure(first, minimum, maximum);
+    return 0;
+  }
+  if (page == nullptr) return 0;
+  const Value which{first};
+  const bool is_known = which >= Value::kThreshold && which <= Value::kIntensity;
+  if (message == HostMessage::kGetCameraPageValue) return is_known ? page->GetValue(which) : 0;
+  if (is_known) page->SetValue(which, second);
+  page->Load();
+  return 0;
+}
+
+void CMainFrame::OnWizardMessage(HostMessage message, int value) {
+  using enum HostMessage;
+  switch (message) {
+    case kStartStopCameras:
+      if (wizard_->UsesLiveCameras()) StartStopAllCameras(value != 0);
+      break;
+    case kRecordWandData:
+      if (wizard_->UsesLiveCameras()) wizard_->RecordWandData(value != 0);
+      break;
+    case kRecordWandDataIfWanding:
+      if (wizard_->IsWanding()) wizard_->RecordWandData(value != 0);
+      break;
+    case kSetResidual:
+      if (value >= 1 && value <= 200) {
+        ReconstructionSettings settings = GetReconstructionSettings();
+        settings.residual = value;
+        SetReconstructionSettings(settings);
+        RefreshSettings(SettingsPage::kReconstruction);
+      }
+      wizard_->OnResidualReceived();
+      break;
+    case kWandingDone:
+      SetRecordingState(false);
+      WandOverlayMode = WandOverlay::kOff;
+      ExpectedObjectCount = -1;
+      wizard_->OnWandingDone();
+      break;
+    default:
+      break;
+  }
+}

@@ -1,0 +1,250 @@
+#include "workstation/shell/frame/main_frame.h"
+
+#include <gmock/gmock.h>
+
+#include <QComboBox>
+#include <QMenu>
+#include <QMenuBar>
+#include <QTabWidget>
+#include <thread>
+
+#include "workstation/base/safe_file.h"
+#include "workstation/base/testing/test_folder.h"
+#include "workstation/document/mocap_doc.h"
+#include "workstation/reconstruction/reconstruction_settings.h"
+#include "workstation/shell/bars/mode_bar.h"
+#include "workstation/shell/bars/status_bar.h"
+#include "workstation/shell/testing/parts_for_tests.h"
+#include "workstation/ui/testing/user_for_tests.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::IsSupersetOf;
+
+std::vector<std::string> ShownMenus(CMainFrame& frame) {
+  std::vector<std::string> titles;
+  for (const QAction* const menu : frame.menuBar()->actions()) {
+    if (menu->isVisible()) titles.push_back(menu->text().remove('&').toStdString());
+  }
+  return titles;
+}
+
+TEST(BareMainFrame, WorksWithoutAnyPaneAndShowsOnlyWhatWorks) {
+  WindowParts none;
+  CMainFrame frame(none, nullptr);
+  CMoCapDoc document;
+  document.OnNewDocument();
+  EXPECT_THAT(ShownMenus(frame), ElementsAre("Mode", "Volume", "Windows"));
+  EXPECT_TRUE(frame.RenderFrame(1));
+  frame.SelectCameras();
+  for (int message = 3184; message <= 3276; ++message) {
+    EXPECT_EQ(frame.SendMessage(HostMessage{message}, 1, 0), 0);
+  }
+}
+
+class MainFrameTest : public testing::Test {
+ protected:
+  MainFrameTest() {
+    frame_.show();
+    QApplication::processEvents();
+    notes_.Take();
+  }
+  ~MainFrameTest() override {
+    CamerasRunning = false;
+    SetAppMode(AppMode::kCapture);
+    Run(Command::kFullBodySpace);
+    SetReconstructionSettings({});
+  }
+
+  bool Run(Command command) { return frame_.GetCommands().Run(command); }
+  std::optional<bool> IsChecked(Command command) {
+    return frame_.GetCommands().GetState(command).checked;
+  }
+  std::string Status(StatusPane pane) {
+    QApplication::processEvents();
+    return frame_.GetStatusPanes().GetText(pane).toStdString();
+  }
+
+  CallNotes notes_;
+  WindowParts parts_ = MakeNotingParts(notes_);
+  CMainFrame frame_{parts_, nullptr};
+  CMoCapDoc document_;
+};
+
+TEST_F(MainFrameTest, DrawsAFrameInOrderUpToTheFirstFailure) {
+  EXPECT_TRUE(frame_.RenderFrame(1));
+  EXPECT_THAT(notes_.Take(), ElementsAre("restore", "update", "render", "present", "camera time"));
+
+  notes_.failing = "render";
+  EXPECT_FALSE(frame_.RenderFrame(2));
+  EXPECT_THAT(notes_.Take(), ElementsAre("restore", "update", "render"));
+
+  NotingWizard wizard(notes_);
+  frame_.SetWizardFrame(&wizard);
+  frame_.RenderFrame(3);
+  frame_.SetWizardFrame(nullptr);
+  EXPECT_THAT(notes_.Take(), ElementsAre("restore", "wizard frame"));
+
+  RenderPaused = true;
+  frame_.RenderFrame(4);
+  RenderPaused = false;
+  EXPECT_THAT(notes_.Take(), IsEmpty());
+}
+
+TEST_F(MainFrameTest, GivesTheVideoPaneAFifthWhichItKeepsWhenTheWindowShrinks) {
+  QWidget& cameras = *parts_.camera_pane;
+  EXPECT_FALSE(IsVideoPaneShown());
+  SetVideoPaneLayout(VideoPaneLayout::kRightFifth);
+  SetVideoPaneLayout(VideoPaneLayout{1});
+  const int width = cameras.width();
+  EXPECT_NEAR(width, frame_.centralWidget()->width() / 5, 4);
+
+  const int scene_width = parts_.scene_pane->width();
+  frame_.resize(frame_.width() - 50, frame_.height());
+  ASSERT_TRUE(WorkUntil([&] { return parts_.scene_pane->width() < scene_width; }));
+  EXPECT_EQ(cameras.width(), width);
+  SetVideoPaneLayout(VideoPaneLayout::kHidden);
+  EXPECT_FALSE(cameras.isVisible());
+}
+
+TEST_F(MainFrameTest, ShowsStatesThatOtherThreadsPost) {
+  std::thread([] { ShowStatus(StatusPane::kCameras, 3); }).join();
+  EXPECT_EQ(Status(StatusPane::kCameras), "Camera Status: Recording");
+  ShowStatus(StatusPane::kCameras, 4);
+  ShowStatus(StatusPane{1}, 1);
+  EXPECT_EQ(Status(StatusPane::kCameras), "Camera Status: ");
+
+  // A state that was on its way doesn't outlast a new project.
+  ShowStatus(StatusPane::kCalibration, 1);
+  document_.OnNewDocument();
+  EXPECT_EQ(Status(StatusPane::kCalibration), "Calibration Status: Not Calibrated");
+}
+
+TEST_F(MainFrameTest, LetsTheCamerasChooseTheSynchronisation) {
+  frame_.SendMessage(HostMessage::kSynchronised, 0);
+  EXPECT_EQ(GetReconstructionSettings().synchronisation, Synchronisation{0});
+  frame_.SendMessage(HostMessage::kSynchronised, 1);
+  EXPECT_EQ(Status(StatusPane::kSynchronisation), "Synch Status: Synchronized");
+  EXPECT_THAT(notes_.Take(), ElementsAre("page 145", "page 145"));
+}
+
+TEST_F(MainFrameTest, PassesValuesToAndFromTheCameraPage) {
+  frame_.SendMessage(HostMessage::kCameraPageValue, 3, 9);
+  frame_.SendMessage(HostMessage::kCameraPageValue, 4, 77);
+  frame_.SendMessage(HostMessage::kExposureRange, 300, 40'000 << 16 | 10);
+  for (const auto& [index, value] : {std::pair(0, 0), {1, 150}, {2, 300}, {3, 9}, {4, 0}}) {
+    EXPECT_EQ(frame_.SendMessage(HostMessage::kGetCameraPageValue, index), value);
+  }
+  const auto* const page = static_cast<PlainCameraPage*>(FindSettingsPage(SettingsPage::kCameras));
+  EXPECT_EQ(page->exposure_range, std::pair(10, 40'000));
+}
+
+TEST_F(MainFrameTest, HeedsTheWizardsMessagesOnlyWhileThereIsOne) {
+  frame_.SendMessage(HostMessage::kSetResidual, 50);
+  EXPECT_EQ(GetReconstructionSettings().residual, 10);
+
+  NotingWizard wizard(notes_);
+  frame_.SetWizardFrame(&wizard);
+  for (const int residual : {0, 7, 201}) frame_.SendMessage(HostMessage::kSetResidual, residual);
+  EXPECT_EQ(GetReconstructionSettings().residual, 7);
+  frame_.SendMessage(HostMessage::kRecordWandData, 1);  // not from live cameras
+  ExpectedObjectCount = 3;
+  frame_.SendMessage(HostMessage::kWandingDone);
+  frame_.SetWizardFrame(nullptr);
+  EXPECT_EQ(ExpectedObjectCount, -1);
+  EXPECT_THAT(notes_.Take(),
+              ElementsAre("residual", "page 145", "residual", "residual", "wanding done"));
+}
+
+TEST_F(MainFrameTest, ResetsAndStoresThePagesInTheOrderOfTheirTabs) {
+  TestFolder folder;
+  SafeFile file(folder / "a.mcp");
+  CMoCapArchive archive(file);
+  frame_.SerializeSettings(archive);
+  EXPECT_THAT(notes_.Take(), ElementsAre("block 145", "block 171", "block 156", "block 221"));
+
+  document_.OnNewDocument();
+  EXPECT_THAT(notes_.Take(), IsSupersetOf({"reset 145", "reset 171", "reset 156", "reset 221"}));
+  EXPECT_EQ(FindSettingsPage(SettingsPage{999}), nullptr);
+}
+
+TEST_F(MainFrameTest, KeepsTabAndModeTogetherAndRefusesWhileTheCamerasRun) {
+  auto* const tabs = frame_.GetModeBar().findChild<QTabWidget*>();
+  int position = 0;
+  frame_.GetModeBar().SetTimeline(
+      {.toggle_editor = {}, .step = [&](bool forward) { position += forward ? 1 : -1; }});
+  CamerasRunning = true;
+  tabs->setCurrentIndex(1);
+  PressKey(&frame_.GetModeBar(), Qt::Key_Right);
+  EXPECT_EQ(tabs->currentIndex(), 0);
+  EXPECT_EQ(CurrentAppMode, AppMode::kCapture);
+  EXPECT_TRUE(tabs->widget(0)->isEnabled());
+
+  CamerasRunning = false;
+  tabs->setCurrentIndex(1);
+  PressKey(&frame_.GetModeBar(), Qt::Key_Right);
+  EXPECT_EQ(IsChecked(Command::kEditMode), true);
+  EXPECT_EQ(position, 1);
+  Run(Command::kCaptureMode);
+  EXPECT_EQ(tabs->currentIndex(), 0);
+}
+
+TEST_F(MainFrameTest, DocksTheModeBarWhereItsListSaysUnlessItFloats) {
+  CModeDlg& bar = frame_.GetModeBar();
+  bar.findChild<QComboBox*>("1669")->setCurrentText("Top");
+  EXPECT_EQ(frame_.dockWidgetArea(&bar), Qt::TopDockWidgetArea);
+
+  bar.setFloating(true);
+  bar.findChild<QComboBox*>("1669")->setCurrentText("Left");
+  EXPECT_TRUE(bar.isFloating());
+  bar.setFloating(false);
+  EXPECT_EQ(frame_.dockWidgetArea(&bar), Qt::LeftDockWidgetArea);
+}
+
+TEST_F(MainFrameTest, EachCaptureSpaceKeepsItsOwnResidualAndRayLength) {
+  const auto pair = [] {
+    const ReconstructionSettings settings = GetReconstructionSettings();
+    return std::pair(settings.residual, settings.minimum_ray_length);
+  };
+  SetReconstructionSettings({.residual = 14, .minimum_ray_length = 33});
+  Run(Command::kFacialSpace);
+  Run(Command::kFacialSpace);
+  EXPECT_EQ(pair(), std::pair(2, 10));
+  EXPECT_THAT(notes_.Take(), ElementsAre("page 145", "capture space"));
+  Run(Command::kFullBodySpace);
+  EXPECT_EQ(pair(), std::pair(14, 33));
+}
+
+TEST_F(MainFrameTest, PassesViewCommandsToTheScene) {
+  for (const int command : {32778, 32837, 32844, 50800, 50801, 33067}) Run(Command{command});
+  InNextDialog([](QWidget* dialog) { PressKey(dialog, Qt::Key_Return); });
+  Run(Command::kAddView);
+  EXPECT_THAT(notes_.Take(), ElementsAre("layout 2", "view 32837", "view 32844", "view 50800",
+                                         "view 33067", "add View 2", "page 156"));
+}
+
+TEST_F(MainFrameTest, ChecksAtMostOneViewModeInTheToolBar) {
+  EXPECT_EQ(ViewDragMode, ViewDrag::kRotate);
+  frame_.GetCommands().GetAction(Command::kZoomView)->trigger();
+  EXPECT_EQ(ViewDragMode, ViewDrag::kZoom);
+  EXPECT_FALSE(frame_.GetCommands().GetAction(Command::kRotateView)->isChecked());
+  frame_.GetCommands().GetAction(Command::kZoomView)->trigger();
+  EXPECT_EQ(ViewDragMode, ViewDrag::kNone);
+}
+
+TEST_F(MainFrameTest, ShowsAndHidesItsBars) {
+  const Command bars[] = {Command::kSettingsPane, Command::kModeBar, Command::kToolBar,
+                          Command::kStatusBar, Command::kFpsBar};
+  Run(Command::kHideAllBars);
+  for (const Command toggled : bars) {
+    Run(toggled);
+    for (const Command bar : bars) EXPECT_EQ(IsChecked(bar), bar == toggled);
+    Run(toggled);
+  }
+  Run(Command::kShowAllBars);
+  for (const Command bar : bars) EXPECT_EQ(IsChecked(bar), true);
+}
+
+}  // namespace

@@ -1,0 +1,67 @@
+#include "workstation/shell/frame/main_view.h"
+
+#include <QPainter>
+#include <utility>
+
+#include "workstation/shell/frame/wizard_frame.h"
+#include "workstation/ui/panes.h"
+#include "workstation/ui/split_ctrl.h"
+
+namespace {
+
+constexpr int kViewBarWidth = 6;
+
+}  // namespace
+
+CMoCapView::CMoCapView(ScenePane* scene, CameraPane* cameras)
+    : scene_(scene),
+      cameras_(cameras),
+      splitter_(
+          new CSplitCtrl(CSplitCtrl::Type::kVerticalBar, kViewBarWidth, {scene, cameras}, this)) {
+  splitter_->SetResizeModes(CSplitCtrl::ResizeMode::kDistanceFromEnd,
+                            CSplitCtrl::ResizeMode::kProportion);
+  setMinimumSize(160, 120);
+  ShowBackgroundColour();
+}
+
+CMoCapView::~CMoCapView() {
+  if (scene_ != nullptr) scene_->setParent(nullptr);
+  if (cameras_ != nullptr) cameras_->setParent(nullptr);
+}
+
+bool CMoCapView::RenderFrame(float time, WizardFrame* wizard) {
+  if (RenderPaused) return true;
+  if (scene_ != nullptr && !scene_->RestoreDevice()) return false;
+  if (wizard != nullptr && wizard->IsShown()) {
+    wizard->RenderFrame(time);
+    return true;
+  }
+  if (scene_ != nullptr &&
+      !(scene_->UpdateFrame(time, true) && scene_->RenderWindows() && scene_->PresentWindows())) {
+    return false;
+  }
+  return cameras_ == nullptr || cameras_->SetTime(time);
+}
+
+void CMoCapView::SetVideoPaneLayout(VideoPaneLayout layout) {
+  if (layout != VideoPaneLayout::kHidden && layout != VideoPaneLayout::kRightFifth) return;
+  if (!isVisible()) pending_layout_ = layout;
+  splitter_->SetSplit({layout == VideoPaneLayout::kHidden ? width() : width() * 4 / 5, height()});
+}
+
+bool CMoCapView::IsVideoPaneShown() const { return !splitter_->GetPaneRect(1).isEmpty(); }
+
+void CMoCapView::ShowBackgroundColour() {
+  splitter_->SetBackgroundColour(GetBackgroundColour());
+  update();
+}
+
+void CMoCapView::paintEvent(QPaintEvent*) {
+  QPainter(this).fillRect(rect(), GetBackgroundColour());
+}
+
+void CMoCapView::resizeEvent(QResizeEvent*) { splitter_->resize(size()); }
+
+void CMoCapView::showEvent(QShowEvent*) {
+  if (pending_layout_) SetVideoPaneLayout(*std::exchange(pending_layout_, std::nullopt));
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <QWidget>
+#include <optional>
+
+#include "workstation/ui/main_window.h"
+
+class CameraPane;
+class CSplitCtrl;
+class ScenePane;
+class WizardFrame;
+
+// The middle of the main window: the 3D pane, and beside it the cameras' pane. It borrows both.
+class CMoCapView : public QWidget {
+ public:
+  // Either may be null.
+  CMoCapView(ScenePane* scene, CameraPane* cameras);
+  ~CMoCapView() override;
+
+  // Draws one frame for this time in seconds; a wizard that is shown gets it instead. False when a
+  // step has failed; the next frame begins anew.
+  bool RenderFrame(float time, WizardFrame* wizard);
+
+  void SetVideoPaneLayout(VideoPaneLayout layout);
+  bool IsVideoPaneShown() const;
+  void ShowBackgroundColour();
+
+ protected:
+  void paintEvent(QPaintEvent* event) override;
+  void resizeEvent(QResizeEvent* event) override;
+  void showEvent(QShowEvent* event) override;
+
+ private:
+  ScenePane* const scene_;
+  CameraPane* const cameras_;
+  CSplitCtrl* const splitter_;
+  // What was asked for before the window had its size.
+  std::optional<VideoPaneLayout> pending_layout_;
+};

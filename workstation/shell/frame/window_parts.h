@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "workstation/ui/panes.h"
+
+// The windows' process-wide objects, which other rooms give to the main window. They are made after
+// the application object, outlive the main window, and end in the reverse of their order here. Any
+// of them may be missing.
+struct WindowParts {
+  std::unique_ptr<ScenePane> scene_pane;
+  std::unique_ptr<CameraPane> camera_pane;
+  std::unique_ptr<CaptureBar> capture_bar;
+  // The main window takes them over, and puts them in the order of its tabs.
+  std::vector<std::unique_ptr<CToolPageDlg>> pages;
+  // Runs the camera selection, with the cameras of these ids checked. True when it was confirmed.
+  std::function<bool(QWidget* parent, const std::vector<int32_t>* ids)> select_cameras;
+};

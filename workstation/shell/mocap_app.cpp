@@ -1,0 +1,202 @@
+#include "workstation/shell/mocap_app.h"
+
+#include <QApplication>
+#include <QDeadlineTimer>
+#include <QTimer>
+#include <QWindow>
+#include <chrono>
+#include <thread>
+
+#include "camera-library/devices/camera_manager.h"
+#include "workstation/base/archive.h"
+#include "workstation/base/folders.h"
+#include "workstation/base/log.h"
+#include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/frame_listener.h"
+#include "workstation/cameras/start_options.h"
+#include "workstation/cameras/time_base.h"
+#include "workstation/document/mocap_doc.h"
+#include "workstation/document/recording_rescue.h"
+#include "workstation/shell/frame/main_frame.h"
+#include "workstation/streaming/streaming.h"
+#include "workstation/ui/document_session.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/ui/qt_text.h"
+
+namespace {
+
+void YieldProcessor() { std::this_thread::sleep_for(std::chrono::milliseconds(1)); }
+
+QString InstanceLockPath() {
+  try {
+    return ToQt(StateFolder() + "/kinetra.lock");
+  } catch (const ArchiveError& error) {
+    LogWarning("%s", error.what());
+    return {};
+  }
+}
+
+// The lock of a copy that was killed is taken over. Where none can be made at all, the program runs
+// without.
+bool LockInstance(QLockFile& lock) {
+  lock.setStaleLockTime(0);
+  return lock.tryLock(0) || lock.error() != QLockFile::LockFailedError;
+}
+
+// For when nobody is there: what is told goes to the log, and every question is cancelled.
+class UnattendedPrompt : public Prompt {
+ public:
+  void Tell(const std::string& text) override { LogWarning("%s", text.c_str()); }
+  Answer Ask(const std::string&, Choices choices, Answer) override {
+    return choices == Choices::kYesNo ? Answer::kNo : Answer::kCancel;
+  }
+  bool ChooseFile(FileRequest&) override { return false; }
+  QColor ChooseColour(QWidget*, const QColor& initial) override { return initial; }
+  std::optional<std::string> ChooseItem(const std::string&, const std::vector<std::string>&,
+                                        std::string_view) override {
+    return std::nullopt;
+  }
+  int RunTaskDialog(TaskDialog&) override { return TaskDialog::kCancel; }
+};
+
+}  // namespace
+
+struct CMoCapApp::Project {
+  CMoCapDoc document;
+  StreamingLifetime streaming;
+  DocumentSession session{document};
+};
+
+CMoCapApp::CMoCapApp()
+    : instance_lock_(InstanceLockPath()),
+      is_only_instance_(LockInstance(instance_lock_)),
+      end_signals_([this] { OnEndSignal(); }) {}
+
+CMoCapApp::~CMoCapApp() {
+  ExitInstance();
+  if (!Vistrel::CameraManager::IsActive()) return;
+  CCameraFrameListener::Get().Stop();
+  Vistrel::CameraManager::X().Shutdown();
+}
+
+// --- Start and end ---
+
+bool CMoCapApp::InitInstance(WindowParts& parts, const CMoCapCommandLineInfo& command_line) {
+  QApplication::setQuitOnLastWindowClosed(false);  // that may be a message before the main window
+  SelectCamerasOption = command_line.select_cameras;
+  StartCamerasOption = command_line.start_cameras;
+
+  frame_ = std::make_unique<CMainFrame>(parts, &commands_);
+  project_ = std::make_unique<Project>();
+  frame_->may_close = [this] {
+    if (!project_->session.SaveModified()) return false;
+    End();
+    return true;
+  };
+  HandleFileCommands();
+  project_->session.New();
+  ResetTimeBase();
+
+  // Before a project is opened, which may take seconds when it waits for its cameras.
+  ShowWindow();
+  const std::string recovered = RecoverRecordings();
+  const bool is_open = command_line.file.empty() || project_->session.Open(command_line.file);
+  if (is_open && !is_ending_) {
+    RunGuarded(ApplyStartOptions);
+    if (SelectCamerasOption && DocGetCameraCount() > 0) {
+      SetVideoPaneLayout(VideoPaneLayout::kRightFifth);
+    }
+  }
+  if (!recovered.empty()) GetPrompt().Tell(recovered);
+  return is_open;
+}
+
+void CMoCapApp::ShowWindow() {
+  frame_->GetCommands().UpdateActions();
+  frame_->show();
+  const QDeadlineTimer patience(std::chrono::seconds(1));
+  while (!frame_->windowHandle()->isExposed() && !patience.hasExpired()) {
+    QApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+    YieldProcessor();
+  }
+}
+
+void CMoCapApp::OnEndSignal() {
+  static UnattendedPrompt nobody;
+  SetPrompt(&nobody);
+  End();
+}
+
+void CMoCapApp::End() {
+  is_ending_ = true;
+  // This also cancels the dialogs that are open, so that whatever waits for them comes to its end
+  // before the document does.
+  QCoreApplication::exit();
+}
+
+void CMoCapApp::ExitInstance() {
+  if (CamerasRunning) RunGuarded([] { StartStopAllCameras(false); });
+  project_.reset();
+  frame_.reset();
+}
+
+// --- The loop ---
+
+void CMoCapApp::Run() {
+  if (is_ending_) return;
+  QTimer idle;
+  QObject::connect(&idle, &QTimer::timeout, [this] { OnIdle(); });
+  idle.start(0);
+  QApplication::exec();
+}
+
+void CMoCapApp::OnIdle() {
+  // A message may be up in the middle of a change to the document.
+  if (QApplication::activeModalWidget() != nullptr) return YieldProcessor();
+  PaceFrame();
+}
+
+void CMoCapApp::PaceFrame() {
+  const double time = GetCaptureTime();
+  const bool is_due = pacer_.IsDue(time, MinimumFrameInterval);
+  if (!is_due || MinimumFrameInterval == 0) YieldProcessor();
+  if (!is_due) return;
+
+  frame_->ShowProjectName(project_->session.GetTitle());
+  try {
+    frame_->RenderFrame(static_cast<float>(time));
+  } catch (const std::exception& error) {
+    // A picture that fails must neither end a take nor bring sixty messages a second.
+    if (last_frame_error_ != error.what()) LogError("A frame wasn't drawn: %s", error.what());
+    last_frame_error_ = error.what();
+  }
+}
+
+// --- Projects ---
+
+void CMoCapApp::HandleFileCommands() {
+  const auto while_cameras_rest = [this](CommandState& state) {
+    state.enabled = frame_->AreFileCommandsEnabled();
+  };
+  commands_.Handle(
+      Command::kNewProject, [this] { project_->session.New(); }, while_cameras_rest);
+  commands_.Handle(
+      Command::kOpenProject, [this] { project_->session.Open(); }, while_cameras_rest);
+  commands_.Handle(Command::kSaveProject, [this] { project_->session.Save(); });
+  commands_.Handle(Command::kSaveProjectAs, [this] { project_->session.SaveAs(); });
+  commands_.Handle(Command::kExit, [this] { frame_->close(); });
+
+  for (size_t place = 0; place < DocumentSession::kRecentFileCount; ++place) {
+    commands_.Handle(
+        Command{static_cast<int>(Command::kRecentFile1) + static_cast<int>(place)},
+        [this, place] { project_->session.Open(DocumentSession::GetRecentFiles().at(place)); },
+        [=](CommandState& state) {
+          const std::vector<std::string> files = DocumentSession::GetRecentFiles();
+          while_cameras_rest(state);
+          state.visible = place < files.size();
+          if (!state.visible) return;
+          state.text = QString("&%1 ").arg(place + 1) + ToQt(files[place]).replace("&", "&&");
+        });
+  }
+}

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <QLockFile>
+#include <memory>
+#include <string>
+
+#include "workstation/shell/command_line_info.h"
+#include "workstation/shell/end_signals.h"
+#include "workstation/shell/frame/window_parts.h"
+#include "workstation/shell/frame_pacer.h"
+#include "workstation/ui/command_hub.h"
+
+class CMainFrame;
+
+// The workstation from its start to its end: one main window, one document, and the loop that draws
+// a frame whenever one is due.
+//
+//   CMoCapApp application;
+//   WindowParts parts = MakeWindowParts();
+//   if (application.InitInstance(parts, command_line)) application.Run();
+//   application.ExitInstance();
+//
+// SIGINT and SIGTERM end it without a question. However it ends, a running take is saved.
+class CMoCapApp {
+ public:
+  CMoCapApp();
+  // Shuts the cameras down.
+  ~CMoCapApp();
+
+  // False when the user has another copy running; this one must not be started then.
+  bool IsOnlyInstance() const { return is_only_instance_; }
+
+  // Shows the main window with a new project or the one that is named. False, and the user was told
+  // why, when that can't be opened. The parts must last until ExitInstance.
+  bool InitInstance(WindowParts& parts, const CMoCapCommandLineInfo& command_line);
+  // Until the window is closed or a signal comes.
+  void Run();
+  // Ends the document and the window.
+  void ExitInstance();
+
+ private:
+  struct Project;
+
+  void HandleFileCommands();
+  void ShowWindow();
+  void OnIdle();
+  void PaceFrame();
+  void OnEndSignal();
+  void End();
+
+  QLockFile instance_lock_;
+  const bool is_only_instance_;
+  EndSignals end_signals_;
+  bool is_ending_ = false;
+  CommandHub commands_;
+  std::unique_ptr<CMainFrame> frame_;
+  std::unique_ptr<Project> project_;
+  FramePacer pacer_;
+  std::string last_frame_error_;
+};

@@ -1,0 +1,156 @@
+#include "workstation/shell/mocap_app.h"
+
+#include <gmock/gmock.h>
+
+#include <csignal>
+#include <filesystem>
+
+#include "workstation/base/settings.h"
+#include "workstation/cameras/testing/capture_for_tests.h"
+#include "workstation/shell/bars/status_bar.h"
+#include "workstation/shell/frame/main_frame.h"
+#include "workstation/shell/testing/parts_for_tests.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/ui/testing/scripted_prompt.h"
+#include "workstation/ui/testing/user_for_tests.h"
+
+namespace {
+
+CMoCapCommandLineInfo Parsed(std::initializer_list<const char*> parameters) {
+  CMoCapCommandLineInfo info;
+  for (const char* const parameter : parameters) info.ParseParam(parameter);
+  return info;
+}
+
+TEST(CommandLine, TellsSwitchesFromPaths) {
+  const auto fields = [](const CMoCapCommandLineInfo& info) {
+    return std::tuple(info.select_cameras, info.start_cameras, info.file);
+  };
+  EXPECT_EQ(fields(Parsed({"/SelectCameras", "/takes/a.mcp", "b.mcp"})),
+            std::tuple(true, false, "/takes/a.mcp"));
+  EXPECT_EQ(fields(Parsed({"-other", "-", "--startcameras"})), std::tuple(false, true, ""));
+}
+
+TEST(FramePacer, KeepsItsRateAfterHoursAndWhenTheTimeJumpsBack) {
+  for (const double begin : {0.0, 100'000.0}) {
+    FramePacer pacer;
+    pacer.IsDue(begin, 0);
+    int frames = 0;
+    for (int ms = 1; ms <= 10'000; ++ms) frames += pacer.IsDue(begin + ms / 1000.0, 1.0f / 60);
+    EXPECT_EQ(frames, 10'000 / 17);
+    EXPECT_TRUE(pacer.IsDue(0, 1.0f / 60));
+  }
+}
+
+// The application shuts the camera library down for good, so each test runs in a process of its
+// own.
+template <typename Test>
+void InOwnProcess(Test test) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto run = [&] {
+    test();
+    std::filesystem::remove_all(getenv("HOME"));
+    std::_Exit(testing::Test::HasFailure());
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+}
+
+// The application with two cameras that see one marker each.
+class Workstation {
+ public:
+  explicit Workstation(const CMoCapCommandLineInfo& command_line) {
+    cVistrelStartupSettings::X().EnableEthernetDevices(false);
+    GetSettings().SetString("TakeFolder", takes.path());
+    for (const int serial : {1001, 1002}) devices_.emplace_back(serial);
+    has_started = application.InitInstance(parts_, command_line);
+  }
+  ~Workstation() { application.ExitInstance(); }
+
+  CommandHub& commands() { return GetMainFrame()->GetCommands(); }
+  void RecordFrames(int count) {
+    ASSERT_TRUE(commands().Run(Command::kRecord));
+    for (int frame = 1; frame <= count; ++frame) {
+      for (MarkerDevice& device : devices_) device.Deliver(frame, {{{100, 100}}});
+      ASSERT_TRUE(Eventually([&] { return DocGet2DTakeFrameCount(-1) == frame; }));
+    }
+  }
+  // Runs the loop, in which this is done first.
+  void Run(std::function<void()> first) {
+    QTimer::singleShot(0, std::move(first));
+    application.Run();
+  }
+
+  TestFolder takes;
+  CallNotes notes;
+  CMoCapApp application;
+  bool has_started = false;
+
+ private:
+  WindowParts parts_ = MakeNotingParts(notes);
+  std::vector<MarkerDevice> devices_;
+};
+
+TEST(Application, StartsTheCamerasOnlyWithBothOptions) {
+  InOwnProcess([] {
+    Workstation workstation(Parsed({"-startcameras"}));
+    EXPECT_EQ(DocGetCameraCount(), 0);
+    EXPECT_FALSE(workstation.commands().Run(Command::kStartCameras));
+  });
+  InOwnProcess([] {
+    Workstation workstation(Parsed({"-selectcameras"}));
+    EXPECT_FALSE(CamerasRunning);
+    EXPECT_FALSE(workstation.commands().Run(Command::kRecord));
+    EXPECT_TRUE(workstation.commands().Run(Command::kStartCameras));
+    EXPECT_TRUE(CamerasRunning);
+  });
+  InOwnProcess([] {
+    Workstation workstation(Parsed({"-selectcameras", "-startcameras"}));
+    EXPECT_TRUE(IsVideoPaneShown());
+    EXPECT_EQ(workstation.commands().GetState(Command::kStartCameras).text, "Stop");
+    EXPECT_FALSE(workstation.commands().Run(Command::kNewProject));
+    EXPECT_EQ(DocGetCameraCount(), 2);
+  });
+}
+
+TEST(Application, ASignalSavesTheTakeAndEndsEvenBehindAQuestion) {
+  InOwnProcess([] {
+    Workstation workstation(Parsed({"-selectcameras", "-startcameras"}));
+    workstation.RecordFrames(5);
+    CurrentDocument().SetModifiedFlag(true);
+    workstation.Run([&] {
+      workstation.notes.Take();
+      InNextDialog([](QWidget*) { std::raise(SIGTERM); });
+      EXPECT_FALSE(GetPrompt().Confirm("Anybody there?"));
+      EXPECT_THAT(workstation.notes.Take(), testing::Not(testing::Contains("render")));
+    });
+    workstation.application.ExitInstance();
+    EXPECT_EQ(workstation.takes.CountFiles(), 1u);
+  });
+}
+
+TEST(Application, ClosingSavesTheTakeBeforeItAsksAndCanBeCancelled) {
+  InOwnProcess([] {
+    ScriptedPrompt user;
+    Workstation workstation(Parsed({"-selectcameras", "-startcameras"}));
+    workstation.RecordFrames(5);
+    CurrentDocument().SetModifiedFlag(true);
+    user.answers = {Answer::kCancel, Answer::kNo};
+    workstation.Run([&] {
+      EXPECT_FALSE(GetMainFrame()->close());
+      EXPECT_EQ(workstation.takes.CountFiles(), 1u);
+      workstation.commands().Run(Command::kExit);
+    });
+    EXPECT_EQ(user.asked.size(), 2u);
+  });
+}
+
+TEST(Application, DoesNotStartWithAFileThatItCannotOpen) {
+  InOwnProcess([] {
+    ScriptedPrompt user;
+    const Workstation workstation(Parsed({"/no/such.mcp"}));
+    EXPECT_FALSE(workstation.has_started);
+    EXPECT_THAT(user.told, testing::ElementsAre(testing::HasSubstr("such.mcp")));
+  });
+}
+
+}  // namespace

@@ -1,0 +1,164 @@
+#pragma once
+
+#include <QPushButton>
+#include <array>
+#include <string>
+#include <vector>
+
+#include "workstation/base/mocap_archive.h"
+#include "workstation/base/text.h"
+#include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/shell/frame/window_parts.h"
+#include "workstation/shell/frame/wizard_frame.h"
+#include "workstation/ui/form_rows.h"
+
+// Panes, bars and pages that only note what the main window asks of them.
+
+class CallNotes {
+ public:
+  std::string failing;  // the call that answers false
+
+  bool Note(const std::string& call) {
+    calls_.push_back(call);
+    return call != failing;
+  }
+  // Those since the last time.
+  std::vector<std::string> Take() { return std::exchange(calls_, {}); }
+
+ private:
+  std::vector<std::string> calls_;
+};
+
+class NotingScenePane : public ScenePane {
+ public:
+  explicit NotingScenePane(CallNotes& notes) : notes_(notes) {}
+
+  bool RestoreDevice() override { return notes_.Note("restore"); }
+  bool UpdateFrame(float, bool) override { return notes_.Note("update"); }
+  bool RenderWindows() override { return notes_.Note("render"); }
+  bool PresentWindows() override { return notes_.Note("present"); }
+  void ReleaseScene() override { notes_.Note("release scene"); }
+  void CreateScene() override { notes_.Note("create scene"); }
+  void RebuildCameraViews(AppMode) override { notes_.Note("rebuild views"); }
+  void UpdateCameraViews() override { notes_.Note("update views"); }
+  void FollowCaptureSpace() override { notes_.Note("capture space"); }
+  void SetLayout(Layout layout) override { notes_.Note(Format("layout %d", int(layout))); }
+  void ShowStatusDialog(bool show) override { shows_strip_ = show; }
+  bool IsStatusDialogShown() const override { return shows_strip_; }
+  void RunViewCommand(Command command) override { notes_.Note(Format("view %d", int(command))); }
+  void UpdateViewCommand(Command, CommandState&) override {}
+  std::vector<std::string> GetViewNames() const override { return {"View 1"}; }
+  void AddCustomView(const std::string& name) override { notes_.Note("add " + name); }
+
+ private:
+  CallNotes& notes_;
+  bool shows_strip_ = true;
+};
+
+class NotingCameraPane : public CameraPane {
+ public:
+  explicit NotingCameraPane(CallNotes& notes) : notes_(notes) {}
+
+  void CreateCameraWindows() override { notes_.Note("create camera windows"); }
+  void DestroyWindows() override { notes_.Note("destroy camera windows"); }
+  bool SetTime(float) override { return notes_.Note("camera time"); }
+
+ private:
+  CallNotes& notes_;
+};
+
+// Starts the cameras and records at once.
+class PlainCaptureBar : public CaptureBar {
+ public:
+  void RefreshButtons(bool cameras_present) override {
+    EnableItem(kStartButton, cameras_present);
+    EnableItem(kRecordButton, CamerasRunning);
+    Load();
+  }
+  void SetRecording(bool on) override {
+    SetRecordingState(on);
+    Load();
+  }
+  void SetRecordingInputActive(bool) override {}
+
+ private:
+  void Build(FormRows& rows) override {
+    rows.Button(kStartButton, "Start", [] { StartStopAllCameras(!CamerasRunning); })
+        ->setCheckable(true);
+    rows.Button(kRecordButton, "Record", [] { SetRecordingState(!TakeRecording); })
+        ->setCheckable(true);
+  }
+  void OnLoad() override {
+    Item<QPushButton>(kStartButton)->setChecked(CamerasRunning);
+    Item<QPushButton>(kRecordButton)->setChecked(TakeRecording);
+  }
+};
+
+class NotingPage : public CToolPageDlg {
+ public:
+  NotingPage(SettingsPage id, CallNotes& notes) : CToolPageDlg(id), notes_(notes) {}
+
+  void UpdatePage(bool reset) override {
+    notes_.Note(Format("%s %d", reset ? "reset" : "page", GetId()));
+  }
+  void SerializePage(CMoCapArchive&) override { notes_.Note(Format("block %d", GetId())); }
+
+ private:
+  void Build(FormRows&) override {}
+
+  CallNotes& notes_;
+};
+
+class PlainCameraPage : public CameraSettingsPage {
+ public:
+  std::array<int, 3> values = {150, 55, 15};
+  std::pair<int, int> exposure_range;
+
+  int GetValue(Value which) const override { return values.at(static_cast<int>(which) - 1); }
+  void SetValue(Value which, int value) override { values.at(static_cast<int>(which) - 1) = value; }
+  void ShowExposure(int exposure, int minimum, int maximum) override {
+    values[1] = exposure;
+    exposure_range = {minimum, maximum};
+  }
+
+ private:
+  void Build(FormRows&) override {}
+};
+
+class NotingWizard : public WizardFrame {
+ public:
+  explicit NotingWizard(CallNotes& notes) : notes_(notes) {}
+
+  bool shown = true;
+  bool live = false;
+
+  bool IsShown() const override { return shown; }
+  void RenderFrame(float) override { notes_.Note("wizard frame"); }
+  void RefreshViews() override {}
+  void RefreshCameraViews() override {}
+  void RefreshCameraButtons(bool) override {}
+  void FollowCaptureSpace() override {}
+  bool UsesLiveCameras() const override { return live; }
+  bool IsWanding() const override { return false; }
+  void RecordWandData(bool) override { notes_.Note("record wand"); }
+  void ShowExposure(int, int, int) override {}
+  void OnResidualReceived() override { notes_.Note("residual"); }
+  void OnWandingDone() override { notes_.Note("wanding done"); }
+
+ private:
+  CallNotes& notes_;
+};
+
+inline WindowParts MakeNotingParts(CallNotes& notes) {
+  WindowParts parts;
+  parts.scene_pane = std::make_unique<NotingScenePane>(notes);
+  parts.camera_pane = std::make_unique<NotingCameraPane>(notes);
+  parts.capture_bar = std::make_unique<PlainCaptureBar>();
+  for (const SettingsPage id : {SettingsPage::kStreaming, SettingsPage::kDisplay,
+                                SettingsPage::kTracking, SettingsPage::kReconstruction}) {
+    parts.pages.push_back(std::make_unique<NotingPage>(id, notes));
+  }
+  parts.pages.push_back(std::make_unique<PlainCameraPage>());
+  return parts;
+}

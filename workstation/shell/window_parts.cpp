@@ -1,0 +1,6 @@
+#include "workstation/shell/window_parts.h"
+
+WindowParts MakeWindowParts() {
+  WindowParts parts;
+  return parts;
+}

@@ -1,0 +1,123 @@
+#include "workstation/ui/document_session.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "workstation/base/archive.h"
+#include "workstation/base/settings.h"
+#include "workstation/base/text.h"
+#include "workstation/document/mocap_doc.h"
+#include "workstation/ui/prompt.h"
+
+namespace {
+
+constexpr std::string_view kRecentFilesSection = "Recent File List";
+
+std::string RecentFileKey(int place) { return Format("File%d", place + 1); }
+
+void StoreRecentFiles(std::vector<std::string> files) {
+  files.resize(DocumentSession::kRecentFileCount);
+  for (int place = 0; const std::string& file : files) {
+    GetSettings().SetString(RecentFileKey(place++), file, kRecentFilesSection);
+  }
+}
+
+std::vector<std::string> RecentFilesWithout(const std::string& path) {
+  std::vector<std::string> files = DocumentSession::GetRecentFiles();
+  std::erase(files, path);
+  return files;
+}
+
+}  // namespace
+
+bool DocumentSession::New() {
+  if (!SaveModified()) return false;
+  document_.OnNewDocument();
+  return true;
+}
+
+bool DocumentSession::Open(std::string path) {
+  if (path.empty() && !DoPromptFileName(path, true)) return false;
+  if (!SaveModified()) return false;
+
+  // A file that fails after the document was emptied for it leaves the mark set.
+  const bool was_modified = document_.IsModified();
+  document_.SetModifiedFlag(false);
+  if (document_.OnOpenDocument(path)) {
+    document_.SetPathName(path);
+    return true;
+  }
+  if (document_.IsModified()) {
+    document_.OnNewDocument();  // so that the emptiness is never saved over the former project
+  } else {
+    document_.SetModifiedFlag(was_modified);
+  }
+  std::error_code error;
+  if (!std::filesystem::exists(path, error)) StoreRecentFiles(RecentFilesWithout(path));
+  return false;
+}
+
+bool DocumentSession::Save() {
+  return document_.GetPathName().empty() ? SaveAs() : SaveTo(document_.GetPathName());
+}
+
+bool DocumentSession::SaveAs() {
+  std::string path = document_.GetPathName();
+  if (path.empty()) path = document_.GetTitle() + ".mcp";
+  return DoPromptFileName(path, false) && SaveTo(path);
+}
+
+bool DocumentSession::SaveTo(std::string path) {
+  return RunGuarded([&] {
+    if (!document_.SaveFile(path)) throw ArchiveError("Nothing was saved in " + path + ".");
+    document_.SetPathName(path);
+    document_.SetModifiedFlag(false);
+  });
+}
+
+bool DocumentSession::SaveModified() {
+  if (!document_.IsModified()) return true;
+  const Answer answer = GetPrompt().Ask("Save changes to " + document_.GetTitle() + "?",
+                                        Prompt::Choices::kYesNoCancel, Answer::kYes);
+  return answer == Answer::kNo || (answer == Answer::kYes && Save());
+}
+
+bool DocumentSession::DoPromptFileName(std::string& path, bool open) {
+  FileRequest request{
+      .purpose = open ? FileRequest::Purpose::kOpen : FileRequest::Purpose::kSave,
+      .title = open ? "Open Project" : "Save Project As",
+      .path = path,
+      .filters = {*DataFileFilter(DataKind::kProject), AllFilesFilter()},
+      .panel = FilePanel::kTitleAndComments,
+  };
+  if (!open) {
+    request.options.title = document_.project_title;
+    request.options.comments = document_.project_comments;
+  }
+  if (!GetPrompt().ChooseFile(request)) return false;
+  path = request.path;
+  if (!open) {
+    document_.project_title = request.options.title;
+    document_.project_comments = request.options.comments;
+  }
+  return true;
+}
+
+std::string DocumentSession::GetTitle() const {
+  return document_.GetTitle() + (document_.IsModified() ? "*" : "");
+}
+
+std::vector<std::string> DocumentSession::GetRecentFiles() {
+  std::vector<std::string> files;
+  for (int place = 0; place < kRecentFileCount; ++place) {
+    std::string file = GetSettings().GetString(RecentFileKey(place), "", kRecentFilesSection);
+    if (!file.empty()) files.push_back(std::move(file));
+  }
+  return files;
+}
+
+void DocumentSession::AddRecentFile(const std::string& path) {
+  std::vector<std::string> files = RecentFilesWithout(path);
+  files.insert(files.begin(), path);
+  StoreRecentFiles(std::move(files));
+}

@@ -1,0 +1,67 @@
+#include "workstation/ui/document_session.h"
+
+#include <gmock/gmock.h>
+
+#include "workstation/base/testing/test_folder.h"
+#include "workstation/document/mocap_doc.h"
+#include "workstation/ui/testing/scripted_prompt.h"
+
+namespace {
+
+class DocumentSessionTest : public testing::Test {
+ protected:
+  DocumentSessionTest() {
+    document_.OnNewDocument();
+    document_.project_title = "Studio";
+    document_.SetModifiedFlag(true);
+  }
+
+  TestFolder folder_;
+  ScriptedPrompt user_;
+  CMoCapDoc document_;
+  DocumentSession session_{document_};
+};
+
+TEST_F(DocumentSessionTest, KeepsChangesUnlessTheyAreSavedOrGivenUp) {
+  user_.answers = {Answer::kCancel, Answer::kYes, Answer::kYes};
+  EXPECT_FALSE(session_.New());
+  EXPECT_FALSE(session_.New());  // the file dialog is cancelled
+  user_.files = {folder_ / "no/such/folder.mcp"};
+  EXPECT_FALSE(session_.New());
+  EXPECT_EQ(user_.told.size(), 1u);
+  EXPECT_EQ(session_.GetTitle(), "Untitled*");
+  EXPECT_EQ(document_.project_title, "Studio");
+  EXPECT_EQ(user_.file_requests.front().options.title, "Studio");
+
+  user_.answers = {Answer::kNo};
+  EXPECT_TRUE(session_.New());
+  EXPECT_EQ(session_.GetTitle(), "Untitled");
+  EXPECT_THAT(user_.asked, testing::Each("Save changes to Untitled?"));
+}
+
+TEST_F(DocumentSessionTest, AFileThatIsNotThereLeavesTheProjectAndTheRecentFiles) {
+  document_.SetPathName(folder_ / "present.mcp");
+  DocumentSession::AddRecentFile(folder_ / "gone.cal");
+  user_.answers = {Answer::kNo};
+  EXPECT_FALSE(session_.Open(folder_ / "gone.cal"));
+  EXPECT_EQ(session_.GetTitle(), "present*");
+  EXPECT_THAT(DocumentSession::GetRecentFiles(),
+              testing::Not(testing::Contains(folder_ / "gone.cal")));
+}
+
+TEST_F(DocumentSessionTest, WhatADamagedFileHasEmptiedIsNotSavedOverTheFormerProject) {
+  document_.SetPathName(folder_ / "present.mcp");
+  WriteContent(folder_ / "damaged.cal", "nothing of the kind");
+  user_.answers = {Answer::kNo};
+  EXPECT_FALSE(session_.Open(folder_ / "damaged.cal"));
+  EXPECT_EQ(document_.GetPathName(), "");
+  EXPECT_FALSE(document_.IsModified());
+}
+
+TEST(RecentFiles, AreTheLastFourWithoutRepeats) {
+  for (const char* path : {"/a", "/b", "/c", "/d", "/e", "/c"})
+    DocumentSession::AddRecentFile(path);
+  EXPECT_THAT(DocumentSession::GetRecentFiles(), testing::ElementsAre("/c", "/e", "/d", "/b"));
+}
+
+}  // namespace

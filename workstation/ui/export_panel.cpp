@@ -1,0 +1,174 @@
+#include "workstation/ui/export_panel.h"
+
+#include <QBoxLayout>
+#include <algorithm>
+
+#include "workstation/doors/doc.h"
+#include "workstation/tracking/model/skeleton.h"
+#include "workstation/ui/form_rows.h"
+#include "workstation/ui/qt_text.h"
+#include "workstation/ui/theme.h"
+
+namespace {
+
+enum ExportControl : int {
+  kExportRate = 1441,
+  kFirstFrame = 1443,
+  kLastFrame = 1445,
+  kExportScale = 1447,
+  kSingleJointTorso = 1449,
+  kHandsDownward = 1450,
+  kUnlabeledTracks = 1451,
+  kToes = 1452,
+  kNoHeadMovement = 1453,
+  kExportSkeleton = 1454,
+  kExportTracks = 1455,
+  kMarkerNulls = 1456,
+  kSkeletonNulls = 1457,
+  kAnkleMarkerOnFoot = 1459,
+  kBvhSkeleton = 1585,
+  kFbxSkeleton = 1586,
+  kFbxTake = 1587,
+  kFormatHeading = 1588,
+};
+
+constexpr int kBonesWithToes = 26;
+
+// A list whose entries stand for numbers. The value becomes the first one's when it is none of
+// them.
+struct NumberedChoices {
+  QStringList texts;
+  std::vector<int> numbers;
+
+  void Add(const QString& text, int number) {
+    texts << text;
+    numbers.push_back(number);
+  }
+
+  void AddRow(FormRows& rows, int id, const QString& label, int& value) const {
+    const auto place = [numbers = numbers, &value] {
+      return static_cast<int>(std::ranges::find(numbers, value) - numbers.begin());
+    };
+    if (!numbers.empty() && place() == std::ssize(numbers)) value = numbers.front();
+    rows.Choice(id, label, texts,
+                {place, [numbers = numbers, &value](int chosen) { value = numbers.at(chosen); }});
+  }
+};
+
+}  // namespace
+
+ExportChoices ExportChoices::OfDocument() {
+  ExportChoices choices;
+  for (int index = 0; const auto model = DocHoldSkeleton(index); ++index) {
+    if (!model->IsEnabled()) continue;
+    if (model->IsFaceTemplate()) {
+      choices.has_face = true;
+    } else {
+      choices.bodies.push_back({index, ToQt(model->GetName()), model->GetBoneCount()});
+    }
+  }
+  for (int take = 0; take < DocGet3DTakeCount(true); ++take) {
+    choices.takes << ToQt(DocGet3DTakeTitle(take));
+  }
+  return choices;
+}
+
+ExportPanel::ExportPanel(ExportPanelOptions& options, ExportChoices choices)
+    : Form(static_cast<int>(FilePanel::kExport)), options_(options), choices_(std::move(choices)) {
+  if (options_.type == DataKind::kAny) options_.type = DataKind::kBvh;
+}
+
+void ExportPanel::ShowOptions(DataKind type) {
+  using enum DataKind;
+  if (type != kBvh && type != kC3d && type != kFbx && type != kSkeletonFbx) return;
+  options_.type = type;
+  Load();
+}
+
+void ExportPanel::Build(FormRows& rows) {
+  auto* const halves = new QHBoxLayout(rows.Add(0, {}, new QWidget));
+  halves->setContentsMargins({});
+  halves->setSpacing(2 * Theme::kGroupGap);
+  for (const auto build : {&ExportPanel::BuildCommonOptions, &ExportPanel::BuildFormatOptions}) {
+    auto* const half = new QWidget;
+    halves->addWidget(half, 1);
+    FormRows half_rows(*this, half);
+    (this->*build)(half_rows);
+  }
+}
+
+void ExportPanel::BuildCommonOptions(FormRows& rows) {
+  rows.Heading("Export Options");
+  rows.Number(kExportRate, "FPS", {1, 250}, &options_.frames_per_second);
+  rows.Number(kExportScale, "Scale(%)", {1, 10'000}, &options_.scale_percent);
+  rows.Number(kFirstFrame, "Frames", {0, options_.last_frame}, &options_.first_frame);
+  rows.Number(kLastFrame, "to", {0, options_.last_frame}, &options_.last_frame);
+}
+
+void ExportPanel::BuildFormatOptions(FormRows& rows) {
+  NumberedChoices bvh_skeletons, fbx_skeletons, fbx_takes;
+  fbx_skeletons.Add("All Skeletons", ExportPanelOptions::kAll);
+  for (const ExportChoices::Body& body : choices_.bodies) {
+    bvh_skeletons.Add(body.name, body.index);
+    fbx_skeletons.Add(body.name, body.index);
+  }
+  if (!choices_.bodies.empty()) options_.bvh_skeleton = choices_.bodies.front().index;
+  if (!options_.fixed_frame_range) fbx_takes.Add("All Tracks", ExportPanelOptions::kAll);
+  for (int take = 0; take < choices_.takes.size(); ++take) {
+    fbx_takes.Add(choices_.takes[take], take);
+  }
+
+  rows.Heading({}, kFormatHeading);
+  bvh_skeletons.AddRow(rows, kBvhSkeleton, "Skeleton:", options_.bvh_skeleton);
+  rows.Check(kSingleJointTorso, "Single Joint Torso", &options_.single_joint_torso);
+  rows.Check(kHandsDownward, "Hands Downward", &options_.hands_downward);
+  rows.Check(kToes, "Toes", &options_.toes);
+
+  rows.Check(kUnlabeledTracks, "Export Unlabeled Tracks", &options_.export_unlabeled_tracks);
+  rows.Check(kNoHeadMovement, "No Head Movement", &options_.no_head_movement);
+
+  rows.Check(kExportSkeleton, "Export Skeleton", &options_.export_skeleton);
+  fbx_skeletons.AddRow(rows, kFbxSkeleton, {}, options_.fbx_skeleton);
+  rows.Check(kAnkleMarkerOnFoot, "Ankle Marker On Foot", &options_.ankle_marker_on_foot);
+  rows.Check(kExportTracks, "Export Tracks", &options_.export_tracks);
+  fbx_takes.AddRow(rows, kFbxTake, {}, options_.fbx_take);
+  rows.Check(kMarkerNulls, "Include Marker Nulls", &options_.include_marker_nulls);
+  rows.Check(kSkeletonNulls, "Include Skeleton Nulls", &options_.include_skeleton_nulls);
+}
+
+void ExportPanel::OnLoad() {
+  const bool bvh = options_.type == DataKind::kBvh;
+  const bool c3d = options_.type == DataKind::kC3d;
+  const bool fbx = !bvh && !c3d;
+  const bool any_has_toes = std::ranges::any_of(
+      choices_.bodies, [](const auto& body) { return body.bone_count >= kBonesWithToes; });
+  const struct {
+    int id;
+    bool shown;
+    bool enabled = true;
+  } controls[] = {
+      {kBvhSkeleton, bvh},
+      {kSingleJointTorso, bvh},
+      {kHandsDownward, bvh},
+      {kToes, bvh && any_has_toes},
+      {kUnlabeledTracks, c3d},
+      {kNoHeadMovement, c3d && choices_.has_face},
+      {kExportSkeleton, fbx},
+      {kFbxSkeleton, fbx, options_.export_skeleton},
+      {kAnkleMarkerOnFoot, fbx, options_.export_skeleton},
+      {kExportTracks, fbx},
+      {kFbxTake, fbx, options_.export_tracks},
+      {kMarkerNulls, fbx, options_.export_tracks},
+      {kSkeletonNulls, fbx, options_.export_tracks},
+  };
+  for (const auto& control : controls) {
+    ShowItem(control.id, control.shown);
+    EnableItem(control.id, control.shown && control.enabled);
+  }
+  SetItemText(kFormatHeading, bvh ? "BVH Options" : c3d ? "C3D Options" : "FBX Options");
+
+  const bool all_takes = fbx && options_.fbx_take == ExportPanelOptions::kAll;
+  for (const int id : {kFirstFrame, kLastFrame}) {
+    EnableItem(id, !options_.fixed_frame_range && !all_takes);
+  }
+}

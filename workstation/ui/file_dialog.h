@@ -1,0 +1,30 @@
+#pragma once
+
+#include <QFileDialog>
+#include <memory>
+
+#include "workstation/ui/file_request.h"
+#include "workstation/ui/form.h"
+
+// Qt's file dialog with a panel of our options below the files. Callers go through
+// Prompt::ChooseFile.
+class CCustomFileDialog : public QFileDialog {
+ public:
+  CCustomFileDialog(FileRequest request, QWidget* parent);
+
+  // With the user's choices, once the dialog was accepted.
+  const FileRequest& GetRequest() const { return request_; }
+
+  void accept() override;
+
+ private:
+  void Propose(const QString& path);
+  void AddPanel();
+  void Tidy();
+  int GetChosenFilter() const;
+  QString WithExtension(const QString& path) const;
+  bool MayBeSavedAs(const QString& path);
+
+  FileRequest request_;
+  std::unique_ptr<Form> panel_;
+};

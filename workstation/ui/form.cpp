@@ -1,0 +1,205 @@
+#include "workstation/ui/form.h"
+
+#include <QAbstractButton>
+#include <QBoxLayout>
+#include <QComboBox>
+#include <QDialog>
+#include <QDialogButtonBox>
+#include <QLabel>
+#include <QPushButton>
+#include <QScopedValueRollback>
+#include <QSlider>
+#include <QSpinBox>
+
+#include "workstation/ui/form_rows.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/ui/theme.h"
+
+class Form::Dialog : public QDialog {
+ public:
+  Dialog(Form& form, QWidget* parent) : QDialog(parent), form_(form) {}
+
+  // False keeps it open.
+  bool MayEnd(int result) {
+    if (form_.window_ != this) return true;  // the form has closed it
+    bool may_end = result != Accepted;
+    RunGuarded([&] {
+      if (result != Accepted) return form_.OnCancel();
+      form_.Store();
+      may_end = form_.OnOK();
+    });
+    return may_end;
+  }
+
+  void done(int result) override {
+    if (!MayEnd(result)) return;
+    QDialog::done(result);
+    if (form_.window_ == this) form_.Close();
+  }
+
+ private:
+  Form& form_;
+};
+
+Form::Form(int id, QString title, Flow flow) : id_(id), title_(std::move(title)), flow_(flow) {}
+
+Form::~Form() {
+  delete connections_;
+  delete window_;
+}
+
+void Form::BuildControls(QWidget* window, QWidget* panel) {
+  window_ = window;
+  window->setObjectName(QString::number(id_));
+  window->setWindowTitle(title_);
+  connections_ = new QObject(window);
+  const QScopedValueRollback quiet(showing_values_, true);
+  FormRows rows(*this, panel, flow_);
+  Build(rows);
+}
+
+QWidget* Form::Open(QWidget* parent) {
+  Close();
+  auto* const panel = new QWidget(parent);
+  const int above = flow_ == Flow::kLine ? Theme::kControlGap : Theme::kPanelMargin;
+  panel->setContentsMargins(Theme::kPanelMargin, above, Theme::kPanelMargin, above);
+  BuildControls(panel, panel);
+  Load();
+  OnInitDialog();
+  return panel;
+}
+
+Form::Dialog* Form::MakeDialog(QWidget* parent, bool modal) {
+  Close();
+  auto* const dialog = new Dialog(*this, parent);
+  auto* const layout = new QVBoxLayout(dialog);
+  layout->setContentsMargins(Theme::kGroupGap, Theme::kGroupGap, Theme::kGroupGap,
+                             Theme::kGroupGap);
+  layout->setSpacing(Theme::kGroupGap);
+  auto* const panel = new QWidget;
+  layout->addWidget(panel, 1);
+  BuildControls(dialog, panel);
+  if (modal) {
+    auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+    QObject::connect(buttons, &QDialogButtonBox::accepted, dialog, &QDialog::accept);
+    QObject::connect(buttons, &QDialogButtonBox::rejected, dialog, &QDialog::reject);
+    layout->addWidget(buttons);
+    controls_[kOkButton].widget = buttons->button(QDialogButtonBox::Ok);
+    controls_[kCancelButton].widget = buttons->button(QDialogButtonBox::Cancel);
+    buttons->button(QDialogButtonBox::Ok)->setDefault(true);
+  }
+  Load();
+  OnInitDialog();
+  return dialog;
+}
+
+void Form::OpenDialog(QWidget* parent) {
+  if (!HasWindow()) MakeDialog(parent, false);
+  if (!HasWindow()) return;
+  window_->show();
+  window_->raise();
+  window_->activateWindow();
+}
+
+bool Form::DoModal(QWidget* parent) {
+  Dialog* const dialog = MakeDialog(parent, true);
+  const bool accepted = HasWindow() && dialog->exec() == QDialog::Accepted;
+  Close();
+  return accepted;
+}
+
+void Form::Close() {
+  delete connections_;
+  controls_.clear();
+  loaders_.clear();
+  storers_.clear();
+  if (QWidget* const window = std::exchange(window_, nullptr)) {
+    window->hide();
+    window->deleteLater();
+  }
+}
+
+// --- Controls ---
+
+QWidget* Form::Item(int id) const {
+  const auto control = controls_.find(id);
+  return control != controls_.end() ? control->second.widget.data() : nullptr;
+}
+
+void Form::ForItemAndCompanions(int id, const std::function<void(QWidget*)>& change) {
+  if (Item(id) == nullptr) return;
+  change(Item(id));
+  for (QWidget* const companion : controls_[id].companions) {
+    if (companion != nullptr) change(companion);
+  }
+}
+
+void Form::EnableItem(int id, bool enabled) {
+  ForItemAndCompanions(id, [enabled](QWidget* widget) { widget->setEnabled(enabled); });
+}
+
+void Form::ShowItem(int id, bool shown) {
+  ForItemAndCompanions(id, [shown](QWidget* widget) { widget->setVisible(shown); });
+}
+
+void Form::SetItemText(int id, const QString& text) {
+  if (auto* const label = Item<QLabel>(id)) label->setText(text);
+  if (auto* const button = Item<QAbstractButton>(id)) button->setText(text);
+}
+
+void Form::SetItemRange(int id, int minimum, int maximum) {
+  const QScopedValueRollback quiet(showing_values_, true);
+  const auto change = [&](auto* control) {
+    // Even the same range would take away what the user is typing.
+    if (control == nullptr) return;
+    if (control->minimum() == minimum && control->maximum() == maximum) return;
+    control->setRange(minimum, maximum);
+  };
+  ForItemAndCompanions(id, [&](QWidget* widget) {
+    change(qobject_cast<QSlider*>(widget));
+    change(qobject_cast<QSpinBox*>(widget));
+  });
+  ShowValues();
+}
+
+void Form::SetItemChoices(int id, const QStringList& choices) {
+  auto* const box = Item<QComboBox>(id);
+  if (box == nullptr) return;
+  const QScopedValueRollback quiet(showing_values_, true);
+  QStringList present;
+  for (int i = 0; i < box->count(); ++i) present << box->itemText(i);
+  if (present != choices) {
+    box->clear();
+    box->addItems(choices);
+  }
+  ShowValues();
+}
+
+// --- Values ---
+
+void Form::ShowValues() {
+  const QScopedValueRollback quiet(showing_values_, true);
+  for (const auto& load : loaders_) load();
+}
+
+void Form::Load() {
+  if (connections_ == nullptr) return;
+  const QScopedValueRollback quiet(showing_values_, true);
+  ShowValues();
+  OnLoad();
+}
+
+void Form::Store() {
+  // A handler may close the form.
+  for (size_t i = 0; connections_ != nullptr && i < storers_.size(); ++i) {
+    const std::function<void()> store = storers_[i];
+    store();
+  }
+}
+
+void Form::OnEdited(const std::function<void()>& work) {
+  if (showing_values_) return;
+  const QPointer<QObject> still_open = connections_;
+  RunGuarded(work);
+  if (still_open != nullptr) Load();
+}

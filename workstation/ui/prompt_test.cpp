@@ -1,0 +1,150 @@
+#include "workstation/ui/prompt.h"
+
+#include <gmock/gmock.h>
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QPushButton>
+
+#include "workstation/base/testing/test_folder.h"
+#include "workstation/ui/export_panel.h"
+#include "workstation/ui/file_dialog.h"
+#include "workstation/ui/testing/scripted_prompt.h"
+#include "workstation/ui/testing/user_for_tests.h"
+
+namespace {
+
+TEST(Prompt, ShowsMarkupAsItIsWrittenAndTakesClosingForARefusal) {
+  for (const auto& [choices, answer] :
+       {std::pair(Prompt::Choices::kYesNo, Answer::kNo),
+        std::pair(Prompt::Choices::kYesNoCancel, Answer::kCancel)}) {
+    InNextDialog([](QWidget* box) {
+      EXPECT_EQ(box->findChild<QLabel*>("qt_msgbox_label")->textFormat(), Qt::PlainText);
+      box->close();
+    });
+    EXPECT_EQ(GetPrompt().Ask("Close <b>Take</b>?", choices, Answer::kYes), answer);
+  }
+}
+
+TEST(Prompt, TaskDialogAnswersWithTheButtonAndTheCheckBox) {
+  TaskDialog task{.instruction = "Apply the result?",
+                  .buttons = {{TaskDialog::kCancel, "Cancel"}, {101, "&Apply"}},
+                  .verification = "Apply Suggested Residual",
+                  .verified = true};
+  InNextDialog([](QWidget* dialog) {
+    dialog->findChild<QCheckBox*>()->click();
+    dialog->findChild<QPushButton*>("101")->click();
+  });
+  EXPECT_EQ(GetPrompt().RunTaskDialog(task), 101);
+  EXPECT_FALSE(task.verified);
+
+  InNextDialog([](QWidget* dialog) { dialog->close(); });
+  EXPECT_EQ(GetPrompt().RunTaskDialog(task), TaskDialog::kCancel);
+}
+
+TEST(Prompt, ACancelledColourIsTheInitialOne) {
+  InNextDialog([](QWidget* dialog) { dialog->close(); });
+  EXPECT_EQ(CChooseColorDlg::Choose(nullptr, QColor(1, 2, 3)), QColor(1, 2, 3));
+}
+
+class FileDialogTest : public testing::Test {
+ protected:
+  static void Choose(QWidget* dialog, const QString& name) {
+    dialog->findChild<QLineEdit*>("fileNameEdit")->setText(name);
+    static_cast<QDialog*>(dialog)->accept();
+  }
+
+  TestFolder folder_;
+  FileRequest request_{.purpose = FileRequest::Purpose::kSave,
+                       .path = folder_.path(),
+                       .filters = {*DataFileFilter(DataKind::kProject), AllFilesFilter()},
+                       .panel = FilePanel::kTitleAndComments,
+                       .options = {.title = "Old", .comments = "Two\nlines"}};
+};
+
+TEST_F(FileDialogTest, CompletesTheExtensionBeforeItAsksAboutReplacing) {
+  WriteContent(folder_ / "walk.v2.mcp", "precious");
+  ScriptedPrompt user;
+  CCustomFileDialog dialog(request_, nullptr);
+  dialog.show();
+  user.answers = {Answer::kNo, Answer::kYes};
+
+  Choose(&dialog, "walk.v2");
+  EXPECT_TRUE(dialog.isVisible());
+  Choose(&dialog, "nowhere/walk");
+  EXPECT_TRUE(dialog.isVisible());
+  Choose(&dialog, "walk.v2");
+  EXPECT_EQ(dialog.result(), QDialog::Accepted);
+  EXPECT_EQ(dialog.GetRequest().path, folder_ / "walk.v2.mcp");
+  EXPECT_THAT(user.asked, testing::Each(testing::StartsWith("walk.v2.mcp already exists.")));
+  EXPECT_EQ(user.asked.size(), 2u);
+}
+
+TEST_F(FileDialogTest, TakesTheExtensionOfTheChosenFilter) {
+  request_.filters = {*DataFileFilter(DataKind::kCalibration), *DataFileFilter(DataKind::k2DTake)};
+  request_.filter = 1;
+  InNextDialog([](QWidget* dialog) { Choose(dialog, "walk.PT2"); });
+  ASSERT_TRUE(GetPrompt().ChooseFile(request_));
+  EXPECT_EQ(request_.path, folder_ / "walk.PT2.pt2");
+}
+
+TEST_F(FileDialogTest, ChangesTitleAndCommentsOnlyWithOk) {
+  for (const bool ok : {false, true}) {
+    InNextDialog([ok](QWidget* dialog) {
+      EXPECT_EQ(dialog->findChild<QLineEdit*>("1478")->text(), "Old");
+      TypeInto(dialog->findChild<QLineEdit*>("1478"), "New");
+      ok ? Choose(dialog, "a") : static_cast<QDialog*>(dialog)->reject();
+    });
+    EXPECT_EQ(GetPrompt().ChooseFile(request_), ok);
+    EXPECT_EQ(request_.options.title, ok ? "New" : "Old");
+    EXPECT_EQ(request_.options.comments, "Two\nlines");
+  }
+}
+
+TEST_F(FileDialogTest, LetsTheUserPointToAFileThatHasMoved) {
+  WriteContent(folder_ / "here.cal", "");
+  std::string path = "/gone/away.cal";
+  InNextDialog([this](QWidget* dialog) {
+    EXPECT_FALSE(dialog->findChild<QWidget*>("1478")->isEnabled());
+    Choose(dialog, QString::fromStdString(folder_ / "here.cal"));
+  });
+  EXPECT_TRUE(PromptOpenDataFile(DataKind::kCalibration, path));
+  EXPECT_EQ(path, folder_ / "here.cal");
+  EXPECT_FALSE(PromptOpenDataFile(DataKind::kBvh, path));
+}
+
+TEST(ExportPanel, OffersWhatTheFormatAndTheDocumentAllow) {
+  ExportPanelOptions options;
+  ExportPanel panel(options,
+                    {.bodies = {{3, "Walker", 26}}, .has_face = true, .takes = {"a", "b"}});
+  panel.Open()->show();
+  const auto offered = [&](int id) { return panel.Item(id)->isVisible(); };
+  EXPECT_EQ(options.bvh_skeleton, 3);
+  EXPECT_TRUE(offered(1452));  // toes
+  EXPECT_FALSE(offered(1453));
+
+  panel.ShowOptions(DataKind::kC3d);
+  EXPECT_TRUE(offered(1453));  // no head movement
+  EXPECT_FALSE(offered(1452));
+
+  panel.ShowOptions(DataKind::kFbx);
+  EXPECT_FALSE(panel.Item(1443)->isEnabled());  // frames mean nothing for all takes
+  panel.Item<QComboBox>(1587)->setCurrentText("b");
+  panel.Item<QComboBox>(1586)->setCurrentText("Walker");
+  EXPECT_EQ(std::pair(options.fbx_take, options.fbx_skeleton), std::pair(1, 3));
+  EXPECT_TRUE(panel.Item(1443)->isEnabled());
+}
+
+TEST(ExportPanel, OffersNoChoiceOfAllTakesWithAFixedRange) {
+  ExportPanelOptions options{.type = DataKind::kFbx, .fixed_frame_range = true};
+  ExportPanel panel(options, {.takes = {"a", "b"}});
+  panel.Open();
+  EXPECT_EQ(panel.Item<QComboBox>(1587)->findText("All Tracks"), -1);
+  EXPECT_EQ(options.fbx_take, 0);
+  EXPECT_FALSE(panel.Item(1445)->isEnabled());
+}
+
+}  // namespace

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "workstation/doors/host.h"
+#include "workstation/ui/form.h"
+
+class CMoCapArchive;
+
+// A page of the "Settings" panel. Its settings usually live in its subsystem; the page shows,
+// resets and stores them. Enter and Escape never close it, and the main window's keys work on it.
+class CToolPageDlg : public Form {
+ public:
+  explicit CToolPageDlg(SettingsPage page) : Form(static_cast<int>(page)) {}
+
+  SettingsPage GetPageId() const { return static_cast<SettingsPage>(GetId()); }
+
+  // Shows the present settings; with `reset` they get their defaults first.
+  virtual void UpdatePage(bool /*reset*/) {}
+  // Loads or stores the page's block of the project file.
+  virtual void SerializePage(CMoCapArchive& /*archive*/) {}
+};
