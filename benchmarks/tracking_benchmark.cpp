@@ -11,6 +11,7 @@
 #include <chrono>
 #include <vector>
 
+#include "benchmarks/crowd.h"
 #include "workstation/tracking/model_tracker.h"
 #include "workstation/tracking/solvers/testing/stage_for_tests.h"
 
@@ -27,26 +28,10 @@ double TimeFrame(benchmark::State& state, ModelTracker& tracker, const C3DMarker
   return time.count() * 1000;
 }
 
-void MoveActors(Stage& stage, int persons, float time) {
-  for (int i = 0; i < std::ssize(stage.actors); ++i) {
-    const auto number = static_cast<float>(i);
-    if (i < persons) {
-      stage.actors[i].Dance(time,
-                            {1.5f * std::sin(number * 1.26f), 0, 1.5f * std::cos(number * 1.26f)});
-    } else {
-      stage.actors[i].Place(
-          {2 * std::sin(time + number), 0.1f * number, 2 * std::cos(time + number)},
-          QuaternionFromAxis({1, number, 2}, time * 6));
-    }
-  }
-}
-
 void Follow(benchmark::State& state) {
   const int persons = static_cast<int>(state.range(0));
   Stage stage;
-  for (int i = 0; i < persons; ++i) stage.Add(MakeStagePerson(1 - 0.04f * static_cast<float>(i)));
-  for (int i = 0; i < state.range(1); ++i)
-    stage.Add(MakeStageProp(1 + 0.1f * static_cast<float>(i)));
+  AddCrowd(stage, persons, static_cast<int>(state.range(1)));
   stage.ScatterStrays(state.range(2));
   ModelTracker tracker(stage.GetModels());
 
@@ -58,7 +43,7 @@ void Follow(benchmark::State& state) {
   size_t early_heap = 0;  // bytes, after a second
   for (auto _ : state) {
     const float time = static_cast<float>(times.size()) / kFrameRate;
-    MoveActors(stage, persons, time);
+    MoveCrowd(stage, persons, time);
     times.push_back(TimeFrame(state, tracker, *stage.MakeFrame(time)));
     stage.missing = static_cast<float>(state.range(3)) / 100;
     for (const StageActor& actor : stage.actors) {

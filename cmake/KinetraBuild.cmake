@@ -14,7 +14,9 @@ if(CCACHE_PROGRAM AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
 endif()
 find_program(MOLD_PROGRAM mold)
 if(MOLD_PROGRAM)
-  add_link_options(-fuse-ld=mold)
+  # With segments that share pages, mold 1.10 can put thread-local variables into the gap behind
+  # the code, and then the program doesn't load.
+  add_link_options(-fuse-ld=mold LINKER:-z,separate-loadable-segments)
 endif()
 
 # Contraction off: stored results must not depend on whether the machine has fused multiply-add.

@@ -124,6 +124,12 @@ class Cameras(Program):
         return {frame["frame"]: [marker["position"] for marker in frame["markers"]]
                 for frame in self._describe(first, last)}
 
+    def truth_of(self, groups):
+        """All that --print-frame tells of the frames of these groups, by their numbers."""
+        numbers = {group["frame"] for group in groups}
+        return {frame["frame"]: frame for frame in self._describe(groups[0]["frame"], groups[-1]["frame"])
+                if frame["frame"] in numbers}
+
     def _describe(self, first, last):
         if first > last:  # the frame numbers have started again from 0
             return self._describe(first, FRAME_NUMBERS - 1) + self._describe(0, last)

@@ -8,7 +8,8 @@ import shutil
 import signal
 import subprocess
 
-from camera_road import FRAME_RATE, PATIENCE, PROGRAMS, SMALL_SCENE, CameraRoadTest, environment_in, run_tests, wait_until
+from camera_road import (FRAME_RATE, PATIENCE, PROGRAMS, SMALL_SCENE, CameraRoadTest, environment_in, run_tests,
+                         wait_until)
 
 FOUR = ["1001", "1002", "1003", "1004"]
 
@@ -130,9 +131,9 @@ class Recovery(CameraRoadTest):
         place = self.folder / "disk"
         place.mkdir()
         rights = [] if os.geteuid() == 0 else ["--map-root-user"]
-        holder = subprocess.Popen(
-            ["unshare", *rights, "--mount", "sh", "-c", f'mount -t tmpfs -o size={size} disk "$0" && echo && cat', place],
-            stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+        mount_and_wait = f'mount -t tmpfs -o size={size} disk "$0" && echo && cat'
+        holder = subprocess.Popen(["unshare", *rights, "--mount", "sh", "-c", mount_and_wait, place],
+                                  stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
         self.addCleanup(holder.communicate)
         if not holder.stdout.readline():
             self.skipTest("this machine doesn't let us mount a file system")
@@ -188,7 +189,8 @@ class Recovery(CameraRoadTest):
         other.process.wait(PATIENCE)
         self.assertEqual(len(other.errors().splitlines()), 1, other.errors())
         self.assertEqual(self.cache(self.folder), recordings)
-        monitor.end()
+        monitor.process.terminate()
+        self.assertEqual(monitor.process.wait(PATIENCE), 0, monitor.errors())
         self.assertEqual(without_live_fields(self.play("walk.pt2")), without_live_fields(monitor.lines()))
 
 

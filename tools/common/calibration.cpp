@@ -7,6 +7,7 @@
 #include "workstation/base/archive.h"
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/reconstruction/point_cloud_engine.h"
 
 namespace {
 
@@ -61,4 +62,16 @@ void UseSceneCameras(CMoCapDoc& document, const std::string& path) {
 
 void UseCalibration(CMoCapDoc& document, const std::string& path) {
   path.ends_with(".cal") ? document.LoadFile(path) : UseSceneCameras(document, path);
+}
+
+void LoadCalibratedTake(CMoCapDoc& document, const std::string& take_path,
+                        const std::string& calibration_path) {
+  document.LoadFile(take_path);
+  if (!calibration_path.empty()) UseCalibration(document, calibration_path);
+  PointCloudEngine engine;
+  engine.SetCameras(GetActiveCameraParams());
+  if (!engine.HasCalibratedCameras()) {
+    throw ArchiveDataError("\"" + take_path +
+                           "\" has no calibration; name one with --calibration.");
+  }
 }

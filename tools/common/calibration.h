@@ -7,3 +7,9 @@ class CMoCapDoc;
 // Gives the document's active cameras the calibrations of a ".cal" file, or those of a scene of
 // simulated cameras, which is JSON. Throws an ArchiveError when there is none for any of them.
 void UseCalibration(CMoCapDoc& document, const std::string& path);
+
+// Loads a ".pt2" take and gives its cameras this calibration; with an empty path they keep the
+// take's own. Throws an ArchiveError when either can't be read, or the cameras are left without
+// one.
+void LoadCalibratedTake(CMoCapDoc& document, const std::string& take_path,
+                        const std::string& calibration_path);

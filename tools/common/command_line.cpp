@@ -42,6 +42,18 @@ std::optional<int> CommandLine::Integer(std::string_view option, int least,
   return number;
 }
 
+std::optional<std::string> CommandLine::Choice(std::string_view option,
+                                               const std::vector<std::string>& words) {
+  std::optional<std::string> choice;
+  for (const std::string& value : Values(option)) {
+    choice = value.empty() ? words.front() : value;
+    if (std::ranges::find(words, *choice) == words.end()) {
+      throw UsageError(std::string(option) + " doesn't know " + value);
+    }
+  }
+  return choice;
+}
+
 std::string CommandLine::File(std::string_view option, std::string_view extension) {
   const std::vector<std::string> files = Files(option, extension);
   return files.empty() ? "" : files.back();

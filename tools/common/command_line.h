@@ -26,6 +26,8 @@ class CommandLine {
   bool Flag(std::string_view option);
   std::optional<double> PositiveNumber(std::string_view option);
   std::optional<int> Integer(std::string_view option, int least, std::optional<int> most = {});
+  // For an option that one of these words may follow; without one it means the first.
+  std::optional<std::string> Choice(std::string_view option, const std::vector<std::string>& words);
 
   // The name of a file, with this extension if one is asked for. Empty when the option isn't there.
   std::string File(std::string_view option, std::string_view extension = {});

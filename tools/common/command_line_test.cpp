@@ -29,6 +29,7 @@ TEST(CommandLine, SaysWhatIsWrong) {
       {{"--seconds", "3s"}, "--seconds needs a number above 0"},
       {{"--samples", "79"}, "--samples needs a number from 80 to 500"},
       {{"--samples", "501"}, "--samples needs a number from 80 to 500"},
+      {{"--stream", "broadcast"}, "--stream doesn't know broadcast"},
       {{"--out", "b.cal"}, "the name of a .pt2 file is missing"},
       {{"--out", "b.cal", "a.pt2", "b.pt2"}, "there can be only one .pt2 file"},
       {{"--out", "b.cal", "a.pt2", "--jsno"}, "unknown option --jsno"},
@@ -39,6 +40,7 @@ TEST(CommandLine, SaysWhatIsWrong) {
       line.PositiveNumber("--seconds");
       line.Integer("--samples", 80, 500);
       line.File("--scene");
+      line.Choice("--stream", {"multicast", "unicast"});
       line.RequiredFile("--out", ".cal");
       line.Operand(".pt2");
     };

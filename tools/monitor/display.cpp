@@ -5,10 +5,12 @@
 #include <string>
 
 #include "tools/common/scene_file.h"
+#include "tools/monitor/following.h"
 #include "tools/monitor/json_line.h"
 #include "tools/monitor/seen_group.h"
 #include "tools/simulated-cameras/order_box.h"
 #include "workstation/base/archive.h"
+#include "workstation/doors/doc.h"
 
 Display::Display(const Options& options)
     : options_(options),
@@ -20,11 +22,16 @@ void Display::Show(const SeenGroup& group) {
   first_ = false;
   FrameMarkers::Answer answer;
   if (markers_.AreThereAny()) answer = markers_.Of(group.frame.get());
+  if (!options_.json) figures_.Add(group, answer);
+  FrameBones bones;
+  if (answer.markers != nullptr && DocGetSkeletonCount() > 0) {
+    bones = answer.published ? WaitForBones(*answer.markers) : std::vector<TrackedBone>();
+  }
   if (options_.json) {
-    std::printf("%s\n", GroupAsJson(group, answer.markers.get()).c_str());
+    std::printf("%s\n", GroupAsJson(group, answer.markers.get(), bones).c_str());
     std::fflush(stdout);
-  } else {
-    figures_.Add(group, answer);
+  } else if (bones) {
+    figures_.AddBones(*bones);
   }
 }
 

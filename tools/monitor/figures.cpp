@@ -86,7 +86,7 @@ std::string Figures::Report(double seconds) {
       Format("%.1f groups/s, %d%% in step, time spread up to %.1f ms\n", period_.groups / seconds,
              period_.groups == 0 ? 0 : 100 * period_.groups_in_step / period_.groups,
              period_.largest_spread * 1000);
-  text += ReportMarkers();
+  text += ReportMarkers() + period_.models.Report();
   for (const auto& [name, camera] : period_.cameras) {
     text += Format("  %-24s %6.1f frames/s %6.1f objects\n", name.c_str(), camera.frames / seconds,
                    static_cast<double>(camera.blobs) / camera.frames);

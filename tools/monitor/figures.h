@@ -2,10 +2,12 @@
 
 #include <map>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
 #include "tools/monitor/frame_markers.h"
+#include "tools/monitor/model_figures.h"
 #include "tools/simulated-cameras/scene.h"
 
 struct SeenGroup;
@@ -21,6 +23,7 @@ class Figures {
 
   // As soon as its markers are there, if there will be any.
   void Add(const SeenGroup& group, const FrameMarkers::Answer& answer);
+  void AddBones(std::span<const TrackedBone> bones) { period_.models.Add(bones); }
   // A few lines that show the period of the given length, which then begins anew.
   std::string Report(double seconds);
 
@@ -34,6 +37,7 @@ class Figures {
     int groups_in_step = 0;                 // that were found by frame ID
     double largest_spread = 0;              // seconds
     std::map<std::string, Camera> cameras;  // by name
+    ModelFigures models;
   };
   struct MarkerPeriod {
     int frames = 0;

@@ -1,5 +1,7 @@
 #include "tools/monitor/json_line.h"
 
+#include <nlohmann/json.hpp>
+
 #include "tools/monitor/seen_group.h"
 #include "workstation/base/text.h"
 #include "workstation/data/scene/marker_set_3d.h"
@@ -29,20 +31,43 @@ std::string CameraAsJson(int serial, const CS2DPointSet* points) {
 
 std::string FrameID(int id) { return Format("{\"frame\": %d, ", id & 0xFFFFFF); }
 
-std::string Ending(const List& cameras, const C3DMarkerSet* markers) {
-  const std::string text = "\"cameras\": {" + cameras.GetText() + "}";
-  if (markers == nullptr) return text + "}";
+std::string MarkersAsJson(const C3DMarkerSet& markers) {
   List list;
-  for (const auto& marker : markers->GetAll()) {
+  for (const auto& marker : markers.GetAll()) {
     const CVector3& position = marker->position;
     list.Add(Format("[%d, %.6f, %.6f, %.6f]", marker->GetId(), position.x, position.y, position.z));
   }
-  return text + ", \"markers\": [" + list.GetText() + "]}";
+  return "[" + list.GetText() + "]";
+}
+
+// Users name their models as they like.
+std::string Quoted(const std::string& text) {
+  return nlohmann::json(text).dump(-1, ' ', false, nlohmann::json::error_handler_t::replace);
+}
+
+std::string BonesAsJson(std::span<const TrackedBone> bones) {
+  List list;
+  for (const auto& [model, bone, tracked, position, rotation] : bones) {
+    list.Add("{\"name\": " + Quoted(model + "_" + bone) +
+             Format(", \"tracked\": %s, \"position\": [%.6f, %.6f, %.6f], "
+                    "\"rotation\": [%.7f, %.7f, %.7f, %.7f]}",
+                    tracked ? "true" : "false", position.x, position.y, position.z, rotation.x,
+                    rotation.y, rotation.z, rotation.w));
+  }
+  return "[" + list.GetText() + "]";
+}
+
+std::string Ending(const List& cameras, const C3DMarkerSet* markers, const FrameBones& bones) {
+  std::string text = "\"cameras\": {" + cameras.GetText() + "}";
+  if (markers != nullptr) text += ", \"markers\": " + MarkersAsJson(*markers);
+  if (bones) text += ", \"bodies\": " + BonesAsJson(*bones);
+  return text + "}";
 }
 
 }  // namespace
 
-std::string GroupAsJson(const SeenGroup& group, const C3DMarkerSet* markers) {
+std::string GroupAsJson(const SeenGroup& group, const C3DMarkerSet* markers,
+                        const FrameBones& bones) {
   List cameras;
   for (const auto& [serial, slot] : group.cameras) {
     cameras.Add(CameraAsJson(serial, group.frame != nullptr ? group.frame->GetAt(slot) : nullptr));
@@ -50,11 +75,11 @@ std::string GroupAsJson(const SeenGroup& group, const C3DMarkerSet* markers) {
   return FrameID(group.frame_id) +
          Format("\"mode\": %d, \"time\": %.9f, \"spread\": %.6f, ", group.mode, group.time,
                 group.spread) +
-         Ending(cameras, markers);
+         Ending(cameras, markers, bones);
 }
 
 std::string FrameAsJson(const C2DPointSetArray& frame, std::span<const C2DCamera> cameras,
-                        const C3DMarkerSet* markers) {
+                        const C3DMarkerSet* markers, const FrameBones& bones) {
   List list;
   int id = 0;
   for (int slot = 0; slot < static_cast<int>(cameras.size()); ++slot) {
@@ -62,5 +87,6 @@ std::string FrameAsJson(const C2DPointSetArray& frame, std::span<const C2DCamera
     if (points != nullptr) id = points->frame_id;
     list.Add(CameraAsJson(static_cast<int>(cameras[slot].serial), points));
   }
-  return FrameID(id) + Format("\"time\": %.9f, ", frame.GetTimeStamp()) + Ending(list, markers);
+  return FrameID(id) + Format("\"time\": %.9f, ", frame.GetTimeStamp()) +
+         Ending(list, markers, bones);
 }

@@ -12,6 +12,7 @@
 #include "tools/common/terminal_host.h"
 #include "tools/common/tool_main.h"
 #include "tools/monitor/display.h"
+#include "tools/monitor/following.h"
 #include "tools/monitor/group_queue.h"
 #include "tools/monitor/options.h"
 #include "tools/monitor/take_file.h"
@@ -22,6 +23,7 @@
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/document/recording_rescue.h"
+#include "workstation/streaming/streaming.h"
 
 namespace {
 
@@ -54,8 +56,9 @@ bool Connect() {
 }
 
 // Everything that arrives belongs to the take, if one is to be recorded. False when it can't be.
-bool Start(bool record) {
+bool Start(GroupQueue& groups, bool record) {
   const FrameGroupPause pause;
+  while (groups.Take()) continue;  // stragglers of the cameras' warming up
   StartStopAllCameras(true);
   return !record || SetRecordingState(true);
 }
@@ -88,6 +91,8 @@ bool RunCameras(const Options& options) {
   GroupQueue groups;
   WatchedDocument document(
       [&groups](const Vistrel::FrameGroup& group) { groups.Add(SeenGroup(group)); });
+  const StreamingLifetime streaming;
+  UseModels(document, options);
   std::optional<TakeFile> take;
   if (!options.record.empty()) take.emplace(document, options.record);
   if (!Connect()) return false;
@@ -96,7 +101,7 @@ bool RunCameras(const Options& options) {
   if (!calibration.empty()) UseCalibration(document, calibration);
 
   Display display(options);
-  if (!Start(take.has_value())) return false;
+  if (!StartFollowing(options) || !Start(groups, take.has_value())) return false;
   while (!interrupted && !display.IsOver() && !HasTakeBrokenOff()) {
     ShowNext(groups, display);
     display.Refresh();
@@ -111,8 +116,7 @@ bool Run(const Options& options) {
   if (!recovered.empty()) std::fprintf(stderr, "%s\n", recovered.c_str());
   TerminalHost host;
   if (options.play.empty()) return RunCameras(options);
-  PlayTake(options);
-  return !host.HasShownMessages();
+  return PlayTake(options) && !host.HasShownMessages();
 }
 
 }  // namespace

@@ -11,7 +11,14 @@ const char* const kUsage =
     "  --calibration FILE  show 3D markers too, with the cameras of a calibration (.cal) or of a\n"
     "                      scene (JSON); a take has its own\n"
     "  --scene FILE        the scene in front of simulated cameras, which gives their calibration\n"
-    "                      and says how far the markers are off\n"
+    "                      and says how far the markers are off; the default scene brings models\n"
+    "  --model FILE        follow a skeleton (.skl), rigid body (.rgb) or face template (.fct), "
+    "in\n"
+    "                      place of the scene's models; may be repeated\n"
+    "  --stream [multicast|unicast]\n"
+    "                      send markers and models to clients on this computer (127.0.0.1); a "
+    "take\n"
+    "                      is then played at its own pace\n"
     "  --help              show this text\n";
 
 Options ReadOptions(CommandLine& line) {
@@ -20,7 +27,9 @@ Options ReadOptions(CommandLine& line) {
                         .record = line.File("--record", ".pt2"),
                         .play = line.File("--play", ".pt2"),
                         .calibration = line.File("--calibration"),
-                        .scene = line.File("--scene")};
+                        .scene = line.File("--scene"),
+                        .models = line.Files("--model"),
+                        .stream = line.Choice("--stream", {"multicast", "unicast"})};
   if (!options.record.empty() && !options.play.empty()) {
     throw UsageError("--record and --play exclude each other");
   }

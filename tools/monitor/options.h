@@ -1,6 +1,8 @@
 #pragma once
 
+#include <optional>
 #include <string>
+#include <vector>
 
 class CommandLine;
 
@@ -12,6 +14,8 @@ struct Options {
   std::string play;         // path of the take to play; empty: the cameras
   std::string calibration;  // path of the cameras' calibrations; empty: those of the take or scene
   std::string scene;        // path of the simulated cameras' scene; empty: none is known
+  std::vector<std::string> models;    // their paths; none: those that come with the scene
+  std::optional<std::string> stream;  // "multicast" or "unicast"
 };
 
 extern const char* const kUsage;

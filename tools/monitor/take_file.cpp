@@ -14,9 +14,9 @@
 namespace fs = std::filesystem;
 
 TakeFile::TakeFile(CMoCapDoc& document, const std::string& path)
-    : document_(document), path_(fs::weakly_canonical(path)) {
+    : document_(document), path_(fs::absolute(path).lexically_normal()) {
   const SafeFile trial(path_);
-  if (fs::exists(path_)) {
+  if (fs::exists(fs::symlink_status(path_))) {
     throw ArchiveFileError("\"" + path_ +
                            "\" is there already. Choose another name, or delete it first.");
   }

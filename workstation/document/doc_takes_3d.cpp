@@ -1,8 +1,11 @@
 #include "workstation/base/app_mode.h"
+#include "workstation/base/archive.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/document/delegate.h"
+#include "workstation/document/project_file.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 
@@ -84,6 +87,20 @@ void DocSet3DTakeTitle(int take, const std::string& title) {
 }
 void DocSet3DTakeComments(int take, const std::string& comments) {
   Delegate(Takes3D(), &Tracks::SetTakeNotes, take, comments);
+}
+
+bool DocSave3DTake(int take, const std::string& path) {
+  if (take < 0 || path.empty() || Takes3D() == nullptr) return false;
+  try {
+    const std::string free_path = MakeUniqueFileName("", TakeFilePath(path), DataKind::k3DTake);
+    if (!Takes3D()->SaveTake(-1, free_path)) return false;
+  } catch (const ArchiveError& error) {
+    GetHost().ShowMessage(error.what());
+    return false;
+  }
+  GetHost().RefreshAssets(AssetGroup::k3DTakes);
+  GetHost().RefreshAssets(AssetGroup::kProject);
+  return true;
 }
 
 int DocGet3DFrameRate() { return Delegate(Takes3D(), &Tracks::GetFrameRate); }

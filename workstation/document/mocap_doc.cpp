@@ -55,6 +55,7 @@ void DocSetCurrent(CMoCapDoc& document) {
 // --- The project ---
 
 void CMoCapDoc::DeleteContents() {
+  GetTracker().CancelTrajectorize();
   // A take that is being recorded is saved, because it can't be repeated.
   if (CamerasRunning) StartStopAllCameras(false);
   const FrameGroupPause pause;

@@ -67,7 +67,7 @@ class CMoCapDoc : public DocumentAccess {
   // Adds what the file holds to the document. See CMoCapArchive for the index and make_current.
   void LoadFile(const std::string& path, int index = 0, bool make_current = true);
   // Saves the item with the index, -1 for the current one. False when there is nothing to save, and
-  // then an older file stays.
+  // then an older file stays. A ".c3d" or ".bvh" gets that 3D take at its own rate.
   bool SaveFile(const std::string& path, int index = -1);
   // The same through an archive of the caller's, as exports with options need it.
   void Serialize(CMoCapArchive& archive);
@@ -117,8 +117,19 @@ class CMoCapDoc : public DocumentAccess {
   C3DPathQueue& GetPathQueue() { return paths_; }
 
  private:
+  void LoadProject(CMoCapArchive& archive);
+  void StoreProject(CMoCapArchive& archive);
+  void LoadProjectCalibration(CMoCapArchive& archive);
+  // The file's path, or none when no calibration is known.
+  std::vector<std::string> StoreProjectCalibration(const std::string& folder);
   void Load2DTake(CMoCapArchive& archive);
   void Store2DTake(CMoCapArchive& archive);
+  void Load3DTake(CMoCapArchive& archive);
+  void Store3DTake(CMoCapArchive& archive);
+  bool Save3DTake(const std::string& path, int index);
+  void SelectTakeToExport(int index);
+  void ExportC3D(CMoCapArchive& archive);
+  void ExportBvh(CMoCapArchive& archive);
   void LoadGrayscaleTake(CMoCapArchive& archive);
   void StoreGrayscaleTake(CMoCapArchive& archive);
   void LoadCalibration(CMoCapArchive& archive);
@@ -161,3 +172,7 @@ class CMoCapDoc : public DocumentAccess {
 
 // Makes the document the current one and brings the workstation in line with it.
 void DocSetCurrent(CMoCapDoc& document);
+
+// Before whatever would drop the current 3D take: asks whether its changes are to be saved. False
+// when the user cancels, and, with a message, when saving fails; the take then stays modified.
+bool DocPromptSaveChanges();

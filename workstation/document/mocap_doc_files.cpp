@@ -15,7 +15,16 @@
 
 namespace {
 
-enum class FileKind { k2DTake, kGrayscaleTake, kCalibration, kModel };
+enum class FileKind {
+  kProject,
+  k2DTake,
+  k3DTake,
+  kGrayscaleTake,
+  kCalibration,
+  kModel,
+  kC3d,
+  kBvh
+};
 
 bool IsTake(FileKind kind) { return kind != FileKind::kCalibration && kind != FileKind::kModel; }
 
@@ -26,9 +35,11 @@ FileKind KindOf(const std::string& path) {
     FileKind kind;
   };
   static constexpr Known kKnown[] = {
-      {".pt2", FileKind::k2DTake},      {".grs", FileKind::kGrayscaleTake},
-      {".cal", FileKind::kCalibration}, {".skl", FileKind::kModel},
-      {".rgb", FileKind::kModel},       {".fct", FileKind::kModel},
+      {".mcp", FileKind::kProject},       {".pt2", FileKind::k2DTake},
+      {".grs", FileKind::kGrayscaleTake}, {".cal", FileKind::kCalibration},
+      {".skl", FileKind::kModel},         {".rgb", FileKind::kModel},
+      {".fct", FileKind::kModel},         {".pt3", FileKind::k3DTake},
+      {".c3d", FileKind::kC3d},           {".bvh", FileKind::kBvh},
   };
   const std::string extension = std::filesystem::path(path).extension();
   for (const Known& known : kKnown) {
@@ -37,13 +48,24 @@ FileKind KindOf(const std::string& path) {
   throw ArchiveDataError("\"" + path + "\" isn't a kind of file that Kinetra knows.");
 }
 
+// Also throws for a file that is only ever written.
+FileKind KindToLoad(const std::string& path) {
+  const FileKind kind = KindOf(path);
+  if (kind == FileKind::kC3d || kind == FileKind::kBvh) {
+    throw ArchiveDataError("\"" + path + "\" is a kind of file that Kinetra only exports.");
+  }
+  return kind;
+}
+
+constexpr char kNothingToExport[] = "Data needs to be trajectorized before it can be exported.";
+
 }  // namespace
 
 bool CMoCapDoc::OnOpenDocument(const std::string& path) {
   Host& host = GetHost();
   bool is_emptied = false;
   try {
-    KindOf(path);  // before anything is lost
+    KindToLoad(path);  // before anything is lost
     CMoCapArchive archive(path, CArchive::load);
     DeleteContents();
     is_emptied = true;
@@ -79,11 +101,20 @@ bool CMoCapDoc::SaveFile(const std::string& path, int index) {
       return grayscale_takes_.SaveTake(index, path);
     case FileKind::kModel:
       return SaveModel(path, index);
+    case FileKind::k3DTake:
+      return Save3DTake(path, index);
+    case FileKind::kC3d:
+    case FileKind::kBvh:
+      SelectTakeToExport(index);
+      break;
+    case FileKind::kProject:
     case FileKind::kCalibration:
       break;
   }
   SafeFile file(path);
   CMoCapArchive archive(file);
+  archive.take_index = index;
+  archive.export_frame_rate = takes_3d_.GetFrameRate();
   Serialize(archive);
   file.Commit();
   return true;
@@ -92,10 +123,13 @@ bool CMoCapDoc::SaveFile(const std::string& path, int index) {
 void CMoCapDoc::Serialize(CMoCapArchive& archive) {
   const WaitCursor wait;
   const bool loading = archive.IsLoading();
-  const FileKind kind = KindOf(archive.GetFilePath());
+  const FileKind kind = (loading ? KindToLoad : KindOf)(archive.GetFilePath());
   // Takes are played while the cameras rest. One that is being recorded is saved first.
   if (loading && CamerasRunning && IsTake(kind)) StartStopAllCameras(false);
   switch (kind) {
+    case FileKind::kProject:
+      loading ? LoadProject(archive) : StoreProject(archive);
+      break;
     case FileKind::k2DTake:
       loading ? Load2DTake(archive) : Store2DTake(archive);
       break;
@@ -107,6 +141,15 @@ void CMoCapDoc::Serialize(CMoCapArchive& archive) {
       break;
     case FileKind::kModel:
       loading ? LoadModel(archive) : StoreModel(archive);
+      break;
+    case FileKind::k3DTake:
+      loading ? Load3DTake(archive) : Store3DTake(archive);
+      break;
+    case FileKind::kC3d:
+      ExportC3D(archive);
+      break;
+    case FileKind::kBvh:
+      ExportBvh(archive);
       break;
   }
   GetHost().RefreshAssets(AssetGroup::kProject);
@@ -133,6 +176,47 @@ void CMoCapDoc::Load2DTake(CMoCapArchive& archive) {
 
 void CMoCapDoc::Store2DTake(CMoCapArchive& archive) {
   if (takes_2d_.Serialize(archive)) SerializeCameras(archive);
+}
+
+// --- 3D takes ---
+
+void CMoCapDoc::Load3DTake(CMoCapArchive& archive) {
+  takes_3d_.Serialize(archive);  // The take in memory goes only when the file has given one.
+  SetAppMode(AppMode::kEdit);    // which on its own would play the 2D takes
+  takes_2d_.SetActive(false);
+  takes_3d_.SetActive(true);
+  GetHost().RefreshAssets(AssetGroup::k3DTakes);
+  DocSetPlaybackTime(0);
+  GetHost().RefreshTimeline(DocGet3DFrameCount(-1));
+}
+
+void CMoCapDoc::Store3DTake(CMoCapArchive& archive) {
+  takes_3d_.Serialize(archive);
+  GetHost().RefreshAssets(AssetGroup::k3DTakes);
+}
+
+bool CMoCapDoc::Save3DTake(const std::string& path, int index) {
+  if (!takes_3d_.SaveTake(index, path)) return false;
+  GetHost().RefreshAssets(AssetGroup::k3DTakes);
+  return true;
+}
+
+// An export that has nothing to write throws, so that nobody puts an empty file in an old one's
+// place.
+void CMoCapDoc::SelectTakeToExport(int index) {
+  if (index < 0) index = takes_3d_.GetCurrentTake();
+  if (index < 0 || !takes_3d_.SelectTake(index)) throw ArchiveDataError(kNothingToExport);
+}
+
+void CMoCapDoc::ExportC3D(CMoCapArchive& archive) {
+  SelectTakeToExport(archive.take_index);
+  const TrackerPause pause;  // The export may solve frames of its own choice.
+  if (!takes_3d_.ExportC3D(archive)) throw ArchiveDataError(kNothingToExport);
+}
+
+void CMoCapDoc::ExportBvh(CMoCapArchive& archive) {
+  SelectTakeToExport(archive.take_index);
+  skeletons_.WriteBvh(archive);
 }
 
 // --- Greyscale takes ---

@@ -45,7 +45,9 @@ class UnsavedRecordings : public DocumentTest {
     for (const int end = fed_ + count; fed_ < end; ++fed_) {
       groups_.Begin(fed_ * 0.01);
       groups_.AddCamera(0, fed_, {{static_cast<float>(fed_), 2, 10}});
-      SetCompressedImage(groups_.AddCamera(1, fed_, {}), image_device_, 8 + fed_ % 8);
+      Vistrel::Frame& image = groups_.AddCamera(1, fed_, {});
+      SetCompressedImage(image, image_device_, 8 + fed_ % 8);
+      image.SetTimeStamp(fed_ * 0.01);
       document_->OnFrameGroup(groups_.Get());
     }
   }

@@ -334,6 +334,10 @@ void DocClearUndoEntries(UndoType type);
 // The folder that takes without one in their name lie in: the project's, else the user's take
 // folder.
 std::string DocGetTakeFolder();
+// Saves the current 3D take as a new file: the path gets the extension ".pt3", and a counter when
+// it is taken. False for a take below 0 or an empty path, when there is nothing to save, and, with
+// a message, when saving fails; the take then stays modified.
+bool DocSave3DTake(int take, const std::string& path);
 
 // What the document offers behind these functions. Everything has an empty default, so that a test
 // implements only what it is about.

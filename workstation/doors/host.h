@@ -18,7 +18,7 @@ enum class HostMessage : int {
   kStatus = 3184,        // a StatusPane, its new state
   kSynchronised = 3185,  // 1 when the cameras' frames belong together by frame ID, else 0
   kSyncSettingsChanged = 3186,
-  kDeviceRecording = 3187,  // 1 to begin a take; or 0 to end it, and a RecordingEnd
+  kDeviceRecording = 3187,     // 1 to begin a take; or 0 to end it, and a RecordingEnd
   kGetCameraPageValue = 3194,  // which one, as below; the answer is its value
   kCameraPageValue = 3195,     // 1 threshold, 2 exposure, 3 intensity; the new value
   kFrameRate = 3196,           // frames per second, 1 when the exposures must fit it

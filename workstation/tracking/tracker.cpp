@@ -12,6 +12,7 @@
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/tracking/frame_sender.h"
 #include "workstation/tracking/solvers/tracking_settings.h"
+#include "workstation/tracking/trajectorize_batch.h"
 
 C3DTracker& GetTracker() {
   static C3DTracker tracker;
@@ -143,6 +144,31 @@ void C3DTracker::SolveSkeletonsAtFrame(int frame, int /*mode*/) {
     SolveModelsAtFrame(DocHoldSkeletons(), *takes, frame);
   }
 }
+
+// --- Trajectorizing ---
+
+void C3DTracker::StartTrajectorize(TrajectorizeProgress& progress, int take,
+                                   const TrajectorizeOptions& options) {
+  if (take == -1) take = DocGet2DCurrentTakeIndex();
+  StartBatch(std::make_shared<TrajectorizeBatch>(progress, take, take + 1, options));
+}
+
+void C3DTracker::StartTrajectorizeAll(TrajectorizeProgress& progress,
+                                      const TrajectorizeOptions& options) {
+  StartBatch(std::make_shared<TrajectorizeBatch>(progress, 0, DocGet2DTakeCount(), options));
+}
+
+void C3DTracker::StartBatch(std::shared_ptr<TrajectorizeBatch> batch) {
+  CancelTrajectorize();
+  batch_ = batch;
+  batch->Start();
+}
+
+void C3DTracker::CancelTrajectorize() {
+  if (const auto batch = std::exchange(batch_, nullptr)) batch->Cancel();
+}
+
+bool C3DTracker::IsTrajectorizing() const { return batch_ != nullptr && !batch_->IsOver(); }
 
 // --- Poses of single frames ---
 

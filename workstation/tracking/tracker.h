@@ -14,10 +14,12 @@
 #include "workstation/base/frame_rate.h"
 #include "workstation/data/scene/model.h"
 #include "workstation/tracking/model_tracker.h"
+#include "workstation/tracking/trajectorize_options.h"
 
 class C3DMarkerSetStream;
 class C3DTrackStreamArray;
 class FrameSender;
+class TrajectorizeBatch;
 
 // Keeps the document's models on the markers, on a thread of its own: on each new 3D frame, live or
 // played, or on the trajectories while those drive the playback. When it can't keep up, it leaves
@@ -58,6 +60,18 @@ class C3DTracker : public CModelSolver {
   std::optional<std::vector<TrackedBone>> WaitForPoses(float time,
                                                        std::chrono::milliseconds timeout);
 
+  // --- Trajectorizing: for the user interface's thread ---
+
+  // Begins to make a 3D take of a 2D take, -1 for the current one, or of each of them; a run that
+  // is under way is cancelled. The reconstruction and this tracker rest until the end. What fails
+  // is told to the user. Changes of the current 3D take that weren't saved are lost, so ask first.
+  void StartTrajectorize(TrajectorizeProgress& progress, int take,
+                         const TrajectorizeOptions& options);
+  void StartTrajectorizeAll(TrajectorizeProgress& progress, const TrajectorizeOptions& options);
+  // Ends the run at once, if there is one. The take at hand is removed; finished ones stay.
+  void CancelTrajectorize();
+  bool IsTrajectorizing() const;
+
  private:
   friend C3DTracker& GetTracker();
 
@@ -68,6 +82,7 @@ class C3DTracker : public CModelSolver {
 
   C3DTracker();
 
+  void StartBatch(std::shared_ptr<TrajectorizeBatch> batch);
   void StopThread();
   void TrackingLoop(C3DMarkerSetStream& frames, C3DTrackStreamArray& takes);
   std::shared_ptr<C3DMarkerSet> FetchNewFrame(C3DMarkerSetStream& frames);
@@ -95,6 +110,8 @@ class C3DTracker : public CModelSolver {
   std::mutex poses_lock_;
   std::condition_variable poses_changed_;
   std::deque<FramePoses> poses_;  // under their lock, oldest first
+
+  std::shared_ptr<TrajectorizeBatch> batch_;  // the last one
 
   CEvent stop_event_;
   ThreadInfo thread_;

@@ -47,7 +47,7 @@ class EthernetConnection : public testing::Test {
   }
   void SendToHost(Bytes datagram) { device_.Send(datagram, {kLoopbackAddress, data_port_}); }
 
-  FakeDevice device_;
+  FakeWireDevice device_;
   Listener listener_;
   int data_port_ = 0;
   std::unique_ptr<cInputEthernet> input_;
@@ -98,7 +98,7 @@ TEST_F(EthernetConnection, OnlyTheDevicesOwnAddressCounts) {
   const std::vector<std::uint8_t> command = device_.Receive();
   ASSERT_FALSE(command.empty());
 
-  FakeDevice stranger(IPv4Address{{127, 0, 0, 9}});
+  FakeWireDevice stranger(IPv4Address{{127, 0, 0, 9}});
   const std::array<std::uint8_t, 4> acknowledgement = {10, 0, 0x28, command[3]};
   stranger.Send(acknowledgement, {kLoopbackAddress, data_port_});
   SendToHost(kFrameData);

@@ -109,7 +109,7 @@ class EthernetDiscovery : public testing::Test {
     return ReadLittle<int>(assignment, 32);
   }
 
-  FakeDevice unassigned_{kBroadcastAddress};
+  FakeWireDevice unassigned_{kBroadcastAddress};
   std::unique_ptr<InputManagerEthernet> manager_;
   Owner owner_;
 };
@@ -121,7 +121,7 @@ TEST_F(EthernetDiscovery, GivesADeviceAnAddressAndAConnection) {
   EXPECT_EQ(owner_.device_type, 18);
   EXPECT_EQ(manager_->GetInput(0), nullptr) << "a connection must be offered only once";
 
-  FakeDevice device(device_address, unassigned_.Port());
+  FakeWireDevice device(device_address, unassigned_.Port());
   device.Send(std::array<std::uint8_t, 4>{7}, {kLoopbackAddress, data_port});
   EXPECT_TRUE(Eventually([&] { return owner_.datagrams == 1; }));
   owner_.last_input.load()->Write(std::array<std::uint8_t, 8>{10});
@@ -160,7 +160,7 @@ TEST_F(EthernetDiscovery, ConnectionsOutliveTheManager) {
   Connect("HR0000001", 11, device_address);
   ASSERT_TRUE(Eventually([&] { return owner_.connected == 1; }));
   manager_.reset();
-  FakeDevice device(device_address, unassigned_.Port());
+  FakeWireDevice device(device_address, unassigned_.Port());
   cInputBase* input = owner_.last_input;
   input->Write(std::array<std::uint8_t, 8>{12});  // "light off"
   EXPECT_EQ(device.Receive().size(), 8u);

@@ -12,10 +12,10 @@
 #include "camera-library/devices/ethernet/discovery_messages.h"
 #include "camera-library/devices/ethernet/socket.h"
 
-class FakeDevice {
+class FakeWireDevice {
  public:
   // Port 0 takes a free one.
-  explicit FakeDevice(const IPv4Address& address = kLoopbackAddress, int port = 0)
+  explicit FakeWireDevice(const IPv4Address& address = kLoopbackAddress, int port = 0)
       : socket_(BindDatagramSocket({address, port}, true)) {}
 
   int Port() const { return socket_.Port(); }

@@ -139,9 +139,8 @@ class CalibrationProfile {
 
   // Replaces this profile by the one that fills the rest of the stream, which must know its size.
   // False when it can't be read; error_code then says why, and a number that isn't finite counts as
-  // damage. Throws an ArchiveDataError for the
-  // retired format and for values that no profile can have. After a failure of either kind the
-  // records are as they were.
+  // damage. Throws an ArchiveDataError for the retired format and for values that no profile can
+  // have. After a failure of either kind the records are as they were.
   bool Load(Core::cSerializer& input);
   // Appends the profile. Throws an ArchiveDataError when it couldn't be loaded again: it needs 1 to
   // 256 records of each kind.

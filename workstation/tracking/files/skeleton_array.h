@@ -65,6 +65,10 @@ class CSkeletonArray {
   void Serialize(CMoCapArchive& archive);
   // The index that -1 stands for there.
   int ResolveIndex(int index) const { return index == -1 ? GetCount() - 1 : index; }
+  // Writes how the archive's bvh_skeleton moves through the 3D take that the archive names, after
+  // making that the current one; see BvhWriter. Without an end frame it goes on to the last one.
+  // Throws an ArchiveError when it can't be done, also when the take never shows the skeleton.
+  void WriteBvh(CMoCapArchive& archive) const;
 
  private:
   struct Entry {

@@ -5,37 +5,14 @@
 #include <mutex>
 
 #include "workstation/base/archive.h"
+#include "workstation/base/settings_block.h"
 
 namespace {
 
 constexpr int32_t kTrackingBlockVersion = 1;
-using TrackingBlock = std::array<int32_t, 6>;
 
 std::mutex tracking_settings_lock;
 TrackingSettings tracking_settings;  // under the lock
-
-void StoreTrackingBlock(CArchive& archive) {
-  const TrackingSettings settings = GetTrackingSettings();
-  const TrackingBlock block = {settings.fix_swap,      settings.swap_distance,
-                               settings.fix_flip,      settings.snap_to_cloud,
-                               settings.snap_distance, settings.color_status};
-  archive.Write<int32_t>(kTrackingBlockVersion);
-  archive.WriteCount(sizeof(block));
-  for (const int32_t value : block) archive.Write<int32_t>(value);
-}
-
-void LoadTrackingBlock(CArchive& archive) {
-  TrackingBlock block;
-  const int32_t version = archive.Read<int32_t>();
-  const size_t length = archive.ReadCount(1);
-  if (version < 1 || length < sizeof(block)) {
-    throw ArchiveDataError("The project's tracking settings are damaged.");
-  }
-  for (int32_t& value : block) value = archive.Read<int32_t>();
-  archive.Skip(length - sizeof(block));
-  SetTrackingSettings(
-      {block[0] != 0, block[1], block[2] != 0, block[3] != 0, block[4], block[5] != 0});
-}
 
 }  // namespace
 
@@ -52,5 +29,13 @@ void SetTrackingSettings(const TrackingSettings& settings) {
 }
 
 void SerializeTrackingSettings(CArchive& archive) {
-  archive.IsStoring() ? StoreTrackingBlock(archive) : LoadTrackingBlock(archive);
+  const TrackingSettings now = GetTrackingSettings();
+  std::array<int32_t, 6> values = {now.fix_swap,      now.swap_distance, now.fix_flip,
+                                   now.snap_to_cloud, now.snap_distance, now.color_status};
+  SerializeSettingsBlock(archive, kTrackingBlockVersion, [&](CArchive& block, int32_t) {
+    for (int32_t& value : values) SerializeInt32(block, value);
+  });
+  if (archive.IsStoring()) return;
+  SetTrackingSettings(
+      {values[0] != 0, values[1], values[2] != 0, values[3] != 0, values[4], values[5] != 0});
 }

@@ -1,0 +1,56 @@
+"""An X display that nobody sees, and a user in front of it."""
+
+import os
+import subprocess
+
+from camera_road import wait_until
+
+
+class Desktop:
+    """It has no window manager, so whoever types names the window."""
+
+    def __init__(self, size="1280x800"):
+        self.size = size
+        self._server = subprocess.Popen(
+            ["Xvfb", "-displayfd", "1", "-screen", "0", f"{size}x24", "-nolisten", "tcp", "-noreset"],
+            stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True)
+        self.display = ":" + self._server.stdout.readline().strip()
+        # For programs that are to appear here and to know nothing of the desktop around.
+        self.environment = {"DISPLAY": self.display, "DBUS_SESSION_BUS_ADDRESS": "disabled:"}
+
+    def close(self):
+        self._server.terminate()
+        self._server.communicate()
+
+    def do(self, *words):
+        """Returns what xdotool prints."""
+        return subprocess.run(["xdotool", *map(str, words)], env=os.environ | self.environment, capture_output=True,
+                              text=True, check=False).stdout
+
+    def windows(self, title):
+        """Those that are shown, by a regular expression."""
+        return self.do("search", "--onlyvisible", "--name", title).split()
+
+    def wait_for(self, title):
+        return wait_until(lambda: self.windows(title), f'the window "{title}"')[0]
+
+    def focus(self, title):
+        self.do("windowfocus", "--sync", self.wait_for(title), "sleep", 0.3)
+
+    def press(self, title, *keys):
+        self.focus(title)
+        self.do("key", "--delay", 150, *keys)
+
+    def answer(self, title, text=""):
+        """Confirms a dialog, after typing the text, and waits until it has gone."""
+        self.focus(title)
+        self.do("type", text)
+        self.do("key", "Return")
+        wait_until(lambda: not self.windows(title), f'"{title}" to close')
+
+    def click(self, x, y, button=1):
+        self.do("mousemove", x, y, "click", button)
+
+    def save_picture(self, path):
+        subprocess.run(["ffmpeg", "-nostdin", "-loglevel", "error", "-y", "-f", "x11grab", "-draw_mouse", "0",
+                        "-video_size", self.size, "-i", self.display, "-frames:v", "1", path], check=True)

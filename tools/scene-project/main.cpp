@@ -1,0 +1,62 @@
+// Gives a scene of simulated cameras a project, as if somebody had set its studio up.
+#include <cstdio>
+#include <filesystem>
+#include <string>
+
+#include "camera-library/devices/camera_manager.h"
+#include "tools/common/calibration.h"
+#include "tools/common/models.h"
+#include "tools/common/terminal_host.h"
+#include "tools/common/tool_main.h"
+#include "tools/simulated-cameras/camera_protocol.h"
+#include "workstation/base/take_folder.h"
+#include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/camera_selection.h"
+#include "workstation/document/mocap_doc.h"
+
+namespace {
+
+constexpr const char* kUsage = R"(usage: scene-project --scene FILE
+Prints the path of the scene's project in the take folder. Unless the project is there, it is written
+first, with the scene's true calibration and its models; the scene's cameras must be running for that.
+)";
+
+struct Options {
+  std::string scene;
+};
+
+Options ReadOptions(CommandLine& line) { return {line.RequiredFile("--scene")}; }
+
+void WriteProject(const std::string& scene, const std::filesystem::path& project) {
+  const TerminalHost host;
+  CMoCapDoc document;
+  ConnectCameras();
+  ApplyFrameRate(static_cast<int>(simulated_cameras::Stream().rate), true);
+  UseCalibration(document, scene);
+  AddSceneModels(scene);
+  document.project_title = project.stem();
+  document.project_comments = "Simulated cameras, calibrated as their scene says.";
+
+  std::error_code error;  // saving says what is wrong
+  std::filesystem::create_directory(project.parent_path(), error);
+  document.SaveFile(project);
+}
+
+bool Run(const Options& options) {
+  const std::string name = "Simulated " + std::filesystem::path(options.scene).stem().string();
+  const auto project = std::filesystem::path(TakeFolder()) / name / (name + ".mcp");
+  if (std::error_code error; !std::filesystem::exists(project, error)) {
+    std::fprintf(stderr, "Setting up the project \"%s\"…\n", name.c_str());
+    WriteProject(options.scene, project);
+  }
+  std::puts(project.c_str());
+  return true;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const int status = RunTool(argc, argv, kUsage, ReadOptions, Run);
+  if (Vistrel::CameraManager::IsActive()) Vistrel::CameraManager::X().Shutdown();
+  return status;
+}

@@ -1,0 +1,84 @@
+#include "workstation/document/project_file.h"
+
+#include <utility>
+
+#include "workstation/base/mocap_archive.h"
+#include "workstation/base/safe_file.h"
+
+namespace {
+
+struct PathList {
+  ProjectFile::Paths ProjectFile::*paths;
+  int32_t first_version;
+};
+
+// In the file's order. A file without a header has the version -1.
+constexpr PathList kPathLists[] = {
+    {&ProjectFile::takes_2d, -1},       {&ProjectFile::takes_3d, -1},
+    {&ProjectFile::calibrations, -1},   {&ProjectFile::models, -1},
+    {&ProjectFile::grayscale_takes, 4}, {&ProjectFile::scene_video_calibrations, 3},
+    {&ProjectFile::scene_videos, 2},
+};
+
+constexpr std::pair<DataKind, std::string_view> kDataFileExtensions[] = {
+    {DataKind::kProject, ".mcp"},       {DataKind::kCalibration, ".cal"},
+    {DataKind::k2DTake, ".pt2"},        {DataKind::k3DTake, ".pt3"},
+    {DataKind::kSkeleton, ".skl"},      {DataKind::kRigidBody, ".rgb"},
+    {DataKind::kFaceTemplate, ".fct"},  {DataKind::kBvh, ".bvh"},
+    {DataKind::kC3d, ".c3d"},           {DataKind::kTrc, ".trc"},
+    {DataKind::kSceneVideo, ".avi"},    {DataKind::kFbx, ".fbx"},
+    {DataKind::kGrayscaleTake, ".grs"}, {DataKind::kMotion, ".mtn"},
+};
+
+void StoreProjectFile(const ProjectFile& project, CMoCapArchive& archive) {
+  archive.WriteHeader(ProjectFile::kVersion);
+  archive.WriteString(project.title);
+  archive.WriteString(project.comments);
+  for (const PathList& list : kPathLists) {
+    archive.WriteCount((project.*list.paths).size());
+    for (const std::string& path : project.*list.paths) archive.WriteString(path);
+  }
+  archive.Write<int32_t>(project.capture_space == CaptureSpace::kFacial);
+}
+
+void LoadProjectFile(ProjectFile& project, CMoCapArchive& archive) {
+  const int32_t version = archive.ReadHeader();
+  for (std::string* const text : {&project.title, &project.comments}) {
+    std::string stored = archive.ReadString();
+    if (version >= 1) *text = std::move(stored);
+  }
+  for (const PathList& list : kPathLists) {
+    if (version < list.first_version) continue;
+    ProjectFile::Paths paths;
+    for (size_t left = archive.ReadCount(1); left > 0; --left) {
+      paths.push_back(archive.ReadString());
+    }
+    project.*list.paths = std::move(paths);
+  }
+  if (version < ProjectFile::kFirstWithSettings) return;
+  project.capture_space =
+      archive.Read<int32_t>() == 1 ? CaptureSpace::kFacial : CaptureSpace::kFullBody;
+}
+
+}  // namespace
+
+void ProjectFile::Serialize(CMoCapArchive& archive) {
+  archive.IsStoring() ? StoreProjectFile(*this, archive) : LoadProjectFile(*this, archive);
+}
+
+std::string_view DataFileExtension(DataKind kind) {
+  for (const auto& [its_kind, extension] : kDataFileExtensions) {
+    if (its_kind == kind) return extension;
+  }
+  return {};
+}
+
+std::string MakeUniqueFileName(const std::string& folder, std::string name, DataKind kind) {
+  if (name.empty() || DataFileExtension(kind).empty()) return {};
+  for (const auto& [other_kind, extension] : kDataFileExtensions) {
+    if (other_kind == DataKind::kProject || !name.ends_with(extension)) continue;
+    name.resize(name.size() - extension.size());
+    break;
+  }
+  return MakeUniqueFileName(folder, name.append(DataFileExtension(kind)));
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "workstation/base/app_mode.h"
+#include "workstation/doors/host.h"
+
+class CMoCapArchive;
+
+// A ".mcp" file up to the blocks of the settings pages, which follow it: what the project is called
+// and which files it is made of.
+struct ProjectFile {
+  static constexpr int32_t kVersion = 9;
+  static constexpr int32_t kFirstWithSettings = 5;
+
+  using Paths = std::vector<std::string>;
+
+  std::string title;
+  std::string comments;
+  Paths takes_2d;
+  Paths takes_3d;
+  Paths calibrations;  // one at most is written
+  Paths models;
+  Paths grayscale_takes;
+  Paths scene_video_calibrations;
+  Paths scene_videos;
+  CaptureSpace capture_space = CaptureSpace::kFullBody;
+
+  // Loading leaves what the file's version doesn't have as it is. Throws an ArchiveError when it
+  // can't be done.
+  void Serialize(CMoCapArchive& archive);
+};
+
+// With its point, as ".pt2". Empty for the kinds that have none of their own.
+std::string_view DataFileExtension(DataKind kind);
+
+// A path that no file has yet, as by the function of safe_file.h, with the kind's extension in
+// place of that of any other data file. Empty for an empty name and for a kind without extension.
+std::string MakeUniqueFileName(const std::string& folder, std::string name, DataKind kind);

@@ -1,0 +1,305 @@
+#include "workstation/document/project_file.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "workstation/base/mocap_archive.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/start_options.h"
+#include "workstation/document/testing/document_for_tests.h"
+#include "workstation/reconstruction/capture_space.h"
+#include "workstation/reconstruction/settings_storage.h"
+#include "workstation/reconstruction/testing/settings_for_tests.h"
+#include "workstation/tracking/testing/model_samples_for_tests.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+// A studio with one settings page, whose project lies in the folder "here".
+class StudioProject : public StudioTest {
+ protected:
+  StudioProject() { std::filesystem::create_directory(folder_ / "here"); }
+  ~StudioProject() override {
+    SetCaptureSpace(CaptureSpace::kFullBody);
+    SelectCamerasOption = StartCamerasOption = false;
+  }
+
+  void Record2DTake(int frames) {
+    SetRecordingState(true);
+    for (int i = 0; i < frames; ++i) Deliver(Show({0, 1, 0}));
+    SetRecordingState(false);
+  }
+  C3DTrackStreamArray& Record3DTake() {
+    C3DTrackStreamArray& takes = *document_->Get3DTakes();
+    takes.ProcessTake(true, 0, 5);
+    for (int frame = 0; frame < 5; ++frame) {
+      takes.AddUnlabeledFrame(frame, frame / 100.0F, *SampleMarkers({{1, 2, 3}}), 0.03F, false);
+    }
+    takes.ProcessTake(false);
+    return takes;
+  }
+  void Save() {
+    ASSERT_TRUE(document_->SaveFile(project_));
+    document_->SetPathName(project_);
+  }
+  ProjectFile Stored() {
+    CMoCapArchive archive(project_, CArchive::load);
+    ProjectFile project;
+    project.Serialize(archive);
+    return project;
+  }
+  std::string Here(const std::string& name) const { return folder_ / ("here/" + name); }
+
+  void SerializeSettings(CMoCapArchive& archive) override {
+    SerializeReconstructionSettings(archive);
+  }
+  void RefreshSettings(SettingsPage, bool reset) override {
+    if (reset) ResetReconstructionSettings();
+  }
+  void SelectCameras(const std::vector<int32_t>* ids) override { offered_ = *ids; }
+  std::optional<std::string> LocateFile(DataKind, const std::string& path) override {
+    sought_.push_back(std::filesystem::path(path).filename());
+    return pointed_to_;
+  }
+  Answer AskYesNoCancel(const std::string& question) override {
+    question_ = question;
+    return answer_;
+  }
+
+  const SettingsGuard settings_;
+  std::string project_ = Here("show.mcp");
+  std::vector<int32_t> offered_;
+  std::vector<std::string> sought_;
+  std::optional<std::string> pointed_to_;
+  std::string question_;
+  Answer answer_ = Answer::kCancel;
+};
+
+TEST_F(StudioProject, IsTheSameAfterItsFolderWasMoved) {
+  Save();
+  Record2DTake(10);
+  Record2DTake(20);
+  StartStopAllCameras(false);
+  DocSet2DTakeTitle(0, "Renamed", true);
+  Record3DTake();
+  for (const auto& model : {SampleSkeleton(), SampleRigidBody("Bat"), SampleRigidBody("Ball")}) {
+    DocAddSkeleton(model);
+  }
+  const CVector3 position = DocFindCamera(3, true)->position;
+  SetCaptureSpace(CaptureSpace::kFacial);
+  SetReconstructionSettings({.residual = 7, .synchronisation_difference = 33});
+  const ReconstructionSettings settings = GetReconstructionSettings();
+  const int frames = DocGet2DTakeFrameCount(1);
+  document_->project_title = "Käse";
+  document_->project_comments = "second day";
+  Save();
+  EXPECT_EQ(ContentOf(project_).substr(0, 20),
+            std::string("KMCP\x09\0\0\0\xFF\xFE\xFF\x04K\0\xE4\0s\0e\0", 20));
+  EXPECT_THAT(Stored().models,
+              ElementsAre(Here("untitled.skl"), Here("untitled.rgb"), Here("untitled1.rgb")));
+
+  document_.emplace();
+  SetCaptureSpace(CaptureSpace::kFullBody);
+  std::filesystem::rename(folder_ / "here", folder_ / "there");
+  ASSERT_TRUE(document_->OnOpenDocument(folder_ / "there/show.mcp"));
+  EXPECT_THAT(shown_, IsEmpty());
+  EXPECT_THAT(sought_, IsEmpty());
+  EXPECT_THAT(offered_, ElementsAre(1, 2, 3, 4));
+  EXPECT_EQ(document_->project_title, "Käse");
+  EXPECT_EQ(document_->project_comments, "second day");
+  ASSERT_EQ(DocGet2DTakeCount(), 2);
+  EXPECT_EQ(DocGet2DCurrentTakeIndex(), 0);
+  EXPECT_EQ(DocGet2DTakeTitle(0), "Renamed");
+  EXPECT_EQ(DocGet2DTakeFrameCount(1), frames);
+  EXPECT_EQ(DocGet3DFrameCount(-1), 5);
+  ASSERT_EQ(DocGetSkeletonCount(), 3);
+  EXPECT_EQ(DocHoldSkeleton(2)->GetName(), "Ball");
+  ASSERT_TRUE(DocIsCalibrated());
+  EXPECT_NEAR(DocFindCamera(3, true)->position.x, position.x, 1e-5);
+  EXPECT_EQ(CurrentCaptureSpace, CaptureSpace::kFacial);
+  EXPECT_EQ(GetReconstructionSettings(), settings);
+  EXPECT_EQ(CurrentAppMode, AppMode::kEdit);
+}
+
+TEST_F(StudioProject, KeepsTheTakesThatWereRecordedBeforeItGotAnotherFolder) {
+  Record2DTake(10);
+  Save();
+  const std::string take = DocGet2DTakeFilePath(0);
+  EXPECT_EQ(std::filesystem::path(take).parent_path(), folder_.path());
+  Save();
+  EXPECT_THAT(Stored().takes_2d, ElementsAre(take));
+}
+
+TEST_F(StudioProject, GivesUnnamedTakesNamesThatNobodyHas) {
+  Record2DTake(5);
+  Record2DTake(10);
+  WriteContent(Here("untitled.pt2"), "somebody else's");
+  DocSet2DTakeFilePath(0, Here("untitled1.pt2"));  // which is missing at present
+  DocSelect2DTake(0, false);
+  DocSelect2DTake(1, true);
+  DocSet2DTakeFilePath(1, "");
+  document_->Get3DTakes()->NewTake();  // without anything to save
+  Save();
+  EXPECT_THAT(Stored().takes_2d, ElementsAre(Here("untitled1.pt2"), Here("untitled2.pt2")));
+  EXPECT_THAT(Stored().takes_3d, IsEmpty());
+  EXPECT_THAT(ContentOf(Here("untitled2.pt2")), testing::StartsWith("KPT2"));
+  EXPECT_EQ(ContentOf(Here("untitled.pt2")), "somebody else's");
+}
+
+TEST_F(StudioProject, KeepsItsCalibrationFileWhileThatListsItsCameras) {
+  Save();
+  Save();
+  EXPECT_THAT(Stored().calibrations, ElementsAre(Here("untitled.cal")));
+  DocRemoveCamera(4, false);
+  Save();
+  EXPECT_THAT(Stored().calibrations, ElementsAre(Here("untitled(1).cal")));
+
+  const std::string calibration = ContentOf(Here("untitled(1).cal"));
+  ASSERT_TRUE(document_->OnOpenDocument(project_));  // and no camera is selected
+  EXPECT_TRUE(DocFindCamera(3, false)->calibrated);
+  Save();
+  EXPECT_THAT(Stored().calibrations, ElementsAre(Here("untitled(1).cal")));
+  EXPECT_EQ(ContentOf(Here("untitled(1).cal")), calibration);
+}
+
+TEST_F(StudioProject, IsLiveWithItsOwnCalibrationAfterTheStartOptions) {
+  Record2DTake(10);
+  const SyntheticCamera moved({5, 2, 0}, {0, 1, 0}, SyntheticCamera::Optics());
+  DocFindCamera(1, true)->ApplyCalibResult(moved.Result());
+  const float x = DocFindCamera(1, true)->position.x;
+  Save();
+
+  SelectCamerasOption = StartCamerasOption = true;
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  EXPECT_THAT(offered_, IsEmpty());
+  EXPECT_EQ(CurrentAppMode, AppMode::kCapture);
+  ASSERT_TRUE(CamerasRunning);
+  EXPECT_NEAR(DocFindCamera(1, true)->position.x, x, 1e-5);
+  EXPECT_EQ(DocGet2DTakeCount(), 1);
+  Deliver(Show({0, 1, 0}));
+}
+
+TEST_F(StudioProject, OpensWithoutTheFilesThatAreMissingDamagedOrOfAnotherKind) {
+  Record2DTake(10);
+  DocAddSkeleton(SampleRigidBody("Bat"));
+  Save();
+  ProjectFile project = Stored();
+  const std::string take = project.takes_2d.front();
+  for (const char* name : {"bad.pt2", "bad.pt3", "bad.cal", "bad.skl"}) {
+    WriteContent(Here(name), "nothing of the kind");
+  }
+  project.takes_2d = {Here("bad.pt2"), project_, "D:\\takes\\moved.pt2"};
+  project.takes_3d = {Here("bad.pt3"), Here("gone.pt3")};
+  project.calibrations = {Here("bad.cal")};
+  project.models = {Here("bad.skl"), "D:\\models\\untitled.rgb"};
+  {
+    CMoCapArchive archive(project_, CArchive::store);
+    project.Serialize(archive);
+    archive.Write<int32_t>(1);  // a block that ends too early
+  }
+
+  pointed_to_ = take;
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  EXPECT_THAT(sought_, ElementsAre("moved.pt2", "gone.pt3"));
+  EXPECT_THAT(shown_,
+              ElementsAre(HasSubstr("keep their defaults"),
+                          AllOf(HasSubstr("bad.pt2"), HasSubstr("show.mcp"), HasSubstr("bad.pt3"),
+                                HasSubstr("bad.cal"), HasSubstr("bad.skl"))));
+  EXPECT_EQ(DocGet2DTakeCount(), 1);
+  EXPECT_NE(DocGet2DCurrentFrame(), nullptr);
+  EXPECT_EQ(DocGet3DTakeCount(true), 0);
+  EXPECT_EQ(DocGetSkeletonCount(), 1);
+}
+
+TEST_F(StudioProject, StaysAsItWasWhenItCannotBeSaved) {
+  Save();
+  const std::string before = ContentOf(project_);
+  document_->project_title = "Another";
+  SetRecordingState(true);
+  EXPECT_THROW(document_->SaveFile(project_), ArchiveError);
+  EXPECT_TRUE(TakeRecording);
+  Deliver(Show({0, 1, 0}));
+  SetRecordingState(false);
+
+  DocSetSkeletonFilePath(DocAddSkeleton(SampleRigidBody()), folder_ / "no/folder.rgb");
+  EXPECT_THROW(document_->SaveFile(project_), ArchiveError);
+  EXPECT_EQ(ContentOf(project_), before);
+}
+
+TEST_F(StudioProject, AsksBeforeChangedTrajectoriesAreDropped) {
+  EXPECT_TRUE(DocPromptSaveChanges());
+  C3DTrackStreamArray& takes = Record3DTake();
+  takes.SetModified(true);
+  EXPECT_FALSE(DocPromptSaveChanges());
+  EXPECT_EQ(question_, "Save changes to " + folder_ / "Untitled.pt3" + "?");
+
+  answer_ = Answer::kYes;
+  takes.SetTakeFilePath(-1, folder_ / "no/folder.pt3");
+  EXPECT_FALSE(DocPromptSaveChanges());
+  EXPECT_THAT(shown_, ElementsAre(HasSubstr("folder.pt3")));
+  EXPECT_TRUE(takes.IsModified());
+
+  for (const Answer answer : {Answer::kNo, Answer::kYes}) {
+    answer_ = answer;
+    takes.SetTakeFilePath(-1, Here("walk.pt3"));
+    takes.SetModified(true);
+    EXPECT_TRUE(DocPromptSaveChanges());
+    EXPECT_FALSE(takes.IsModified());
+    EXPECT_EQ(std::filesystem::exists(Here("walk.pt3")), answer == Answer::kYes);
+  }
+}
+
+TEST(ProjectFile, HasTheListsOfItsVersion) {
+  const struct {
+    int version;
+    int lists;
+    const char* title;
+    ProjectFile::Paths grayscale_takes, scene_videos;
+  } cases[] = {{-1, 4, "", {}, {}},        {0, 4, "", {}, {}},
+               {1, 4, "Title", {}, {}},    {2, 5, "Title", {}, {"4"}},
+               {3, 6, "Title", {}, {"5"}}, {4, 7, "Title", {"4"}, {"6"}}};
+  for (const auto& [version, lists, title, grayscale_takes, scene_videos] : cases) {
+    SCOPED_TRACE(version);
+    std::vector<uint8_t> bytes;
+    CMoCapArchive old(&bytes, "old.mcp");
+    if (version >= 0) old.WriteHeader(version);
+    old.WriteString("Title");
+    old.WriteString("Comments");
+    for (int list = 0; list < lists; ++list) {
+      old.WriteCount(1);
+      old.WriteString(std::to_string(list));
+    }
+    old.Close();
+
+    CMoCapArchive archive(bytes, "old.mcp");
+    ProjectFile project;
+    project.Serialize(archive);
+    EXPECT_EQ(project.title, title);
+    EXPECT_THAT(project.models, ElementsAre("3"));
+    EXPECT_EQ(project.grayscale_takes, grayscale_takes);
+    EXPECT_EQ(project.scene_videos, scene_videos);
+    EXPECT_EQ(archive.BytesLeft(), 0U);
+  }
+}
+
+TEST(UniqueDataFileName, HasTheExtensionOfItsKind) {
+  const TestFolder folder;
+  WriteContent(folder / "walk(4).pt3", "");
+  const std::tuple<const char*, DataKind, const char*> cases[] = {
+      {"walk.pt2", DataKind::k3DTake, "walk.pt3"},
+      {"walk(4).pt3", DataKind::k3DTake, "walk(5).pt3"},
+      {"walk.PT2", DataKind::kC3d, "walk.PT2.c3d"},
+      {"walk.mcp", DataKind::kCalibration, "walk.mcp.cal"}};
+  for (const auto& [name, kind, unique] : cases) {
+    EXPECT_EQ(MakeUniqueFileName("", folder / name, kind), folder / unique);
+  }
+  EXPECT_EQ(MakeUniqueFileName("", folder / "walk", DataKind::kMesh), "");
+  EXPECT_EQ(MakeUniqueFileName(folder.path(), "", DataKind::k3DTake), "");
+}
+
+}  // namespace

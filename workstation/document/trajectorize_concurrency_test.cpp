@@ -1,0 +1,221 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "workstation/base/mocap_archive.h"
+#include "workstation/base/render_pause.h"
+#include "workstation/document/testing/document_for_tests.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/reconstruction/testing/settings_for_tests.h"
+#include "workstation/tracking/awaited_progress.h"
+#include "workstation/tracking/solvers/testing/stage_for_tests.h"
+#include "workstation/tracking/tracker.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// Takes of a prop that glides and turns beside a stray marker.
+class Trajectorizing : public DocumentTest, public AwaitedProgress {
+ protected:
+  static constexpr int kRate = 120;
+  static constexpr int kFrames = 60;
+
+  struct TakePlan {
+    std::function<bool(int frame)> has_frame = [](int) { return true; };
+    bool is_calibrated = true;
+    int32_t first_serial = 1;
+  };
+
+  Trajectorizing() { DocAddSkeleton(prop_); }
+  ~Trajectorizing() override { GetTracker().CancelTrajectorize(); }
+
+  CVector3 MarkerAt(int marker, int frame) const {
+    const float time = static_cast<float>(frame) / kRate;
+    const CVector3 turned = TransformPoint(markers_[marker], CMatrix4::RotationY(time));
+    return turned + CVector3{0.3F * time, 1, 0};
+  }
+
+  void AddTake(const std::string& title, const TakePlan& plan) {
+    std::vector<SyntheticCamera> views;
+    std::vector<std::shared_ptr<CCameraBase>> cameras;
+    C2DTakeBody take;
+    take.frame_rate = kRate;
+    for (const CVector3& place : {CVector3{4, 2, 0}, {0, 2.5F, 4}, {-4, 3, 1}, {1, 2, -4}}) {
+      const int32_t serial = plan.first_serial + static_cast<int32_t>(views.size());
+      views.emplace_back(place, CVector3{0, 1, 0}, SyntheticCamera::Optics());
+      cameras.push_back(views.back().MakeCamera(serial));
+      take.cameras.push_back({static_cast<uint32_t>(serial), 0, 832, 832});
+    }
+    for (int frame = 0; frame < kFrames; ++frame) {
+      if (plan.has_frame(frame)) take.frames.push_back(MakeFrame(views, frame));
+    }
+    take.duration = take.frames.back()->GetTimeStamp();
+    const std::string path = folder_ / (title + ".pt2");
+    {
+      CMoCapArchive archive(path, CArchive::store);
+      Write2DTakeHeader(archive, {.title = title, .notes = ""});
+      take.Store(archive);
+      if (plan.is_calibrated) StoreTakeCameras(archive, cameras, StoreReconstructionSettings());
+    }
+    document_->LoadFile(path, DocGet2DTakeCount());
+  }
+
+  std::shared_ptr<C2DPointSetArray> MakeFrame(const std::vector<SyntheticCamera>& views,
+                                              int frame) const {
+    std::vector<CVector3> shown = {{-0.8F, 0.4F, 0.5F}};
+    // Another one is seen for ten frames, and later glints for three.
+    if (frame < 10 || (frame >= 30 && frame < 33)) shown.push_back({0.5F, 1.7F, -0.6F});
+    for (int marker = 0; marker < 4; ++marker) shown.push_back(MarkerAt(marker, frame));
+    auto points = std::make_shared<C2DPointSetArray>();
+    points->SetTimeStamp(static_cast<float>(frame) / kRate);
+    for (int slot = 0; slot < std::ssize(views); ++slot) {
+      auto set = std::make_unique<CS2DPointSet>(frame, points->GetTimeStamp());
+      for (const CVector3& marker : shown) {
+        const auto [x, y] = views[slot].Project(marker);
+        set->points.push_back(
+            {set->GetCount() + 1, static_cast<float>(x), static_cast<float>(y), 20});
+      }
+      points->SetAt(slot, std::move(set));
+    }
+    return points;
+  }
+
+  void OnProgress(ProgressMessage message, int first, int second) override {
+    told_.emplace_back(message, first, second);
+    AwaitedProgress::OnProgress(message, first, second);
+    if (message == ProgressMessage::kPosition && on_position_) on_position_(first, second);
+  }
+
+  bool Trajectorize(const TrajectorizeOptions& options) {
+    GetTracker().StartTrajectorizeAll(*this, options);
+    return Await();
+  }
+  C3DTrackStreamArray& Takes() { return *document_->Get3DTakes(); }
+  // Wherever the first marker has a sample, that is where it was so many 2D frames in.
+  void ExpectOnTheTruth(int frames_per_sample) {
+    const C3DTrackStream& track = *Takes().GetTrackStream(0);
+    for (int frame = 0; frame < track.GetCount(); ++frame) {
+      if (!track.HasTrack(frame)) continue;
+      const CVector3 truth = MarkerAt(0, frame * frames_per_sample);
+      EXPECT_LT(Distance(track.GetTrack(frame)->position, truth), 0.001F) << frame;
+    }
+  }
+
+  const SettingsGuard settings_;
+  const std::vector<CVector3> markers_ = {
+      {0.21F, 0, -0.06F}, {-0.18F, 0.03F, -0.21F}, {-0.06F, -0.12F, 0.15F}, {0.03F, 0.15F, 0.09F}};
+  const std::shared_ptr<CSkeleton2> prop_ = MakeStageBody(markers_);
+  std::vector<std::tuple<ProgressMessage, int, int>> told_;
+  std::function<void(int take, int position)> on_position_;
+};
+
+TEST_F(Trajectorizing, SavesEachTakeBesideItsOwnAndLetsTheLiveThreadsRestMeanwhile) {
+  AddTake("first", {});
+  AddTake("second", {.first_serial = 11});
+  const std::string older = folder_ / "first.pt3";
+  CArchive(older, CArchive::store).Write<int32_t>(7);
+  GetTracker().Start();
+  on_position_ = [](int, int) {
+    EXPECT_FALSE(GetTracker().IsRunning() || CReconstruct3D::IsRunning());
+  };
+
+  ASSERT_TRUE(Trajectorize({}));
+  EXPECT_TRUE(GetTracker().IsRunning() && CReconstruct3D::IsRunning());
+  EXPECT_FALSE(GetTracker().IsTrajectorizing() || Takes().IsModified());
+  EXPECT_EQ(std::filesystem::file_size(older), 4);
+  EXPECT_EQ(DocGet3DTakeFilePath(0), folder_ / "first(1).pt3");
+  EXPECT_EQ(DocGet3DTakeFilePath(1), folder_ / "second.pt3");
+  for (int take = 0; take < 2; ++take) {
+    ASSERT_TRUE(Takes().SelectTake(take));
+    EXPECT_EQ(Takes().GetTakeName(take), DocGet2DTakeTitle(take));
+    EXPECT_EQ(Takes().GetFrameRate(), kRate);
+    EXPECT_THAT(Takes().GetTrackStream(0)->GetSegments(), ElementsAre());
+    ExpectOnTheTruth(1);
+    ASSERT_EQ(Takes().GetUnlabeledCount(), 2);
+    C3DMarkerSet early, late;
+    EXPECT_EQ(Takes().GetUnlabeledMarkers(5, early), 2);
+    EXPECT_EQ(Takes().GetUnlabeledMarkers(31, late), 1) << "the stray, but not the glint";
+  }
+
+  using enum ProgressMessage;
+  const int last = std::get<2>(told_.front());
+  EXPECT_THAT(told_, testing::IsSupersetOf({std::tuple(kRange, 0, last),
+                                            {kPosition, 0, last},
+                                            {kPosition, 1, 0},
+                                            {kPosition, 1, last}}));
+  EXPECT_EQ(told_.back(), std::tuple(kDone, 1, 0));
+}
+
+TEST_F(Trajectorizing, LeavesMissingInstantsEmptyUnlessGapsAreToBeFilled) {
+  const auto has_frame = [](int f) { return f != 4 && f != 15 && f / 5 != 4 && f / 10 != 3; };
+  AddTake("holes", {.has_frame = has_frame});
+  ASSERT_TRUE(Trajectorize({.frame_rate = 500}));
+  EXPECT_EQ(Takes().GetFrameRate(), kRate);
+  EXPECT_THAT(Takes().GetTrackStream(0)->GetSegments(),
+              ElementsAre(TrackGap{4, 1}, TrackGap{15, 1}, TrackGap{20, 5}, TrackGap{30, 10}));
+
+  AwaitedProgress again;
+  GetTracker().StartTrajectorize(again, -1, {.fill_gaps = true, .maximum_gap = 9});
+  ASSERT_TRUE(again.Await());
+  Takes().RebuildAllSegments();
+  EXPECT_THAT(Takes().GetTrackStream(0)->GetSegments(),
+              ElementsAre(TrackGap{4, 1}, TrackGap{30, 10}));
+  ExpectOnTheTruth(1);
+}
+
+TEST_F(Trajectorizing, RecordsTheNearestFrameOfEachInstantOfALowerRate) {
+  AddTake("slow", {.has_frame = [](int frame) { return frame <= 57; }});
+  ASSERT_TRUE(Trajectorize({.frame_rate = 40}));
+  EXPECT_EQ(Takes().GetFrameRate(), 40);
+  EXPECT_EQ(Takes().GetTakeLength(-1), 20);
+  EXPECT_THAT(Takes().GetTrackStream(0)->GetSegments(), ElementsAre());
+  ExpectOnTheTruth(3);
+}
+
+TEST_F(Trajectorizing, CancellingRemovesOnlyTheTakeAtHand) {
+  AddTake("first", {});
+  AddTake("second", {});
+  GetTracker().Start();
+  on_position_ = [](int take, int) {
+    if (take == 1) GetTracker().CancelTrajectorize();
+  };
+  EXPECT_FALSE(Trajectorize({}));
+  EXPECT_EQ(Takes().GetTakeCount(), 1);
+  EXPECT_EQ(Takes().GetTakeLength(-1), kFrames);
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "second.pt3"));
+  EXPECT_FALSE(Takes().IsRecording() || RenderPaused);
+  EXPECT_TRUE(GetTracker().IsRunning());
+}
+
+TEST_F(Trajectorizing, EndsBeforeTheDocumentIsEmptied) {
+  AddTake("first", {});
+  GetTracker().Start();
+  on_position_ = [&](int, int) { document_->OnNewDocument(); };
+  EXPECT_FALSE(Trajectorize({}));
+  EXPECT_EQ(Takes().GetTakeCount(), 0);
+  EXPECT_FALSE(GetTracker().IsRunning() || CReconstruct3D::IsRunning());
+}
+
+TEST_F(Trajectorizing, NamesATakeWithoutCalibrationAndGoesOn) {
+  AddTake("blind", {.is_calibrated = false, .first_serial = 11});
+  AddTake("good", {});
+  EXPECT_FALSE(Trajectorize({}));
+  EXPECT_THAT(shown_, ElementsAre(HasSubstr("\"blind\" can't be trajectorized")));
+  ASSERT_EQ(Takes().GetTakeCount(), 1);
+  EXPECT_EQ(DocGet3DTakeFilePath(0), folder_ / "good.pt3");
+}
+
+TEST_F(Trajectorizing, StopsAtATakeThatCannotBeSavedAndKeepsIt) {
+  AddTake("first", {});
+  AddTake("second", {});
+  on_position_ = [&](int, int) { DocSet2DTakeFilePath(0, folder_ / "gone/first.pt2"); };
+  EXPECT_FALSE(Trajectorize({}));
+  EXPECT_THAT(shown_, ElementsAre(HasSubstr("gone")));
+  EXPECT_EQ(Takes().GetTakeCount(), 1);
+  EXPECT_EQ(Takes().GetTakeLength(-1), kFrames);
+  EXPECT_TRUE(Takes().IsModified());
+}
+
+}  // namespace

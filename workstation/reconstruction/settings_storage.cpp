@@ -1,0 +1,48 @@
+#include "workstation/reconstruction/settings_storage.h"
+
+#include "workstation/base/archive.h"
+#include "workstation/base/settings_block.h"
+#include "workstation/reconstruction/reconstruction_settings.h"
+
+namespace {
+
+constexpr int32_t kReconstructionBlockVersion = 1;
+
+void AdoptProjectSettings(ReconstructionSettings settings, const CaptureVolumeLimits& limits) {
+  const ReconstructionSettings present = GetReconstructionSettings();
+  if (settings.automatic_synchronisation && present.automatic_synchronisation) {
+    settings.synchronisation = present.synchronisation;
+  }
+  SetReconstructionSettings(settings);
+  SetCaptureVolumeLimits(limits);
+}
+
+}  // namespace
+
+void ResetReconstructionSettings() {
+  AdoptProjectSettings(ReconstructionSettings::Defaults(CurrentCaptureSpace), {});
+}
+
+void SerializeReconstructionSettings(CArchive& archive) {
+  ReconstructionSettings settings = GetReconstructionSettings();
+  CaptureVolumeLimits limits = GetCaptureVolumeLimits();
+  int synchronisation = static_cast<int>(settings.synchronisation);
+  int automatic = settings.automatic_synchronisation;
+  SerializeSettingsBlock(archive, kReconstructionBlockVersion, [&](CArchive& block, int32_t) {
+    for (int* const value :
+         {&settings.residual, &settings.minimum_ray_count, &settings.minimum_angle,
+          &settings.minimum_ray_length, &settings.maximum_ray_length,
+          &settings.synchronisation_difference, &settings.edge_width, &settings.track_difference,
+          &synchronisation, &automatic, &limits.x_upper, &limits.x_lower, &limits.y_upper,
+          &limits.y_lower, &limits.z_upper, &limits.z_lower}) {
+      SerializeInt32(block, *value);
+    }
+  });
+  if (archive.IsStoring()) return;
+  if (synchronisation < 0 || synchronisation > static_cast<int>(Synchronisation::kLast)) {
+    throw ArchiveDataError("The project's point cloud settings are damaged.");
+  }
+  settings.synchronisation = static_cast<Synchronisation>(synchronisation);
+  settings.automatic_synchronisation = automatic != 0;
+  AdoptProjectSettings(settings, limits);
+}

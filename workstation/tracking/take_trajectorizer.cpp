@@ -1,0 +1,116 @@
+#include "workstation/tracking/take_trajectorizer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <mutex>
+#include <ranges>
+#include <utility>
+
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/takes-2d/point_set_take.h"
+#include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/doors/doc.h"
+#include "workstation/tracking/model/skeleton.h"
+
+namespace {
+
+int RateOfTrajectories(int asked, int of_take) {
+  if (of_take < 1) of_take = C3DTakeContent::kDefaultFrameRate;
+  return asked > 0 ? std::min(asked, of_take) : of_take;
+}
+
+}  // namespace
+
+TakeTrajectorizer::TakeTrajectorizer(const C2DTakeBody& take, PointCloudEngine engine,
+                                     C3DTrackStreamArray& takes, const TrajectorizeOptions& options)
+    : takes_(takes),
+      options_(options),
+      engine_(std::move(engine)),
+      models_(DocHoldSkeletons()),
+      tracker_(models_),
+      rate_(RateOfTrajectories(options.frame_rate, take.frame_rate)),
+      start_time_(take.frames.front()->GetTimeStamp()) {
+  NumberFrames(take);
+}
+
+// By their times, so that instants which the take lacks stay empty.
+void TakeTrajectorizer::NumberFrames(const C2DTakeBody& take) {
+  // An hour at 200 frames a second. Only a damaged time lies farther out, and it would ask for all
+  // the memory that there is.
+  constexpr double kMostEmptyFrames = 720'000;
+  const double latest = static_cast<double>(take.frames.size()) + kMostEmptyFrames;
+
+  struct Nearest {
+    size_t frame = 0;
+    double distance = 0;  // from the instant, in frames
+  };
+  std::map<int, Nearest> instants;
+  for (const auto& points : take.frames) {
+    const double exact = (double{points->GetTimeStamp()} - start_time_) * rate_;
+    if (!(exact >= 0 && exact < latest)) continue;
+    const auto number = static_cast<int>(std::lround(exact));
+    const Nearest candidate{frames_.size(), std::abs(exact - number)};
+    Nearest& nearest = instants.try_emplace(number, candidate).first->second;
+    if (candidate.distance < nearest.distance) nearest = candidate;
+    frames_.push_back({points});
+  }
+  for (const auto& [number, nearest] : instants) {
+    frames_[nearest.frame].number = number;
+    frame_count_ = number + 1;
+  }
+}
+
+int TakeTrajectorizer::GetStepCount() const {
+  const int fills = options_.fill_gaps ? takes_.GetTakeTrackCount(-1) : 0;
+  return static_cast<int>(frames_.size()) + 1 + fills;
+}
+
+void TakeTrajectorizer::Step(int step) {
+  const auto frame_steps = static_cast<int>(frames_.size());
+  if (step < frame_steps) {
+    TrackFrame(frames_[step]);
+  } else if (step == frame_steps) {
+    TidyUp();
+  } else {
+    FillGaps(*takes_.GetTrackStream(step - frame_steps - 1));
+  }
+}
+
+void TakeTrajectorizer::TrackFrame(const Frame& frame) {
+  tracker_.Track(*engine_.Reconstruct(*frame.points));
+  if (frame.number < 0) return;
+  const float time = frame.points->GetTimeStamp();
+  for (const auto& model : models_) {
+    if (model->IsEnabled()) takes_.AddFrame(frame.number, time, *model);
+  }
+  takes_.AddUnlabeledFrame(frame.number, time, *tracker_.GetUnlabeledMarkers(), options_.distance,
+                           false);
+  takes_.SetFrameTimecode(frame.number, frame.points->GetTimecode());
+}
+
+void TakeTrajectorizer::TidyUp() {
+  std::lock_guard guard(takes_.GetLock());
+  takes_.RebuildAllSegments();
+  takes_.ApplyToUnlabeled(options_.shortest_run);
+  takes_.MergeUnlabeledTracks(1);
+  if (options_.fill_gaps) takes_.RebuildAllSegments();
+  takes_.SetFrameRate(rate_);
+}
+
+void TakeTrajectorizer::FillGaps(C3DTrackStream& track) const {
+  constexpr int kMargin = 10;  // frames at both ends, where models are still being found or lost
+  constexpr int kShortestByModel = 4;
+  constexpr int kCubicReach = 5;
+  const std::vector<TrackGap> gaps = track.GetSegments();  // filling takes them off the list
+  for (const TrackGap& gap : gaps | std::views::reverse) {
+    const bool is_inside = gap.start > kMargin && gap.End() < track.GetCount() - kMargin;
+    if (!is_inside || gap.length > options_.maximum_gap) continue;
+    std::lock_guard guard(takes_.GetLock());
+    if (gap.length >= kShortestByModel) {
+      track.FillGap(gap.start, options_.maximum_gap, GapFill::kByModel);
+    } else {
+      track.FillGap(gap.start, kCubicReach, GapFill::kCubic);
+    }
+  }
+}

@@ -1,0 +1,185 @@
+#include "workstation/tracking/trajectorize_batch.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <new>
+#include <utility>
+
+#include "workstation/base/app_mode.h"
+#include "workstation/base/render_pause.h"
+#include "workstation/base/safe_file.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
+#include "workstation/data/takes/take_file_name.h"
+#include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/tracking/take_trajectorizer.h"
+#include "workstation/tracking/tracker.h"
+
+namespace {
+
+// Beside the 2D take; for one that has no file yet, where that will be.
+std::string TrajectoriesPathOf(int take_2d) {
+  std::string name = DocGet2DTakeFilePath(take_2d);
+  if (name.empty()) name = FileNameFromTitle(DocGet2DTakeTitle(take_2d));
+  if (name.empty()) name = "untitled";
+  std::filesystem::path path = TakeFilePath(name);
+  if (CaselessStringEqual(path.extension().string(), ".pt2")) path.replace_extension();
+  return path.string() + ".pt3";
+}
+
+void ShowChangedTakes() {
+  Host& host = GetHost();
+  host.RefreshAssets(AssetGroup::k2DTakes);
+  host.RefreshAssets(AssetGroup::k3DTakes);
+  host.SendMessage(HostMessage::kRefreshTakes);
+  host.RefreshTimeline(DocIs3DDataActive() ? DocGet3DFrameCount(-1) : 0);
+}
+
+}  // namespace
+
+TrajectorizeBatch::TrajectorizeBatch(TrajectorizeProgress& progress, int first_take, int end_take,
+                                     const TrajectorizeOptions& options)
+    : progress_(progress),
+      options_(options),
+      takes_(CurrentDocument().Get3DTakes()),
+      next_take_(first_take),
+      end_take_(end_take) {}
+
+TrajectorizeBatch::~TrajectorizeBatch() { thread_.StopThread(); }
+
+void TrajectorizeBatch::Start() {
+  const bool has_takes = next_take_ >= 0 && next_take_ < end_take_ && takes_ != nullptr &&
+                         end_take_ <= DocGet2DTakeCount();
+  if (CamerasRunning || !has_takes) {
+    is_over_ = true;
+    GetHost().ShowMessage(has_takes ? "No take can be trajectorized while the cameras run."
+                                    : "There is no 2D take to trajectorize.");
+    progress_.OnProgress(ProgressMessage::kDone, 0, 0);
+    return;
+  }
+  restarts_tracker_ = GetTracker().IsRunning();
+  GetTracker().Stop();
+  Post([this] { BeginNextTake(); });
+}
+
+void TrajectorizeBatch::Cancel() {
+  if (is_over_) return;
+  if (work_ != nullptr) DiscardTake();
+  has_failed_ = true;
+  End();
+}
+
+// What is still on its way when the batch is over comes to nothing.
+void TrajectorizeBatch::Post(std::function<void()> function) {
+  progress_.Post([weak = weak_from_this(), function = std::move(function)] {
+    const std::shared_ptr<TrajectorizeBatch> batch = weak.lock();
+    if (batch != nullptr && !batch->is_over_) function();
+  });
+}
+
+void TrajectorizeBatch::BeginNextTake() {
+  if (next_take_ == end_take_) return End();
+  take_ = next_take_++;
+  if (!OpenTake()) return;
+
+  const int step_count = work_->GetStepCount();
+  Post([=, this] { progress_.OnProgress(ProgressMessage::kRange, 0, step_count); });
+  if (!thread_.StartThread(
+          [=, this](ThreadInfo& thread) { WorkThroughTake(thread, step_count); })) {
+    GiveUpTake("the system has no thread to spare");
+  }
+}
+
+bool TrajectorizeBatch::OpenTake() {
+  SetAppMode(AppMode::kEdit);
+  DocSet2DDataActive(true);
+  DocSet3DDataActive(false);
+  DocSelect2DTake(take_, false);
+  DocReload2DTake();  // which also tells the reconstruction how the take is synchronised
+  if (is_over_) return false;
+  CReconstruct3D::Stop();  // Loading a take starts it.
+
+  const C2DTakeBody take = CurrentDocument().Get2DTakes()->GetTakeStream().GetTake();
+  PointCloudEngine engine;
+  engine.SetCameras(GetActiveCameraParams());
+  if (take.frames.empty() || !engine.HasCalibratedCameras()) {
+    GiveUpTake(take.frames.empty() ? "it has no frames" : "its cameras have no calibration");
+    return false;
+  }
+  work_ = std::make_unique<TakeTrajectorizer>(take, std::move(engine), *takes_, options_);
+  takes_->ProcessTake(true, work_->GetStartTime(), work_->GetFrameCount());
+  const std::string title = DocGet2DTakeTitle(take_);
+  if (!title.empty()) takes_->SetTakeName(-1, title);
+  takes_->SetTakeNotes(-1, DocGet2DTakeComments(take_));
+  return true;
+}
+
+// On the batch's thread.
+void TrajectorizeBatch::WorkThroughTake(ThreadInfo& thread, int step_count) {
+  constexpr int kReports = 200;  // for each take: as many as a progress bar can show
+  const int steps_between_reports = std::max(step_count / kReports, 1);
+  const auto report = [this](int position) {
+    Post([=, this] { progress_.OnProgress(ProgressMessage::kPosition, take_, position); });
+  };
+  try {
+    for (int step = 0; step < step_count; ++step) {
+      if (thread.StopRequested()) return;
+      if (step % steps_between_reports == 0) report(step);
+      work_->Step(step);
+    }
+    report(step_count);
+    Post([this] { CloseTake(); });
+  } catch (const std::bad_alloc&) {
+    Post([this] { GiveUpTake("there isn't enough memory"); });
+  }
+}
+
+void TrajectorizeBatch::CloseTake() {
+  thread_.StopThread();
+  if (takes_->GetTakeTrackCount(-1) == 0 && takes_->GetUnlabeledCount() == 0) {
+    return GiveUpTake("it shows no markers");
+  }
+  work_.reset();
+  takes_->ProcessTake(false);
+  CurrentDocument().SetModifiedFlag(true);
+  if (options_.save && !DocSave3DTake(takes_->GetCurrentTake(), TrajectoriesPathOf(take_))) {
+    // The next take would push this one out of the memory, which is the only place that has it.
+    has_failed_ = true;
+    next_take_ = end_take_;
+  }
+  if (is_over_) return;
+  DocSetPlaybackTime(0);
+  ShowChangedTakes();
+  Post([this] { BeginNextTake(); });
+}
+
+// The batch goes on with the next one.
+void TrajectorizeBatch::GiveUpTake(const std::string& why) {
+  if (work_ != nullptr) DiscardTake();
+  has_failed_ = true;
+  GetHost().ShowMessage("\"" + DocGet2DTakeTitle(take_) + "\" can't be trajectorized: " + why +
+                        ".");
+  if (!is_over_) Post([this] { BeginNextTake(); });
+}
+
+void TrajectorizeBatch::DiscardTake() {
+  thread_.StopThread();
+  work_.reset();
+  const bool was_paused = RenderPaused.exchange(true);
+  takes_->RemoveCurrentTake();
+  RenderPaused = was_paused;
+  DocSet3DDataActive(false);
+  DocSet2DDataActive(true);
+  takes_->SelectTake(takes_->GetCurrentTake());  // which had to make room
+  ShowChangedTakes();
+}
+
+void TrajectorizeBatch::End() {
+  is_over_ = true;
+  if (DocIsCalibrated()) CReconstruct3D::Start();
+  if (restarts_tracker_) GetTracker().Start();
+  progress_.OnProgress(ProgressMessage::kDone, has_failed_ ? 0 : 1, 0);
+}
