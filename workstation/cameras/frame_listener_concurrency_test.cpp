@@ -8,7 +8,14 @@
 
 namespace {
 
-using FrameListenerConcurrency = CaptureTest;
+class FrameListenerConcurrency : public CaptureTest {
+ protected:
+  // Groups may still be on their way when the test's own variables end.
+  void StopLooking() {
+    const FrameGroupPause pause;
+    on_group_ = nullptr;
+  }
+};
 
 std::vector<MarkerDevice::Point> OnePoint(size_t /*device*/) { return {{100, 50}}; }
 
@@ -54,6 +61,7 @@ TEST_F(FrameListenerConcurrency, EveryFrameHasTheSlotThatTheCameraTableSays) {
       CCameraFrameListener::Get().AddCamera(camera);
     }
   }
+  StopLooking();
   EXPECT_EQ(misplaced, 0);
 }
 
@@ -79,6 +87,7 @@ TEST_F(FrameListenerConcurrency, TimeBeginsAtZeroAfterEveryReset) {
     }
     EXPECT_TRUE(Eventually([&] { return groups_ > before + 2; }));
   }
+  StopLooking();
   EXPECT_EQ(late, 0);
 }
 

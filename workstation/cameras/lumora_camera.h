@@ -85,6 +85,7 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
   int GetImagerGain() const;
   // Its number on the device's own display, or nothing.
   void ShowNumber(bool on);
+  bool ShowsNumber() const { return shows_number_; }
 
   // Greyscale video in place of markers: 0 none, kMJPEG compressed, else the factor by which the
   // images are smaller. What was set for markers comes back with them.

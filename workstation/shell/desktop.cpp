@@ -1,9 +1,9 @@
 #include "workstation/shell/desktop.h"
 
-#include <QOffscreenSurface>
-#include <QOpenGLContext>
 #include <cstdio>
 #include <cstdlib>
+
+#include "workstation/gfx/device.h"
 
 namespace {
 
@@ -27,17 +27,4 @@ std::unique_ptr<QApplication> ConnectToDisplay(int& argc, char** argv) {
   return application;
 }
 
-bool HasOpenGL33() {
-  QSurfaceFormat format;
-  format.setVersion(3, 3);
-  format.setProfile(QSurfaceFormat::CoreProfile);
-  QOpenGLContext context;
-  context.setFormat(format);
-  if (!context.create() || context.format().version() < format.version()) return false;
-  QOffscreenSurface surface;
-  surface.setFormat(context.format());
-  surface.create();
-  const bool works = context.makeCurrent(&surface);
-  context.doneCurrent();
-  return works;
-}
+bool HasOpenGL33() { return gfx::Device::Get().Restore(); }

@@ -1,6 +1,23 @@
 #include "workstation/shell/window_parts.h"
 
+#include "workstation/cameras/windows/camera_page.h"
+#include "workstation/cameras/windows/capture_bar.h"
+#include "workstation/cameras/windows/select_camera_dialog.h"
+#include "workstation/cameras/windows/video_pane.h"
+#include "workstation/reconstruction/windows/point_cloud_page.h"
+#include "workstation/streaming/windows/stream_page.h"
+#include "workstation/tracking/windows/tracking_page.h"
+
 WindowParts MakeWindowParts() {
   WindowParts parts;
+  parts.camera_pane = std::make_unique<CVideoPane>();
+  parts.capture_bar = std::make_unique<CCameraControlDlg>();
+  parts.select_cameras = [](QWidget* parent, const std::vector<int32_t>* ids) {
+    return CSelectCameraDlg(ids).DoModal(parent);
+  };
+  parts.pages.push_back(std::make_unique<CLMCamParamPageDlg>());
+  parts.pages.push_back(std::make_unique<CReconst3DParamPageDlg>());
+  parts.pages.push_back(std::make_unique<CTrackingParamPageDlg>());
+  parts.pages.push_back(std::make_unique<COtherParamPageDlg>());
   return parts;
 }

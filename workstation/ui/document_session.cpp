@@ -76,6 +76,7 @@ bool DocumentSession::SaveTo(std::string path) {
 }
 
 bool DocumentSession::SaveModified() {
+  if (!DocPromptSaveChanges()) return false;
   if (!document_.IsModified()) return true;
   const Answer answer = GetPrompt().Ask("Save changes to " + document_.GetTitle() + "?",
                                         Prompt::Choices::kYesNoCancel, Answer::kYes);

@@ -39,6 +39,19 @@ TEST_F(DocumentSessionTest, KeepsChangesUnlessTheyAreSavedOrGivenUp) {
   EXPECT_THAT(user_.asked, testing::Each("Save changes to Untitled?"));
 }
 
+TEST_F(DocumentSessionTest, SavesUnderTheChosenNameAndOpensThatAgain) {
+  user_.files = {folder_ / "dance.mcp"};
+  user_.edit_file_options = [](FileOptions& options) { options.comments = "Second day"; };
+  ASSERT_TRUE(session_.Save());
+  EXPECT_EQ(session_.GetTitle(), "dance");
+  ASSERT_TRUE(session_.New());
+  ASSERT_TRUE(session_.Open(folder_ / "dance.mcp"));
+  EXPECT_EQ(session_.GetTitle(), "dance");
+  EXPECT_EQ(document_.project_title, "Studio");
+  EXPECT_EQ(document_.project_comments, "Second day");
+  EXPECT_THAT(user_.asked, testing::IsEmpty());
+}
+
 TEST_F(DocumentSessionTest, AFileThatIsNotThereLeavesTheProjectAndTheRecentFiles) {
   document_.SetPathName(folder_ / "present.mcp");
   DocumentSession::AddRecentFile(folder_ / "gone.cal");

@@ -28,8 +28,6 @@ QColor GetBackgroundColour();
 
 // The least time between two frames in seconds; 0 for no limit.
 inline float MinimumFrameInterval = 1.0f / 60;
-// No frame is drawn while it is set.
-inline std::atomic<bool> RenderPaused{false};
 
 // What dragging with the right mouse button does in a 3D window.
 enum class ViewDrag : int {

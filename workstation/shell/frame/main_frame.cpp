@@ -114,6 +114,7 @@ void CMainFrame::ReleaseScene() {
 
 void CMainFrame::CreateScene() {
   if (parts_.scene_pane != nullptr) parts_.scene_pane->CreateScene();
+  RefreshSettings(SettingsPage::kDisplay, true);  // the new objects get their defaults
 }
 
 void CMainFrame::RefreshViews(AppMode mode) {

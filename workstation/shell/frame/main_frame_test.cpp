@@ -8,6 +8,7 @@
 #include <QTabWidget>
 #include <thread>
 
+#include "workstation/base/render_pause.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/testing/test_folder.h"
 #include "workstation/document/mocap_doc.h"

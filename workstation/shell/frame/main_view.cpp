@@ -3,6 +3,7 @@
 #include <QPainter>
 #include <utility>
 
+#include "workstation/base/render_pause.h"
 #include "workstation/shell/frame/wizard_frame.h"
 #include "workstation/ui/panes.h"
 #include "workstation/ui/split_ctrl.h"

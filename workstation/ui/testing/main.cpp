@@ -20,6 +20,7 @@ int main(int argc, char** argv) {
   setenv("XDG_RUNTIME_DIR", home.path().c_str(), 1);
   setenv("QT_QPA_PLATFORM", "xcb", 1);
   setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);  // nothing of the desktop around
+  setenv("MESA_SHADER_CACHE_DISABLE", "true", 1);      // it would write into folders that are gone
 
   const QApplication application(argc, argv);
   Theme::Apply();

@@ -1,0 +1,184 @@
+#include "workstation/cameras/camera_page_settings.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "workstation/base/archive.h"
+#include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/data/takes-2d/object_filter.h"
+#include "workstation/doors/doc.h"
+
+namespace {
+
+using PageSetup = CameraPageSettings::Setup;
+
+constexpr int32_t kCameraBlockVersion = 1;
+
+// Each as an int32, in the order of the file.
+template <typename SetupType, typename Visit>
+void ForEachSetupValue(SetupType& setup, Visit visit) {
+  auto& s = setup.settings;
+  for (auto* value : {&s.threshold, &s.exposure, &s.intensity, &s.frame_rate, &s.video_type}) {
+    visit(*value);
+  }
+  for (auto* value :
+       {&s.leds_on, &s.leds_strobed, &s.ir_filter, &s.high_power, &setup.numeric_leds}) {
+    visit(*value);
+  }
+}
+
+void WriteSetup(CArchive& block, const PageSetup& setup) {
+  ForEachSetupValue(setup, [&](int32_t value) { block.Write<int32_t>(value); });
+}
+
+PageSetup ReadSetup(CArchive& block) {
+  PageSetup setup;
+  ForEachSetupValue(setup,
+                    [&]<typename T>(T& value) { value = static_cast<T>(block.Read<int32_t>()); });
+  if (setup.settings.frame_rate < 1) {
+    throw ArchiveDataError("The project's camera settings are damaged.");
+  }
+  return setup;
+}
+
+PageSetup SetupOf(const CLumoraCam& camera) { return {camera.GetSettings(), camera.ShowsNumber()}; }
+
+void ApplySetup(const PageSetup& setup, CLumoraCam& camera) {
+  const CameraSettings& settings = setup.settings;
+  camera.SetVideoType(settings.video_type);
+  camera.SetFrameRate(settings.frame_rate);  // before the exposure, whose range depends on it
+  camera.SetExposure(settings.exposure);
+  camera.SetThreshold(settings.threshold);
+  camera.SetIntensity(settings.intensity);
+  camera.SetLEDMode(settings.leds_on, settings.leds_strobed);
+  camera.SetIRFilter(settings.ir_filter);
+  camera.SetHighPower(settings.high_power);
+  camera.ShowNumber(setup.numeric_leds);
+}
+
+// The physical cameras that have a device, by their place; null for the others.
+std::vector<std::shared_ptr<CLumoraCam>> GetPageCameras() {
+  std::vector<std::shared_ptr<CLumoraCam>> cameras;
+  for (int i = 0; const auto camera = GetPhysicalCamera(i); ++i) {
+    const auto bound = std::dynamic_pointer_cast<CLumoraCam>(camera);
+    cameras.push_back(bound != nullptr && bound->GetDevice() != nullptr ? bound : nullptr);
+  }
+  return cameras;
+}
+
+}  // namespace
+
+int SnapFrameRate(int wish, int fastest) {
+  if (fastest > 100) return wish;
+  return wish >= 75 ? 100 : wish >= 50 ? 50 : 25;
+}
+
+void CameraPageSettings::Reset() {
+  *this = {};
+  SetObjectFilterSettings({});
+  ScenePreviewEnabled = true;
+  SceneVideoRecordingEnabled = true;
+}
+
+void CameraPageSettings::FollowCameras() {
+  HandOverWaitingSetups();
+  const auto cameras = GetPageCameras();
+  if (selected_camera > std::ssize(cameras)) selected_camera = 0;
+  for (int i = 0; i < std::ssize(cameras); ++i) {
+    if (cameras[i] == nullptr || (selected_camera > 0 && i != GetCameraIndex())) continue;
+    shown = SetupOf(*cameras[i]);
+    break;
+  }
+  CaptureFrameRate = shown.settings.frame_rate;
+}
+
+void CameraPageSettings::HandOverWaitingSetups() {
+  int frame_rate = 0;
+  for (const auto& camera : GetPageCameras()) {
+    if (camera == nullptr) continue;
+    if (const auto entry = waiting_.extract(camera->GetId())) {
+      ApplySetup(entry.mapped(), *camera);
+      frame_rate = camera->GetFrameRate();
+    }
+  }
+  // Cameras that are new to the project must keep pace with the others.
+  if (frame_rate > 0) ApplyFrameRate(frame_rate, true);
+}
+
+// ---- The project file ----
+
+void CameraPageSettings::Serialize(CArchive& archive) {
+  std::vector<uint8_t> bytes;
+  if (archive.IsStoring()) {
+    CArchive block(&bytes);
+    Store(block);
+    block.Close();
+    archive.Write<int32_t>(kCameraBlockVersion);
+    archive.WriteCount(bytes.size());
+    archive.WriteBytes(bytes.data(), bytes.size());
+    return;
+  }
+  if (archive.Read<int32_t>() < 1) {
+    throw ArchiveDataError("The project's camera settings are damaged.");
+  }
+  bytes.resize(archive.ReadCount(1));
+  archive.ReadBytes(bytes.data(), bytes.size());
+  CArchive block(std::span<const uint8_t>(bytes), archive.GetFilePath());
+  Load(block);  // What later versions add at the end is passed over.
+}
+
+void CameraPageSettings::Store(CArchive& block) const {
+  WriteSetup(block, shown);
+  const ObjectFilterSettings filter = GetObjectFilterSettings();
+  for (const int32_t value : std::initializer_list<int32_t>{
+           block_border[0], block_border[1], ScenePreviewEnabled, SceneVideoRecordingEnabled,
+           filter.size_filter, filter.minimum_area, filter.maximum_area, filter.roundness_filter}) {
+    block.Write<int32_t>(value);
+  }
+  block.Write<float>(filter.minimum_roundness);
+
+  std::map<int32_t, PageSetup> setups = waiting_;
+  for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam, false); ++i) {
+    if (camera->IsVirtual()) continue;
+    PageSetup setup = SetupOf(static_cast<const CLumoraCam&>(*camera));
+    // The display of a camera that isn't in use is dark whatever the user wants.
+    if (DocFindCamera(camera->GetId(), true) == nullptr) setup.numeric_leds = shown.numeric_leds;
+    setups.try_emplace(camera->GetId(), setup);
+  }
+  block.WriteCount(setups.size());
+  for (const auto& [serial, setup] : setups) {
+    block.Write<int32_t>(serial);
+    WriteSetup(block, setup);
+  }
+}
+
+void CameraPageSettings::Load(CArchive& block) {
+  const auto read_switch = [&] { return block.Read<int32_t>() != 0; };
+  const auto read_within = [&](int least, int most) {
+    return std::clamp(block.Read<int32_t>(), least, most);
+  };
+  CameraPageSettings loaded;
+  loaded.shown = ReadSetup(block);
+  for (int& border : loaded.block_border) border = read_within(0, 100);
+  const bool previews_video = read_switch();
+  const bool records_video = read_switch();
+  ObjectFilterSettings filter;
+  filter.size_filter = read_switch();
+  filter.minimum_area = read_within(1, 2000);
+  filter.maximum_area = read_within(1, 2000);
+  filter.roundness_filter = read_switch();
+  const float roundness = block.Read<float>();
+  if (std::isfinite(roundness)) filter.minimum_roundness = std::clamp(roundness, 0.01F, 1.0F);
+  for (size_t left = block.ReadCount(sizeof(int32_t)); left > 0; --left) {
+    const int32_t serial = block.Read<int32_t>();
+    loaded.waiting_[serial] = ReadSetup(block);
+  }
+
+  *this = std::move(loaded);
+  SetObjectFilterSettings(filter);
+  ScenePreviewEnabled = previews_video;
+  SceneVideoRecordingEnabled = records_video;
+  FollowCameras();
+}

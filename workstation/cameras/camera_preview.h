@@ -1,0 +1,20 @@
+#pragma once
+
+#include <memory>
+
+class CCameraBase;
+class CS2DPointSet;
+
+// What there is to show of an active camera. For the user interface's thread.
+
+// What the camera in this slot sees now, or saw at the place where the take stands. Null for
+// nothing.
+std::shared_ptr<const CS2DPointSet> GetShownPoints(int slot);
+
+// Whether it is live and has a device, so that it can be masked and asked for its image.
+bool IsLiveCamera(const CCameraBase& camera);
+
+// Makes a physical camera (-1: all) send its greyscale image, or objects again. While it sends
+// images it gives no markers, and the images are only shown, never recorded.
+void SetCameraImageMode(int camera, bool image);
+bool IsInImageMode(const CCameraBase& camera);

@@ -1,0 +1,249 @@
+#include "workstation/cameras/windows/camera_page.h"
+
+#include <QPushButton>
+#include <QSlider>
+#include <QSpinBox>
+#include <cmath>
+
+#include "workstation/base/mocap_archive.h"
+#include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/camera_preview.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/data/takes-2d/object_filter.h"
+#include "workstation/ui/form_rows.h"
+#include "workstation/ui/prompt.h"
+
+namespace {
+
+// Without cameras.
+const NumberRange kUsualExposures{0, 480};
+const NumberRange kUsualFrameRates{25, 100};
+// Fast cameras go beyond the slider's end, and take of a typed rate what they can.
+constexpr int kFastestTypedRate = 1000;
+
+template <typename T>
+Binding<T> FilterValue(T ObjectFilterSettings::*member) {
+  return {[member] { return GetObjectFilterSettings().*member; },
+          [member](T value) {
+            ObjectFilterSettings filter = GetObjectFilterSettings();
+            filter.*member = value;
+            // Limits that cross would let no marker through: the other one gives way.
+            if constexpr (std::is_same_v<T, int>) {
+              filter.minimum_area = std::min(filter.minimum_area, value);
+              filter.maximum_area = std::max(filter.maximum_area, value);
+            }
+            SetObjectFilterSettings(filter);
+          }};
+}
+
+template <typename Settings>
+auto& ValueIn(Settings& settings, CameraSettingsPage::Value which) {
+  using enum CameraSettingsPage::Value;
+  return which == kThreshold  ? settings.threshold
+         : which == kExposure ? settings.exposure
+                              : settings.intensity;
+}
+
+}  // namespace
+
+// --- The controls ---
+
+std::function<void()> CLMCamParamPageDlg::ForChosen(std::function<void(int)> apply) {
+  return [this, apply = std::move(apply)] {
+    apply(values_.GetCameraIndex());
+    values_.FollowCameras();
+  };
+}
+
+void CLMCamParamPageDlg::Build(FormRows& rows) {
+  rows.Choice(kCameraChoice, {}, {"All Camera"}, &values_.selected_camera,
+              [this] { values_.FollowCameras(); });
+  Item(kCameraChoice)->setAccessibleName("Camera");
+  BuildImageRows(rows);
+  BuildLightRows(rows);
+  BuildProcessingRows(rows);
+  BuildBlockingRows(rows);
+  BuildFilterRows(rows);
+  rows.Check(kScenePreview, "Enable Preview", &ScenePreviewEnabled);
+  rows.Check(kSceneRecording, "Enable Recording", &SceneVideoRecordingEnabled);
+  ShowItem(kScenePreview, false);
+  ShowItem(kSceneRecording, false);
+}
+
+void CLMCamParamPageDlg::BuildImageRows(FormRows& rows) {
+  CameraSettings& s = values_.shown.settings;
+  rows.Heading("Image");
+  rows.Slider(kThresholdSlider, kThresholdNumber, "Thresh", {1, 253}, &s.threshold,
+              ForChosen([&s](int camera) { SetCameraThreshold(camera, s.threshold); }))
+      ->setToolTip("Threshold: how bright a pixel must be to belong to an object");
+  rows.Slider(kExposureSlider, kExposureNumber, "Expos", kUsualExposures, &s.exposure,
+              ForChosen([&s](int camera) { SetCameraExposure(camera, s.exposure, s.frame_rate); }))
+      ->setToolTip("Exposure: how long each image gathers light");
+  rows.Slider(kIntensitySlider, kIntensityNumber, "Intensity", {0, 15}, &s.intensity,
+              ForChosen([&s](int camera) { SetCameraIntensity(camera, s.intensity); }))
+      ->setToolTip("How bright the infrared LEDs shine");
+  rows.Slider(kFrameRateSlider, kFrameRateNumber, "FPS", kUsualFrameRates, &s.frame_rate,
+              ForChosen([this, &s](int camera) {
+                s.frame_rate = SnapFrameRate(s.frame_rate, fastest_rate_);
+                SetCameraFrameRate(camera, s.frame_rate);
+              }))
+      ->setToolTip("Frames per second, the same for all cameras");
+  Item<QSlider>(kIntensitySlider)->setPageStep(1);
+  Item<QSpinBox>(kFrameRateNumber)->setCorrectionMode(QSpinBox::CorrectToNearestValue);
+}
+
+void CLMCamParamPageDlg::BuildLightRows(FormRows& rows) {
+  enum { kStrobed, kContinuous, kOff };
+  CameraPageSettings::Setup& shown = values_.shown;
+  CameraSettings& s = shown.settings;
+  const auto get_mode = [&s] {
+    return !s.leds_on ? kOff : s.leds_strobed ? kStrobed : kContinuous;
+  };
+  const auto set_mode = [&s](int mode) {
+    s.leds_on = mode != kOff;
+    if (s.leds_on) s.leds_strobed = mode == kStrobed;
+  };
+  rows.Heading("Light");
+  rows.Radios({{kLEDsStrobed, "IR LED Strobed"},
+               {kLEDsContinuous, "IR LED Continuous"},
+               {kLEDsOff, "IR LED Off"}},
+              {get_mode, set_mode},
+              ForChosen([&s](int camera) { SetCameraLEDMode(camera, s.leds_on, s.leds_strobed); }));
+  rows.Check(kNumericLEDs, "Numeric LEDs Enabled", &shown.numeric_leds,
+             ForChosen([&shown](int camera) { SetCameraNumericLEDs(camera, shown.numeric_leds); }));
+  rows.Check(kIRFilter, "IR Band-Pass Filter", &s.ir_filter,
+             ForChosen([&s](int camera) { SetCameraIRFilter(camera, s.ir_filter); }));
+  rows.Check(kHighPower, "High Power Mode", &s.high_power,
+             ForChosen([&s](int camera) { SetCameraHighPower(camera, s.high_power); }));
+}
+
+void CLMCamParamPageDlg::BuildProcessingRows(FormRows& rows) {
+  int& type = values_.shown.settings.video_type;  // 0, 2 and 4
+  rows.Heading("Processing");
+  rows.Radios({{kSegments, "Segments"},
+               {kHardwareObjects, "HW Objects"},
+               {kPrecisionGreyscale, "Precision Greyscale"}},
+              {[&type] { return type / 2; }, [&type](int place) { type = 2 * place; }},
+              ForChosen([&type](int camera) {
+                const int chosen = type;  // leaving the images refreshes the page
+                SetCameraImageMode(camera, false);
+                SetCameraVideoType(camera, chosen);
+              }));
+}
+
+void CLMCamParamPageDlg::BuildBlockingRows(FormRows& rows) {
+  rows.Heading("Blocking");
+  rows.Button(kBlockVisible, "Block All Visible Points", [this] { BlockAllVisiblePoints(); })
+      ->setToolTip("Masks all that the cameras see now; take the markers out of the room first");
+  rows.Button(kRemoveBlocking, "Remove All Blocking",
+              [this] { ClearCameraBlocking(values_.GetCameraIndex()); });
+  rows.Numbers("Border", {{kBorderWidth, {0, 100, "px"}, &values_.block_border[0]},
+                          {kBorderHeight, {0, 100, "px"}, &values_.block_border[1]}});
+  Item(kBorderWidth)->setToolTip("Masked to the left and right of each visible point");
+  Item(kBorderHeight)->setToolTip("Masked above and below each visible point");
+}
+
+void CLMCamParamPageDlg::BuildFilterRows(FormRows& rows) {
+  using Filter = ObjectFilterSettings;
+  const Binding<float> roundness = FilterValue(&Filter::minimum_roundness);
+  rows.Heading("Object filter");
+  rows.Check(kSizeSwitch, "Size", FilterValue(&Filter::size_filter));
+  rows.Numbers("From, to", {{kLeastSize, {1, 2000, "px"}, FilterValue(&Filter::minimum_area)},
+                            {kMostSize, {1, 2000, "px"}, FilterValue(&Filter::maximum_area)}});
+  rows.Check(kRoundnessSwitch, "Roundness", FilterValue(&Filter::roundness_filter));
+  rows.Number(kRoundness, "At least", {1, 100, "%"},
+              {[=] { return static_cast<int>(std::lround(roundness.get() * 100)); },
+               [=](int percent) { roundness.set(static_cast<float>(percent) / 100); }});
+}
+
+void CLMCamParamPageDlg::BlockAllVisiblePoints() {
+  if (!CamerasRunning) {
+    return GetPrompt().Tell("Stopped cameras see nothing that could be blocked: start them first.");
+  }
+  SetCameraImageMode(values_.GetCameraIndex(), false);
+  BlockVisiblePoints(values_.GetCameraIndex(), nullptr, values_.block_border);
+}
+
+// --- Showing ---
+
+void CLMCamParamPageDlg::OnLoad() {
+  const int camera = values_.GetCameraIndex();
+  for (const auto& [id, is_offered] : {std::pair(kIRFilter, AnyCameraHasFilterSwitch(camera)),
+                                       std::pair(kHighPower, AnyCameraHasHighPowerMode(camera))}) {
+    EnableItem(id, is_offered);
+    ShowItem(id, is_offered);
+  }
+  for (const int id : {kBlockVisible, kRemoveBlocking}) {
+    EnableItem(id, GetPhysicalCameraCount() > 0);
+  }
+  const ObjectFilterSettings filter = GetObjectFilterSettings();
+  EnableItem(kLeastSize, filter.size_filter);
+  EnableItem(kMostSize, filter.size_filter);
+  EnableItem(kRoundness, filter.roundness_filter);
+
+  // A step leads to the next of the few rates of slow cameras; less would snap back.
+  const int step = fastest_rate_ > 100 ? 1 : values_.shown.settings.frame_rate > 50 ? 50 : 25;
+  Item<QSlider>(kFrameRateSlider)->setSingleStep(step);
+  Item<QSlider>(kFrameRateSlider)->setPageStep(step);
+  Item<QSpinBox>(kFrameRateNumber)->setSingleStep(step);
+}
+
+void CLMCamParamPageDlg::ShowCamerasAndRanges() {
+  QStringList choices{"All Camera"};
+  for (int i = 0; const auto camera = GetPhysicalCamera(i); ++i) {
+    choices << QString("Camera #%1").arg(camera->number);
+  }
+  SetItemChoices(kCameraChoice, choices);
+
+  NumberRange exposures = kUsualExposures;
+  GetCamerasExposureRange(exposures.minimum, exposures.maximum);
+  SetItemRange(kExposureSlider, exposures.minimum, exposures.maximum);
+
+  NumberRange rates = kUsualFrameRates;
+  GetCamerasFrameRateRange(rates.minimum, rates.maximum);
+  fastest_rate_ = rates.maximum;
+  const auto set_range = [&](auto* control, int maximum) {
+    if (control == nullptr) return;
+    if (control->minimum() == rates.minimum && control->maximum() == maximum) return;
+    const QSignalBlocker quiet(control);
+    control->setRange(rates.minimum, maximum);
+  };
+  set_range(Item<QSlider>(kFrameRateSlider), rates.maximum);
+  set_range(Item<QSpinBox>(kFrameRateNumber),
+            rates.maximum > 100 ? kFastestTypedRate : rates.maximum);
+}
+
+void CLMCamParamPageDlg::UpdatePage(bool reset) {
+  if (reset) values_.Reset();
+  values_.FollowCameras();
+  ShowCamerasAndRanges();
+  Load();
+}
+
+void CLMCamParamPageDlg::SerializePage(CMoCapArchive& archive) {
+  values_.Serialize(archive);
+  if (archive.IsLoading()) UpdatePage(false);
+}
+
+// --- For modules and wizards ---
+
+int CLMCamParamPageDlg::GetValue(Value which) const {
+  return ValueIn(values_.shown.settings, which);
+}
+
+void CLMCamParamPageDlg::SetValue(Value which, int value) {
+  ValueIn(values_.shown.settings, which) = value;
+  Load();
+}
+
+void CLMCamParamPageDlg::ShowExposure(int exposure, int minimum, int maximum) {
+  values_.shown.settings.exposure = exposure;
+  SetItemRange(kExposureSlider, minimum, maximum);
+}
+
+void CLMCamParamPageDlg::SetVideoType(int type) {
+  SetCameraImageMode(-1, false);
+  SetCameraVideoType(-1, type);
+  values_.shown.settings.video_type = type;
+  UpdatePage(false);
+}

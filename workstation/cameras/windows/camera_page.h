@@ -1,0 +1,71 @@
+#pragma once
+
+#include "workstation/cameras/camera_page_settings.h"
+#include "workstation/ui/panes.h"
+
+// The "Cameras" page: what one camera or all of them are set to, their masks and the object filter.
+class CLMCamParamPageDlg : public CameraSettingsPage {
+ public:
+  enum ControlId : int {
+    kSegments = 1026,
+    kHardwareObjects = 1027,
+    kPrecisionGreyscale = 1028,
+    kCameraChoice = 1110,
+    kThresholdSlider = 1111,
+    kThresholdNumber = 1112,
+    kBorderWidth = 1113,
+    kBorderHeight = 1114,
+    kExposureSlider = 1115,
+    kExposureNumber = 1116,
+    kIntensitySlider = 1117,
+    kIntensityNumber = 1118,
+    kBlockVisible = 1119,
+    kRemoveBlocking = 1120,
+    kLeastSize = 1121,
+    kMostSize = 1122,
+    kScenePreview = 1291,
+    kSceneRecording = 1292,
+    kNumericLEDs = 1293,
+    kIRFilter = 1294,
+    kHighPower = 1295,
+    kSizeSwitch = 1296,
+    kRoundnessSwitch = 1297,
+    kFrameRateNumber = 1391,
+    kRoundness = 1662,
+    kLEDsStrobed = 1672,
+    kLEDsContinuous = 1673,
+    kLEDsOff = 1674,
+  };
+
+  void UpdatePage(bool reset) override;
+  void SerializePage(CMoCapArchive& archive) override;
+
+  int GetValue(Value which) const override;
+  void SetValue(Value which, int value) override;
+  void ShowExposure(int exposure, int minimum, int maximum) override;
+
+  // For the wizard's page, which takes the values over and gives them back.
+  CameraPageSettings& GetValues() { return values_; }
+  // Shows the values as they are, without asking the cameras.
+  void UpdateDataAndRefresh() { Load(); }
+  // Of all cameras: 0 segments, 2 hardware objects, 4 precision greyscale.
+  void SetVideoType(int type);
+
+ private:
+  void Build(FormRows& rows) override;
+  void BuildImageRows(FormRows& rows);
+  void BuildLightRows(FormRows& rows);
+  void BuildProcessingRows(FormRows& rows);
+  void BuildBlockingRows(FormRows& rows);
+  void BuildFilterRows(FormRows& rows);
+  void OnInitDialog() override { UpdatePage(false); }
+  void OnLoad() override;
+
+  void ShowCamerasAndRanges();
+  // A handler that gives something to the chosen cameras, and then shows what they made of it.
+  std::function<void()> ForChosen(std::function<void(int camera)> apply);
+  void BlockAllVisiblePoints();
+
+  CameraPageSettings values_;
+  int fastest_rate_ = 100;  // where the slider ends
+};

@@ -1,0 +1,168 @@
+#include "workstation/cameras/windows/capture_bar.h"
+
+#include <QLineEdit>
+#include <QPushButton>
+#include <QSpinBox>
+#include <cmath>
+
+#include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/time_base.h"
+#include "workstation/doors/doc.h"
+#include "workstation/ui/form_rows.h"
+#include "workstation/ui/icons.h"
+#include "workstation/ui/main_window.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/ui/widgets.h"
+
+namespace {
+
+// A take's length is right to within one tick.
+constexpr int kTickMilliseconds = 10;
+constexpr int kLongestDelay = 600;            // seconds
+constexpr int kLongestLength = 24 * 60 * 60;  // seconds
+
+QString MinutesAndSeconds(int seconds) {
+  return QString::asprintf("%d:%02d", seconds / 60, seconds % 60);
+}
+
+}  // namespace
+
+CCameraControlDlg::CCameraControlDlg() {
+  // Not with the frames, which pause behind a dialog while the take goes on.
+  ticks_.setTimerType(Qt::PreciseTimer);
+  ticks_.setInterval(kTickMilliseconds);
+  QObject::connect(&ticks_, &QTimer::timeout, [this] { RunGuarded([this] { OnTick(); }); });
+}
+
+void CCameraControlDlg::Build(FormRows& rows) {
+  QPushButton* const start = rows.Button(kStartButton, "Start", [this] { OnStartStopCameras(); });
+  start->setCheckable(true);
+  Theme::SetRole(start, Theme::Role::kLarge);
+  QPushButton* const record =
+      rows.Button(kRecordButton, "Record", [this] { OnStartStopRecording(); });
+  record->setCheckable(true);
+  Theme::SetRole(record, Theme::Role::kRecord);
+
+  const auto set_title = [](const std::string& entered) {
+    const QString title = QString::fromStdString(entered).trimmed();
+    if (!title.isEmpty()) SetNextTakeTitle(title.toStdString());
+  };
+  rows.Text(kTitleField, "Take", {GetNextTakeTitle, set_title})
+      ->setToolTip("The title of the next take; its number counts up by itself");
+  rows.Number(kDelayField, "Start Delay", {0, kLongestDelay, "s"}, &take_timer_.start_delay)
+      ->setToolTip("From pressing Record until the take begins");
+  rows.Number(kLengthField, "Recording Length", {0, kLongestLength, "s"}, &take_timer_.length)
+      ->setToolTip(
+          "The take ends by itself after this time; with 0 it goes on until it is stopped");
+
+  auto* const time = rows.Add(kTimeLabel, {}, new FigureLabel);
+  time->setAccessibleName("Recording time");
+  time->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+  Theme::SetRole(time, Theme::Role::kTitle);
+  rows.Stretch();
+  rows.Button(kSynchButton, "Synch", [] { GetMainCommands()->Run(Command::kSynchronization); });
+}
+
+// --- What the user does ---
+
+void CCameraControlDlg::OnStartStopCameras() {
+  const bool start = !CamerasRunning;
+  Store();  // a title that is just being typed
+  if (start) SetAppMode(AppMode::kCapture);
+  StartStopAllCameras(start);
+}
+
+void CCameraControlDlg::OnStartStopRecording() {
+  const bool on = !TakeRecording && !take_timer_.GetCountdown();
+  Store();
+  take_timer_.Record(on);
+}
+
+// --- What others ask ---
+
+void CCameraControlDlg::SetButtonStates(bool start_enabled, bool record_enabled) {
+  start_enabled_ = start_enabled;
+  record_enabled_ = record_enabled;
+  if (!CamerasRunning) take_timer_.Tick();
+  Load();
+}
+
+void CCameraControlDlg::SetRecording(bool on) {
+  take_timer_.RecordAtOnce(on);
+  Load();
+}
+
+void CCameraControlDlg::SetRecordingInputActive(bool active) {
+  take_timer_.timed_by_device = active;
+  Load();
+}
+
+void CCameraControlDlg::HideTakeTitle() {
+  shows_title_ = false;
+  Load();
+}
+
+void CCameraControlDlg::SetRecordingLength(int seconds) {
+  take_timer_.length = seconds;
+  Load();
+}
+
+// --- Showing ---
+
+void CCameraControlDlg::OnTick() {
+  take_timer_.Tick();
+  const auto* const record = Item<QPushButton>(kRecordButton);
+  if (record == nullptr) return;
+  const bool is_busy = TakeRecording || take_timer_.GetCountdown();
+  const bool says_cancel = record->text() == "Cancel";
+  if (record->isChecked() != is_busy || says_cancel != take_timer_.GetCountdown().has_value()) {
+    Load();
+  }
+  ShowTime();
+}
+
+void CCameraControlDlg::OnLoad() {
+  const bool counts_down = take_timer_.GetCountdown().has_value();
+  const bool is_busy = TakeRecording || counts_down;
+
+  auto* const start = Item<QPushButton>(kStartButton);
+  start->setEnabled(start_enabled_ || CamerasRunning);
+  start->setChecked(CamerasRunning);
+  start->setText(CamerasRunning ? "Stop" : "Start");
+  start->setIcon(ThemeIcon(CamerasRunning ? "stop-fill" : "play-fill"));
+  start->setToolTip(CamerasRunning   ? "Stops the cameras; a running take is saved"
+                    : start_enabled_ ? "Starts the cameras"
+                                     : "No cameras are in use: Cameras > Select...");
+
+  auto* const record = Item<QPushButton>(kRecordButton);
+  record->setEnabled(record_enabled_ && CamerasRunning);
+  record->setChecked(is_busy);
+  record->setText(counts_down ? "Cancel" : TakeRecording ? "End Take" : "Record");
+  record->setIcon(ThemeIcon(is_busy ? "stop-circle-fill" : "record-fill"));
+
+  ShowItem(kTitleField, shows_title_);
+  EnableItem(kDelayField, !take_timer_.timed_by_device && !is_busy);
+  EnableItem(kLengthField, !take_timer_.timed_by_device && !TakeRecording);
+  const CommandHub* const commands = GetMainCommands();
+  EnableItem(kSynchButton,
+             commands != nullptr && commands->GetState(Command::kSynchronization).visible);
+  ShowTime();
+
+  if (!CamerasRunning) {
+    ticks_.stop();
+  } else if (!ticks_.isActive()) {
+    ticks_.start();
+  }
+}
+
+void CCameraControlDlg::ShowTime() {
+  QString text;
+  if (const auto countdown = take_timer_.GetCountdown()) {
+    text = QString("  Recording in %1 s").arg(std::ceil(*countdown));
+  } else if (TakeRecording) {
+    text = "  Recording " + MinutesAndSeconds(static_cast<int>(GetCaptureTime()));
+    if (take_timer_.HasSetEnd()) text += " of " + MinutesAndSeconds(take_timer_.length);
+  }
+  SetItemText(kTimeLabel, text);
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <QString>
+#include <QTimer>
+
+#include "workstation/cameras/take_timer.h"
+#include "workstation/ui/panes.h"
+
+// The bar that starts the cameras and records takes. There may be several: each shows what is going
+// on, whoever began it, and times only the takes that it began itself.
+class CCameraControlDlg : public CaptureBar {
+ public:
+  static constexpr int kTitleField = 1027;
+  static constexpr int kDelayField = 1028;
+  static constexpr int kLengthField = 1030;
+  static constexpr int kTimeLabel = 1032;
+
+  CCameraControlDlg();
+
+  // The handlers of the two check buttons.
+  void OnStartStopCameras();
+  void OnStartStopRecording();
+
+  // Which of Start and Record can be pressed. Record also needs running cameras.
+  void SetButtonStates(bool start_enabled, bool record_enabled);
+  void RefreshButtons(bool cameras_present) override { SetButtonStates(cameras_present, true); }
+  void SetRecording(bool on) override;
+  void SetRecordingInputActive(bool active) override;
+
+  // For a wizard's bar.
+  void HideTakeTitle();
+  void SetRecordingLength(int seconds);
+
+ private:
+  void Build(FormRows& rows) override;
+  void OnLoad() override;
+  void OnTick();
+  void ShowTime();
+
+  TakeTimer take_timer_;
+  QTimer ticks_;
+  bool start_enabled_ = false;
+  bool record_enabled_ = false;
+  bool shows_title_ = true;
+};

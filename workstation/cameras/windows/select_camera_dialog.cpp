@@ -1,0 +1,124 @@
+#include "workstation/cameras/windows/select_camera_dialog.h"
+
+#include <QHeaderView>
+#include <QTimer>
+#include <QTreeWidget>
+#include <algorithm>
+
+#include "workstation/cameras/camera_preview.h"
+#include "workstation/doors/doc.h"
+#include "workstation/ui/form_rows.h"
+#include "workstation/ui/qt_text.h"
+#include "workstation/ui/theme.h"
+
+namespace {
+
+constexpr int kCameraListMilliseconds = 500;
+
+const CameraChoice* FindChoice(const CameraChoices& list, int32_t id) {
+  const auto found = std::ranges::find(list, id, [](const auto& c) { return c.camera->GetId(); });
+  return found != list.end() ? &*found : nullptr;
+}
+
+}  // namespace
+
+CSelectCameraDlg::CSelectCameraDlg(const std::vector<int32_t>* ids) : Form(0, "Select Cameras") {
+  if (ids != nullptr && !ids->empty()) {
+    proposed_ = *ids;
+    return;
+  }
+  for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam); ++i) {
+    if (!proposed_) proposed_.emplace();
+    proposed_->push_back(camera->GetId());
+  }
+}
+
+void CSelectCameraDlg::Build(FormRows& rows) {
+  rows.Heading("Connected cameras");
+  auto* const list = rows.Add(kList, {}, new QTreeWidget, true);
+  list->setAccessibleName("Connected cameras");
+  list->setHeaderLabels({"Camera", "Name", "Serial Number", "Image"});
+  list->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+  list->setRootIsDecorated(false);
+  list->setMinimumSize(20 * Theme::kControlHeight, 10 * Theme::kControlHeight);
+  const auto take_checks = [this, list] {
+    for (int i = 0; i < list->topLevelItemCount(); ++i) {
+      choices_[i].checked = list->topLevelItem(i)->checkState(0) == Qt::Checked;
+    }
+  };
+  QObject::connect(list, &QTreeWidget::itemChanged, rows.Edited(take_checks));
+  rows.Buttons({{kAllButton, "Select &All", [this] { CheckAll(true); }},
+                {kNoneButton, "Select &None", [this] { CheckAll(false); }}});
+  rows.Note(kNote);
+
+  auto* const watch = new QTimer(list);
+  QObject::connect(watch, &QTimer::timeout, rows.Edited([this] { FollowConnectedCameras(); }));
+  watch->start(kCameraListMilliseconds);
+}
+
+void CSelectCameraDlg::OnInitDialog() {
+  ClearCameraList(choices_);
+  FillCameraList(choices_, SceneItemType::kLumoraCam);
+  ShowList({});
+  Load();
+}
+
+void CSelectCameraDlg::FollowConnectedCameras() {
+  const CameraChoices before = choices_;
+  if (RefreshCameraListIfChanged(choices_)) ShowList(before);
+}
+
+void CSelectCameraDlg::ShowList(const CameraChoices& before) {
+  SelectCameraListItems(choices_, SceneItemType::kLumoraCam, proposed_ ? &*proposed_ : nullptr);
+  auto* const list = Item<QTreeWidget>(kList);
+  list->clear();
+  for (CameraChoice& choice : choices_) {
+    const CCameraBase& camera = *choice.camera;
+    if (const CameraChoice* const old = FindChoice(before, camera.GetId())) {
+      choice.checked = old->checked;
+    }
+    auto* const item =
+        new QTreeWidgetItem({QString("Camera %1").arg(camera.number), ToQt(camera.name),
+                             QString::number(camera.GetId()),
+                             QString("%1 × %2").arg(camera.image_width).arg(camera.image_height)});
+    item->setCheckState(0, choice.checked ? Qt::Checked : Qt::Unchecked);
+    list->addTopLevelItem(item);
+  }
+}
+
+void CSelectCameraDlg::CheckAll(bool checked) {
+  const auto* const list = Item<QTreeWidget>(kList);
+  for (int i = 0; i < list->topLevelItemCount(); ++i) {
+    list->topLevelItem(i)->setCheckState(0, checked ? Qt::Checked : Qt::Unchecked);
+  }
+}
+
+void CSelectCameraDlg::OnLoad() {
+  EnableItem(kOkButton, std::ranges::any_of(choices_, &CameraChoice::checked));
+  EnableItem(kAllButton, !choices_.empty());
+  EnableItem(kNoneButton, !choices_.empty());
+  SetItemText(kNote, DescribeChoice());
+}
+
+QString CSelectCameraDlg::DescribeChoice() const {
+  if (choices_.empty()) {
+    return "No cameras were found. Check their power and cables, that this computer is on the "
+           "cameras' network and no firewall is in the way, and that you may use USB devices. "
+           "Cameras appear here as soon as they answer.";
+  }
+  QString text = QString("%1 of %2 cameras selected.")
+                     .arg(std::ranges::count_if(choices_, &CameraChoice::checked))
+                     .arg(choices_.size());
+  QStringList missing;
+  for (const int32_t id : proposed_.value_or(std::vector<int32_t>())) {
+    if (FindChoice(choices_, id) == nullptr) missing << QString::number(id);
+  }
+  if (!missing.isEmpty()) text += " Expected but not connected: " + missing.join(", ") + ".";
+  return text;
+}
+
+bool CSelectCameraDlg::OnOK() {
+  // Images are fetched by the cameras' slots, which are about to change.
+  SetCameraImageMode(-1, false);
+  return ApplyCameraListSelection(choices_);
+}

@@ -1,0 +1,27 @@
+#include "workstation/gfx/texture.h"
+
+#include <QImageReader>
+#include <cstring>
+
+namespace gfx {
+
+Texture::Texture(const QImage& image) : image_(image.convertToFormat(QImage::Format_ARGB32)) {}
+
+std::optional<Texture> Texture::FromFile(const std::string& path) {
+  QImageReader reader(QString::fromStdString(path));
+  reader.setDecideFormatFromContent(true);
+  const QImage image = reader.read();
+  if (image.isNull()) return {};
+  return Texture(image);
+}
+
+bool Texture::SetPixels(int width, int height, std::span<const std::uint8_t> bgra) {
+  if (width <= 0 || height <= 0 || bgra.size() != size_t{4} * width * height) return false;
+  if (image_.size() != QSize(width, height)) image_ = QImage(width, height, QImage::Format_ARGB32);
+  if (image_.isNull()) return false;
+  std::memcpy(image_.bits(), bgra.data(), bgra.size());
+  stamp_.Touch();
+  return true;
+}
+
+}  // namespace gfx
