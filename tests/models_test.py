@@ -201,6 +201,19 @@ class Models(ModelsTest):
         worst_limbs = sorted(max(limb_errors(line, truth[line["frame"]], "person").values()) for line in lines)
         self.assertLess(worst_limbs[len(lines) // 2], 5)
 
+    def test_models_are_lost_in_an_empty_room_and_found_when_they_return(self):
+        (self.folder / "empty.json").write_text(json.dumps(json.loads(STUDIO.read_text()) | {"items": []}))
+        cameras = self.start_cameras()
+        monitor = self.start_monitor("--scene", STUDIO)
+
+        def is_lost(line):
+            return line["bodies"] and not any(bone["tracked"] for bone in line["bodies"])
+
+        for scene, is_so in [(STUDIO, is_tracked), (self.folder / "empty.json", is_lost), (STUDIO, is_tracked)]:
+            cameras.order(f"scene {scene}")
+            seen = len(monitor.lines())
+            wait_until(lambda: any(map(is_so, monitor.lines()[seen:])), f"{is_so.__name__} in {scene.name}")
+
     def test_only_the_default_scene_brings_models_and_the_figures_tell_of_them(self):
         self.record(RIGID_BODY, "body.pt2", options=("--calibration", RIGID_BODY))
         self.assertFalse(any("bodies" in line for line in self.play("body.pt2", "--scene", RIGID_BODY)))

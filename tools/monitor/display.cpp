@@ -25,7 +25,9 @@ void Display::Show(const SeenGroup& group) {
   if (!options_.json) figures_.Add(group, answer);
   FrameBones bones;
   if (answer.markers != nullptr && DocGetSkeletonCount() > 0) {
-    bones = answer.published ? WaitForBones(*answer.markers) : std::vector<TrackedBone>();
+    const bool reaches_tracker = answer.published || group.frame == nullptr;
+    bones =
+        reaches_tracker ? WaitForBones(static_cast<float>(group.time)) : std::vector<TrackedBone>();
   }
   if (options_.json) {
     std::printf("%s\n", GroupAsJson(group, answer.markers.get(), bones).c_str());

@@ -7,7 +7,6 @@
 #include "tools/common/models.h"
 #include "tools/monitor/frame_markers.h"
 #include "tools/monitor/options.h"
-#include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/doors/doc.h"
 #include "workstation/streaming/streaming.h"
 #include "workstation/tracking/model/skeleton.h"
@@ -44,10 +43,10 @@ bool StartFollowing(const Options& options) {
   return true;
 }
 
-std::vector<TrackedBone> WaitForBones(const C3DMarkerSet& markers) {
+std::vector<TrackedBone> WaitForBones(float time) {
   // The tracker always goes on to the newest frame, so only a stalled machine takes this long.
   constexpr std::chrono::milliseconds kPatience{500};
-  auto bones = GetTracker().WaitForPoses(markers.GetTimeStamp(), kPatience);
+  auto bones = GetTracker().WaitForPoses(time, kPatience);
   return bones ? *std::move(bones) : std::vector<TrackedBone>();
 }
 

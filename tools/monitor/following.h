@@ -16,9 +16,9 @@ void UseModels(CMoCapDoc& document, const Options& options);
 // can't be done. The cameras have their calibration by now, if there is one.
 bool StartFollowing(const Options& options);
 
-// The bones as the document's tracker has solved them for this live frame, which the reconstruction
-// has published. None when the tracker left it out.
-std::vector<TrackedBone> WaitForBones(const C3DMarkerSet& markers);
+// The bones as the document's tracker has solved them for the live frame of this time, which the
+// reconstruction has been given. None when the tracker left it out.
+std::vector<TrackedBone> WaitForBones(float time);
 
 // For whoever wants the bones of every frame: copies of the document's models, which its tracker
 // doesn't touch.

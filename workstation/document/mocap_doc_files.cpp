@@ -26,6 +26,7 @@ enum class FileKind {
   kBvh
 };
 
+// A project counts as one, because its takes are loaded and saved with it.
 bool IsTake(FileKind kind) { return kind != FileKind::kCalibration && kind != FileKind::kModel; }
 
 // Throws for a file that belongs to another program.

@@ -96,6 +96,17 @@ TEST_F(TrackedStudio, SendsEveryFrameWithItsLatencyAndCountsAnEmptyOneAsLost) {
     EXPECT_EQ(sent.tracked_frames, -frame);
     EXPECT_EQ(sent.marker_count, 0);
   }
+
+  // When no camera sees anything, there isn't even a 2D frame.
+  Deliver(whole_body);
+  EXPECT_EQ(sent_->Next().tracked_frames, 1);
+  for (int frame = 1; frame <= 2; ++frame) {
+    Send([](size_t) { return Points{}; });
+    EXPECT_EQ(sent_->Next().tracked_frames, -frame);
+  }
+  EXPECT_EQ(GetTracker().GetTrackedSegmentCount(), 0);
+  Deliver(whole_body);
+  EXPECT_EQ(sent_->Next().tracked_frames, 1);
 }
 
 class TrackedDocument : public WithTracker<DocumentTest> {

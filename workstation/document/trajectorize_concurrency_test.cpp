@@ -8,6 +8,7 @@
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/reconstruction/testing/settings_for_tests.h"
 #include "workstation/tracking/awaited_progress.h"
+#include "workstation/tracking/files/model_file.h"
 #include "workstation/tracking/solvers/testing/stage_for_tests.h"
 #include "workstation/tracking/tracker.h"
 
@@ -187,6 +188,21 @@ TEST_F(Trajectorizing, CancellingRemovesOnlyTheTakeAtHand) {
   EXPECT_FALSE(std::filesystem::exists(folder_ / "second.pt3"));
   EXPECT_FALSE(Takes().IsRecording() || RenderPaused);
   EXPECT_TRUE(GetTracker().IsRunning());
+}
+
+TEST_F(Trajectorizing, KeepsTheTrackerOffItsModelsWhenAnotherIsLoadedMeanwhile) {
+  AddTake("first", {});
+  const std::string other = folder_ / "other.rgb";
+  WriteModelFile(other, {"other", "", MakeStageBody({{0, 0, 0}, {0.05F, 0, 0}, {0, 0.08F, 0}})});
+  on_position_ = [&](int, int position) {
+    if (position == 0) document_->LoadFile(other, 1);
+    EXPECT_FALSE(GetTracker().IsRunning());
+  };
+  ASSERT_TRUE(Trajectorize({}));
+  EXPECT_EQ(DocGetSkeletonCount(), 2);
+  EXPECT_TRUE(GetTracker().IsRunning());
+  EXPECT_THAT(Takes().GetTrackStream(0)->GetSegments(), ElementsAre());
+  ExpectOnTheTruth(1);
 }
 
 TEST_F(Trajectorizing, EndsBeforeTheDocumentIsEmptied) {

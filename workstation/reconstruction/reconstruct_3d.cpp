@@ -70,6 +70,7 @@ class Driver {
     ChangeCameras(GetActiveCameraParams());
     stop_event_.Reset();
     wake_event_.Reset();
+    blank_event_.Reset();
     running_ = thread_.StartThread([this, live_event, take_event](ThreadInfo& thread) {
       thread.SetHighestPropriority();
       Run(*live_event, *take_event);
@@ -86,12 +87,29 @@ class Driver {
     new_cameras_.swap(cameras);
     wake_event_.Set();
   }
+  void OnNothingSeen(float time) {
+    Blank blank{time, DocGet2DCurrentFrame()};
+    std::lock_guard guard(blank_lock_);
+    std::swap(blank_, blank);
+    blank_event_.Set();
+  }
   bool IsRunning() const { return running_; }
   LatestResult& GetLatest() { return latest_; }
   int GetFrameRate() const { return frame_rate_.Get(); }
   int GetPointCount() const { return point_count_; }
 
  private:
+  // An instant at which no camera saw anything.
+  struct Blank {
+    float time = 0;
+    std::shared_ptr<C2DPointSetArray> frame_before;
+  };
+
+  Blank GetBlank() {
+    std::lock_guard guard(blank_lock_);
+    return blank_;
+  }
+
   void StopThread() {
     thread_.RequestStop();
     stop_event_.Set();
@@ -114,7 +132,8 @@ class Driver {
 
   void Run(CEvent& live_event, CEvent& take_event) {
     CEvent& played_event = played_points_->GetNewPointsEvent();
-    const std::array events = {&stop_event_, &wake_event_, &played_event, &live_event, &take_event};
+    const std::array events = {&stop_event_, &wake_event_, &played_event,
+                               &live_event,  &take_event,  &blank_event_};
     std::shared_ptr<C2DPointSetArray> last;
     while (!thread_.StopRequested()) {
       const CEvent* event = events[*WaitForAny(events)];
@@ -124,6 +143,15 @@ class Driver {
         while (!thread_.StopRequested() && played_event.Wait(milliseconds(1))) {
         }
         Reconstruct(*played_points_->MakeFrame());
+        continue;
+      }
+      if (event == &blank_event_) {
+        const Blank blank = GetBlank();
+        if (blank.frame_before != DocGet2DCurrentFrame()) continue;  // Something is seen again.
+        C2DPointSetArray nothing;
+        nothing.SetTimeStamp(blank.time);
+        Reconstruct(nothing);
+        last = blank.frame_before;
         continue;
       }
       if (event == &wake_event_) {
@@ -157,6 +185,10 @@ class Driver {
   std::mutex new_cameras_lock_;
   std::optional<std::vector<CCameraParam>> new_cameras_;  // under the lock
 
+  std::mutex blank_lock_;
+  Blank blank_;  // the latest one, under the lock
+  CEvent blank_event_;
+
   std::atomic<bool> running_{false};
   CEvent stop_event_;
   CEvent wake_event_;
@@ -173,6 +205,7 @@ Driver& GetDriver() {
 void CReconstruct3D::Start() { GetDriver().Start(); }
 void CReconstruct3D::Stop() { GetDriver().Stop(); }
 void CReconstruct3D::ReloadCameras() { GetDriver().ReloadCameras(); }
+void CReconstruct3D::OnNothingSeen(float time) { GetDriver().OnNothingSeen(time); }
 bool CReconstruct3D::IsRunning() { return GetDriver().IsRunning(); }
 CReconstruct3D::Result CReconstruct3D::GetLatest() { return GetDriver().GetLatest().Get(); }
 CReconstruct3D::Result CReconstruct3D::WaitForNewer(uint64_t count, milliseconds timeout) {

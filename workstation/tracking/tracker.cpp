@@ -25,6 +25,8 @@ C3DTracker::C3DTracker() : reconstructed_count_(CReconstruct3D::GetLatest().coun
 C3DTracker::~C3DTracker() { StopThread(); }
 
 void C3DTracker::Start(std::shared_ptr<CSkeleton2> extra_model) {
+  // The thread would solve the very models whose markers the batch is recording.
+  if (IsTrajectorizing()) return batch_->StartTrackerAtEnd(std::move(extra_model));
   std::lock_guard guard(control_lock_);
   StopThread();
   C3DMarkerSetStream* const frames = CurrentDocument().Get3DFrames();

@@ -8,6 +8,7 @@
 #include "workstation/tracking/trajectorize_options.h"
 
 class C3DTrackStreamArray;
+class CSkeleton2;
 class TakeTrajectorizer;
 
 // One run of C3DTracker::StartTrajectorize through some of the document's 2D takes. Takes are
@@ -24,6 +25,8 @@ class TrajectorizeBatch : public std::enable_shared_from_this<TrajectorizeBatch>
   // Removes the take at hand; those that are finished stay.
   void Cancel();
   bool IsOver() const { return is_over_; }
+  // For a C3DTracker::Start that comes while the batch has the models.
+  void StartTrackerAtEnd(std::shared_ptr<CSkeleton2> extra_model);
 
  private:
   void BeginNextTake();
@@ -43,6 +46,7 @@ class TrajectorizeBatch : public std::enable_shared_from_this<TrajectorizeBatch>
   int next_take_;
   const int end_take_;
   bool restarts_tracker_ = false;
+  std::shared_ptr<CSkeleton2> extra_model_;  // to restart it with
   bool has_failed_ = false;
   // Checked after everything that may show a message, since the user can cancel meanwhile.
   bool is_over_ = false;
