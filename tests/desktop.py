@@ -3,7 +3,7 @@
 import os
 import subprocess
 
-from camera_road import wait_until
+from camera_road import PATIENCE, wait_until
 
 
 class Desktop:
@@ -25,7 +25,7 @@ class Desktop:
     def do(self, *words):
         """Returns what xdotool prints."""
         return subprocess.run(["xdotool", *map(str, words)], env=os.environ | self.environment, capture_output=True,
-                              text=True, check=False).stdout
+                              text=True, check=False, timeout=PATIENCE).stdout
 
     def windows(self, title):
         """Those that are shown, by a regular expression."""

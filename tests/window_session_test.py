@@ -9,7 +9,7 @@ from camera_road import (PATIENCE, PROGRAMS, ROOT, SMALL_SCENE, CameraRoadTest, 
 from desktop import Desktop
 
 MAIN_WINDOW = "Kinetra$"
-SELECT, START_OR_STOP, RECORD = (("alt+c", letter) for letter in "esr")
+SELECT, START_OR_STOP, RECORD = ("alt+c", "e"), ("alt+c", "Down", "Return"), ("alt+c", "r")
 
 
 def named_in(project, path):

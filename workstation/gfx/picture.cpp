@@ -19,13 +19,17 @@ TextMetrics GetTextMetrics(TextSize size) {
   return {metrics.height(), metrics.horizontalAdvance(QLatin1Char('x'))};
 }
 
-void Picture::Paint(QPainter& painter) const {
+void Picture::Paint(QPainter& painter, Writer write_figures) const {
   painter.drawImage(QPointF(0, 0), image);
   painter.save();
   for (const Text& text : texts) {
     painter.setFont(GetFont(text.size));
     painter.setPen(text.colour);
-    painter.drawText(text.box, text.alignment.toInt() | Qt::TextDontClip, text.text);
+    if (text.counts && write_figures != nullptr) {
+      write_figures(painter, text.box, text.alignment, text.text);
+    } else {
+      painter.drawText(text.box, text.alignment.toInt() | Qt::TextDontClip, text.text);
+    }
   }
   painter.restore();
 }

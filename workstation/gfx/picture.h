@@ -28,6 +28,7 @@ struct Text {
   QRectF box;  // logical pixels; it only aligns the text and never clips it
   Qt::Alignment alignment = Qt::AlignLeft | Qt::AlignTop;
   QColor colour = Qt::white;
+  bool counts = false;  // figures that change while one looks
 };
 
 // What a canvas has drawn, for a plain widget to paint.
@@ -36,8 +37,9 @@ struct Picture {
   std::vector<Text> texts;
 
   bool IsEmpty() const { return image.isNull(); }
-  // The image at (0, 0), and the texts on top.
-  void Paint(QPainter& painter) const;
+  // The image at (0, 0), and the texts on top; those that count with `write_figures`, if given.
+  using Writer = void (*)(QPainter&, const QRectF&, Qt::Alignment, const QString&);
+  void Paint(QPainter& painter, Writer write_figures = nullptr) const;
 };
 
 }  // namespace gfx

@@ -7,9 +7,12 @@
 #include "workstation/reconstruction/windows/point_cloud_page.h"
 #include "workstation/streaming/windows/stream_page.h"
 #include "workstation/tracking/windows/tracking_page.h"
+#include "workstation/view3d/display_page.h"
+#include "workstation/view3d/pane/pane.h"
 
 WindowParts MakeWindowParts() {
   WindowParts parts;
+  parts.scene_pane = std::make_unique<C3DPane>();
   parts.camera_pane = std::make_unique<CVideoPane>();
   parts.capture_bar = std::make_unique<CCameraControlDlg>();
   parts.select_cameras = [](QWidget* parent, const std::vector<int32_t>* ids) {
@@ -18,6 +21,7 @@ WindowParts MakeWindowParts() {
   parts.pages.push_back(std::make_unique<CLMCamParamPageDlg>());
   parts.pages.push_back(std::make_unique<CReconst3DParamPageDlg>());
   parts.pages.push_back(std::make_unique<CTrackingParamPageDlg>());
+  parts.pages.push_back(std::make_unique<CROParamPageDlg>());
   parts.pages.push_back(std::make_unique<COtherParamPageDlg>());
   return parts;
 }

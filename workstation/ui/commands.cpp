@@ -37,6 +37,8 @@ constexpr CommandLook kCommandLooks[] = {
     {kViewUser, "&User"},
     {kPerspective, "&Perspective"},
     {kAddView, "&Add View..."},
+    {kRotateClockwise, "Rotate C&W"},
+    {kRotateCounterClockwise, "Rotate &CCW"},
     {kResetView, "Re&set"},
     {kFollow, "Follo&w"},
     {kDetachView, "&Detach"},

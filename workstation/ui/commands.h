@@ -52,6 +52,8 @@ enum class Command : int {
   kViewUser = 32843,
   kPerspective = 32844,
   kAddView = 32845,
+  kRotateClockwise = 32861,
+  kRotateCounterClockwise = 32862,
   kResetView = 33067,
   kFollow = 33085,
   kDetachView = 33190,

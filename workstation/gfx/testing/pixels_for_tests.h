@@ -32,3 +32,8 @@ inline QRect AreaOf(const QImage& image, const QColor& colour) {
   }
   return area;
 }
+
+// Around all that isn't black.
+inline QRect LitArea(const QImage& image) {
+  return AreaOf(image.createMaskFromColor(qRgb(0, 0, 0), Qt::MaskOutColor), Qt::white);
+}

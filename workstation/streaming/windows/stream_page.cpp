@@ -1,5 +1,6 @@
 #include "workstation/streaming/windows/stream_page.h"
 
+#include <QBoxLayout>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
@@ -17,6 +18,7 @@
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/settings_field.h"
 #include "workstation/ui/theme.h"
+#include "workstation/ui/widgets.h"
 
 namespace {
 
@@ -151,6 +153,8 @@ void COtherParamPageDlg::BuildModelTree(FormRows& rows) {
   tree->setToolTip("Select stream data type for individual skeletons");
   tree->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
   tree->setMinimumHeight(kLeastRows * Theme::kControlHeight);
+  (new QVBoxLayout(tree->viewport()))
+      ->addWidget(MakeEmptyHint("Start Streaming Frames lists the project's models here."));
   QObject::connect(tree, &QTreeWidget::itemChanged, FollowStreamItem);
 }
 
@@ -180,6 +184,7 @@ void COtherParamPageDlg::ShowAnew() {
     tree->addTopLevelItem(root);
   }
   tree->expandAll();
+  tree->viewport()->findChild<QLabel*>()->setVisible(tree->topLevelItemCount() == 0);
   Load();
 }
 

@@ -1,0 +1,215 @@
+#include "workstation/view3d/display_page.h"
+
+#include <QSpinBox>
+
+#include "workstation/base/mocap_archive.h"
+#include "workstation/doors/doc.h"
+#include "workstation/reconstruction/reconstruction_settings.h"
+#include "workstation/tracking/solvers/tracking_settings.h"
+#include "workstation/ui/form_rows.h"
+#include "workstation/ui/main_window.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/view3d/objects/markers.h"
+#include "workstation/view3d/objects/registry.h"
+
+namespace {
+
+constexpr char kInformationItem[] = "Information";
+constexpr char kTrackingRateItem[] = "Tracking FPS";
+constexpr char kResidualItem[] = "Residual";
+constexpr char kTimeCodeItem[] = "Time Code";
+
+constexpr RenderType kListedTypes[] = {
+    RenderType::kBackground, RenderType::kLogo, RenderType::kFloor,        RenderType::kMarkers,
+    RenderType::kFrustums,   RenderType::kRays, RenderType::kCaptureVolume};
+constexpr int kListedTypeCount = std::size(kListedTypes);
+
+// The tree's groups are the listed types, then the skeletons. It holds no object itself, because
+// those end with the document.
+constexpr int kInformationGroup = -1;
+int GetGroupCount() { return kListedTypeCount + GetSkeletonRenderObjectCount(); }
+CRenderObject* ObjectOfGroup(int group) {
+  if (group == kInformationGroup) return nullptr;
+  return group < kListedTypeCount ? GetRenderObject(kListedTypes[group])
+                                  : GetSkeletonRenderObject(group - kListedTypeCount);
+}
+
+void SetInformationItem(std::string_view item, bool on) {
+  DisplayFlags& flags = SceneDisplay;
+  if (item == kInformationItem) {
+    flags.view_name = flags.information = flags.calibration_information = on;
+  } else if (item == kTrackingRateItem) {
+    flags.tracking_fps = on;
+    ReconstructionRateCounting = on;
+    TrackingRateCounting = on;
+  } else if (item == kResidualItem) {
+    ResidualOption = on;
+  } else if (item == kTimeCodeItem) {
+    flags.time_code = on;
+    DocSetTimecodeTracking(on);
+  }
+}
+
+Binding<int> LightLevel(int SceneLights::Levels::*which) {
+  return {[which] { return GetSceneLights().GetLevels().*which; },
+          [which](int percent) {
+            SceneLights::Levels levels = GetSceneLights().GetLevels();
+            levels.*which = percent;
+            GetSceneLights().SetLightLevels(levels);
+          }};
+}
+
+}  // namespace
+
+void CROParamPageDlg::Build(FormRows& rows) {
+  rows.Choice(kWindowChoice, {},
+              {"All Windows", "Upper Left Window", "Upper Right Window", "Lower Left Window",
+               "Lower Right Window"},
+              &window_choice_, [this] { RebuildTree(false); });
+
+  rows.Heading("Lights");
+  const auto add_light = [&rows](int id, const char* label, int SceneLights::Levels::*which) {
+    rows.Number(id, label, {0, 200, "%"}, LightLevel(which))
+        ->setToolTip("Controls light in the 3D view");
+  };
+  add_light(kTopLight, "Top Light", &SceneLights::Levels::key);
+  add_light(kViewLight, "View Light", &SceneLights::Levels::head);
+  add_light(kAmbientLight, "Ambient Light", &SceneLights::Levels::ambient);
+  QStringList directions = {"Downward"};
+  for (int i = 1; i < SceneLights::kDirectionCount; ++i) {
+    directions << QString("Directional %1").arg(i);
+  }
+  rows.Choice(kDirectionChoice, "Direction", directions,
+              {[] { return GetSceneLights().GetLightDirection(); },
+               [](int direction) { GetSceneLights().SetLightDirection(direction); }});
+
+  DisplayTree* const tree = rows.Add(kTree, {}, new DisplayTree, true);
+  tree->setToolTip("Show/Hide objects in the 3D view");
+  tree->setAccessibleName(tree->toolTip());
+  tree->on_checked = [this](const Line& line, bool checked) { ToggleItem(line, checked); };
+  tree->on_swatch_clicked = [this](const Line& line) { ChooseColour(line); };
+  tree->on_text_clicked = [this](const Line& line) {
+    if (auto* object = ObjectOfGroup(line.group)) object->OpenProperties(line.text, GetWindow());
+  };
+}
+
+void CROParamPageDlg::OnInitDialog() {
+  RebuildTree(false);
+  NotifyBackgroundColour(PackColour(GetBackgroundColour()));
+}
+
+void CROParamPageDlg::RebuildTree(bool reset) {
+  if (reset) {
+    Apply({});
+    window_choice_ = 0;
+  }
+  auto* const tree = Item<DisplayTree>(kTree);
+  if (tree == nullptr) return;
+  Load();
+  tree->clear();
+  tree->AddGroup(kInformationGroup,
+                 {kInformationItem,
+                  {{kTrackingRateItem, SceneDisplay.tracking_fps != 0},
+                   {kResidualItem, ResidualOption != 0},
+                   {kTimeCodeItem, SceneDisplay.time_code != 0}}},
+                 SceneDisplay.information != 0);
+  const int window = GetWindowIndex();
+  for (int group = 0; group < GetGroupCount(); ++group) {
+    if (const CRenderObject* object = ObjectOfGroup(group)) {
+      tree->AddGroup(group, object->AddTreeItems(window), IsRenderObjectInWindow(window, object));
+    }
+  }
+  PaintSwatches();
+}
+
+void CROParamPageDlg::NotifyBackgroundColour(gfx::PackedColour colour) {
+  for (int group = 0; group < GetGroupCount(); ++group) {
+    if (CRenderObject* object = ObjectOfGroup(group)) object->OnBackgroundColour(colour);
+  }
+  PaintSwatches();
+}
+
+void CROParamPageDlg::ToggleItem(const Line& line, bool checked) {
+  if (line.group == kInformationGroup) return SetInformationItem(line.text, checked);
+  CRenderObject* const object = ObjectOfGroup(line.group);
+  if (object == nullptr) return;
+  const int window = GetWindowIndex();
+  if (line.is_root && object->GetType() == RenderType::kSkeleton) {
+    ShowSkeletonRenderObject(object, checked, window);
+  } else {
+    if (line.is_root) ShowRenderObjectType(object->GetType(), checked, window);
+    object->SetItemChecked(window, line.text, checked);
+  }
+  if (checked) object->OpenProperties(line.text, GetWindow());
+}
+
+void CROParamPageDlg::ChooseColour(const Line& line) {
+  CRenderObject* const object = ObjectOfGroup(line.group);
+  if (object == nullptr || !object->OwnsItem(line.text)) return;
+  const QColor before = UnpackColour(object->GetItemColour(line.text));
+  object->SetItemColour(line.text, PackColour(CChooseColorDlg::Choose(GetWindow(), before)));
+  PaintSwatches();
+}
+
+void CROParamPageDlg::PaintSwatches() {
+  auto* const tree = Item<DisplayTree>(kTree);
+  if (tree == nullptr) return;
+  tree->PaintSwatches([](const Line& line) {
+    const CRenderObject* const object = ObjectOfGroup(line.group);
+    return UnpackColour(object != nullptr ? object->GetItemColour(line.text) : 0xFFFFFF);
+  });
+}
+
+void CROParamPageDlg::SerializePage(CMoCapArchive& archive) {
+  DisplayBlock block = Collect();
+  block.Serialize(archive);
+  if (archive.IsStoring()) return;
+  Apply(block);
+  RebuildTree(false);
+}
+
+DisplayBlock CROParamPageDlg::Collect() const {
+  DisplayBlock block = kept_;
+  block.levels = GetSceneLights().GetLevels();
+  block.light_direction = GetSceneLights().GetLightDirection();
+  block.flags = SceneDisplay;
+  block.residual = ResidualOption;
+  block.background.colour = PackColour(GetBackgroundColour());
+  if (const auto* floor = GetRenderObject<CROFloor>()) {
+    block.floor = {IsRenderObjectInWindow(0, floor), floor->GetItemColour(CROFloor::kGridItem),
+                   floor->GetItemColour(CROFloor::kTilesItem), floor->masks, floor->GetImage()};
+  }
+  if (const auto* markers = GetRenderObject<CRO3DMarkers>()) {
+    block.markers = {IsRenderObjectInWindow(0, markers),
+                     markers->GetItemColour(markers->GetName())};
+  }
+  return block;
+}
+
+void CROParamPageDlg::Apply(const DisplayBlock& block) {
+  kept_ = block;
+  GetSceneLights().SetLightLevels(block.levels);
+  GetSceneLights().SetLightDirection(block.light_direction);
+  SceneDisplay = block.flags;
+  ResidualOption = block.residual;
+  if (block.flags.tracking_fps != 0) {  // or the rates that are shown would stand still
+    ReconstructionRateCounting = 1;
+    TrackingRateCounting = 1;
+  }
+  SetBackgroundColour(UnpackColour(block.background.colour));
+  if (auto* markers = GetRenderObject<CRO3DMarkers>()) {
+    ShowRenderObjectType(RenderType::kMarkers, block.markers.shown != 0);
+    markers->SetItemColour(markers->GetName(), block.markers.colour);
+  }
+  if (auto* floor = GetRenderObject<CROFloor>()) {
+    ShowRenderObjectType(RenderType::kFloor, block.floor.shown != 0);
+    floor->SetItemColour(CROFloor::kGridItem, block.floor.grid_colour);
+    floor->SetItemColour(CROFloor::kTilesItem, block.floor.tiles_colour);
+    floor->masks = block.floor.masks;
+    if (floor->masks.image != 0 && !block.floor.image.path.empty()) {
+      floor->LoadImage(block.floor.image);
+    } else {
+      floor->NoteImage(block.floor.image);
+    }
+  }
+}

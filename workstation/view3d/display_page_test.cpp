@@ -1,0 +1,167 @@
+#include "workstation/view3d/display_page.h"
+
+#include <QComboBox>
+#include <QSpinBox>
+#include <QTest>
+
+#include "workstation/base/mocap_archive.h"
+#include "workstation/reconstruction/reconstruction_settings.h"
+#include "workstation/tracking/solvers/tracking_settings.h"
+#include "workstation/ui/testing/user_for_tests.h"
+#include "workstation/view3d/testing/objects_for_tests.h"
+
+namespace {
+
+class DisplayPageTest : public RenderObjectsTest {
+ protected:
+  using Bytes = std::vector<uint8_t>;
+  using Page = CROParamPageDlg;
+  enum class Spot { kCheckBox, kSwatch, kText };
+
+  DisplayPageTest() {
+    page_.Open()->resize(300, 700);
+    page_.GetWindow()->show();
+    page_.UpdatePage(true);
+  }
+  ~DisplayPageTest() override { page_.UpdatePage(true); }
+
+  DisplayTree& Tree() { return *page_.Item<DisplayTree>(Page::kTree); }
+  QTreeWidgetItem& Line(const QString& text) {
+    return *Tree().findItems(text, Qt::MatchRecursive).at(0);
+  }
+  bool IsChecked(const QString& text) { return Line(text).checkState(0) == Qt::Checked; }
+  void Click(const QString& text, Spot spot = Spot::kCheckBox) {
+    QApplication::processEvents();
+    const QRect line = Tree().visualItemRect(&Line(text));
+    const int x = spot == Spot::kCheckBox ? 10 : (spot == Spot::kSwatch ? 32 : 60);
+    QTest::mouseClick(Tree().viewport(), Qt::LeftButton, {}, {line.left() + x, line.center().y()});
+    QApplication::processEvents();
+  }
+  void ChooseWindow(int window) {
+    auto* const choice = page_.Item<QComboBox>(Page::kWindowChoice);
+    choice->setCurrentIndex(window + 1);
+    Q_EMIT choice->activated(window + 1);
+  }
+
+  Bytes Store() {
+    Bytes bytes;
+    CMoCapArchive archive(&bytes);
+    page_.SerializePage(archive);
+    archive.Close();
+    return bytes;
+  }
+  void Load(const Bytes& bytes, int version = 9) {
+    CMoCapArchive archive{std::span(bytes)};
+    archive.version = version;
+    page_.SerializePage(archive);
+    EXPECT_EQ(archive.BytesLeft(), 0u);
+  }
+  // Numbers, with a text behind each run of them but the last.
+  static Bytes Block(const std::vector<std::vector<int32_t>>& runs,
+                     const std::vector<std::string>& texts) {
+    Bytes bytes;
+    CArchive archive(&bytes);
+    for (size_t i = 0; i < runs.size(); ++i) {
+      for (const int32_t number : runs[i]) archive.Write<int32_t>(number);
+      if (i < texts.size()) archive.WriteString(texts[i]);
+    }
+    archive.Close();
+    return bytes;
+  }
+  static Bytes OddBlock(bool with_logo, int skeleton_count = 1) {
+    std::vector<int32_t> middle = {3, 0, 0x010203, 0x040506, 5, 8, 0, 3, 4, 7};
+    if (with_logo) middle.insert(middle.begin() + 1, {1, 2, 12});
+    return Block({{11, 22, 33, 6, 0, 2, 3, 4, 5, 6, 7, 0, 9, 10, 0x102030, 1, 2},
+                  middle,
+                  {1, 0x0000FF, 1, 21, 22, 23, 24, 0, 1, 25, 26, 27, 28, 29, 30, skeleton_count, 1},
+                  {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}},
+                 {"wall.png", "plan.png", "Käse"});
+  }
+
+  Page page_;
+};
+
+TEST_F(DisplayPageTest, AResetStoresTheDefaults) {
+  Load(OddBlock(true));
+  ChooseWindow(2);
+  page_.UpdatePage(true);
+  EXPECT_EQ(Store(), Block({{50, 70, 20, 0, 1, 1, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0},
+                            {1, 0, -1, 0, 1, 0x9B9B9B, 0xFFFFFF, -1, 0, 0, 0, 1, 1},
+                            {1, 0xFFFFFF, 0, 0x00FF00, 0x0000FF, 0, 0, 1, 0, 0, 0, 0, 0xFFFF00,
+                             0xFF6400, 0x64C8C8, 0}},
+                           {" ", " "}));
+  EXPECT_EQ(GetSceneLights().SetupLights({}).key_direction, (CVector3{0, -1, 0}));
+  EXPECT_EQ(page_.Item<QComboBox>(Page::kWindowChoice)->currentText(), "All Windows");
+}
+
+TEST_F(DisplayPageTest, ALoadedBlockTakesEffectAndIsStoredAgainWhole) {
+  Load(OddBlock(true));
+  EXPECT_EQ(Store(), OddBlock(true));
+  EXPECT_EQ(page_.Item<QSpinBox>(Page::kViewLight)->value(), 22);
+  EXPECT_EQ(page_.Item<QComboBox>(Page::kDirectionChoice)->currentText(), "Directional 6");
+  EXPECT_EQ(GetSceneLights().SetupLights({}).key_direction, (CVector3{1, -1, 1}));
+  EXPECT_EQ(GetBackgroundColour(), QColor(0x30, 0x20, 0x10));
+  EXPECT_FALSE(IsRenderObjectTypeInWindow(kAllWindows, RenderType::kFloor));
+  EXPECT_FALSE(IsChecked("Floor"));
+  EXPECT_TRUE(IsChecked("Residual"));
+
+  Load(OddBlock(false), 6);  // the logo stays as it is
+  EXPECT_EQ(Store(), OddBlock(true));
+}
+
+TEST_F(DisplayPageTest, ADamagedBlockChangesNothing) {
+  const Bytes before = Store();
+  Bytes cut = OddBlock(true);
+  cut.pop_back();
+  for (const Bytes& damaged : {cut, OddBlock(true, 2'000'000'000), OddBlock(true, -1)}) {
+    EXPECT_THROW(Load(damaged), ArchiveError);
+    EXPECT_EQ(Store(), before);
+  }
+}
+
+TEST_F(DisplayPageTest, ChecksCountForTheChosenWindow) {
+  ChooseWindow(2);
+  Click("Grid");
+  Click("Floor");
+  EXPECT_EQ(GetRenderObject<CROFloor>()->masks.grid, ~4);
+  EXPECT_FALSE(IsRenderObjectTypeInWindow(2, RenderType::kFloor));
+  ChooseWindow(0);
+  EXPECT_TRUE(IsChecked("Floor") && IsChecked("Grid"));
+  ChooseWindow(kAllWindows);
+  Click("Grid");
+  Click("Floor");
+  EXPECT_EQ(GetRenderObject<CROFloor>()->masks.grid, 0);
+  EXPECT_FALSE(IsRenderObjectTypeInWindow(kAllWindows, RenderType::kFloor));
+}
+
+TEST_F(DisplayPageTest, InformationAndLightsReachThoseWhoReadThem) {
+  for (const char* text : {"Information", "Tracking FPS", "Residual", "Time Code"}) Click(text);
+  EXPECT_FALSE(SceneDisplay.view_name || SceneDisplay.information ||
+               SceneDisplay.calibration_information || SceneDisplay.tracking_fps);
+  EXPECT_FALSE(ReconstructionRateCounting || TrackingRateCounting);
+  EXPECT_TRUE(ResidualOption && SceneDisplay.time_code);
+  EnterInto(page_.Item(Page::kTopLight), "150");
+  EXPECT_EQ(GetSceneLights().SetupLights({}).key, 1.5f);
+
+  page_.UpdatePage(true);
+  EXPECT_TRUE(ReconstructionRateCounting && TrackingRateCounting);
+}
+
+TEST_F(DisplayPageTest, ASwatchChoosesTheColourAndATextOpensTheProperties) {
+  prompt_.colours = {QColor(1, 2, 3)};
+  Click("Image", Spot::kSwatch);  // it has none
+  Click("Grid", Spot::kSwatch);
+  Click("Grid", Spot::kSwatch);  // cancelled
+  EXPECT_EQ(GetRenderObject<CROFloor>()->GetItemColour("Grid"), 0x030201u);
+  EXPECT_EQ(Line("Grid").icon(0).pixmap(16).toImage().pixelColor(8, 8), QColor(1, 2, 3));
+  EXPECT_TRUE(IsChecked("Grid"));
+
+  Click("3D Markers", Spot::kText);
+  auto* const diameter = page_.GetWindow()->findChild<QSpinBox*>("1614");
+  ASSERT_NE(diameter, nullptr);
+  EXPECT_EQ(diameter->value(), 22);
+  EnterInto(diameter, "40");
+  EXPECT_EQ(GetMarkerDiameter(), 40);
+}
+
+}  // namespace

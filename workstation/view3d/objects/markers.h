@@ -1,0 +1,65 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <set>
+#include <vector>
+
+#include "workstation/ui/form.h"
+#include "workstation/view3d/objects/render_object.h"
+
+class C3DMarker;
+class C3DMarkerSet;
+
+// How large all markers are drawn, in millimetres. Less than 1 changes nothing.
+void SetMarkerDiameter(int millimetres);
+int GetMarkerDiameter();
+// While it is set, nothing hides a marker.
+inline bool MarkersOnTop = false;
+
+class CRO3DMarkerDlg : public Form {
+ public:
+  static constexpr int kDiameterField = 1614;
+
+  CRO3DMarkerDlg() : Form(395, "3D Markers") {}
+
+ private:
+  void Build(FormRows& rows) override;
+};
+
+// The markers of the current 3D frame or, while a 3D take drives the playback, its trajectories at
+// the current frame.
+class CRO3DMarkers : public CRenderObject {
+ public:
+  static constexpr RenderType kType = RenderType::kMarkers;
+
+  CRO3DMarkers();
+
+  bool Update() override;
+  void Draw(gfx::Canvas& canvas, const C3DView& view) override;
+
+  TreeItems AddTreeItems(int window) const override;
+  void SetItemChecked(int window, std::string_view item, bool checked) override;
+  gfx::PackedColour GetItemColour(std::string_view) const override { return colour_; }
+  void SetItemColour(std::string_view item, gfx::PackedColour colour) override;
+  void OpenProperties(std::string_view item, QWidget* parent) override;
+
+  // Markers are hidden by their places in the frame, for work on a frame that stands still.
+  void HideMarkers(const std::function<bool(const C3DMarker&)>& which);
+  void ClearHiddenMarkers() { hidden_.clear(); }
+  // From a set that has the frame's markers in their order.
+  void RemoveHiddenMarkers(C3DMarkerSet& markers) const;
+
+ private:
+  void FetchTrajectories();
+
+  gfx::Mesh dome_;
+  gfx::PackedColour colour_ = 0xFFFFFF;
+  bool labels_ = false;
+  // The frame's markers are held here, since the reconstruction goes on while they are drawn.
+  std::vector<std::shared_ptr<C3DMarker>> frame_;
+  std::vector<CVector3> trajectory_positions_;
+  bool shows_trajectories_ = false;
+  std::set<int> hidden_;
+  CRO3DMarkerDlg dialog_;
+};

@@ -1,0 +1,123 @@
+#pragma once
+
+#include <QColor>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "workstation/base/math3d.h"
+#include "workstation/gfx/canvas.h"
+
+class C3DView;
+class QWidget;
+
+inline constexpr int kSceneWindowCount = 4;
+inline constexpr int kAllWindows = -1;  // in place of a window's index
+
+// Bit w is set when window w shows a thing.
+using WindowMask = int;
+inline WindowMask MaskOf(int window) { return window < 0 ? -1 : 1 << window; }
+
+// What render objects need of a 3D window.
+class SceneWindow {
+ public:
+  virtual ~SceneWindow() = default;
+  virtual int GetWindowIndex() const = 0;
+  virtual const C3DView* GetCurrentView() const = 0;
+  // Visible, and wider and higher than 10 pixels.
+  virtual bool IsDrawable() const = 0;
+};
+
+enum class RenderType : int {
+  kBackground = 0,
+  kVideo = 1,
+  kFloor = 3,
+  kSkeleton = 6,
+  kMarkers = 7,
+  kRays = 8,
+  kAxis = 11,
+  kSelector = 12,
+  kMover = 13,
+  kRotator = 14,
+  kScaler = 15,
+  kFrustums = 16,
+  kCalibrationLines = 18,
+  kCaptureVolume = 20,
+  kLogo = 23,
+};
+
+// An object's lines in the tree of the "Display" page: its name, and its parts below.
+struct TreeItems {
+  struct Part {
+    std::string text;
+    bool checked = false;
+  };
+  std::string name;
+  std::vector<Part> parts{};
+};
+
+// Anything that the 3D windows draw. The registry owns them all, see registry.h.
+class CRenderObject {
+ public:
+  CRenderObject(RenderType type, std::string name) : type_(type), name_(std::move(name)) {}
+  CRenderObject(const CRenderObject&) = delete;
+  CRenderObject& operator=(const CRenderObject&) = delete;
+  virtual ~CRenderObject() = default;
+
+  RenderType GetType() const { return type_; }
+  const std::string& GetName() const { return name_; }
+  // Null for a shared object.
+  const SceneWindow* GetOwningWindow() const { return owning_window_; }
+  void SetOwningWindow(const SceneWindow* window) { owning_window_ = window; }
+  bool HasOverlayLabels() const { return overlay_labels_; }
+
+  // An object that fails isn't registered.
+  virtual bool Create() { return true; }
+  // One for all windows, or one for each.
+  virtual bool IsShared() const { return true; }
+  // Once a frame, before any window draws it; false ends the frame.
+  virtual bool Update() { return true; }
+  // The canvas has the view's camera, or with UsesOverlaySpace its overlay's.
+  virtual void Draw(gfx::Canvas& canvas, const C3DView& view) = 0;
+  virtual bool UsesOverlaySpace(const C3DView&) const { return false; }
+  // With HasOverlayLabels: in the overlay space, after all objects are drawn.
+  virtual void DrawLabels(gfx::Canvas&, const C3DView&) {}
+
+  // For the "Display" page. Items are known by their texts; the window may be kAllWindows.
+  virtual TreeItems AddTreeItems(int /*window*/) const { return {name_}; }
+  virtual void SetItemChecked(int /*window*/, std::string_view /*item*/, bool /*checked*/) {}
+  // Whether the item's colour can be chosen.
+  virtual bool OwnsItem(std::string_view /*item*/) const { return true; }
+  virtual gfx::PackedColour GetItemColour(std::string_view /*item*/) const { return 0xFFFFFF; }
+  virtual void SetItemColour(std::string_view /*item*/, gfx::PackedColour) {}
+  // Lets it stay visible against the background.
+  virtual void OnBackgroundColour(gfx::PackedColour) {}
+  virtual void OpenProperties(std::string_view /*item*/, QWidget* /*parent*/) {}
+
+ protected:
+  // Nothing between points closer than about 3 mm.
+  static void DrawLine(gfx::Canvas& canvas, const gfx::Style& style, const CVector3& from,
+                       const CVector3& to);
+  // These write at a point of the world, and nothing when the view can't see it. The labels show
+  // 12 characters at most.
+  static void DrawText3D(gfx::Canvas& canvas, gfx::TextSize size, const CVector3& point,
+                         const C3DView& view, const QColor& colour, const QString& text,
+                         bool indent);
+  // Above the point, on a box of the object's material. For DrawLabels.
+  void DrawBoxedLabel(gfx::Canvas& canvas, const C3DView& view, const CVector3& point,
+                      const QString& text) const;
+  // To the right of the point, on a cyan bar. For Draw in the view's camera.
+  static void DrawTaggedLabel(gfx::Canvas& canvas, const C3DView& view, const CVector3& point,
+                              const QString& text);
+
+  gfx::Material material_ = gfx::InitMaterial({1, 0, 0, 0.4f}, gfx::Glow::kFull);
+  bool overlay_labels_ = false;
+
+ private:
+  RenderType type_;
+  std::string name_;
+  const SceneWindow* owning_window_ = nullptr;
+};
+
+gfx::PackedColour PackColour(const QColor& colour);
+QColor UnpackColour(gfx::PackedColour colour);

@@ -1,0 +1,92 @@
+#include "workstation/view3d/pane/overlays.h"
+
+#include <algorithm>
+
+#include "camera-library/core/frames/time_code.h"
+#include "workstation/base/app_mode.h"
+#include "workstation/doors/doc.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/tracking/tracker.h"
+#include "workstation/ui/qt_text.h"
+#include "workstation/ui/theme.h"
+#include "workstation/view3d/objects/scene_state.h"
+#include "workstation/view3d/views/camera_view.h"
+
+namespace {
+
+using gfx::TextSize;
+
+// Labels that end at one place and values that begin at another.
+struct OverlayRows {
+  void Add(const QString& label, const QString& value) {
+    constexpr QColor kLabelColour(0xB2, 0xB2, 0);
+    canvas.Write({label, TextSize::k15, QRectF(label_end - 1, y, 1, 1),
+                  Qt::AlignRight | Qt::AlignTop, kLabelColour});
+    canvas.Write({.text = value, .box = QRectF(value_start, y, 1, 1), .counts = true});
+    y += spacing;
+  }
+
+  gfx::Canvas& canvas;
+  int label_end;
+  int value_start;
+  int y;
+  int spacing;
+};
+
+void WriteCalibration(gfx::Canvas& canvas, const CCameraView::Calibration& calibration) {
+  // A little further right than 80 and 90, where our type would lose its first letter.
+  OverlayRows rows{canvas, 92, 102, 30, gfx::GetTextMetrics(TextSize::k15).height};
+  rows.Add("Std Dev Error", QString::asprintf("%0.3fpx", calibration.error_deviation));
+  rows.Add("Mean Error", QString::asprintf("%0.3fpx", calibration.mean_error));
+  rows.Add("kc1", QString::asprintf("%0.3f", calibration.first_coefficient));
+  rows.Add("kc2", QString::asprintf("%0.3f", calibration.second_coefficient));
+  rows.Add("Shear", QString::asprintf("%0.3f%%", calibration.shear));
+}
+
+void WriteRates(gfx::Canvas& canvas) {
+  const auto [line, letter] = gfx::GetTextMetrics(TextSize::k15);
+  // A narrow window has them nearer to its edge, clear of a camera's calibration.
+  const int width = canvas.GetSize().width();
+  const int values = std::min(std::max(width - 25 * letter, 44 * letter), width - 5 * letter);
+  OverlayRows rows{canvas, values - 2 * letter, values, 50, 2 * line};
+  if (DocGetCameraCount() > 0) {
+    rows.Add("Point Cloud FPS", QString::number(CReconstruct3D::GetFrameRate()));
+    rows.Add("Point Count", QString::number(CReconstruct3D::GetPointCount()));
+  }
+  if (DocGetSkeletonCount() > 0) {
+    rows.Add("3D Tracking FPS", QString::number(GetTracker().GetFrameRate()));
+    rows.Add("Tracked Segments", QString::number(GetTracker().GetTrackedSegmentCount()));
+  }
+}
+
+void WriteTimeCode(gfx::Canvas& canvas) {
+  Vistrel::sTimeCode timecode;
+  if (!DocGetCurrentTimeCode(&timecode)) return;
+  char text[51];
+  timecode.Stringify(text, sizeof text);
+  const QSize size = canvas.GetSize();
+  const int left = size.width() / 2 - 9 * gfx::GetTextMetrics(TextSize::k18).average_width;
+  canvas.Write({text, TextSize::k24, QRectF(left, 0, 1, size.height() - 10),
+                Qt::AlignLeft | Qt::AlignBottom, Qt::white, true});
+}
+
+}  // namespace
+
+void WriteOverlays(gfx::Canvas& canvas, const C3DView& view, bool is_active_window) {
+  const DisplayFlags& flags = SceneDisplay;
+  if (flags.view_name) {
+    const int letter = gfx::GetTextMetrics(TextSize::k18).average_width;
+    canvas.Write({ToQt(view.GetName()), TextSize::k18, QRectF(letter, Theme::kStep, 1, 1)});
+  }
+  const auto* const camera_view = dynamic_cast<const CCameraView*>(&view);
+  if (flags.calibration_information && camera_view != nullptr) {
+    WriteCalibration(canvas, camera_view->GetCalibration());
+  }
+  if (!flags.information) return;
+  if (is_active_window && flags.tracking_fps) WriteRates(canvas);
+  if (is_active_window && flags.time_code) WriteTimeCode(canvas);
+  if (CurrentAppMode == AppMode::kCapture && !DocIsHardwareSynchronized()) {
+    canvas.Write({"HW Sync Off", TextSize::k24, QRectF({}, canvas.GetSize()),
+                  Qt::AlignHCenter | Qt::AlignTop, Qt::red});
+  }
+}

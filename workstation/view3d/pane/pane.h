@@ -1,0 +1,53 @@
+#pragma once
+
+#include <QElapsedTimer>
+#include <array>
+
+#include "workstation/ui/panes.h"
+#include "workstation/view3d/pane/window.h"
+
+class C3DStatusDlg;
+class CSplitCtrl;
+
+// The four 3D windows around a split point, with the status strip below. There is one for the
+// program; the render objects live between its CreateScene and ReleaseScene.
+class C3DPane : public ScenePane {
+ public:
+  C3DPane();
+  ~C3DPane() override;
+
+  bool RestoreDevice() override;
+  bool UpdateFrame(float time, bool clear_scene_changed) override;
+  bool RenderWindows() override;
+  bool PresentWindows() override;
+
+  void ReleaseScene() override;
+  void CreateScene() override;
+  void RebuildCameraViews(AppMode mode) override;
+  void UpdateCameraViews() override;
+  void FollowCaptureSpace() override;
+  void ResetAllViews();
+
+  void SetLayout(Layout layout) override;
+  void ShowStatusDialog(bool show) override;
+  bool IsStatusDialogShown() const override;
+  void RunViewCommand(Command command) override;
+  void UpdateViewCommand(Command command, CommandState& state) override;
+  std::vector<std::string> GetViewNames() const override;
+  void AddCustomView(const std::string& name) override;
+
+  C3DWnd& GetWindow(int index) { return *windows_.at(index); }
+  // The one that was clicked last, unless that has no room any more.
+  C3DWnd& GetActiveWindow();
+
+ private:
+  void ToggleDetached(C3DWnd& window);
+  void CountFrame();
+
+  std::array<C3DWnd*, kSceneWindowCount> windows_;  // children of the splitter
+  CSplitCtrl* splitter_;
+  C3DStatusDlg* status_;
+  int32_t next_custom_view_id_;
+  QElapsedTimer counting_since_;
+  int frames_counted_ = 0;
+};

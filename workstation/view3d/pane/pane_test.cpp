@@ -1,0 +1,152 @@
+#include "workstation/view3d/pane/pane.h"
+
+#include <QComboBox>
+#include <QProcess>
+
+#include "workstation/data/scene/camera_base.h"
+#include "workstation/ui/testing/user_for_tests.h"
+#include "workstation/view3d/testing/objects_for_tests.h"
+
+namespace {
+
+class ScenePaneTest : public RenderObjectsTest {
+ protected:
+  ScenePaneTest() {
+    pane_.CreateScene();
+    pane_.ShowStatusDialog(false);
+    pane_.resize(802, 602);
+    pane_.show();
+    pane_.SetLayout(ScenePane::Layout::kOne);
+  }
+  ~ScenePaneTest() override {
+    ViewDragMode = ViewDrag::kNone;
+    MinimumFrameInterval = 1.0f / 60;
+  }
+
+  QImage DrawFrame() {
+    EXPECT_TRUE(pane_.RestoreDevice() && pane_.UpdateFrame(0, true) && pane_.RenderWindows() &&
+                pane_.PresentWindows());
+    return window_.grab().toImage();
+  }
+  std::string ViewName() const { return window_.GetCurrentView()->GetName(); }
+
+  C3DPane pane_;
+  C3DWnd& window_ = pane_.GetWindow(0);
+};
+
+TEST_F(ScenePaneTest, AMarkerIsAtItsPlaceAlsoAfterTheDeviceWasLost) {
+  window_.resize(800, 600);
+  ShowRenderObjectType(RenderType::kFloor, false);
+  ShowRenderObjectType(RenderType::kAxis, false);
+  SceneDisplay.view_name = SceneDisplay.information = 0;
+  SetMarkerDiameter(100);
+  AddFrame({{0.5f, 1.3f, 0}});
+  pane_.RunViewCommand(Command::kViewFront);
+
+  const QImage image = DrawFrame();
+  const int scale = qEnvironmentVariable("QT_SCALE_FACTOR", "1").toInt();
+  ASSERT_EQ(image.size(), QSize(800, 600) * scale);
+  const QRectF blob = LitArea(image);
+  EXPECT_NEAR(blob.center().x(), 550 * scale, 1);
+  EXPECT_NEAR(blob.center().y(), 150 * scale, 1);
+  // Its edge isn't that of a smaller picture with every pixel doubled.
+  EXPECT_NE(image.scaled(image.size() / 2).scaled(image.size()), image);
+
+  gfx::Device::Get().ForceLoss();
+  EXPECT_FALSE(pane_.RenderWindows());
+  EXPECT_EQ(DrawFrame(), image);
+  EXPECT_EQ(ViewName(), "Front");
+}
+
+// Qt reads the scale once, when a program starts.
+TEST(ScenePaneAtDoubleScale, DrawsTheSameWithTwiceThePixels) {
+  QProcess test;
+  QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+  environment.insert("QT_SCALE_FACTOR", "2");
+  test.setProcessEnvironment(environment);
+  test.start(QApplication::applicationFilePath(),
+             {"--gtest_filter=ScenePaneTest.AMarkerIsAtItsPlace*", "--gtest_color=no"});
+  ASSERT_TRUE(test.waitForFinished(120'000));
+  EXPECT_THAT(test.readAll().toStdString(), testing::HasSubstr("[  PASSED  ] 1 test"));
+}
+
+TEST_F(ScenePaneTest, TurningASideViewGoesOnInTheUserViewAndTheMiddleButtonAlwaysPans) {
+  ViewDragMode = ViewDrag::kRotate;
+  pane_.RunViewCommand(Command::kViewLeft);
+  DragMouse(&window_, {400, 300}, {400, 400}, Qt::MiddleButton);
+  EXPECT_EQ(ViewName(), "Left");
+  const CVector3 target = window_.GetCurrentView()->GetTarget();
+  EXPECT_GT(target.y, 1);
+  DragMouse(&window_, {400, 300}, {714, 300}, Qt::RightButton);
+  EXPECT_EQ(window_.windowTitle(), "Upper Left Window - User View");
+  EXPECT_FALSE(window_.GetCurrentView()->IsPerspective());
+  EXPECT_LT(Distance(window_.GetCurrentView()->GetEye(), target + CVector3{0, 0, 3}), 0.01);
+}
+
+TEST_F(ScenePaneTest, CameraAndCustomViewsStayCurrentWhenTheCamerasChange) {
+  for (const int number : {1, 2, 3}) {
+    auto camera = std::make_shared<CCameraBase>(100 + number);
+    camera->number = number;
+    camera->SetVirtual(number == 1);
+    DocAddCamera(camera);
+  }
+  pane_.RebuildCameraViews(AppMode::kCapture);
+  pane_.AddCustomView("Mine");
+  C3DWnd& other = pane_.GetWindow(1);
+  other.GetCommands().Run(Command::kFirstListedView);
+  pane_.RunViewCommand(Command{50601});
+  EXPECT_EQ(ViewName(), "Camera 3");
+
+  DocRemoveCamera(102, false);
+  pane_.RebuildCameraViews(AppMode::kCapture);
+  EXPECT_EQ(ViewName(), "Camera 3");
+  EXPECT_EQ(other.GetCurrentView()->GetName(), "Mine");
+  DocRemoveCamera(103, false);
+  pane_.RebuildCameraViews(AppMode::kCapture);
+  EXPECT_EQ(ViewName(), "User");
+
+  pane_.RunViewCommand(Command::kFirstListedView);
+  DragMouse(&window_, {400, 300}, {500, 300}, Qt::MiddleButton);
+  EXPECT_LT(other.GetCurrentView()->GetEye().x, -0.1);
+}
+
+TEST_F(ScenePaneTest, LayoutsShowTheirWindowsAndADetachedOneComesBack) {
+  using enum ScenePane::Layout;
+  for (const auto& [layout, expected] : {std::pair(kOne, "0"), std::pair(kTwoHorizontal, "02"),
+                                         std::pair(kTwoVertical, "01"), std::pair(kFour, "0123")}) {
+    pane_.SetLayout(layout);
+    std::string shown;
+    for (int i = 0; i < 4; ++i) shown += pane_.GetWindow(i).IsDrawable() ? std::to_string(i) : "";
+    EXPECT_EQ(shown, expected);
+  }
+  const QRect place = window_.geometry();
+  pane_.RunViewCommand(Command::kDetachView);
+  EXPECT_TRUE(window_.isWindow() && window_.IsDrawable());
+  window_.resize(300, 200);
+  pane_.RunViewCommand(Command::kDetachView);
+  EXPECT_TRUE(!window_.isWindow() && window_.IsDrawable());
+  EXPECT_EQ(window_.geometry(), place);
+}
+
+TEST_F(ScenePaneTest, AutomaticRotationGoesOnUntilTheNextClick) {
+  pane_.RunViewCommand(Command::kViewFront);
+  pane_.RunViewCommand(Command::kRotateClockwise);
+  EXPECT_EQ(ViewName(), "User");
+  const C3DView& view = *window_.GetCurrentView();
+  ASSERT_TRUE(WorkUntil([&] { return view.GetEye().x > 0.02f; }));
+  DragMouse(&window_, {400, 300}, {400, 300});
+  const CVector3 eye = view.GetEye();
+  const QDeadlineTimer several_steps(100);
+  WorkUntil([&] { return several_steps.hasExpired(); });
+  EXPECT_EQ(view.GetEye(), eye);
+}
+
+TEST_F(ScenePaneTest, TheStripCapsTheFrameRate) {
+  auto* const cap = pane_.findChild<QComboBox*>("1134");
+  cap->setCurrentText("Max");
+  EXPECT_EQ(MinimumFrameInterval, 0);
+  cap->setCurrentText("  15");
+  EXPECT_FLOAT_EQ(MinimumFrameInterval, 1.0f / 15);
+}
+
+}  // namespace

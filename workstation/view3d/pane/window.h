@@ -1,0 +1,90 @@
+#pragma once
+
+#include <QTimer>
+#include <QWidget>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "workstation/gfx/canvas.h"
+#include "workstation/ui/command_hub.h"
+#include "workstation/view3d/objects/render_object.h"
+#include "workstation/view3d/views/view.h"
+
+class CCustomView;
+
+// One 3D window: it draws the render objects of its index through the current one of its views,
+// and the mouse moves that view. A click on the view's name opens the menu of views.
+class C3DWnd : public QWidget, public SceneWindow {
+ public:
+  explicit C3DWnd(int index);
+
+  int GetWindowIndex() const override { return index_; }
+  const C3DView* GetCurrentView() const override { return current_; }
+  C3DView* GetCurrentView() { return current_; }
+  bool IsDrawable() const override;
+
+  // The steps of a frame; a window that isn't drawable skips them.
+  void UpdateFrame(float time);
+  // False when the device can't draw.
+  bool Render(bool is_active);
+  void Present();
+
+  // The seven presets, each at the place of its id, then the others in the order of their coming.
+  const std::vector<std::unique_ptr<C3DView>>& GetViews() const { return views_; }
+  // Back to the presets alone, and to this window's own among them.
+  void ResetViews();
+  // Nothing happens for an id that no view has.
+  void SelectView(int32_t id);
+  // One for each of the document's cameras. The current view stays, unless its camera is gone.
+  void RebuildCameraViews();
+  void RemoveCameraViews();
+  // The cameras have moved.
+  void UpdateCameraViews();
+  void ResetPresetEyes();
+  void FrameSkeleton(const CSkeleton2& skeleton);
+  void AddCustomView(int32_t id, const std::string& name);
+  // Its own view of that id goes where the other is.
+  void FollowCustomView(const CCustomView& other);
+
+  // Those of the menu of views.
+  CommandHub& GetCommands() { return commands_; }
+
+  // The user has clicked into it.
+  std::function<void()> on_activated;
+  std::function<void(const CCustomView&)> on_custom_view_moved;
+  // Makes it a window of its own, or takes it back. Without it the menu doesn't offer that.
+  std::function<void()> toggle_detached;
+
+ protected:
+  void paintEvent(QPaintEvent* event) override;
+  void resizeEvent(QResizeEvent* event) override;
+  void closeEvent(QCloseEvent* event) override;
+  void mousePressEvent(QMouseEvent* event) override;
+  void mouseMoveEvent(QMouseEvent* event) override;
+  void mouseReleaseEvent(QMouseEvent* event) override;
+  void wheelEvent(QWheelEvent* event) override;
+  void contextMenuEvent(QContextMenuEvent* event) override;
+
+ private:
+  void AddView(std::unique_ptr<C3DView> view);
+  void MakeCurrent(C3DView& view);
+  void ReportMove();
+  // The User view takes over from the current one and looks the same way.
+  void ContinueInUserView(bool perspective);
+
+  void HandleCommands();
+  std::vector<C3DView*> GetViewsOf(SceneItemType kind) const;
+  void TogglePerspective();
+  void StartRotating(bool clockwise);
+  void ShowViewMenu(QPoint global_point);
+
+  const int index_;
+  std::vector<std::unique_ptr<C3DView>> views_;
+  C3DView* current_ = nullptr;
+  gfx::Canvas canvas_;
+  CommandHub commands_;
+  QTimer rotation_timer_;
+  bool rotates_clockwise_ = true;
+};

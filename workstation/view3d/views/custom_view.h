@@ -1,0 +1,26 @@
+#pragma once
+
+#include "workstation/view3d/views/view.h"
+
+// A view that the user has added. It is moved like an object, and when it follows a bone it turns
+// with it, too. Each window has its own copy, with the same id.
+class CCustomView : public C3DView {
+ public:
+  CCustomView(int32_t id, std::string name);
+
+  SceneItemType GetTypeCode() const override { return SceneItemType::kCustomView; }
+
+  // From the view's own space to the world.
+  CMatrix4 GetWorldMatrix() const;
+  void SetPosition(const CVector3& position);
+  void SetOrientation(const CQuaternion& rotation);
+  // It keeps its own window's size.
+  void CopyFrom(const CCustomView& other);
+
+ protected:
+  bool BuildMatrices() override;
+  void UpdateFollow(const FollowedBone::Place& place) override;
+
+ private:
+  void UpdateCamera(const CMatrix4& world);
+};
