@@ -8,6 +8,7 @@
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/doors/doc.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/view3d/objects/scene_state.h"
 #include "workstation/view3d/views/view.h"
@@ -58,6 +59,12 @@ QString MarkerLabel(int32_t id) {
   return QString::number(id > -kFirstLargeId && id < kFirstLargeId ? id : id & 0xFFFF);
 }
 
+// The document drops frames without markers, so its last one would stay on the screen.
+bool AreAllMarkersGone() {
+  const auto latest = CReconstruct3D::GetLatest().markers;
+  return CReconstruct3D::IsRunning() && latest != nullptr && latest->GetCount() == 0;
+}
+
 }  // namespace
 
 void SetMarkerDiameter(int millimetres) {
@@ -83,9 +90,10 @@ bool CRO3DMarkers::Update() {
   const bool new_frame = DocHas3DMarkerStreamChanged(this, 1, true);
   // Frames that are reconstructed meanwhile would make the trajectories flicker.
   if (trajectories && shows_trajectories_) return true;
-  if (!new_frame && !stale) return true;
+  const bool is_empty = AreAllMarkersGone();
+  if (!new_frame && !stale && !is_empty) return true;
   shows_trajectories_ = false;
-  const std::shared_ptr<C3DMarkerSet> frame = DocGet3DMarkerSet(-1);
+  const std::shared_ptr<C3DMarkerSet> frame = is_empty ? nullptr : DocGet3DMarkerSet(-1);
   frame_.clear();
   if (frame) frame_ = frame->GetAll();
   return true;
