@@ -56,9 +56,11 @@ class Takes(CameraRoadTest):
         self.assertEqual(without_live_fields(played), without_live_fields(live[:len(played)]))
 
     def test_nothing_is_recorded_where_nothing_can_be_saved(self):
-        monitor = self.start_monitor("--record", "missing/walk.pt2")
-        self.assertEqual(monitor.process.wait(60), 1)
-        self.assertIn("walk.pt2", monitor.errors())
+        for name in "missing/walk.pt2", "long " * 60 + "walk.pt2":
+            with self.subTest(name=name):
+                monitor = self.start_monitor("--record", name)
+                self.assertEqual(monitor.process.wait(60), 1)
+                self.assertIn("walk.pt2", monitor.errors())
 
     def test_a_take_whose_folder_has_gone_is_saved_in_the_users_own(self):
         self.start_cameras(SMALL_SCENE)

@@ -5,6 +5,7 @@
 #include <system_error>
 
 #include "workstation/base/archive.h"
+#include "workstation/base/file_problem.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/take_folder.h"
 #include "workstation/cameras/capture_control.h"
@@ -16,7 +17,12 @@ namespace fs = std::filesystem;
 TakeFile::TakeFile(CMoCapDoc& document, const std::string& path)
     : document_(document), path_(fs::absolute(path).lexically_normal()) {
   const SafeFile trial(path_);
-  if (fs::exists(fs::symlink_status(path_))) {
+  std::error_code error;
+  const fs::file_status status = fs::symlink_status(path_, error);
+  if (!fs::status_known(status)) {
+    throw ArchiveFileError("\"" + path_ + "\" can't be saved: " + FileProblem(error.value()) + ".");
+  }
+  if (fs::exists(status)) {
     throw ArchiveFileError("\"" + path_ +
                            "\" is there already. Choose another name, or delete it first.");
   }

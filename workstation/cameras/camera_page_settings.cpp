@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "workstation/base/archive.h"
+#include "workstation/base/settings_block.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/takes-2d/object_filter.h"
@@ -44,6 +45,13 @@ PageSetup ReadSetup(CArchive& block) {
 }
 
 PageSetup SetupOf(const CLumoraCam& camera) { return {camera.GetSettings(), camera.ShowsNumber()}; }
+
+// Without what was set only for looking at the greyscale image.
+PageSetup LastingSetupOf(const CLumoraCam& camera) {
+  PageSetup setup{camera.GetObjectModeSettings(), camera.ShowsNumber()};
+  setup.settings.frame_rate = camera.GetFrameRate();
+  return setup;
+}
 
 void ApplySetup(const PageSetup& setup, CLumoraCam& camera) {
   const CameraSettings& settings = setup.settings;
@@ -110,23 +118,9 @@ void CameraPageSettings::HandOverWaitingSetups() {
 // ---- The project file ----
 
 void CameraPageSettings::Serialize(CArchive& archive) {
-  std::vector<uint8_t> bytes;
-  if (archive.IsStoring()) {
-    CArchive block(&bytes);
-    Store(block);
-    block.Close();
-    archive.Write<int32_t>(kCameraBlockVersion);
-    archive.WriteCount(bytes.size());
-    archive.WriteBytes(bytes.data(), bytes.size());
-    return;
-  }
-  if (archive.Read<int32_t>() < 1) {
-    throw ArchiveDataError("The project's camera settings are damaged.");
-  }
-  bytes.resize(archive.ReadCount(1));
-  archive.ReadBytes(bytes.data(), bytes.size());
-  CArchive block(std::span<const uint8_t>(bytes), archive.GetFilePath());
-  Load(block);  // What later versions add at the end is passed over.
+  SerializeSettingsBlock(archive, kCameraBlockVersion, [this](CArchive& block, int32_t) {
+    block.IsStoring() ? Store(block) : Load(block);
+  });
 }
 
 void CameraPageSettings::Store(CArchive& block) const {
@@ -142,7 +136,7 @@ void CameraPageSettings::Store(CArchive& block) const {
   std::map<int32_t, PageSetup> setups = waiting_;
   for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam, false); ++i) {
     if (camera->IsVirtual()) continue;
-    PageSetup setup = SetupOf(static_cast<const CLumoraCam&>(*camera));
+    PageSetup setup = LastingSetupOf(static_cast<const CLumoraCam&>(*camera));
     // The display of a camera that isn't in use is dark whatever the user wants.
     if (DocFindCamera(camera->GetId(), true) == nullptr) setup.numeric_leds = shown.numeric_leds;
     setups.try_emplace(camera->GetId(), setup);

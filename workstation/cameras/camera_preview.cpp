@@ -22,7 +22,13 @@ bool IsOutdatedLiveFrame(const C2DPointSetArray& frame) {
 void SwitchImageMode(int slot, CLumoraCam& camera, bool image) {
   constexpr int kRawDecimation = 2;  // whole raw images are too much for the wire
   const int image_mode = camera.SupportsMJPEG() ? CLumoraCam::kMJPEG : kRawDecimation;
+  const int frame_rate = camera.GetFrameRate();
   camera.SetGrayscaleMode(image ? image_mode : 0);
+  // Its former settings have come back, but it must keep pace with the other cameras.
+  if (camera.GetFrameRate() != frame_rate) {
+    camera.SetFrameRate(frame_rate);
+    camera.FitExposure();
+  }
   DocSetGrayscaleCamera(slot, camera, image);
   if (DocIsGrayscaleRecordingEnabled(camera.GetId())) DocToggleGrayscaleRecording(camera.GetId());
 }

@@ -92,6 +92,8 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
   static constexpr int kMJPEG = -1;
   void SetGrayscaleMode(int mode);
   int GetGrayscaleMode() const { return grayscale_mode_; }
+  // Those that it has, or will get back when greyscale video ends.
+  CameraSettings GetObjectModeSettings() const { return object_mode_settings_.value_or(settings_); }
   bool HasObjectModeSettings() const { return object_mode_settings_.has_value(); }
 
   // What the device can do with its present settings.

@@ -3,6 +3,7 @@
 #include <QPushButton>
 #include <QSlider>
 #include <QSpinBox>
+#include <QTimer>
 #include <cmath>
 
 #include "workstation/base/mocap_archive.h"
@@ -20,6 +21,7 @@ const NumberRange kUsualExposures{0, 480};
 const NumberRange kUsualFrameRates{25, 100};
 // Fast cameras go beyond the slider's end, and take of a typed rate what they can.
 constexpr int kFastestTypedRate = 1000;
+constexpr int kTakeWatchMilliseconds = 100;
 
 template <typename T>
 Binding<T> FilterValue(T ObjectFilterSettings::*member) {
@@ -84,12 +86,30 @@ void CLMCamParamPageDlg::BuildImageRows(FormRows& rows) {
       ->setToolTip("How bright the infrared LEDs shine");
   rows.Slider(kFrameRateSlider, kFrameRateNumber, "FPS", kUsualFrameRates, &s.frame_rate,
               ForChosen([this, &s](int camera) {
+                if (TakeRecording) return;
                 s.frame_rate = SnapFrameRate(s.frame_rate, fastest_rate_);
                 SetCameraFrameRate(camera, s.frame_rate);
               }))
-      ->setToolTip("Frames per second, the same for all cameras");
+      ->setToolTip("Frames per second, the same for all cameras; fixed during a take");
   Item<QSlider>(kIntensitySlider)->setPageStep(1);
   Item<QSpinBox>(kFrameRateNumber)->setCorrectionMode(QSpinBox::CorrectToNearestValue);
+
+  auto* const watch = new QTimer(Item(kFrameRateSlider));
+  QObject::connect(watch, &QTimer::timeout, [this] { LockFrameRateInTakes(); });
+  watch->start(kTakeWatchMilliseconds);
+}
+
+// A take has one rate from its first frame to its last.
+void CLMCamParamPageDlg::LockFrameRateInTakes() {
+  const QWidget* const slider = Item(kFrameRateSlider);
+  if (slider == nullptr) return;
+  // An external signal may have disabled it already, and then it stays so.
+  if (TakeRecording && slider->isEnabled()) {
+    rate_locked_by_take_ = true;
+    EnableItem(kFrameRateSlider, false);
+  } else if (!TakeRecording && std::exchange(rate_locked_by_take_, false)) {
+    EnableItem(kFrameRateSlider, true);
+  }
 }
 
 void CLMCamParamPageDlg::BuildLightRows(FormRows& rows) {

@@ -65,7 +65,9 @@ class CLMCamParamPageDlg : public CameraSettingsPage {
   // A handler that gives something to the chosen cameras, and then shows what they made of it.
   std::function<void()> ForChosen(std::function<void(int camera)> apply);
   void BlockAllVisiblePoints();
+  void LockFrameRateInTakes();
 
   CameraPageSettings values_;
   int fastest_rate_ = 100;  // where the slider ends
+  bool rate_locked_by_take_ = false;
 };

@@ -26,6 +26,18 @@ QString MinutesAndSeconds(int seconds) {
   return QString::asprintf("%d:%02d", seconds / 60, seconds % 60);
 }
 
+// So that nothing beside the button moves when its text changes.
+void MakeRoomForTexts(QPushButton& button, const QStringList& texts) {
+  button.ensurePolished();
+  int widest = 0;
+  for (const QString& text : texts) {
+    widest = std::max(widest, button.fontMetrics().horizontalAdvance(text));
+  }
+  // The theme's style sheet would overrule setMinimumWidth.
+  const int width = widest + button.iconSize().width() + Theme::kControlGap;
+  button.setStyleSheet(QString("QPushButton { min-width: %1px; }").arg(width));
+}
+
 }  // namespace
 
 CCameraControlDlg::CCameraControlDlg() {
@@ -43,6 +55,7 @@ void CCameraControlDlg::Build(FormRows& rows) {
       rows.Button(kRecordButton, "Record", [this] { OnStartStopRecording(); });
   record->setCheckable(true);
   Theme::SetRole(record, Theme::Role::kRecord);
+  MakeRoomForTexts(*record, {"End Take", "Cancel", "Record"});
 
   const auto set_title = [](const std::string& entered) {
     const QString title = QString::fromStdString(entered).trimmed();
