@@ -28,24 +28,42 @@ class Session(CameraRoadTest):
         self.addCleanup(program.end)
         return program
 
-    def record(self):
+    def command(self, keys, done, what):
+        """Presses keys until they have their effect: a program that is still busy may find a command disabled."""
+        for _ in range(8):
+            self.desktop.press(MAIN_WINDOW, *keys)
+            deadline = time.monotonic() + PATIENCE / 4
+            while time.monotonic() < deadline:
+                if result := done():
+                    return result
+                time.sleep(0.05)
+            self.desktop.press(MAIN_WINDOW, "Escape", "Escape")  # out of the menu
+        raise AssertionError(f"Waited in vain for {what}.")
+
+    def ask_for(self, keys, dialog):
+        self.command(keys, lambda: self.desktop.windows(dialog), f'"{dialog}"')
+
+    def record(self, keys=RECORD):
         """Begins a take, and returns when some of it is on the disk."""
         def recorded_bytes():
             return sum(file.stat().st_size for file in (self.folder / ".cache").rglob("*") if file.is_file()
                        and "kinetra" in file.parts)
 
         before = recorded_bytes()
-        self.desktop.press(MAIN_WINDOW, *RECORD)
-        wait_until(lambda: recorded_bytes() > before, "the recording")
-        time.sleep(1)
+        self.command(keys, lambda: recorded_bytes() > before, "the recording")
+        began_with = recorded_bytes()
+        wait_until(lambda: recorded_bytes() > began_with + 50_000, "a hundred frames or so")
+
+    def end_take(self):
+        [take] = self.command(RECORD, lambda: list(self.folder.rglob("*Take_t01.pt2")), "the take")
+        return take
 
     def save(self, project):
         before = project.stat().st_ino
-        self.desktop.press(MAIN_WINDOW, "ctrl+s")
-        wait_until(lambda: project.stat().st_ino != before, "the project to be saved")
+        self.command(["ctrl+s"], lambda: project.stat().st_ino != before, "the project to be saved")
 
     def close(self, program):
-        self.desktop.press(MAIN_WINDOW, "alt+f", "x")
+        self.command(["alt+f", "x"], lambda: not self.desktop.windows(MAIN_WINDOW), "the window to close")
         self.assertEqual(program.process.wait(PATIENCE), 0, program.errors())
 
     def play(self, take):
@@ -56,14 +74,12 @@ class Session(CameraRoadTest):
     def test_a_take_is_recorded_and_its_project_saved_moved_and_reopened(self):
         self.start_cameras(SMALL_SCENE)
         program = self.open_window()
-        self.desktop.press(MAIN_WINDOW, *SELECT)
+        self.ask_for(SELECT, "Select Cameras")
         self.desktop.answer("Select Cameras")
+        self.record(START_OR_STOP + RECORD)
+        take = self.end_take()
         self.desktop.press(MAIN_WINDOW, *START_OR_STOP)
-        self.record()
-        self.desktop.press(MAIN_WINDOW, *RECORD)
-        [take] = wait_until(lambda: list(self.folder.rglob("*Take_t01.pt2")), "the take")
-        self.desktop.press(MAIN_WINDOW, *START_OR_STOP)
-        self.desktop.press(MAIN_WINDOW, "ctrl+s")
+        self.ask_for(["ctrl+s"], "Save Project As")
         self.desktop.answer("Save Project As", str(take.parent / "show"))
         self.desktop.wait_for("^show")
         self.close(program)
@@ -86,7 +102,7 @@ class Session(CameraRoadTest):
             self.desktop.wait_for("^Simulated small")
             self.record()
             if run == 1:
-                self.desktop.press(MAIN_WINDOW, *RECORD)
+                self.end_take()
                 self.save(project)
             process.terminate()
             self.assertEqual(process.wait(PATIENCE), 0)
