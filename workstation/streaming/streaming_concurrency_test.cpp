@@ -91,7 +91,14 @@ TEST_F(StreamingConcurrencyTest, ModelsComeAndGoWhileTheyAreTrackedStreamedAndDe
   SetStreamingConnection(Connection(false));
   ASSERT_EQ(StartStreaming(), "");
   const Repeatedly playing([&] { takes.GetTrackChangeEvent().Set(); });
-  const Repeatedly asking([&] { AskForDescriptions(client_); });
+  // Two clients, because a reply can be lost in the flood of frames.
+  client_.Send(kMessageConnect);
+  const Repeatedly listening([&] { frames_ += client_.Receive(20).message_id == kMessageFrame; });
+  const RawClient curious(ports_.command);
+  const Repeatedly asking([&] {
+    curious.Send(kMessageDescriptionsRequest);
+    descriptions_ += curious.Receive(200).message_id == kMessageDescriptions;
+  });
   for (int round = 0; round < 100; ++round) {
     document_->LoadFile(arm_file);
     DocListSkeleton(-1, StreamList::kBoth);

@@ -28,6 +28,8 @@ class ScriptedInput : public cInputBase {
 
   void Open() override {
     ++open_count;
+    std::lock_guard guard(mutex_);
+    if (closed_) return;  // a release can overtake the command thread
     reader_.StartThread([this](ThreadInfo& thread) {
       while (!thread.StopRequested()) {
         events_.Wait();
@@ -37,6 +39,10 @@ class ScriptedInput : public cInputBase {
   }
   void Close() override {
     ++close_count;
+    {
+      std::lock_guard guard(mutex_);
+      closed_ = true;
+    }
     reader_.RequestStop();
     events_.Wake();
     reader_.StopThread();
@@ -80,6 +86,7 @@ class ScriptedInput : public cInputBase {
   Script script_;
   std::mutex mutex_;
   std::vector<Message> written_;
+  bool closed_ = false;
   Queue<std::shared_ptr<std::function<void(cInputListener&)>>> events_;
   ThreadInfo reader_;
 };
