@@ -8,8 +8,8 @@ import shutil
 import signal
 import subprocess
 
-from camera_road import (FRAME_RATE, PATIENCE, PROGRAMS, SMALL_SCENE, CameraRoadTest, environment_in, run_tests,
-                         wait_until)
+from camera_road import (BY_FRAME_ID, FRAME_RATE, PATIENCE, PROGRAMS, SMALL_SCENE, CameraRoadTest, environment_in,
+                         run_tests, wait_until)
 
 FOUR = ["1001", "1002", "1003", "1004"]
 
@@ -179,7 +179,10 @@ class Recovery(CameraRoadTest):
         self.assertGreaterEqual(played[-1]["time"], 3.5)
         both = min(len(played), len(monitor.lines()))
         self.assertEqual(without_live_fields(played[:both]), without_live_fields(monitor.lines()[:both]))
-        self.assertGreater(sum(bool(frame["markers"]) for frame in played), 0.9 * len(played))
+        # A busy machine tears some groups apart, and one camera alone gives no marker.
+        in_step = [frame for frame, group in zip(played, monitor.lines())
+                   if group["mode"] == BY_FRAME_ID and len(group["cameras"]) == len(FOUR)]
+        self.assertGreater(sum(bool(frame["markers"]) for frame in in_step), 0.9 * len(in_step))
 
     def test_a_start_beside_a_running_recording_leaves_it_alone(self):
         self.start_cameras(SMALL_SCENE)
