@@ -5,7 +5,6 @@
 // Budgets: no group lost in a minute, memory flat, markers within the 5 ms until the next frame.
 
 #include <benchmark/benchmark.h>
-#include <sys/resource.h>
 
 #include <algorithm>
 #include <atomic>
@@ -15,6 +14,7 @@
 #include <thread>
 #include <vector>
 
+#include "benchmarks/process_usage.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/document/mocap_doc.h"
@@ -27,21 +27,6 @@ using Clock = std::chrono::steady_clock;
 using Milliseconds = std::chrono::duration<double, std::milli>;
 
 constexpr int kFrameRate = 200;
-
-double PeakMegabytes() {
-  rusage usage{};
-  getrusage(RUSAGE_SELF, &usage);
-  return static_cast<double>(usage.ru_maxrss) / 1000;
-}
-
-double ProcessorSeconds() {
-  rusage usage{};
-  getrusage(RUSAGE_SELF, &usage);
-  const auto seconds = [](const timeval& time) {
-    return static_cast<double>(time.tv_sec) + 1e-6 * static_cast<double>(time.tv_usec);
-  };
-  return seconds(usage.ru_utime) + seconds(usage.ru_stime);
-}
 
 // Calibrated cameras, connected and active, and what their devices send.
 class Capture {

@@ -1,32 +1,25 @@
-# kinetra_embed_resources(RESULT FOLDER): a source file that holds every file of the folder, in the
-# table that workstation/base/resources.cpp searches.
+include(artwork)
+
+# kinetra_embed_resources(RESULT FOLDER): a source file that holds, for FindResource, every file of the
+# folder and those that tools/artwork makes.
 function(kinetra_embed_resources result folder)
-  file(GLOB_RECURSE names CONFIGURE_DEPENDS RELATIVE ${folder} ${folder}/*)
-  set(index 0)
-  foreach(name ${names})
-    set(begin resource_${index})
-    string(APPEND contents
-      "asm(R\"(.pushsection .rodata\n${begin}: .incbin \"${folder}/${name}\"\n${begin}_end: .popsection)\");\n"
-      "extern \"C\" [[gnu::visibility(\"hidden\")]] const char ${begin}[], ${begin}_end[];\n")
-    string(APPEND rows "      {\"${name}\", {${begin}, ${begin}_end}},\n")
-    # ccache doesn't look into what the assembler includes.
-    file(SHA1 ${folder}/${name} checksum)
-    string(APPEND contents "static_assert(true, \"${checksum}\");\n")
-    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${folder}/${name})
-    math(EXPR index "${index} + 1")
-  endforeach()
-  set(source ${CMAKE_CURRENT_BINARY_DIR}/embedded_resources.cpp)
-  file(CONFIGURE OUTPUT ${source} @ONLY CONTENT [[
-#include <vector>
+  set(made ${CMAKE_CURRENT_BINARY_DIR}/made-resources)
+  add_custom_command(OUTPUT ${made}.stamp
+    COMMAND ${CMAKE_COMMAND} -E rm -rf ${made}
+    COMMAND ${KINETRA_RUN_ARTWORK} ${CMAKE_SOURCE_DIR}/tools/artwork/make_resources.py ${made}
+    COMMAND ${CMAKE_COMMAND} -E touch ${made}.stamp
+    DEPENDS ${KINETRA_ARTWORK_SCRIPTS}
+    COMMENT "Making meshes, logos and pictures"
+    VERBATIM)
 
-#include "workstation/base/resources.h"
-
-@contents@
-std::span<const Resource> AllResources() {
-  static const std::vector<Resource> resources = {
-@rows@  };
-  return resources;
-}
-]])
+  file(GLOB_RECURSE files CONFIGURE_DEPENDS ${folder}/*)
+  # The list changes also when a file has gone.
+  file(CONFIGURE OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/resources.list CONTENT "${files}")
+  set(script ${CMAKE_SOURCE_DIR}/cmake/write_resource_table.cmake)
+  set(source ${CMAKE_CURRENT_BINARY_DIR}/resource_table.cpp)
+  add_custom_command(OUTPUT ${source}
+    COMMAND ${CMAKE_COMMAND} -D SOURCE=${source} -D "FOLDERS=${folder};${made}" -P ${script}
+    DEPENDS ${script} ${files} ${CMAKE_CURRENT_BINARY_DIR}/resources.list ${made}.stamp
+    VERBATIM)
   set(${result} ${source} PARENT_SCOPE)
 endfunction()

@@ -1,4 +1,4 @@
-"""Calibrating cameras with a waved marker, from the cameras to the calibration file."""
+"""Calibrating cameras with a waved marker or wand, from the cameras to the calibration file."""
 
 import json
 import math
@@ -11,6 +11,7 @@ from camera_road import PATIENCE, PROGRAMS, ROOT, CameraRoadTest, run_tests
 
 SCENE = ROOT / "tools/simulated-cameras/scenes/waved-marker.json"
 SECONDS = 5  # the marker's way through the volume takes 4.3
+WAND_SCENE = ROOT / "tools/simulated-cameras/scenes/wand.json"
 
 
 class Calibration(CameraRoadTest):
@@ -40,6 +41,42 @@ class Calibration(CameraRoadTest):
         errors = meagre.communicate(timeout=PATIENCE)[1]
         self.assertEqual(meagre.returncode, 0, errors)
         self.assertRegex(errors, rb"\[WARNING\] Only 80 samples.*\n.*--min-cameras")
+
+        self.assertRegex(self.refusal("wave.pt2", "--wand", "500"), rb"^Camera \d \(serial 100\d\).*one marker.*\n$")
+
+    def test_a_wand_calibrates_the_cameras_in_metres(self):
+        # Half of the cameras, because the solver's time grows with the square of their number.
+        scene = json.loads(WAND_SCENE.read_text(encoding="utf-8"))
+        scene["cameras"] = scene["cameras"][:4]
+        (self.folder / "scene.json").write_text(json.dumps(scene), encoding="utf-8")
+        self.start_cameras(self.folder / "scene.json")
+        monitor = self.start_monitor("--record", "wand.pt2", "--seconds", "7")
+        self.assertEqual(monitor.process.wait(PATIENCE), 0, monitor.errors())
+
+        take = (self.folder / "wand.pt2").read_bytes()
+        (self.folder / "cut.pt2").write_bytes(take[:len(take) // 10])
+        self.assertRegex(self.refusal("cut.pt2", "--wand", "500"), rb"^[^\n]*damaged[^\n]*\n$")
+        self.assertIn(b"don't go with --wand", self.refusal("wand.pt2", "--wand", "500", "--samples", "90", code=2))
+
+        calibration = self.start_calibration("wand.pt2", "--wand", "500", "--out", "wand.cal", "--json",
+                                             stdout=subprocess.PIPE)
+        output, errors = calibration.communicate(timeout=4 * PATIENCE)
+        self.assertEqual(calibration.returncode, 0, errors)
+        self.assertTrue((self.folder / "wand.cal").exists())
+        found = json.loads(output)["cameras"]
+        places = offsets_from_mean([camera["position"] for camera in found])
+        true_places = offsets_from_mean([camera["position"] for camera in scene["cameras"]])
+        for place, true_place in zip(places, true_places):
+            self.assertAlmostEqual(math.hypot(*place), math.hypot(*true_place), delta=0.2)
+
+    def refusal(self, *options, code=1):
+        """What the tool says when it fails. An older file of the result's name stays as it was."""
+        older = self.folder / "older.cal"
+        older.write_bytes(b"older")
+        calibration = self.start_calibration(*options, "--out", "older.cal")
+        errors = calibration.communicate(timeout=PATIENCE)[1]
+        self.assertEqual((calibration.returncode, older.read_bytes()), (code, b"older"), errors)
+        return errors
 
     def start_calibration(self, *options, **streams):
         settings = {"XDG_CONFIG_HOME": str(self.folder)}

@@ -51,6 +51,12 @@ class Desktop:
     def click(self, x, y, button=1):
         self.do("mousemove", x, y, "click", button)
 
+    def checksum_of(self, x, y, width, height):
+        """Of what this part of the screen shows."""
+        return subprocess.run(["ffmpeg", "-nostdin", "-loglevel", "error", "-f", "x11grab", "-draw_mouse", "0",
+                               "-video_size", f"{width}x{height}", "-i", f"{self.display}+{x},{y}", "-frames:v", "1",
+                               "-f", "md5", "-"], capture_output=True, check=True).stdout
+
     def save_picture(self, path):
         subprocess.run(["ffmpeg", "-nostdin", "-loglevel", "error", "-y", "-f", "x11grab", "-draw_mouse", "0",
                         "-video_size", self.size, "-i", self.display, "-frames:v", "1", path], check=True)

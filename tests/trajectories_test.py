@@ -11,6 +11,7 @@ import subprocess
 import sys
 
 from camera_road import FRAME_RATE, PATIENCE, PROGRAMS, ROOT, CameraRoadTest, environment_in, run_tests
+from fbx_reader import SCENE, Fbx
 
 sys.path.insert(0, str(ROOT / "workstation/data/testing"))
 import c3d_format_for_tests as c3d
@@ -101,6 +102,17 @@ def read_bvh(path):
     return float(step.removeprefix("Frame Time:")), frames
 
 
+def fbx_place(fbx, take, null, key):
+    """Where a null is at one of its keys, in the workstation's metres and axes."""
+    point = [0, 0, 0]
+    while null != SCENE:
+        for axis in "ZXY":
+            point = turned(point, axis, fbx.value(take, null, "R", axis, key))
+        point = [part + fbx.value(take, null, "T", axis, key) for part, axis in zip(point, "XYZ")]
+        null = fbx.parent_of(null)
+    return -point[0] / 100, point[1] / 100, point[2] / 100
+
+
 def places(frame, kind="markers"):
     return {entry["name"]: entry["position"] for entry in frame[kind]}
 
@@ -189,6 +201,20 @@ class Trajectories(CameraRoadTest):
         subprocess.run(["assimp", "dump", "walk.bvh", "walk.assxml"], cwd=self.folder, capture_output=True, check=True)
         keys = re.findall(r'<RotationKeyList num="(\d+)"', (self.folder / "walk.assxml").read_text(encoding="utf-8"))
         self.assertEqual(keys, [str(len(truth))] * len(JOINTS))
+
+    def test_the_nulls_of_an_fbx_file_walk_as_the_tracked_person(self):
+        self.make_model("person.skl", SCENES / "t-pose.json")
+        self.write_take("walk.pt2", STUDIO, FRAME_RATE + 1)
+        self.succeed("trajectorize", "walk.pt2", "--calibration", STUDIO, "--model", "person.skl",
+                     "--out", "walk.fbx", "--out", "walk.bvh")
+        fbx = Fbx.read(self.folder / "walk.fbx")
+        self.assertEqual(sum(connection[0] == "OP" for connection in fbx.connections), 36, "markers on the actor")
+        self.assertEqual(len(fbx.curve("walk", "Model::person:HipNull", "T", "X")), 100)
+        _, poses = read_bvh(self.folder / "walk.bvh")
+        for key in range(0, 100, 5):  # where the two rates meet
+            for joint, tracked in poses[key * FRAME_RATE // 100].items():
+                place = fbx_place(fbx, "walk", f"Model::person:{joint}Null", key)
+                self.assertLess(math.dist(place, tracked), 0.001, f"{joint} at {key}")
 
     def test_two_people_keep_their_labels_and_only_strays_stay_unlabelled(self):
         people = [{"name": "tall", "person": "walk", "height": 1.8, "centre": [0, 0, 0], "circle": 1.6, "laps": 8,

@@ -1,19 +1,31 @@
 """An operator's session with the real program and simulated cameras, by keyboard."""
 
+import collections
 import os
+import pathlib
+import re
 import subprocess
 import time
 
 from camera_road import (PATIENCE, PROGRAMS, ROOT, SMALL_SCENE, CameraRoadTest, Program, environment_in, run_tests,
                          wait_until)
+from character_file import CharacterFile
 from desktop import Desktop
+from trajectories_test import read_pt3
 
 MAIN_WINDOW = "Kinetra$"
 SELECT, START_OR_STOP, RECORD = ("alt+c", "e"), ("alt+c", "Down", "Return"), ("alt+c", "r")
+IN_THE_TREE, TIMELINE = (100, 560), (0, 680, 1280, 80)
+TRAJECTORIZE_ALL = ("Home", "t", "Menu", "t")  # in the popup of "Takes - 2D Data"
 
 
 def named_in(project, path):
     return str(path).encode("utf-16-le") in project.read_bytes()
+
+
+def files_named_in(project):
+    names = re.findall(rb"/\0(?:[ -~]\0)+", project.read_bytes())
+    return [pathlib.Path(name.decode("utf-16-le")) for name in names]
 
 
 class Session(CameraRoadTest):
@@ -27,6 +39,21 @@ class Session(CameraRoadTest):
         program = Program(self.folder, "kinetra", *options, env=self.desktop.environment)
         self.addCleanup(program.end)
         return program
+
+    def simulate(self, scene):
+        environment = environment_in(self.folder) | self.desktop.environment | {"KINETRA_PROGRAMS": str(PROGRAMS)}
+        process = subprocess.Popen([ROOT / "run", f"--simulate={scene}"], env=environment)
+        self.addCleanup(process.wait)
+        self.addCleanup(process.kill)
+        self.desktop.wait_for(f"^Simulated {scene}")
+        return process
+
+    def end_simulation(self, process):
+        process.terminate()
+        self.assertEqual(process.wait(PATIENCE), 0)
+        wait_until(lambda: subprocess.run([ROOT / "run", "--change-scene", "small"], capture_output=True, check=False,
+                                          env=environment_in(self.folder) | {"KINETRA_PROGRAMS": str(PROGRAMS)})
+                   .returncode, "the cameras' end")
 
     def command(self, keys, done, what):
         """Presses keys until they have their effect: a program that is still busy may find a command disabled."""
@@ -54,8 +81,8 @@ class Session(CameraRoadTest):
         began_with = recorded_bytes()
         wait_until(lambda: recorded_bytes() > began_with + 50_000, "a hundred frames or so")
 
-    def end_take(self):
-        [take] = self.command(RECORD, lambda: list(self.folder.rglob("*Take_t01.pt2")), "the take")
+    def end_take(self, title="Take_t01"):
+        [take] = self.command(RECORD, lambda: list(self.folder.rglob(f"*{title}.pt2")), "the take")
         return take
 
     def save(self, project):
@@ -75,7 +102,10 @@ class Session(CameraRoadTest):
         self.start_cameras(SMALL_SCENE)
         program = self.open_window()
         self.ask_for(SELECT, "Select Cameras")
-        self.desktop.answer("Select Cameras")
+        # OK is disabled until the first cameras are in the list.
+        wait_until(lambda: self.desktop.do("search", "--onlyvisible", "--name", "Select Cameras", "windowfocus",
+                                           "key", "Return") or not self.desktop.windows("Select Cameras"),
+                   "the cameras to be selected")
         self.record(START_OR_STOP + RECORD)
         take = self.end_take()
         self.desktop.press(MAIN_WINDOW, *START_OR_STOP)
@@ -94,25 +124,86 @@ class Session(CameraRoadTest):
 
     def test_a_simulated_run_opens_live_also_with_takes_and_a_signal_saves_the_running_one(self):
         project = self.folder / "Kinetra/Simulated small/Simulated small.mcp"
-        environment = environment_in(self.folder) | self.desktop.environment | {"KINETRA_PROGRAMS": str(PROGRAMS)}
         for run in (1, 2):
-            process = subprocess.Popen([ROOT / "run", "--simulate=small"], env=environment)
-            self.addCleanup(process.wait)
-            self.addCleanup(process.kill)
-            self.desktop.wait_for("^Simulated small")
+            process = self.simulate("small")
             self.record()
             if run == 1:
                 self.end_take()
                 self.save(project)
-            process.terminate()
-            self.assertEqual(process.wait(PATIENCE), 0)
-            wait_until(lambda: subprocess.run([ROOT / "run", "--change-scene", "small"], env=environment,
-                                              capture_output=True, check=False).returncode, "the cameras' end")
+            self.end_simulation(process)
 
         first, second = sorted(project.parent.glob("*.pt2"), key=os.path.getmtime)
         self.assertTrue(named_in(project, first))
         for take in (first, second):
             self.assertTrue(any(frame.get("markers") for frame in self.play(take)), take.name)
+
+    def test_two_takes_are_recorded_played_and_trajectorized_and_come_back_with_their_project(self):
+        project = self.folder / "Kinetra/Simulated studio/Simulated studio.mcp"
+        log = self.folder / ".local/state/kinetra/kinetra.log"
+        process = self.simulate("studio")
+        takes = []
+        for title in ("Take_t01", "Take_t02"):
+            self.record()
+            takes.append(self.end_take(title))
+        self.desktop.press(MAIN_WINDOW, *START_OR_STOP, "alt+m", "e")
+        pictures = set()  # of the timeline, which goes on changing only while it plays
+        self.command(["ctrl+f"], lambda: pictures.add(self.desktop.checksum_of(*TIMELINE)) or len(pictures) > 5,
+                     "the playback")
+
+        self.desktop.click(*IN_THE_TREE)
+        self.ask_for(TRAJECTORIZE_ALL, "^Trajectorize")
+        self.desktop.press("^Trajectorize", "Return")
+        results = [take.with_suffix(".pt3") for take in takes]
+        wait_until(lambda: results[1].exists() and not self.desktop.windows("^Trajectorize"), "the run's end")
+        self.assertIn("Take_t02  2 of 2", log.read_text(encoding="utf-8"))
+        for result in results:
+            _, labelled, _ = read_pt3(result)
+            self.assertEqual(collections.Counter(model for (model, _), samples in labelled.items() if any(samples)),
+                             {"person": 36, "rigid-body": 4})
+
+        self.save(project)
+        self.end_simulation(process)
+        saved = files_named_in(project)
+        self.assertEqual(saved[:4], takes + results)
+        process = self.simulate("studio")
+        self.save(project)
+        self.end_simulation(process)
+        self.assertEqual(files_named_in(project), saved)
+
+    def test_a_character_is_saved_moved_with_its_mesh_and_reopened(self):
+        studio = self.folder / "studio"
+        studio.mkdir()
+        subprocess.run([ROOT / "tests/write_character.py", "1", studio], check=True)
+        mesh = (studio / "Hero.x").read_bytes()
+
+        program = self.open_window(studio / "Hero.x")
+        self.ask_for(["ctrl+s"], "Save Project As")
+        self.desktop.answer("Save Project As", str(studio / "show"))
+        self.desktop.wait_for("^show")
+        self.end_simulation(process)
+
+        [path] = studio.glob("*.skl")
+        stored = CharacterFile(path)
+        self.assertEqual([stored.head[field] for field in ("type", "number", "name", "mesh", "scale", "bones")],
+                         [14, 1, "Hero", str(studio / "Hero.x"), (1, 1, 1), 21])
+        forearm = next(bone for bone in stored.bones if bone["code"] == 8)
+        self.assertEqual((forearm["name"], forearm["parent"]), ("Hero_L_ForeArm", forearm["id"] - 1))
+        self.assertEqual([round(value, 4) for value in forearm["offset"] + forearm["binding"]],
+                         [-0.28, 0, 0, -1, 0, 0, 0, 1, 0, 0, 0, -1, -0.23, 0.72, 0])
+
+        stored.head |= {"title": "Käse", "name": "Käse", "scale": (1.5, 1.5, 1.5)}
+        forearm["shape scale"] = (1, 2, 3)
+        stored.write(path)
+        moved = studio.rename(self.folder / "moved")
+        program = self.open_window(moved / "show.mcp")
+        self.desktop.wait_for("^show")
+        self.save(moved / "show.mcp")
+        self.end_simulation(process)
+
+        again = CharacterFile(moved / path.name)
+        self.assertEqual(again.head, stored.head | {"mesh": str(moved / "Hero.x")})
+        self.assertEqual(again.bones, stored.bones)
+        self.assertEqual((moved / "Hero.x").read_bytes(), mesh)
 
 
 if __name__ == "__main__":

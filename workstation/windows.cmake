@@ -1,11 +1,11 @@
 # The program with its windows. Each folder is a static library that knows those before it.
 set(window_folders ui gfx cameras/windows reconstruction/windows tracking/windows
-    calibration-modules/windows streaming/windows view3d shell)
+    calibration-modules/windows streaming/windows view3d shell wizards editing program)
 
-find_package(Qt6 6.4 REQUIRED COMPONENTS Widgets OpenGL Svg Test)
+find_package(Qt6 6.4 REQUIRED COMPONENTS Widgets OpenGL Svg Network Test GLOBAL)
 # Without the macros "signals", "slots" and "emit", which are ordinary names in the core.
 target_compile_definitions(Qt6::Core INTERFACE QT_NO_KEYWORDS)
-set(qt Qt6::Widgets Qt6::OpenGL Qt6::Svg)
+set(qt Qt6::Widgets Qt6::OpenGL Qt6::Svg Qt6::Network)
 set(qt_headers <QAction> <QApplication> <QBoxLayout> <QLabel> <QPainter> <QPointer> <QTimer> <QWidget>)
 kinetra_shared_headers(window-headers
   HEADERS ${KINETRA_STANDARD_HEADERS} ${qt_headers}
@@ -52,17 +52,11 @@ foreach(family own bootstrap)
     PROPERTIES SKIP_AUTOMOC ON SKIP_PRECOMPILE_HEADERS ON)
 endforeach()
 
-if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/ui/testing/main.cpp)
-  add_library(window-tests-main OBJECT ui/testing/main.cpp)
-  target_compile_options(window-tests-main PRIVATE ${KINETRA_TEST_OPTIONS})
-  target_link_libraries(window-tests-main PUBLIC workstation-core ${qt} Qt6::Test GTest::gmock)
-  target_precompile_headers(window-tests-main REUSE_FROM window-test-headers)
-else()
-  add_library(window-tests-main INTERFACE)
-endif()
+add_library(window-tests-main OBJECT ui/testing/main.cpp)
+target_compile_options(window-tests-main PRIVATE ${KINETRA_TEST_OPTIONS})
+target_link_libraries(window-tests-main PUBLIC workstation-core ${qt} Qt6::Test GTest::gmock)
+target_precompile_headers(window-tests-main REUSE_FROM window-test-headers)
 
-if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/shell/main.cpp)
-  add_executable(kinetra shell/main.cpp)
-  target_link_libraries(kinetra PRIVATE ${below})
-  target_precompile_headers(kinetra REUSE_FROM window-headers)
-endif()
+add_executable(kinetra program/main.cpp)
+target_link_libraries(kinetra PRIVATE workstation-program-windows)
+target_precompile_headers(kinetra REUSE_FROM window-headers)

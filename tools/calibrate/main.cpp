@@ -1,4 +1,4 @@
-// Calibrates cameras without a window, from a take in which one marker was waved.
+// Calibrates cameras without a window, from a take in which one marker or a wand of three was waved.
 #include <cstdio>
 #include <memory>
 #include <vector>
@@ -9,6 +9,7 @@
 #include "tools/common/tool_main.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
+#include "workstation/calibration-modules/wand/take_calibration.h"
 #include "workstation/calibration-modules/wand_calibration.h"
 #include "workstation/cameras/camera_profile.h"
 #include "workstation/data/takes-2d/point_set_take.h"
@@ -28,13 +29,16 @@ Take LoadTake(const std::string& path) {
   const C2DTakeHeader header = Read2DTakeHeader(archive);
   Take take{header.sync_flag != 0, Read2DTakeBody(archive)};
   if (take.body.cameras.empty()) throw ArchiveDataError("\"" + path + "\" has no cameras.");
+  return take;
+}
+
+void DescribeTake(const Take& take, const std::string& path) {
   if (!take.body.complete) {
     std::fprintf(stderr, "\"%s\" is damaged. What is in front of the damage is used.\n",
                  path.c_str());
   }
   std::fprintf(stderr, "%zu cameras, %d frames\n", take.body.cameras.size(),
                take.body.GetFrameCount());
-  return take;
 }
 
 // Empty when the calibration fails.
@@ -73,22 +77,65 @@ void Save(const Cameras& cameras, const std::string& path) {
   file.Commit();
 }
 
-// False when it failed.
-bool Run(const Options& options) {
-  CheckThatFileCanBeSaved(options.out);
-  const Take take = LoadTake(options.take);
+// Empty when it fails.
+Cameras CalibrateWithMarker(const Take& take, const Options& options) {
+  DescribeTake(take, options.take);
   const std::vector<StoredCalibResult> calibrations = CalibrateCameras(take, options);
   if (calibrations.empty()) {
     std::fputs(
         "Calibration has failed. Mend what is named above, try more --samples or fewer "
         "--min-cameras, or wave the marker again.\n",
         stderr);
-    return false;
+    return {};
   }
-  const Cameras cameras = MakeCameras(take.body.cameras, calibrations);
-  Save(cameras, options.out);
   std::fputs("One marker gives neither scale nor floor: lengths aren't metres, and y isn't up.\n",
              stderr);
+  return MakeCameras(take.body.cameras, calibrations);
+}
+
+void ReportWandResult(const CWandDisplayStore& figures) {
+  for (const CWandCameraDisplay& camera : figures.cameras) {
+    std::fprintf(stderr, "Camera %d (serial %d): %d samples, focal length %.3f mm, mean error %.3f px\n",
+                 camera.cameraId, camera.serial, camera.sampleCount,
+                 (camera.focalLengthX + camera.focalLengthY) / 2, camera.meanReprojectionError);
+  }
+  std::fprintf(stderr, "Mean error %.3f px (%s), wand error %.3f mm (%s)\n", figures.meanError,
+               WandErrorRating(figures.meanError), figures.meanWandErrorMm,
+               WandLengthRating(figures.meanWandErrorMm));
+  std::fputs("Lengths are metres, but there is no floor yet: y isn't up.\n", stderr);
+}
+
+// Empty when it fails.
+Cameras CalibrateWithWand(const Take& take, const Options& options) {
+  bool is_described = false;
+  try {
+    WandTakeCalibration calibration(take.body, *options.wand, [](WandState state) {
+      std::fprintf(stderr, "%s\n", WandStateName(state));
+    });
+    DescribeTake(take, options.take);
+    is_described = true;
+    const WandTakeCalibration::Result result = calibration.Solve();
+    ReportWandResult(result.figures);
+    return result.cameras;
+  } catch (const WandCalibrationError& error) {
+    if (is_described || take.body.complete) {
+      std::fprintf(stderr, "%s\n", error.what());
+    } else {
+      std::fprintf(stderr, "\"%s\" is damaged, and what is in front of the damage isn't enough.\n",
+                   options.take.c_str());
+    }
+    return {};
+  }
+}
+
+// False when it failed.
+bool Run(const Options& options) {
+  CheckThatFileCanBeSaved(options.out);
+  const Take take = LoadTake(options.take);
+  const Cameras cameras =
+      options.wand ? CalibrateWithWand(take, options) : CalibrateWithMarker(take, options);
+  if (cameras.empty()) return false;
+  Save(cameras, options.out);
   std::fprintf(stderr, "Saved %s\n", options.out.c_str());
   if (options.json) std::puts(CamerasAsScene(cameras).dump(2).c_str());
   return true;

@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 
+#include "workstation/calibration-modules/wand-engine/wand_settings.h"
 #include "workstation/calibration-modules/wand_samples.h"
 
 class CommandLine;
@@ -13,6 +14,8 @@ struct Options {
   std::string out;   // path of the calibration file
   int samples = WandSampleOptions::kMostSamples;
   std::optional<int> minimum_cameras;  // all but one when it isn't given
+  // That which the take shows; none for a single marker.
+  std::optional<CWandCalibrationSettings::WandType> wand;
   bool json = false;
 };
 

@@ -15,6 +15,7 @@
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
+#include "workstation/document/fbx/fbx_writer.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/tracking/awaited_progress.h"
@@ -28,8 +29,8 @@ constexpr const char* kUsage =
     "  TAKE.pt2            the take\n"
     "  --model FILE        a skeleton (.skl), rigid body (.rgb) or face template (.fct);\n"
     "                      may be repeated\n"
-    "  --out FILE          a 3D take (.pt3), its markers (.c3d) or the motion of the first\n"
-    "                      skeleton (.bvh); may be repeated\n"
+    "  --out FILE          a 3D take (.pt3), its markers (.c3d), the motion of the first\n"
+    "                      skeleton (.bvh), or markers and models (.fbx); may be repeated\n"
     "  --calibration FILE  the cameras of a calibration (.cal) or of a scene (JSON), in place\n"
     "                      of the take's own\n"
     "  --help              show this text\n";
@@ -68,8 +69,9 @@ void CheckOutput(const std::string& path) {
     if (FindFirstSkeleton() < 0) {
       throw ArchiveDataError("\"" + path + "\" needs a skeleton: name one with --model.");
     }
-  } else if (!HasExtension(path, ".pt3") && !HasExtension(path, ".c3d")) {
-    throw ArchiveDataError("\"" + path + "\" is no .pt3, .c3d or .bvh file.");
+  } else if (!HasExtension(path, ".pt3") && !HasExtension(path, ".c3d") &&
+             !HasExtension(path, ".fbx")) {
+    throw ArchiveDataError("\"" + path + "\" is no .pt3, .c3d, .bvh or .fbx file.");
   }
   CheckThatFileCanBeSaved(path);
 }
@@ -80,7 +82,8 @@ void WriteOutputs(CMoCapDoc& document, const std::vector<std::string>& paths) {
   for (const std::string& path : paths) {
     CMoCapArchive archive(files.emplace_back(path));
     archive.take_index = DocGet3DCurrentTakeIndex();
-    archive.export_frame_rate = DocGet3DFrameRate();
+    archive.export_frame_rate = HasExtension(path, ".fbx") ? kFbxFrameRate : DocGet3DFrameRate();
+    archive.fbx_take = archive.take_index;
     archive.bvh_skeleton = FindFirstSkeleton();
     archive.bvh_single_joint_torso = false;
     archive.bvh_toes = true;

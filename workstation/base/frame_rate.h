@@ -9,18 +9,22 @@ class FrameRate {
  public:
   void CountFrame() {
     ++count_;
-    const auto now = std::chrono::steady_clock::now();
-    const auto passed = std::chrono::duration_cast<std::chrono::milliseconds>(now - since_).count();
+    const auto now = Clock::now();
+    const auto passed = (now - since_.load()) / std::chrono::milliseconds(1);
     if (passed < 1000) return;
     rate_ = static_cast<int>(count_ * 1000 / passed);
     count_ = 0;
     since_ = now;
   }
-  // Frames per second.
-  int Get() const { return rate_; }
+  // Frames per second; 0 soon after they have stopped coming.
+  int Get() const {
+    return Clock::now() - since_.load() < std::chrono::seconds(2) ? rate_.load() : 0;
+  }
 
  private:
+  using Clock = std::chrono::steady_clock;
+
   std::atomic<int> rate_{0};
   int64_t count_ = 0;
-  std::chrono::steady_clock::time_point since_ = std::chrono::steady_clock::now();
+  std::atomic<Clock::time_point> since_{Clock::now()};
 };

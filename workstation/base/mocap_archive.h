@@ -2,9 +2,19 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 
 #include "camera-library/core/toolkit/serializer.h"
 #include "workstation/base/archive.h"
+
+// Ends an export about which nothing is left to say: the user has cancelled it, or was told why.
+class ExportStopped : public ArchiveError {
+ public:
+  ExportStopped() : ArchiveError("The export was stopped.") {}
+};
+
+// Is told, often, how much of an export is done, from 0 to 1. It may throw ExportStopped.
+using ExportProgress = std::function<void(double share)>;
 
 // The archive of the workstation's own file formats: a common header that names the kind of file
 // and its format version, and what the caller wants loaded or exported.
@@ -35,9 +45,11 @@ class CMoCapArchive : public CArchive {
   bool camera_block_stands_alone = true;
 
   // Exports of a 3D take.
-  int32_t export_frame_rate = 100;  // frames per second
-  int32_t export_first_frame = 0;   // C3D: hundredths of a second
-  int32_t export_end_frame = 0;     // exclusive; C3D: hundredths of a second
+  int32_t export_frame_rate = 100;    // frames per second
+  int32_t export_first_frame = 0;     // C3D: hundredths of a second
+  int32_t export_end_frame = 0;       // exclusive; C3D: hundredths of a second
+  bool export_ignores_marks = false;  // C3D: only 0 to 0 means the whole take, and it always does
+  ExportProgress export_progress = [](double) {};
   float export_scale = 1.0F;
   int32_t export_rotation = 0;          // degrees about the vertical axis
   int32_t take_first_track = 0;         // the take's first trajectory

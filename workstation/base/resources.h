@@ -3,7 +3,8 @@
 #include <span>
 #include <string_view>
 
-// The files of the project's folder "resources", compiled into the program.
+// The files of the project's folder "resources" and those that tools/artwork makes, compiled into
+// the program.
 struct Resource {
   std::string_view name;  // its path within that folder
   std::string_view bytes;

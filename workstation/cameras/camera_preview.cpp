@@ -5,6 +5,7 @@
 #include "workstation/base/app_mode.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/lumora_camera.h"
+#include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/point_set.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
@@ -40,6 +41,11 @@ std::shared_ptr<const CS2DPointSet> GetShownPoints(int slot) {
   if (frame == nullptr || frame->GetAt(slot) == nullptr) return nullptr;
   if (CurrentAppMode == AppMode::kCapture && IsOutdatedLiveFrame(*frame)) return nullptr;
   return {frame, frame->GetAt(slot)};
+}
+
+GrayscalePicture GetShownPicture(int slot) {
+  CGrayscaleStreamManager* const images = CurrentDocument().GetGrayscaleTakes();
+  return images != nullptr ? images->GetPicture(slot) : GrayscalePicture();
 }
 
 bool IsLiveCamera(const CCameraBase& camera) {

@@ -2,6 +2,8 @@
 
 #include <memory>
 
+#include "workstation/data/greyscale/decoder_camera.h"
+
 class CCameraBase;
 class CS2DPointSet;
 
@@ -10,6 +12,9 @@ class CS2DPointSet;
 // What the camera in this slot sees now, or saw at the place where the take stands. Null for
 // nothing.
 std::shared_ptr<const CS2DPointSet> GetShownPoints(int slot);
+// Its latest greyscale picture; without pixels when there is none. Cheap enough for every window to
+// ask with every frame: the pixels are the same object until there is a newer picture.
+GrayscalePicture GetShownPicture(int slot);
 
 // Whether it is live and has a device, so that it can be masked and asked for its image.
 bool IsLiveCamera(const CCameraBase& camera);

@@ -210,13 +210,24 @@ void ApplyCalibration(const CameraRecord& record, CCameraBase& camera) {
   }
 }
 
-void ApplyBlocking(const CameraRecord& record, CLumoraCam& camera) {
-  camera.ClearBlocking();
+std::vector<BlockingRectangle> RectanglesOf(const CameraRecord& record) {
   std::vector<BlockingRectangle> rectangles;
   for (const auto& r : record.blocking_rectangles) {
     rectangles.push_back({r.left, r.top, r.right, r.bottom});
   }
-  camera.AddBlockingRectangles(rectangles);
+  return rectangles;
+}
+
+// The camera that is connected under this id later takes them over.
+void KeepSettingsForDevice(const CameraRecord& record, CCameraBase& camera) {
+  camera.SetFrameRate(ValueOr(record.frame_rate, camera.GetFrameRate()));
+  camera.blocking_rectangles = RectanglesOf(record);
+  camera.waiting_mask = ValueOr(record.blocking_mask, {}).cells;
+}
+
+void ApplyBlocking(const CameraRecord& record, CLumoraCam& camera) {
+  camera.ClearBlocking();
+  camera.AddBlockingRectangles(RectanglesOf(record));
   const auto device = camera.GetDevice();
   if (device == nullptr || !record.blocking_mask.IsSet()) return;
   const CameraRecord::Mask& mask = record.blocking_mask.Get();
@@ -271,7 +282,7 @@ bool ApplyCalibrationProfile(const CalibrationProfile& profile, CameraList camer
     auto* const bound = dynamic_cast<CLumoraCam*>(&camera);
     if (use == ProfileUse::kCalibrationOnly) continue;
     if (bound == nullptr) {
-      camera.SetFrameRate(ValueOr(record.frame_rate, camera.GetFrameRate()));
+      KeepSettingsForDevice(record, camera);
       continue;
     }
     ApplySettings(record, *bound);

@@ -124,6 +124,8 @@ void ConnectCameras() {
   UseCameras({cameras.begin(), cameras.end()});
 }
 
+bool IsAnyDeviceFound() { return Vistrel::CameraList().Count() > 0; }
+
 void FillCameraList(CameraChoices& list, SceneItemType kind) {
   for (const auto& camera : FindConnectedCameras()) {
     if (kind == SceneItemType::kLumoraCam) {

@@ -13,6 +13,9 @@
 // Makes all connected cameras the active ones.
 void ConnectCameras();
 
+// Whether it is ready or not. Never waits.
+bool IsAnyDeviceFound();
+
 // What the user chooses cameras from.
 struct CameraChoice {
   std::shared_ptr<CCameraBase> camera;

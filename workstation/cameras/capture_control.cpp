@@ -53,7 +53,11 @@ bool ExternalSignalSetsFrameRate() {
 // ---- Running ----
 
 void StartStopAllCameras(bool start) {
-  if (!start) SetRecordingState(false);
+  if (start) {
+    DocResumeLiveData();
+  } else {
+    SetRecordingState(false);
+  }
   bool any = false;
   for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam); ++i) {
     auto& bound = static_cast<CLumoraCam&>(*camera);

@@ -91,6 +91,13 @@ void CLumoraCam::CopySettings(const CCameraBase& other) {
   CCameraBase::CopySettings(other);
   blocking_rectangles.clear();  // The device must learn of them, too.
   AddBlockingRectangles(other.blocking_rectangles);
+  if (const auto device = GetDevice();
+      device != nullptr && !other.waiting_mask.empty() &&
+      std::ssize(other.waiting_mask) ==
+          device->BlockingMaskWidth() * device->BlockingMaskHeight()) {
+    device->SetBlockingMask(other.waiting_mask);
+    device->UpdateBlockingMask();
+  }
   if (const auto* const bound = dynamic_cast<const CLumoraCam*>(&other)) {
     settings_ = bound->object_mode_settings_.value_or(bound->settings_);
   }

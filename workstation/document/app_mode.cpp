@@ -24,6 +24,11 @@ void BeginCapturing() {
   UnloadCurrentTake(CurrentDocument().GetGrayscaleTakes());
 }
 
+template <typename Takes>
+bool ShowsTake(Takes* takes) {
+  return takes != nullptr && &takes->GetCurrentStream() != &takes->GetLiveStream();
+}
+
 void BeginPlaying() {
   const bool play_2d = DocGet2DTakeCount() > 0 || DocGet3DTakeCount(true) == 0;
   DocSet2DDataActive(play_2d);
@@ -34,6 +39,21 @@ void BeginPlaying() {
 }
 
 }  // namespace
+
+void DocResumeLiveData() {
+  if (CurrentAppMode != AppMode::kCapture || CamerasRunning) return;
+  DocumentAccess& document = CurrentDocument();
+  if (document.Get2DTakes() == nullptr) return;
+  const bool is_live = DocIs2DDataActive() && !DocIs3DDataActive() &&
+                       !ShowsTake(document.Get2DTakes()) &&
+                       !ShowsTake(document.GetGrayscaleTakes());
+  if (is_live) return;
+  BeginCapturing();
+  Host& host = GetHost();
+  host.RefreshViews(CurrentAppMode);
+  host.RefreshAssets(AssetGroup::k2DTakes);
+  host.RefreshAssets(AssetGroup::k3DTakes);
+}
 
 bool SetAppMode(AppMode mode) {
   if (mode == CurrentAppMode || CamerasRunning) return false;

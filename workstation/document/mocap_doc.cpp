@@ -6,6 +6,7 @@
 #include "camera-library/core/modules/frame_group.h"
 #include "workstation/base/app_mode.h"
 #include "workstation/base/text.h"
+#include "workstation/calibration-modules/wand/wand_module.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
@@ -22,13 +23,18 @@ constexpr const char* kProjectExtension = ".mcp";
 
 }  // namespace
 
-CMoCapDoc::CMoCapDoc() : title_(kUntitled) { DocSetCurrent(*this); }
+CMoCapDoc::CMoCapDoc()
+    : title_(kUntitled), wand_module_(std::make_unique<cModuleCorvCalibration>()) {
+  DocSetCurrent(*this);
+}
 
 CMoCapDoc::~CMoCapDoc() {
   DeleteContents();
   const FrameGroupPause pause;  // no group is on its way any more
   SetCurrentDocument(nullptr);
 }
+
+CMoCapDoc* GetDocument() { return dynamic_cast<CMoCapDoc*>(&CurrentDocument()); }
 
 void DocSetCurrent(CMoCapDoc& document) {
   SetCurrentDocument(&document);
@@ -55,9 +61,11 @@ void DocSetCurrent(CMoCapDoc& document) {
 // --- The project ---
 
 void CMoCapDoc::DeleteContents() {
+  GetHost().StopPlayback();
   GetTracker().CancelTrajectorize();
   // A take that is being recorded is saved, because it can't be repeated.
   if (CamerasRunning) StartStopAllCameras(false);
+  wand_module_->DiscardEngine();
   const FrameGroupPause pause;
   CReconstruct3D::Stop();
   GetTracker().Stop();
@@ -141,6 +149,7 @@ void CMoCapDoc::OnFrameGroup(const Vistrel::FrameGroup& group) {
     grayscale_takes_.GetTakeStream().SetStartTime(takes_2d_.GetTakeStream().GetStartTime());
   }
   grayscale_takes_.AddFrameGroup(group);
+  wand_module_->OnFrameGroup(0, group);
   hardware_synchronized_ = group.Mode() == Vistrel::FrameGroup::kHardware;
 }
 

@@ -16,6 +16,7 @@
 #include "workstation/data/scene/path_queue.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/document/take_command.h"
 #include "workstation/document/undo_action.h"
 #include "workstation/doors/doc.h"
 #include "workstation/tracking/files/skeleton_array.h"
@@ -67,7 +68,8 @@ class CMoCapDoc : public DocumentAccess {
   // Adds what the file holds to the document. See CMoCapArchive for the index and make_current.
   void LoadFile(const std::string& path, int index = 0, bool make_current = true);
   // Saves the item with the index, -1 for the current one. False when there is nothing to save, and
-  // then an older file stays. A ".c3d" or ".bvh" gets that 3D take at its own rate.
+  // then an older file stays. A ".c3d" or ".bvh" gets that 3D take at its own rate, an ".fbx"
+  // that take with all models.
   bool SaveFile(const std::string& path, int index = -1);
   // The same through an archive of the caller's, as exports with options need it.
   void Serialize(CMoCapArchive& archive);
@@ -89,6 +91,7 @@ class CMoCapDoc : public DocumentAccess {
   bool IsCalibrated() override;
   void SetCalibrationLoaded(bool loaded) override;
   void SerializeCameras(CArchive& archive) override;
+  cModuleCorvCalibration* GetWandModule() override { return wand_module_.get(); }
 
   std::optional<std::array<uint32_t, 6>> GetSyncInputPeriods() override;
   void SetSyncInputPeriods(const std::array<uint32_t, 6>& periods) override;
@@ -130,6 +133,7 @@ class CMoCapDoc : public DocumentAccess {
   void SelectTakeToExport(int index);
   void ExportC3D(CMoCapArchive& archive);
   void ExportBvh(CMoCapArchive& archive);
+  void ExportFbx(CMoCapArchive& archive);
   void LoadGrayscaleTake(CMoCapArchive& archive);
   void StoreGrayscaleTake(CMoCapArchive& archive);
   void LoadCalibration(CMoCapArchive& archive);
@@ -168,11 +172,10 @@ class CMoCapDoc : public DocumentAccess {
 
   CSkeletonArray skeletons_;
   UndoStack undo_stack_;
+  const std::unique_ptr<cModuleCorvCalibration> wand_module_;
 };
 
+// The current one; null when there is none.
+CMoCapDoc* GetDocument();
 // Makes the document the current one and brings the workstation in line with it.
 void DocSetCurrent(CMoCapDoc& document);
-
-// Before whatever would drop the current 3D take: asks whether its changes are to be saved. False
-// when the user cancels, and, with a message, when saving fails; the take then stays modified.
-bool DocPromptSaveChanges();

@@ -5,6 +5,7 @@
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_list.h"
 #include "workstation/base/log.h"
+#include "workstation/calibration-modules/wand/wand_module.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
@@ -241,6 +242,16 @@ bool CMoCapDoc::ApplyCalibration(const CalibrationProfile& profile, ProfileUse u
   GetHost().RefreshCameraViews();
   StartReconstruction();
   return true;
+}
+
+std::vector<std::array<float, 6>> DocGetRecentWandSamples(int32_t serial, int max_count) {
+  std::vector<std::array<float, 6>> wands;
+  if (const cModuleCorvCalibration* const module = DocGetWandModule()) {
+    for (const WandObservation& sample : module->GetRecentSamples(serial, max_count)) {
+      wands.push_back(sample.points);
+    }
+  }
+  return wands;
 }
 
 void CMoCapDoc::SerializeCameras(CArchive& archive) {

@@ -8,6 +8,7 @@
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/document/fbx/fbx_writer.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
@@ -22,12 +23,16 @@ enum class FileKind {
   kGrayscaleTake,
   kCalibration,
   kModel,
+  kMesh,
   kC3d,
+  kFbx,
   kBvh
 };
 
 // A project counts as one, because its takes are loaded and saved with it.
-bool IsTake(FileKind kind) { return kind != FileKind::kCalibration && kind != FileKind::kModel; }
+bool IsTake(FileKind kind) {
+  return kind != FileKind::kCalibration && kind != FileKind::kModel && kind != FileKind::kMesh;
+}
 
 // Throws for a file that belongs to another program.
 FileKind KindOf(const std::string& path) {
@@ -36,11 +41,12 @@ FileKind KindOf(const std::string& path) {
     FileKind kind;
   };
   static constexpr Known kKnown[] = {
-      {".mcp", FileKind::kProject},       {".pt2", FileKind::k2DTake},
-      {".grs", FileKind::kGrayscaleTake}, {".cal", FileKind::kCalibration},
-      {".skl", FileKind::kModel},         {".rgb", FileKind::kModel},
-      {".fct", FileKind::kModel},         {".pt3", FileKind::k3DTake},
-      {".c3d", FileKind::kC3d},           {".bvh", FileKind::kBvh},
+      {".x", FileKind::kMesh},          {".mcp", FileKind::kProject},
+      {".pt2", FileKind::k2DTake},      {".grs", FileKind::kGrayscaleTake},
+      {".cal", FileKind::kCalibration}, {".skl", FileKind::kModel},
+      {".rgb", FileKind::kModel},       {".fct", FileKind::kModel},
+      {".pt3", FileKind::k3DTake},      {".c3d", FileKind::kC3d},
+      {".bvh", FileKind::kBvh},         {".fbx", FileKind::kFbx},
   };
   const std::string extension = std::filesystem::path(path).extension();
   for (const Known& known : kKnown) {
@@ -52,8 +58,17 @@ FileKind KindOf(const std::string& path) {
 // Also throws for a file that is only ever written.
 FileKind KindToLoad(const std::string& path) {
   const FileKind kind = KindOf(path);
-  if (kind == FileKind::kC3d || kind == FileKind::kBvh) {
+  if (kind == FileKind::kC3d || kind == FileKind::kBvh || kind == FileKind::kFbx) {
     throw ArchiveDataError("\"" + path + "\" is a kind of file that Kinetra only exports.");
+  }
+  return kind;
+}
+
+// Also throws for a file that is only ever read.
+FileKind KindToStore(const std::string& path) {
+  const FileKind kind = KindOf(path);
+  if (kind == FileKind::kMesh) {
+    throw ArchiveDataError("\"" + path + "\" can't hold a character: its name must end in .skl.");
   }
   return kind;
 }
@@ -91,7 +106,7 @@ void CMoCapDoc::LoadFile(const std::string& path, int index, bool make_current) 
 }
 
 bool CMoCapDoc::SaveFile(const std::string& path, int index) {
-  const FileKind kind = KindOf(path);
+  const FileKind kind = KindToStore(path);
   if (TakeRecording && IsTake(kind)) {  // which would end there
     throw ArchiveError("No take can be saved while one is being recorded.");
   }
@@ -106,16 +121,19 @@ bool CMoCapDoc::SaveFile(const std::string& path, int index) {
       return Save3DTake(path, index);
     case FileKind::kC3d:
     case FileKind::kBvh:
+    case FileKind::kFbx:
       SelectTakeToExport(index);
       break;
     case FileKind::kProject:
     case FileKind::kCalibration:
+    case FileKind::kMesh:
       break;
   }
   SafeFile file(path);
   CMoCapArchive archive(file);
   archive.take_index = index;
-  archive.export_frame_rate = takes_3d_.GetFrameRate();
+  archive.export_frame_rate = kind == FileKind::kFbx ? kFbxFrameRate : takes_3d_.GetFrameRate();
+  archive.fbx_take = takes_3d_.GetCurrentTake();
   Serialize(archive);
   file.Commit();
   return true;
@@ -124,7 +142,7 @@ bool CMoCapDoc::SaveFile(const std::string& path, int index) {
 void CMoCapDoc::Serialize(CMoCapArchive& archive) {
   const WaitCursor wait;
   const bool loading = archive.IsLoading();
-  const FileKind kind = (loading ? KindToLoad : KindOf)(archive.GetFilePath());
+  const FileKind kind = (loading ? KindToLoad : KindToStore)(archive.GetFilePath());
   // Takes are played while the cameras rest. One that is being recorded is saved first.
   if (loading && CamerasRunning && IsTake(kind)) StartStopAllCameras(false);
   switch (kind) {
@@ -143,6 +161,10 @@ void CMoCapDoc::Serialize(CMoCapArchive& archive) {
     case FileKind::kModel:
       loading ? LoadModel(archive) : StoreModel(archive);
       break;
+    case FileKind::kMesh:
+      skeletons_.LoadCharacter(archive.GetFilePath());
+      RefreshModelAssets();
+      break;
     case FileKind::k3DTake:
       loading ? Load3DTake(archive) : Store3DTake(archive);
       break;
@@ -151,6 +173,9 @@ void CMoCapDoc::Serialize(CMoCapArchive& archive) {
       break;
     case FileKind::kBvh:
       ExportBvh(archive);
+      break;
+    case FileKind::kFbx:
+      ExportFbx(archive);
       break;
   }
   GetHost().RefreshAssets(AssetGroup::kProject);
@@ -218,6 +243,14 @@ void CMoCapDoc::ExportC3D(CMoCapArchive& archive) {
 void CMoCapDoc::ExportBvh(CMoCapArchive& archive) {
   SelectTakeToExport(archive.take_index);
   skeletons_.WriteBvh(archive);
+}
+
+void CMoCapDoc::ExportFbx(CMoCapArchive& archive) {
+  WriteFbxFile(*this, archive);
+  if (archive.Size() == 0) {
+    throw ArchiveDataError(
+        "There is nothing to export as FBX: no labelled trajectory, body or face is selected.");
+  }
 }
 
 // --- Greyscale takes ---

@@ -79,11 +79,6 @@ ProjectFile::Paths StoreTakesOfProject(
   return paths;
 }
 
-DataKind KindOfModelFile(const CSkeleton2& model) {
-  if (model.IsFaceTemplate()) return DataKind::kFaceTemplate;
-  return model.IsRigidBody() ? DataKind::kRigidBody : DataKind::kSkeleton;
-}
-
 ProjectFile::Paths StoreModelsOfProject(CMoCapDoc& document, const std::filesystem::path& folder) {
   ProjectFile::Paths paths;
   for (int i = 0; i < DocGetSkeletonCount(); ++i) {
@@ -95,7 +90,7 @@ ProjectFile::Paths StoreModelsOfProject(CMoCapDoc& document, const std::filesyst
     paths.push_back(is_own ? std::filesystem::absolute(path).string() : "");
   }
   for (int i = 0; std::string & path : paths) {
-    if (path.empty()) path = UntitledPath(folder, KindOfModelFile(*DocHoldSkeleton(i)), paths);
+    if (path.empty()) path = UntitledPath(folder, KindOfModel(*DocHoldSkeleton(i)), paths);
     document.SaveFile(path, i++);
   }
   return paths;
@@ -229,13 +224,22 @@ void CMoCapDoc::StoreProject(CMoCapArchive& archive) {
       [&](int take, const std::string& path) { return takes_2d_.SaveTake(take, path, true); });
   project.takes_3d = StoreTakesOfProject(
       takes_3d_, DataKind::k3DTake, folder,
-      [&](int take) { return take == takes_3d_.GetCurrentTake(); },
-      [&](int take, const std::string& path) { return takes_3d_.SaveTake(take, path); });
+      [&](int take) {
+        return takes_3d_.IsTakeModified(take) ||
+               (take == takes_3d_.GetCurrentTake() && !takes_3d_.IsTakeIncomplete(take));
+      },
+      [&](int take, const std::string& path) {
+        const bool is_given_up =
+            take == takes_3d_.GetCurrentTake() && TakeCommand::AreEditsDeclined();
+        return !is_given_up && takes_3d_.SaveTake(take, path);
+      });
   project.calibrations = StoreProjectCalibration(folder);
   project.models = StoreModelsOfProject(*this, folder);
   project.grayscale_takes = StoreTakesOfProject(
       grayscale_takes_, DataKind::kGrayscaleTake, folder,
-      [&](int take) { return grayscale_takes_.HasUnsavedRecording(take); },
+      [&](int take) {
+        return grayscale_takes_.IsTakeModified(take) || grayscale_takes_.HasUnsavedRecording(take);
+      },
       [&](int take, const std::string& path) { return grayscale_takes_.SaveTake(take, path); });
   project.capture_space = CurrentCaptureSpace;
   project.Serialize(archive);
@@ -332,24 +336,4 @@ void CMoCapDoc::LoadProjectCalibration(CMoCapArchive& archive) {
   if (!profile->settings.empty()) ApplyReconstructionSettings(profile->settings.front());
   RebuildActiveCameras();
   SetCalibrationLoaded(IsCalibrated());
-}
-
-// --- The current 3D take ---
-
-bool DocPromptSaveChanges() {
-  C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
-  if (takes == nullptr || !takes->IsModified()) return true;
-  Host& host = GetHost();
-  try {
-    std::string path = TakeFilePath(DocGetCurrent3DTakeFilePath());
-    if (path.empty()) path = MakeUniqueFileName(DocGetTakeFolder(), "Untitled", DataKind::k3DTake);
-    const Answer answer = host.AskYesNoCancel(Format("Save changes to %s?", path.c_str()));
-    if (answer == Answer::kCancel) return false;
-    if (answer == Answer::kYes) takes->SaveTake(-1, path);
-  } catch (const ArchiveError& error) {
-    host.ShowMessage(error.what());
-    return false;
-  }
-  takes->SetModified(false);
-  return true;
 }

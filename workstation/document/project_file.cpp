@@ -4,6 +4,7 @@
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
+#include "workstation/tracking/model/skeleton.h"
 
 namespace {
 
@@ -64,6 +65,11 @@ void LoadProjectFile(ProjectFile& project, CMoCapArchive& archive) {
 
 void ProjectFile::Serialize(CMoCapArchive& archive) {
   archive.IsStoring() ? StoreProjectFile(*this, archive) : LoadProjectFile(*this, archive);
+}
+
+DataKind KindOfModel(const CSkeleton2& model) {
+  if (model.IsFaceTemplate()) return DataKind::kFaceTemplate;
+  return model.IsRigidBody() ? DataKind::kRigidBody : DataKind::kSkeleton;
 }
 
 std::string_view DataFileExtension(DataKind kind) {

@@ -9,6 +9,7 @@
 #include "workstation/doors/host.h"
 
 class CMoCapArchive;
+class CSkeleton2;
 
 // A ".mcp" file up to the blocks of the settings pages, which follow it: what the project is called
 // and which files it is made of.
@@ -33,6 +34,9 @@ struct ProjectFile {
   // can't be done.
   void Serialize(CMoCapArchive& archive);
 };
+
+// kSkeleton, kRigidBody or kFaceTemplate.
+DataKind KindOfModel(const CSkeleton2& model);
 
 // With its point, as ".pt2". Empty for the kinds that have none of their own.
 std::string_view DataFileExtension(DataKind kind);

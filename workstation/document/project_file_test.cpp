@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/start_options.h"
 #include "workstation/document/testing/document_for_tests.h"
@@ -167,6 +168,27 @@ TEST_F(StudioProject, KeepsItsCalibrationFileWhileThatListsItsCameras) {
   EXPECT_EQ(ContentOf(Here("untitled(1).cal")), calibration);
 }
 
+TEST_F(StudioProject, KeepsTheBlockingOfCamerasThatAreSelectedOnlyLater) {
+  const auto camera = [] { return std::dynamic_pointer_cast<CLumoraCam>(DocFindCamera(2, true)); };
+  const auto mask = [&] {
+    const auto device = camera()->GetDevice();
+    std::vector<uint8_t> cells(device->BlockingMaskWidth() * device->BlockingMaskHeight());
+    device->GetBlockingMask(cells);
+    return cells;
+  };
+  camera()->AddBlockingRectangles({{{10, 20, 60, 80}}});
+  camera()->GetDevice()->AddBlockingRectangle(300, 300, 340, 340);  // only the mask knows this one
+  const std::vector<uint8_t> blocked = mask();
+  Save();
+  camera()->ClearBlocking();
+  ASSERT_NE(mask(), blocked);
+
+  ASSERT_TRUE(document_->OnOpenDocument(project_));  // and no camera is selected
+  ConnectCameras();
+  EXPECT_EQ(mask(), blocked);
+  EXPECT_EQ(camera()->blocking_rectangles.size(), 1U);
+}
+
 TEST_F(StudioProject, IsLiveWithItsOwnCalibrationAfterTheStartOptions) {
   Record2DTake(10);
   const SyntheticCamera moved({5, 2, 0}, {0, 1, 0}, SyntheticCamera::Optics());
@@ -249,7 +271,7 @@ TEST_F(StudioProject, AsksBeforeChangedTrajectoriesAreDropped) {
     takes.SetTakeFilePath(-1, Here("walk.pt3"));
     takes.SetModified(true);
     EXPECT_TRUE(DocPromptSaveChanges());
-    EXPECT_FALSE(takes.IsModified());
+    EXPECT_EQ(takes.IsModified(), answer == Answer::kNo);
     EXPECT_EQ(std::filesystem::exists(Here("walk.pt3")), answer == Answer::kYes);
   }
 }

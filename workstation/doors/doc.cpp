@@ -29,6 +29,7 @@ CGrayscaleStreamManager* DocumentAccess::GetGrayscaleTakes() { return nullptr; }
 C3DMarkerSetStream* DocumentAccess::Get3DFrames() { return nullptr; }
 C3DTrackStreamArray* DocumentAccess::Get3DTakes() { return nullptr; }
 C3DMarkerSet* DocumentAccess::GetPathMarkerSet() { return nullptr; }
+cModuleCorvCalibration* DocumentAccess::GetWandModule() { return nullptr; }
 void DocumentAccess::SetModifiedFlag(bool) {}
 CSkeletonArray* DocumentAccess::GetSkeletons() { return nullptr; }
 std::vector<std::shared_ptr<CModel>> DocumentAccess::HoldModels() { return {}; }
@@ -71,6 +72,7 @@ int DocGetMaxCameraFrameRate() { return CurrentDocument().GetMaxCameraFrameRate(
 bool DocIsCalibrated() { return CurrentDocument().IsCalibrated(); }
 void DocSetCalibrationLoaded(bool loaded) { CurrentDocument().SetCalibrationLoaded(loaded); }
 void DocSerializeCameras(CArchive& archive) { CurrentDocument().SerializeCameras(archive); }
+cModuleCorvCalibration* DocGetWandModule() { return CurrentDocument().GetWandModule(); }
 std::optional<std::array<uint32_t, 6>> DocGetSyncInputPeriods() {
   return CurrentDocument().GetSyncInputPeriods();
 }

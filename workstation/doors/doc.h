@@ -25,6 +25,7 @@ class CSkeleton2;
 class CSkeletonArray;
 class CUndoAction;
 class UndoStack;
+class cModuleCorvCalibration;
 enum class AppMode : int;
 enum class SceneItemType : int;
 struct CVector3;
@@ -76,6 +77,12 @@ void DocSetCalibrationLoaded(bool loaded);
 // The cameras and their calibration behind a 2D take. Reading keeps the present calibration when
 // there is none.
 void DocSerializeCameras(CArchive& archive);
+
+// The calibration with the three-marker wand.
+cModuleCorvCalibration* DocGetWandModule();
+// Where a camera has last found that wand, the newest first: x and y in pixels of one end, the
+// middle marker and the other end.
+std::vector<std::array<float, 6>> DocGetRecentWandSamples(int32_t serial, int max_count);
 
 // Periods of the synchronisation device's inputs in units of 10 ns; nothing until it has reported
 // them. Any thread may call these.
@@ -263,6 +270,9 @@ bool DocIs3DDataActive();
 // Changes between capturing and playing. False when the workstation is in that mode already, and
 // while the cameras run.
 bool SetAppMode(AppMode mode);
+// For cameras that are about to start in capture mode, where takes may have been looked at: what
+// the cameras see is shown and streamed again.
+void DocResumeLiveData();
 
 // Of whichever data drives the playback. False, and the output as it was, when it has none.
 bool DocGetCurrentTimeCode(Vistrel::sTimeCode* timecode);
@@ -371,6 +381,7 @@ class DocumentAccess {
   virtual C3DMarkerSetStream* Get3DFrames();
   virtual C3DTrackStreamArray* Get3DTakes();
   virtual C3DMarkerSet* GetPathMarkerSet();
+  virtual cModuleCorvCalibration* GetWandModule();
   virtual void SetModifiedFlag(bool modified);
 
   virtual CSkeletonArray* GetSkeletons();

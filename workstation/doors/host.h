@@ -15,6 +15,7 @@ class CSkeleton2;
 // Messages that the program's main window handles. The numbers are its contract with modules; what
 // the two values mean stands behind each.
 enum class HostMessage : int {
+  kStatusText = 3174,    // it has changed
   kStatus = 3184,        // a StatusPane, its new state
   kSynchronised = 3185,  // 1 when the cameras' frames belong together by frame ID, else 0
   kSyncSettingsChanged = 3186,
@@ -28,8 +29,9 @@ enum class HostMessage : int {
   kRecordWandDataIfWanding = 3200,  // the same
   kSetResidual = 3201,              // millimetres
   kWandingDone = 3202,
-  kResetCameraWindow = 3225,
-  kNewsAvailable = 3275,  // the version of the news
+  kResetCameraWindow = 3225,  // to the main window: nothing, a model whose markers to rename
+  kUpdateAssets = 3234,       // an AssetGroup
+  kNewsAvailable = 3275,      // the version of the news
   kUpdateAvailable = 3276,
   kRefreshTakes = 32908,  // takes were added, removed or renamed
 };
@@ -150,6 +152,7 @@ class Host {
   virtual void SerializeSettings(CMoCapArchive& /*archive*/) {}
   // The timeline; it is at least so many frames long.
   virtual void RefreshTimeline(int /*frames*/ = 0) {}
+  virtual void StopPlayback() {}
   virtual void ShowAppMode(AppMode /*mode*/) {}
   // The buttons that start the cameras and a recording.
   virtual void RefreshCameraButtons(bool /*cameras_present*/) {}

@@ -64,6 +64,7 @@ class Canvas {
   void Write(Text text);
 
   QSize GetSize() const { return size_; }
+  qreal GetPixelRatio() const { return pixel_ratio_; }
 
  private:
   Device* device_ = nullptr;  // between Begin and End

@@ -310,8 +310,11 @@ class Device::Context : private QOpenGLExtraFunctions {
     if (!held.TakeChange()) return true;
     const QSize size = texture.GetSize().boundedTo({largest_texture_, largest_texture_});
     const QImage image = texture.image_.scaled(size);
-    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, image.width(), image.height(), 0, GL_BGRA,
-                 GL_UNSIGNED_BYTE, image.constBits());
+    const bool grey = image.format() == QImage::Format_Grayscale8;
+    glTexImage2D(GL_TEXTURE_2D, 0, grey ? GL_R8 : GL_RGBA8, image.width(), image.height(), 0,
+                 grey ? GL_RED : GL_BGRA, GL_UNSIGNED_BYTE, image.constBits());
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_SWIZZLE_G, grey ? GL_RED : GL_GREEN);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_SWIZZLE_B, grey ? GL_RED : GL_BLUE);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
     return true;
   }

@@ -25,6 +25,10 @@ void Picture::Paint(QPainter& painter, Writer write_figures) const {
   for (const Text& text : texts) {
     painter.setFont(GetFont(text.size));
     painter.setPen(text.colour);
+    if (text.shaded) {
+      const QRectF letters = painter.boundingRect(text.box, text.alignment.toInt(), text.text);
+      painter.fillRect(letters.adjusted(-3, 0, 3, 0), QColor(0, 0, 0, 170));
+    }
     if (text.counts && write_figures != nullptr) {
       write_figures(painter, text.box, text.alignment, text.text);
     } else {

@@ -29,6 +29,7 @@ struct Text {
   Qt::Alignment alignment = Qt::AlignLeft | Qt::AlignTop;
   QColor colour = Qt::white;
   bool counts = false;  // figures that change while one looks
+  bool shaded = false;  // on a dark patch, to be read before a white body too
 };
 
 // What a canvas has drawn, for a plain widget to paint.

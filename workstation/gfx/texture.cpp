@@ -5,7 +5,11 @@
 
 namespace gfx {
 
-Texture::Texture(const QImage& image) : image_(image.convertToFormat(QImage::Format_ARGB32)) {}
+// A camera's images come with every frame; kept grey, they are a quarter of the work.
+Texture::Texture(const QImage& image)
+    : image_(image.format() == QImage::Format_Grayscale8
+                 ? image.copy()
+                 : image.convertToFormat(QImage::Format_ARGB32)) {}
 
 std::optional<Texture> Texture::FromFile(const std::string& path) {
   QImageReader reader(QString::fromStdString(path));
@@ -17,7 +21,9 @@ std::optional<Texture> Texture::FromFile(const std::string& path) {
 
 bool Texture::SetPixels(int width, int height, std::span<const std::uint8_t> bgra) {
   if (width <= 0 || height <= 0 || bgra.size() != size_t{4} * width * height) return false;
-  if (image_.size() != QSize(width, height)) image_ = QImage(width, height, QImage::Format_ARGB32);
+  if (image_.size() != QSize(width, height) || image_.format() != QImage::Format_ARGB32) {
+    image_ = QImage(width, height, QImage::Format_ARGB32);
+  }
   if (image_.isNull()) return false;
   std::memcpy(image_.bits(), bgra.data(), bgra.size());
   stamp_.Touch();

@@ -28,7 +28,7 @@ class Texture {
  private:
   friend class Device;
 
-  QImage image_;  // Format_ARGB32
+  QImage image_;  // Format_ARGB32 or Format_Grayscale8
   Stamp stamp_;
 };
 

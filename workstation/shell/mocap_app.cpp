@@ -19,6 +19,7 @@
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/recording_rescue.h"
 #include "workstation/shell/frame/main_frame.h"
+#include "workstation/shell/news/help_commands.h"
 #include "workstation/streaming/streaming.h"
 #include "workstation/ui/document_session.h"
 #include "workstation/ui/prompt.h"
@@ -96,6 +97,7 @@ bool CMoCapApp::InitInstance(WindowParts& parts, const CMoCapCommandLineInfo& co
   };
   HandleFileCommands();
   project_->session.New();
+  frame_->RestoreLayout();
   ResetTimeBase();
 
   // Before a project is opened, which may take seconds when it waits for its cameras.
@@ -109,6 +111,7 @@ bool CMoCapApp::InitInstance(WindowParts& parts, const CMoCapCommandLineInfo& co
     }
   }
   if (!recovered.empty()) GetPrompt().Tell(recovered);
+  frame_->GetHelpCommands().CheckOnStartup();  // now that the cameras are known
   return is_open;
 }
 

@@ -4,8 +4,8 @@
 #include <cstring>
 #include <string_view>
 
-#include "workstation/base/app_mode.h"
 #include "workstation/base/text.h"
+#include "workstation/base/timeline_values.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/streaming/server/packets.h"
 #include "workstation/streaming/server_slot.h"
@@ -19,7 +19,7 @@ constexpr StreamVersion kWorkstationVersion{1, 8, 5, 0};
 constexpr int32_t kUpAxisY = 1;
 
 float StreamedFrameRate() {
-  const double rate = CurrentAppMode == AppMode::kCapture ? CaptureFrameRate : TimelineFrameRate;
+  const double rate = CurrentAppMode == AppMode::kCapture ? CaptureFrameRate : PlaybackSpeed;
   const int32_t reduction = GetStreamingOptions().frame_rate_reduction;
   const bool is_offered =
       std::ranges::count(kFrameRateChoices, reduction, &FrameRateChoice::reduction) > 0;

@@ -4,6 +4,7 @@
 
 #include <span>
 
+#include "workstation/base/timeline_values.h"
 #include "workstation/streaming/stream_descriptions.h"
 #include "workstation/streaming/testing/streaming_for_tests.h"
 
@@ -41,7 +42,7 @@ TEST_F(RequestHandlerTest, AnswersThreeNamesInAnyCaseAndNothingElse) {
 TEST_F(RequestHandlerTest, TellsTheRateOfTheCamerasOrTheTimelineAsItIsStreamed) {
   ASSERT_EQ(StartStreaming(), "");
   AddDevice(1).SetFrameRate(60);
-  TimelineFrameRate = 100;
+  PlaybackSpeed = 100;
   const auto rate_with = [&](int32_t reduction) {
     SetStreamingOptions({.frame_rate_reduction = reduction});
     return client_.Ask(kMessageNamedRequest, "framerate").payload;

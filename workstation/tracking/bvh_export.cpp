@@ -97,5 +97,6 @@ void CSkeletonArray::WriteBvh(CMoCapArchive& archive) const {
   for (int sample = 0; sample < sampler.GetCount(); ++sample) {
     sampler.Solve(std::max(sample, first_sighting));
     writer.WriteFrame();
+    archive.export_progress((sample + 1.0) / sampler.GetCount());
   }
 }

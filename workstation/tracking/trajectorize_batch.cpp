@@ -103,11 +103,19 @@ bool TrajectorizeBatch::OpenTake() {
   DocSet2DDataActive(true);
   DocSet3DDataActive(false);
   DocSelect2DTake(take_, false);
-  DocReload2DTake();  // which also tells the reconstruction how the take is synchronised
+  C2DStreamManager& takes_2d = *CurrentDocument().Get2DTakes();
+  const bool is_unreadable = !takes_2d.LoadTake(take_) && takes_2d.GetTakeStream().IsEmpty() &&
+                             !DocGet2DTakeFilePath(take_).empty();
   if (is_over_) return false;
+  if (is_unreadable) {  // and the user knows
+    has_failed_ = true;
+    Post([this] { BeginNextTake(); });
+    return false;
+  }
+  DocReload2DTake();       // tells the reconstruction how the take is synchronised
   CReconstruct3D::Stop();  // Loading a take starts it.
 
-  const C2DTakeBody take = CurrentDocument().Get2DTakes()->GetTakeStream().GetTake();
+  const C2DTakeBody take = takes_2d.GetTakeStream().GetTake();
   PointCloudEngine engine;
   engine.SetCameras(GetActiveCameraParams());
   if (take.frames.empty() || !engine.HasCalibratedCameras()) {
@@ -149,6 +157,7 @@ void TrajectorizeBatch::CloseTake() {
   }
   work_.reset();
   takes_->ProcessTake(false);
+  has_made_take_ = true;
   CurrentDocument().SetModifiedFlag(true);
   if (options_.save && !DocSave3DTake(takes_->GetCurrentTake(), TrajectoriesPathOf(take_))) {
     // The next take would push this one out of the memory, which is the only place that has it.
@@ -184,6 +193,11 @@ void TrajectorizeBatch::DiscardTake() {
 
 void TrajectorizeBatch::End() {
   is_over_ = true;
+  if (has_made_take_ && !DocIs3DDataActive()) {  // A later take was given up.
+    DocSet2DDataActive(false);
+    DocSet3DDataActive(true);
+    ShowChangedTakes();
+  }
   if (DocIsCalibrated()) CReconstruct3D::Start();
   if (restarts_tracker_) GetTracker().Start(std::move(extra_model_));
   progress_.OnProgress(ProgressMessage::kDone, has_failed_ ? 0 : 1, 0);

@@ -47,6 +47,7 @@ class TrajectorizeBatch : public std::enable_shared_from_this<TrajectorizeBatch>
   const int end_take_;
   bool restarts_tracker_ = false;
   std::shared_ptr<CSkeleton2> extra_model_;  // to restart it with
+  bool has_made_take_ = false;
   bool has_failed_ = false;
   // Checked after everything that may show a message, since the user can cancel meanwhile.
   bool is_over_ = false;

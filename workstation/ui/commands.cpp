@@ -46,6 +46,10 @@ constexpr CommandLook kCommandLooks[] = {
     {kResetPose, "Reset Pose", "Ctrl+R"},
     {kResetPoseOfChildren, "Reset Pose of Children", "Ctrl+Shift+R"},
     {kSetTPose, "Set &T-Pose", "Ctrl+T"},
+    {kHideSelected, "&Hide Selected"},
+    {kHideUnselected, "Hide Uns&elected"},
+    {kHideAll, "Hide &All"},
+    {kUnhideAll, "&Unhide All"},
 
     {kCalibrationWizard, "&Calibration..."},
     {kSkeletonWizard, "&Skeleton..."},

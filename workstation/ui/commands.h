@@ -64,6 +64,10 @@ enum class Command : int {
   kResetPose = 32882,
   kResetPoseOfChildren = 33127,
   kSetTPose = 33091,
+  kHideSelected = 33223,
+  kHideUnselected = 33224,
+  kHideAll = 33225,
+  kUnhideAll = 33226,
 
   // Wizards, in the menu and in the tool bar.
   kCalibrationWizard = 32871,

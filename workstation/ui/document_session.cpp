@@ -68,6 +68,7 @@ bool DocumentSession::SaveAs() {
 }
 
 bool DocumentSession::SaveTo(std::string path) {
+  GetHost().StopPlayback();
   return RunGuarded([&] {
     if (!document_.SaveFile(path)) throw ArchiveError("Nothing was saved in " + path + ".");
     document_.SetPathName(path);
@@ -76,7 +77,8 @@ bool DocumentSession::SaveTo(std::string path) {
 }
 
 bool DocumentSession::SaveModified() {
-  if (!DocPromptSaveChanges()) return false;
+  TakeCommand command;  // while it lasts, edits that were declined aren't saved with the project
+  if (!command.MayDrop3DTake()) return false;
   if (!document_.IsModified()) return true;
   const Answer answer = GetPrompt().Ask("Save changes to " + document_.GetTitle() + "?",
                                         Prompt::Choices::kYesNoCancel, Answer::kYes);

@@ -2,7 +2,9 @@
 
 #include <QBoxLayout>
 #include <algorithm>
+#include <utility>
 
+#include "workstation/document/fbx/fbx_writer.h"
 #include "workstation/doors/doc.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/ui/form_rows.h"
@@ -30,6 +32,7 @@ enum ExportControl : int {
   kFbxSkeleton = 1586,
   kFbxTake = 1587,
   kFormatHeading = 1588,
+  kSpeedNote = 1589,
 };
 
 constexpr int kBonesWithToes = 26;
@@ -68,12 +71,12 @@ ExportChoices ExportChoices::OfDocument() {
     }
   }
   for (int take = 0; take < DocGet3DTakeCount(true); ++take) {
-    choices.takes << ToQt(DocGet3DTakeTitle(take));
+    choices.takes.push_back({ToQt(DocGet3DTakeTitle(take)), GetTakeExtent(take)});
   }
   return choices;
 }
 
-ExportPanel::ExportPanel(ExportPanelOptions& options, ExportChoices choices)
+ExportPanel::ExportPanel(ExportOptions& options, ExportChoices choices)
     : Form(static_cast<int>(FilePanel::kExport)), options_(options), choices_(std::move(choices)) {
   if (options_.type == DataKind::kAny) options_.type = DataKind::kBvh;
 }
@@ -81,8 +84,30 @@ ExportPanel::ExportPanel(ExportPanelOptions& options, ExportChoices choices)
 void ExportPanel::ShowOptions(DataKind type) {
   using enum DataKind;
   if (type != kBvh && type != kC3d && type != kFbx && type != kSkeletonFbx) return;
+  Store();
+  // A rate that the user has entered stays.
+  if (const TakeExtent* const take = FindExtent(options_.take);
+      take != nullptr && options_.frames_per_second == ProposeExportRate(options_.type, *take)) {
+    options_.frames_per_second = ProposeExportRate(type, *take);
+  }
   options_.type = type;
   Load();
+}
+
+const TakeExtent* ExportPanel::FindExtent(int take) const {
+  return take >= 0 && take < std::ssize(choices_.takes) ? &choices_.takes[take].extent : nullptr;
+}
+
+void ExportPanel::FollowTake() {
+  const int take =
+      IsFbx(options_.type) && options_.fbx_take >= 0 ? options_.fbx_take : options_.take;
+  const TakeExtent* const extent = FindExtent(take);
+  if (extent == nullptr) return;
+  if (take != std::exchange(frames_take_, take)) {
+    options_.first_frame = extent->first_frame;
+    options_.last_frame = extent->end_frame;
+  }
+  for (const int id : {kFirstFrame, kLastFrame}) SetItemRange(id, 0, extent->frame_count);
 }
 
 void ExportPanel::Build(FormRows& rows) {
@@ -100,6 +125,10 @@ void ExportPanel::Build(FormRows& rows) {
 void ExportPanel::BuildCommonOptions(FormRows& rows) {
   rows.Heading("Export Options");
   rows.Number(kExportRate, "FPS", {1, 250}, &options_.frames_per_second);
+  Theme::SetRole(
+      rows.Note(kSpeedNote,
+                QString("The motion's speed will change: FBX plays at %1.").arg(kFbxFrameRate)),
+      Theme::Role::kWarning);
   rows.Number(kExportScale, "Scale(%)", {1, 10'000}, &options_.scale_percent);
   rows.Number(kFirstFrame, "Frames", {0, options_.last_frame}, &options_.first_frame);
   rows.Number(kLastFrame, "to", {0, options_.last_frame}, &options_.last_frame);
@@ -107,15 +136,15 @@ void ExportPanel::BuildCommonOptions(FormRows& rows) {
 
 void ExportPanel::BuildFormatOptions(FormRows& rows) {
   NumberedChoices bvh_skeletons, fbx_skeletons, fbx_takes;
-  fbx_skeletons.Add("All Skeletons", ExportPanelOptions::kAll);
+  fbx_skeletons.Add("All Skeletons", ExportOptions::kAll);
   for (const ExportChoices::Body& body : choices_.bodies) {
     bvh_skeletons.Add(body.name, body.index);
     fbx_skeletons.Add(body.name, body.index);
   }
   if (!choices_.bodies.empty()) options_.bvh_skeleton = choices_.bodies.front().index;
-  if (!options_.fixed_frame_range) fbx_takes.Add("All Tracks", ExportPanelOptions::kAll);
-  for (int take = 0; take < choices_.takes.size(); ++take) {
-    fbx_takes.Add(choices_.takes[take], take);
+  if (!options_.fixed_frame_range) fbx_takes.Add("All Tracks", ExportOptions::kAll);
+  for (int take = 0; take < std::ssize(choices_.takes); ++take) {
+    fbx_takes.Add(choices_.takes[take].title, take);
   }
 
   rows.Heading({}, kFormatHeading);
@@ -137,9 +166,10 @@ void ExportPanel::BuildFormatOptions(FormRows& rows) {
 }
 
 void ExportPanel::OnLoad() {
+  FollowTake();
   const bool bvh = options_.type == DataKind::kBvh;
   const bool c3d = options_.type == DataKind::kC3d;
-  const bool fbx = !bvh && !c3d;
+  const bool fbx = IsFbx(options_.type);
   const bool any_has_toes = std::ranges::any_of(
       choices_.bodies, [](const auto& body) { return body.bone_count >= kBonesWithToes; });
   const struct {
@@ -147,6 +177,8 @@ void ExportPanel::OnLoad() {
     bool shown;
     bool enabled = true;
   } controls[] = {
+      {kSpeedNote, fbx && options_.export_tracks && options_.frames_per_second != kFbxFrameRate},
+      {kExportScale, true, !fbx},
       {kBvhSkeleton, bvh},
       {kSingleJointTorso, bvh},
       {kHandsDownward, bvh},
@@ -157,7 +189,7 @@ void ExportPanel::OnLoad() {
       {kFbxSkeleton, fbx, options_.export_skeleton},
       {kAnkleMarkerOnFoot, fbx, options_.export_skeleton},
       {kExportTracks, fbx},
-      {kFbxTake, fbx, options_.export_tracks},
+      {kFbxTake, fbx, options_.export_tracks && !options_.fixed_frame_range},
       {kMarkerNulls, fbx, options_.export_tracks},
       {kSkeletonNulls, fbx, options_.export_tracks},
   };
@@ -167,7 +199,7 @@ void ExportPanel::OnLoad() {
   }
   SetItemText(kFormatHeading, bvh ? "BVH Options" : c3d ? "C3D Options" : "FBX Options");
 
-  const bool all_takes = fbx && options_.fbx_take == ExportPanelOptions::kAll;
+  const bool all_takes = fbx && options_.fbx_take == ExportOptions::kAll;
   for (const int id : {kFirstFrame, kLastFrame}) {
     EnableItem(id, !options_.fixed_frame_range && !all_takes);
   }

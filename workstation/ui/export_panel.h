@@ -1,9 +1,9 @@
 #pragma once
 
-#include <QStringList>
+#include <QString>
 #include <vector>
 
-#include "workstation/ui/file_request.h"
+#include "workstation/document/take_export.h"
 #include "workstation/ui/form.h"
 
 // What there is to be exported.
@@ -13,9 +13,13 @@ struct ExportChoices {
     QString name;
     int bone_count;
   };
+  struct Take {
+    QString title;
+    TakeExtent extent = {};
+  };
   std::vector<Body> bodies = {};  // the enabled models, but for faces
   bool has_face = false;
-  QStringList takes = {};  // the titles of the 3D takes
+  std::vector<Take> takes = {};
 
   static ExportChoices OfDocument();
 };
@@ -23,7 +27,7 @@ struct ExportChoices {
 // The options below the files of an export: those for all formats, and those of the chosen one.
 class ExportPanel : public Form {
  public:
-  ExportPanel(ExportPanelOptions& options, ExportChoices choices);
+  ExportPanel(ExportOptions& options, ExportChoices choices);
 
   // Does nothing for a kind that has no options.
   void ShowOptions(DataKind type);
@@ -33,7 +37,12 @@ class ExportPanel : public Form {
   void BuildCommonOptions(FormRows& rows);
   void BuildFormatOptions(FormRows& rows);
   void OnLoad() override;
+  // Null when the choices don't have it.
+  const TakeExtent* FindExtent(int take) const;
+  // The frame fields begin anew when they come to count another take's frames.
+  void FollowTake();
 
-  ExportPanelOptions& options_;
+  ExportOptions& options_;
   const ExportChoices choices_;
+  int frames_take_ = options_.take;
 };

@@ -179,8 +179,14 @@ int CCustomFileDialog::GetChosenFilter() const {
 QString CCustomFileDialog::WithExtension(const QString& path) const {
   const FileFilter& chosen = request_.filters[GetChosenFilter()];
   const auto& extensions = (chosen.extensions.empty() ? request_.filters[0] : chosen).extensions;
-  const bool is_complete = std::ranges::any_of(
-      extensions, [&](const std::string& extension) { return path.endsWith(ToQt(extension)); });
+  const auto ends_in_one_of = [&](const std::vector<std::string>& endings) {
+    return std::ranges::any_of(endings,
+                               [&](const std::string& end) { return path.endsWith(ToQt(end)); });
+  };
+  const bool is_complete =
+      request_.name_decides_kind
+          ? std::ranges::any_of(request_.filters, ends_in_one_of, &FileFilter::extensions)
+          : ends_in_one_of(extensions);
   return is_complete || extensions.empty() ? path : path + ToQt(extensions.front());
 }
 

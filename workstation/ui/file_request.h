@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "workstation/document/export_options.h"
 #include "workstation/doors/host.h"
 
 struct FileFilter {
@@ -22,34 +23,6 @@ enum class FilePanel : int {
 
 enum class ImageDisplayMode : int { kStretchFit = 1, kCenter = 2, kTile = 3 };
 
-struct ExportPanelOptions {
-  static constexpr int kAll = -1;
-
-  DataKind type = DataKind::kBvh;  // or kC3d, kFbx, kSkeletonFbx
-  int frames_per_second = 100;     // 1 to 250
-  int scale_percent = 100;         // 1 to 10,000
-  int first_frame = 0;
-  int last_frame = 100;  // at first also the most that can be chosen
-  bool fixed_frame_range = false;
-
-  int bvh_skeleton = 0;  // among the document's
-  bool single_joint_torso = true;
-  bool hands_downward = false;
-  bool arms_downward = false;  // never offered
-  bool toes = false;
-
-  bool export_unlabeled_tracks = true;
-  bool no_head_movement = false;
-
-  bool export_skeleton = true;
-  int fbx_skeleton = kAll;
-  bool export_tracks = true;
-  int fbx_take = kAll;
-  bool include_marker_nulls = true;
-  bool include_skeleton_nulls = true;
-  bool ankle_marker_on_foot = false;
-};
-
 // What the panels show at first, and what the user made of it.
 struct FileOptions {
   std::string title = {};
@@ -57,7 +30,7 @@ struct FileOptions {
   ImageDisplayMode display_mode = ImageDisplayMode::kStretchFit;
   int tiles_across = 2;  // 1 to 100
   int tiles_down = 2;
-  ExportPanelOptions exporting = {};
+  ExportOptions exporting = {};
 };
 
 // What a file dialog is to ask for, and its answer.
@@ -70,7 +43,8 @@ struct FileRequest {
   // chosen filter's extensions, and the user has agreed to replace what is there.
   std::string path = {};
   std::vector<FileFilter> filters = {};
-  int filter = 0;  // which of them, before and after
+  int filter = 0;                  // which of them, before and after
+  bool name_decides_kind = false;  // a name with the extension of any filter is complete
   FilePanel panel = FilePanel::kNone;
   FileOptions options = {};
   std::vector<std::string> paths = {};  // all that were chosen

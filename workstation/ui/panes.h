@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QWidget>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -8,6 +9,8 @@
 #include "workstation/ui/command_hub.h"
 #include "workstation/ui/form.h"
 #include "workstation/ui/tool_page.h"
+
+class CSkeleton2;
 
 // What the main window asks of the panes and bars that other rooms give it. It works without any of
 // them, and shows only the commands of those that it has.
@@ -26,6 +29,8 @@ class ScenePane : public QWidget {
   // See Host.
   virtual void ReleaseScene() = 0;
   virtual void CreateScene() = 0;
+  virtual void AddModel(const std::shared_ptr<CSkeleton2>& /*model*/) {}
+  virtual void RemoveModel(const CSkeleton2& /*model*/) {}
   virtual void RebuildCameraViews(AppMode mode) = 0;
   virtual void UpdateCameraViews() = 0;
   // CurrentCaptureSpace is another one: markers, gizmos and the preset views' eyes get their sizes.

@@ -103,9 +103,10 @@ class TaskDialogWindow : public QDialog {
 
  private:
   QLabel* MakeSign(const TaskDialog& task) {
-    const bool warns = task.icon == TaskDialog::Icon::kWarning;
-    const QIcon icon = style()->standardIcon(warns ? QStyle::SP_MessageBoxWarning
-                                                   : QStyle::SP_MessageBoxInformation);
+    using enum TaskDialog::Icon;
+    const QIcon icon = style()->standardIcon(task.icon == kError     ? QStyle::SP_MessageBoxCritical
+                                             : task.icon == kWarning ? QStyle::SP_MessageBoxWarning
+                                                                     : QStyle::SP_MessageBoxInformation);
     auto* const sign = new QLabel;
     sign->setPixmap(icon.pixmap(2 * Theme::kIconSize));
     return sign;

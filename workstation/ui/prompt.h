@@ -14,7 +14,7 @@ class QWidget;
 
 // A question with more to it than yes and no.
 struct TaskDialog {
-  enum class Icon { kNone, kInformation, kWarning };
+  enum class Icon { kNone, kInformation, kWarning, kError };
   static constexpr int kOk = 1;
   static constexpr int kCancel = 2;  // also the answer when the dialog is closed
   struct Button {

@@ -89,6 +89,13 @@ TEST_F(FileDialogTest, TakesTheExtensionOfTheChosenFilter) {
   InNextDialog([](QWidget* dialog) { Choose(dialog, "walk.PT2"); });
   ASSERT_TRUE(GetPrompt().ChooseFile(request_));
   EXPECT_EQ(request_.path, folder_ / "walk.PT2.pt2");
+
+  for (const bool name_decides : {false, true}) {
+    request_.name_decides_kind = name_decides;
+    InNextDialog([](QWidget* dialog) { Choose(dialog, "room.cal"); });
+    ASSERT_TRUE(GetPrompt().ChooseFile(request_));
+    EXPECT_EQ(request_.path, folder_ / (name_decides ? "room.cal" : "room.cal.pt2"));
+  }
 }
 
 TEST_F(FileDialogTest, ChangesTitleAndCommentsOnlyWithOk) {
@@ -117,9 +124,9 @@ TEST_F(FileDialogTest, LetsTheUserPointToAFileThatHasMoved) {
 }
 
 TEST(ExportPanel, OffersWhatTheFormatAndTheDocumentAllow) {
-  ExportPanelOptions options;
+  ExportOptions options;
   ExportPanel panel(options,
-                    {.bodies = {{3, "Walker", 26}}, .has_face = true, .takes = {"a", "b"}});
+                    {.bodies = {{3, "Walker", 26}}, .has_face = true, .takes = {{"a"}, {"b"}}});
   panel.Open()->show();
   const auto offered = [&](int id) { return panel.Item(id)->isVisible(); };
   EXPECT_EQ(options.bvh_skeleton, 3);
@@ -138,9 +145,34 @@ TEST(ExportPanel, OffersWhatTheFormatAndTheDocumentAllow) {
   EXPECT_TRUE(panel.Item(1443)->isEnabled());
 }
 
+TEST(ExportPanel, ProposesTheRateOfTheFormatAndTheFramesOfTheTake) {
+  ExportOptions options{
+      .take = 0, .frames_per_second = 120, .first_frame = 10, .last_frame = 50, .fbx_take = 0};
+  ExportPanel panel(options, {.takes = {{"a", {120, 601, 10, 50}}, {"b", {100, 900, 700, 800}}}});
+  panel.Open()->show();
+  const auto warns_of_speed = [&] { return panel.Item(1589)->isVisible(); };
+  EnterInto(panel.Item(1445), "601");
+  EXPECT_EQ(options.last_frame, 601) << "beyond the marks";
+
+  panel.ShowOptions(DataKind::kFbx);
+  EXPECT_EQ(options.frames_per_second, 100);
+  EXPECT_FALSE(warns_of_speed());
+  panel.Item<QComboBox>(1587)->setCurrentText("b");
+  EXPECT_EQ(std::pair(options.first_frame, options.last_frame), std::pair(700, 800));
+  panel.ShowOptions(DataKind::kC3d);
+  EXPECT_EQ(std::tuple(options.frames_per_second, options.first_frame, options.last_frame),
+            std::tuple(120, 10, 50));
+
+  EnterInto(panel.Item(1441), "60");
+  EXPECT_FALSE(warns_of_speed());
+  panel.ShowOptions(DataKind::kFbx);
+  EXPECT_EQ(options.frames_per_second, 60);
+  EXPECT_TRUE(warns_of_speed());
+}
+
 TEST(ExportPanel, OffersNoChoiceOfAllTakesWithAFixedRange) {
-  ExportPanelOptions options{.type = DataKind::kFbx, .fixed_frame_range = true};
-  ExportPanel panel(options, {.takes = {"a", "b"}});
+  ExportOptions options{.type = DataKind::kFbx, .fixed_frame_range = true};
+  ExportPanel panel(options, {.takes = {{"a"}, {"b"}}});
   panel.Open();
   EXPECT_EQ(panel.Item<QComboBox>(1587)->findText("All Tracks"), -1);
   EXPECT_EQ(options.fbx_take, 0);

@@ -5,12 +5,19 @@
 #include "workstation/base/mocap_archive.h"
 #include "workstation/doors/doc.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
+#include "workstation/tracking/model/skeleton.h"
 #include "workstation/tracking/solvers/tracking_settings.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/main_window.h"
 #include "workstation/ui/prompt.h"
+#include "workstation/view3d/models/model_scene.h"
+#include "workstation/view3d/models/skeleton_object.h"
 #include "workstation/view3d/objects/markers.h"
 #include "workstation/view3d/objects/registry.h"
+#include "workstation/view3d/stage/background.h"
+#include "workstation/view3d/stage/capture_volume.h"
+#include "workstation/view3d/stage/logo.h"
+#include "workstation/view3d/stage/rays.h"
 
 namespace {
 
@@ -59,6 +66,104 @@ Binding<int> LightLevel(int SceneLights::Levels::*which) {
           }};
 }
 
+// Background, logo, rays, frustums and capture volume.
+void CollectStage(DisplayBlock& block) {
+  if (const auto* background = GetRenderObject<CROBackGround>()) {
+    block.background = {block.background.colour, background->gradient_mask, background->image_mask,
+                        background->GetImagePath(), background->GetImageMode()};
+  }
+  if (const auto* logo = GetRenderObject<CROLogo>()) {
+    block.logo = {IsRenderObjectInWindow(0, logo), logo->family_mask, logo->program_mask};
+  }
+  if (const auto* rays = GetRenderObject<CRORays>()) {
+    block.rays = {IsRenderObjectInWindow(0, rays), rays->GetItemColour(CRORays::kSelectedItem),
+                  rays->GetItemColour(CRORays::kUntrackedItem),
+                  static_cast<WindowMask>(SelectedRaysMask.load()), UntrackedRaysMask};
+  }
+  if (const CRenderObject* frustums = GetRenderObject(RenderType::kFrustums)) {
+    block.frustums_shown = IsRenderObjectInWindow(0, frustums);
+  }
+  if (const auto* volume = GetRenderObject<CROCaptureVolume>()) {
+    block.capture_volume.shown = IsRenderObjectInWindow(0, volume);
+    for (size_t i = 0; i < CROCaptureVolume::kItems.size(); ++i) {
+      block.capture_volume.masks[i] = *CROCaptureVolume::GetMasks()[i];
+      block.capture_volume.colours[i] = volume->GetItemColour(CROCaptureVolume::kItems[i]);
+    }
+  }
+}
+
+void ApplyStage(const DisplayBlock& block) {
+  if (auto* background = GetRenderObject<CROBackGround>()) {
+    const DisplayBlock::Background& stored = block.background;
+    background->SetGradientColour(stored.colour);
+    background->gradient_mask = stored.gradient;
+    background->image_mask = stored.image;
+    if (stored.image != 0 && !stored.image_path.empty()) {
+      background->LoadImage(stored.image_path, stored.image_mode);
+    } else {
+      background->NoteImage(stored.image_path, stored.image_mode);
+    }
+  }
+  if (auto* logo = GetRenderObject<CROLogo>()) {
+    ShowRenderObjectType(RenderType::kLogo, block.logo.shown != 0);
+    logo->family_mask = block.logo.first;
+    logo->program_mask = block.logo.second;
+  }
+  if (auto* rays = GetRenderObject<CRORays>()) {
+    ShowRenderObjectType(RenderType::kRays, block.rays.shown != 0);
+    rays->SetItemColour(CRORays::kSelectedItem, block.rays.selected_colour);
+    rays->SetItemColour(CRORays::kUntrackedItem, block.rays.untracked_colour);
+    SelectedRaysMask = block.rays.selected;
+    UntrackedRaysMask = block.rays.untracked;
+  }
+  ShowRenderObjectType(RenderType::kFrustums, block.frustums_shown != 0);
+  if (auto* volume = GetRenderObject<CROCaptureVolume>()) {
+    ShowRenderObjectType(RenderType::kCaptureVolume, block.capture_volume.shown != 0);
+    for (size_t i = 0; i < CROCaptureVolume::kItems.size(); ++i) {
+      *CROCaptureVolume::GetMasks()[i] = block.capture_volume.masks[i];
+      volume->SetItemColour(CROCaptureVolume::kItems[i], block.capture_volume.colours[i]);
+    }
+  }
+}
+
+// In the order of a skeleton's record.
+constexpr const char* kSkeletonColours[] = {CROSkeleton::kBonesItem,   CROSkeleton::kOriginItem,
+                                            CROSkeleton::kMarkersItem, CROSkeleton::kMeshItem,
+                                            CROSkeleton::kLinesItem,   CROSkeleton::kLabelItem};
+constexpr WindowMask CROSkeleton::Masks::*kSkeletonMasks[] = {
+    &CROSkeleton::Masks::bones, &CROSkeleton::Masks::markers, &CROSkeleton::Masks::mesh,
+    &CROSkeleton::Masks::lines, &CROSkeleton::Masks::shadow};
+
+std::vector<DisplayBlock::Skeleton> CollectSkeletons() {
+  std::vector<DisplayBlock::Skeleton> records;
+  for (const CROSkeleton* const object : GetModelObjects()) {
+    DisplayBlock::Skeleton& record = records.emplace_back();
+    record.name = object->GetModel()->GetName();
+    for (size_t i = 0; i < record.colours.size(); ++i) {
+      record.colours[i] = object->GetItemColour(kSkeletonColours[i]);
+    }
+    for (size_t i = 0; i < record.masks.size(); ++i) {
+      record.masks[i] = object->masks.*kSkeletonMasks[i];
+    }
+  }
+  return records;
+}
+
+// To the first model of that name in the upper left window, if there is one.
+void ApplySkeleton(const DisplayBlock::Skeleton& record) {
+  for (int place = 0; CRenderObject* const item = GetDrawListItem(0, place); ++place) {
+    auto* const object = dynamic_cast<CROSkeleton*>(item);
+    if (object == nullptr || object->GetModel()->GetName() != record.name) continue;
+    for (size_t i = 0; i < record.colours.size(); ++i) {
+      object->SetItemColour(kSkeletonColours[i], record.colours[i]);
+    }
+    for (size_t i = 0; i < record.masks.size(); ++i) {
+      object->masks.*kSkeletonMasks[i] = record.masks[i];
+    }
+    return;
+  }
+}
+
 }  // namespace
 
 void CROParamPageDlg::Build(FormRows& rows) {
@@ -101,6 +206,7 @@ void CROParamPageDlg::OnInitDialog() {
 void CROParamPageDlg::RebuildTree(bool reset) {
   if (reset) {
     Apply({});
+    ShowRenderObjectType(RenderType::kBackground, true);
     window_choice_ = 0;
   }
   auto* const tree = Item<DisplayTree>(kTree);
@@ -126,6 +232,10 @@ void CROParamPageDlg::NotifyBackgroundColour(gfx::PackedColour colour) {
   for (int group = 0; group < GetGroupCount(); ++group) {
     if (CRenderObject* object = ObjectOfGroup(group)) object->OnBackgroundColour(colour);
   }
+  for (int window = 0; window < kSceneWindowCount; ++window) {
+    CRenderObject* const selector = GetRenderObject(RenderType::kSelector, false, window);
+    if (selector != nullptr) selector->OnBackgroundColour(colour);
+  }
   PaintSwatches();
 }
 
@@ -148,6 +258,9 @@ void CROParamPageDlg::ChooseColour(const Line& line) {
   if (object == nullptr || !object->OwnsItem(line.text)) return;
   const QColor before = UnpackColour(object->GetItemColour(line.text));
   object->SetItemColour(line.text, PackColour(CChooseColorDlg::Choose(GetWindow(), before)));
+  if (object->GetType() == RenderType::kBackground) {
+    NotifyBackgroundColour(PackColour(GetBackgroundColour()));
+  }
   PaintSwatches();
 }
 
@@ -175,6 +288,8 @@ DisplayBlock CROParamPageDlg::Collect() const {
   block.flags = SceneDisplay;
   block.residual = ResidualOption;
   block.background.colour = PackColour(GetBackgroundColour());
+  CollectStage(block);
+  block.skeletons = CollectSkeletons();
   if (const auto* floor = GetRenderObject<CROFloor>()) {
     block.floor = {IsRenderObjectInWindow(0, floor), floor->GetItemColour(CROFloor::kGridItem),
                    floor->GetItemColour(CROFloor::kTilesItem), floor->masks, floor->GetImage()};
@@ -197,6 +312,9 @@ void CROParamPageDlg::Apply(const DisplayBlock& block) {
     TrackingRateCounting = 1;
   }
   SetBackgroundColour(UnpackColour(block.background.colour));
+  NotifyBackgroundColour(block.background.colour);
+  ApplyStage(block);
+  for (const DisplayBlock::Skeleton& record : block.skeletons) ApplySkeleton(record);
   if (auto* markers = GetRenderObject<CRO3DMarkers>()) {
     ShowRenderObjectType(RenderType::kMarkers, block.markers.shown != 0);
     markers->SetItemColour(markers->GetName(), block.markers.colour);

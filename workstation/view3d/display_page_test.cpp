@@ -6,8 +6,12 @@
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
+#include "workstation/tracking/files/skeleton_template.h"
+#include "workstation/tracking/model/skeleton.h"
 #include "workstation/tracking/solvers/tracking_settings.h"
 #include "workstation/ui/testing/user_for_tests.h"
+#include "workstation/view3d/models/model_scene.h"
+#include "workstation/view3d/models/skeleton_object.h"
 #include "workstation/view3d/testing/objects_for_tests.h"
 
 namespace {
@@ -71,10 +75,10 @@ class DisplayPageTest : public RenderObjectsTest {
   static Bytes OddBlock(bool with_logo, int skeleton_count = 1) {
     std::vector<int32_t> middle = {3, 0, 0x010203, 0x040506, 5, 8, 0, 3, 4, 7};
     if (with_logo) middle.insert(middle.begin() + 1, {1, 2, 12});
-    return Block({{11, 22, 33, 6, 0, 2, 3, 4, 5, 6, 7, 0, 9, 10, 0x102030, 1, 2},
+    return Block({{11, 22, 33, 6, 0, 2, 3, 4, 5, 6, 7, 0, 9, 10, 0x102030, 1, 0},
                   middle,
                   {1, 0x0000FF, 1, 21, 22, 23, 24, 0, 1, 25, 26, 27, 28, 29, 30, skeleton_count, 1},
-                  {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}},
+                  {2, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}},
                  {"wall.png", "plan.png", "Käse"});
   }
 
@@ -95,7 +99,13 @@ TEST_F(DisplayPageTest, AResetStoresTheDefaults) {
 }
 
 TEST_F(DisplayPageTest, ALoadedBlockTakesEffectAndIsStoredAgainWhole) {
+  const auto model = LoadSkeletonTemplate(SkeletonTemplate::kSkeleton);
+  model->SetName("Käse");
+  const CROSkeleton& figure = AddModelObject(model);
   Load(OddBlock(true));
+  EXPECT_EQ(figure.GetItemColour("Mesh"), 4u);
+  EXPECT_EQ(figure.masks.shadow, 11);
+  EXPECT_TRUE(IsChecked("Käse") && IsChecked("Shadow"));
   EXPECT_EQ(Store(), OddBlock(true));
   EXPECT_EQ(page_.Item<QSpinBox>(Page::kViewLight)->value(), 22);
   EXPECT_EQ(page_.Item<QComboBox>(Page::kDirectionChoice)->currentText(), "Directional 6");
@@ -145,6 +155,25 @@ TEST_F(DisplayPageTest, InformationAndLightsReachThoseWhoReadThem) {
 
   page_.UpdatePage(true);
   EXPECT_TRUE(ReconstructionRateCounting && TrackingRateCounting);
+}
+
+TEST_F(DisplayPageTest, TheBackgroundsColourReachesTheGridAndItsImageComesBackWithTheBlock) {
+  GetRenderObject<CROFloor>()->SetItemColour("Grid", 0xFFFFFF);
+  prompt_.colours = {QColor(200, 200, 200)};
+  Click("Background", Spot::kSwatch);
+  EXPECT_EQ(GetRenderObject<CROFloor>()->GetItemColour("Grid"), 0u);
+
+  QImage wall(4, 4, QImage::Format_RGB32);
+  wall.fill(Qt::yellow);
+  ASSERT_TRUE(wall.save(QString::fromStdString(folder_ / "wall.png")));
+  prompt_.files = {folder_ / "wall.png"};
+  Click("Image");  // the first of that name
+  const Bytes stored = Store();
+  page_.UpdatePage(true);
+  EXPECT_EQ(Render().pixelColor(790, 10), Qt::black);
+  Load(stored);
+  EXPECT_GT(Render().pixelColor(790, 10).red(), 150);
+  EXPECT_EQ(Render().pixelColor(790, 10).blue(), 0);
 }
 
 TEST_F(DisplayPageTest, ASwatchChoosesTheColourAndATextOpensTheProperties) {

@@ -45,6 +45,7 @@ DisplayTree::DisplayTree() {
 }
 
 void DisplayTree::AddGroup(int group, const TreeItems& items, bool checked) {
+  if (items.name.empty()) return;
   const auto make = [group](const std::string& text, bool on) {
     auto* const item = new QTreeWidgetItem({ToQt(text)});
     item->setData(0, Qt::UserRole, group);
@@ -54,7 +55,7 @@ void DisplayTree::AddGroup(int group, const TreeItems& items, bool checked) {
   QTreeWidgetItem* const root = make(items.name, checked);
   for (const TreeItems::Part& part : items.parts) root->addChild(make(part.text, part.checked));
   addTopLevelItem(root);
-  root->setExpanded(true);
+  root->setExpanded(items.expanded);
 }
 
 void DisplayTree::PaintSwatches(const std::function<QColor(const Line&)>& colour_of) {

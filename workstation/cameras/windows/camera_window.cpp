@@ -8,10 +8,10 @@
 #include <QtMath>
 #include <numbers>
 
-#include "camera-library/core/frames/bitmap.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/data/scene/camera_base.h"
 #include "workstation/data/takes-2d/point_set.h"
 #include "workstation/doors/doc.h"
 #include "workstation/ui/prompt.h"
@@ -25,6 +25,7 @@ constexpr QColor kCameraLight{255, 255, 255};
 constexpr qreal kLeastSpotRadius = 1;  // in the window, so that a far marker can still be seen
 constexpr int kSmallWindowWidth = 160;
 constexpr int kSmallTextSize = 11;
+constexpr int kShownWandSamples = 10;
 
 QColor SeeThrough(QColor colour, int alpha) {
   colour.setAlpha(alpha);
@@ -79,6 +80,7 @@ void CCameraWnd::Refresh() {
     if (look.wand_path) ExtendWandPath();
     changed = true;
   }
+  changed |= FetchWandSamples();
   if (!look.image_mode || !look.running) {
     image_ = {};
   } else if (!visibleRegion().isEmpty()) {
@@ -88,15 +90,11 @@ void CCameraWnd::Refresh() {
 }
 
 bool CCameraWnd::FetchImage() {
-  std::pair<int, float> stamp;
-  DocGetGrayscaleFrameInfo(slot_, &stamp.first, &stamp.second);
-  if (stamp == image_stamp_) return false;
-  QImage image(GetImageSize(), QImage::Format_Grayscale8);
-  Vistrel::Bitmap bitmap(image.width(), image.height(), static_cast<int>(image.bytesPerLine()),
-                         Vistrel::Bitmap::kDepth8, image.bits());
-  if (!DocDrawGrayscaleImage(slot_, bitmap)) return false;
-  image_ = std::move(image);
-  image_stamp_ = stamp;
+  GrayscalePicture picture = GetShownPicture(slot_);
+  if (picture.pixels == nullptr || picture.pixels == picture_.pixels) return false;
+  picture_ = std::move(picture);
+  image_ = QImage(picture_.pixels->data(), picture_.width, picture_.height, picture_.width,
+                  QImage::Format_Grayscale8);
   return true;
 }
 
@@ -113,6 +111,15 @@ void CCameraWnd::ExtendWandPath() {
   for (const s2DPoint& point : points_->points) {
     painter.drawEllipse(QPointF(point.x, point.y), radius, radius);
   }
+}
+
+bool CCameraWnd::FetchWandSamples() {
+  std::vector<std::array<float, 6>> samples;
+  // Asking keeps frame groups from the calibration for a moment, so hidden windows don't.
+  if (WandOverlayMode == WandOverlay::kThreeMarkers && isVisible()) {
+    samples = DocGetRecentWandSamples(camera_->GetId(), kShownWandSamples);
+  }
+  return std::exchange(wand_samples_, samples) != samples;
 }
 
 void CCameraWnd::ResetOverlay() {
@@ -132,6 +139,7 @@ void CCameraWnd::paintEvent(QPaintEvent*) {
   if (!image_.isNull()) painter.drawImage(area, image_);
   if (look_.wand_path && !wand_path_.isNull()) painter.drawImage(area, wand_path_);
   DrawBlocking(painter);
+  DrawWandSamples(painter);
   DrawPoints(painter);
   DrawTexts(painter);
   if (const QColor colour = GetFrameColour(); colour.isValid()) {
@@ -152,6 +160,23 @@ void CCameraWnd::DrawBlocking(QPainter& painter) const {
   if (!drag_) return;
   painter.setPen(QPen(Theme::kText, 1, Qt::DashLine));
   painter.drawRect(drag_->normalized());
+}
+
+void CCameraWnd::DrawWandSamples(QPainter& painter) const {
+  const QTransform window_from_image = WindowFromImage();
+  painter.setRenderHint(QPainter::Antialiasing);
+  // The older, the fainter.
+  for (int age = static_cast<int>(wand_samples_.size()) - 1; age >= 0; --age) {
+    const std::array<float, 6>& xy = wand_samples_[age];
+    const QPolygonF markers =
+        window_from_image.map(QPolygonF({{xy[0], xy[1]}, {xy[2], xy[3]}, {xy[4], xy[5]}}));
+    const QColor colour = SeeThrough(Theme::kGood, 255 - 200 * age / kShownWandSamples);
+    painter.setPen(QPen(colour, 1));
+    painter.drawPolyline(markers);
+    painter.setPen(QPen(colour, 4, Qt::SolidLine, Qt::RoundCap));
+    painter.drawPoints(markers);
+  }
+  painter.setRenderHint(QPainter::Antialiasing, false);
 }
 
 void CCameraWnd::DrawPoints(QPainter& painter) const {

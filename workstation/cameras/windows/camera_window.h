@@ -2,9 +2,13 @@
 
 #include <QImage>
 #include <QWidget>
+#include <array>
 #include <functional>
 #include <memory>
 #include <optional>
+#include <vector>
+
+#include "workstation/data/greyscale/decoder_camera.h"
 
 class CCameraBase;
 class CS2DPointSet;
@@ -54,10 +58,12 @@ class CCameraWnd : public QWidget {
 
   bool FetchImage();
   void ExtendWandPath();
+  bool FetchWandSamples();
   void Block(const QRectF& dragged);
 
   QTransform WindowFromImage() const;
   void DrawBlocking(QPainter& painter) const;
+  void DrawWandSamples(QPainter& painter) const;
   void DrawPoints(QPainter& painter) const;
   void DrawTexts(QPainter& painter) const;
   // By the expected object count; not valid without one.
@@ -69,8 +75,10 @@ class CCameraWnd : public QWidget {
 
   Look look_;
   std::shared_ptr<const CS2DPointSet> points_;
-  QImage image_;
-  std::pair<int, float> image_stamp_;  // its frame ID and time
-  QImage wand_path_;                   // as large as the camera's image
-  std::optional<QRectF> drag_;         // from where the button went down, in the window
+  GrayscalePicture picture_;    // the one that was fetched last
+  QImage image_;                // on its pixels, while it is shown
+  QImage wand_path_;            // as large as the camera's image
+  std::optional<QRectF> drag_;  // from where the button went down, in the window
+  // The three markers, x and y, where the calibration has last found the wand; the newest first.
+  std::vector<std::array<float, 6>> wand_samples_;
 };

@@ -58,7 +58,8 @@ void CSelectCameraDlg::Build(FormRows& rows) {
 
 void CSelectCameraDlg::OnInitDialog() {
   ClearCameraList(choices_);
-  FillCameraList(choices_, SceneItemType::kLumoraCam);
+  // With no device at all, filling would wait for seconds; the list follows those that answer.
+  if (IsAnyDeviceFound()) FillCameraList(choices_, SceneItemType::kLumoraCam);
   ShowList({});
   Load();
 }

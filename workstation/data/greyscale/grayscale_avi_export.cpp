@@ -44,7 +44,8 @@ Clip CollectClip(const GrayscaleTakeBody& take, int slot, const DecoderCamera* d
   return clip;
 }
 
-AviResult WriteClip(const Clip& clip, const DecoderCamera* decoder, const std::string& path) {
+AviResult WriteClip(const Clip& clip, const DecoderCamera* decoder, const std::string& path,
+                    const ExportProgress& progress) {
   AviWriter writer;
   AviResult result = writer.CreateAvi(path, clip.frame_period);
   if (result == AviResult::kOk) {
@@ -54,6 +55,7 @@ AviResult WriteClip(const Clip& clip, const DecoderCamera* decoder, const std::s
   Vistrel::Bitmap picture(clip.width, clip.height, 0, Vistrel::Bitmap::kDepth8);
   for (size_t i = 0; i < clip.images.size() && result == AviResult::kOk; ++i) {
     if (clip.images[i]->Draw(decoder, picture)) result = writer.AddFrame(picture);
+    progress(static_cast<double>(i + 1) / static_cast<double>(clip.images.size()));
   }
   const AviResult closed = writer.CloseAvi();
   if (!writer.GetError().empty()) GetHost().ShowMessage(writer.GetError());
@@ -62,7 +64,8 @@ AviResult WriteClip(const Clip& clip, const DecoderCamera* decoder, const std::s
 
 }  // namespace
 
-AviResult CGrayscaleFrameStream::ExportAvi(const std::string& path) {
+AviResult CGrayscaleFrameStream::ExportAvi(const std::string& path,
+                                           const ExportProgress& progress) {
   const GrayscaleTakeBody take = GetTake().LoadSets();
   const double usual_period = 1.0 / GetFrameRate();
   const std::string name = std::filesystem::path(path).filename().string();
@@ -70,14 +73,18 @@ AviResult CGrayscaleFrameStream::ExportAvi(const std::string& path) {
 
   AviResult first_failure = AviResult::kOk;
   bool path_is_taken = false;
-  for (const int slot : take.cameras.shown) {
+  const auto camera_count = static_cast<double>(take.cameras.shown.size());
+  for (int begun = 0; const int slot : take.cameras.shown) {
+    const auto clip_progress = [&, before = begun++](double share) {
+      progress((before + share) / camera_count);
+    };
     const GrayscaleCamera* const camera = take.cameras.Find(slot);
     const DecoderCamera* const decoder = camera != nullptr ? camera->decoder.get() : nullptr;
     Clip clip = CollectClip(take, slot, decoder);
     if (clip.images.empty()) continue;
     if (!(clip.frame_period > 0)) clip.frame_period = usual_period;
-    const AviResult result =
-        WriteClip(clip, decoder, path_is_taken ? MakeUniqueFileName(folder, name) : path);
+    const AviResult result = WriteClip(
+        clip, decoder, path_is_taken ? MakeUniqueFileName(folder, name) : path, clip_progress);
     if (result == AviResult::kCancelled) return result;
     if (first_failure == AviResult::kOk) first_failure = result;
     path_is_taken = true;

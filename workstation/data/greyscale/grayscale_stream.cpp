@@ -289,7 +289,8 @@ CGrayscaleFrameStream::ImageToShow CGrayscaleFrameStream::TryGetImageToShow(int 
   const std::unique_lock guard(lock_, std::try_to_lock);
   if (!guard.owns_lock()) return {};
   const GrayscaleCamera* const camera = cameras_.Find(slot);
-  return {GetCameraImage(slot), camera != nullptr ? camera->decoder : nullptr};
+  if (camera == nullptr) return {GetCameraImage(slot)};
+  return {GetCameraImage(slot), camera->decoder, camera->id};
 }
 
 // Decoding takes milliseconds, for which the capturing thread must not wait.

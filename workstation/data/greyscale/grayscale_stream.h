@@ -7,13 +7,13 @@
 #include <vector>
 
 #include "camera-library/core/frames/time_code.h"
+#include "workstation/base/mocap_archive.h"
 #include "workstation/data/greyscale/avi_writer.h"
 #include "workstation/data/greyscale/grayscale_frame.h"
 #include "workstation/data/greyscale/grayscale_take.h"
 #include "workstation/data/takes/stream.h"
 
 class CCameraBase;
-class CMoCapArchive;
 
 namespace Vistrel {
 class Bitmap;
@@ -92,6 +92,13 @@ class CGrayscaleFrameStream final : public CFileStream<CGrayscaleFrameSet> {
   // See CGrayscaleFrame. They never wait: false also when the stream is busy.
   bool DrawCameraImage(int slot, Vistrel::Bitmap& bitmap);
   bool FillCameraTexture(int slot, const TexturePixels& texture, int columns, int rows);
+  // The slot's current image with what it takes to decode it; nothing when the stream is busy.
+  struct ImageToShow {
+    Image image{};
+    std::shared_ptr<const DecoderCamera> decoder{};
+    uint32_t camera_id = 0;
+  };
+  ImageToShow TryGetImageToShow(int slot);
 
   // The take that the stream holds, or that it has just recorded.
   GrayscaleTakeBody GetTake() const;
@@ -104,7 +111,8 @@ class CGrayscaleFrameStream final : public CFileStream<CGrayscaleFrameSet> {
   // for the others. Cameras without images that can be shown get none. Shows the user what went
   // wrong and returns the first such result; the other cameras' files are written all the same,
   // unless the user cancels.
-  AviResult ExportAvi(const std::string& path);
+  AviResult ExportAvi(
+      const std::string& path, const ExportProgress& progress = [](double) {});
 
  protected:
   void WriteHead(CArchive& archive) override { GetTake().cameras.Store(archive); }
@@ -118,10 +126,6 @@ class CGrayscaleFrameStream final : public CFileStream<CGrayscaleFrameSet> {
     int last_frame_id = 0;
     float last_time = 0;  // seconds
   };
-  struct ImageToShow {
-    Image image;
-    std::shared_ptr<const DecoderCamera> decoder;
-  };
 
   // All of these under the lock.
   int FindSlot(uint32_t camera_id) const;
@@ -130,8 +134,6 @@ class CGrayscaleFrameStream final : public CFileStream<CGrayscaleFrameSet> {
   void FollowTimecode();
 
   std::vector<int> TakeDueSlots();
-  // Nothing when the stream is busy.
-  ImageToShow TryGetImageToShow(int slot);
 
   // All of it under the lock.
   GrayscaleCameraTable cameras_;

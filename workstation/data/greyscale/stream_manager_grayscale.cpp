@@ -24,6 +24,7 @@ void CGrayscaleStreamManager::AddFrameGroup(const Vistrel::FrameGroup& group) {
 void CGrayscaleStreamManager::SetCamera(int slot, const CCameraBase& camera, bool on) {
   live_stream_.SetCamera(slot, camera, on);
   if (capturing_ || GetCurrentTake() < 0) take_stream_.SetCamera(slot, camera, on);
+  pictures_.Forget(slot);
 }
 
 void CGrayscaleStreamManager::ToggleRecordedCamera(uint32_t camera_id) {
@@ -35,14 +36,14 @@ void CGrayscaleStreamManager::ToggleRecordedCamera(uint32_t camera_id) {
 
 void CGrayscaleStreamManager::SetTakeTitle(int index, const std::string& title) {
   Take* const take = takes_.Find(index);
-  if (take == nullptr || !HasRecordedCameras()) return;
+  if (take == nullptr || (index < 0 && !HasRecordedCameras())) return;
   take->modified |= take->title != title;
   take->title = title;
 }
 
 void CGrayscaleStreamManager::SetTakeComments(int index, const std::string& comments) {
   Take* const take = takes_.Find(index);
-  if (take == nullptr || !HasRecordedCameras()) return;
+  if (take == nullptr || (index < 0 && !HasRecordedCameras())) return;
   take->modified |= take->notes != comments;
   take->notes = comments;
 }
@@ -147,13 +148,14 @@ bool CGrayscaleStreamManager::SaveTake(int index, const std::string& path) {
   return Save(index, path, [this](CMoCapArchive& archive) { StoreTake(archive); });
 }
 
-AviResult CGrayscaleStreamManager::ExportTakeAvi(int index, const std::string& path) {
+AviResult CGrayscaleStreamManager::ExportTakeAvi(int index, const std::string& path,
+                                                 const ExportProgress& progress) {
   index = takes_.Resolve(index);
   LoadTake(index);
   const Take* const take = takes_.Find(index);
   if (take == nullptr || take->scratch) return AviResult::kBadArgument;
   if (index != GetCurrentTake() || take_stream_.IsEmpty()) return AviResult::kBadArgument;
-  return take_stream_.ExportAvi(path);
+  return take_stream_.ExportAvi(path, progress);
 }
 
 bool CGrayscaleStreamManager::Serialize(CMoCapArchive& archive) {

@@ -4,7 +4,9 @@
 #include <memory>
 #include <string>
 
+#include "workstation/base/mocap_archive.h"
 #include "workstation/data/greyscale/grayscale_stream.h"
+#include "workstation/data/greyscale/picture_cache.h"
 #include "workstation/data/takes/take_manager.h"
 
 class CCameraBase;
@@ -69,6 +71,8 @@ class CGrayscaleStreamManager final
     GetActiveStream().GetLastFrameInfo(slot, frame_id, time);
   }
   int GetFrameRate() const { return GetActiveStream().GetFrameRate(); }
+  // For windows, which ask with every frame; see PictureCache.
+  GrayscalePicture GetPicture(int slot) { return pictures_.GetPicture(GetActiveStream(), slot); }
 
   // Takes. An index below 0 means the current take.
 
@@ -76,8 +80,8 @@ class CGrayscaleStreamManager final
   std::string GetTakeFilePath(int index) const { return takes_.Get(index).path; }
   std::string GetTakeTitle(int index) const { return takes_.Get(index).title; }
   std::string GetTakeComments(int index) const { return takes_.Get(index).notes; }
-  // These do nothing for a take that isn't there, and nothing without cameras to be recorded: then
-  // the current take isn't the one that was just recorded.
+  // These do nothing for a take that isn't there. For -1 they also do nothing without cameras to be
+  // recorded: then the current take isn't the one that was just recorded.
   void SetTakeTitle(int index, const std::string& title);
   void SetTakeComments(int index, const std::string& comments);
   // Gives the take's file a name with the date.
@@ -105,7 +109,8 @@ class CGrayscaleStreamManager final
   bool SaveTake(int index, const std::string& path);
   // Loads the take and writes its AVI files; see CGrayscaleFrameStream::ExportAvi. A take without
   // images that could be loaded, or a scratch take, gives kBadArgument.
-  AviResult ExportTakeAvi(int index, const std::string& path);
+  AviResult ExportTakeAvi(
+      int index, const std::string& path, const ExportProgress& progress = [](double) {});
 
   // Loading: adds a take, with its images when the archive says so; false when only a part of them
   // could be read. Storing: writes the take that the archive names, false when there is nothing to
@@ -123,4 +128,6 @@ class CGrayscaleStreamManager final
   bool ShowTake(int index, GrayscaleTakeBody body, const std::string& path);
   bool AddTakeFrom(CMoCapArchive& archive);
   bool StoreTake(CMoCapArchive& archive) const;
+
+  PictureCache pictures_;
 };

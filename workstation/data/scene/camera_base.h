@@ -86,6 +86,8 @@ class CCameraBase : public CData {
   bool calibrated_from_parts = false;  // decides what the lens coefficients mean
   StoredCalibResult calib_result;
   std::vector<BlockingRectangle> blocking_rectangles;
+  std::vector<uint8_t>
+      waiting_mask;  // the cells of a stored blocking mask, until there is a device
 
   CVector3 position;  // metres
   CMatrix4 pose;      // from the camera to the world

@@ -128,8 +128,6 @@ void C2DStreamManager::SetTakeNotes(int index, const std::string& notes, bool ma
   take->modified |= mark;
 }
 
-bool C2DStreamManager::IsTakeModified(int index) const { return takes_.Get(index).modified; }
-
 bool C2DStreamManager::GetTakeRange(int index, int& first, int& count) const {
   const Take& take = takes_.Get(index);
   first = take.first_frame;

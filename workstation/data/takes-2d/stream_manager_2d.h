@@ -114,7 +114,6 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   // These do nothing for a take that isn't there. With `mark` the take counts as modified.
   void SetTakeName(int index, const std::string& name, bool mark);
   void SetTakeNotes(int index, const std::string& notes, bool mark);
-  bool IsTakeModified(int index) const;
   // The part to be played, in frames. False when none is marked.
   bool GetTakeRange(int index, int& first, int& count) const;
   void SetTakeRange(int index, int first, int count);

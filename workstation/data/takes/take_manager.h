@@ -64,6 +64,8 @@ class CTakeManager {
   void SetTakeFilePath(int index, const std::string& path) {
     if (Take* const take = takes_.Find(index)) take->path = path;
   }
+  // Whether its file has another title or other notes.
+  bool IsTakeModified(int index) const { return takes_.Get(index).modified; }
   // In camera frames. As recorded, loaded or told by the take's file, in which case it throws when
   // that can't be read. 0 while a recording is being prepared.
   virtual int GetTakeFrameCount(int index) const = 0;

@@ -22,18 +22,15 @@ struct Range {
   bool operator==(const Range&) const = default;
 };
 
-int GetFrameCount(const C3DTrackStreamArray& tracks) {
-  return std::max(tracks.GetTakeLength(-1), tracks.GetMaxUnlabeledLength());
-}
-
 // What the archive asks for, else what is marked on the take; nothing for the whole take.
 std::optional<Range> GetRange(const C3DTrackStreamArray& tracks, const CMoCapArchive& archive) {
   Range marks;
   const bool has_marks = tracks.GetTakeRange(-1, marks.start, marks.end);
   const Range asked{archive.export_first_frame, archive.export_end_frame};
+  if (archive.export_ignores_marks) return asked == Range{} ? std::nullopt : std::optional(asked);
   if (asked.start <= 0 && asked.end <= 0) return has_marks ? std::optional(marks) : std::nullopt;
   // Without marks, the end that is asked for is the number of frames.
-  if (!has_marks && asked == Range{0, GetFrameCount(tracks)}) return {};
+  if (!has_marks && asked == Range{0, tracks.GetTakeFrameCount(-1)}) return {};
   return asked;
 }
 
@@ -53,7 +50,7 @@ class ExportedFrames {
       count = (int64_t{range->end} - std::max(range->start, 0)) * rate_ / kHundredths;
     } else {
       one_to_one_ = rate_ == tracks.GetFrameRate();
-      count = int64_t{GetFrameCount(tracks)} * rate_ / tracks.GetFrameRate();
+      count = int64_t{tracks.GetTakeFrameCount(-1)} * rate_ / tracks.GetFrameRate();
     }
     if (count == 0) throw ArchiveDataError("The take can't be exported: there are no frames.");
     count_ = static_cast<int>(std::min<int64_t>(count, std::numeric_limits<int>::max()));
@@ -186,6 +183,7 @@ bool C3DTrackStreamArray::ExportC3D(CMoCapArchive& archive) {
       points.push_back(MakePoint(GetUnlabeledTrack(k)->GetTrack(frame), from_world, archive));
     }
     writer.WriteFrame(points);
+    archive.export_progress((i + 1.0) / frames.GetCount());
   }
   writer.Finish();
   return true;

@@ -37,7 +37,10 @@ int C3DTrackStreamArray::NewTake() {
 }
 
 void C3DTrackStreamArray::ForgetFrames(Take& take) {
-  if (take.loaded) recording_ = false;
+  if (take.loaded) {
+    recording_ = false;
+    take.frame_count = GetTakeFrameCount(-1);
+  }
   take.content.DropFrames();
   take.loaded = false;
   take.incomplete = false;
@@ -125,11 +128,23 @@ void C3DTrackStreamArray::SetTakeFilePath(int take, const std::string& path) {
 }
 
 void C3DTrackStreamArray::SetTakeName(int take, const std::string& name) {
-  if (Take* found = FindTake(take)) found->content.title = name;
+  Take* const found = FindTake(take);
+  if (found && std::exchange(found->content.title, name) != name) found->retitled = true;
 }
 
 void C3DTrackStreamArray::SetTakeNotes(int take, const std::string& notes) {
-  if (Take* found = FindTake(take)) found->content.notes = notes;
+  Take* const found = FindTake(take);
+  if (found && std::exchange(found->content.notes, notes) != notes) found->retitled = true;
+}
+
+bool C3DTrackStreamArray::IsTakeModified(int take) const {
+  const Take* found = FindTake(take);
+  return found && (found->retitled || (found->loaded && IsModified()));
+}
+
+bool C3DTrackStreamArray::IsTakeIncomplete(int take) const {
+  const Take* found = FindTake(take);
+  return found && found->incomplete;
 }
 
 bool C3DTrackStreamArray::GetTakeRange(int take, int& start, int& end) const {
@@ -150,6 +165,18 @@ void C3DTrackStreamArray::SetTakeRange(int take, int start, int end) {
 int C3DTrackStreamArray::GetTakeLength(int take) const {
   const Take* found = FindTake(take);
   return found ? GetLongestTrack(found->content.tracks) : 0;
+}
+
+int C3DTrackStreamArray::GetTakeFrameCount(int take) const {
+  const Take* found = FindTake(take);
+  if (!found) return 0;
+  return found->loaded ? std::max(GetTakeLength(take), GetMaxUnlabeledLength())
+                       : found->frame_count;
+}
+
+int C3DTrackStreamArray::GetTakeFrameRate(int take) const {
+  const Take* found = FindTake(take);
+  return found ? found->content.frame_rate : 0;
 }
 
 // --- The current take ---

@@ -48,6 +48,8 @@ class C3DTrackStreamArray {
   // that weren't saved are lost. -1 leaves no take current. False, with a message, when the file
   // can't be read; of a damaged one the take shows what there is.
   bool SelectTake(int take);
+  // Also false when the take had to be read and turned out to be damaged.
+  bool SelectWholeTake(int take);
   // Drop samples, cameras, unlabelled tracks and timecodes from memory.
   void UnloadTake(int take);
   void ClearTrajectories();
@@ -70,11 +72,19 @@ class C3DTrackStreamArray {
   void SetTakeFilePath(int take, const std::string& path);
   void SetTakeName(int take, const std::string& name);
   void SetTakeNotes(int take, const std::string& notes);
+  // Whether its name, its notes or its samples differ from those in its file. Unlike samples, the
+  // former two stay when the take is unloaded.
+  bool IsTakeModified(int take) const;
+  // Whether its file is damaged, so that only a part of it is in memory.
+  bool IsTakeIncomplete(int take) const;
   // The part to be played and exported, in hundredths of a second. False when none is marked.
   bool GetTakeRange(int take, int& start, int& end) const;
   void SetTakeRange(int take, int start, int end);
   // Of the longest trajectory, in frames.
   int GetTakeLength(int take) const;
+  // With the unlabelled tracks, and also while the take isn't in memory.
+  int GetTakeFrameCount(int take) const;
+  int GetTakeFrameRate(int take) const;
 
   // --- Recording ---
 
@@ -134,7 +144,7 @@ class C3DTrackStreamArray {
   int GetFrameRate() const { return frame_rate_; }
   void SetFrameRate(int value);
 
-  // Since the take was loaded or saved.
+  // Its samples, since the take was loaded or saved.
   bool IsModified() const;
   void SetModified(bool value);
 
@@ -187,8 +197,9 @@ class C3DTrackStreamArray {
   // --- Files ---
 
   // Saves a take; the old file stays until the new one is complete. A take that isn't in memory is
-  // copied from its own file. False when there is nothing to save, and then nothing is written.
-  // Throws an ArchiveError when it can't be saved; the take is then as it was.
+  // copied from its own file, under its present name and notes. False when there is nothing to
+  // save, and then nothing is written. Throws an ArchiveError when it can't be saved; the take is
+  // then as it was.
   bool SaveTake(int take, const std::string& path);
   // Loading: adds the take and makes it the current one. When the file is damaged it throws, but
   // adds what could be read; that take can't be saved over its file. Storing: writes the take that
@@ -208,8 +219,10 @@ class C3DTrackStreamArray {
     std::string path;
     int range_start = -1;  // hundredths of a second
     int range_end = -1;
+    int frame_count = 0;      // when it was last in memory
     bool loaded = false;      // the frames are in memory, as they can be for the current take only
     bool incomplete = false;  // because its file is damaged
+    bool retitled = false;    // its file has another name or other notes
     std::vector<bool> selected;  // by trajectory, as far as anybody has chosen
   };
   // The trajectories of one model in the current take.

@@ -72,7 +72,10 @@ int GetLongestTrack(const C3DTakeContent::Tracks& tracks) {
 }
 
 void C3DTakeContent::DropFrames() {
-  for (const auto& track : tracks) track->ClearSamples();
+  for (const auto& track : tracks) {
+    track->ClearSamples();
+    track->SetModified(false);
+  }
   start_time = 0;
   length = 0;
   camera_positions.clear();

@@ -21,6 +21,27 @@ std::exception_ptr LoadWhatThereIs(C3DTakeContent& content, CMoCapArchive& archi
   }
 }
 
+// Appends a take's file with another title and other notes. Files from before there were titles are
+// brought into the present form.
+void CopyRetitledTake(const std::string& path, const std::string& title, const std::string& notes,
+                      CMoCapArchive& archive) {
+  CMoCapArchive source(path, CArchive::load);
+  if (const int version = source.ReadHeader(); version >= 1) {
+    archive.WriteHeader(version);
+    for (const std::string* const text : {&title, &notes}) {
+      source.ReadString();
+      archive.WriteString(*text);
+    }
+    return CopyRestInto(source, archive);
+  }
+  CMoCapArchive whole(path, CArchive::load);
+  C3DTakeContent content;
+  content.Load(whole);
+  content.title = title;
+  content.notes = notes;
+  content.Store(archive);
+}
+
 }  // namespace
 
 bool C3DTrackStreamArray::SelectTake(int take) {
@@ -42,6 +63,11 @@ bool C3DTrackStreamArray::SelectTake(int take) {
     GetHost().ShowMessage(error.what());
     return FindTake(-1)->loaded;
   }
+}
+
+bool C3DTrackStreamArray::SelectWholeTake(int take) {
+  const bool was_in_memory = FindTake(take) && FindTake(take)->loaded;
+  return SelectTake(take) && (was_in_memory || !IsTakeIncomplete(take));
 }
 
 // Throws when its file is damaged, whether there was something to load or not.
@@ -84,7 +110,11 @@ bool C3DTrackStreamArray::StoreTake(CMoCapArchive& archive) const {
   const std::string own_file = TakeFilePath(take->path);
   if (!take->loaded) {
     if (own_file.empty()) return false;
-    CopyFileInto(own_file, archive);
+    if (take->retitled) {
+      CopyRetitledTake(own_file, take->content.title, take->content.notes, archive);
+    } else {
+      CopyFileInto(own_file, archive);
+    }
     return true;
   }
   if (!take->content.HasTracks()) return false;
@@ -118,5 +148,6 @@ void C3DTrackStreamArray::MarkTakeSaved(int take, const std::string& path) {
   if (!saved) return;
   saved->path = path;
   saved->incomplete = false;
+  saved->retitled = false;
   if (saved->loaded) SetModified(false);
 }

@@ -2,11 +2,13 @@
 
 #include <QBoxLayout>
 #include <QComboBox>
+#include <QCoreApplication>
 #include <QKeyEvent>
 #include <QMainWindow>
 #include <QScrollArea>
 #include <QTabBar>
 #include <QTabWidget>
+#include <algorithm>
 
 #include "workstation/doors/doc.h"
 #include "workstation/ui/prompt.h"
@@ -15,6 +17,7 @@
 namespace {
 
 constexpr int kWidthAtTheSide = 700;
+constexpr int kFloatingHeightWithEditor = 300;  // the least
 
 // At the window's side there may be less room than a page is wide.
 class SidewaysScroller : public QScrollArea {
@@ -60,8 +63,7 @@ QWidget* CModeDlg::MakeCorner() {
 
   editor_button_ = new CCustomButton("graph-up", "Show/Hide the Editor Window", "graph-up");
   editor_button_->setObjectName("1402");
-  connect(editor_button_, &QToolButton::clicked, this,
-          [this] { RunGuarded(timeline_.toggle_editor); });
+  connect(editor_button_, &QToolButton::clicked, this, &CModeDlg::OnEditorButton);
   editor_label_ = MakeLabel("Editor Window", Theme::Role::kDim);
 
   auto* const corner = new QWidget;
@@ -98,8 +100,26 @@ void CModeDlg::SetMode(AppMode mode) {
   const int current = static_cast<int>(mode);
   tabs_->setCurrentIndex(current);
   for (int tab = 0; tab < tabs_->count(); ++tab) tabs_->widget(tab)->setEnabled(tab == current);
+  if (mode != AppMode::kEdit) ShowEditor(false);
   editor_button_->setEnabled(mode == AppMode::kEdit);
   editor_label_->setEnabled(mode == AppMode::kEdit);
+}
+
+void CModeDlg::ShowEditor(bool shown) {
+  if (timeline_.toggle_editor && shown != IsEditorShown()) editor_button_->click();
+}
+
+void CModeDlg::OnEditorButton() {
+  RunGuarded(timeline_.toggle_editor);
+  // The layouts first learn what the page needs now.
+  tabs_->currentWidget()->updateGeometry();
+  QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
+  const int least = minimumSizeHint().height();
+  if (isFloating()) {
+    resize(width(), IsEditorShown() ? std::max(height(), kFloatingHeightWithEditor) : least);
+  } else if (allowedAreas() & (Qt::TopDockWidgetArea | Qt::BottomDockWidgetArea)) {
+    frame_->resizeDocks({this}, {IsEditorShown() ? frame_->height() / 2 : least}, Qt::Vertical);
+  }
 }
 
 bool CModeDlg::IsEditorShown() const { return editor_button_->isChecked(); }

@@ -30,6 +30,8 @@ class CModeDlg : public DockPane {
 
   // Shows the mode; SetAppMode changes it.
   void SetMode(AppMode mode);
+  // As its button would. Capturing closes the editor.
+  void ShowEditor(bool shown);
   bool IsEditorShown() const;
 
  protected:
@@ -38,6 +40,7 @@ class CModeDlg : public DockPane {
  private:
   QWidget* MakeCorner();
   void OnTabChosen(int tab);
+  void OnEditorButton();
   void DockAt(int choice);
 
   QMainWindow* const frame_;

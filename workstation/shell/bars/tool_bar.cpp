@@ -1,10 +1,12 @@
 #include "workstation/shell/bars/tool_bar.h"
 
 #include <QActionEvent>
+#include <QComboBox>
 #include <utility>
 
 #include "workstation/ui/main_window.h"
 #include "workstation/ui/theme.h"
+#include "workstation/view3d/tools/mouse_tools.h"
 
 namespace {
 
@@ -12,6 +14,32 @@ constexpr std::pair<Command, ViewDrag> kViewModes[] = {
     {Command::kRotateView, ViewDrag::kRotate}, {Command::kPanView, ViewDrag::kPan},
     {Command::kZoomView, ViewDrag::kZoom},     {Command::kFieldOfView, ViewDrag::kFieldOfView},
     {Command::kRollView, ViewDrag::kRoll},
+};
+
+constexpr Command kToolButtons[] = {Command::kSelectTool, Command::kSelectMarkersTool,
+                                    Command::kMoveTool,   Command::kRotateTool,
+                                    Command::kScaleTool,  Command::kAssignTool};
+
+class CoordinateSpaceBox : public QComboBox {
+ public:
+  CoordinateSpaceBox() {
+    setObjectName(QString::number(static_cast<int>(Command::kCoordinateSpace)));
+    setToolTip("Axes along which objects are moved, rotated and scaled");
+    setAccessibleName("Coordinate space");
+    setFocusPolicy(Qt::TabFocus);  // a click leaves the keys with the 3D window
+    addItems({"WORLD", "LOCAL"});
+    ShowSpace();
+    connect(this, &QComboBox::currentIndexChanged,
+            [](int index) { ApplyCoordinateSpace(GizmoSpace{index}); });
+  }
+
+ private:
+  void ShowSpace() { setCurrentIndex(static_cast<int>(CoordinateSpace)); }
+  // A wizard's tool bar may have changed it meanwhile.
+  void showEvent(QShowEvent* event) override {
+    ShowSpace();
+    QComboBox::showEvent(event);
+  }
 };
 
 }  // namespace
@@ -30,9 +58,15 @@ bool CCustomToolBar::LoadToolBar(int id) {
           command, [command, mode] { ApplyCommand(command, ViewDragMode != mode); },
           [mode](CommandState& state) { state.checked = ViewDragMode == mode; });
     }
+    for (const Command button : kToolButtons) {
+      commands_.Handle(
+          button, [button] { ApplyCommand(button, !IsMouseToolChosen(button)); },
+          [button](CommandState& state) { state.checked = IsMouseToolChosen(button); });
+    }
     if (full_set_) AddGroup({kNewProject, kOpenProject, kSaveProject});
     AddGroup({kRotateView, kPanView, kZoomView, kFieldOfView, kRollView});
     AddGroup({kSelectTool, kSelectMarkersTool, kMoveTool, kRotateTool, kScaleTool, kAssignTool});
+    addWidget(new CoordinateSpaceBox);
     if (full_set_) {
       AddGroup({kCalibrationWizardButton, kSkeletonWizardButton, kRigidBodyWizardButton,
                 kFaceWizardButton});
@@ -46,6 +80,7 @@ bool CCustomToolBar::LoadToolBar(int id) {
   }
   setObjectName(QString::number(id));
   ApplyCommand(kRotateView, true);
+  ApplyCommand(kSelectTool, true);
   commands_.UpdateActions();
   ShowNeededSeparators();
   return true;
@@ -55,6 +90,7 @@ void CCustomToolBar::ApplyCommand(Command command, bool checked) {
   for (const auto& [button, mode] : kViewModes) {
     if (button == command) ViewDragMode = checked ? mode : ViewDrag::kNone;
   }
+  ChooseMouseTool(command, checked);
 }
 
 void CCustomToolBar::AddGroup(std::initializer_list<Command> group) {

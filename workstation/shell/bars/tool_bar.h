@@ -5,7 +5,7 @@
 #include "workstation/ui/command_hub.h"
 
 // A tool bar of commands; as in menus, only those that somebody handles are shown. The buttons for
-// the right mouse button in 3D windows are its own affair.
+// the mouse buttons in 3D windows are its own affair.
 class CCustomToolBar : public QToolBar {
  public:
   static constexpr int kMainTools = 128;
@@ -14,9 +14,10 @@ class CCustomToolBar : public QToolBar {
   // Without the full set, the main tools lack the project's and the wizards' buttons.
   explicit CCustomToolBar(CommandHub& commands, bool full_set = true);
 
-  // One of the two above, else false. Afterwards the right mouse button rotates.
+  // One of the two above, else false. Afterwards the right mouse button rotates and the left one
+  // selects.
   bool LoadToolBar(int id);
-  // A button was checked or unchecked. Of the view modes at most one is checked.
+  // A button was checked or unchecked. Of the view modes and of the tools at most one is checked.
   static void ApplyCommand(Command command, bool checked);
 
  protected:

@@ -8,15 +8,21 @@
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/doors/doc.h"
+#include "workstation/shell/bars/dock_pane.h"
 #include "workstation/shell/bars/mode_bar.h"
 #include "workstation/shell/bars/settings_tabs.h"
 #include "workstation/shell/bars/status_bar.h"
+#include "workstation/shell/bars/status_text_bar.h"
 #include "workstation/shell/bars/tool_bar.h"
 #include "workstation/shell/frame/main_view.h"
 #include "workstation/shell/frame/wizard_frame.h"
+#include "workstation/shell/news/help_commands.h"
+#include "workstation/ui/controls/timeline_access.h"
 #include "workstation/ui/document_session.h"
 #include "workstation/ui/prompt.h"
 #include "workstation/ui/qt_text.h"
+#include "workstation/view3d/selection/select_list.h"
+#include "workstation/view3d/tools/edit_commands.h"
 
 CMainFrame* GetMainFrame() { return dynamic_cast<CMainFrame*>(GetMainWindow()); }
 
@@ -35,10 +41,14 @@ CMainFrame::CMainFrame(WindowParts& parts, CommandHub* application_commands)
   if (parts.capture_bar != nullptr) parts.capture_bar->RefreshButtons(false);
   AddSettingsPages();
 
+  data_commands_.HandleCommands(commands_, [this] { return file_commands_enabled_; });
   HandleModeCommands();
   HandleCameraCommands();
   HandleViewCommands();
+  HandleEditCommands(commands_);
+  HandleExportCommands();
   HandleBarCommands();
+  help_ = new HelpCommands(this, commands_);
   CreateMenus();
   view_->setFocus();
 }
@@ -48,6 +58,7 @@ CMainFrame::~CMainFrame() {
   if (parts_.capture_bar != nullptr) parts_.capture_bar->Close();
   SetHost(nullptr);
   SetMainWindow(nullptr);
+  SetMainTimeline(nullptr);
   delete mode_bar_;  // before its pages go one by one, which would choose another tab
 }
 
@@ -60,8 +71,15 @@ void CMainFrame::CreateBars() {
   mode_bar_ = new CModeDlg(this);
   mode_bar_->AddTab("Capture",
                     parts_.capture_bar != nullptr ? parts_.capture_bar->Open() : new QWidget);
-  mode_bar_->AddTab("Edit", new QWidget);
+  CreateTimeline();
   addDockWidget(Qt::BottomDockWidgetArea, mode_bar_);
+  addDockWidget(Qt::BottomDockWidgetArea, status_text_ = new CStatusMsgDlg(this), Qt::Vertical);
+
+  if (parts_.make_assets_pane) {
+    assets_ = new DockPane("Assets", Qt::LeftDockWidgetArea, this);
+    assets_->setWidget(assets_pane_ = parts_.make_assets_pane(*this));
+    addDockWidget(Qt::LeftDockWidgetArea, assets_);
+  }
 
   addDockWidget(Qt::RightDockWidgetArea, settings_ = new CToolTabDlg(this));
   // On the right the two share one width, which the settings don't need alone.
@@ -89,6 +107,7 @@ void CMainFrame::AddSettingsPages() {
 void CMainFrame::closeEvent(QCloseEvent* event) {
   bool closes = false;
   RunGuarded([&] {
+    StopPlayback();
     SetRecordingState(false);
     closes = !may_close || may_close();
   });
@@ -108,6 +127,7 @@ bool CMainFrame::ShowsVideoPane() const { return view_->IsVideoPaneShown(); }
 void CMainFrame::ShowBackgroundColour() { view_->ShowBackgroundColour(); }
 
 void CMainFrame::ReleaseScene() {
+  shape_dialog_.Close();
   if (parts_.scene_pane != nullptr) parts_.scene_pane->ReleaseScene();
   if (parts_.camera_pane != nullptr) parts_.camera_pane->DestroyWindows();
 }
@@ -115,6 +135,21 @@ void CMainFrame::ReleaseScene() {
 void CMainFrame::CreateScene() {
   if (parts_.scene_pane != nullptr) parts_.scene_pane->CreateScene();
   RefreshSettings(SettingsPage::kDisplay, true);  // the new objects get their defaults
+}
+
+void CMainFrame::AddModelToScene(const std::shared_ptr<CSkeleton2>& model) {
+  if (parts_.scene_pane != nullptr) parts_.scene_pane->AddModel(model);
+  RefreshSettings(SettingsPage::kDisplay);
+}
+
+void CMainFrame::RemoveModelFromScene(const CSkeleton2& model) {
+  shape_dialog_.CloseFor(model);
+  if (parts_.scene_pane != nullptr) parts_.scene_pane->RemoveModel(model);
+  RefreshSettings(SettingsPage::kDisplay);
+}
+
+void CMainFrame::OpenSkeletonShape(int skeleton) {
+  shape_dialog_.Open(DocHoldSkeleton(skeleton), this);
 }
 
 void CMainFrame::RefreshViews(AppMode mode) {
@@ -132,6 +167,8 @@ void CMainFrame::RefreshCameraViews() {
   RefreshSettings(SettingsPage::kCameras);
 }
 
+void CMainFrame::ClearSelection() { GetSelectList().RemoveAll(); }
+
 void CMainFrame::FollowCaptureSpace() {
   if (parts_.scene_pane != nullptr) parts_.scene_pane->FollowCaptureSpace();
   if (wizard_ != nullptr) wizard_->FollowCaptureSpace();
@@ -140,6 +177,10 @@ void CMainFrame::FollowCaptureSpace() {
 // --- Bars and pages ---
 
 CToolPageDlg* CMainFrame::FindPage(SettingsPage page) { return settings_->FindPage(page); }
+
+void CMainFrame::RefreshAssets(AssetGroup group) {
+  if (assets_pane_ != nullptr) assets_pane_->UpdateTree(group);
+}
 
 void CMainFrame::RefreshSettings(SettingsPage page, bool reset) {
   settings_->NotifyPages(page, reset);
@@ -155,6 +196,7 @@ void CMainFrame::RefreshCameraButtons(bool cameras_present) {
 
 void CMainFrame::EnableFileButtons(bool enabled) {
   file_commands_enabled_ = enabled;
+  if (assets_pane_ != nullptr) assets_pane_->EnableTree(enabled);
   commands_.UpdateActions();
 }
 

@@ -4,14 +4,21 @@
 #include <functional>
 
 #include "workstation/doors/host.h"
+#include "workstation/shell/frame/data_file_commands.h"
+#include "workstation/shell/frame/sync_command.h"
 #include "workstation/shell/frame/window_parts.h"
+#include "workstation/tracking/windows/shape_dialog.h"
+#include "workstation/tracking/windows/trajectorize_progress_dialog.h"
 #include "workstation/ui/command_hub.h"
 #include "workstation/ui/main_window.h"
 
 class CCustomToolBar;
 class CMoCapView;
 class CModeDlg;
+class CStatusMsgDlg;
+class CTimeFrameBar;
 class CToolTabDlg;
+class HelpCommands;
 class StatusPanes;
 class WizardFrame;
 
@@ -32,14 +39,35 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   CToolPageDlg* FindPage(SettingsPage page) override;
   StatusPanes& GetStatusPanes() { return *status_; }
   CModeDlg& GetModeBar() { return *mode_bar_; }
+  CTimeFrameBar& GetTimeline() { return *timeline_; }
+  HelpCommands& GetHelpCommands() { return *help_; }
+  DataCommands& GetDataCommands() { return data_commands_; }
   // Null when its window is gone.
   void SetWizardFrame(WizardFrame* wizard) { wizard_ = wizard; }
   bool AreFileCommandsEnabled() const { return file_commands_enabled_; }
 
   // Before the program's name in the title.
   void ShowProjectName(const std::string& name);
+  // The windows and the mode as "Set As Default" has left them, if it has.
+  void RestoreLayout();
+  // "Set Shape", when the document's model at this place is a character.
+  void OpenSkeletonShape(int skeleton);
   // See CMoCapView.
   bool RenderFrame(float time);
+
+  // --- Trajectorizing and exporting (main_frame_exports.cpp) ---
+  // Each stops the playback, asks about unsaved edits where they would be lost, and tells the user
+  // what fails. They do nothing while the cameras run.
+
+  // kAny, kBvh, kC3d, kTrc or kFbx of a 3D take; of all of them for an index below 0.
+  void ExportData(DataKind kind, int take);
+  // A model without motion; the kind is kSkeletonFbx.
+  void ExportSkeletonFbx(DataKind kind, int skeleton);
+  // All of them for an index below 0; the kind is kSceneVideo.
+  void ExportGreyscaleAvi(DataKind kind, int take);
+  // Of a 2D take, -1 for the current one. They return while the run goes on behind its dialog.
+  void Trajectorize(int take);
+  void TrajectorizeAll();
 
   // --- Host ---
 
@@ -56,11 +84,17 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
 
   void ReleaseScene() override;
   void CreateScene() override;
+  void AddModelToScene(const std::shared_ptr<CSkeleton2>& model) override;
+  void RemoveModelFromScene(const CSkeleton2& model) override;
   void RefreshViews(AppMode mode) override;
   void RefreshCameraViews() override;
+  void ClearSelection() override;
   void FollowCaptureSpace() override;
+  void RefreshAssets(AssetGroup group) override;
   void RefreshSettings(SettingsPage page, bool reset = false) override;
   void SerializeSettings(CMoCapArchive& archive) override;
+  void StopPlayback() override;
+  void RefreshTimeline(int frames = 0) override;
   void ShowAppMode(AppMode mode) override;
   void RefreshCameraButtons(bool cameras_present) override;
   void EnableFileButtons(bool enabled) override;
@@ -78,6 +112,9 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
 
   void CreateBars();
   void AddSettingsPages();
+  void CreateTimeline();
+  void Delete3DData();
+  void SetLayoutAsDefault();
 
   // main_frame_commands.cpp
   void CreateMenus();
@@ -87,6 +124,11 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   void HandleBarCommands();
   void AddView();
 
+  // main_frame_exports.cpp
+  void HandleExportCommands();
+  // Asks the user and opens the progress dialog; for all takes without one. Empty for no run.
+  std::optional<TrajectorizeOptions> BeginTrajectorizing(std::optional<int> take);
+
   // main_frame_messages.cpp
   void OnSyncSettingsChanged();
   void OnDeviceRecording(bool on);
@@ -95,12 +137,21 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
 
   WindowParts& parts_;
   CommandHub commands_;
+  SyncCommand sync_command_{this, commands_};
   CMoCapView* view_ = nullptr;
   CCustomToolBar* tool_bar_ = nullptr;
   StatusPanes* status_ = nullptr;
   CModeDlg* mode_bar_ = nullptr;
+  CTimeFrameBar* timeline_ = nullptr;
   CToolTabDlg* settings_ = nullptr;
+  CStatusMsgDlg* status_text_ = nullptr;
+  HelpCommands* help_ = nullptr;
+  QDockWidget* assets_ = nullptr;  // both null without that part
+  AssetsPane* assets_pane_ = nullptr;
+  DataFileCommands data_commands_;
   WizardFrame* wizard_ = nullptr;
+  CProgressDlg progress_;
+  CSkeletonShapeDlg shape_dialog_;
   bool file_commands_enabled_ = true;
 };
 

@@ -9,6 +9,7 @@
 #include "workstation/shell/bars/mode_bar.h"
 #include "workstation/shell/bars/settings_tabs.h"
 #include "workstation/shell/bars/status_bar.h"
+#include "workstation/shell/bars/status_text_bar.h"
 #include "workstation/shell/bars/tool_bar.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/ui/add_view_dialog.h"
@@ -124,6 +125,7 @@ void CMainFrame::HandleBarCommands() {
   std::vector<Bar> bars = {
       of_window(Command::kSettingsPane, settings_), of_window(Command::kModeBar, mode_bar_),
       of_window(Command::kToolBar, tool_bar_), of_window(Command::kStatusBar, status_)};
+  if (assets_ != nullptr) bars.push_back(of_window(Command::kAssetsPane, assets_));
   if (ScenePane* const scene = parts_.scene_pane.get()) {
     bars.push_back({Command::kFpsBar, [scene] { return scene->IsStatusDialogShown(); },
                     [scene](bool shown) { scene->ShowStatusDialog(shown); }});
@@ -139,4 +141,7 @@ void CMainFrame::HandleBarCommands() {
       for (const Bar& bar : bars) bar.show(shown);
     });
   }
+  commands_.Handle(Command::kStatusText,
+                   [this] { status_text_->setVisible(status_text_->isHidden()); });
+  commands_.Handle(Command::kSetLayoutAsDefault, [this] { SetLayoutAsDefault(); });
 }

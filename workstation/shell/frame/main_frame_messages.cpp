@@ -4,8 +4,10 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/shell/bars/status_bar.h"
+#include "workstation/shell/bars/status_text_bar.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/shell/frame/wizard_frame.h"
+#include "workstation/shell/news/help_commands.h"
 #include "workstation/ui/prompt.h"
 
 void CMainFrame::PostMessage(HostMessage message, int first, int second) {
@@ -38,6 +40,21 @@ int CMainFrame::SendMessage(HostMessage message, int first, int second) {
     case kCameraPageValue:
     case kExposureRange:
       return OnCameraPageMessage(message, first, second);
+    case kStatusText:
+      status_text_->ShowStatusText();
+      break;
+    case kNewsAvailable:
+      help_->OnNewsAvailable(first);
+      break;
+    case kUpdateAvailable:
+      help_->OnUpdateAvailable();
+      break;
+    case kUpdateAssets:
+      RefreshAssets(AssetGroup{first});
+      break;
+    case kResetCameraWindow:
+      if (assets_pane_ != nullptr) assets_pane_->RenameMarkerset(second);
+      break;
     case kRefreshTakes:
       commands_.Run(Command::kRefreshTakes);
       break;

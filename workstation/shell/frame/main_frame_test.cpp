@@ -16,7 +16,9 @@
 #include "workstation/shell/bars/mode_bar.h"
 #include "workstation/shell/bars/status_bar.h"
 #include "workstation/shell/testing/parts_for_tests.h"
+#include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/ui/testing/user_for_tests.h"
+#include "workstation/view3d/tools/mouse_tools.h"
 
 namespace {
 
@@ -33,11 +35,12 @@ std::vector<std::string> ShownMenus(CMainFrame& frame) {
 }
 
 TEST(BareMainFrame, WorksWithoutAnyPaneAndShowsOnlyWhatWorks) {
+  ScriptedPrompt prompt;
   WindowParts none;
   CMainFrame frame(none, nullptr);
   CMoCapDoc document;
   document.OnNewDocument();
-  EXPECT_THAT(ShownMenus(frame), ElementsAre("Mode", "Volume", "Windows"));
+  EXPECT_THAT(ShownMenus(frame), ElementsAre("File", "Edit", "Mode", "Volume", "Windows", "Help"));
   EXPECT_TRUE(frame.RenderFrame(1));
   frame.SelectCameras();
   for (int message = 3184; message <= 3276; ++message) {
@@ -233,6 +236,22 @@ TEST_F(MainFrameTest, ChecksAtMostOneViewModeInTheToolBar) {
   EXPECT_FALSE(frame_.GetCommands().GetAction(Command::kRotateView)->isChecked());
   frame_.GetCommands().GetAction(Command::kZoomView)->trigger();
   EXPECT_EQ(ViewDragMode, ViewDrag::kNone);
+}
+
+TEST_F(MainFrameTest, ChecksAtMostOneToolInTheToolBarAndSetsTheGizmosSpace) {
+  EXPECT_EQ(IsChecked(Command::kSelectTool), true);
+  Run(Command::kSelectMarkersTool);
+  EXPECT_EQ(IsChecked(Command::kSelectTool), false);
+  Run(Command::kRotateTool);
+  EXPECT_EQ(ActiveMouseTool->GetKind(), ToolKind::kRotate);
+  EXPECT_EQ(IsChecked(Command::kSelectMarkersTool), false);
+  Run(Command::kRotateTool);
+  EXPECT_EQ(ActiveMouseTool, &NavigationTool);
+
+  auto* const space = frame_.findChild<QComboBox*>("32814");
+  EXPECT_EQ(space->currentText(), "LOCAL");
+  space->setCurrentText("WORLD");
+  EXPECT_EQ(std::exchange(CoordinateSpace, GizmoSpace::kLocal), GizmoSpace::kWorld);
 }
 
 TEST_F(MainFrameTest, ShowsAndHidesItsBars) {

@@ -24,24 +24,6 @@ std::string BvhJointName(const CBone2& bone) {
   return name.empty() ? Format("Bone%d", bone.GetId()) : name;
 }
 
-// Radians about x, y and z in the mirrored world, for channels in the order y, x, z.
-CVector3 BvhAngles(const CQuaternion& rotation) {
-  const auto [x, y, z, w] = rotation;
-  const CVector3 angles = QuaternionToEuler({-x, y, z, w});
-  constexpr float kNearPole = 1.5F;  // radians
-  if (std::abs(angles.x) < kNearPole) return angles;
-
-  // There QuaternionToEuler snaps to the quarter turn, which would move the foot of a sitting
-  // person by some millimetres. Whatever y comes out as, z makes up for it.
-  const CMatrix4 matrix = RotationMatrixFromQuaternion({x, -y, -z, w});
-  const auto& m = matrix.m;
-  const float about_y = std::atan2(m[2][0], m[2][2]);
-  const float sine = std::sin(about_y);
-  const float cosine = std::cos(about_y);
-  return {std::atan2(-m[2][1], sine * m[2][0] + cosine * m[2][2]), about_y,
-          std::atan2(sine * m[1][2] - cosine * m[1][0], cosine * m[0][0] - sine * m[0][2])};
-}
-
 bool IsToeBone(const CBone2& bone) {
   return bone.code == SegmentCode::kLeftToes || bone.code == SegmentCode::kRightToes;
 }
@@ -60,6 +42,23 @@ CVector3 InBvhAxes(const CVector3& offset, const CQuaternion& axes) {
 }
 
 }  // namespace
+
+CVector3 MirroredEulerAngles(const CQuaternion& rotation) {
+  const auto [x, y, z, w] = rotation;
+  const CVector3 angles = QuaternionToEuler({-x, y, z, w});
+  constexpr float kNearPole = 1.5F;  // radians
+  if (std::abs(angles.x) < kNearPole) return angles;
+
+  // There QuaternionToEuler snaps to the quarter turn, which would move the foot of a sitting
+  // person by some millimetres. Whatever y comes out as, z makes up for it.
+  const CMatrix4 matrix = RotationMatrixFromQuaternion({x, -y, -z, w});
+  const auto& m = matrix.m;
+  const float about_y = std::atan2(m[2][0], m[2][2]);
+  const float sine = std::sin(about_y);
+  const float cosine = std::cos(about_y);
+  return {std::atan2(-m[2][1], sine * m[2][0] + cosine * m[2][2]), about_y,
+          std::atan2(sine * m[1][2] - cosine * m[1][0], cosine * m[0][0] - sine * m[0][2])};
+}
 
 BvhWriter::BvhWriter(CMoCapArchive& archive, const CSkeleton2& skeleton, int frame_count)
     : archive_(archive), skeleton_(skeleton) {
@@ -134,7 +133,7 @@ void BvhWriter::WriteFrame() {
       if (joint.merged_parent) turn = QuaternionProduct(turn, joint.merged_parent->GetRotation());
       turn = QuaternionProduct(turn, joint.parent_axes);
       turn.Normalize();
-      const CVector3 angles = BvhAngles(turn);
+      const CVector3 angles = MirroredEulerAngles(turn);
       line +=
           Format(" %.6f %.6f %.6f", angles.y * kDegrees, angles.x * kDegrees, angles.z * kDegrees);
     }

@@ -42,3 +42,7 @@ class BvhWriter {
   const CSkeleton2& skeleton_;
   std::vector<Joint> joints_;  // in the order of their channels
 };
+
+// A rotation in the exported world, whose x is negated: radians about x, y and z, to be turned
+// about z first, then x, then y.
+CVector3 MirroredEulerAngles(const CQuaternion& rotation);

@@ -6,7 +6,7 @@
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
-#include "workstation/tracking/model/skeleton.h"
+#include "workstation/tracking/meshes/skinned_mesh.h"
 
 namespace {
 
@@ -35,11 +35,16 @@ ModelFile ReadModelFile(CMoCapArchive& archive) {
     file.comments = archive.ReadString();
   }
   if (archive.Read<int32_t>() != kModelsPerFile) RefuseModelFile(archive, "holds no model.");
-  if (version >= kFirstVersionWithType &&
-      archive.Read<int32_t>() != static_cast<int32_t>(SceneItemType::kSkeleton)) {
+  const SceneItemType type = version >= kFirstVersionWithType
+                                 ? static_cast<SceneItemType>(archive.Read<int32_t>())
+                                 : SceneItemType::kSkeleton;
+  if (type == SceneItemType::kSkeleton) {
+    file.model = std::make_shared<CSkeleton2>();
+  } else if (type == SceneItemType::kSkinnedMesh) {
+    file.model = std::make_shared<CSkinnedMesh>();
+  } else {
     RefuseModelFile(archive, "holds a kind of model that Kinetra can't read.");
   }
-  file.model = std::make_shared<CSkeleton2>();
   file.model->Serialize(archive);
   return file;
 }

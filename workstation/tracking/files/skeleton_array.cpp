@@ -1,30 +1,18 @@
 #include "workstation/tracking/files/skeleton_array.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <utility>
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/capture_space.h"
 #include "workstation/tracking/files/model_file.h"
-#include "workstation/tracking/model/skeleton.h"
+#include "workstation/tracking/meshes/mesh_reader.h"
+#include "workstation/tracking/meshes/skinned_mesh.h"
 
 namespace {
 
 constexpr int32_t kHighestModelId = 0xFFFF;  // trajectories and the stream have 16 bits for it
-
-// Where it was, beside the model's file, in the working folder, or where the user says. The path
-// stays when it is nowhere: the disk may only be missing today.
-std::string FindMeshFile(const std::filesystem::path& mesh, const std::filesystem::path& model) {
-  std::error_code ignored;
-  for (const auto& candidate : {mesh, model.parent_path() / mesh.filename(), mesh.filename()}) {
-    if (std::filesystem::is_regular_file(candidate, ignored)) {
-      return std::filesystem::absolute(candidate, ignored);
-    }
-  }
-  return GetHost().LocateFile(DataKind::kMesh, mesh).value_or(mesh);
-}
 
 void RetireModel(CSkeleton2& model) {
   model.SetEnabled(false);
@@ -183,10 +171,21 @@ void CSkeletonArray::Serialize(CMoCapArchive& archive) {
 
 void CSkeletonArray::Load(CMoCapArchive& archive) {
   const auto [title, comments, model] = ReadModelFile(archive);
-  if (!model->mesh_path.empty()) {
-    model->mesh_path = FindMeshFile(model->mesh_path, archive.GetFilePath());
+  // A character has looked for its mesh already. The path of one that is nowhere stays: the disk
+  // may only be missing today.
+  if (model->GetTypeCode() == SceneItemType::kSkeleton && !model->mesh_path.empty()) {
+    model->mesh_path =
+        FindMeshFile(model->mesh_path, archive.GetFilePath()).value_or(model->mesh_path);
   }
   Append({model, archive.GetFilePath(), title.empty() ? model->GetName() : title, comments});
   GetHost().AddModelToScene(model);
   if (model->IsFaceTemplate()) SetCaptureSpace(CaptureSpace::kFacial);
+}
+
+void CSkeletonArray::LoadCharacter(const std::string& path) {
+  const auto character = std::make_shared<CSkinnedMesh>();
+  character->LoadFromFile(path);
+  character->SetId(GetCount() + 1);
+  Add(character);
+  GetHost().AddModelToScene(character);
 }

@@ -63,6 +63,9 @@ class CSkeletonArray {
   // writes the one that the archive's take_index names, the last for -1. Throws an ArchiveError
   // when it can't be done, and then the array is as it was. For the user interface's thread.
   void Serialize(CMoCapArchive& archive);
+  // The same for the character of a ".x" file. It has no path of its own until it is saved, for
+  // nothing is ever written to such a file.
+  void LoadCharacter(const std::string& path);
   // The index that -1 stands for there.
   int ResolveIndex(int index) const { return index == -1 ? GetCount() - 1 : index; }
   // Writes how the archive's bvh_skeleton moves through the 3D take that the archive names, after

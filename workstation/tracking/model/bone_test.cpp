@@ -109,6 +109,17 @@ TEST_F(BoneOfSkeleton, IsMirroredAsTheSymmetrySays) {
   EXPECT_THAT(Joint(kLeftHand), StandsAt(CVector3{-0.6F, 1.6F, 0.2F}));
 }
 
+TEST_F(BoneOfSkeleton, TakesAnOffsetInRealMetresAtAnyScale) {
+  model_->symmetry = CSkeleton2::kSymmetricLengths;
+  model_->SetScale(0.5F);
+  Bone(kLeftThigh).SetScaledOffset({-0.06F, -0.02F, 0}, true);
+  model_->ResetToReference();
+  EXPECT_THAT(Bone(kLeftThigh).GetOffset(), StandsAt(CVector3{-0.06F, -0.02F, 0}));
+  EXPECT_THAT(Bone(kRightThigh).working.offset, StandsAt(CVector3{0.12F, -0.04F, 0}));
+  model_->SetScale(1);
+  EXPECT_THAT(Bone(kRightThigh).GetOffset(), StandsAt(CVector3{0.12F, -0.04F, 0}));
+}
+
 TEST_F(BoneOfSkeleton, GetsANewOriginAndAxesWithoutMovingAnything) {
   const std::function<void(CBone2&)> edits[] = {
       [](CBone2& bone) {

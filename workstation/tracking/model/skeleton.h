@@ -75,7 +75,9 @@ class CSkeleton2 : public CData, public CModel, public std::enable_shared_from_t
   void SetEnabled(bool enabled) { enabled_ = enabled; }
 
   bool IsFaceTemplate() const { return face_kind != FaceKind::kNone; }
-  bool IsRigidBody() const { return !IsFaceTemplate() && GetBoneCount() <= 1; }
+  bool IsRigidBody() const {
+    return GetTypeCode() == SceneItemType::kSkeleton && !IsFaceTemplate() && GetBoneCount() <= 1;
+  }
   // Only its first bone is streamed.
   bool IsSingleBody() const { return IsFaceTemplate(); }
   ModelRecordingOptions GetRecordingOptions() const override;

@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 
+#include "workstation/tracking/setup/marker_placement.h"
 #include "workstation/tracking/setup/testing/worn_markers.h"
 
 namespace {
@@ -49,8 +50,16 @@ TEST(BodyTemplates, HaveTheBonesOfTheWizardAndMarkThoseMarkersThatTheFitMeasures
       EXPECT_EQ(bone.GetMarkerCount(), plain->GetBone(i)->expected_marker_count) << bone.GetName();
     }
 
-    // Someone who moves all the blue markers gets the same skeleton.
     WornMarkers worn(id);
+    for (const MarkerPlacement& placement : GetMarkerPlacements(id)) {
+      for (const MarkerLandmark& landmark : placement.landmarks) {
+        for (const std::string& name : landmark.markers) {
+          EXPECT_EQ(landmark.exact, red.contains(worn.IdOf(name))) << name;
+        }
+      }
+    }
+
+    // Someone who moves all the blue markers gets the same skeleton.
     ASSERT_EQ(FitTPose(layout, *plain, worn.Frame().get()), TPoseResult::kFound);
     for (const auto& marker : preview->GetMarkers()) {
       if (!red.contains(marker->GetId())) worn[marker->GetName()] += {0.01f, 0.01f, 0};

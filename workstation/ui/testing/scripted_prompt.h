@@ -17,6 +17,7 @@ class ScriptedPrompt : public Prompt {
   std::vector<std::string> told;
   std::vector<std::string> asked;
   std::vector<FileRequest> file_requests;
+  std::vector<TaskDialog> task_dialogs;
 
   std::deque<Answer> answers;
   std::deque<std::string> files;
@@ -46,6 +47,7 @@ class ScriptedPrompt : public Prompt {
   }
   int RunTaskDialog(TaskDialog& dialog) override {
     asked.push_back(dialog.instruction);
+    task_dialogs.push_back(dialog);
     return Next(task_buttons, TaskDialog::kCancel);
   }
 

@@ -6,7 +6,7 @@
 
 #include "workstation/base/text.h"
 #include "workstation/ui/main_window.h"
-#include "workstation/ui/prompt.h"
+#include "workstation/view3d/objects/scene_image.h"
 #include "workstation/view3d/views/view.h"
 
 namespace {
@@ -151,24 +151,19 @@ void CROFloor::Draw(gfx::Canvas& canvas, const C3DView& view) {
 }
 
 TreeItems CROFloor::AddTreeItems(int window) const {
-  const auto shows = [window](WindowMask mask) { return (mask & MaskOf(window)) != 0; };
   return {GetName(),
-          {{kGridItem, shows(masks.grid)},
-           {kTilesItem, shows(masks.tiles)},
-           {kImageItem, shows(masks.image)}}};
+          {{kGridItem, HasWindow(masks.grid, window)},
+           {kTilesItem, HasWindow(masks.tiles, window)},
+           {kImageItem, HasWindow(masks.image, window)}}};
 }
 
 void CROFloor::SetItemChecked(int window, std::string_view item, bool checked) {
-  const auto change = [&](WindowMask& mask) {
-    mask = checked ? mask | MaskOf(window) : mask & ~MaskOf(window);
-  };
-  if (item == kGridItem) change(masks.grid);
-  if (item == kTilesItem) change(masks.tiles);
+  if (item == kGridItem) masks.grid = WithWindow(masks.grid, window, checked);
+  if (item == kTilesItem) masks.tiles = WithWindow(masks.tiles, window, checked);
   if (item != kImageItem) return;
-  change(masks.image);
-  constexpr WindowMask kRealWindows = (1 << kSceneWindowCount) - 1;
+  masks.image = WithWindow(masks.image, window, checked);
   if (checked) ChooseImage();
-  if ((masks.image & kRealWindows) == 0) ForgetImage();
+  if (IsInNoWindow(masks.image)) ForgetImage();
 }
 
 gfx::PackedColour CROFloor::GetItemColour(std::string_view item) const {
@@ -188,20 +183,16 @@ void CROFloor::OnBackgroundColour(gfx::PackedColour background) {
 }
 
 void CROFloor::ChooseImage() {
-  FileRequest request{
-      .filters = {{"Image File (*.bmp,*.jpg,*.jpeg,*.png)", {".bmp", ".jpg", ".jpeg", ".png"}}},
-      .panel = FilePanel::kFloorImage};
-  if (!GetPrompt().ChooseFile(request)) return;
-  const FileOptions& options = request.options;
-  LoadImage({request.path, options.display_mode, options.tiles_across, options.tiles_down});
+  const std::optional<FileRequest> chosen = ChooseSceneImage(FilePanel::kFloorImage);
+  if (!chosen) return;
+  const FileOptions& options = chosen->options;
+  LoadImage({chosen->path, options.display_mode, options.tiles_across, options.tiles_down});
 }
 
 bool CROFloor::LoadImage(const FloorImage& image) {
-  texture_ = gfx::Texture::FromFile(image.path);
+  texture_ = LoadSceneImage(image.path, "the floor");
   if (!texture_) {
-    const std::string path = image.path;
     ForgetImage();
-    GetPrompt().Tell("The image \"" + path + "\" can't be read, so the floor is shown without it.");
     return false;
   }
   image_ = image;

@@ -9,8 +9,13 @@
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/doors/doc.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/ui/form_rows.h"
+#include "workstation/ui/qt_text.h"
+#include "workstation/view3d/objects/palette.h"
 #include "workstation/view3d/objects/scene_state.h"
+#include "workstation/view3d/selection/select_list.h"
+#include "workstation/view3d/selection/surroundings.h"
 #include "workstation/view3d/views/view.h"
 
 namespace {
@@ -90,13 +95,21 @@ bool CRO3DMarkers::Update() {
   const bool new_frame = DocHas3DMarkerStreamChanged(this, 1, true);
   // Frames that are reconstructed meanwhile would make the trajectories flicker.
   if (trajectories && shows_trajectories_) return true;
-  const bool is_empty = AreAllMarkersGone();
-  if (!new_frame && !stale && !is_empty) return true;
+  if (!new_frame && !stale && !AreAllMarkersGone()) return true;
   shows_trajectories_ = false;
-  const std::shared_ptr<C3DMarkerSet> frame = is_empty ? nullptr : DocGet3DMarkerSet(-1);
+  FetchFrame();
+  return true;
+}
+
+void CRO3DMarkers::FetchFrame() {
+  const std::shared_ptr<C3DMarkerSet> frame = AreAllMarkersGone() ? nullptr : DocGet3DMarkerSet(-1);
   frame_.clear();
   if (frame) frame_ = frame->GetAll();
-  return true;
+  for (const CSelectList::Entry& entry : GetSelectList().GetAll()) {
+    if (entry->GetType() != SceneItemType::k3DMarker) continue;
+    const auto same = std::ranges::find(frame_, entry->GetId(), &C3DMarker::GetId);
+    if (same != frame_.end()) entry->FollowMarker(**same);
+  }
 }
 
 void CRO3DMarkers::FetchTrajectories() {
@@ -104,34 +117,49 @@ void CRO3DMarkers::FetchTrajectories() {
   shows_trajectories_ = false;
   const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
   if (takes == nullptr) return;
-  const auto add = [this](const C3DTrackStream& track) {
-    if (const C3DTrack* sample = track.GetCurrentTrack()) {
-      trajectory_positions_.push_back(sample->position);
-    }
+  const auto add = [this](const C3DTrack* sample) {
+    trajectory_positions_.push_back(sample ? std::optional(sample->position) : std::nullopt);
   };
   const std::lock_guard guard(takes->GetLock());
   int newest_frame = 0;
   for (int i = 0; const C3DTrackStream* track = takes->GetTrackStream(i); ++i) {
-    add(*track);
+    add(track->GetCurrentTrack());
     newest_frame = std::max(newest_frame, track->GetCurrentFrame());
   }
   for (int i = 0; i < takes->GetUnlabeledCount(); ++i) {
     const C3DTrackStream& track = *takes->GetUnlabeledTrack(i);
-    if (track.GetCurrentFrame() >= newest_frame) add(track);  // else it has ended before
+    const bool has_ended = track.GetCurrentFrame() < newest_frame;
+    add(has_ended ? nullptr : track.GetCurrentTrack());
   }
-  shows_trajectories_ = takes->GetTrackStream(0) != nullptr || takes->GetUnlabeledCount() > 0;
+  shows_trajectories_ = !trajectory_positions_.empty();
 }
 
 void CRO3DMarkers::Draw(gfx::Canvas& canvas, const C3DView& view) {
   std::vector<gfx::Instance> instances;
   const gfx::Colour colour = gfx::Unpack(colour_);
+  std::vector<CVector3> selected;
+  const auto add = [&](int32_t id, const CVector3& position) {
+    instances.push_back({position, colour});
+    if (!IsMarkerSelected(id)) return;
+    selected.push_back(position);
+    if (SelectionBlinkColour == -1) return;
+    instances.back() = {position, GetPaletteMaterial(kGlowingCyan).diffuse, gfx::Glow::kFull};
+  };
   if (shows_trajectories_) {
-    for (const CVector3& position : trajectory_positions_) instances.push_back({position, colour});
+    const std::optional<MarkerList::HoveredTrack> hovered = GetMarkerList().GetHoveredTrack();
+    for (int row = 0; row < std::ssize(trajectory_positions_); ++row) {
+      const std::optional<CVector3>& position = trajectory_positions_[row];
+      if (!position) continue;
+      add(row + 1, *position);
+      if (hovered && hovered->row == row) {
+        DrawTaggedLabel(canvas, view, *position, ToQt(hovered->name));
+      }
+    }
   } else if (!frame_.empty()) {
     for (int i = 0; i < std::ssize(frame_); ++i) {
       if (hidden_.contains(i)) continue;
       const C3DMarker& marker = *frame_[i];
-      instances.push_back({marker.position, colour});
+      add(marker.GetId(), marker.position);
       if (!labels_) continue;
       DrawText3D(canvas, gfx::TextSize::k15, marker.position, view, Qt::red,
                  MarkerLabel(marker.GetId()), true);
@@ -144,6 +172,55 @@ void CRO3DMarkers::Draw(gfx::Canvas& canvas, const C3DView& view) {
   canvas.DrawInstances(dome_, 0, {.depth = !MarkersOnTop},
                        CMatrix4::Scaling({radius, radius, radius}) * view.GetViewOrientation(),
                        instances);
+  if (selected.size() == 2) DrawDistance(canvas, view, selected[0], selected[1]);
+}
+
+void CRO3DMarkers::DrawDistance(gfx::Canvas& canvas, const C3DView& view, const CVector3& a,
+                                const CVector3& b) {
+  constexpr int kGlowingWhite = 3;
+  DrawLine(canvas, {.material = GetPaletteMaterial(kGlowingWhite), .depth = !MarkersOnTop}, a, b);
+  DrawText3D(canvas, gfx::TextSize::k15, Lerp(a, b, 0.5f), view, Qt::white,
+             QString::asprintf("%0.1fmm", Distance(a, b) * 1000), true);
+}
+
+std::unique_ptr<CSelectObject> CRO3DMarkers::PickOnRay(const CVector3& origin,
+                                                       const CVector3& direction) {
+  const float least_length = GetReconstructionSettings().minimum_ray_length * 0.01f;
+  const float radius = marker_diameter * 0.0005f;
+  const CMarkerRay ray(origin, direction);
+  int cursor = 0;
+  return PickFrom(cursor, [&](const CVector3& position) {
+    const CVector3 nearest = ray.ClosestPointTo(position);
+    return Distance(nearest, origin) >= least_length && Distance(nearest, position) < radius;
+  });
+}
+
+std::unique_ptr<CSelectObject> CRO3DMarkers::PickInVolume(int& cursor, const PickVolume& volume) {
+  return PickFrom(cursor, [&](const CVector3& position) { return volume.Contains(position); });
+}
+
+std::unique_ptr<CSelectObject> CRO3DMarkers::PickFrom(
+    int& cursor, const std::function<bool(const CVector3&)>& test) {
+  // The frame isn't picked behind trajectories: it can't be seen, and its ids would pass for
+  // theirs.
+  if (shows_trajectories_) {
+    for (int row = cursor; row < std::ssize(trajectory_positions_); ++row) {
+      const std::optional<CVector3>& position = trajectory_positions_[row];
+      if (!position || !test(*position)) continue;
+      cursor = row;
+      std::unique_ptr<CSelectObject> entry = CSelectObject::OfMarker(C3DMarker(row + 1, *position));
+      GetMarkerList().SetListItemState(row, true);
+      return entry;
+    }
+    return nullptr;
+  }
+  if (cursor == 0) FetchFrame();  // a cursor goes through one frame
+  for (int i = cursor; i < std::ssize(frame_); ++i) {
+    if (!test(frame_[i]->position)) continue;
+    cursor = i;
+    return CSelectObject::OfMarker(*frame_[i]);
+  }
+  return nullptr;
 }
 
 TreeItems CRO3DMarkers::AddTreeItems(int) const {
@@ -166,6 +243,16 @@ void CRO3DMarkers::HideMarkers(const std::function<bool(const C3DMarker&)>& whic
   for (int i = 0; i < std::ssize(frame_); ++i) {
     if (which(*frame_[i])) hidden_.insert(i);
   }
+}
+
+void CRO3DMarkers::HideSelectedMarkers() {
+  if (frame_.empty()) return;
+  HideMarkers([](const C3DMarker& marker) { return IsMarkerSelected(marker.GetId()); });
+  GetSelectList().RemoveAll();
+}
+
+void CRO3DMarkers::HideUnselectedMarkers() {
+  HideMarkers([](const C3DMarker& marker) { return !IsMarkerSelected(marker.GetId()); });
 }
 
 void CRO3DMarkers::RemoveHiddenMarkers(C3DMarkerSet& markers) const {

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -37,6 +38,11 @@ class CRO3DMarkers : public CRenderObject {
 
   bool Update() override;
   void Draw(gfx::Canvas& canvas, const C3DView& view) override;
+  // Hidden markers are picked too. A trajectory's id is its row in the marker list plus 1.
+  std::unique_ptr<CSelectObject> PickInVolume(int& cursor, const PickVolume& volume) override;
+  // The first that is hit, not the nearest.
+  std::unique_ptr<CSelectObject> PickOnRay(const CVector3& origin,
+                                           const CVector3& direction) override;
 
   TreeItems AddTreeItems(int window) const override;
   void SetItemChecked(int window, std::string_view item, bool checked) override;
@@ -46,19 +52,29 @@ class CRO3DMarkers : public CRenderObject {
 
   // Markers are hidden by their places in the frame, for work on a frame that stands still.
   void HideMarkers(const std::function<bool(const C3DMarker&)>& which);
+  // Nothing is selected afterwards.
+  void HideSelectedMarkers();
+  void HideUnselectedMarkers();
   void ClearHiddenMarkers() { hidden_.clear(); }
   // From a set that has the frame's markers in their order.
   void RemoveHiddenMarkers(C3DMarkerSet& markers) const;
 
  private:
   void FetchTrajectories();
+  void FetchFrame();
+  // The first at or behind the cursor whose position passes the test.
+  std::unique_ptr<CSelectObject> PickFrom(int& cursor,
+                                          const std::function<bool(const CVector3&)>& test);
+  static void DrawDistance(gfx::Canvas& canvas, const C3DView& view, const CVector3& a,
+                           const CVector3& b);
 
   gfx::Mesh dome_;
   gfx::PackedColour colour_ = 0xFFFFFF;
   bool labels_ = false;
   // The frame's markers are held here, since the reconstruction goes on while they are drawn.
   std::vector<std::shared_ptr<C3DMarker>> frame_;
-  std::vector<CVector3> trajectory_positions_;
+  // One for each trajectory; nothing where it has no sample now.
+  std::vector<std::optional<CVector3>> trajectory_positions_;
   bool shows_trajectories_ = false;
   std::set<int> hidden_;
   CRO3DMarkerDlg dialog_;

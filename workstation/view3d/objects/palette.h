@@ -7,6 +7,9 @@
 // opaque, those in between are translucent, and the last glows fully. White for any other number.
 gfx::Material GetPaletteMaterial(int entry);
 
+inline constexpr int kPlainWhite = 0;
+inline constexpr int kHalfWhite = 1;
+inline constexpr int kGlowingWhite = 3;
 inline constexpr int kGlowingRed = 11;
 inline constexpr int kGlowingGreen = 14;
 inline constexpr int kGlowingBlue = 17;

@@ -5,9 +5,6 @@
 #include <vector>
 
 #include "workstation/base/text.h"
-#include "workstation/view3d/objects/axis.h"
-#include "workstation/view3d/objects/floor.h"
-#include "workstation/view3d/objects/markers.h"
 #include "workstation/view3d/objects/scene_state.h"
 #include "workstation/view3d/views/view.h"
 
@@ -25,21 +22,6 @@ struct Registry {
   SceneWindows pane_windows{};
 };
 Registry registry;
-
-struct ObjectKind {
-  std::unique_ptr<CRenderObject> (*make)();
-  bool shown_at_first;
-};
-template <typename Object>
-std::unique_ptr<CRenderObject> MakeObject() {
-  return std::make_unique<Object>();
-}
-// In the order in which they are drawn at first.
-constexpr ObjectKind kObjectKinds[] = {
-    {MakeObject<CROFloor>, true},
-    {MakeObject<CRO3DMarkers>, true},
-    {MakeObject<CROAxis>, true},
-};
 
 bool IsWindowIndex(int window) { return window >= 0 && window < kSceneWindowCount; }
 
@@ -68,7 +50,10 @@ void Register(const ObjectKind& kind) {
     if (!object->Create()) return;
     const bool shared = object->IsShared();
     const RenderType type = object->GetType();
-    if (!shared) object->SetOwningWindow(registry.pane_windows[window]);
+    // The frustums are shared, and show the first window's custom views.
+    if (!shared || type == RenderType::kFrustums) {
+      object->SetOwningWindow(registry.pane_windows[window]);
+    }
     (shared ? registry.shared : registry.own[window])[type] = std::move(object);
     if (kind.shown_at_first) ShowRenderObjectType(type, true, shared ? kAllWindows : window);
     if (shared) return;
@@ -103,7 +88,7 @@ void CreateRenderObjects(bool create, const SceneWindows& pane_windows) {
   SceneDirty = true;
   if (!create) return;
   registry.pane_windows = pane_windows;
-  for (const ObjectKind& kind : kObjectKinds) Register(kind);
+  for (const ObjectKind& kind : GetObjectKinds()) Register(kind);
 }
 
 void SetRenderObjectWindows(const SceneWindows& windows) {
@@ -211,7 +196,7 @@ CRenderObject* GetSkeletonRenderObject(int index) { return ItemAt(registry.skele
 
 CRenderObject* FindSkeletonRenderObject(std::string_view name) {
   for (const auto& object : registry.skeletons) {
-    if (CaselessStringEqual(object->GetName(), name)) return object.get();
+    if (CaselessStringEqual(object->AddTreeItems(kAllWindows).name, name)) return object.get();
   }
   return nullptr;
 }

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <memory>
+#include <span>
 #include <string_view>
 
 #include "workstation/view3d/objects/render_object.h"
@@ -11,6 +12,13 @@
 // means every window where something is changed, and any window where something is asked.
 
 using SceneWindows = std::array<const SceneWindow*, kSceneWindowCount>;
+
+struct ObjectKind {
+  std::unique_ptr<CRenderObject> (*make)();
+  bool shown_at_first;
+};
+// What a set is made of, in the order of drawing. The pane says so, in pane/object_kinds.cpp.
+std::span<const ObjectKind> GetObjectKinds();
 
 // Destroys all objects; with `create` a new set follows, whose objects for single windows belong to
 // these. The pane calls it with false before its windows end.
@@ -48,7 +56,7 @@ void ShowRenderObjectType(RenderType type, bool show, int window = kAllWindows,
 // There is one object for each skeleton.
 int GetSkeletonRenderObjectCount();
 CRenderObject* GetSkeletonRenderObject(int index);
-// Whatever the letters' case.
+// By its model's name, whatever the letters' case.
 CRenderObject* FindSkeletonRenderObject(std::string_view name);
 // Returns its index.
 int AddSkeletonRenderObject(std::unique_ptr<CRenderObject> object, bool show_everywhere);

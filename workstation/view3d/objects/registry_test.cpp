@@ -53,17 +53,20 @@ std::vector<std::string> NamesInWindow(int window) {
 using RegistryTest = RenderObjectsTest;
 
 TEST_F(RegistryTest, ShowsAndHidesInOneWindowOrAll) {
-  EXPECT_THAT(NamesInWindow(3), ElementsAre("Floor", "3D Markers", "Axis"));
-  EXPECT_EQ(GetActiveRenderObjectCount(), 2 + kSceneWindowCount);
+  EXPECT_THAT(NamesInWindow(3), ElementsAre("Background", "Floor", "3D Markers", "Camera", "Axis"));
+  EXPECT_EQ(GetActiveRenderObjectCount(), 4 + kSceneWindowCount);
 
   ShowRenderObjectType(RenderType::kFloor, false, 1);
   EXPECT_FALSE(IsRenderObjectTypeInWindow(1, RenderType::kFloor));
   EXPECT_TRUE(IsRenderObjectTypeInWindow(kAllWindows, RenderType::kFloor));
   ShowRenderObjectType(RenderType::kFloor, true);
-  ShowRenderObjectType(RenderType::kLogo, true);  // there is none
+  ShowRenderObjectType(RenderType{2}, true);  // there is none
+  ShowRenderObjectType(RenderType::kVideo, true, 0);
+  for (const bool show : {false, true}) ShowRenderObjectType(RenderType::kBackground, show, 1);
   ShowRenderObjectType(RenderType::kFloor, false, 7);
-  EXPECT_THAT(NamesInWindow(0), ElementsAre("Floor", "3D Markers", "Axis"));
-  EXPECT_THAT(NamesInWindow(1), ElementsAre("3D Markers", "Axis", "Floor"));
+  EXPECT_THAT(NamesInWindow(0),
+              ElementsAre("Background", "Scene Video", "Floor", "3D Markers", "Camera", "Axis"));
+  EXPECT_THAT(NamesInWindow(1), ElementsAre("Background", "3D Markers", "Camera", "Axis", "Floor"));
 
   CreateRenderObjects(false);
   EXPECT_EQ(GetActiveRenderObject(0), nullptr);

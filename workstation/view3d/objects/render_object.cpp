@@ -1,5 +1,6 @@
 #include "workstation/view3d/objects/render_object.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "workstation/view3d/objects/palette.h"
@@ -34,6 +35,12 @@ void FillPixels(gfx::Canvas& canvas, const C3DView& view, const QRectF& pixels,
 }
 
 }  // namespace
+
+bool PickVolume::Contains(const CVector3& point) const {
+  return std::ranges::all_of(planes, [&point](const CPlane& plane) {
+    return Dot({plane.a, plane.b, plane.c}, point) + plane.d >= 0;
+  });
+}
 
 void CRenderObject::DrawLine(gfx::Canvas& canvas, const gfx::Style& style, const CVector3& from,
                              const CVector3& to) {

@@ -1,12 +1,17 @@
 #pragma once
 
 #include <QColor>
+#include <QPoint>
+#include <array>
+#include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "workstation/base/math3d.h"
 #include "workstation/gfx/canvas.h"
+#include "workstation/view3d/selection/select_object.h"
 
 class C3DView;
 class QWidget;
@@ -17,6 +22,12 @@ inline constexpr int kAllWindows = -1;  // in place of a window's index
 // Bit w is set when window w shows a thing.
 using WindowMask = int;
 inline WindowMask MaskOf(int window) { return window < 0 ? -1 : 1 << window; }
+// With kAllWindows: whether any window does.
+inline bool HasWindow(WindowMask mask, int window) { return (mask & MaskOf(window)) != 0; }
+inline bool IsInNoWindow(WindowMask mask) { return (mask & ((1 << kSceneWindowCount) - 1)) == 0; }
+inline WindowMask WithWindow(WindowMask mask, int window, bool on) {
+  return on ? mask | MaskOf(window) : mask & ~MaskOf(window);
+}
 
 // What render objects need of a 3D window.
 class SceneWindow {
@@ -24,6 +35,8 @@ class SceneWindow {
   virtual ~SceneWindow() = default;
   virtual int GetWindowIndex() const = 0;
   virtual const C3DView* GetCurrentView() const = 0;
+  // Those behind the presets.
+  virtual std::span<const std::unique_ptr<C3DView>> GetAddedViews() const { return {}; }
   // Visible, and wider and higher than 10 pixels.
   virtual bool IsDrawable() const = 0;
 };
@@ -52,8 +65,16 @@ struct TreeItems {
     std::string text;
     bool checked = false;
   };
-  std::string name;
+  std::string name{};  // empty for an object that has no lines
   std::vector<Part> parts{};
+  bool expanded = true;
+};
+
+// What lies behind a rectangle in a window.
+struct PickVolume {
+  bool Contains(const CVector3& point) const;
+
+  std::array<CPlane, 4> planes;  // their normals point inwards
 };
 
 // Anything that the 3D windows draw. The registry owns them all, see registry.h.
@@ -66,7 +87,7 @@ class CRenderObject {
 
   RenderType GetType() const { return type_; }
   const std::string& GetName() const { return name_; }
-  // Null for a shared object.
+  // Null for a shared object, but for the frustums.
   const SceneWindow* GetOwningWindow() const { return owning_window_; }
   void SetOwningWindow(const SceneWindow* window) { owning_window_ = window; }
   bool HasOverlayLabels() const { return overlay_labels_; }
@@ -82,6 +103,17 @@ class CRenderObject {
   virtual bool UsesOverlaySpace(const C3DView&) const { return false; }
   // With HasOverlayLabels: in the overlay space, after all objects are drawn.
   virtual void DrawLabels(gfx::Canvas&, const C3DView&) {}
+
+  // For the tools; null when nothing is hit.
+  // The first item at or behind the cursor that lies inside. The cursor is moved to it.
+  virtual std::unique_ptr<CSelectObject> PickInVolume(int& /*cursor*/, const PickVolume&) {
+    return nullptr;
+  }
+  virtual std::unique_ptr<CSelectObject> PickAtPoint(QPoint, const SceneWindow&) { return nullptr; }
+  virtual std::unique_ptr<CSelectObject> PickOnRay(const CVector3& /*origin*/,
+                                                   const CVector3& /*direction*/) {
+    return nullptr;
+  }
 
   // For the "Display" page. Items are known by their texts; the window may be kAllWindows.
   virtual TreeItems AddTreeItems(int /*window*/) const { return {name_}; }

@@ -10,6 +10,11 @@
 inline bool SceneDirty = true;
 // The palette entry of selected items, or -1.
 inline int SelectionBlinkColour = 22;
+// What it is from the first pick on, whenever it isn't -1.
+inline constexpr int kSelectionColour = 18;
+inline void ToggleSelectionBlink() {
+  SelectionBlinkColour = SelectionBlinkColour == -1 ? kSelectionColour : -1;
+}
 
 // The information that the windows write over the scene. Each is 0 or not, and kept as the project
 // file has it.

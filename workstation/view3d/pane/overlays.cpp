@@ -10,7 +10,8 @@
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/theme.h"
 #include "workstation/view3d/objects/scene_state.h"
-#include "workstation/view3d/views/camera_view.h"
+#include "workstation/view3d/selection/select_list.h"
+#include "workstation/view3d/views/grayscale_view.h"
 
 namespace {
 
@@ -21,8 +22,9 @@ struct OverlayRows {
   void Add(const QString& label, const QString& value) {
     constexpr QColor kLabelColour(0xB2, 0xB2, 0);
     canvas.Write({label, TextSize::k15, QRectF(label_end - 1, y, 1, 1),
-                  Qt::AlignRight | Qt::AlignTop, kLabelColour});
-    canvas.Write({.text = value, .box = QRectF(value_start, y, 1, 1), .counts = true});
+                  Qt::AlignRight | Qt::AlignTop, kLabelColour, false, true});
+    canvas.Write(
+        {.text = value, .box = QRectF(value_start, y, 1, 1), .counts = true, .shaded = true});
     y += spacing;
   }
 
@@ -43,6 +45,12 @@ void WriteCalibration(gfx::Canvas& canvas, const CCameraView::Calibration& calib
   rows.Add("Shear", QString::asprintf("%0.3f%%", calibration.shear));
 }
 
+void WriteImageStamp(gfx::Canvas& canvas, const CGrayscaleView& view) {
+  OverlayRows rows{canvas, 80, 90, 30, gfx::GetTextMetrics(TextSize::k15).height};
+  rows.Add("Time", QString::asprintf("%0.3f sec", view.GetLastTime()));
+  rows.Add("Frame ID", QString::number(view.GetLastFrameId()));
+}
+
 void WriteRates(gfx::Canvas& canvas) {
   const auto [line, letter] = gfx::GetTextMetrics(TextSize::k15);
   // A narrow window has them nearer to its edge, clear of a camera's calibration.
@@ -57,6 +65,15 @@ void WriteRates(gfx::Canvas& canvas) {
     rows.Add("3D Tracking FPS", QString::number(GetTracker().GetFrameRate()));
     rows.Add("Tracked Segments", QString::number(GetTracker().GetTrackedSegmentCount()));
   }
+}
+
+void WriteSelectionInfo(gfx::Canvas& canvas, const CSelectObject& item) {
+  const auto [line, letter] = gfx::GetTextMetrics(TextSize::k15);
+  const int values = canvas.GetSize().width() - 25 * letter;
+  OverlayRows rows{canvas, values - 2 * letter, values, 50, 2 * line};
+  const CSelectObject::InfoOptions options{.tracked_frames = SceneDisplay.tracked_frames != 0,
+                                           .rigid_body_error = SceneDisplay.rigid_body_error != 0};
+  for (const auto& [label, value] : item.GetInfo(options)) rows.Add(ToQt(label), ToQt(value));
 }
 
 void WriteTimeCode(gfx::Canvas& canvas) {
@@ -77,13 +94,17 @@ void WriteOverlays(gfx::Canvas& canvas, const C3DView& view, bool is_active_wind
   if (flags.view_name) {
     const int letter = gfx::GetTextMetrics(TextSize::k18).average_width;
     canvas.Write({ToQt(view.GetName()), TextSize::k18, QRectF(letter, Theme::kStep, 1, 1)});
+    if (const auto* image = dynamic_cast<const CGrayscaleView*>(&view)) {
+      WriteImageStamp(canvas, *image);
+    }
   }
-  const auto* const camera_view = dynamic_cast<const CCameraView*>(&view);
-  if (flags.calibration_information && camera_view != nullptr) {
-    WriteCalibration(canvas, camera_view->GetCalibration());
+  if (flags.calibration_information && view.GetTypeCode() == SceneItemType::kCameraView) {
+    WriteCalibration(canvas, static_cast<const CCameraView&>(view).GetCalibration());
   }
   if (!flags.information) return;
-  if (is_active_window && flags.tracking_fps) WriteRates(canvas);
+  const CSelectList::Entry latest = GetSelectList().GetAt(GetSelectList().GetCount() - 1);
+  if (is_active_window && latest != nullptr) WriteSelectionInfo(canvas, *latest);
+  if (is_active_window && latest == nullptr && flags.tracking_fps) WriteRates(canvas);
   if (is_active_window && flags.time_code) WriteTimeCode(canvas);
   if (CurrentAppMode == AppMode::kCapture && !DocIsHardwareSynchronized()) {
     canvas.Write({"HW Sync Off", TextSize::k24, QRectF({}, canvas.GetSize()),

@@ -4,13 +4,20 @@
 #include <algorithm>
 #include <utility>
 
+#include "workstation/doors/host.h"
 #include "workstation/gfx/device.h"
+#include "workstation/tracking/model/skeleton.h"
 #include "workstation/ui/split_ctrl.h"
 #include "workstation/ui/theme.h"
+#include "workstation/view3d/models/model_scene.h"
+#include "workstation/view3d/objects/gizmos.h"
 #include "workstation/view3d/objects/markers.h"
 #include "workstation/view3d/objects/registry.h"
 #include "workstation/view3d/objects/scene_state.h"
 #include "workstation/view3d/pane/status_strip.h"
+#include "workstation/view3d/selection/select_list.h"
+#include "workstation/view3d/stage/capture_volume.h"
+#include "workstation/view3d/views/custom_view.h"
 
 namespace {
 
@@ -37,14 +44,23 @@ C3DPane::C3DPane() : status_(new C3DStatusDlg), next_custom_view_id_(kFirstCusto
   column->setSizeConstraint(QLayout::SetNoConstraint);  // it can be pushed right to the edge
   column->addWidget(splitter_, 1);
   column->addWidget(status_);
+  blink_timer_.setInterval(300);
+  connect(&blink_timer_, &QTimer::timeout, this, ToggleSelectionBlink);
+  SetToolPane(this);
 }
 
-C3DPane::~C3DPane() { CreateRenderObjects(false); }
+C3DPane::~C3DPane() {
+  SetToolPane(nullptr);
+  GetSelectList().RemoveAll();
+  CreateRenderObjects(false);
+}
 
 bool C3DPane::RestoreDevice() { return gfx::Device::Get().Restore(); }
 
 bool C3DPane::UpdateFrame(float time, bool clear_scene_changed) {
   CountFrame();
+  // Cameras are switched to images, and takes come and go, in many ways.
+  if (ListGrayscaleCameras() != grayscale_cameras_) RefreshGrayscaleViews();
   for (C3DWnd* const window : windows_) window->UpdateFrame(time);
   if (!UpdateRenderObjects()) return false;
   if (clear_scene_changed) SceneDirty = false;
@@ -70,6 +86,7 @@ bool C3DPane::PresentWindows() {
 }
 
 void C3DPane::ReleaseScene() {
+  GetSelectList().RemoveAll();
   CreateRenderObjects(false);
   ResetAllViews();
 }
@@ -78,23 +95,51 @@ void C3DPane::CreateScene() {
   CreateRenderObjects(true, {windows_[0], windows_[1], windows_[2], windows_[3]});
 }
 
+void C3DPane::AddModel(const std::shared_ptr<CSkeleton2>& model) {
+  AddModelObject(model);
+  AddAttachedViews(*model);
+}
+
+void C3DPane::RemoveModel(const CSkeleton2& model) { RemoveModelObject(model); }
+
 void C3DPane::ResetAllViews() {
   for (C3DWnd* const window : windows_) window->ResetViews();
+  grayscale_cameras_.clear();
 }
 
 void C3DPane::RebuildCameraViews(AppMode) {
-  for (C3DWnd* const window : windows_) window->RebuildCameraViews();
+  AddOrRemoveViews([](C3DWnd& window) { window.RebuildCameraViews(); });
+  grayscale_cameras_ = ListGrayscaleCameras();
   SceneDirty = true;
+  VolumeDisplay.RequestRebuild();
+}
+
+void C3DPane::RefreshGrayscaleViews() {
+  AddOrRemoveViews([](C3DWnd& window) { window.RefreshGrayscaleViews(); });
+  grayscale_cameras_ = ListGrayscaleCameras();
+}
+
+// The "Display" page lists the frustums only while there is more than the presets.
+void C3DPane::AddOrRemoveViews(const std::function<void(C3DWnd&)>& change) {
+  const bool had_none = windows_[0]->GetAddedViews().empty();
+  for (C3DWnd* const window : windows_) change(*window);
+  if (windows_[0]->GetAddedViews().empty() != had_none) {
+    GetHost().RefreshSettings(SettingsPage::kDisplay);
+  }
 }
 
 void C3DPane::UpdateCameraViews() {
   for (C3DWnd* const window : windows_) window->UpdateCameraViews();
   SceneDirty = true;
+  VolumeDisplay.RequestRebuild();
 }
 
 void C3DPane::FollowCaptureSpace() {
-  SetMarkerDiameter(CurrentCaptureSpace == CaptureSpace::kFacial ? 5 : 22);
+  const bool facial = CurrentCaptureSpace == CaptureSpace::kFacial;
+  SetMarkerDiameter(facial ? 5 : 22);
+  GizmoScale = facial ? 0.002f : 0.004f;
   for (C3DWnd* const window : windows_) window->ResetPresetEyes();
+  VolumeDisplay.RequestRebuild();
 }
 
 void C3DPane::SetLayout(Layout layout) {
@@ -129,9 +174,46 @@ std::vector<std::string> C3DPane::GetViewNames() const {
 }
 
 void C3DPane::AddCustomView(const std::string& name) {
-  for (C3DWnd* const window : windows_) window->AddCustomView(next_custom_view_id_, name);
+  AddOrRemoveViews([&](C3DWnd& window) { window.AddCustomView(next_custom_view_id_, name); });
   ++next_custom_view_id_;
 }
+
+void C3DPane::AddAttachedViews(CSkeleton2& model) {
+  std::vector<AttachedView> views;
+  {
+    const std::lock_guard guard(model.GetLock());
+    // Another model's file may have used the same ones.
+    for (AttachedView& view : model.attached_views) view.id = next_custom_view_id_++;
+    views = model.attached_views;
+  }
+  for (const AttachedView& view : views) {
+    CBone2* const bone = model.GetBones().FindById(view.bone_id);
+    if (bone == nullptr) continue;
+    AddOrRemoveViews([&](C3DWnd& window) { window.AddCustomView(view.id, view.name); });
+    for (CCustomView* const copy : GetCopiesOfCustomView(view.id)) {
+      copy->AttachToBone(*bone, view.bone_from_view);
+    }
+  }
+}
+
+std::vector<CCustomView*> C3DPane::GetCopiesOfCustomView(int32_t id) {
+  std::vector<CCustomView*> copies;
+  for (C3DWnd* const window : windows_) {
+    if (CCustomView* const view = window->FindCustomView(id)) copies.push_back(view);
+  }
+  return copies;
+}
+
+void C3DPane::DeleteCustomView(int32_t id) {
+  AddOrRemoveViews([id](C3DWnd& window) { window.RemoveCustomView(id); });
+  SceneDirty = true;
+}
+
+void C3DPane::SetBlinking(bool on) { on ? blink_timer_.start() : blink_timer_.stop(); }
+
+void C3DPane::HideGizmos() { HideGizmoObjects(); }
+
+void C3DPane::ShowToolMessage(const QString& text) { status_->SetMessage(text); }
 
 void C3DPane::ToggleDetached(C3DWnd& window) {
   const QRect on_screen(window.mapToGlobal(QPoint()), window.size());

@@ -4,6 +4,7 @@
 #include <QProcess>
 
 #include "workstation/data/scene/camera_base.h"
+#include "workstation/ui/controls/timeline_access.h"
 #include "workstation/ui/testing/user_for_tests.h"
 #include "workstation/view3d/testing/objects_for_tests.h"
 
@@ -68,6 +69,23 @@ TEST(ScenePaneAtDoubleScale, DrawsTheSameWithTwiceThePixels) {
              {"--gtest_filter=ScenePaneTest.AMarkerIsAtItsPlace*", "--gtest_color=no"});
   ASSERT_TRUE(test.waitForFinished(120'000));
   EXPECT_THAT(test.readAll().toStdString(), testing::HasSubstr("[  PASSED  ] 1 test"));
+}
+
+TEST_F(ScenePaneTest, TheArrowKeysSteerTheTimelineInEditMode) {
+  struct : TimelineAccess {
+    void TogglePlayback(PlayDirection way) override { calls += "Pp"[static_cast<int>(way)]; }
+    void Step(PlayDirection way) override { calls += "Ss"[static_cast<int>(way)]; }
+    std::string calls;  // capitals for forward
+  } timeline;
+  SetMainTimeline(&timeline);
+  for (const AppMode mode : {AppMode::kEdit, AppMode::kCapture}) {
+    CurrentAppMode = mode;
+    for (const int key : {Qt::Key_Right, Qt::Key_Left, Qt::Key_Down, Qt::Key_Up}) {
+      PressKey(&window_, key);
+    }
+  }
+  SetMainTimeline(nullptr);
+  EXPECT_EQ(timeline.calls, "SsPp");
 }
 
 TEST_F(ScenePaneTest, TurningASideViewGoesOnInTheUserViewAndTheMiddleButtonAlwaysPans) {

@@ -8,6 +8,7 @@
 
 C3DStatusDlg::C3DStatusDlg()
     : rate_(new FigureLabel("0")),
+      message_(new QLabel),
       camera_windows_(new CCustomButton("camera-video-off", "Show/Hide the 2D Camera view window",
                                         "camera-video")) {
   setObjectName("141");
@@ -28,6 +29,8 @@ C3DStatusDlg::C3DStatusDlg()
     control->setToolTip("3D view rendering FPS");
     control->setAccessibleName(control->toolTip());
   }
+  message_->setObjectName("1055");
+  message_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
   camera_windows_->setObjectName("1476");
   connect(camera_windows_, &QToolButton::clicked, this, [this] {
     SetVideoPaneLayout(IsVideoPaneShown() ? VideoPaneLayout::kHidden
@@ -41,7 +44,7 @@ C3DStatusDlg::C3DStatusDlg()
   line->addWidget(MakeLabel("FPS:", Theme::Role::kDim));
   line->addWidget(cap);
   line->addWidget(rate_);
-  line->addStretch();
+  line->addWidget(message_, 1);
   line->addWidget(camera_windows_);
   line->addWidget(MakeLabel("Camera Windows", Theme::Role::kDim));
 }
@@ -50,5 +53,7 @@ void C3DStatusDlg::SetFrameRate(int frames_per_second) {
   rate_->setText(QString::number(frames_per_second));
   FollowVideoPane();
 }
+
+void C3DStatusDlg::SetMessage(const QString& text) { message_->setText(text); }
 
 void C3DStatusDlg::FollowVideoPane() { camera_windows_->setChecked(IsVideoPaneShown()); }

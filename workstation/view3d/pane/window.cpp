@@ -1,18 +1,26 @@
 #include "workstation/view3d/pane/window.h"
 
+#include <QKeyEvent>
 #include <QMouseEvent>
 #include <QPainter>
 #include <algorithm>
 
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
+#include "workstation/ui/controls/timeline_access.h"
+#include "workstation/ui/prompt.h"
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/widgets.h"
 #include "workstation/view3d/objects/registry.h"
 #include "workstation/view3d/objects/scene_state.h"
 #include "workstation/view3d/pane/overlays.h"
+#include "workstation/view3d/selection/mouse_handler.h"
+#include "workstation/view3d/selection/select_list.h"
+#include "workstation/view3d/selection/surroundings.h"
 #include "workstation/view3d/views/camera_view.h"
 #include "workstation/view3d/views/custom_view.h"
+#include "workstation/view3d/views/grayscale_view.h"
 
 namespace {
 
@@ -21,6 +29,14 @@ constexpr QRect kViewNameCorner(0, 0, 60, 20);
 std::optional<int32_t> CameraIdOf(const C3DView& view) {
   const auto* const camera_view = dynamic_cast<const CCameraView*>(&view);
   return camera_view != nullptr ? std::optional(camera_view->GetCameraId()) : std::nullopt;
+}
+
+MouseFlags MouseFlagsOf(const QMouseEvent& event) {
+  return {.left = event.buttons().testFlag(Qt::LeftButton),
+          .right = event.buttons().testFlag(Qt::RightButton),
+          .middle = event.buttons().testFlag(Qt::MiddleButton),
+          .shift = event.modifiers().testFlag(Qt::ShiftModifier),
+          .control = event.modifiers().testFlag(Qt::ControlModifier)};
 }
 
 }  // namespace
@@ -44,10 +60,12 @@ bool C3DWnd::IsDrawable() const {
 }
 
 void C3DWnd::UpdateFrame(float time) {
+  // They stand in the scene, also while nobody looks through them.
+  for (C3DView* const view : GetViewsOf(SceneItemType::kCustomView)) view->FollowBone();
   if (!IsDrawable()) return;
+  if (auto* grayscale = dynamic_cast<CGrayscaleView*>(current_)) grayscale->QueryStreamFrame();
   current_->AnimateEye(time);
   current_->FollowBone();
-  if (current_->IsFollowing()) ReportMove();
 }
 
 bool C3DWnd::Render(bool is_active) {
@@ -55,12 +73,18 @@ bool C3DWnd::Render(bool is_active) {
     canvas_.Release();
     return true;
   }
+  return RenderPicture([&](gfx::Canvas& canvas, const C3DView& view) {
+    DrawRenderObjects(index_, canvas, view);
+    WriteOverlays(canvas, view, is_active);
+  });
+}
+
+bool C3DWnd::RenderPicture(const std::function<void(gfx::Canvas&, const C3DView&)>& draw) {
   const gfx::Lights lights =
       GetSceneLights().SetupLights(current_->GetTarget() - current_->GetEye());
   const gfx::Colour background = gfx::Unpack(PackColour(GetBackgroundColour()));
   if (!canvas_.Begin(size(), devicePixelRatioF(), background, lights)) return false;
-  DrawRenderObjects(index_, canvas_, *current_);
-  WriteOverlays(canvas_, *current_, is_active);
+  draw(canvas_, *current_);
   return canvas_.End();
 }
 
@@ -80,6 +104,11 @@ void C3DWnd::paintEvent(QPaintEvent*) {
 void C3DWnd::resizeEvent(QResizeEvent*) { current_->SetupProjection(index_, width(), height()); }
 
 // A detached window goes back by its menu; closed, it would be lost.
+bool C3DWnd::event(QEvent* event) {
+  const bool is_key = event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease;
+  return (is_key && SteerTimeline(*static_cast<QKeyEvent*>(event))) || QWidget::event(event);
+}
+
 void C3DWnd::closeEvent(QCloseEvent* event) { event->setAccepted(!event->spontaneous()); }
 
 // --- Views ---
@@ -91,6 +120,10 @@ void C3DWnd::ResetViews() {
   for (int id = 0; id < C3DView::kPresetCount; ++id) AddView(std::make_unique<C3DView>(id));
   constexpr int kFirstViews[] = {C3DView::kUser, C3DView::kFront, C3DView::kLeft, C3DView::kTop};
   SelectView(index_ >= 0 && index_ < kSceneWindowCount ? kFirstViews[index_] : C3DView::kUser);
+}
+
+std::span<const std::unique_ptr<C3DView>> C3DWnd::GetAddedViews() const {
+  return std::span(views_).subspan(C3DView::kPresetCount);
 }
 
 void C3DWnd::AddView(std::unique_ptr<C3DView> view) {
@@ -116,12 +149,40 @@ void C3DWnd::MakeCurrent(C3DView& view) {
 
 void C3DWnd::RebuildCameraViews() {
   const std::optional<int32_t> shown = CameraIdOf(*current_);
+  const SceneItemType kind = current_->GetTypeCode();
   RemoveCameraViews();
   for (int i = 0; const std::shared_ptr<CCameraBase> camera = DocGetCamera(i); ++i) {
     if (camera->IsVirtual()) continue;
     AddView(std::make_unique<CCameraView>(i, camera->GetId()));
-    if (camera->GetId() == shown) MakeCurrent(*views_.back());
   }
+  AddGrayscaleViews();
+  if (shown) SelectViewOfObject(kind, *shown);
+}
+
+void C3DWnd::AddGrayscaleViews() {
+  for (const GrayscaleCameraSlot& camera : ListGrayscaleCameras()) {
+    AddView(std::make_unique<CGrayscaleView>(camera));
+  }
+}
+
+void C3DWnd::RefreshGrayscaleViews() {
+  constexpr SceneItemType kKind = SceneItemType::kGrayscaleView;
+  const auto shown = current_->GetTypeCode() == kKind ? CameraIdOf(*current_) : std::nullopt;
+  if (shown) SelectView(C3DView::kUser);
+  std::erase_if(views_, [](const auto& view) { return view->GetTypeCode() == kKind; });
+  AddGrayscaleViews();
+  if (shown && !SelectViewOfObject(kKind, *shown) && views_.back()->GetTypeCode() == kKind) {
+    MakeCurrent(*views_.back());
+  }
+}
+
+bool C3DWnd::SelectViewOfObject(SceneItemType kind, int32_t camera_id) {
+  for (C3DView* const view : GetViewsOf(kind)) {
+    if (CameraIdOf(*view) != camera_id) continue;
+    MakeCurrent(*view);
+    return true;
+  }
+  return false;
 }
 
 void C3DWnd::RemoveCameraViews() {
@@ -130,7 +191,9 @@ void C3DWnd::RemoveCameraViews() {
 }
 
 void C3DWnd::UpdateCameraViews() {
-  for (C3DView* const view : GetViewsOf(SceneItemType::kCameraView)) view->SetupProjection();
+  for (const auto& view : views_) {
+    if (CameraIdOf(*view)) view->SetupProjection();
+  }
 }
 
 void C3DWnd::ResetPresetEyes() {
@@ -148,11 +211,27 @@ void C3DWnd::AddCustomView(int32_t id, const std::string& name) {
   AddView(std::make_unique<CCustomView>(id, name));
 }
 
-void C3DWnd::FollowCustomView(const CCustomView& other) {
+CCustomView* C3DWnd::FindCustomView(int32_t id) const {
   for (C3DView* const view : GetViewsOf(SceneItemType::kCustomView)) {
-    if (view == &other || view->GetId() != other.GetId()) continue;
-    static_cast<CCustomView*>(view)->CopyFrom(other);
+    if (view->GetId() == id) return static_cast<CCustomView*>(view);
   }
+  return nullptr;
+}
+
+void C3DWnd::RemoveCustomView(int32_t id) {
+  CCustomView* const doomed = FindCustomView(id);
+  if (doomed == nullptr) return;
+  if (current_ == doomed) {
+    SelectView(C3DView::kUser);
+    current_->ResetEye();
+  }
+  doomed->StopFollowing();
+  std::erase_if(views_, [doomed](const auto& view) { return view.get() == doomed; });
+}
+
+void C3DWnd::FollowCustomView(const CCustomView& other) {
+  CCustomView* const own = FindCustomView(other.GetId());
+  if (own != nullptr && own != &other) own->CopyFrom(other);
 }
 
 std::vector<C3DView*> C3DWnd::GetViewsOf(SceneItemType kind) const {
@@ -186,6 +265,10 @@ void C3DWnd::mousePressEvent(QMouseEvent* event) {
     if (button == Qt::LeftButton) ShowViewMenu(event->globalPosition().toPoint());
     return;
   }
+  if (button == Qt::LeftButton) {
+    tool_has_press_ = true;
+    ActiveMouseTool->OnLButtonDown(*this, MouseFlagsOf(*event), event->pos());
+  }
   if (button == Qt::MiddleButton) current_->NavBegin(ViewDrag::kPan, event->position());
   if (button != Qt::RightButton) return;
 
@@ -196,19 +279,50 @@ void C3DWnd::mousePressEvent(QMouseEvent* event) {
   const bool from_a_side = id == C3DView::kFront || id == C3DView::kLeft || id == C3DView::kRight ||
                            id == C3DView::kBack;
   if (turns && from_a_side) ContinueInUserView(false);
+  ActiveMouseTool->OnRButtonDown(*this, MouseFlagsOf(*event), event->pos());
   current_->NavBegin(mode, event->position());
+}
+
+void C3DWnd::mouseDoubleClickEvent(QMouseEvent* event) {
+  if (event->button() != Qt::LeftButton) return mousePressEvent(event);
+  GetMarkerList().ClearListItemStates();
 }
 
 void C3DWnd::mouseMoveEvent(QMouseEvent* event) {
   const bool on_name = kViewNameCorner.contains(event->position().toPoint());
   setCursor(on_name ? Qt::PointingHandCursor : Qt::ArrowCursor);
-  if (!event->buttons().testAnyFlags(Qt::RightButton | Qt::MiddleButton)) return;
-  current_->NavDrag(event->position());
-  ReportMove();
+  const MouseFlags flags = MouseFlagsOf(*event);
+  if (flags.right || flags.middle) {
+    current_->NavDrag(event->position());
+    ReportMove();
+  }
+  ActiveMouseTool->OnMouseMove(*this, flags, event->pos());
 }
 
 void C3DWnd::mouseReleaseEvent(QMouseEvent* event) {
-  if (event->button() == Qt::RightButton || event->button() == Qt::MiddleButton) current_->NavEnd();
+  const Qt::MouseButton button = event->button();
+  if (button == Qt::LeftButton && std::exchange(tool_has_press_, false)) {
+    RunGuarded([&] { ActiveMouseTool->OnLButtonUp(*this, MouseFlagsOf(*event), event->pos()); });
+  }
+  if (button == Qt::RightButton || button == Qt::MiddleButton) current_->NavEnd();
+  if (button != Qt::RightButton) return;
+  ActiveMouseTool->OnRButtonUp(*this, MouseFlagsOf(*event), event->pos());
+  // Only now is it known that the press wasn't the beginning of a drag.
+  if (!kViewNameCorner.contains(event->pos()) &&
+      IsWithinPixels(event->pos(), ActiveMouseTool->GetRightPressPoint(), 5) &&
+      GetSelectList().FindType(SceneItemType::kBone) >= 0) {
+    ShowHideMenu(event->globalPosition().toPoint());
+  }
+}
+
+void C3DWnd::keyReleaseEvent(QKeyEvent* event) {
+  if (event->key() != Qt::Key_Delete || event->isAutoRepeat())
+    return QWidget::keyReleaseEvent(event);
+  RunGuarded([] {
+    if (!GetSelectList().DeleteSelected()) return;
+    GetHost().RefreshSettings(SettingsPage::kTracking);
+    GetHost().RefreshSettings(SettingsPage::kDisplay);
+  });
 }
 
 void C3DWnd::wheelEvent(QWheelEvent* event) {

@@ -15,7 +15,8 @@
 class CCustomView;
 
 // One 3D window: it draws the render objects of its index through the current one of its views,
-// and the mouse moves that view. A click on the view's name opens the menu of views.
+// and the mouse moves that view, but for the left button, which is the active tool's. A click on
+// the view's name opens the menu of views.
 class C3DWnd : public QWidget, public SceneWindow {
  public:
   explicit C3DWnd(int index);
@@ -23,6 +24,7 @@ class C3DWnd : public QWidget, public SceneWindow {
   int GetWindowIndex() const override { return index_; }
   const C3DView* GetCurrentView() const override { return current_; }
   C3DView* GetCurrentView() { return current_; }
+  std::span<const std::unique_ptr<C3DView>> GetAddedViews() const override;
   bool IsDrawable() const override;
 
   // The steps of a frame; a window that isn't drawable skips them.
@@ -30,6 +32,8 @@ class C3DWnd : public QWidget, public SceneWindow {
   // False when the device can't draw.
   bool Render(bool is_active);
   void Present();
+  // What it shows now.
+  const gfx::Picture& GetPicture() const { return canvas_.GetPicture(); }
 
   // The seven presets, each at the place of its id, then the others in the order of their coming.
   const std::vector<std::unique_ptr<C3DView>>& GetViews() const { return views_; }
@@ -37,14 +41,21 @@ class C3DWnd : public QWidget, public SceneWindow {
   void ResetViews();
   // Nothing happens for an id that no view has.
   void SelectView(int32_t id);
-  // One for each of the document's cameras. The current view stays, unless its camera is gone.
+  // One for each of the document's cameras, and a greyscale view for each that has images. The
+  // current view stays, unless its camera is gone.
   void RebuildCameraViews();
+  // Only the greyscale views. When the current one's camera is gone, the last of them takes over.
+  void RefreshGrayscaleViews();
   void RemoveCameraViews();
   // The cameras have moved.
   void UpdateCameraViews();
   void ResetPresetEyes();
   void FrameSkeleton(const CSkeleton2& skeleton);
   void AddCustomView(int32_t id, const std::string& name);
+  // Null when it has none of that id.
+  CCustomView* FindCustomView(int32_t id) const;
+  // When it is the current one, the User view takes over from its beginning.
+  void RemoveCustomView(int32_t id);
   // Its own view of that id goes where the other is.
   void FollowCustomView(const CCustomView& other);
 
@@ -58,17 +69,26 @@ class C3DWnd : public QWidget, public SceneWindow {
   std::function<void()> toggle_detached;
 
  protected:
+  bool event(QEvent* event) override;
+  // A picture with the scene's background and lights. False when the device can't draw.
+  bool RenderPicture(const std::function<void(gfx::Canvas&, const C3DView&)>& draw);
+
   void paintEvent(QPaintEvent* event) override;
   void resizeEvent(QResizeEvent* event) override;
   void closeEvent(QCloseEvent* event) override;
   void mousePressEvent(QMouseEvent* event) override;
   void mouseMoveEvent(QMouseEvent* event) override;
   void mouseReleaseEvent(QMouseEvent* event) override;
+  void mouseDoubleClickEvent(QMouseEvent* event) override;
+  void keyReleaseEvent(QKeyEvent* event) override;
   void wheelEvent(QWheelEvent* event) override;
   void contextMenuEvent(QContextMenuEvent* event) override;
 
  private:
   void AddView(std::unique_ptr<C3DView> view);
+  void AddGrayscaleViews();
+  // The view of this kind that looks through the camera; false when there is none.
+  bool SelectViewOfObject(SceneItemType kind, int32_t camera_id);
   void MakeCurrent(C3DView& view);
   void ReportMove();
   // The User view takes over from the current one and looks the same way.
@@ -76,9 +96,13 @@ class C3DWnd : public QWidget, public SceneWindow {
 
   void HandleCommands();
   std::vector<C3DView*> GetViewsOf(SceneItemType kind) const;
+  // Makes it current, with its picture behind the scene if it has one.
+  void ChooseView(C3DView& view);
   void TogglePerspective();
   void StartRotating(bool clockwise);
+  void ToggleFollowing();
   void ShowViewMenu(QPoint global_point);
+  void ShowHideMenu(QPoint global_point);
 
   const int index_;
   std::vector<std::unique_ptr<C3DView>> views_;
@@ -87,4 +111,5 @@ class C3DWnd : public QWidget, public SceneWindow {
   CommandHub commands_;
   QTimer rotation_timer_;
   bool rotates_clockwise_ = true;
+  bool tool_has_press_ = false;  // of the left button, so it gets the release too
 };

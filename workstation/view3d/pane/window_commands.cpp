@@ -1,7 +1,13 @@
 #include <QMenu>
 
+#include "workstation/tracking/model/bone.h"
 #include "workstation/ui/qt_text.h"
+#include "workstation/view3d/objects/registry.h"
 #include "workstation/view3d/pane/window.h"
+#include "workstation/view3d/selection/select_list.h"
+#include "workstation/view3d/selection/surroundings.h"
+#include "workstation/view3d/tools/edit_commands.h"
+#include "workstation/view3d/views/custom_view.h"
 
 namespace {
 
@@ -11,7 +17,10 @@ struct ListedViews {
   SceneItemType kind;
   int first_command;
 };
+// Neighbours with one title share their menu.
 constexpr ListedViews kListedViews[] = {{"Camera Views", SceneItemType::kCameraView, 50600},
+                                        {"Scene AV Views", SceneItemType::kGrayscaleView, 50900},
+                                        {"Scene AV Views", SceneItemType::kSceneCameraView, 50800},
                                         {"Custom Views", SceneItemType::kCustomView, 50700}};
 constexpr int kMostListedViews = 100;
 
@@ -33,14 +42,14 @@ void C3DWnd::HandleCommands() {
   };
   for (int id = 0; id < C3DView::kPresetCount; ++id) {
     handle(
-        kPresetCommands[id], [this, id] { SelectView(id); },
+        kPresetCommands[id], [this, id] { ChooseView(*views_[id]); },
         [this, id](CommandState& state) { state.checked = current_->GetId() == id; });
   }
   for (const ListedViews& listed : kListedViews) {
     for (int place = 0; place < kMostListedViews; ++place) {
       handle(
           Command{listed.first_command + place},
-          [this, listed, place] { MakeCurrent(*GetViewsOf(listed.kind).at(place)); },
+          [this, listed, place] { ChooseView(*GetViewsOf(listed.kind).at(place)); },
           [this, listed, place](CommandState& state) {
             const std::vector<C3DView*> views = GetViewsOf(listed.kind);
             state.enabled = state.visible = place < std::ssize(views);
@@ -60,14 +69,23 @@ void C3DWnd::HandleCommands() {
     ReportMove();
   });
   handle(
-      Command::kFollow, [this] { current_->StopFollowing(); },
-      [this](CommandState& state) { state.checked = state.enabled = current_->IsFollowing(); });
+      Command::kFollow, [this] { ToggleFollowing(); },
+      [this](CommandState& state) {
+        state.checked = current_->IsFollowing();
+        state.enabled = *state.checked || GetSelectList().FindType(SceneItemType::kBone) >= 0;
+      });
+  HandleHideCommands(commands_);
   handle(
       Command::kDetachView, [this] { toggle_detached(); },
       [this](CommandState& state) {
         state.enabled = state.visible = toggle_detached != nullptr;
         state.checked = isWindow();
       });
+}
+
+void C3DWnd::ChooseView(C3DView& view) {
+  MakeCurrent(view);
+  ShowRenderObjectType(RenderType::kVideo, view.ShowsVideo(), index_, this);
 }
 
 void C3DWnd::TogglePerspective() {
@@ -87,19 +105,47 @@ void C3DWnd::StartRotating(bool clockwise) {
   rotation_timer_.start();
 }
 
+void C3DWnd::ToggleFollowing() {
+  std::vector<C3DView*> views = {current_};
+  for (CCustomView* const copy : GetToolPane().GetCopiesOfCustomView(current_->GetId())) {
+    if (copy != current_) views.push_back(copy);
+  }
+  const std::vector<std::shared_ptr<CBone2>> bones = GetSelectList().GetBones();
+  const bool stops = current_->IsFollowing() || bones.empty();
+  for (C3DView* const view : views) {
+    if (stops) {
+      view->StopFollowing();
+    } else {
+      view->Follow(*bones.front());
+    }
+  }
+}
+
+void C3DWnd::ShowHideMenu(QPoint global_point) {
+  using enum Command;
+  auto* const menu = new QMenu(this);
+  menu->setAttribute(Qt::WA_DeleteOnClose);
+  constexpr Command kCommands[] = {kHideSelected, kHideUnselected, kHideAll, kUnhideAll};
+  commands_.FillMenu(menu, kCommands);
+  menu->popup(global_point);
+}
+
 void C3DWnd::ShowViewMenu(QPoint global_point) {
   using enum Command;
   auto* const menu = new QMenu(this);
   menu->setAttribute(Qt::WA_DeleteOnClose);
   QMenu* const views = menu->addMenu("&Views");
   commands_.FillMenu(views, kPresetCommands);
+  QMenu* list = nullptr;
   for (const ListedViews& listed : kListedViews) {
     const int count = std::min<int>(std::ssize(GetViewsOf(listed.kind)), kMostListedViews);
     std::vector<Command> commands;
     for (int place = 0; place < count; ++place) {
       commands.push_back(Command{listed.first_command + place});
     }
-    if (count > 0) commands_.FillMenu(views->addMenu(listed.title), commands);
+    if (count == 0) continue;
+    if (list == nullptr || list->title() != listed.title) list = views->addMenu(listed.title);
+    commands_.FillMenu(list, commands);
   }
   constexpr Command kOthers[] = {kPerspective, kFollow,          kResetView,
                                  kSeparator,   kRotateClockwise, kRotateCounterClockwise,

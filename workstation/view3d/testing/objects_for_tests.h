@@ -6,11 +6,14 @@
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/gfx/device.h"
 #include "workstation/gfx/testing/pixels_for_tests.h"
+#include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/ui/main_window.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/view3d/objects/markers.h"
 #include "workstation/view3d/objects/registry.h"
 #include "workstation/view3d/objects/scene_state.h"
+#include "workstation/view3d/stage/capture_volume.h"
+#include "workstation/view3d/stage/rays.h"
 #include "workstation/view3d/views/view.h"
 
 // The render objects of a document, drawn without the pane.
@@ -26,6 +29,9 @@ class RenderObjectsTest : public DocumentTest {
     MarkersOnTop = false;
     GetSceneLights() = {};
     SceneDisplay = {};
+    VolumeDisplay = {};
+    SelectedRaysMask = 0;
+    UntrackedRaysMask = 0;
     SetBackgroundColour(Qt::black);
   }
 
@@ -43,6 +49,9 @@ class RenderObjectsTest : public DocumentTest {
   // the middle.
   QImage Render(int preset = C3DView::kFront, int window = 0) {
     C3DView view(preset);
+    return Render(view, window);
+  }
+  QImage Render(C3DView& view, int window = 0) {
     view.SetupProjection(window, 800, 600);
     EXPECT_TRUE(UpdateRenderObjects());
     SceneDirty = false;

@@ -1,5 +1,9 @@
 #include "workstation/view3d/views/custom_view.h"
 
+#include <algorithm>
+
+#include "workstation/tracking/model/skeleton.h"
+
 CCustomView::CCustomView(int32_t id, std::string name) : C3DView(id) { name_ = std::move(name); }
 
 CMatrix4 CCustomView::GetWorldMatrix() const {
@@ -9,17 +13,57 @@ CMatrix4 CCustomView::GetWorldMatrix() const {
 void CCustomView::SetPosition(const CVector3& position) {
   UpdateCamera(GetViewOrientation() * CMatrix4::Translation(position));
   SetupProjection();
+  KeepInModel();
 }
 
 void CCustomView::SetOrientation(const CQuaternion& rotation) {
   UpdateCamera(RotationMatrixFromQuaternion(rotation) * CMatrix4::Translation(stance_.eye));
   SetupProjection();
+  KeepInModel();
 }
 
 void CCustomView::CopyFrom(const CCustomView& other) {
   stance_ = other.stance_;
   initial_ = other.initial_;
+  followed_ = other.followed_;
   SetupProjection();
+  KeepInModel();
+}
+
+void CCustomView::AttachToBone(CBone2& bone) {
+  StopFollowing();
+  C3DView::Follow(bone);
+  KeepInModel();
+}
+
+void CCustomView::AttachToBone(CBone2& bone, const CMatrix4& bone_from_view) {
+  C3DView::Follow(bone);
+  UpdateCamera(bone_from_view * followed_.world);
+  SetupProjection();
+}
+
+bool CCustomView::Follow(CBone2& bone) {
+  AttachToBone(bone);
+  return true;
+}
+
+void CCustomView::StopFollowing() {
+  const std::shared_ptr<CBone2> bone = GetFollowedBone();
+  C3DView::StopFollowing();
+  if (bone == nullptr || bone->GetOwner() == nullptr) return;
+  const auto model_lock = bone->LockOwner();
+  std::erase_if(bone->GetOwner()->attached_views,
+                [this](const AttachedView& view) { return view.id == GetId(); });
+}
+
+void CCustomView::KeepInModel() const {
+  const std::shared_ptr<CBone2> bone = GetFollowedBone();
+  if (bone == nullptr || bone->GetOwner() == nullptr) return;
+  const auto model_lock = bone->LockOwner();
+  std::vector<AttachedView>& views = bone->GetOwner()->attached_views;
+  const auto kept = std::ranges::find(views, GetId(), &AttachedView::id);
+  (kept != views.end() ? *kept : views.emplace_back()) = {
+      name_, GetId(), bone->GetId(), GetWorldMatrix() * followed_.world.Inverse()};
 }
 
 // Its target keeps its distance, wherever the eye goes.

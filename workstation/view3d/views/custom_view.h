@@ -17,10 +17,19 @@ class CCustomView : public C3DView {
   // It keeps its own window's size.
   void CopyFrom(const CCustomView& other);
 
+  // It rides on the bone as it stands to it now, and is saved with the bone's model.
+  void AttachToBone(CBone2& bone);
+  // The same at a place that a model's file gives.
+  void AttachToBone(CBone2& bone, const CMatrix4& bone_from_view);
+  bool Follow(CBone2& bone) override;
+  void StopFollowing() override;
+
  protected:
   bool BuildMatrices() override;
   void UpdateFollow(const FollowedBone::Place& place) override;
 
  private:
   void UpdateCamera(const CMatrix4& world);
+  // Tells the model that it rides on, if any, where it is.
+  void KeepInModel() const;
 };

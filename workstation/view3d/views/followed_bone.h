@@ -23,6 +23,7 @@ class FollowedBone final : public BoneFollower {
   Place Link(CBone2& bone);
   void Unlink();
   bool IsLinked() const { return !bone_.expired(); }
+  std::shared_ptr<CBone2> GetBone() const { return bone_.lock(); }
   // The latest move since the last call.
   std::optional<Place> TakeMove();
 

@@ -75,6 +75,13 @@ void C3DView::LookAs(const C3DView& other) {
   SetupProjection();
 }
 
+void C3DView::LookFrom(const CVector3& eye, const CVector3& target) {
+  stance_.eye = eye;
+  stance_.target = target;
+  stance_.up = {0, 1, 0};
+  SetupProjection();
+}
+
 void C3DView::ResetEye() {
   stance_ = initial_ = FirstStanceOf(GetId());
   SetupProjection();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QPointF>
+#include <memory>
 #include <optional>
 #include <string>
 #include <utility>
@@ -36,6 +37,8 @@ class C3DView : public CData {
 
   SceneItemType GetTypeCode() const override { return SceneItemType::k3DView; }
   const std::string& GetName() const { return name_; }
+  // Expires with the view; holding it keeps nothing alive.
+  std::weak_ptr<C3DView> Watch() const { return itself_; }
   // Whether a camera's picture stands behind the scene.
   bool ShowsVideo() const;
 
@@ -54,6 +57,8 @@ class C3DView : public CData {
   void SetPerspective(bool on);
   // Takes over the other's eye, target and up.
   void LookAs(const C3DView& other);
+  // With y up.
+  void LookFrom(const CVector3& eye, const CVector3& target);
   // Back to where it began, in the present capture space.
   virtual void ResetEye();
   // Centres the skeleton's root, and steps back until all bones are in sight.
@@ -86,7 +91,7 @@ class C3DView : public CData {
 
   // Keeps its present offset from the bone, until that is gone. False for a view that can't move.
   virtual bool Follow(CBone2& bone);
-  void StopFollowing() { bone_.Unlink(); }
+  virtual void StopFollowing() { bone_.Unlink(); }
   bool IsFollowing() const { return bone_.IsLinked(); }
   // Once a frame: goes where the bone has gone.
   void FollowBone();
@@ -101,6 +106,7 @@ class C3DView : public CData {
   virtual bool BuildMatrices();
   virtual void UpdateFollow(const FollowedBone::Place& place);
   float GetAspect() const;
+  std::shared_ptr<CBone2> GetFollowedBone() const { return bone_.GetBone(); }
 
   std::string name_;
   Stance stance_;
@@ -123,6 +129,7 @@ class C3DView : public CData {
   // Towards the target by so many metres, without reaching it or losing it from sight.
   void Approach(float step, float height_factor);
 
+  const std::shared_ptr<C3DView> itself_{this, [](C3DView*) {}};
   int window_index_ = 0;
   int width_ = 0;
   int height_ = 0;

@@ -2,9 +2,9 @@
 #include <cstdlib>
 
 #include "workstation/base/log.h"
+#include "workstation/program/window_parts.h"
 #include "workstation/shell/desktop.h"
 #include "workstation/shell/mocap_app.h"
-#include "workstation/shell/window_parts.h"
 #include "workstation/ui/prompt.h"
 #include "workstation/ui/theme.h"
 

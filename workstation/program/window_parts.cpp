@@ -1,9 +1,11 @@
-#include "workstation/shell/window_parts.h"
+#include "workstation/program/window_parts.h"
 
+#include "workstation/calibration-modules/windows/module_windows.h"
 #include "workstation/cameras/windows/camera_page.h"
 #include "workstation/cameras/windows/capture_bar.h"
 #include "workstation/cameras/windows/select_camera_dialog.h"
 #include "workstation/cameras/windows/video_pane.h"
+#include "workstation/editing/assets/file_manager.h"
 #include "workstation/reconstruction/windows/point_cloud_page.h"
 #include "workstation/streaming/windows/stream_page.h"
 #include "workstation/tracking/windows/tracking_page.h"
@@ -11,10 +13,12 @@
 #include "workstation/view3d/pane/pane.h"
 
 WindowParts MakeWindowParts() {
+  PlugInModuleWindows();
   WindowParts parts;
   parts.scene_pane = std::make_unique<C3DPane>();
   parts.camera_pane = std::make_unique<CVideoPane>();
   parts.capture_bar = std::make_unique<CCameraControlDlg>();
+  parts.make_assets_pane = [](CMainFrame& frame) { return new CFileManagerDlg(frame); };
   parts.select_cameras = [](QWidget* parent, const std::vector<int32_t>* ids) {
     return CSelectCameraDlg(ids).DoModal(parent);
   };

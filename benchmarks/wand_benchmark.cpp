@@ -1,0 +1,126 @@
+// The calibration with the three-marker wand, on one core, from takes of 1,000 accepted groups with
+// 0.1 px of noise and lenses that are up to 2 % off. Times are the processor's. Budgets:
+//
+// - "Ready to Apply" within 2 s for 8 cameras and within 12 s for 24.
+// - A whole take within 15 s at the median. Of ten takes, eight with a mean error of at most
+//   0.14 px, a wand error of at most 0.6 mm, fresh points within 2 mm rms and the scale within
+//   0.15 %; the worst camera's centre within 35 mm at the median. Also with frames missing.
+// - Two minutes of wanding with 24 cameras at 120 groups a second: 0.3 ms a group, 100 MB.
+
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <vector>
+
+#include "benchmarks/process_usage.h"
+#include "workstation/calibration-modules/testing/live_rig.h"
+#include "workstation/calibration-modules/testing/wand_truth.h"
+
+namespace {
+
+constexpr int kTakes = 10;
+constexpr int kFrames = 3000;
+
+double Median(std::vector<double> values) {
+  std::ranges::sort(values);
+  return (values[values.size() / 2] + values[(values.size() - 1) / 2]) / 2;
+}
+
+// First, because it reads the whole program's peak of memory.
+void Wanding(benchmark::State& state) {
+  constexpr int kGroups = 2 * 60 * 120;
+  for (auto _ : state) {
+    LiveRig live(WandRig::Ring(24, 1));
+    SharedWandSettings settings;
+    CWandCalibrationEngine engine(settings);
+    double seconds = 0;
+    for (int group = 0; group < kGroups; ++group) {
+      const LiveRig::Frames frames = live.NextFrames();
+      const cPrecisionTimeBase stopwatch;
+      engine.AddFrames(0, static_cast<int>(frames.size()), frames.data(), live.GetTime());
+      seconds += stopwatch.Elapsed();
+    }
+    state.SetIterationTime(seconds);
+    state.counters["ms_per_group"] = 1000 * seconds / kGroups;
+    state.counters["peak_MB"] = PeakMegabytes();
+  }
+}
+BENCHMARK(Wanding)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
+
+// Arg: cameras.
+void ReadyToApply(benchmark::State& state) {
+  const int cameras = static_cast<int>(state.range(0));
+  std::vector<double> times;
+  int ready = 0;
+  for (auto _ : state) {
+    LiveRig live(WandRig::Ring(cameras, static_cast<unsigned>(times.size() + 1)));
+    SharedWandSettings settings;
+    const auto clock = std::make_shared<TestWandClock>(cameras);
+    CWandCalibrationEngine engine(settings, clock);
+    live.Wand(engine, kFrames);
+    clock->ends = [&](const WandSweep&) { return engine.GetDisplay().IsReadyToApply(); };
+    const double start = ProcessorSeconds();
+    RunWandSolver(engine);
+    state.SetIterationTime(times.emplace_back(ProcessorSeconds() - start));
+    ready += engine.GetDisplay().IsReadyToApply();
+  }
+  state.counters["ready"] = ready;
+  state.counters["median_s"] = Median(times);
+  state.counters["longest_s"] = std::ranges::max(times);
+}
+BENCHMARK(ReadyToApply)
+    ->Arg(8)
+    ->Arg(24)
+    ->Iterations(kTakes)
+    ->UseManualTime()
+    ->Unit(benchmark::kSecond);
+
+// Args: percent of the cameras' frames that are missing from the groups after the first, and the
+// width of the volume in centimetres. 240 is that of the wand scenes; the budget is for that.
+void WholeTake(benchmark::State& state) {
+  constexpr int kCameras = 8;
+  std::vector<double> times, centres;
+  int good = 0;
+  std::puts("seed  seconds  sweeps  mean px  wand mm  fresh mm  centre mm  scale");
+  for (auto _ : state) {
+    const auto seed = static_cast<unsigned>(times.size() + 1);
+    LiveRig live(WandRig::Ring(kCameras, seed));
+    live.rig.reach = live.rig.reach * (static_cast<double>(state.range(1)) / 240);
+    SharedWandSettings settings;
+    const auto clock = std::make_shared<TestWandClock>(kCameras);
+    CWandCalibrationEngine engine(settings, clock);
+    live.Wand(engine, 3);
+    std::mt19937 loss(seed);
+    live.tamper = [&](LiveRig::Frames& frames) {
+      std::erase_if(frames, [&](auto) { return static_cast<int>(loss() % 100) < state.range(0); });
+    };
+    live.Wand(engine, kFrames - 3);
+    const double start = ProcessorSeconds();
+    RunWandSolver(engine);
+    state.SetIterationTime(times.emplace_back(ProcessorSeconds() - start));
+
+    const CWandDisplayStore result = engine.GetDisplay();
+    const WandTruthErrors errors = CompareWithTruth(live.rig, result);
+    centres.push_back(errors.worst_centre);
+    good += result.meanError <= 0.14 && result.meanWandErrorMm <= 0.6 && errors.fresh_points <= 2 &&
+            std::abs(errors.scale - 1) <= 0.0015;
+    std::printf("%4u %8.2f %7d %8.3f %8.3f %9.2f %10.1f %8.5f\n", seed, times.back(),
+                clock->sweeps.load(), result.meanError, result.meanWandErrorMm, errors.fresh_points,
+                errors.worst_centre, errors.scale);
+  }
+  state.counters["within_limits"] = good;
+  state.counters["median_s"] = Median(times);
+  state.counters["median_centre_mm"] = Median(centres);
+}
+BENCHMARK(WholeTake)
+    ->Args({0, 240})
+    ->Args({10, 240})
+    ->Args({0, 300})
+    ->Iterations(kTakes)
+    ->UseManualTime()
+    ->Unit(benchmark::kSecond);
+
+}  // namespace
+
+BENCHMARK_MAIN();

@@ -1,0 +1,56 @@
+"""The program with its window, and a server for news and updates."""
+
+import contextlib
+import http.server
+import pathlib
+import queue
+import tempfile
+import threading
+import unittest
+
+from camera_road import PATIENCE, Program, run_tests
+from desktop import Desktop
+
+
+class News(unittest.TestCase):
+    def test_asks_its_server_and_ends_while_that_is_silent(self):
+        requests, released = queue.Queue(), threading.Event()
+
+        class Handler(http.server.BaseHTTPRequestHandler):
+            def do_GET(self):
+                requests.put((self.path, self.headers["User-Agent"]))
+                if "/news/" in self.path:
+                    self.send_response(200)
+                    self.end_headers()
+                else:
+                    released.wait()
+
+            def log_message(self, *_):
+                pass
+
+        with contextlib.ExitStack() as cleanup:
+            server = cleanup.enter_context(http.server.ThreadingHTTPServer(("127.0.0.1", 0), Handler))
+            threading.Thread(target=server.serve_forever).start()
+            cleanup.callback(server.shutdown)
+            cleanup.callback(released.set)
+            home = pathlib.Path(cleanup.enter_context(tempfile.TemporaryDirectory()))
+            settings = home / ".config/kinetra/kinetra.ini"
+            settings.parent.mkdir(parents=True)
+            settings.write_text(f"[Settings]\nUpdateServer=127.0.0.1:{server.server_port}\n")
+            desktop = cleanup.enter_context(contextlib.closing(Desktop()))
+            program = Program(home, "kinetra", env=desktop.environment)
+            cleanup.callback(program.end)
+
+            self.assertEqual(requests.get(timeout=PATIENCE), (
+                "/update/news/query_url.cgi?camera_serial=0&software_version=1.8.5000.0&software_type=Kinetra"
+                "&camera_count=0&operating_system=unknown_64", "Corvane Kinetra software_version=1.8.5000.0"))
+            self.assertEqual(requests.get(timeout=PATIENCE), (
+                "/update/version/query_url.cgi?software_type=Kinetra&software_version=1.8.5000",
+                "Corvane Kinetra software_version=1.8.5000"))
+            desktop.wait_for("Kinetra")
+            program.process.terminate()
+            self.assertEqual(program.process.wait(PATIENCE), 0, program.errors())
+
+
+if __name__ == "__main__":
+    run_tests()

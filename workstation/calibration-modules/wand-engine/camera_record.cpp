@@ -1,0 +1,220 @@
+#include "workstation/calibration-modules/wand-engine/camera_record.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+
+#include "camera-library/core/math/distortion_model.h"
+#include "camera-library/devices/camera.h"
+#include "workstation/calibration-modules/modules/module_interface.h"
+
+namespace {
+
+constexpr int kMarkersOfWand = 3;
+
+void TakeIntrinsics(const Core::DistortionModel& model, WandLens& lens) {
+  lens.cx = model.cx;
+  lens.cy = model.cy;
+  lens.fx = std::abs(model.fx);
+  lens.fy = std::abs(model.fy);
+  lens.k1 = model.k1;
+  lens.k2 = model.k2;
+  lens.k3 = model.k3;
+}
+
+bool CouldBeWandMarker(Vistrel::cObject& object, const WandLens& lens,
+                       const CWandCalibrationSettings& settings) {
+  const double border = settings.imagerBorder, area = object.Area();
+  return border < object.X() && object.X() < lens.imageWidth - border && border < object.Y() &&
+         object.Y() < lens.imageHeight - border && settings.minObjectSize < area &&
+         area < settings.maxObjectSize && object.Roundness() >= settings.minRoundness;
+}
+
+double SquaredReprojectionError(const SelectedWandSample& sample, int end) {
+  const double x = sample.corrected[end].x - sample.projections[end].x;
+  const double y = sample.corrected[end].y - sample.projections[end].y;
+  return x * x + y * y;
+}
+
+}  // namespace
+
+CWandCameraRecord::CWandCameraRecord(Vistrel::Camera& device,
+                                     const CWandCalibrationSettings& settings)
+    : camera(device), serial(device.Serial()), cameraId(device.CameraID()) {
+  camera.AddRef();
+  auto selector = std::make_unique<Core::cLinearWandSelector>();
+  selector_ = selector.get();
+  tracker_.SetSelector(std::move(selector));
+
+  lens.imagerWidth = camera.ImagerWidth() / 1000.0;
+  lens.imagerHeight = camera.ImagerHeight() / 1000.0;
+  lens.imageWidth = camera.PhysicalPixelWidth();
+  lens.imageHeight = camera.PhysicalPixelHeight();
+  const bool keeps_lens = settings.lensOption == CWandCalibrationSettings::kStoredLens ||
+                          settings.calibrationType != CWandCalibrationSettings::kFull;
+  if (!LoadCalibration() || !keeps_lens) {
+    Core::DistortionModel nominal;
+    camera.GetDistortionModel(nominal);
+    TakeIntrinsics(nominal, lens);
+  }
+  initialLens = lens;
+}
+
+CWandCameraRecord::~CWandCameraRecord() { camera.Release(); }
+
+bool CWandCameraRecord::LoadCalibration() {
+  Core::DistortionModel stored;
+  std::array<double, 3> position;
+  std::array<double, 9> orientation;
+  if (!GetModuleHost().GetCameraCalibration(&camera, stored, position, orientation)) return false;
+  TakeIntrinsics(stored, lens);
+  pose = {{position[0], position[1], position[2]}, orientation};
+  return true;
+}
+
+// --- Wanding ---
+
+void CWandCameraRecord::TrackMarkers(Vistrel::Frame& frame,
+                                     const CWandCalibrationSettings& settings) {
+  const bool blocks = settings.stationaryMarkers == 1;
+  if (blocks) {
+    blocker_.BeginFrame(frame.TimeStamp());
+    for (int i = 0; i < frame.ObjectCount(); ++i) {
+      blocker_.AddPoint(frame.Object(i)->X(), frame.Object(i)->Y());
+    }
+    blocker_.Process();
+  }
+
+  tracker_.BeginFrame();
+  objectCount = 0;
+  int tracked = 0;
+  for (int i = 0; i < frame.ObjectCount(); ++i) {
+    Vistrel::cObject& object = *frame.Object(i);
+    if (blocks && blocker_.IsBlocked(object.X(), object.Y())) continue;
+    ++objectCount;
+    if (tracked == kMarkersOfWand || !CouldBeWandMarker(object, lens, settings)) continue;
+    tracker_.AddPoint(object.X(), object.Y(), object.Area(), object.Width(), object.Height());
+    ++tracked;
+  }
+  selector_->SetWandLength(static_cast<float>(settings.wandLength));
+  selector_->SetWandCenterOffset(static_cast<float>(settings.wandCenterOffset));
+  selector_->SetMinimumFeatureSize(static_cast<float>(settings.minFeatureSize));
+  tracker_.Process();
+}
+
+CWandSample CWandCameraRecord::DetectWand(Vistrel::Frame& frame, int32_t group_index,
+                                          double time_stamp,
+                                          const CWandCalibrationSettings& settings) {
+  TrackMarkers(frame, settings);
+  CWandSample sample;
+  sample.groupIndex = group_index;
+  sample.frameId = frame.FrameID();
+  sample.timeStamp = time_stamp;
+  if (selector_->GetSelectionCount() < kMarkersOfWand) return sample;
+
+  const auto selection = [&](int i) {
+    return WandPixel{selector_->GetSelection(i)->x, selector_->GetSelection(i)->y};
+  };
+  sample.ends = {selection(0), selection(2)};
+  sample.middle = selection(1);
+  const bool is_too_near =
+      ComputeSamplePose(sample, settings) < settings.minCameraDistance / 1000.0;
+  sample.found = !is_too_near;
+  return sample;
+}
+
+double CWandCameraRecord::ComputeSamplePose(CWandSample& sample,
+                                            const CWandCalibrationSettings& settings) {
+  singleWand_.SetWandLength(settings.wandCenterOffset, settings.wandLength);
+  singleWand_.SetCameraProperties(lens.imagerWidth, lens.imagerHeight, lens.fx, lens.fy,
+                                  lens.imageWidth, lens.imageHeight, lens.cx, lens.cy);
+  const WandPixel a = CorrectLens(sample.ends[kEndA]), middle = CorrectLens(sample.middle),
+                  b = CorrectLens(sample.ends[kEndB]);
+  // The centre offset counts from the first point, so that is the nearer end.
+  singleWand_.Calculate(b.x, b.y, middle.x, middle.y, a.x, a.y);
+  double x[3], y[3], z[3];  // end A, end B, middle
+  singleWand_.GetSolution(x[kEndB], y[kEndB], z[kEndB], x[2], y[2], z[2], x[kEndA], y[kEndA],
+                          z[kEndA]);
+  if (std::abs(singleWand_.AngleOfIncidence()) > settings.maxIncidenceAngle) {
+    sample.singlePoseValid = false;
+  }
+  for (const int end : {kEndA, kEndB}) {
+    const Core::Vector point = CameraToWorld({x[end], y[end], -z[end]});
+    if (!IsFinite(point)) sample.singlePoseValid = false;
+    sample.singleCamera[end] = MarkerAt(point);
+  }
+  return std::abs(z[0] + z[1] + z[2]) / kMarkersOfWand;
+}
+
+void CWandCameraRecord::ComputeSamplePoses(const CWandCalibrationSettings& settings) {
+  const auto compute = [&](auto& list) {
+    for (CWandSample& sample : list) {
+      if (sample.found && sample.singlePoseValid) ComputeSamplePose(sample, settings);
+    }
+  };
+  selected.empty() ? compute(samples) : compute(selected);
+}
+
+void CWandCameraRecord::AppendSample(const CWandSample& sample, int max_samples) {
+  samples.push_back(sample);
+  foundCount += sample.found;
+  while (std::ssize(samples) > std::max(max_samples, 0)) {
+    foundCount -= samples.front().found;
+    samples.pop_front();
+  }
+}
+
+float CWandCameraRecord::GetCoverage() const {
+  if (foundCount < 2) return 0;
+  WandPixel sum, squares;
+  for (const CWandSample& sample : samples) {
+    if (!sample.found) continue;
+    const WandPixel& point = sample.ends[kEndA];
+    sum = {sum.x + point.x, sum.y + point.y};
+    squares = {squares.x + point.x * point.x, squares.y + point.y * point.y};
+  }
+  const double x = SampleDeviation(foundCount, sum.x, squares.x);
+  const double y = SampleDeviation(foundCount, sum.y, squares.y);
+  return static_cast<float>(
+      std::min(1.0, x / lens.imageWidth + (y + 12 * std::sqrt(y)) / lens.imageHeight));
+}
+
+// --- Solving ---
+
+void CWandCameraRecord::UpdateRays() {
+  for (SelectedWandSample& sample : selected) {
+    // One that was rejected is still among the pairs of its markers.
+    if (!sample.found && !sample.reprojected) continue;
+    for (const int end : {kEndA, kEndB}) {
+      sample.corrected[end] = CorrectLens(sample.ends[end]);
+      sample.rayPoints[end] = RayPointOfIdeal(sample.corrected[end]);
+    }
+  }
+}
+
+void CWandCameraRecord::UpdateReprojectionErrors() {
+  int count = 0;
+  double sum = 0, squares = 0;
+  for (const SelectedWandSample& sample : selected) {
+    if (!sample.IsMeasured()) continue;
+    for (const int end : {kEndA, kEndB}) {
+      const double square = SquaredReprojectionError(sample, end);
+      sum += std::sqrt(square);
+      squares += square;
+      ++count;
+    }
+  }
+  meanReprojectionError = count > 0 ? sum / count : 0;
+  meanSquareReprojectionError = count > 0 ? squares / count : 0;
+  reprojectionDeviation = SampleDeviation(count, sum, squares);
+}
+
+void CWandCameraRecord::RejectOutliers() {
+  const double limit = 5 * reprojectionDeviation;
+  for (SelectedWandSample& sample : selected) {
+    if (!sample.IsMeasured()) continue;
+    const double worse =
+        std::max(SquaredReprojectionError(sample, kEndA), SquaredReprojectionError(sample, kEndB));
+    if (worse > limit * limit) sample.found = false;
+  }
+}

@@ -1,0 +1,193 @@
+#include "workstation/calibration-modules/wand-engine/initial_estimate.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "camera-library/core/math/matrix.h"
+#include "camera-library/core/math/quaternion.h"
+#include "camera-library/devices/camera.h"
+
+namespace {
+
+constexpr int kPoseTrials = 500;
+constexpr int kRejectionRounds = 3;
+constexpr size_t kMostPosePoints = 2 * 150;  // both ends of so many groups
+
+// Coefficients that a lens doesn't name stay as they are.
+struct NominalLens {
+  double focal;  // pixels
+  std::optional<double> k1 = {}, k2 = {}, k3 = {};
+};
+
+NominalLens LensOfLaterModels(int option) {
+  if (option == CWandCalibrationSettings::kWideLens) return {605, 0.09, 0.05, -0.209};
+  if (option == CWandCalibrationSettings::kNarrowLens) return {960};
+  if (option == CWandCalibrationSettings::kVeryWideLens) return {373, 0.3, 0.3};
+  return {740};
+}
+
+NominalLens LensOfEarlierModels(int option) {
+  if (option == CWandCalibrationSettings::kWideLens) return {600};
+  if (option == CWandCalibrationSettings::kNarrowLens) return {960};
+  return {770};
+}
+
+NominalLens LensOfRevision11Or21(int option, int revision) {
+  if (option == CWandCalibrationSettings::kLongLens) return {1054, 0.128, -0.158, 0};
+  if (option == CWandCalibrationSettings::kVeryWideLens) return {405};
+  if (revision == 11) return {776, 0.12066932, -0.15053783, 0.0049657};
+  return {1206, 0.148853, -0.247609, 0.105524};
+}
+
+void FitLens(const NominalLens& nominal, WandLens& lens) {
+  lens.fx = lens.fy = nominal.focal;
+  lens.k1 = nominal.k1.value_or(lens.k1);
+  lens.k2 = nominal.k2.value_or(lens.k2);
+  lens.k3 = nominal.k3.value_or(lens.k3);
+}
+
+Core::Vector VectorAt(const Marker& point) { return {point.x, point.y, point.z}; }
+
+std::array<int, 3> DrawTriangle(int count, WandRandom& random) {
+  std::array<int, 3> corners{random.Below(count), random.Below(count), random.Below(count)};
+  while (corners[1] == corners[0]) corners[1] = random.Below(count);
+  while (corners[2] == corners[0] || corners[2] == corners[1]) corners[2] = random.Below(count);
+  return corners;
+}
+
+std::array<double, 3> CoordinatesOf(const CWandPoseTrial& trial) {
+  return {trial.pose.position.X(), trial.pose.position.Y(), trial.pose.position.Z()};
+}
+
+// Rejects those that lie far from the mean on any axis, unless that would leave none.
+void RejectFarTrials(std::vector<CWandPoseTrial>& trials) {
+  std::vector<CWandPoseTrial*> left;
+  for (CWandPoseTrial& trial : trials) {
+    if (!trial.rejected) left.push_back(&trial);
+  }
+  const auto count = static_cast<double>(left.size());
+  for (int axis = 0; axis < 3; ++axis) {
+    double mean = 0, squares = 0;
+    for (const CWandPoseTrial* trial : left) mean += CoordinatesOf(*trial)[axis] / count;
+    const auto square = [&](const CWandPoseTrial* trial) {
+      const double offset = CoordinatesOf(*trial)[axis] - mean;
+      return offset * offset;
+    };
+    for (const CWandPoseTrial* trial : left) squares += square(trial);
+    for (CWandPoseTrial* trial : left) trial->rejected |= square(trial) * (count - 1) > 2 * squares;
+  }
+  if (std::ranges::all_of(left, &CWandPoseTrial::rejected)) {
+    for (CWandPoseTrial* trial : left) trial->rejected = false;
+  }
+}
+
+WandPose MeanPoseOfTrials(const std::vector<CWandPoseTrial>& trials) {
+  WandPose mean;
+  Core::Quaternion sum;
+  std::optional<Core::Quaternion> first;
+  int count = 0;
+  for (const CWandPoseTrial& trial : trials) {
+    if (trial.rejected) continue;
+    const auto q = Core::Quaternion::FromOrienationMatrix(trial.pose.rotation.data());
+    if (!first) first = q;
+    // A quaternion and its negative are the same rotation, but would cancel out.
+    const double sign =
+        q.x * first->x + q.y * first->y + q.z * first->z + q.w * first->w < 0 ? -1 : 1;
+    sum = {sum.x + sign * q.x, sum.y + sign * q.y, sum.z + sign * q.z, sum.w + sign * q.w};
+    mean.position += trial.pose.position;
+    ++count;
+  }
+  mean.position /= count;
+  sum.ToOrientationMatrix(mean.rotation.data());
+  return mean;
+}
+
+}  // namespace
+
+void SetInitialIntrinsics(const WandCameras& cameras, int option, int chosen_option,
+                          const CWandCalibrationSettings& settings) {
+  if (option <= 0 && settings.lensOption == CWandCalibrationSettings::kStoredLens) return;
+  for (const auto& camera : cameras) {
+    const int revision = camera->camera.Revision();
+    if (revision < 11) FitLens(LensOfEarlierModels(settings.lensOption), camera->lens);
+    if (revision > 11)
+      FitLens(LensOfLaterModels(option > 0 ? option : chosen_option), camera->lens);
+    if (revision == 11 || revision == 21) {
+      FitLens(LensOfRevision11Or21(settings.lensOption, revision), camera->lens);
+    }
+  }
+}
+
+bool CWandPoseTrial::Solve(const std::array<WandPointPair, 3>& triangle) {
+  const auto& [a, b, c] = triangle;
+  Core::Matrix world_from_camera;
+  world_from_camera.CombineOrthogonalMatricies(a.in_camera, b.in_camera, c.in_camera, a.in_world,
+                                               b.in_world, c.in_world);
+  for (int i = 0; i < 9; ++i) pose.rotation[i] = world_from_camera[i];
+  Core::Vector turned;
+  pose.position = {};
+  for (const WandPointPair& corner : triangle) {
+    turned += corner.in_camera;
+    pose.position += corner.in_world;
+  }
+  turned *= world_from_camera;
+  pose.position -= turned;
+  pose.position /= 3;
+  return IsFinite(pose.position);
+}
+
+std::optional<WandPose> EstimatePoseFromTriangles(const std::vector<WandPointPair>& points,
+                                                  WandRandom& random,
+                                                  std::vector<CWandPoseTrial>& trials) {
+  trials.clear();
+  const auto count = static_cast<int>(std::min(points.size(), kMostPosePoints));
+  if (count < 3) return {};
+  for (int i = 0; i < kPoseTrials; ++i) {
+    const auto [a, b, c] = DrawTriangle(count, random);
+    CWandPoseTrial trial;
+    if (trial.Solve({points[a], points[b], points[c]})) trials.push_back(trial);
+  }
+  if (trials.empty()) return {};
+  for (int round = 0; round < kRejectionRounds; ++round) RejectFarTrials(trials);
+  return MeanPoseOfTrials(trials);
+}
+
+void EstimateRelativePose(const CWandCameraRecord& parent, CWandCameraRecord& child,
+                          WandRandom& random) {
+  std::vector<WandPointPair> points;
+  for (size_t group = 0; group < parent.selected.size(); ++group) {
+    const CWandSample &known = parent.selected[group], &own = child.selected[group];
+    if (!known.found || !known.singlePoseValid || !own.found || !own.singlePoseValid) continue;
+    for (const int end : {kEndA, kEndB}) {
+      points.push_back({VectorAt(own.singleCamera[end]),
+                        parent.CameraToWorld(VectorAt(known.singleCamera[end]))});
+    }
+  }
+  std::vector<CWandPoseTrial> trials;
+  child.pose = EstimatePoseFromTriangles(points, random, trials).value_or(child.pose);
+}
+
+void BuildInitialPoses(const WandCameras& cameras, const WandHierarchy& hierarchy,
+                       WandRandom& random) {
+  for (const auto& [parent, child] : hierarchy.links) {
+    EstimateRelativePose(*cameras[parent], *cameras[child], random);
+  }
+}
+
+std::optional<WandPose> EstimatePoseFromMarkers(CWandCameraRecord& camera,
+                                                const CWandCalibrationSettings& settings,
+                                                WandRandom& random,
+                                                std::vector<CWandPoseTrial>& trials) {
+  const WandPose pose = std::exchange(camera.pose, {});
+  camera.ComputeSamplePoses(settings);
+  camera.pose = pose;
+  std::vector<WandPointPair> points;
+  for (const SelectedWandSample& sample : camera.selected) {
+    if (!sample.IsMeasured() || !sample.singlePoseValid) continue;
+    for (const int end : {kEndA, kEndB}) {
+      points.push_back({VectorAt(sample.singleCamera[end]), sample.markers[end]});
+    }
+  }
+  return EstimatePoseFromTriangles(points, random, trials);
+}

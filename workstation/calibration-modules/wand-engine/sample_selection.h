@@ -1,0 +1,18 @@
+#pragma once
+
+#include "workstation/calibration-modules/wand-engine/camera_hierarchy.h"
+#include "workstation/calibration-modules/wand-engine/wand_random.h"
+
+// Which of the many samples the solver works with. Both selections replace the former one, restart
+// the random numbers, and keep at most the newest max_selected groups.
+
+// For the first poses: about ten groups for each link, in which only its two cameras count.
+void SelectPairSamples(const WandCameras& cameras, const WandHierarchy& hierarchy, int max_selected,
+                       WandRandom& random);
+
+// How many frame groups a quality level asks for.
+int WandSampleBudget(int level, int camera_count);
+
+// At least so many groups from all over the wanding, with enough of them for every camera. False,
+// with what there is selected, when a camera has hardly any samples or there are too few in all.
+bool SelectSamples(const WandCameras& cameras, int budget, int max_selected, WandRandom& random);

@@ -1,0 +1,176 @@
+#include <algorithm>
+#include <utility>
+
+#include "camera-library/devices/camera.h"
+#include "workstation/calibration-modules/modules/module_interface.h"
+#include "workstation/calibration-modules/wand-engine/initial_estimate.h"
+#include "workstation/calibration-modules/wand-engine/wand_engine.h"
+#include "workstation/calibration-modules/wand-engine/wand_session.h"
+
+// How the engine takes frame groups in while it is wanding.
+
+namespace {
+
+// Null for a frame that doesn't come from a device.
+Vistrel::Camera* DeviceOfFrame(const Vistrel::Frame* frame) {
+  return dynamic_cast<Vistrel::Camera*>(frame->GetCamera());
+}
+
+bool HaveEqualNumbers(const WandCameras& cameras) {
+  std::vector<int> numbers;
+  for (const auto& record : cameras) numbers.push_back(record->camera.CameraID());
+  std::ranges::sort(numbers);
+  return std::ranges::adjacent_find(numbers) != numbers.end();
+}
+
+int GradeOfWanding(const WandCameras& cameras) {
+  constexpr int kSamplesPerLevel = 100;
+  const int fewest =
+      (*std::ranges::min_element(cameras, {}, &CWandCameraRecord::foundCount))->foundCount;
+  if (fewest == 0) return kGradeBeginWanding;
+  return std::min<int>(fewest / kSamplesPerLevel - 1, CWandCalibrationSettings::kVeryHigh);
+}
+
+}  // namespace
+
+void CWandCalibrationEngine::AddFrames(int channel, int count, Vistrel::Frame* const* frame_array,
+                                       double time_stamp) {
+  const CWandCalibrationSettings settings = session_->settings.Get();
+  if (GetState() != WandState::kWanding || channel != settings.frameChannel || count <= 0) return;
+  const Frames frames(frame_array, count);
+  if (!std::ranges::all_of(frames, DeviceOfFrame)) return;
+  if (RefuseWrongMode(frames) || IsPlayedAgain(frames, time_stamp)) return;
+
+  GetModuleHost().WandFramesAccepted(time_stamp, channel, count, frame_array);
+  if (++groupsSeen_ == 1) {
+    manyObjectsAtStart =
+        std::ranges::any_of(frames, [](Vistrel::Frame* frame) { return frame->ObjectCount() > 3; });
+  }
+  if (groupsSeen_ % (11 - settings.samplingSpeed / 10) != 0) return;
+
+  const WandError error = AdmitCameras(frames, settings);
+  if (error != WandError::kNone) return session_->Fail(error);
+  TakeSamples(frames, time_stamp, settings);
+  PublishWanding(settings);
+}
+
+bool CWandCalibrationEngine::RefuseWrongMode(Frames frames) {
+  const auto is_precise = [](const Vistrel::Frame* frame) {
+    return DeviceOfFrame(frame)->VideoType() == eVideoMode::kPrecision;
+  };
+  if (modeCheckDone || std::ranges::all_of(frames, is_precise) ||
+      GetModuleHost().IsAdvancedMode()) {
+    return false;
+  }
+  requestedVideoMode = eVideoMode::kPrecision;
+  refused = true;
+  return true;
+}
+
+bool CWandCalibrationEngine::IsPlayedAgain(Frames frames, double time_stamp) const {
+  if (!lastAcceptedTime_ || time_stamp > *lastAcceptedTime_) return false;
+  const bool is_earlier = time_stamp < *lastAcceptedTime_;
+  // All cameras have a sample of every group, so one can answer for them.
+  return std::ranges::any_of(session_->cameras[0]->samples, [&](const CWandSample& sample) {
+    return sample.frameId == frames[0]->FrameID() || (is_earlier && sample.timeStamp == time_stamp);
+  });
+}
+
+WandError CWandCalibrationEngine::AdmitCameras(Frames frames,
+                                               const CWandCalibrationSettings& settings) {
+  WandCameras& cameras = session_->cameras;
+  for (const Vistrel::Frame* frame : frames) {
+    if (frame->FrameID() != frames[0]->FrameID()) return WandError::kNotSynchronised;
+  }
+  const bool is_first_group = cameras.empty();
+  bool has_new_camera = false;
+  for (const Vistrel::Frame* frame : frames) {
+    if (FindCamera(frame->GetCamera()->Serial()) != nullptr) continue;
+    AddCamera(*frame, settings);
+    has_new_camera = true;
+  }
+  if (has_new_camera && HaveEqualNumbers(cameras)) return WandError::kDuplicateCameraId;
+  for (const Vistrel::Frame* frame : frames) {
+    if (DeviceOfFrame(frame)->IsTBar()) return WandError::kCameraBar;
+  }
+  // Cameras join all together, each with one frame.
+  if (is_first_group ? cameras.size() != frames.size() : has_new_camera) {
+    return WandError::kNotSynchronised;
+  }
+  for (const auto& record : cameras) {
+    if (record->cameraId != record->camera.CameraID()) return WandError::kCameraIdChanged;
+  }
+  if (is_first_group) std::ranges::sort(cameras, {}, &CWandCameraRecord::cameraId);
+  return WandError::kNone;
+}
+
+void CWandCalibrationEngine::AddCamera(const Vistrel::Frame& frame,
+                                       const CWandCalibrationSettings& settings) {
+  WandCameras& cameras = session_->cameras;
+  if (cameras.size() == kMaxCameras) return;
+  cameras.push_back(std::make_unique<CWandCameraRecord>(*DeviceOfFrame(&frame), settings));
+  if (settings.calibrationType == CWandCalibrationSettings::kFull) {
+    SetInitialIntrinsics(cameras, 0, CWandCalibrationSettings::kNormalLens, settings);
+  }
+}
+
+void CWandCalibrationEngine::TakeSamples(Frames frames, double time_stamp,
+                                         const CWandCalibrationSettings& settings) {
+  const WandCameras& cameras = session_->cameras;
+  // What a camera gets whose frame is missing, so that the lists stay in step.
+  CWandSample not_found;
+  not_found.groupIndex = groupsSeen_;
+  not_found.frameId = frames[0]->FrameID();
+  not_found.timeStamp = time_stamp;
+  std::vector<CWandSample> samples(cameras.size(), not_found);
+  int finders = 0, singles = 0;
+  for (size_t i = 0; i < cameras.size(); ++i) {
+    CWandCameraRecord& record = *cameras[i];
+    const auto frame = std::ranges::find(frames, record.serial, [](const Vistrel::Frame* frame) {
+      return frame->GetCamera()->Serial();
+    });
+    if (frame == frames.end()) continue;
+    samples[i] = record.DetectWand(**frame, groupsSeen_, time_stamp, settings);
+    finders += samples[i].found;
+    singles += record.objectCount == 1;
+  }
+  const auto count = static_cast<int>(cameras.size());
+  mostCamerasSeeOneObject = singles >= count / 2;
+  if (100 * finders < settings.minCameraCoverage * count) return;
+
+  for (int i = 0; i < count; ++i) cameras[i]->AppendSample(samples[i], settings.maxSamples);
+  lastAcceptedTime_ = std::max(time_stamp, lastAcceptedTime_.value_or(time_stamp));
+  ++groupsAccepted_;
+}
+
+void CWandCalibrationEngine::PublishWanding(const CWandCalibrationSettings& settings) {
+  const WandCameras& cameras = session_->cameras;
+  const auto count = static_cast<int>(cameras.size());
+  if (displayUpdates_++ == 0) {
+    for (int i = 0; i < count; ++i) ShowCoverage(i);
+  }
+  // A camera's figures take longer with every sample, so they come less often later on.
+  if (groupsAccepted_ < 2000 / count || displayUpdates_ % 4 == 0) {
+    cameras[nextDisplayedCamera_]->ComputeSamplePoses(settings);
+    ShowCoverage(nextDisplayedCamera_);
+    nextDisplayedCamera_ = (nextDisplayedCamera_ + 1) % count;
+  }
+  const double now = session_->clock->Now();
+  if (now - gradeTime_ <= 1) return;
+  gradeTime_ = now;
+  std::lock_guard guard(session_->engineLock);
+  session_->published.grade = GradeOfWanding(cameras);
+}
+
+void CWandCalibrationEngine::ShowCoverage(size_t camera) {
+  const CWandCameraRecord& record = *session_->cameras[camera];
+  const float coverage = record.GetCoverage();
+  std::lock_guard guard(session_->engineLock);
+  session_->published.cameras.resize(session_->cameras.size());
+  CWandCameraDisplay& display = session_->published.cameras[camera];
+  display.serial = record.serial;
+  display.cameraId = record.cameraId;
+  display.sampleCount = record.foundCount;
+  display.coverage = coverage;
+  display.colour = CoverageColour(1, kInnerShade);
+}

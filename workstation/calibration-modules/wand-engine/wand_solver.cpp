@@ -1,0 +1,471 @@
+#include "workstation/calibration-modules/wand-engine/wand_solver.h"
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+
+#include "workstation/calibration-modules/wand-engine/camera_search.h"
+#include "workstation/calibration-modules/wand-engine/initial_estimate.h"
+#include "workstation/calibration-modules/wand-engine/sample_selection.h"
+
+namespace {
+
+using WandSettings = CWandCalibrationSettings;
+
+constexpr int kChosenLens = -1;  // as the option of SetInitialIntrinsics
+constexpr LineSearchSteps kSweepSteps{1, 100, 1e-10, 1000};
+constexpr LineSearchSteps kFinalSteps{0.1, 10, 1e-13, 100};
+constexpr int kSweepsPerRecentring = 50;
+// The global phase has stalled when so many seconds haven't brought one percent.
+constexpr double kStallTime = 15;
+
+// Pixels are square unless two focal lengths are really better.
+template <typename Cost>
+void PreferEqualFocalLengths(CWandCameraPose& camera, Cost cost) {
+  const double fx = camera.GetModel().lens.fx, fy = camera.GetModel().lens.fy;
+  const auto cost_of = [&](double x, double y) {
+    camera.SetFocalLengths(x, y);
+    return cost(camera.GetModel());
+  };
+  const double apart = cost_of(fx, fy), both_y = cost_of(fy, fy), both_x = cost_of(fx, fx);
+  if (apart < both_x && apart < both_y) return camera.SetFocalLengths(fx, fy);
+  if (both_y < both_x) camera.SetFocalLengths(fy, fy);
+}
+
+void ShowSolution(const CWandCameraRecord& camera, CWandCameraDisplay& display) {
+  const WandLens& lens = camera.lens;
+  display.solved = true;
+  display.meanReprojectionError = static_cast<float>(camera.meanReprojectionError);
+  display.reprojectionDeviation = static_cast<float>(camera.reprojectionDeviation);
+  display.focalLengthX = static_cast<float>(lens.fx / lens.imageWidth * lens.imagerWidth * 1000);
+  display.focalLengthY = static_cast<float>(lens.fy / lens.imageHeight * lens.imagerHeight * 1000);
+  display.camera = &camera.camera;
+  display.model = camera;
+  display.colour = CoverageColour(camera.meanReprojectionError, kInnerShade);
+  display.samples.clear();
+  for (const SelectedWandSample& sample : camera.selected) {
+    if (!sample.IsMeasured() || display.samples.size() == CWandCameraDisplay::kMaxSamples) continue;
+    display.samples.push_back({sample.corrected, sample.projections, sample.singleCamera});
+  }
+}
+
+}  // namespace
+
+void WandSolver::Solve(ThreadInfo& thread) {
+  thread_ = &thread;
+  settings_ = session_.settings.Get();
+  displayTime_ = session_.clock->Now();
+  if (IsAt(WandState::kInitialPosition, WandState::kInitialPosition)) RunInitialPhase();
+  if (IsAt(WandState::kRefineInitialSolution, WandState::kRefineInitialSolution)) RunRefinement();
+  for (bool is_first = true; IsAt(WandState::kGlobalInitial, WandState::kGlobalFinal);
+       is_first = false) {
+    RunGlobalRound(is_first);
+  }
+}
+
+// False in any state once it is to stop.
+bool WandSolver::IsAt(WandState first, WandState last) const {
+  const WandState state = session_.state;
+  return first <= state && state <= last && !thread_->StopRequested();
+}
+
+void WandSolver::EnterState(WandState state) {
+  session_.state = state;
+  phaseIteration_ = 0;
+}
+
+WandSolver::Solution WandSolver::GetSolution() const {
+  Solution solution;
+  for (const auto& camera : cameras_) solution.push_back(*camera);
+  return solution;
+}
+
+void WandSolver::SetSolution(const Solution& solution) {
+  for (size_t i = 0; i < cameras_.size(); ++i) cameras_[i]->SetModel(solution[i]);
+}
+
+// --- Initial Position ---
+
+void WandSolver::RunInitialPhase() {
+  if (cameras_.empty()) return session_.Fail(WandError::kNoCameras);
+  const bool is_full = settings_.calibrationType == WandSettings::kFull;
+  const Solution before = GetSolution();
+  chosenLevel_ = settings_.level;
+  chosenLensOption_ = is_full ? settings_.lensOption : WandSettings::kStoredLens;
+  if (is_full) ResetPoses();
+  EstimateSingleCameraPoses();
+
+  const WandCovisibility covisibility(cameras_);
+  const auto hierarchy = BuildHierarchy(covisibility, FindRootCamera(covisibility));
+  if (!hierarchy) return session_.Fail(WandError::kNoHierarchy);
+  if (is_full) PlaceCameras(*hierarchy);
+  if (thread_->StopRequested()) {
+    // The next start begins this phase anew.
+    SetSolution(before);
+    for (const auto& camera : cameras_) camera->selected.clear();
+    return;
+  }
+
+  if (!SelectForLevel()) return session_.Fail(WandError::kTooFewSamples);
+  markers_.Triangulate();
+  if (markers_.GetMarkers().empty()) return session_.Fail(WandError::kNoData);
+  if (is_full) {
+    EnterState(WandState::kRefineInitialSolution);
+    Recentre();
+    PublishMarkers();
+    markers_.Triangulate();
+    return;
+  }
+  PublishMarkers();
+  const bool refines = settings_.calibrationType == WandSettings::kRefine;
+  EnterState(refines ? WandState::kGlobalInitial : WandState::kComplete);
+  PublishResults();
+}
+
+void WandSolver::PlaceCameras(const WandHierarchy& hierarchy) {
+  SelectPairSamples(cameras_, hierarchy, settings_.maxSelected, random_);
+  if (chosenLensOption_ != WandSettings::kAutoSelectLens) {
+    return PlaceWithLens(hierarchy, kChosenLens);
+  }
+  // The right lens is that with which the wand comes out nearest to its length.
+  std::array<double, 4> costs{};
+  for (int trial = 3; trial >= 0 && !thread_->StopRequested(); --trial) {
+    PlaceWithLens(hierarchy, std::min<int>(trial, WandSettings::kNarrowLens));
+    markers_.Triangulate();
+    costs[trial] = markers_.GetStatistics().meanSquareWandErrorMm2;
+  }
+  const auto option =
+      static_cast<int>(std::min_element(costs.begin(), costs.begin() + 3) - costs.begin());
+  SetInitialIntrinsics(cameras_, option, chosenLensOption_, settings_);
+  BuildInitialPoses(cameras_, hierarchy, random_);
+  chosenLensOption_ = option;
+}
+
+void WandSolver::PlaceWithLens(const WandHierarchy& hierarchy, int option) {
+  ResetPoses();
+  SetInitialIntrinsics(cameras_, option, chosenLensOption_, settings_);
+  EstimateSingleCameraPoses();
+  BuildInitialPoses(cameras_, hierarchy, random_);
+}
+
+void WandSolver::ResetPoses() {
+  for (const auto& camera : cameras_) camera->pose = {};
+}
+
+void WandSolver::EstimateSingleCameraPoses() {
+  for (const auto& camera : cameras_) camera->ComputeSamplePoses(settings_);
+}
+
+bool WandSolver::SelectForLevel() {
+  return SelectSamples(cameras_, WandSampleBudget(chosenLevel_, CountCameras()),
+                       settings_.maxSelected, random_);
+}
+
+// --- Refine Initial Solution ---
+
+void WandSolver::RunRefinement() {
+  const int sweeps_per_seating = CountCameras() + 10;
+  const int most_sweeps = 5 * CountCameras() + 52;
+  Solution kept = GetSolution();
+  double kept_worst = 1e20;  // ray errors
+  double previous_worst = 9999999, previous_mean = 9999999;
+  bool with_focal = false;
+  bool has_converged = false;
+  for (int sweep = 0; !has_converged && phaseIteration_ < most_sweeps; ++sweep, ++phaseIteration_) {
+    settings_ = session_.settings.Get();
+    SearchSweep(with_focal);
+    if (thread_->StopRequested()) return;
+
+    double worst = 0;
+    bool are_all_better = true;
+    for (const auto& camera : cameras_) {
+      const bool is_better = camera->rayError < kept_worst;
+      if (is_better) worst = std::max(worst, camera->rayError);
+      are_all_better &= is_better;
+    }
+    if (are_all_better) {
+      kept = GetSolution();
+      kept_worst = worst;
+    }
+    if (sweep % sweeps_per_seating != 0) continue;
+    with_focal = !with_focal;
+    ReseatCameras();
+    const double mean = markers_.GetStatistics().meanError;
+    has_converged = mean - previous_mean > -0.001 && worst > previous_worst;
+    previous_mean = mean;
+    previous_worst = worst;
+  }
+
+  SetSolution(kept);
+  {
+    std::lock_guard guard(session_.engineLock);
+    for (CWandCameraDisplay& display : session_.published.cameras) display.trialPositions.clear();
+  }
+  EnterState(WandState::kGlobalInitial);
+  markers_.Triangulate();
+  Recentre();
+  markers_.Triangulate();
+  RejectOutliers();
+  PublishMarkers();
+}
+
+// A camera that the search has led astray gets a new start.
+void WandSolver::ReseatCameras() {
+  for (const auto& camera : cameras_) camera->lens = camera->initialLens;
+  SetInitialIntrinsics(cameras_, kChosenLens, chosenLensOption_, settings_);
+  markers_.Triangulate();
+  for (int i = 0; i < CountCameras() && !thread_->StopRequested(); ++i) ReseatCamera(i);
+}
+
+void WandSolver::ReseatCamera(int index) {
+  CWandCameraRecord& camera = *cameras_[index];
+  const double error_before = camera.meanReprojectionError;
+  const WandPose pose_before = camera.pose;
+  std::vector<CWandPoseTrial> trials;
+  if (const auto pose = EstimatePoseFromMarkers(camera, settings_, random_, trials)) {
+    camera.pose = *pose;
+    markers_.Triangulate();
+    if (!(camera.meanReprojectionError < error_before)) {
+      camera.pose = pose_before;
+      markers_.Triangulate();
+    }
+  }
+
+  std::vector<Marker> positions;
+  for (CWandPoseTrial& trial : trials) {
+    positions.push_back(MarkerAt(trial.pose.position -= camera.pose.position));
+  }
+  std::lock_guard guard(session_.engineLock);
+  session_.published.cameras.at(index).trialPositions = std::move(positions);
+}
+
+// --- Global Optimization ---
+
+void WandSolver::RunGlobalRound(bool is_first) {
+  const bool is_final = session_.state == WandState::kGlobalFinal;
+  // Before the copy, or a change that came between the two would be lost.
+  const bool restarts = !is_final && session_.settings.TakeRequest(&WandSettings::restartRequest);
+  settings_ = session_.settings.Get();
+  RefreshDisplayWhenDue();
+  if (settings_.lensOption >= 0 && settings_.lensOption != chosenLensOption_ &&
+      settings_.calibrationType == WandSettings::kFull) {
+    chosenLensOption_ = settings_.lensOption;
+    SetInitialIntrinsics(cameras_, kChosenLens, chosenLensOption_, settings_);
+  }
+
+  const bool reselects = settings_.level != chosenLevel_;
+  if (reselects) ReselectSamples();
+  if (is_first || restarts || reselects) {
+    BeginGlobalPhase();
+  } else if (!is_final) {
+    MonitorGlobalPhase();
+  }
+  is_final && !reselects ? FinalSweep() : SearchSweep(false);
+}
+
+void WandSolver::RefreshDisplayWhenDue() {
+  const double seconds = session_.state == WandState::kGlobalFinal ? 3.5 : 1.5;
+  const double interval = seconds / std::max(settings_.sampleSpacing, 1);
+  const bool is_shown = settings_.showVisualizations == 1 && settings_.showProjectionError == 1;
+  const bool is_due = is_shown && session_.clock->Now() - displayTime_ > interval;
+  if (!session_.settings.TakeRequest(&WandSettings::refreshRequest) && !is_due) return;
+  PublishMarkers();
+  displayTime_ = session_.clock->Now();
+}
+
+// With too few samples for the new level it goes on with those that there are.
+void WandSolver::ReselectSamples() {
+  chosenLevel_ = settings_.level;
+  SelectForLevel();
+  markers_.Triangulate();
+  RejectOutliers();
+  markers_.Triangulate();
+  EnterState(WandState::kGlobalInitial);
+}
+
+void WandSolver::BeginGlobalPhase() {
+  referenceTime_ = session_.clock->Now();
+  bestError_ = referenceError_ = markers_.GetStatistics().meanError;
+  smoothedError_ = 0;
+  bestSolution_ = GetSolution();
+}
+
+void WandSolver::MonitorGlobalPhase() {
+  const double error = markers_.GetStatistics().meanError;
+  smoothedError_ = 0.1 * error + 0.9 * smoothedError_;
+  if (error < bestError_) {
+    bestError_ = error;
+    bestSolution_ = GetSolution();
+  }
+  bool has_stalled = false;
+  if (session_.clock->Now() - referenceTime_ > kStallTime) {
+    has_stalled = !(0.99 * referenceError_ > bestError_);
+    referenceError_ = bestError_;
+    referenceTime_ = session_.clock->Now();
+  }
+  const bool drifts_away = 1.05 * bestError_ < smoothedError_ && smoothedError_ < error;
+  if (!has_stalled && !drifts_away) return;
+  SetSolution(bestSolution_);
+  EnterState(WandState::kGlobalFinal);
+}
+
+// --- Sweeps ---
+
+void WandSolver::SearchSweep(bool with_focal) {
+  markers_.Evaluate();
+  sweepCounter_ = (sweepCounter_ + 1) % kSweepsPerRecentring;
+  PublishResults();
+
+  const WandState state = session_.state;
+  std::vector<int> parameters = BuildParameterList(state, settings_);
+  if (with_focal && settings_.solverScope == WandSettings::kAll) {
+    parameters.insert(parameters.end(), {CWandCameraPose::kFocalX, CWandCameraPose::kFocalY});
+  }
+  std::vector<int> order(cameras_.size());
+  std::iota(order.begin(), order.end(), 0);
+  const int worst = *std::ranges::max_element(
+      order, {}, [&](int i) { return cameras_[i]->meanSquareReprojectionError; });
+  order.insert(order.end(), 2, worst);
+
+  for (int pass = 0; pass < 2; ++pass) {
+    for (const int index : order) {
+      if (thread_->StopRequested()) return;
+      if (state == WandState::kGlobalFinal) {
+        PublishResults();
+        SearchCameraGlobally(index, parameters);
+      } else {
+        SearchCameraAlone(*cameras_[index], parameters);
+      }
+    }
+  }
+  if (sweepCounter_ == 0) {
+    markers_.Evaluate();
+    if (settings_.calibrationType != WandSettings::kRefine) Recentre();
+  }
+  EndSweep(state);
+}
+
+// Against the markers as they are.
+void WandSolver::SearchCameraAlone(CWandCameraRecord& camera, const std::vector<int>& parameters) {
+  const WandState state = session_.state;
+  const int least_constraint = state == WandState::kRefineInitialSolution
+                                   ? WandSettings::kConstraintInitialFit
+                                   : WandSettings::kConstraintAlways;
+  const auto camera_cost = [&](const WandCameraModel& model) {
+    ray_error_.SetLens(model.lens);
+    ray_error_.SetPose(model.pose);
+    return ray_error_.Get();
+  };
+  ray_error_.Load(camera, settings_.wandConstraint >= least_constraint, settings_.wandLength);
+  CWandCameraPose searched(camera, settings_, state);
+  for (const int parameter : parameters) {
+    camera_cost(searched.GetModel());  // for the part that this parameter leaves alone
+    SearchLine(searched, parameter, kSweepSteps, *thread_, [&](const WandCameraModel& model) {
+      if (CWandCameraPose::ChangesLens(parameter)) ray_error_.SetLens(model.lens);
+      if (CWandCameraPose::ChangesPose(parameter)) ray_error_.SetPose(model.pose);
+      return ray_error_.Get();
+    });
+  }
+  if (settings_.singleFocal == 0) PreferEqualFocalLengths(searched, camera_cost);
+  camera.SetModel(searched.GetModel());
+  camera.rayError = camera_cost(camera);
+}
+
+// With the markers following it. This is the sweep in which the final phase begins.
+void WandSolver::SearchCameraGlobally(int index, const std::vector<int>& parameters) {
+  CWandCameraPose searched(*cameras_[index], settings_, WandState::kGlobalFinal);
+  const auto cost = [&](const WandCameraModel& model) {
+    EvaluateWith(index, model);
+    return CameraCost();
+  };
+  markers_.Isolate(index);
+  for (const int parameter : parameters)
+    SearchLine(searched, parameter, kSweepSteps, *thread_, cost);
+  if (settings_.singleFocal == 0) PreferEqualFocalLengths(searched, cost);
+  EvaluateWith(index, searched.GetModel());
+}
+
+void WandSolver::FinalSweep() {
+  markers_.Evaluate();
+  PublishResults();
+  CWandCameraPose searched(*cameras_[finalCamera_], settings_, WandState::kGlobalFinal);
+  markers_.Isolate(finalCamera_);
+  for (const int parameter : BuildParameterList(WandState::kGlobalFinal, settings_)) {
+    SearchLine(searched, parameter, kFinalSteps, *thread_, [&](const WandCameraModel& model) {
+      EvaluateWith(finalCamera_, model);
+      return FinalCost();
+    });
+  }
+  EvaluateWith(finalCamera_, searched.GetModel());
+  if (thread_->StopRequested()) return;
+  if (finalCamera_ == 0) {
+    ++phaseIteration_;
+    if (settings_.calibrationType == WandSettings::kFull) {
+      Recentre();
+      markers_.Evaluate();
+    }
+  }
+  finalCamera_ = (finalCamera_ + 1) % CountCameras();
+  EndSweep(WandState::kGlobalFinal);
+}
+
+void WandSolver::EvaluateWith(int index, const WandCameraModel& model) {
+  cameras_[index]->SetModel(model);
+  markers_.EvaluateIsolated();
+}
+
+double WandSolver::GlobalCost(double spread_weight, double wand_spread_weight) const {
+  const WandStatistics& errors = markers_.GetStatistics();
+  const bool with_wand = settings_.wandConstraint == WandSettings::kConstraintAlways;
+  double cost = errors.meanSquareError * 1e6;
+  if (with_wand) cost += errors.meanSquareWandErrorMm2 * 1000;
+  if (settings_.spreadTerm != 1) return cost;
+  cost += errors.errorSpread * spread_weight;
+  return with_wand ? cost + errors.wandErrorDeviation * wand_spread_weight : cost;
+}
+
+void WandSolver::EndSweep(WandState state) {
+  const double cost = state == WandState::kGlobalFinal ? FinalCost() : 0;
+  if (!session_.clock->Tick({state, cost})) thread_->RequestStop();
+}
+
+// Focal lengths move their cameras about the origin, so it belongs in the middle of the wanding.
+void WandSolver::Recentre() {
+  const std::vector<CWandMarker>& wands = markers_.GetMarkers();
+  if (session_.originLocked || wands.empty()) return;
+  Core::Vector centre;
+  for (const CWandMarker& wand : wands) (centre += wand.positions[kEndA]) += wand.positions[kEndB];
+  centre /= 2.0 * static_cast<double>(wands.size());
+  for (const auto& camera : cameras_) camera->pose.position -= centre;
+}
+
+void WandSolver::RejectOutliers() {
+  for (const auto& camera : cameras_) camera->RejectOutliers();
+}
+
+// --- Publishing ---
+
+void WandSolver::PublishMarkers() {
+  std::vector<WandMarkerDisplay> wands = markers_.TriangulateAll();
+  std::lock_guard guard(session_.engineLock);
+  session_.published.markers.swap(wands);
+}
+
+void WandSolver::PublishResults() {
+  std::lock_guard guard(session_.engineLock);
+  CWandDisplayStore& store = session_.published;
+  double worst = 0;
+  for (size_t i = 0; i < cameras_.size(); ++i) {
+    ShowSolution(*cameras_[i], store.cameras.at(i));
+    worst = std::max(worst, cameras_[i]->meanReprojectionError);
+  }
+  const WandStatistics& errors = markers_.GetStatistics();
+  store.meanError = errors.meanError;
+  store.errorSpread = errors.errorSpread;
+  store.meanWandErrorMm = errors.meanWandErrorMm;
+  store.wandErrorDeviation = errors.wandErrorDeviation;
+  store.colours[0] = CoverageColour(worst, kOuterShade);
+  store.colours[1] = CoverageColour(worst, kInnerShade);
+  store.level = settings_.level;
+  store.state = session_.state;
+}

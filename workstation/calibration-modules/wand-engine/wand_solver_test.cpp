@@ -1,0 +1,126 @@
+#include <gtest/gtest.h>
+
+#include "workstation/calibration-modules/testing/live_rig.h"
+#include "workstation/calibration-modules/testing/wand_truth.h"
+
+// Short solves. Where a whole one ends is the benchmark's to measure.
+
+namespace {
+
+using SolverSettings = CWandCalibrationSettings;
+
+TEST(WandSolver, FindsTheTrueCamerasAlsoWhenFramesAreMissing) {
+  RigWanding wanding(WandRig::Ring(8, 2));
+  wanding.live.tamper = [&](LiveRig::Frames& frames) {
+    const int group = wanding.live.frame / wanding.live.step;
+    if (group > 1 && group % 5 != 0) frames.erase(frames.begin() + group * 3 % 8);
+  };
+  wanding.WandThoroughly();
+  wanding.SolveFor(250);
+
+  wanding.engine.ComputeWandingQuality();
+  const CWandDisplayStore result = wanding.engine.GetDisplay();
+  EXPECT_TRUE(result.IsReadyToApply()) << result.meanError << " " << result.meanWandErrorMm;
+  const WandTruthErrors errors = CompareWithTruth(wanding.live.rig, result);
+  EXPECT_LT(errors.fresh_points, 3);
+  EXPECT_LT(errors.worst_centre, 85);
+  EXPECT_NEAR(errors.scale, 1, 0.002);
+  EXPECT_NEAR(result.cameras[0].focalLengthX, wanding.live.rig.cameras[0].fx * 0.0074, 0.08);
+  EXPECT_GT(result.markers.size(), 290U);
+  // A tenth of a pixel is 0.6 mm at that distance.
+  EXPECT_NEAR(result.wandingQuality.mean, 0.002, 0.0015);
+  EXPECT_EQ(result.wandingQuality.suggestedResidual, 0.01);
+}
+
+TEST(WandSolver, PosesEveryCameraOfACorridorInTheInitialPhase) {
+  for (const unsigned seed : {1, 2, 3}) {
+    RigWanding wanding(WandRig::Corridor(10, seed));
+    wanding.WandThoroughly(600);
+    for (int group = 1; group <= 600; ++group) {
+      int finders = 0;
+      for (const int slot : {0, 4, 9}) {
+        finders += wanding.engine.GetWandSampleOfGroup(WandRig::kFirstSerial + slot, group) ? 1 : 0;
+      }
+      ASSERT_LE(finders, 1) << "the ends are to be far from the middle";
+    }
+    wanding.SolveFor(1);  // A sweep publishes what it begins with.
+    EXPECT_LT(CompareWithTruth(wanding.live.rig, wanding.engine.GetDisplay()).worst_centre, 1)
+        << seed;
+  }
+}
+
+TEST(WandSolver, AWandOfAnotherSizeGivesAnotherScale) {
+  RigWanding wanding(WandRig::Ring(4, 1, 0));
+  wanding.live.rig.noise = 0;
+  wanding.Set(&SolverSettings::wandType, SolverSettings::kMediumWand);
+  wanding.WandThoroughly();
+  wanding.SolveFor(5);
+  EXPECT_NEAR(CompareWithTruth(wanding.live.rig, wanding.engine.GetDisplay()).scale, 0.8, 0.001);
+}
+
+TEST(WandSolver, TriesOutTheLensesOfModelsThatHaveSeveral) {
+  WandRig rig = WandRig::Ring(4, 1, 0);
+  for (RigCamera& camera : rig.cameras) camera.fx = camera.fy = 960;
+  RigWanding wanding(rig);
+  for (const auto& device : wanding.live.devices) device->SetRevision(12);
+  wanding.WandThoroughly();
+  wanding.SolveFor(1);
+  EXPECT_EQ(wanding.engine.GetDisplay().cameras[0].model.lens.fx, 960);
+}
+
+TEST(WandSolver, GoesOverToTheFinalPhaseWhenItStallsAndBackForAnotherQuality) {
+  RigWanding wanding(WandRig::Ring(3, 3));
+  wanding.WandThoroughly();
+  wanding.SolveFor(100);
+  ASSERT_EQ(wanding.engine.GetState(), WandState::kGlobalInitial);
+
+  std::vector<double> costs;
+  wanding.clock->ends = [&](const WandSweep& sweep) {
+    wanding.clock->skipped = wanding.clock->skipped + 16;
+    if (sweep.state == WandState::kGlobalFinal) costs.push_back(sweep.globalCost);
+    return costs.size() == 4;
+  };
+  RunWandSolver(wanding.engine);
+  ASSERT_EQ(costs.size(), 4U);
+  EXPECT_LT(costs[3], costs[0]);
+  for (const int i : {1, 2, 3}) EXPECT_LE(costs[i], costs[i - 1] * (1 + 1e-6));
+  EXPECT_LE(wanding.engine.GetDisplay().cameras[0].samples.size(), 11U);
+  EXPECT_GT(wanding.engine.GetSolveTime(), 16);
+
+  wanding.Set(&SolverSettings::level, SolverSettings::kHigh);
+  wanding.SolveFor(1);
+  const CWandDisplayStore result = wanding.engine.GetDisplay();
+  EXPECT_EQ(result.state, WandState::kGlobalInitial);
+  EXPECT_GT(result.cameras[0].samples.size(), 40U);
+}
+
+TEST(WandSolver, KeepsToWhatTheSettingsRuleOut) {
+  RigWanding wanding(WandRig::Ring(3, 1));
+  wanding.Set(&SolverSettings::singleFocal, 1);
+  wanding.Set(&SolverSettings::lockPrincipalPoint, 1);
+  wanding.WandThoroughly();
+  wanding.SolveFor(80);
+  for (const CWandCameraDisplay& camera : wanding.engine.GetDisplay().cameras) {
+    const WandLens& lens = camera.model.lens;
+    EXPECT_NE(lens.fx, 776);
+    EXPECT_EQ(lens.fx, lens.fy);
+    EXPECT_EQ(lens.cx, 416);
+    EXPECT_EQ(lens.k3, 0);
+  }
+}
+
+TEST(WandSolver, StoppedInItsInitialPhaseItBeginsAnew) {
+  RigWanding stopped(WandRig::Ring(4, 1)), steady(WandRig::Ring(4, 1));
+  stopped.WandThoroughly();
+  steady.WandThoroughly();
+  stopped.engine.StartSolver();
+  stopped.engine.StopSolver();
+  if (stopped.engine.GetState() != WandState::kInitialPosition) {
+    GTEST_SKIP() << "this thread was held up until the phase was over";
+  }
+  stopped.SolveFor(3);
+  steady.SolveFor(3);
+  EXPECT_EQ(stopped.engine.GetDisplay().meanError, steady.engine.GetDisplay().meanError);
+}
+
+}  // namespace

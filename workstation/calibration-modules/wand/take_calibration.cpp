@@ -1,0 +1,139 @@
+#include "workstation/calibration-modules/wand/take_calibration.h"
+
+#include <algorithm>
+#include <chrono>
+#include <string_view>
+#include <thread>
+#include <utility>
+
+#include "workstation/base/text.h"
+#include "workstation/calibration-modules/wand/recorded_camera.h"
+#include "workstation/data/scene/camera_base.h"
+#include "workstation/data/takes-2d/point_set_take.h"
+
+namespace {
+
+constexpr int kFewestFoundSamples = 100;  // those of the lowest grade
+
+// A recording may begin while the cameras are still starting one after the other; until all have,
+// their frames are grouped by arrival. That doesn't make the take an unsynchronised one.
+bool IsOfStartingCameras(std::span<Vistrel::Frame* const> frames, double time_in_take) {
+  constexpr double kLongestStart = 2;  // seconds
+  return time_in_take < kLongestStart && std::ranges::any_of(frames, [&](Vistrel::Frame* frame) {
+           return frame->FrameID() != frames[0]->FrameID();
+         });
+}
+
+bool IsRatedPoor(std::string_view rating) { return rating == "Poor"; }
+
+std::shared_ptr<CCameraBase> MakeSolvedCamera(const CWandCameraDisplay& solved) {
+  const auto [lens, position, orientation] = solved.GetParts();
+  auto camera = std::make_shared<CCameraBase>(solved.serial);
+  camera->SetCalibrationFromParts(solved.camera->Width(), solved.camera->Height(), lens,
+                                  {position[0], position[1], position[2]}, orientation);
+  return camera;
+}
+
+}  // namespace
+
+bool SweepClock::Tick(const WandSweep& sweep) {
+  constexpr int kMostSweeps = 3000;
+  if (++sweeps_ >= kMostSweeps) return false;
+  // The first sweep of the final phase is the last one over all cameras; the rounds begin with it.
+  if (sweep.state != WandState::kGlobalFinal || final_sweeps_++ % camera_count_ != 0) return true;
+  const double before = std::exchange(cost_before_round_, sweep.globalCost);
+  return final_sweeps_ == 1 || sweep.globalCost < 0.99 * before;
+}
+
+class WandTakeCalibration::ReportingClock : public SweepClock {
+ public:
+  ReportingClock(int camera_count, Progress progress)
+      : SweepClock(camera_count), progress_(std::move(progress)) {}
+
+  bool Tick(const WandSweep& sweep) override {
+    if (std::exchange(state_, sweep.state) != sweep.state && progress_) progress_(sweep.state);
+    return SweepClock::Tick(sweep);
+  }
+
+ private:
+  const Progress progress_;
+  WandState state_ = WandState::kReady;
+};
+
+WandTakeCalibration::WandTakeCalibration(const C2DTakeBody& take,
+                                         CWandCalibrationSettings::WandType wand, Progress progress)
+    : engine_(settings_, std::make_shared<ReportingClock>(static_cast<int>(take.cameras.size()),
+                                                          std::move(progress))) {
+  CWandCalibrationSettings settings;
+  settings.wandType = wand;
+  settings_.Assign(settings);
+  for (const C2DCamera& entry : take.cameras) {
+    const auto model = RecordedCameraModel::OfSize(entry.width, entry.height);
+    if (!model) {
+      throw WandCalibrationError(
+          Format("Camera %u (serial %u) has images of %d x %d pixels, as no known model has.",
+                 entry.number, entry.serial, entry.width, entry.height));
+    }
+    cameras_.push_back(std::make_unique<RecordedCamera>(entry, *model));
+  }
+
+  const bool shows_one_marker = Wand(take);
+  ThrowIfFailed();
+  for (const C2DCamera& entry : take.cameras) {
+    const size_t found =
+        engine_.GetRecentWandSamples(static_cast<int>(entry.serial), kFewestFoundSamples).size();
+    if (found == kFewestFoundSamples) continue;
+    throw WandCalibrationError(
+        Format("Camera %u (serial %u) has found the wand in only %zu of the %d samples that it "
+               "needs: %s.",
+               entry.number, entry.serial, found, kFewestFoundSamples,
+               shows_one_marker ? "the take shows one marker, not a wand of three"
+                                : "wave the wand for longer where this camera sees it"));
+  }
+}
+
+WandTakeCalibration::~WandTakeCalibration() = default;
+
+bool WandTakeCalibration::Wand(const C2DTakeBody& take) {
+  engine_.modeCheckDone = true;
+  std::vector<Vistrel::Frame*> frames(cameras_.size());
+  int with_one_marker = 0;
+  for (const auto& instant : take.frames) {
+    const CS2DPointSet* const any = instant->GetAt(-1);
+    const double time = instant->GetTimeStamp();
+    const int count = static_cast<int>(cameras_.size());
+    for (int i = 0; i < count; ++i) {
+      frames[i] =
+          cameras_[i]->MakeFrame(instant->GetAt(i), any != nullptr ? any->frame_id : 0, time);
+    }
+    if (IsOfStartingCameras(frames, time - take.frames[0]->GetTimeStamp())) continue;
+    engine_.AddFrames(0, count, frames.data(), time);
+    with_one_marker += engine_.mostCamerasSeeOneObject;
+  }
+  return 2 * with_one_marker > std::ssize(take.frames);
+}
+
+void WandTakeCalibration::ThrowIfFailed() const {
+  if (engine_.GetState() == WandState::kError) throw WandCalibrationError(engine_.ErrorText());
+}
+
+WandTakeCalibration::Result WandTakeCalibration::Solve() {
+  engine_.StartSolver();
+  while (engine_.IsSolverRunning()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  ThrowIfFailed();
+
+  Result result{{}, engine_.GetDisplay()};
+  const CWandDisplayStore& figures = result.figures;
+  if (!figures.HasSolution() || IsRatedPoor(WandErrorRating(figures.meanError)) ||
+      IsRatedPoor(WandLengthRating(figures.meanWandErrorMm))) {
+    throw WandCalibrationError(
+        Format("The result is poor, with a mean error of %.3f pixels and a wand error of %.3f mm: "
+               "wave the wand again, evenly through the whole volume.",
+               figures.meanError, figures.meanWandErrorMm));
+  }
+  for (const auto& camera : cameras_) {
+    result.cameras.push_back(MakeSolvedCamera(
+        *std::ranges::find(figures.cameras, camera->Serial(), &CWandCameraDisplay::serial)));
+  }
+  return result;
+}

@@ -1,0 +1,187 @@
+#include "workstation/calibration-modules/wand/wand_module.h"
+
+#include <array>
+#include <utility>
+
+#include "camera-library/core/modules/frame_group.h"
+#include "camera-library/devices/camera.h"
+#include "workstation/calibration-modules/modules/module_interface.h"
+#include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
+
+namespace {
+
+cModuleCorvCalibration::WindowMaker wand_window_maker;
+
+bool OnlySynchronises(const Vistrel::Frame& frame) {
+  const auto* const device = dynamic_cast<const Vistrel::Camera*>(frame.GetCamera());
+  return device != nullptr && !device->IsCamera() && device->IsSyncAuthority();
+}
+
+void FollowChangedCameras() {
+  GetHost().RefreshCameraViews();
+  if (CReconstruct3D::IsRunning()) CReconstruct3D::ReloadCameras();
+}
+
+}  // namespace
+
+void cModuleCorvCalibration::SetWindowMaker(WindowMaker maker) {
+  wand_window_maker = std::move(maker);
+}
+
+cModuleCorvCalibration::~cModuleCorvCalibration() = default;
+
+// --- Frames ---
+
+void cModuleCorvCalibration::IncomingFrames(double time_stamp, int camera_group, int count,
+                                            Vistrel::Frame* const* frames) {
+  if (const LockedWandEngine engine = holder_.TryEngine()) {
+    engine->AddFrames(camera_group, count, frames, time_stamp);
+  }
+}
+
+void cModuleCorvCalibration::OnFrameGroup(int camera_group, const Vistrel::FrameGroup& group) {
+  const LockedWandEngine engine = holder_.TryEngine();
+  if (!engine || engine->GetState() != WandState::kWanding) return;
+  std::array<Vistrel::Frame*, Vistrel::FrameGroup::kMaxFrames> frames;
+  int count = 0;
+  for (int i = 0; i < group.Count(); ++i) {
+    Vistrel::Frame* const frame = group.GetFrame(i);
+    if (!OnlySynchronises(*frame)) frames[count++] = frame;
+    frame->Release();  // The group keeps it.
+  }
+  if (count > 0) engine->AddFrames(camera_group, count, frames.data(), group.TimeStamp());
+}
+
+// --- Windows ---
+
+WandModuleWindows* cModuleCorvCalibration::GetWindows() {
+  if (windows_ == nullptr && wand_window_maker) windows_ = wand_window_maker(*this);
+  return windows_.get();
+}
+
+QWidget* cModuleCorvCalibration::CreateModuleWindow(QWidget* parent) {
+  WandModuleWindows* const windows = GetWindows();
+  return windows != nullptr ? windows->GetTabView(parent) : nullptr;
+}
+
+QWidget* cModuleCorvCalibration::GetDialogForPage(int id, QWidget* parent) {
+  if (id != kCalibrationDialog && id != kGroundPlaneDialog) return nullptr;
+  WandModuleWindows* const windows = GetWindows();
+  if (windows == nullptr) return nullptr;
+  return id == kCalibrationDialog ? windows->GetCalibrationDialog(parent)
+                                  : windows->GetGroundPlaneDialog(parent);
+}
+
+void cModuleCorvCalibration::OnSettingsChanged() {
+  if (windows_ == nullptr) return;
+  windows_->ReloadSettingsGrid();
+  windows_->RefreshStatus();
+}
+
+void cModuleCorvCalibration::ReservedNoticeB() {
+  if (windows_ != nullptr) windows_->ReloadSettingsGrid();
+}
+
+void cModuleCorvCalibration::Update() {
+  if (windows_ != nullptr) windows_->RefreshStatus();
+  ApplyProgress();
+}
+
+void cModuleCorvCalibration::ApplyProgress() {
+  const LockedWandEngine engine = GetEngine();
+  if (!engine) return;
+  if (engine->GetState() == WandState::kError) return RestoreCameras();
+  if (engine->GetState() < WandState::kInitialPosition) return;
+  std::optional<KeptCalibrations> present;
+  if (!before_) present.emplace();
+  if (!engine->ApplyPeriodically()) return;
+  if (present) before_ = std::move(present);
+  FollowChangedCameras();
+}
+
+// --- What the operator does ---
+
+void cModuleCorvCalibration::StartWanding(std::shared_ptr<WandClock> clock) {
+  GetModuleHost().StartWandRecording();
+  resultNote.clear();
+  holder_.StartOrToggleWanding(std::move(clock));
+}
+
+void cModuleCorvCalibration::Calculate() {
+  resultNote.clear();
+  if (const LockedWandEngine engine = GetEngine()) {
+    engine->IsSolverRunning() ? engine->StopSolver() : engine->StartSolver();
+  }
+}
+
+std::optional<CWandDisplayStore> cModuleCorvCalibration::StopForResult() {
+  const LockedWandEngine engine = GetEngine();
+  if (!engine) return {};
+  const WandState state = engine->GetState();
+  if (state < WandState::kRefineInitialSolution || state > WandState::kGlobalFinal) return {};
+  if (!engine->GetDisplay().HasSolution()) return {};
+  engine->StopSolver();
+  engine->ComputeWandingQuality();
+  return engine->GetDisplay();
+}
+
+bool cModuleCorvCalibration::ApplyResult(float residual) {
+  const LockedWandEngine engine = GetEngine();
+  if (!engine || !engine->ApplyToCameras(residual)) return false;
+  before_.reset();
+  DocSetCalibrationLoaded(true);
+  CurrentDocument().SetModifiedFlag(true);
+  if (!CReconstruct3D::IsRunning()) CReconstruct3D::Start();
+  FollowChangedCameras();
+  return true;
+}
+
+void cModuleCorvCalibration::Reset() {
+  // The cameras' first frames are reconstructed with what they had before.
+  DiscardEngine();
+  GetModuleHost().FinishWanding();
+}
+
+void cModuleCorvCalibration::DiscardEngine() {
+  resultNote.clear();
+  holder_.DestroyEngine();
+  RestoreCameras();
+}
+
+void cModuleCorvCalibration::RestoreCameras() {
+  if (!before_) return;
+  before_->Restore();
+  before_.reset();
+  FollowChangedCameras();
+}
+
+// --- Queries ---
+
+bool cModuleCorvCalibration::IsWanding() const {
+  const LockedWandEngine engine = GetEngine();
+  return engine && engine->GetState() == WandState::kWanding;
+}
+
+int cModuleCorvCalibration::SampleCount(int serial) const {
+  const LockedWandEngine engine = GetEngine();
+  return engine ? engine->GetSampleCount(serial) : 0;
+}
+
+std::optional<WandObservation> cModuleCorvCalibration::GetSample(int serial, int n) const {
+  const LockedWandEngine engine = GetEngine();
+  return engine ? engine->GetWandSample(serial, n) : std::nullopt;
+}
+
+std::optional<WandImagePoints> cModuleCorvCalibration::GetSampleOfGroup(int serial,
+                                                                        int group_index) const {
+  const LockedWandEngine engine = GetEngine();
+  return engine ? engine->GetWandSampleOfGroup(serial, group_index) : std::nullopt;
+}
+
+std::vector<WandObservation> cModuleCorvCalibration::GetRecentSamples(int serial,
+                                                                      int max_count) const {
+  const LockedWandEngine engine = GetEngine();
+  return engine ? engine->GetRecentWandSamples(serial, max_count) : std::vector<WandObservation>();
+}

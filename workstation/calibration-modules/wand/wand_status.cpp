@@ -1,0 +1,157 @@
+#include "workstation/calibration-modules/wand/wand_status.h"
+
+#include <algorithm>
+
+#include "workstation/base/text.h"
+#include "workstation/calibration-modules/wand-engine/wand_engine.h"
+
+namespace {
+
+// The first of equals; one without figures when there are no cameras.
+const CWandCameraDisplay& WorstWandCamera(const CWandDisplayStore& display) {
+  static const CWandCameraDisplay none;
+  const auto worst =
+      std::ranges::max_element(display.cameras, {}, &CWandCameraDisplay::meanReprojectionError);
+  return worst != display.cameras.end() ? *worst : none;
+}
+
+const char* MeanErrorWord(const CWandDisplayStore& display) {
+  return ReprojectionQualityWord(static_cast<float>(display.meanError));
+}
+
+const char* WandErrorWord(const CWandDisplayStore& display) {
+  return WandQualityWord(static_cast<float>(display.meanWandErrorMm));
+}
+
+std::string DescribeGrade(int grade) {
+  if (grade >= 0) return Format("Sufficient for Quality: %s", WandLevelName(grade));
+  return grade == kGradeBeginWanding ? "Begin Wanding" : "Continue Wanding";
+}
+
+WandStatus DescribeWanding(const CWandCalibrationEngine& engine, WandState state) {
+  const CWandDisplayStore display = engine.GetDisplay();
+  WandStatus status{
+      .title = "Wanding",
+      .summary =
+          engine.mostCamerasSeeOneObject ? "Expecting 3-Marker Wand" : DescribeGrade(display.grade),
+      .wanding_suffices = display.grade >= 0,
+      .on_standby = state == WandState::kWandingComplete,
+      .columns = {"Camera", "Samples", "Spread"},
+      .outer = engine.LevelColour(display.grade, kOuterShade),
+      .inner = engine.LevelColour(display.grade, kInnerShade)};
+  for (const CWandCameraDisplay& camera : display.cameras) {
+    status.rows.push_back({{std::to_string(camera.cameraId)},
+                           {std::to_string(camera.sampleCount)},
+                           {Format("%.3f", camera.coverage)}});
+  }
+  return status;
+}
+
+WandStatus DescribeResults(const CWandCalibrationEngine& engine, WandState state) {
+  constexpr WandColour kHighlight = 0xD0D0D0;
+  const CWandDisplayStore display = engine.GetDisplay();
+  const auto rated = [&](const char* word) {
+    return display.state < WandState::kGlobalInitial ? "Estimating" : word;
+  };
+  const char* const worst = ReprojectionQualityWord(WorstWandCamera(display).meanReprojectionError);
+  WandStatus status{.title = WandStateName(state),
+                    .summary = Format("Overall Result: %s", rated(worst)),
+                    .detail = Format("Overall Quality: %s", WandLevelName(display.level)),
+                    .ready_to_apply = display.IsReadyToApply(),
+                    .on_standby = !engine.IsSolverRunning(),
+                    .columns = {"Cam", "Samp", "Quality", "Focal", "StdD", "MeanEr"},
+                    .elapsed = "Elapsed Time:   " + FormatSolveTime(engine.GetSolveTime()),
+                    .outer = display.colours[0],
+                    .inner = display.colours[1]};
+  const auto add_total = [&](const char* name, const char* word, double spread, double mean) {
+    status.rows.push_back(
+        {{name}, {}, {rated(word)}, {}, {Format("%.2f", spread)}, {Format("%.3f", mean)}});
+  };
+  add_total("Ave", MeanErrorWord(display), display.errorSpread, display.meanError);
+  add_total("Wand", WandErrorWord(display), display.wandErrorDeviation, display.meanWandErrorMm);
+  for (const CWandCameraDisplay& camera : display.cameras) {
+    status.rows.push_back({{std::to_string(camera.cameraId)},
+                           {std::to_string(camera.sampleCount)},
+                           {rated(ReprojectionQualityWord(camera.meanReprojectionError))},
+                           {Format("%.3f", (camera.focalLengthX + camera.focalLengthY) / 2)},
+                           {Format("%.2f", camera.reprojectionDeviation)},
+                           {Format("%.3f", camera.meanReprojectionError), camera.colour}});
+    if (camera.highlight) status.rows.back().front().colour = kHighlight;
+  }
+  return status;
+}
+
+std::string DescribeEachCamera(const CWandDisplayStore& result, int level) {
+  constexpr double kImprovableError = 0.12;  // pixels
+  std::string text;
+  if (level != CWandCalibrationSettings::kVeryHigh) {
+    text =
+        "The best calibration results are achieved by allowing the calibration calculation to "
+        "continue.\nSelect Apply and Refine to continue calculating at a higher quality "
+        "setting.\n\n";
+  } else if (result.meanError > kImprovableError) {
+    text =
+        "Allowing the calculation to continue may yield additional result improvements.  "
+        "Select\nApply and Refine to continue calculating.\n\n";
+  }
+  text += "Camera Calibration Result Summary\n\n";
+  for (const CWandCameraDisplay& camera : result.cameras) {
+    text += Format("       Camera #%d:  Std Dev:%.3f pixels  Mean 2D Error:%.3f pixels (%s)\n",
+                   camera.cameraId, camera.reprojectionDeviation, camera.meanReprojectionError,
+                   ReprojectionQualityWord(camera.meanReprojectionError));
+  }
+  return text +
+         "\nAll results are in the context of the wanding data.  Ensure even and comprehensive "
+         "wanding\nthrough the entire volume and the calibration wand is in good working order.";
+}
+
+}  // namespace
+
+WandStatus DescribeWandStatus(const CWandCalibrationEngine& engine) {
+  constexpr WandColour kRed = 0xFF, kPaleRed = 0xE6E6FF;
+  const WandState state = engine.GetState();
+  if (state <= WandState::kWandingComplete) return DescribeWanding(engine, state);
+  if (state != WandState::kError) return DescribeResults(engine, state);
+  return {.title = WandStateName(state),
+          .summary = engine.ErrorText(),
+          .outer = kRed,
+          .inner = kPaleRed};
+}
+
+WandReport DescribeWandResult(const CWandDisplayStore& result, int level) {
+  const CWandCameraDisplay& worst = WorstWandCamera(result);
+  const char* const worst_word = ReprojectionQualityWord(worst.meanReprojectionError);
+  const WandingQuality& rays = result.wandingQuality;
+  const std::string content =
+      Format("Calibration Quality: %s\n\n", WandLevelName(result.level)) +
+      Format("Overall Reprojection       Std Dev: %.3f pixels  Mean Error: %.3f pixels (%s)\n",
+             result.errorSpread, result.meanError, MeanErrorWord(result)) +
+      Format("Overall Wand Error         Std Dev: %.3f mm      Mean Error: %.3f mm     (%s)\n",
+             result.wandErrorDeviation, result.meanWandErrorMm, WandErrorWord(result)) +
+      Format("Worst Camera                 Std Dev: %.3f pixels  Mean Error: %.3f pixels (%s)\n",
+             worst.reprojectionDeviation, worst.meanReprojectionError, worst_word) +
+      Format("Triangulation Residual     Std Dev: %.3f mm  Mean: %.1f mm  Suggested: %.1f mm",
+             1000 * rays.deviation, 1000 * rays.mean, 1000 * rays.suggestedResidual);
+  constexpr size_t kLongestNote = 127;
+  return {.instruction = Format("Calibration Result: %s", worst_word),
+          .content = content,
+          .footer = DescribeEachCamera(result, level),
+          .note = Format("%s Quality %s (MeanErr %.3f)", WandLevelName(result.level), worst_word,
+                         result.meanError)
+                      .substr(0, kLongestNote)};
+}
+
+const char* ReprojectionQualityWord(float pixels) {
+  return pixels < 0.15F ? "Exceptional" : WandErrorRating(pixels);
+}
+
+const char* WandQualityWord(float millimetres) {
+  return millimetres < 0.5F ? "Exceptional" : WandLengthRating(millimetres);
+}
+
+std::string FormatSolveTime(double seconds) {
+  const int whole = static_cast<int>(seconds);
+  const int hours = whole / 3600 % 60, minutes = whole / 60 % 60;
+  return hours > 0 ? Format("%d:%02d:%02d", hours, minutes, whole % 60)
+                   : Format("%d:%02d", minutes, whole % 60);
+}

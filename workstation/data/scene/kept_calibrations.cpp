@@ -1,0 +1,41 @@
+#include "workstation/data/scene/kept_calibrations.h"
+
+#include "workstation/doors/doc.h"
+
+namespace {
+
+void CopyCalibration(const CCameraBase& from, CCameraBase& to) {
+  to.calibrated = from.calibrated;
+  to.calibrated_from_parts = from.calibrated_from_parts;
+  to.calib_result = from.calib_result;
+  to.image_width = from.image_width;
+  to.image_height = from.image_height;
+  to.position = from.position;
+  to.pose = from.pose;
+  to.view = from.view;
+  to.projection = from.projection;
+  to.lens = from.lens;
+  to.tangential = from.tangential;
+  to.field_of_view = from.field_of_view;
+  to.principal_offset_x = from.principal_offset_x;
+  to.principal_offset_y = from.principal_offset_y;
+  to.pixel_aspect = from.pixel_aspect;
+  to.skew = from.skew;
+  to.error_deviation = from.error_deviation;
+  to.mean_error = from.mean_error;
+}
+
+}  // namespace
+
+KeptCalibrations::KeptCalibrations() : document_calibrated_(DocIsCalibrated()) {
+  for (int i = 0; const auto camera = DocGetCamera(i, kAnyCamera, false); ++i) {
+    cameras_.push_back(*camera);
+  }
+}
+
+void KeptCalibrations::Restore() const {
+  for (const CCameraBase& kept : cameras_) {
+    if (const auto camera = DocFindCamera(kept.GetId(), false)) CopyCalibration(kept, *camera);
+  }
+  DocSetCalibrationLoaded(document_calibrated_);
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <vector>
+
+#include "workstation/data/scene/camera_base.h"
+
+// The calibrations that the document's cameras have now, or that they have none, for as long as
+// somebody tries out others. For the user interface's thread.
+class KeptCalibrations {
+ public:
+  // Of all cameras that the document knows.
+  KeptCalibrations();
+
+  // Gives them back bit for bit, by serial number, and the document whether it was calibrated. What
+  // is masked and all other settings stay. Views and reconstruction are the caller's to refresh.
+  void Restore() const;
+
+ private:
+  std::vector<CCameraBase> cameras_;
+  bool document_calibrated_;
+};

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "workstation/base/math3d.h"
+
+class C3DTrackStreamArray;
+class CBone2;
+class CSkeleton2;
+class FbxTake;
+class FbxText;
+
+// Models in an FBX file as trees of animated nulls: one for each bone, and one for a whole face.
+class FbxNulls {
+ public:
+  void Add(const std::shared_ptr<CSkeleton2>& model);
+  bool IsEmpty() const { return nulls_.empty(); }
+
+  void WriteObjects(FbxText& text) const;
+  void WriteRelations(FbxText& text) const;
+  void WriteConnections(FbxText& text) const;
+  // Solves the models all through the take, and leaves them and its time at the last sample.
+  void WriteCurves(FbxText& text, const FbxTake& take, C3DTrackStreamArray& takes,
+                   const std::function<void()>& sample_done) const;
+
+ private:
+  struct Null {
+    std::shared_ptr<CSkeleton2> model;  // keeps the bone
+    const CBone2* bone;
+    bool is_root;
+    std::string name;
+    std::string parent_name;
+    CVector3 offset;  // at rest, in the file's world
+  };
+  // By sample, in the file's world.
+  struct Motion {
+    std::vector<CVector3> places;  // only of a root
+    std::vector<CVector3> degrees;
+  };
+
+  std::vector<Motion> Sample(const FbxTake& take, C3DTrackStreamArray& takes,
+                             const std::function<void()>& sample_done) const;
+
+  std::vector<Null> nulls_;
+};

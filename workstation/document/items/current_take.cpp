@@ -1,0 +1,88 @@
+#include "workstation/document/items/current_take.h"
+
+#include <filesystem>
+
+#include "workstation/base/text.h"
+#include "workstation/data/takes/take_file_name.h"
+#include "workstation/document/items/data_item.h"
+#include "workstation/document/mocap_doc.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/reconstruction/reconstruction_settings.h"
+#include "workstation/tracking/model/skeleton.h"
+
+namespace {
+
+std::string TakePathWithoutExtension(DataItem take) {
+  return std::filesystem::path(TakeFilePath(GetItemTexts(take).path)).replace_extension();
+}
+
+// What the files of one recording have in common. A take that was trajectorized more than once has
+// a counter behind it, "walk(1).pt3".
+std::string RecordingNameOf(DataItem take) {
+  std::string name = TakePathWithoutExtension(take);
+  const size_t counter = name.rfind('(');
+  const bool has_counter = name.ends_with(')') && counter != std::string::npos && counter > 0;
+  if (take.kind == DataKind::k3DTake && has_counter) name.resize(counter);
+  return name;
+}
+
+bool LoadImagesOf(DataItem take) {
+  const std::string name = RecordingNameOf(take);
+  if (name.empty()) return false;
+  for (const int images : ListDataItems(DataKind::kGrayscaleTake)) {
+    if (!CaselessStringEqual(name, TakePathWithoutExtension({DataKind::kGrayscaleTake, images}))) {
+      continue;
+    }
+    DocSelectGrayscaleTake(images, true);
+    return true;
+  }
+  return false;
+}
+
+void ResetTrackedModels() {
+  for (const auto& model : DocHoldSkeletons()) {
+    if (!model->IsEnabled()) continue;
+    model->ResetToReference();
+    model->BumpReaders();
+  }
+}
+
+}  // namespace
+
+void ActivateTakes(DataKind kind) {
+  DocSet2DDataActive(kind == DataKind::k2DTake);
+  DocSet3DDataActive(kind == DataKind::k3DTake);
+}
+
+void Select2DTakeAndCameras(int take) {
+  const bool loads = CurrentAppMode == AppMode::kEdit;
+  DocSelect2DTake(take, loads);
+  if (!loads) return;
+  SetSynchronisationState(DocGet2DManagerFlag());
+  CReconstruct3D::Start();
+  Host& host = GetHost();
+  host.RefreshSettings(SettingsPage::kReconstruction);
+  host.RefreshViews(CurrentAppMode);
+  host.RefreshCameraViews();
+}
+
+bool SetCurrentTake(DataKind kind, int take) {
+  const bool is_3d = kind == DataKind::k3DTake;
+  const bool is_active = is_3d ? DocIs3DDataActive() : DocIs2DDataActive();
+  const bool is_there = take >= 0 && take < std::ssize(ListDataItems(kind));
+  if (!is_there || (is_active && take == CurrentDataItem(kind))) return false;
+  TakeCommand command;
+  if (!command.Begin() || (is_3d && !command.MaySelect3DTake(take))) return false;
+
+  const WaitCursor wait;
+  ActivateTakes(kind);
+  if (!is_3d) {
+    Select2DTakeAndCameras(take);
+  } else if (!CurrentDocument().Get3DTakes()->SelectTake(take)) {
+    return false;
+  }
+  ResetTrackedModels();
+  const bool has_images = LoadImagesOf({kind, take});
+  GetHost().RefreshAssets(AssetGroup::kSceneVideos);
+  return has_images;
+}

@@ -1,0 +1,134 @@
+#include <algorithm>
+
+#include "workstation/document/items/current_take.h"
+#include "workstation/document/items/data_commands.h"
+#include "workstation/document/mocap_doc.h"
+#include "workstation/tracking/model/skeleton.h"
+#include "workstation/tracking/tracker.h"
+
+namespace {
+
+struct CloseQuestions {
+  DataKind kind;
+  const char* before_title;
+  const char* behind_title;
+  const char* all;
+  const char* selected;
+};
+
+// Null for what can't be closed.
+const CloseQuestions* FindCloseQuestions(DataKind kind) {
+  static constexpr CloseQuestions kQuestions[] = {
+      {DataKind::k2DTake, "Close Take \"", "\"?", "Close All Takes?", "Close Selected Takes?"},
+      {DataKind::k3DTake, "Close Trajectory \"", "\"?", "Close All Trajectories?",
+       "Close Selected Trajectories?"},
+      {DataKind::kSkeleton, "Close skeleton ", "?", "Close all skeletons?",
+       "Close selected skeletons?"},
+      {DataKind::kRigidBody, "Close rigid body ", "?", "Close all rigid bodies?",
+       "Close selected rigid bodies?"},
+      {DataKind::kFaceTemplate, "Close face template ", "?", "Close all face templates?",
+       "Close selected face templates?"},
+  };
+  const auto found = std::ranges::find(kQuestions, kind, &CloseQuestions::kind);
+  return found != std::end(kQuestions) ? found : nullptr;
+}
+
+// The indexes of these three descend, so that each is still good when its turn comes.
+
+void Remove2DTakes(CMoCapDoc& document, const std::vector<int>& takes) {
+  // The manager would load whichever take moves up, also one that goes next, and also in capture
+  // mode, where that gives its calibration to the live cameras. So the next one is chosen first.
+  const auto stays = [&](int take) { return take >= 0 && std::ranges::count(takes, take) == 0; };
+  const int current = DocGet2DCurrentTakeIndex();
+  if (!stays(current)) {
+    int next = 0;
+    for (int take = 0; take < DocGet2DTakeCount(); ++take) {
+      if (stays(take) && (take < current || !stays(next))) next = take;
+    }
+    DocSelect2DTake(next, false);
+  }
+  for (const int take : takes) document.Get2DTakes()->RemoveTake(take, true);
+
+  if (DocGet2DTakeCount() == 0) {
+    if (DocGet3DTakeCount(true) > 0) ActivateTakes(DataKind::k3DTake);
+  } else if (!stays(current) && CurrentAppMode == AppMode::kEdit) {
+    Select2DTakeAndCameras(DocGet2DCurrentTakeIndex());
+  }
+  DocRemove3DMarkerFrame(-1);
+  DocRebuildActiveCameras();  // and with that the reconstruction begins anew
+  GetHost().RefreshViews(CurrentAppMode);
+}
+
+void Remove3DTakes(CMoCapDoc& document, const std::vector<int>& takes) {
+  const bool current_goes = std::ranges::count(takes, DocGet3DCurrentTakeIndex()) > 0;
+  for (const int take : takes) document.Get3DTakes()->RemoveTake(take, false);
+  if (DocGet3DTakeCount(true) == 0) {
+    const bool played_3d = DocIs3DDataActive();
+    ActivateTakes(DataKind::k2DTake);
+    if (played_3d && CurrentAppMode == AppMode::kEdit) DocReload2DTake();
+  } else if (current_goes) {
+    LoadCurrent3DTake();
+  }
+  GetHost().RefreshViews(CurrentAppMode);
+}
+
+void RemoveModels(const std::vector<int>& models) {
+  C3DTracker& tracker = GetTracker();
+  const bool was_running = tracker.IsRunning();
+  tracker.Stop();
+  for (const int model : models) DocDeleteSkeleton(model);
+  if (was_running) tracker.Start();
+  Host& host = GetHost();
+  host.RefreshSettings(SettingsPage::kDisplay);
+  host.RefreshSettings(SettingsPage::kTracking);
+  host.RefreshTimeline();  // which offers trajectorizing only while there are models
+}
+
+}  // namespace
+
+bool DataCommands::CloseData(DataKind kind, int index, bool ask) {
+  const CloseQuestions* const questions = FindCloseQuestions(kind);
+  if (questions == nullptr) return false;
+  if (index < 0) index = CurrentDataItem(kind);
+  std::string title = GetItemTexts({kind, index}).title;
+  if (title.empty() && IsModelKind(kind)) title = "untitled";
+  return Close(kind, {index}, ask ? questions->before_title + title + questions->behind_title : "");
+}
+
+bool DataCommands::CloseAllData(DataKind kind) {
+  const CloseQuestions* const questions = FindCloseQuestions(kind);
+  return questions != nullptr && Close(kind, ListDataItems(kind), questions->all);
+}
+
+bool DataCommands::CloseSelectedData(DataKind kind, std::vector<int> indexes) {
+  const CloseQuestions* const questions = FindCloseQuestions(kind);
+  return questions != nullptr && Close(kind, std::move(indexes), questions->selected);
+}
+
+bool DataCommands::Close(DataKind kind, std::vector<int> indexes, const std::string& question) {
+  std::vector<int> closing = ListDataItems(kind);
+  std::erase_if(closing, [&](int index) { return std::ranges::count(indexes, index) == 0; });
+  TakeCommand command;
+  if (closing.empty() || (IsTakeKind(kind) && !command.Begin())) return false;
+
+  const int in_memory = kind == DataKind::k3DTake ? DocGet3DCurrentTakeIndex() : -1;
+  if (std::ranges::count(closing, in_memory) > 0 && !command.MayDrop3DTake()) return false;
+  if (!question.empty() && !Confirm(question)) return false;
+  for (const int index : closing) {
+    const bool was_declined = index == in_memory && TakeCommand::AreEditsDeclined();
+    if (!was_declined && !OfferToSave({kind, index})) return false;
+  }
+
+  const WaitCursor wait;
+  std::ranges::reverse(closing);
+  CMoCapDoc& document = *GetDocument();
+  if (kind == DataKind::k2DTake) {
+    Remove2DTakes(document, closing);
+  } else if (kind == DataKind::k3DTake) {
+    Remove3DTakes(document, closing);
+  } else {
+    RemoveModels(closing);
+  }
+  document.SetModifiedFlag(true);
+  return true;
+}

@@ -1,0 +1,212 @@
+#include <algorithm>
+#include <filesystem>
+
+#include "workstation/base/mocap_archive.h"
+#include "workstation/base/safe_file.h"
+#include "workstation/base/text.h"
+#include "workstation/data/takes/take_file_name.h"
+#include "workstation/document/items/current_take.h"
+#include "workstation/document/items/data_commands.h"
+#include "workstation/document/mocap_doc.h"
+#include "workstation/document/project_file.h"
+
+namespace {
+
+// kAny for a name that ends in none of their extensions, in lower case.
+DataKind KindByFileName(const std::string& path) {
+  for (const DataKind kind : DataCommands::kFileKinds) {
+    if (path.ends_with(DataFileExtension(kind))) return kind;
+  }
+  return DataKind::kAny;
+}
+
+void CompleteExtension(std::string& path, DataKind kind) {
+  if (!path.ends_with(DataFileExtension(kind))) path += DataFileExtension(kind);
+}
+
+// --- Opening ---
+
+// A calibration needs cameras: without any, the user is offered those that it was made for.
+bool FindCamerasFor(const std::string& calibration) {
+  if (DocGetCameraCount(SceneItemType::kLumoraCam) > 0) return true;
+  std::vector<int32_t> ids;
+  CMoCapArchive archive(calibration, CArchive::load);
+  ReadCameraIdsFromProfile(archive, ids);
+  GetHost().SelectCameras(&ids);
+  return DocGetCameraCount() > 0;
+}
+
+// Throws at the first that can't be read.
+void LoadChosenFiles(CMoCapDoc& document, const std::vector<std::string>& paths) {
+  const int first_2d = DocGet2DTakeCount();
+  for (const std::string& path : paths) {
+    const DataKind kind = KindByFileName(path);
+    if (kind == DataKind::kCalibration && !FindCamerasFor(path)) return;
+    const int index = kind == DataKind::k2DTake   ? DocGet2DTakeCount()
+                      : kind == DataKind::k3DTake ? DocGet3DTakeCount(true)
+                      : IsModelKind(kind)         ? DocGetSkeletonCount()
+                                                  : 0;
+    document.LoadFile(path, index, kind != DataKind::k2DTake || index == first_2d);
+    document.SetModifiedFlag(true);
+  }
+}
+
+// --- Saving ---
+
+bool TellNothingToSave(DataKind kind, const std::string& title) {
+  const char* const noun = kind == DataKind::k2DTake         ? "2D take"
+                           : kind == DataKind::k3DTake       ? "trajectory take"
+                           : kind == DataKind::kSkeleton     ? "skeleton"
+                           : kind == DataKind::kRigidBody    ? "rigid body"
+                           : kind == DataKind::kFaceTemplate ? "face template"
+                           : kind == DataKind::kCalibration  ? "calibration"
+                                                             : "greyscale take";
+  GetHost().ShowMessage(title.empty()
+                            ? Format("There is no %s to save.", noun)
+                            : Format("The %s \"%s\" has no frames to save.", noun, title.c_str()));
+  return false;
+}
+
+// False when its file can't be read, which the user is told.
+bool MakeCurrentForSaving(CMoCapDoc& document, DataItem item, bool select_2d) {
+  if (item.kind == DataKind::k3DTake) return document.Get3DTakes()->SelectTake(item.index);
+  // In capture mode the take would give its calibration to the live cameras.
+  if (item.kind != DataKind::k2DTake || !select_2d || CurrentAppMode != AppMode::kEdit) return true;
+  if (item.index == DocGet2DCurrentTakeIndex()) return true;
+  const bool lies_in_file = !DocGet2DTakeFilePath(item.index).empty();
+  Select2DTakeAndCameras(item.index);
+  return !lies_in_file || !document.Get2DTakes()->GetTakeStream().IsEmpty();
+}
+
+bool WriteItem(CMoCapDoc& document, DataItem item, const ItemTexts& texts) {
+  RetitleItem(item, texts.title, texts.comments);
+  const std::string path_before = GetItemTexts(item).path;
+  try {
+    const WaitCursor wait;
+    if (!document.SaveFile(texts.path, item.index))
+      return TellNothingToSave(item.kind, texts.title);
+  } catch (const ArchiveError& error) {
+    GetHost().ShowMessage(error.what());
+    return false;
+  }
+  if (GetItemTexts(item).path != path_before) document.SetModifiedFlag(true);
+  GetHost().RefreshAssets(AssetGroupOf(item.kind));
+  return true;
+}
+
+bool IsThereToSave(DataItem item) {
+  const bool is_there = item.kind == DataKind::kCalibration ? DocGetCameraCount() > 0
+                        : IsModelKind(item.kind)
+                            ? DocHoldSkeleton(item.index) != nullptr
+                            : item.index >= 0 && item.index < std::ssize(ListDataItems(item.kind));
+  return is_there || TellNothingToSave(item.kind, {});
+}
+
+}  // namespace
+
+void DataCommands::OpenData(DataKind kind) {
+  CMoCapDoc* const document = GetDocument();
+  const bool is_known = kind == DataKind::kAny || kind == DataKind::kSceneVideo ||
+                        std::ranges::count(kFileKinds, kind) > 0;
+  if (document == nullptr || !is_known) return;
+  TakeCommand command;
+  const bool may_be_take = kind == DataKind::kAny || IsTakeKind(kind);
+  if ((may_be_take && !command.Begin()) || !command.MayDrop3DTake()) return;
+  const std::vector<std::string> paths = ChooseFilesToOpen(kind);
+
+  const int first_2d = DocGet2DTakeCount();
+  const int first_3d = DocGet3DTakeCount(true);
+  const bool played_3d = DocIs3DDataActive();
+  try {
+    LoadChosenFiles(*document, paths);
+  } catch (const ArchiveError& error) {
+    // Of a damaged file there may be a part to look at.
+    if (DocGet3DTakeCount(true) > first_3d) {
+      document->SetModifiedFlag(true);
+      SetAppMode(AppMode::kEdit);
+      ActivateTakes(DataKind::k3DTake);
+    } else if (DocGet2DTakeCount() == first_2d && played_3d) {
+      ActivateTakes(DataKind::k3DTake);
+    }
+    GetHost().ShowMessage(error.what());
+  }
+  // Each was current while it was read.
+  if (DocGet3DTakeCount(true) > first_3d) document->Get3DTakes()->SelectTake(first_3d);
+}
+
+bool DataCommands::SaveData(DataKind kind, int index, bool always_ask, bool select_first) {
+  CMoCapDoc* const document = GetDocument();
+  if (document == nullptr) return false;
+  if (kind == DataKind::kAny) return SaveAnyData(select_first);
+  const DataItem item{kind, index < 0 ? CurrentDataItem(kind) : index};
+  TakeCommand command;
+  if ((IsTakeKind(kind) && !command.Begin()) || !IsThereToSave(item)) return false;
+  if (kind == DataKind::k3DTake && !command.MaySelect3DTake(item.index)) return false;
+
+  ItemTexts texts = GetItemTexts(item);
+  if ((always_ask || texts.path.empty()) && !ChooseFileOf(kind, texts)) return false;
+  return MakeCurrentForSaving(*document, item, select_first) && WriteItem(*document, item, texts);
+}
+
+bool DataCommands::SaveAnyData(bool select_first) {
+  DataKind kind = DataKind::kAny;
+  ItemTexts texts;
+  if (!ChooseFileToSave(kind, texts)) return false;
+  if (const DataKind named = KindByFileName(texts.path); named != DataKind::kAny) kind = named;
+  CompleteExtension(texts.path, kind);
+
+  const DataItem item{kind, CurrentDataItem(kind)};
+  TakeCommand command;
+  if (IsTakeKind(kind) && !command.Begin()) {
+    GetHost().ShowMessage("Takes can't be saved while the cameras run.");
+    return false;
+  }
+  if (!IsThereToSave(item)) return false;
+  const ItemTexts own = GetItemTexts(item);
+  if (texts.title.empty()) texts.title = own.title;
+  if (texts.comments.empty()) texts.comments = own.comments;
+  CMoCapDoc& document = *GetDocument();
+  return MakeCurrentForSaving(document, item, select_first) && WriteItem(document, item, texts);
+}
+
+bool DataCommands::ChooseFileOf(DataKind kind, ItemTexts& texts) {
+  if (texts.path.empty() && !texts.title.empty()) {
+    texts.path = FileNameFromTitle(texts.title).append(DataFileExtension(kind));
+  }
+  if (!ChooseFileToSave(kind, texts)) return false;
+  CompleteExtension(texts.path, kind);
+  return true;
+}
+
+void DataCommands::SaveAllData(DataKind kind) {
+  if (IsModelKind(kind)) {
+    for (int index = 0; const auto& model : DocHoldSkeletons()) {
+      if (!SaveData(KindOfModel(*model), index++, false)) return;
+    }
+    return;
+  }
+  TakeCommand command;
+  if (!command.Begin()) return;
+  std::vector<int> takes = ListDataItems(kind);
+  const int current = CurrentDataItem(kind);
+  if (kind == DataKind::k3DTake && HasUnsavedChanges({kind, current})) {
+    std::ranges::stable_partition(takes, [current](int take) { return take == current; });
+  }
+  for (const int take : takes) {
+    if (!SaveData(kind, take, false)) return;
+  }
+}
+
+bool DataCommands::OfferToSave(DataItem take) {
+  if (!HasUnsavedChanges(take)) return true;
+  ItemTexts texts = GetItemTexts(take);
+  // A recording that has a path couldn't be saved there.
+  const bool needs_file = texts.path.empty() || HasUnsavedRecording(take);
+  const Answer answer = GetHost().AskYesNoCancel(
+      HasUnsavedRecording(take)
+          ? Format("The recording of \"%s\" lies in no file yet. Save it?", texts.title.c_str())
+          : Format("Save changes to %s?",
+                   (needs_file ? texts.title : TakeFilePath(texts.path)).c_str()));
+  if (answer != Answer::kYes) return answer == Answer::kNo;
+  return (!needs_file || ChooseFileOf(take.kind, texts)) && WriteItem(*GetDocument(), take, texts);
+}

@@ -1,0 +1,376 @@
+#include "workstation/document/items/data_commands.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "workstation/base/testing/small_disk_for_tests.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/data/testing/scripts_for_tests.h"
+#include "workstation/document/items/current_take.h"
+#include "workstation/document/testing/document_for_tests.h"
+#include "workstation/document/testing/take_files_for_tests.h"
+#include "workstation/tracking/files/model_file.h"
+#include "workstation/tracking/testing/model_samples_for_tests.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using enum DataKind;
+
+// The commands before a user who confirms everything and chooses the files that are laid out.
+template <typename Base>
+class WithDataCommands : public Base, public DataCommands {
+ protected:
+  bool Confirm(const std::string& question) override {
+    asked_.push_back(question);
+    return confirms_;
+  }
+  Answer AskYesNoCancel(const std::string& question) override {
+    asked_.push_back(question);
+    return answer_;
+  }
+  std::vector<std::string> ChooseFilesToOpen(DataKind) override {
+    return std::exchange(to_open_, {});
+  }
+  bool ChooseFileToSave(DataKind& kind, ItemTexts& texts) override {
+    if (save_as_.empty()) return false;
+    if (kind == kAny) kind = filter_;
+    texts.path = this->folder_ / std::exchange(save_as_, {});
+    if (!new_title_.empty()) texts.title = std::exchange(new_title_, {});
+    return true;
+  }
+  void SelectCameras(const std::vector<int32_t>* ids) override { offered_cameras_ = *ids; }
+  void StopPlayback() override { ++playback_stops_; }
+  void RefreshTimeline(int) override { ++timeline_refreshes_; }
+
+  // Takes called "a", "b" and so on, of 10, 20 and so on frames.
+  void OpenTakes(DataKind kind, int count) {
+    for (int i = 0; i < count; ++i) {
+      const std::string title(1, static_cast<char>('a' + i));
+      to_open_.push_back(
+          kind == k2DTake ? Write2DTakeFile(this->folder_ / title + ".pt2", title, 10 * (i + 1))
+                          : Write3DTakeFile(this->folder_ / title + ".pt3", title, 10 * (i + 1)));
+    }
+    OpenData(kind);
+  }
+  static std::vector<std::string> Titles(DataKind kind) {
+    std::vector<std::string> titles;
+    for (const int i : ListDataItems(kind)) titles.push_back(GetItemTexts({kind, i}).title);
+    return titles;
+  }
+  int FramesInMemory(DataKind kind) {
+    return kind == k2DTake ? this->document_->Get2DTakes()->GetTakeStream().GetCount()
+                           : DocGet3DFrameCount(-1);
+  }
+
+  std::vector<std::string> to_open_;
+  std::string save_as_;
+  std::string new_title_;
+  DataKind filter_ = kCalibration;
+  bool confirms_ = true;
+  Answer answer_ = Answer::kCancel;
+  std::vector<std::string> asked_;
+  std::vector<int32_t> offered_cameras_;
+  int playback_stops_ = 0;
+  int timeline_refreshes_ = 0;
+};
+
+using DataCommandsTest = WithDataCommands<DocumentTest>;
+using StudioDataCommands = WithDataCommands<StudioTest>;
+
+class TakesOfEitherKind : public DataCommandsTest, public testing::WithParamInterface<DataKind> {
+ protected:
+  const DataKind kind_ = GetParam();
+  const std::string extension_ = kind_ == k2DTake ? ".pt2" : ".pt3";
+};
+INSTANTIATE_TEST_SUITE_P(, TakesOfEitherKind, testing::Values(k2DTake, k3DTake),
+                         [](const auto& kind) { return kind.param == k2DTake ? "2D" : "3D"; });
+
+TEST_P(TakesOfEitherKind, TheFirstOfSeveralIsCurrentAndItsNeighbourAfterClosing) {
+  OpenTakes(kind_, 6);
+  EXPECT_EQ(CurrentDataItem(kind_), 0);
+  EXPECT_EQ(FramesInMemory(kind_), 10);
+  EXPECT_EQ(playback_stops_, 1);
+  EXPECT_TRUE(document_->IsModified());
+
+  SetCurrentTake(kind_, 5);
+  EXPECT_EQ(FramesInMemory(kind_), 60);
+  confirms_ = false;
+  EXPECT_FALSE(CloseSelectedData(kind_, {5, 1, 3}));
+  EXPECT_FALSE(CloseData(kind_, 0));
+  confirms_ = true;
+  timeline_refreshes_ = 0;
+  EXPECT_TRUE(CloseSelectedData(kind_, {5, 1, 3}));
+  EXPECT_THAT(Titles(kind_), ElementsAre("a", "c", "e"));
+  EXPECT_EQ(CurrentDataItem(kind_), 2);
+  EXPECT_EQ(FramesInMemory(kind_), 50);
+  EXPECT_GT(timeline_refreshes_, 0);
+  EXPECT_EQ(asked_[1], kind_ == k2DTake ? "Close Take \"a\"?" : "Close Trajectory \"a\"?");
+  EXPECT_THAT(shown_, IsEmpty());
+}
+
+TEST_P(TakesOfEitherKind, TheOtherKindIsPlayedWhenTheLastOneIsClosed) {
+  const DataKind other = kind_ == k2DTake ? k3DTake : k2DTake;
+  OpenTakes(other, 1);
+  OpenTakes(kind_, 2);
+  ASSERT_TRUE(CloseAllData(kind_));
+  EXPECT_EQ(DocIs2DDataActive(), other == k2DTake);
+  EXPECT_EQ(DocIs3DDataActive(), other == k3DTake);
+  EXPECT_EQ(FramesInMemory(other), 10);
+  asked_.clear();
+  EXPECT_FALSE(CloseAllData(kind_));
+  EXPECT_THAT(asked_, IsEmpty());
+}
+
+TEST_P(TakesOfEitherKind, ANewTitleOfATakeThatIsNotCurrentReachesItsFile) {
+  const std::function<void()> kWays[] = {
+      [&] { SaveData(kind_, 1, false); },
+      [&] { SaveAllData(kind_); },
+      [&] { document_->SaveFile(folder_ / "project.mcp"); },
+      [&] {
+        answer_ = Answer::kCancel;
+        EXPECT_FALSE(CloseData(kind_, 1));
+        answer_ = Answer::kYes;
+        EXPECT_TRUE(CloseData(kind_, 1));
+        EXPECT_EQ(asked_.back(), "Save changes to " + folder_ / "b" + extension_ + "?");
+      },
+  };
+  for (const auto& save : kWays) {
+    OpenTakes(kind_, 2);
+    document_->SetModifiedFlag(false);
+    RetitleItem({kind_, 1}, "Sprung", "zweiter\nTag");
+    EXPECT_TRUE(document_->IsModified());
+    save();
+    EXPECT_FALSE(HasUnsavedChanges({kind_, 1}));
+
+    document_->DeleteContents();
+    document_->LoadFile(folder_ / "b" + extension_);
+    EXPECT_EQ(GetItemTexts({kind_, 0}).title, "Sprung");
+    EXPECT_EQ(GetItemTexts({kind_, 0}).comments, "zweiter\nTag");
+    EXPECT_EQ(FramesInMemory(kind_), 20);
+    document_->DeleteContents();
+  }
+  EXPECT_THAT(shown_, IsEmpty());
+}
+
+TEST_P(TakesOfEitherKind, WhatFailsGivesOneSentenceAndChangesNoFile) {
+  OpenTakes(kind_, 3);
+  const std::string first = folder_ / "a" + extension_;
+  const std::string bytes = ContentOf(first);
+  WriteContent(folder_ / "cut" + extension_, bytes.substr(0, 20));
+  std::filesystem::remove(folder_ / "b" + extension_);
+  const struct {
+    std::string named;
+    std::function<bool()> fail;
+  } kCases[] = {
+      {"cut" + extension_,
+       [&] {
+         to_open_ = {folder_ / "cut" + extension_, folder_ / "c" + extension_};
+         OpenData(kAny);
+         return false;
+       }},
+      {"b" + extension_, [&] { return SetCurrentTake(kind_, 1); }},
+      {"b" + extension_,
+       [&] {
+         save_as_ = "a";
+         return SaveData(kind_, 1, true);
+       }},
+      {"nowhere",
+       [&] {
+         save_as_ = "nowhere/a";
+         return SaveData(kind_, 0, true);
+       }},
+      {"a" + extension_,
+       [&] {
+         const SmallDisk full(30);
+         return SaveData(kind_, 0, false);
+       }},
+  };
+  for (const auto& each : kCases) {
+    EXPECT_FALSE(each.fail());
+    EXPECT_THAT(std::exchange(shown_, {}), ElementsAre(HasSubstr(each.named)));
+    EXPECT_TRUE(ContentOf(first) == bytes);
+    EXPECT_THAT(Titles(kind_), ElementsAre("a", "b", "c"));
+    SetCurrentTake(kind_, 2);
+    EXPECT_EQ(FramesInMemory(kind_), 30) << each.named;
+    SetCurrentTake(kind_, 0);
+  }
+}
+
+TEST_F(DataCommandsTest, TheNameDecidesWhatIsSavedAndElseTheFilter) {
+  OpenTakes(k3DTake, 1);
+  for (const auto& model : {SampleSkeleton(), SampleRigidBody("Bat"), SampleRigidBody("Ball")}) {
+    DocAddSkeleton(model);
+  }
+  save_as_ = "copy.pt3";
+  EXPECT_TRUE(SaveData(kAny, -1, false));
+  EXPECT_TRUE(ContentOf(folder_ / "copy.pt3") == ContentOf(folder_ / "a.pt3"));
+
+  filter_ = kRigidBody;
+  save_as_ = "prop.RGB";
+  new_title_ = "Club";
+  EXPECT_TRUE(SaveData(kAny, -1, false));
+  EXPECT_EQ(ReadModelFile(folder_ / "prop.RGB.rgb").title, "Club");
+  EXPECT_THAT(Titles(kRigidBody), ElementsAre("Club", "Ball"));
+
+  WriteContent(folder_ / "old.fct", "kept");
+  save_as_ = "old.fct";
+  EXPECT_FALSE(SaveData(kAny, -1, false));
+  EXPECT_THAT(shown_, ElementsAre("There is no face template to save."));
+  EXPECT_EQ(ContentOf(folder_ / "old.fct"), "kept");
+}
+
+TEST_F(DataCommandsTest, SavesAllModelsEachAsItsOwnKindAndClosesThemByKind) {
+  DocSetSkeletonFilePath(DocAddSkeleton(SampleRigidBody("Bat")), folder_ / "bat.rgb");
+  DocSetSkeletonFilePath(DocAddSkeleton(SampleSkeleton()), folder_ / "Ann.skl");
+  DocAddSkeleton(SampleRigidBody("Ball"));
+  save_as_ = "ball";
+  SaveAllData(kSkeleton);
+  for (const char* name : {"bat.rgb", "Ann.skl", "ball.rgb"}) {
+    EXPECT_TRUE(std::filesystem::exists(folder_ / name)) << name;
+  }
+
+  EXPECT_FALSE(CloseAllData(kFaceTemplate));
+  EXPECT_TRUE(CloseAllData(kRigidBody));
+  EXPECT_THAT(asked_, ElementsAre("Close all rigid bodies?"));
+  ASSERT_EQ(DocGetSkeletonCount(), 1);
+  EXPECT_EQ(DocGetSkeletonFilePath(0), folder_ / "Ann.skl");
+}
+
+TEST_F(DataCommandsTest, SaveAllWritesTheEditedTakeFirstWithoutAQuestion) {
+  OpenTakes(k3DTake, 3);
+  SetCurrentTake(k3DTake, 1);
+  C3DTrackStreamArray& takes = *document_->Get3DTakes();
+  takes.GetTrackStream(0)->SetAtGrow(20, C3DTrack(0.2F, CVector3{7, 8, 9}));
+  takes.SetModified(true);
+  SaveAllData(k3DTake);
+  EXPECT_THAT(asked_, IsEmpty());
+  takes.SelectTake(1);
+  EXPECT_EQ(FramesInMemory(k3DTake), 21);
+}
+
+TEST_F(DataCommandsTest, TrajectoriesOfOlderFilesSurviveANewTitleWithoutBeingLoaded) {
+  RunScript("take_3d_format_for_tests.py", "make " + folder_.path());
+  for (const char* name : {"-1.pt3", "0.pt3", "3.pt3", "8.pt3"}) to_open_.push_back(folder_ / name);
+  OpenData(k3DTake);
+  OpenTakes(k3DTake, 1);
+  for (int take = 0; take < 4; ++take) RetitleItem({k3DTake, take}, "new", "");
+  ASSERT_TRUE(document_->SaveFile(folder_ / "project.mcp"));
+
+  ASSERT_TRUE(document_->OnOpenDocument(folder_ / "project.mcp"));
+  EXPECT_THAT(Titles(k3DTake), ElementsAre("new", "new", "new", "new", "a"));
+  for (int take = 0; take < 4; ++take) {
+    SetCurrentTake(k3DTake, take);
+    EXPECT_EQ(document_->Get3DTakes()->GetTrackStream(1)->GetTrack(2)->position.y, 0.25F) << take;
+  }
+  EXPECT_THAT(shown_, IsEmpty());
+}
+
+TEST_F(DataCommandsTest, ImagesComeWithTheirTakeAndKeepANewTitleWithoutAnyCamera) {
+  RunScript("grayscale_take_format_for_tests.py", "make 1 " + folder_ / "other.grs");
+  std::filesystem::copy(folder_ / "other.grs", folder_ / "Walk.grs");
+  to_open_ = {folder_ / "Walk.grs", folder_ / "other.grs"};
+  OpenData(kSceneVideo);
+  OpenTakes(k3DTake, 1);
+  document_->LoadFile(Write3DTakeFile(folder_ / "walk(2).pt3", "again", 5));
+  EXPECT_FALSE(SetCurrentTake(k3DTake, 0));
+  EXPECT_TRUE(SetCurrentTake(k3DTake, 1));
+  EXPECT_EQ(CurrentDataItem(kGrayscaleTake), 0);
+
+  save_as_ = "copy";
+  new_title_ = "In the dialog";
+  EXPECT_TRUE(SaveData(kGrayscaleTake, -1, true));
+  RetitleItem({kGrayscaleTake, 1}, "With the project", "");
+  ASSERT_TRUE(document_->SaveFile(folder_ / "project.mcp"));
+  ASSERT_TRUE(document_->OnOpenDocument(folder_ / "project.mcp"));
+  EXPECT_THAT(Titles(kGrayscaleTake), ElementsAre("In the dialog", "With the project"));
+  EXPECT_THAT(shown_, IsEmpty());
+}
+
+TEST_F(DataCommandsTest, AProjectCanBeSavedWithThePartOfADamagedTake) {
+  const std::string path = Write3DTakeFile(folder_ / "cut.pt3", "cut", 50);
+  const std::string cut = ContentOf(path).substr(0, ContentOf(path).size() - 6);
+  WriteContent(path, cut);
+  to_open_ = {path};
+  OpenData(k3DTake);
+  EXPECT_EQ(shown_.size(), 1u);
+  EXPECT_TRUE(DocIs3DDataActive());
+  EXPECT_TRUE(document_->SaveFile(folder_ / "project.mcp"));
+  EXPECT_TRUE(ContentOf(path) == cut);
+}
+
+TEST_F(StudioDataCommands, TakesAreLeftAloneWhileTheCamerasRun) {
+  SetRecordingState(true);
+  Deliver(Show({0, 1, 0}));
+  SetRecordingState(false);
+  save_as_ = "copy.pt2";
+  EXPECT_FALSE(SaveData(k2DTake, 0, true));
+  EXPECT_FALSE(CloseData(k2DTake, 0));
+  EXPECT_THAT(shown_, IsEmpty());
+  EXPECT_FALSE(SaveData(kAny, -1, false));
+  EXPECT_THAT(shown_, ElementsAre("Takes can't be saved while the cameras run."));
+  EXPECT_TRUE(CamerasRunning);
+
+  save_as_ = "studio.cal";
+  EXPECT_TRUE(SaveData(kAny, -1, false));
+}
+
+TEST_F(StudioDataCommands, ACalibrationForWhichNoCameraIsChosenEndsTheOpening) {
+  document_->SaveFile(folder_ / "studio.cal");
+  document_->DeleteContents();
+  to_open_ = {folder_ / "studio.cal", Write3DTakeFile(folder_ / "a.pt3", "a", 5)};
+  OpenData(kAny);
+  EXPECT_THAT(offered_cameras_, ElementsAre(1, 2, 3, 4));
+  EXPECT_THAT(Titles(k3DTake), IsEmpty());
+  EXPECT_THAT(shown_, IsEmpty());
+}
+
+TEST_F(StudioDataCommands, TheLiveCamerasAreBackWhateverWasDoneWithTakesInCaptureMode) {
+  for (int take = 0; take < 3; ++take) {
+    SetRecordingState(true);
+    Deliver(Show({0, 1, 0}));
+    SetRecordingState(false);
+  }
+  StartStopAllCameras(false);
+  OpenTakes(k3DTake, 1);
+  SetAppMode(AppMode::kCapture);
+  // As a new calibration would, since the takes were recorded.
+  DocFindCamera(1, true)->ApplyGroundPlane(CMatrix4(), 1, 0.5F);
+  const CVector3 position = DocFindCamera(1, true)->position;
+
+  EXPECT_TRUE(SaveData(k2DTake, 1, false));
+  SetCurrentTake(k2DTake, 0);
+  EXPECT_TRUE(CloseData(k2DTake, 0));
+  SetCurrentTake(k3DTake, 0);
+  ASSERT_TRUE(DocIs3DDataActive());
+  EXPECT_EQ(DocFindCamera(1, true)->position, position);
+
+  StartStopAllCameras(true);
+  EXPECT_TRUE(DocIs2DDataActive());
+  EXPECT_FALSE(DocIs3DDataActive());
+  Deliver(Show({0, 1, 0}));
+  EXPECT_THAT(shown_, IsEmpty());
+}
+
+TEST_F(StudioDataCommands, ARecordingThatLiesInNoFileIsOfferedForSavingBeforeItIsClosed) {
+  document_->SetPathName(folder_ / "gone/project.mcp");
+  SetRecordingState(true);
+  Deliver(Show({0, 1, 0}));
+  SetRecordingState(false);
+  StartStopAllCameras(false);
+  ASSERT_TRUE(HasUnsavedRecording({k2DTake, 0}));
+
+  EXPECT_FALSE(CloseAllData(k2DTake));
+  answer_ = Answer::kYes;
+  EXPECT_FALSE(CloseAllData(k2DTake)) << "no file was chosen";
+  EXPECT_TRUE(HasUnsavedRecording({k2DTake, 0}));
+  save_as_ = "rescued";
+  EXPECT_TRUE(CloseAllData(k2DTake));
+  document_->LoadFile(folder_ / "rescued.pt2");
+  EXPECT_GT(FramesInMemory(k2DTake), 0);
+}
+
+}  // namespace

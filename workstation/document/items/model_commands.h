@@ -1,0 +1,48 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "workstation/doors/host.h"
+
+// What the user does with a model of the document. For the user interface's thread.
+
+// Whether it is tracked, recorded and streamed; the current 3D take's trajectories follow.
+void SetModelTracked(CSkeleton2& model, bool tracked);
+// Its first root bone, with all that hangs on it, goes back to the reference pose.
+void ResetModelPosition(CSkeleton2& model);
+
+// New names for a model's markers. They are on the model at once, and can be taken back.
+class MarkerRenaming {
+ public:
+  struct Row {
+    std::string name;
+    std::string bone;
+  };
+
+  explicit MarkerRenaming(std::shared_ptr<CSkeleton2> model);
+
+  CSkeleton2& GetModel() const { return *model_; }
+  // Where the model stands in the document now; -1 when it is gone.
+  int FindModelIndex() const;
+  // As which kind it is saved, and its names are looked for.
+  DataKind GetFileKind() const;
+  // One for each marker, in the model's order.
+  std::vector<Row> GetRows() const;
+
+  // False when there is no such marker or that is its name.
+  bool Rename(int marker, const std::string& name);
+  // Those of a model file's markers, as far as both have any. Throws an ArchiveError, with the
+  // names as they were, when it can't be read.
+  void LoadNames(const std::string& path);
+  bool IsChanged() const { return changed_; }
+  void RestoreNames();
+
+ private:
+  void TakeNames(const std::vector<Row>& rows);
+
+  const std::shared_ptr<CSkeleton2> model_;
+  const std::vector<Row> first_rows_;
+  bool changed_ = false;
+};

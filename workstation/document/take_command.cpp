@@ -1,0 +1,79 @@
+#include "workstation/document/take_command.h"
+
+#include "workstation/base/archive.h"
+#include "workstation/base/text.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/data/takes/take_file_name.h"
+#include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/document/project_file.h"
+#include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
+
+namespace {
+
+TakeCommand* outermost_command = nullptr;
+
+}  // namespace
+
+TakeCommand::Shown TakeCommand::Shown::Now() {
+  return {DocGet2DCurrentTakeIndex(), DocGet3DCurrentTakeIndex(), DocGet2DTakeCount(),
+          DocGet3DTakeCount(true),    DocIs2DDataActive(),        DocIs3DDataActive()};
+}
+
+TakeCommand::TakeCommand() {
+  if (outermost_command == nullptr) outermost_command = this;
+}
+
+TakeCommand::~TakeCommand() {
+  if (outermost_command != this) return;
+  outermost_command = nullptr;
+  if (Shown::Now() == before_) return;
+  Host& host = GetHost();
+  host.RefreshTimeline();
+  host.RefreshAssets(AssetGroup::k2DTakes);
+  host.RefreshAssets(AssetGroup::k3DTakes);
+}
+
+bool TakeCommand::IsAllowed() { return !CamerasRunning; }
+
+bool TakeCommand::Begin() {
+  if (!IsAllowed()) return false;
+  GetHost().StopPlayback();
+  return true;
+}
+
+bool TakeCommand::MayDrop3DTake() { return DocPromptSaveChanges(); }
+
+bool TakeCommand::MaySelect3DTake(int take) {
+  return take < 0 || take == DocGet3DCurrentTakeIndex() || MayDrop3DTake();
+}
+
+bool TakeCommand::AreEditsDeclined() {
+  return outermost_command != nullptr && outermost_command->edits_declined_;
+}
+
+bool DocPromptSaveChanges() {
+  C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
+  if (takes == nullptr || !takes->IsModified() || TakeCommand::AreEditsDeclined()) return true;
+  Host& host = GetHost();
+  try {
+    std::string path = TakeFilePath(DocGetCurrent3DTakeFilePath());
+    if (path.empty()) path = MakeUniqueFileName(DocGetTakeFolder(), "Untitled", DataKind::k3DTake);
+    const Answer answer = host.AskYesNoCancel(Format("Save changes to %s?", path.c_str()));
+    if (answer == Answer::kYes) {
+      takes->SaveTake(-1, path);
+      host.RefreshAssets(AssetGroup::k3DTakes);
+    } else if (answer == Answer::kNo && outermost_command != nullptr) {
+      outermost_command->edits_declined_ = true;
+    }
+    return answer != Answer::kCancel;
+  } catch (const ArchiveError& error) {
+    host.ShowMessage(error.what());
+    return false;
+  }
+}
+
+void LoadCurrent3DTake() {
+  C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
+  if (takes != nullptr && takes->GetCurrentTake() >= 0) takes->SelectTake(takes->GetCurrentTake());
+}

@@ -1,0 +1,59 @@
+#pragma once
+
+// The one guard in front of every command of the user's that opens, saves, closes, switches,
+// exports or trajectorizes takes. Only the current 3D take has its samples in memory, and whatever
+// makes another one current drops them.
+//
+//   TakeCommand command;
+//   if (!command.Begin() || !command.MaySelect3DTake(take)) return;
+//   ...  // the work
+//
+// It lives as long as the command. Commands may nest; the user is then still asked only once. When
+// the outermost one ends, the timeline and the tree follow the current takes and the active data.
+// For the user interface's thread.
+class TakeCommand {
+ public:
+  TakeCommand();
+  ~TakeCommand();
+  TakeCommand(const TakeCommand&) = delete;
+  TakeCommand& operator=(const TakeCommand&) = delete;
+
+  // Whether takes can be worked on at all: not while the cameras run.
+  static bool IsAllowed();
+  // False, without a word, when that isn't so. Otherwise the playback stops.
+  [[nodiscard]] bool Begin();
+
+  // Asks DocPromptSaveChanges while the current 3D take has unsaved edits. False when the command
+  // is to end with everything as it was. After "No" the take stays modified until it is unloaded.
+  [[nodiscard]] bool MayDrop3DTake();
+  // The same unless this take (-1 for the current one) is the one in memory.
+  [[nodiscard]] bool MaySelect3DTake(int take);
+
+  // Whether the user has answered "No" in the command that is going on.
+  static bool AreEditsDeclined();
+
+ private:
+  friend bool DocPromptSaveChanges();
+
+  struct Shown {
+    int take_2d = -1;
+    int take_3d = -1;
+    int count_2d = 0;
+    int count_3d = 0;
+    bool is_2d_active = false;
+    bool is_3d_active = false;
+    static Shown Now();
+    bool operator==(const Shown&) const = default;
+  };
+
+  const Shown before_ = Shown::Now();
+  bool edits_declined_ = false;  // kept by the outermost command
+};
+
+// Before whatever would drop the current 3D take: asks whether its changes are to be saved. False
+// when the user cancels, and, with a message, when saving fails; the take then stays modified.
+bool DocPromptSaveChanges();
+
+// After takes were removed: reads the samples of the 3D take that is now current, when they aren't
+// in memory. A file that can't be read gives a message.
+void LoadCurrent3DTake();

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <QIcon>
+#include <QTreeWidget>
+#include <functional>
+#include <map>
+#include <set>
+#include <vector>
+
+#include "workstation/editing/assets/asset_nodes.h"
+
+// Shows asset nodes, and keeps what the user has opened and chosen while they are replaced.
+class AssetTree : public QTreeWidget {
+ public:
+  AssetTree();
+
+  // True when it has dealt with the double click, which then neither opens nor closes the node.
+  std::function<bool(AssetItemData)> on_double_click;
+
+  // Takes the place of the project's or a group's node with the same data.
+  void ShowNode(const AssetNode& node);
+
+  // The first with this data; null when there is none.
+  QTreeWidgetItem* Find(AssetItemData data) const;
+  static AssetItemData DataOf(const QTreeWidgetItem& item);
+  // In the order of their choosing.
+  std::vector<AssetItemData> GetSelection() const;
+  void Expand(AssetItemData data, bool expanded);
+  void ExpandChildren(AssetItemData data, bool expanded);
+
+ protected:
+  void mouseDoubleClickEvent(QMouseEvent* event) override;
+
+ private:
+  QTreeWidgetItem* MakeItem(const AssetNode& node) const;
+  void RestoreExpansion(QTreeWidgetItem& item, const AssetNode& node,
+                        const std::set<AssetItemData>& open);
+
+  std::map<AssetImage, QIcon> icons_;
+};

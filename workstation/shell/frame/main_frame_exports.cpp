@@ -1,0 +1,128 @@
+// The commands that make trajectories of recordings, and files for other programs of those.
+#include "workstation/document/take_command.h"
+#include "workstation/document/take_export.h"
+#include "workstation/doors/doc.h"
+#include "workstation/shell/frame/main_frame.h"
+#include "workstation/tracking/tracker.h"
+#include "workstation/tracking/windows/record_3d_track_dialog.h"
+#include "workstation/ui/dialogs/export_progress_dialog.h"
+#include "workstation/ui/prompt.h"
+
+namespace {
+
+// What "Export..." offers, in the order of its filters.
+constexpr DataKind kOfferedExports[] = {DataKind::kBvh, DataKind::kC3d, DataKind::kFbx};
+
+std::vector<FileFilter> ExportFilters(DataKind kind) {
+  const FileFilter bvh{"Biovision (*.bvh)", {".bvh"}};
+  const FileFilter c3d{"Vicon (*.c3d)", {".c3d"}};
+  switch (kind) {
+    case DataKind::kAny:
+      return {bvh, c3d, {"MotionBuilder FBX(*.fbx)", {".fbx"}}};
+    case DataKind::kBvh:
+      return {bvh};
+    case DataKind::kC3d:
+      return {c3d};
+    case DataKind::kTrc:
+      return {{"Motion Analysis (*.trc)", {".trc"}}};
+    case DataKind::kSceneVideo:
+      return {*DataFileFilter(kind)};
+    default:
+      return {{"MotionBuilder FBX (*.fbx)", {".fbx"}}};
+  }
+}
+
+FileRequest MakeExportRequest(DataKind kind, int index, const ExportOptions& options) {
+  const bool has_options = kind != DataKind::kSceneVideo && kind != DataKind::kTrc;
+  return {.purpose = FileRequest::Purpose::kSave,
+          .title = "Export",
+          .path = ProposeExportPath(options.type, index),
+          .filters = ExportFilters(kind),
+          .panel = has_options ? FilePanel::kExport : FilePanel::kNone,
+          .options = {.exporting = options}};
+}
+
+bool CanTrajectorize() {
+  return TakeCommand::IsAllowed() && DocGet2DTakeCount() > 0 && DocGetSkeletonCount() > 0;
+}
+
+}  // namespace
+
+void CMainFrame::HandleExportCommands() {
+  commands_.Handle(
+      Command::kExport,
+      [this] { ExportData(DataKind::kAny, std::max(DocGet3DCurrentTakeIndex(), 0)); },
+      [](CommandState& state) { state.enabled = TakeCommand::IsAllowed(); });
+  commands_.Handle(
+      Command::kTrajectorize, [this] { Trajectorize(-1); },
+      [](CommandState& state) { state.enabled = CanTrajectorize(); });
+}
+
+void CMainFrame::ExportData(DataKind kind, int take) {
+  TakeCommand command;
+  if (!command.Begin() || take >= std::max(DocGet3DTakeCount(true), 1)) return;
+  if (DocGet3DCurrentTakeIndex() < 0) {
+    return ShowMessage("Data needs to be trajectorized before it can be exported.");
+  }
+  const bool chooses_format = kind == DataKind::kAny;
+  FileRequest request = MakeExportRequest(
+      kind, take, ProposeTakeExport(chooses_format ? kOfferedExports[0] : kind, take));
+  ExportOptions& options = request.options.exporting;
+  const auto may_go_on = [&] {
+    return !ExportDrops3DTake(take, options) || command.MayDrop3DTake();
+  };
+  // Once more afterwards, because the panel lets the user choose other takes.
+  if (!may_go_on() || !GetPrompt().ChooseFile(request)) return;
+  if (chooses_format) options.type = kOfferedExports[request.filter];
+  if (!may_go_on()) return;
+
+  RunGuarded(
+      [&] { Export3DTakes(take, options, request.path, ExportProgressDialog(this).GetWatcher()); });
+  RefreshAssets(AssetGroup::k3DTakes);
+  RefreshTimeline();  // which also puts the models back where the playback is
+}
+
+void CMainFrame::ExportSkeletonFbx(DataKind kind, int skeleton) {
+  TakeCommand command;
+  if (!command.Begin() || DocHoldSkeleton(skeleton) == nullptr) return;
+  FileRequest request = MakeExportRequest(kind, skeleton, ProposeSkeletonExport(skeleton));
+  const ExportOptions& options = request.options.exporting;
+  if (!GetPrompt().ChooseFile(request)) return;
+  if (ExportDrops3DTake(0, options) && !command.MayDrop3DTake()) return;
+  RunGuarded([&] { ExportModels(options, request.path, ExportProgressDialog(this).GetWatcher()); });
+  RefreshTimeline();
+}
+
+void CMainFrame::ExportGreyscaleAvi(DataKind kind, int take) {
+  TakeCommand command;
+  if (!command.Begin() || std::max(take, 0) >= DocGetGrayscaleTakeCount()) return;
+  FileRequest request = MakeExportRequest(kind, take, {.type = kind});
+  if (!GetPrompt().ChooseFile(request)) return;
+  RunGuarded(
+      [&] { ExportGrayscaleTakes(take, request.path, ExportProgressDialog(this).GetWatcher()); });
+  RefreshAssets(AssetGroup::kSceneVideos);
+  RefreshTimeline();
+}
+
+void CMainFrame::Trajectorize(int take) {
+  if (take == -1) take = DocGet2DCurrentTakeIndex();
+  if (const auto options = BeginTrajectorizing(take)) {
+    GetTracker().StartTrajectorize(progress_, take, *options);
+  }
+}
+
+void CMainFrame::TrajectorizeAll() {
+  if (const auto options = BeginTrajectorizing({})) {
+    GetTracker().StartTrajectorizeAll(progress_, *options);
+  }
+}
+
+std::optional<TrajectorizeOptions> CMainFrame::BeginTrajectorizing(std::optional<int> take) {
+  TakeCommand command;
+  if (!CanTrajectorize() || GetTracker().IsTrajectorizing()) return {};
+  if (!command.Begin() || !command.MayDrop3DTake()) return {};
+  CRecord3DTrackDlg dialog(take);
+  if (!dialog.DoModal(this)) return {};
+  progress_.Begin(this, take ? 1 : DocGet2DTakeCount());
+  return dialog.GetOptions();
+}

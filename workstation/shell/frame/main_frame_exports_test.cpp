@@ -1,0 +1,184 @@
+#include <gmock/gmock.h>
+
+#include <QLabel>
+#include <QProgressBar>
+#include <QPushButton>
+#include <filesystem>
+
+#include "workstation/cameras/capture_state.h"
+#include "workstation/document/testing/takes_2d_for_tests.h"
+#include "workstation/document/testing/takes_3d_for_tests.h"
+#include "workstation/shell/frame/main_frame.h"
+#include "workstation/tracking/tracker.h"
+#include "workstation/tracking/windows/record_3d_track_dialog.h"
+#include "workstation/ui/dialogs/export_progress_dialog.h"
+#include "workstation/ui/testing/scripted_prompt.h"
+#include "workstation/ui/testing/user_for_tests.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+template <typename Control>
+Control* NumberedControl(QWidget* window, int id) {
+  return window->findChild<Control*>(QString::number(id));
+}
+
+class ExportCommands : public PropTakesTest {
+ protected:
+  ~ExportCommands() override {
+    CamerasRunning = false;
+    document_.reset();
+  }
+
+  void AddSaved3DTakes() {
+    for (const std::string name : {"walk", "jump", "fall"}) {
+      AddRisingTake(name, 20, 120).SaveTake(-1, folder_ / (name + ".pt3"));
+    }
+  }
+  bool Run(Command command) { return frame_.GetCommands().Run(command); }
+  static void AcceptNextDialog() {
+    InNextDialog([](QWidget* dialog) { PressKey(dialog, Qt::Key_Return); });
+  }
+
+  const TestFolder out_;
+  ScriptedPrompt prompt_;
+  WindowParts parts_;
+  CMainFrame frame_{parts_, nullptr};
+};
+
+TEST_F(ExportCommands, ShowOneDialogForAllTakesAndNoneWhenThereIsNothingToDo) {
+  Run(Command::kExport);
+  EXPECT_THAT(prompt_.told, ElementsAre(HasSubstr("needs to be trajectorized")));
+  AddSaved3DTakes();
+  CamerasRunning = true;
+  EXPECT_FALSE(Run(Command::kExport));
+  frame_.ExportData(DataKind::kC3d, 0);
+  CamerasRunning = false;
+  EXPECT_TRUE(prompt_.file_requests.empty());
+
+  prompt_.files = {out_ / "first"};
+  frame_.ExportData(DataKind::kC3d, -1);
+  ASSERT_EQ(prompt_.file_requests.size(), 1);
+  EXPECT_EQ(prompt_.file_requests[0].path, folder_ / "walk.c3d");
+  for (const char* const name : {"first.c3d", "jump.c3d", "fall.c3d"}) {
+    EXPECT_TRUE(std::filesystem::exists(out_ / name)) << name;
+  }
+
+  prompt_.told.clear();
+  prompt_.files = {out_ / "nowhere/first.c3d"};
+  frame_.ExportData(DataKind::kC3d, -1);
+  EXPECT_THAT(prompt_.told, ElementsAre(HasSubstr("nowhere")));
+}
+
+TEST_F(ExportCommands, AskOnceAboutEditsAndOnlyWhereTheyWouldBeLost) {
+  AddSaved3DTakes();
+  C3DTrackStreamArray& takes = *document_->Get3DTakes();
+  const struct {
+    const char* what;
+    int take, listed_take;
+    bool chooses_file;
+    Answer answer;
+    size_t questions;
+    bool writes, stays_modified;
+  } cases[] = {
+      {"the current take", 2, 2, true, Answer::kCancel, 0, true, true},
+      {"another in the list, cancelled", 2, 0, true, Answer::kCancel, 1, false, true},
+      {"all in the list", 2, -1, true, Answer::kNo, 1, true, false},
+      {"another, and no file after all", 0, 0, false, Answer::kNo, 1, false, true},
+      {"another", 0, 0, true, Answer::kNo, 1, true, false},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.what);
+    takes.SelectTake(2);
+    takes.SetModified(true);
+    prompt_.asked.clear();
+    prompt_.answers = {one.answer};
+    if (one.chooses_file) prompt_.files = {out_ / "take.fbx"};
+    prompt_.edit_file_options = [&](FileOptions& options) {
+      options.exporting.fbx_take = one.listed_take;
+    };
+    frame_.ExportData(DataKind::kFbx, one.take);
+    EXPECT_EQ(prompt_.asked.size(), one.questions);
+    EXPECT_EQ(std::filesystem::remove(out_ / "take.fbx"), one.writes);
+    EXPECT_EQ(takes.IsModified(), one.stays_modified);
+  }
+}
+
+TEST_F(ExportCommands, WriteASkeletonWithoutTheTakes) {
+  AddSaved3DTakes();
+  const int person = DocAddSkeleton(MakeStagePerson());
+  prompt_.files = {out_ / "person"};
+  frame_.ExportSkeletonFbx(DataKind::kSkeletonFbx, person);
+  const std::string text = ContentOf(out_ / "person.fbx");
+  EXPECT_TRUE(text.find("Constraint::Actor") != std::string::npos);
+  EXPECT_TRUE(text.find("OpticalMarker") == std::string::npos);
+  EXPECT_EQ(DocGet3DCurrentTakeIndex(), 2);
+}
+
+TEST_F(ExportCommands, ShowALongExportsProgressUntilItIsCancelled) {
+  ExportProgressDialog dialog(&frame_, {});
+  const ExportWatcher watcher = dialog.GetWatcher();
+  EXPECT_TRUE(watcher("/somewhere/jump.fbx", 2, 4, 0.5));
+  ASSERT_EQ(QApplication::activeModalWidget(), dialog.GetWindow());
+  EXPECT_EQ(dialog.Item<QLabel>(ProgressDialog::kText)->text(), "jump.fbx  2 of 4");
+  EXPECT_EQ(dialog.Item<QProgressBar>(ProgressDialog::kBar)->value(), 37);
+  NumberedControl<QPushButton>(dialog.GetWindow(), ProgressDialog::kCancel)->click();
+  EXPECT_FALSE(watcher("/somewhere/jump.fbx", 2, 4, 0.6));
+  EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
+}
+
+TEST_F(ExportCommands, TrajectorizeWithTheDialogsOptionsAndEndOnTheLastNewTake) {
+  EXPECT_FALSE(Run(Command::kTrajectorize));
+  AddTake("first", {});
+  AddTake("second", {});
+  AddTake("gone", {});
+  DocSelect2DTake(0, true);
+  std::filesystem::remove(folder_ / "gone.pt2");
+  InNextDialog([](QWidget* dialog) {
+    EXPECT_EQ(NumberedControl<QLabel>(dialog, CRecord3DTrackDlg::kWhat)->text(), "All 3 takes");
+    TypeInto(NumberedControl<QWidget>(dialog, CRecord3DTrackDlg::kFrameRate), "60");
+    PressKey(dialog, Qt::Key_Return);
+  });
+  frame_.TrajectorizeAll();
+  QWidget* const progress = QApplication::activeModalWidget();
+  ASSERT_NE(progress, nullptr);
+  PressKey(progress, Qt::Key_Return);  // held down, it must not cancel
+  const QPointer<QLabel> text = NumberedControl<QLabel>(progress, ProgressDialog::kText);
+  std::string last_text;
+  QObject::connect(NumberedControl<QProgressBar>(progress, ProgressDialog::kBar),
+                   &QProgressBar::valueChanged, [&] { last_text = text->text().toStdString(); });
+  ASSERT_TRUE(WorkUntil([] { return QApplication::activeModalWidget() == nullptr; }));
+
+  EXPECT_EQ(last_text, "second  2 of 3");
+  EXPECT_THAT(prompt_.told, ElementsAre(HasSubstr("gone.pt2")));
+  EXPECT_EQ(DocGet3DTakeCount(true), 2);
+  EXPECT_EQ(DocGetCurrent3DTakeFilePath(), folder_ / "second.pt3");
+  EXPECT_EQ(DocGet3DFrameRate(), 60);
+  EXPECT_TRUE(DocIs3DDataActive());
+}
+
+TEST_F(ExportCommands, TrajectorizingEndsWithItsDialogAndLeavesNothingUnfinished) {
+  AddTake("first", {});
+  for (const bool by_close_box : {false, true}) {
+    AcceptNextDialog();
+    ASSERT_TRUE(Run(Command::kTrajectorize));
+    QWidget* const progress = QApplication::activeModalWidget();
+    ASSERT_NE(progress, nullptr);
+    bool was_under_way = false;
+    QObject::connect(NumberedControl<QProgressBar>(progress, ProgressDialog::kBar),
+                     &QProgressBar::valueChanged, [&] {
+                       was_under_way = DocGet3DTakeCount(true) == 1;
+                       if (by_close_box) return void(progress->close());
+                       NumberedControl<QPushButton>(progress, ProgressDialog::kCancel)->click();
+                     });
+    ASSERT_TRUE(WorkUntil([] { return QApplication::activeModalWidget() == nullptr; }));
+    EXPECT_TRUE(was_under_way);
+    EXPECT_FALSE(GetTracker().IsTrajectorizing());
+    EXPECT_EQ(DocGet3DTakeCount(true), 0);
+    EXPECT_FALSE(std::filesystem::exists(folder_ / "first.pt3"));
+  }
+}
+
+}  // namespace

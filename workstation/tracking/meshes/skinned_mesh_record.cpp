@@ -1,0 +1,115 @@
+// A character's record in a file. Numbers are int32 and float32.
+//
+//   its number, which is its id; name; mesh (its path, or its id as text); scale x y z
+//   bone count; each: id, name, parent's id or 0, offset, rotation x y z w, first limit, lower
+//     factor, second limit, upper factor, two mesh subsets, mirror bone's id, the shape's position,
+//     rotation and scale, the first three columns of its binding row by row, segment code
+
+#include <algorithm>
+#include <mutex>
+
+#include "workstation/doors/host.h"
+#include "workstation/tracking/meshes/mesh_reader.h"
+#include "workstation/tracking/meshes/skinned_mesh.h"
+#include "workstation/tracking/model/record_fields.h"
+
+struct CSkinnedMesh::BoneRecord {
+  static constexpr size_t kLeastBytes = 39 * 4 + 1;  // with an empty name
+
+  int32_t id = 0;
+  std::string name;
+  int32_t parent_id = 0;
+  StoredPose pose;
+  BoneLimits limits;
+  BoneShape shape;
+  int32_t mirror_bone_id = 0;
+  CMatrix4 binding;
+  SegmentCode code = SegmentCode::kNone;
+
+  void Transfer(CArchive& archive) {
+    RecordFields fields(archive);
+    fields(id, name, parent_id, pose.offset, pose.rotation);
+    fields(limits.first_limit, limits.lower_factor, limits.second_limit, limits.upper_factor);
+    fields(shape.mesh_subset, shape.joint_subset, mirror_bone_id);
+    fields(shape.position, shape.rotation, shape.scale);
+    for (auto& row : binding.m) fields(row[0], row[1], row[2]);
+    fields(code);
+  }
+};
+
+void CSkinnedMesh::Serialize(CArchive& archive) {
+  if (archive.IsLoading()) return LoadRecord(archive);
+  // By way of memory, so that the tracker never waits for the disk.
+  std::vector<uint8_t> record;
+  CArchive memory(&record, archive.GetFilePath());
+  StoreRecord(memory);
+  memory.Close();
+  archive.WriteBytes(record.data(), record.size());
+}
+
+void CSkinnedMesh::StoreRecord(CArchive& archive) const {
+  std::lock_guard guard(GetLock());
+  archive.Write<int32_t>(GetId());
+  archive.WriteString(GetName());
+  StoreMeshAndScale(archive);
+  archive.WriteCount(GetBoneCount());
+  for (const auto& bone : GetBones()) {
+    const auto binding = bindings_.find(bone->GetId());
+    BoneRecord{bone->GetId(),
+               bone->GetName(),
+               bone->IsRoot() ? 0 : bone->GetParent()->GetId(),
+               bone->reference,
+               bone->limits,
+               bone->shape,
+               bone->mirror_bone_id,
+               binding != bindings_.end() ? binding->second : CMatrix4(),
+               bone->code}
+        .Transfer(archive);
+  }
+}
+
+// Nobody else knows the model yet, and no lock may be held while the user is asked.
+void CSkinnedMesh::LoadRecord(CArchive& archive) {
+  SetId(archive.Read<int32_t>());
+  const std::string name = archive.ReadString();
+  LoadMeshAndScale(archive);
+  std::vector<BoneRecord> records(ReadPartCount(archive, BoneRecord::kLeastBytes));
+  for (BoneRecord& record : records) record.Transfer(archive);
+
+  if (!mesh_path.empty()) LoadStoredMesh(archive.GetFilePath());
+  SetName(name);
+  const int count = static_cast<int>(records.size());
+  for (int place = 0; place < count; ++place) {
+    ApplyBoneRecord(archive, records[place]);
+    if (records[place].code == SegmentCode::kHead) label_bone = std::min(place + 1, count - 1);
+  }
+}
+
+void CSkinnedMesh::LoadStoredMesh(const std::string& model_path) {
+  const std::optional<std::string> path = FindMeshFile(mesh_path, model_path);
+  if (!path) return;
+  try {
+    LoadFromFile(*path);
+  } catch (const ArchiveError& error) {
+    GetHost().ShowMessage(std::string(error.what()) + " The character is shown without it.");
+  }
+}
+
+void CSkinnedMesh::ApplyBoneRecord(const CArchive& archive, const BoneRecord& record) {
+  CBone2* bone = GetBones().FindById(record.id);
+  if (bone == nullptr) {
+    CBone2* const parent = GetBones().FindById(record.parent_id);
+    RequireSoundModel(archive, record.id != 0 && (parent != nullptr || record.parent_id == 0));
+    bone = AddBone(std::make_shared<CBone2>(record.id, ""), parent);
+    bone->tracked_frames = 0;
+  }
+  bone->SetName(record.name);
+  bone->SetAllPoses(record.pose.offset, record.pose.rotation);
+  bone->limits = record.limits;
+  bone->shape = record.shape;
+  bone->shape.default_scale = record.shape.scale;
+  bone->UpdateShapeMatrix();
+  bone->mirror_bone_id = record.mirror_bone_id;
+  bone->SetCode(record.code);
+  bindings_[record.id] = record.binding;
+}

@@ -1,0 +1,106 @@
+#include "workstation/view3d/stage/rays.h"
+
+#include <mutex>
+
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/doors/doc.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/reconstruction/reconstruction_settings.h"
+#include "workstation/view3d/objects/scene_state.h"
+#include "workstation/view3d/selection/select_list.h"
+#include "workstation/view3d/views/view.h"
+
+namespace {
+
+void AppendRays(std::vector<gfx::Vertex>& ends, const CMarkerRaySet& rays) {
+  for (const auto& ray : rays.GetAll()) ends.insert(ends.end(), {{ray->origin}, {ray->end}});
+}
+
+}  // namespace
+
+bool CRORays::Update() {
+  if (SelectedRaysMask == 0 && UntrackedRaysMask == 0) return true;
+  const bool stale = GetSelectList().GetChanges().HasChanges(this, 1, true) || SceneDirty;
+  if (DocIs3DDataActive() && (DocHas3DTracksChanged(this, 1, true) || stale) &&
+      FetchFromTrajectories()) {
+    return true;
+  }
+  const bool new_frame = DocHas3DMarkerStreamChanged(this, 1, true);
+  // The document drops frames without markers, yet those are the ones whose rays tell the most.
+  const auto latest = CReconstruct3D::IsRunning() ? CReconstruct3D::GetLatest().markers : nullptr;
+  if (latest != nullptr && latest->GetCount() == 0 && !DocIs3DDataActive()) {
+    FetchFromFrame(latest.get());
+  } else if (new_frame || stale) {
+    FetchFromFrame(DocGet3DMarkerSet(-1).get());
+  }
+  return true;
+}
+
+bool CRORays::FetchFromTrajectories() {
+  const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
+  if (takes == nullptr) return false;
+  const std::vector<CSelectList::Entry> selection = GetSelectList().GetAll();
+  const std::lock_guard guard(takes->GetLock());
+  if (takes->GetTrackStream(0) == nullptr) return false;
+  selected_.clear();
+  untracked_.clear();
+  for (const CSelectList::Entry& entry : selection) {
+    if (entry->GetType() != SceneItemType::k3DMarker || entry->GetId() < 1) continue;
+    const C3DTrackStream* const track = takes->GetTrackStream(entry->GetId() - 1);
+    const C3DTrack* const sample = track != nullptr ? track->GetCurrentTrack() : nullptr;
+    if (sample == nullptr) continue;
+    CVector3 camera;
+    for (int bit = 0; bit < 32 && takes->GetCameraPosition(bit, camera); ++bit) {
+      if ((sample->camera_mask >> bit & 1) == 0) continue;
+      selected_.insert(selected_.end(), {{camera}, {sample->position}});
+    }
+  }
+  return true;
+}
+
+void CRORays::FetchFromFrame(const C3DMarkerSet* frame) {
+  selected_.clear();
+  untracked_.clear();
+  if (frame == nullptr) return;
+  if (const std::shared_ptr<CMarkerRaySetList> unused = frame->GetRayList()) {
+    for (const auto& of_camera : unused->GetAll()) {
+      if (of_camera != nullptr) AppendRays(untracked_, *of_camera);
+    }
+  }
+  if (GetSelectList().GetCount() == 0) return;
+  for (const auto& marker : frame->GetAll()) {
+    if (IsMarkerSelected(marker->GetId())) AppendRays(selected_, marker->rays);
+  }
+}
+
+void CRORays::Draw(gfx::Canvas& canvas, const C3DView& view) {
+  const int window = view.GetWindowIndex();
+  if (HasWindow(UntrackedRaysMask, window)) {
+    canvas.DrawLines(untracked_, {.flat = gfx::Unpack(untracked_colour_)});
+  }
+  if (HasWindow(SelectedRaysMask, window)) {
+    canvas.DrawLines(selected_, {.flat = gfx::Unpack(selected_colour_)});
+  }
+}
+
+TreeItems CRORays::AddTreeItems(int window) const {
+  return {GetName(),
+          {{kSelectedItem, HasWindow(SelectedRaysMask, window)},
+           {kUntrackedItem, HasWindow(UntrackedRaysMask, window)}}};
+}
+
+void CRORays::SetItemChecked(int window, std::string_view item, bool checked) {
+  if (item == kSelectedItem) SelectedRaysMask = WithWindow(SelectedRaysMask, window, checked);
+  if (item == kUntrackedItem) UntrackedRaysMask = WithWindow(UntrackedRaysMask, window, checked);
+  SceneDirty = true;  // while neither was shown, no rays were fetched
+}
+
+gfx::PackedColour CRORays::GetItemColour(std::string_view item) const {
+  return item == kUntrackedItem ? untracked_colour_ : selected_colour_;
+}
+
+void CRORays::SetItemColour(std::string_view item, gfx::PackedColour colour) {
+  if (item == kSelectedItem) selected_colour_ = colour & 0xFFFFFF;
+  if (item == kUntrackedItem) untracked_colour_ = colour & 0xFFFFFF;
+}

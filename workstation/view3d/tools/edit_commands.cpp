@@ -1,0 +1,86 @@
+#include "workstation/view3d/tools/edit_commands.h"
+
+#include "workstation/doors/doc.h"
+#include "workstation/tracking/model/skeleton.h"
+#include "workstation/ui/command_hub.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/view3d/models/model_scene.h"
+#include "workstation/view3d/models/skeleton_object.h"
+#include "workstation/view3d/selection/select_list.h"
+
+namespace {
+
+void ResetPoseFrom(CBone2& bone, bool children_only) {
+  {
+    const auto model_lock = bone.LockOwner();
+    if (!children_only) bone.ResetToReference();
+    for (CBone2* const child : bone.GetChildren()) child->ResetToReference();
+  }
+  NoteModelEdit(bone);
+}
+
+// From the first selected bone on, or without one of every model.
+void ResetSelectedPose(bool of_children) {
+  const std::vector<std::shared_ptr<CBone2>> bones = GetSelectList().GetBones();
+  if (!bones.empty()) {
+    return ResetPoseFrom(*bones.front(), of_children && bones.front()->modes.children_reset);
+  }
+  for (const std::shared_ptr<CSkeleton2>& model : DocHoldSkeletons()) {
+    if (CBone2* const root = model->GetRootBone()) ResetPoseFrom(*root, of_children);
+  }
+}
+
+void SetTPoseOfSelected() {
+  const std::vector<std::shared_ptr<CBone2>> bones = GetSelectList().GetBones();
+  if (bones.empty()) return;
+  const std::shared_ptr<CSkeleton2> model = bones.front()->GetOwner()->shared_from_this();
+  if (AskAndSetTPose(*model)) NoteModelEdit(*bones.front());
+}
+
+}  // namespace
+
+bool AskAndSetTPose(CSkeleton2& model) {
+  if (model.GetTypeCode() != SceneItemType::kSkinnedMesh ||
+      !GetPrompt().Confirm("Set Current Pose as T-Pose?\n\n"
+                           "-Skeleton should be facing toward postive Z axis\n"
+                           "-Arms should be straight and raised horizontally\n"
+                           "-Legs should be straight downward")) {
+    return false;
+  }
+  model.CaptureReferencePose();
+  model.BumpReaders();
+  return true;
+}
+
+void HandleEditCommands(CommandHub& commands) {
+  commands.Handle(Command::kUndo, DocUndo,
+                  [](CommandState& state) { state.enabled = DocGetUndoCount(UndoType::kAny) > 0; });
+  commands.Handle(Command::kResetPose, [] { ResetSelectedPose(false); });
+  commands.Handle(Command::kResetPoseOfChildren, [] { ResetSelectedPose(true); });
+  commands.Handle(Command::kSetTPose, SetTPoseOfSelected);
+  // They stand in no menu, and a key needs its action.
+  for (const Command key :
+       {Command::kResetPose, Command::kResetPoseOfChildren, Command::kSetTPose}) {
+    commands.GetAction(key);
+  }
+}
+
+void HandleHideCommands(CommandHub& commands) {
+  const auto handle = [&commands](Command command, void (*change)(CROSkeleton&, const CBone2&)) {
+    commands.Handle(command, [change] {
+      for (const std::shared_ptr<CBone2>& bone : GetSelectList().GetBones()) {
+        if (CROSkeleton* const object = FindModelObject(*bone->GetOwner())) change(*object, *bone);
+      }
+      GetHost().RefreshSettings(SettingsPage::kDisplay);
+    });
+  };
+  handle(Command::kHideSelected,
+         [](CROSkeleton& object, const CBone2& bone) { object.SetBoneMeshVisible(&bone, false); });
+  handle(Command::kHideUnselected, [](CROSkeleton& object, const CBone2&) {
+    object.ShowOnlyBones(GetSelectList().GetBones());
+  });
+  handle(Command::kHideAll,
+         [](CROSkeleton& object, const CBone2&) { object.SetBoneMeshVisible(nullptr, false); });
+  handle(Command::kUnhideAll,
+         [](CROSkeleton& object, const CBone2&) { object.SetBoneMeshVisible(nullptr, true); });
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+class CommandHub;
+class CSkeleton2;
+
+// Makes a character's present pose its T-pose, when the user agrees. False for other models.
+bool AskAndSetTPose(CSkeleton2& model);
+
+// Undo, and the keys that reset a pose or make it a character's T-pose.
+void HandleEditCommands(CommandHub& commands);
+// Those that hide and show bones of the selected models.
+void HandleHideCommands(CommandHub& commands);

@@ -1,0 +1,286 @@
+#include "workstation/view3d/tools/manipulators.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "workstation/data/scene/line_3d.h"
+#include "workstation/tracking/model/geometry.h"
+#include "workstation/tracking/model/skeleton.h"
+#include "workstation/ui/form_rows.h"
+#include "workstation/view3d/selection/select_list.h"
+#include "workstation/view3d/selection/surroundings.h"
+#include "workstation/view3d/views/custom_view.h"
+
+namespace {
+
+// At 0 its offsets would be lost.
+constexpr float kLeastCharacterScale = 0.01f;
+
+void MoveBoneOrigin(CBone2& bone, const CVector3& position) {
+  const CBone2* const parent = bone.GetParent();
+  bone.SetOffset(parent != nullptr ? TransformPoint(position, parent->GetWorldMatrix().Inverse())
+                                   : position);
+  for (const auto& marker : bone.GetMarkers()) marker->CaptureWorldPosition();
+  bone.SortMarkers();
+}
+
+// False for a bone that stays where it is.
+bool MoveBone(CBone2& bone, const CVector3& position) {
+  const auto model_lock = bone.LockOwner();
+  if (bone.modes.polygon_edit) {
+    bone.SetShapePosition(position);
+  } else if (bone.modes.origin_edit) {
+    MoveBoneOrigin(bone, position);
+  } else if (bone.IsRoot()) {
+    bone.Translate(position);
+  } else if (bone.modes.fit) {
+    bone.MoveTo(position);
+  } else {
+    return false;
+  }
+  return true;
+}
+
+void MoveBoneMarker(CBoneMarker& marker, const CVector3& position) {
+  const auto model_lock = marker.GetBone()->LockOwner();
+  marker.SetWorldPosition(position);
+  marker.SetInitialLocalPosition(marker.GetLocalPosition());
+}
+
+// Their entries learn where they are afterwards.
+void EditSelectedBoneMarkers(const std::function<void(CBoneMarker&)>& edit) {
+  for (const CSelectList::Entry& entry : GetSelectList().GetAll()) {
+    const std::shared_ptr<CBoneMarker> marker = entry->GetBoneMarker();
+    if (marker == nullptr) continue;
+    edit(*marker);
+    entry->position = marker->GetWorldPosition();
+    NoteModelEdit(*marker->GetBone());
+  }
+}
+
+bool IsBoneOfCharacter(const CBone2& bone) {
+  return bone.GetOwner()->GetTypeCode() == SceneItemType::kSkinnedMesh;
+}
+
+}  // namespace
+
+// --- Moving ---
+
+void CMoveModifierDlg::Build(FormRows& rows) {
+  const auto apply = [this] { owner_.ApplyVector(position_); };
+  const DecimalRange metres{-1000, 1000, "m", 5};
+  rows.Decimal(kXField, "X:", metres, &position_.x, apply);
+  rows.Decimal(kYField, "Y:", metres, &position_.y, apply);
+  rows.Decimal(kZField, "Z:", metres, &position_.z, apply);
+}
+
+void CMoveModifierDlg::SetValues(const CVector3& position) {
+  const auto tidy = [](float value) { return std::abs(value) < 0.00001f ? 0 : value; };
+  position_ = {tidy(position.x), tidy(position.y), tidy(position.z)};
+  if (HasWindow()) Load();
+}
+
+C3DMoveModifier::C3DMoveModifier()
+    : C3DModifier(ToolKind::kMove, Gizmo{RenderType::kMover, 421},
+                  AllBut(SceneItemType::k3DMarker)) {}
+
+GizmoHandle C3DMoveModifier::HitTestHandle(const C3DView& view, QPoint point) const {
+  return FindAxisOrPlane(view, point);
+}
+
+void C3DMoveModifier::OnLButtonDown(const SceneWindow& window, MouseFlags flags, QPoint point) {
+  C3DModifier::OnLButtonDown(window, flags, point);
+  form_.SetValues(item_start_position_);
+}
+
+void C3DMoveModifier::OnDrag(const C3DView&, QPoint) {
+  const CVector3 position = item_start_position_ + (current_point_ - start_point_);
+  ApplyVector(position);
+  form_.SetValues(position);
+}
+
+void C3DMoveModifier::ApplyVector(const CVector3& position) {
+  const std::shared_ptr<CSelectObject> item = ManipulatedItem();
+  if (item == nullptr || !IsFinite(position)) return;
+  switch (item->GetType()) {
+    case SceneItemType::k3DMarker:
+      break;
+    case SceneItemType::kBone:
+      if (MoveBone(*item->GetBone(), position)) NoteModelEdit(*item->GetBone());
+      break;
+    case SceneItemType::kBoneMarker:
+      MoveBoneMarker(*item->GetBoneMarker(), position);
+      item->position = position;
+      NoteModelEdit(*item->GetBone());
+      break;
+    case SceneItemType::kCustomView:
+      for (CCustomView* const view : GetToolPane().GetCopiesOfCustomView(item->GetId())) {
+        view->SetPosition(position);
+      }
+      break;
+    case SceneItemType::k3DLine: {
+      const auto line = std::static_pointer_cast<C3DLine>(item->GetObject());
+      line->position = position;
+      line->UpdateMatrix();
+      break;
+    }
+    default:
+      gizmo_matrix_ = {};
+  }
+}
+
+// --- Rotating ---
+
+C3DRotateModifier::C3DRotateModifier()
+    : C3DModifier(ToolKind::kRotate, Gizmo{RenderType::kRotator, 419},
+                  AllBut(SceneItemType::k3DMarker)) {}
+
+GizmoHandle C3DRotateModifier::HitTestHandle(const C3DView& view, QPoint point) const {
+  using enum GizmoHandle;
+  return FindNearestHandle(view, point, {{kYZ, 0, 1}, {kZX, 2, 3}, {kXY, 4, 5}});
+}
+
+float C3DRotateModifier::GetDraggedAngle(const C3DView& view, QPoint point) const {
+  const CVector3 centre = gizmo_matrix_.GetTranslation();
+  const float cosine = Dot(plane_normal_, view.Unproject(point).direction);
+  const float degrees = std::acos(std::clamp(cosine, -1.0f, 1.0f)) * kDegreesInRadian;
+  if (degrees > 80 && degrees < 100) {
+    // The ring is seen as a line, and the mouse runs along that.
+    constexpr float kRadiansInPixel = 0.01f;
+    const std::optional<QPointF> foot = view.Project(centre);
+    const std::optional<QPointF> tip = view.Project(centre + plane_normal_);
+    if (!foot || !tip) return NAN;
+    const QPointF axis = *tip - *foot;
+    const QPointF across = QPointF(axis.y(), -axis.x()) / std::hypot(axis.x(), axis.y());
+    return kRadiansInPixel * QPointF::dotProduct(across, point - left_press_);
+  }
+  const CVector3 from = start_point_ - centre;
+  const float angle = DistanceToLine(centre, from, current_point_) / from.Length();
+  return Dot(plane_normal_, Cross(from, current_point_ - centre)) < 0 ? -angle : angle;
+}
+
+void C3DRotateModifier::OnDrag(const C3DView& view, QPoint point) {
+  const auto share = [this](GizmoHandle ring) { return handle_ == ring ? 1.0f : 0.0f; };
+  const CVector3 axis{share(GizmoHandle::kYZ), share(GizmoHandle::kZX), share(GizmoHandle::kXY)};
+  CQuaternion turn = QuaternionFromAxis(axis, GetDraggedAngle(view, point));
+  if (CoordinateSpace == GizmoSpace::kLocal) {
+    return ApplyOrientation(QuaternionProduct(turn, item_start_orientation_));
+  }
+  if (const std::shared_ptr<CBone2> bone = ManipulatedBone(); bone != nullptr && !bone->IsRoot()) {
+    const auto model_lock = bone->LockOwner();
+    const CQuaternion parent = bone->GetParent()->GetWorldRotation();
+    turn = QuaternionProduct(QuaternionProduct(parent, turn), parent.Conjugate());
+  }
+  ApplyOrientation(QuaternionProduct(item_start_orientation_, turn));
+}
+
+void C3DRotateModifier::ApplyOrientation(const CQuaternion& rotation) {
+  const std::shared_ptr<CSelectObject> item = ManipulatedItem();
+  if (item == nullptr || !std::isfinite(rotation.x + rotation.y + rotation.z + rotation.w)) return;
+  switch (item->GetType()) {
+    case SceneItemType::k3DMarker:
+      break;
+    case SceneItemType::kBone:
+      RotateBone(*item->GetBone(), rotation);
+      NoteModelEdit(*item->GetBone());
+      break;
+    case SceneItemType::kBoneMarker:
+      EditSelectedBoneMarkers([&](CBoneMarker& marker) { marker.UpdateForRotation(rotation); });
+      break;
+    case SceneItemType::kCustomView:
+      for (CCustomView* const view : GetToolPane().GetCopiesOfCustomView(item->GetId())) {
+        view->SetOrientation(rotation);
+      }
+      break;
+    case SceneItemType::k3DLine: {
+      const auto line = std::static_pointer_cast<C3DLine>(item->GetObject());
+      line->rotation = rotation;
+      line->UpdateMatrix();
+      break;
+    }
+    default:
+      gizmo_matrix_ = {};
+  }
+}
+
+void C3DRotateModifier::RotateBone(CBone2& bone, const CQuaternion& rotation) const {
+  const auto model_lock = bone.LockOwner();
+  if (bone.modes.polygon_edit) {
+    bone.SetShapeRotation(rotation);
+  } else if (bone.modes.origin_edit) {
+    bone.SetBaseRotation(rotation);
+  } else {
+    bone.ApplyRotation(rotation);
+  }
+  const bool symmetric = (bone.GetOwner()->symmetry & CSkeleton2::kSymmetricOrientation) != 0;
+  CBone2* const mirror = bone.GetMirrorBone();
+  if (mirror == nullptr || !(shift_held_ || symmetric)) return;
+  const CQuaternion now = bone.GetRotation();
+  mirror->SetRotation({-now.x, now.y, now.z, -now.w});
+}
+
+void C3DRotateModifier::OnLButtonUp(const SceneWindow& window, MouseFlags flags, QPoint point) {
+  if (handle_ != GizmoHandle::kNone) CaptureMarkerOffsets();
+  C3DModifier::OnLButtonUp(window, flags, point);
+}
+
+void C3DRotateModifier::CaptureMarkerOffsets() {
+  const std::shared_ptr<CSelectObject> item = ManipulatedItem();
+  if (item == nullptr || item->GetType() != SceneItemType::kBoneMarker) return;
+  EditSelectedBoneMarkers(&CBoneMarker::CaptureWorldPosition);
+}
+
+// --- Scaling ---
+
+C3DScaleModifier::C3DScaleModifier()
+    : C3DModifier(ToolKind::kScale, Gizmo{RenderType::kScaler, 422}, 0) {}
+
+GizmoHandle C3DScaleModifier::HitTestHandle(const C3DView& view, QPoint point) const {
+  const GizmoHandle handle = FindAxisOrPlane(view, point);
+  return handle >= GizmoHandle::kXY ? GizmoHandle::kAll : handle;
+}
+
+void C3DScaleModifier::OnLButtonDown(const SceneWindow& window, MouseFlags flags, QPoint point) {
+  C3DModifier::OnLButtonDown(window, flags, point);
+  start_scale_ = {1, 1, 1};
+  const std::shared_ptr<CBone2> bone = ManipulatedBone();
+  if (bone == nullptr) return;
+  const auto model_lock = bone->LockOwner();
+  start_scale_ =
+      IsBoneOfCharacter(*bone) ? start_scale_ * bone->GetOwner()->GetScale() : bone->shape.scale;
+}
+
+void C3DScaleModifier::OnDrag(const C3DView& view, QPoint) {
+  CVector3 growth = 2 * (current_point_ - start_point_);
+  if (const std::shared_ptr<CBone2> bone = ManipulatedBone()) {
+    const auto model_lock = bone->LockOwner();
+    growth = TransformNormal(growth, bone->GetWorldMatrix().Inverse());
+  }
+  if (handle_ == GizmoHandle::kAll) {
+    const std::optional<QPointF> from = view.Project(start_point_);
+    const std::optional<QPointF> to = view.Project(current_point_);
+    if (!from || !to) return;
+    const int rise = qRound(from->y() - to->y());
+    growth = CVector3{1, 1, 1} * (growth.Length() * ((rise > 0) - (rise < 0)));
+  }
+  const CVector3& start = start_scale_;
+  ApplyVector(start + CVector3{std::abs(start.x) * growth.x, std::abs(start.y) * growth.y,
+                               std::abs(start.z) * growth.z});
+}
+
+void C3DScaleModifier::ApplyVector(const CVector3& scale) {
+  if (ManipulatedItem() == nullptr || !IsFinite(scale)) return;
+  const std::shared_ptr<CBone2> bone = ManipulatedBone();
+  if (bone == nullptr) {
+    gizmo_matrix_ = {};
+    return;
+  }
+  if (bone->modes.polygon_edit) {
+    bone->SetShapeScale(scale);
+  } else if (bone->IsRoot() && IsBoneOfCharacter(*bone)) {
+    bone->GetOwner()->SetScale(std::max(scale.y, kLeastCharacterScale));
+  } else {
+    return;
+  }
+  NoteModelEdit(*bone);
+}

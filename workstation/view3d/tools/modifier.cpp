@@ -1,0 +1,245 @@
+#include "workstation/view3d/tools/modifier.h"
+
+#include <cmath>
+
+#include "workstation/data/scene/line_3d.h"
+#include "workstation/tracking/model/geometry.h"
+#include "workstation/tracking/model/skeleton.h"
+#include "workstation/view3d/objects/registry.h"
+#include "workstation/view3d/objects/scene_mesh.h"
+#include "workstation/view3d/selection/select_list.h"
+#include "workstation/view3d/views/custom_view.h"
+
+namespace {
+
+std::weak_ptr<CSelectObject> manipulated_entry;
+
+// The sine of the angle below which a ray counts as parallel. Rounding alone makes that much, and
+// would throw the item kilometres away.
+constexpr float kParallelSine = 1e-4f;
+
+// From the item's own space to the world. A bone marker has that of its bone.
+CMatrix4 OwnFrameOf(const CSelectObject& item) {
+  if (const std::shared_ptr<CBone2> bone = item.GetBone()) {
+    const auto model_lock = bone->LockOwner();
+    if (!bone->modes.polygon_edit) return bone->GetWorldMatrix();
+    const BoneShape& shape = bone->shape;
+    return RotationMatrixFromQuaternion(shape.rotation) *
+           CMatrix4::Translation(shape.position * bone->GetOwner()->GetScale()) *
+           bone->GetWorldMatrix();
+  }
+  const std::shared_ptr<CData> object = item.GetObject();
+  if (const auto* const view = dynamic_cast<CCustomView*>(object.get())) {
+    return view->GetWorldMatrix();
+  }
+  const auto* const line = dynamic_cast<C3DLine*>(object.get());
+  if (line == nullptr) return {};
+  return RotationMatrixFromQuaternion(line->rotation) * CMatrix4::Translation(line->position);
+}
+
+}  // namespace
+
+std::shared_ptr<CSelectObject> ManipulatedItem() {
+  GetSelectList().GetCount();  // drops the entries whose objects have gone
+  return manipulated_entry.lock();
+}
+
+C3DModifier::C3DModifier(ToolKind kind, std::optional<Gizmo> gizmo, int type_filter)
+    : C3DSelector(kind), gizmo_(gizmo) {
+  SetTypeFilter(type_filter);
+}
+
+// --- The item ---
+
+std::shared_ptr<CBone2> C3DModifier::ManipulatedBone() {
+  const std::shared_ptr<CSelectObject> item = ManipulatedItem();
+  return item != nullptr && item->GetType() == SceneItemType::kBone ? item->GetBone() : nullptr;
+}
+
+CMatrix4 C3DModifier::ComputeGizmoFrame(const CSelectObject& item) {
+  if (CoordinateSpace == GizmoSpace::kLocal) return OwnFrameOf(item);
+  const std::shared_ptr<CBone2> bone = item.GetBone();
+  if (bone == nullptr) return CMatrix4::Translation(OwnFrameOf(item).GetTranslation());
+  const auto model_lock = bone->LockOwner();
+  return CMatrix4::Translation(bone->GetWorldPosition());
+}
+
+CVector3 C3DModifier::GetItemPosition(const CSelectObject& item) {
+  if (const auto marker = item.GetBoneMarker()) return marker->GetWorldPosition();
+  return item.position.value_or(OwnFrameOf(item).GetTranslation());
+}
+
+CQuaternion C3DModifier::GetItemOrientation(const CSelectObject& item) {
+  const std::shared_ptr<CBone2> bone = item.GetBone();
+  if (bone == nullptr) return QuaternionFromMatrix(OwnFrameOf(item));
+  const auto model_lock = bone->LockOwner();
+  const bool of_shape = bone->modes.polygon_edit && item.GetType() == SceneItemType::kBone;
+  return of_shape ? bone->shape.rotation : bone->GetRotation();
+}
+
+// --- The gizmo ---
+
+bool C3DModifier::IsActive() const { return active_ && ManipulatedItem() != nullptr; }
+
+void C3DModifier::SetActive(bool on) {
+  C3DSelector::SetActive(on);
+  handle_ = GizmoHandle::kNone;
+  if (!on) return;
+  LoadGizmoMesh();
+  if (ManipulatedItem() == nullptr) manipulated_entry = GetSelectList().GetAt(0);
+  PlaceGizmo();
+  ShowGizmo(IsActive());
+}
+
+bool C3DModifier::LoadGizmoMesh() {
+  if (gizmo_) mesh_ = GetBuiltInMesh(gizmo_->mesh_id);
+  return !gizmo_ || mesh_ != nullptr;
+}
+
+void C3DModifier::SetCoordinateSpace(GizmoSpace space) {
+  CoordinateSpace = space;
+  PlaceGizmo();
+}
+
+std::optional<RenderType> C3DModifier::GetGizmoType() const {
+  return gizmo_ ? std::optional(gizmo_->type) : std::nullopt;
+}
+
+void C3DModifier::PlaceGizmo() {
+  if (IsActive()) gizmo_matrix_ = ComputeGizmoFrame(*ManipulatedItem());
+}
+
+void C3DModifier::ShowGizmo(bool show) const {
+  if (gizmo_) ShowRenderObjectType(gizmo_->type, show);
+}
+
+void C3DModifier::AttachGizmo(const std::shared_ptr<CSelectObject>& item, const C3DView& view,
+                              QPoint point) {
+  manipulated_entry = item;
+  gizmo_matrix_ = ComputeGizmoFrame(*item);
+  handle_ = HitTestHandle(view, point);
+  if (handle_ == GizmoHandle::kYZ) plane_normal_ = TransformNormal({1, 0, 0}, gizmo_matrix_);
+  if (handle_ == GizmoHandle::kZX) plane_normal_ = TransformNormal({0, 1, 0}, gizmo_matrix_);
+  if (handle_ == GizmoHandle::kXY) plane_normal_ = TransformNormal({0, 0, 1}, gizmo_matrix_);
+  if (handle_ == GizmoHandle::kAll) plane_normal_ = Normalized(view.GetEye());
+  const std::optional<CVector3> start = ProjectToConstraint(view, point);
+  has_start_point_ = start.has_value();
+  start_point_ = current_point_ = start.value_or(gizmo_matrix_.GetTranslation());
+  item_start_position_ = GetItemPosition(*item);
+  item_start_orientation_ = GetItemOrientation(*item);
+  ShowGizmo(true);
+}
+
+// --- The mouse ---
+
+void C3DModifier::OnLButtonDown(const SceneWindow& window, MouseFlags flags, QPoint point) {
+  if (flags.control) return C3DSelector::OnLButtonDown(window, flags, point);
+  if (handle_ != GizmoHandle::kNone && ManipulatedItem() != nullptr) {
+    CMouseHandler::OnLButtonDown(window, flags, point);
+  } else {
+    C3DSelector::OnLButtonDown(window, flags, point);
+  }
+  if (const CSelectList::Entry first = GetSelectList().GetAt(0)) {
+    AttachGizmo(first, *window.GetCurrentView(), point);
+    dragging_ = true;
+    NotifySelectionChanged();
+  } else {
+    handle_ = GizmoHandle::kNone;
+    ShowGizmo(false);
+  }
+}
+
+void C3DModifier::OnMouseMove(const SceneWindow& window, MouseFlags flags, QPoint point) {
+  if (ManipulatedItem() == nullptr) return C3DSelector::OnMouseMove(window, flags, point);
+  if (!active_ || flags.right || flags.middle) return;
+  const C3DView& view = *window.GetCurrentView();
+  if (!flags.left) {
+    handle_ = HitTestHandle(view, point);
+    return;
+  }
+  if (handle_ == GizmoHandle::kNone || !dragging_) return;
+  shift_held_ = flags.shift;
+  const auto on_constraint = has_start_point_ ? ProjectToConstraint(view, point) : std::nullopt;
+  current_point_ = on_constraint.value_or(start_point_);
+  OnDrag(view, point);
+  NotifySelectionChanged();
+}
+
+void C3DModifier::OnLButtonUp(const SceneWindow& window, MouseFlags flags, QPoint point) {
+  C3DSelector::OnLButtonUp(window, flags, point);
+  dragging_ = false;
+  if (ManipulatedItem() == nullptr) {
+    const CSelectList::Entry first = GetSelectList().GetAt(0);
+    if (first == nullptr) return;
+    AttachGizmo(first, *window.GetCurrentView(), point);
+  }
+  PlaceGizmo();
+  NotifySelectionChanged();
+}
+
+// --- Geometry ---
+
+GizmoHandle C3DModifier::FindNearestHandle(const C3DView& view, QPoint point,
+                                           std::initializer_list<HandlePart> parts) const {
+  if (mesh_ == nullptr) return GizmoHandle::kNone;
+  const C3DView::Ray ray = view.Unproject(point);
+  const CMatrix4 gizmo_from_world = gizmo_matrix_.Inverse();
+  const CVector3 origin = TransformPoint(ray.origin, gizmo_from_world) / GizmoScale;
+  const CVector3 direction = TransformNormal(ray.direction, gizmo_from_world);
+  GizmoHandle nearest = GizmoHandle::kNone;
+  float least = INFINITY;
+  for (const HandlePart& part : parts) {
+    std::optional<float> distance = mesh_->Hit(part.subset, origin, direction);
+    if (!distance) distance = mesh_->Hit(part.second_subset, origin, direction);
+    if (!distance || *distance > least) continue;
+    nearest = *distance < least ? part.handle : GizmoHandle::kNone;
+    least = *distance;
+  }
+  return nearest;
+}
+
+GizmoHandle C3DModifier::FindAxisOrPlane(const C3DView& view, QPoint point) const {
+  using enum GizmoHandle;
+  const GizmoHandle axis = FindNearestHandle(view, point, {{kX, 0, 1}, {kY, 2, 3}, {kZ, 4, 5}});
+  return axis != kNone ? axis : FindNearestHandle(view, point, {{kXY, 6}, {kYZ, 7}, {kZX, 8}});
+}
+
+std::optional<CVector3> C3DModifier::ProjectToConstraint(const C3DView& view, QPoint point) const {
+  switch (handle_) {
+    case GizmoHandle::kNone:
+      return {};
+    case GizmoHandle::kX:
+      return ClosestPointOnAxis(view, point, TransformNormal({1, 0, 0}, gizmo_matrix_));
+    case GizmoHandle::kY:
+      return ClosestPointOnAxis(view, point, TransformNormal({0, 1, 0}, gizmo_matrix_));
+    case GizmoHandle::kZ:
+      return ClosestPointOnAxis(view, point, TransformNormal({0, 0, 1}, gizmo_matrix_));
+    default:
+      return IntersectConstraintPlane(view, point);
+  }
+}
+
+std::optional<CVector3> C3DModifier::IntersectConstraintPlane(const C3DView& view,
+                                                              QPoint point) const {
+  const C3DView::Ray ray = view.Unproject(point);
+  const float approach = Dot(plane_normal_, ray.direction);
+  if (!(std::abs(approach) > kParallelSine)) return {};
+  const float height = Dot(plane_normal_, gizmo_matrix_.GetTranslation() - ray.origin);
+  return ray.origin + ray.direction * (height / approach);
+}
+
+std::optional<CVector3> C3DModifier::ClosestPointOnAxis(const C3DView& view, QPoint point,
+                                                        const CVector3& axis) const {
+  const C3DView::Ray ray = view.Unproject(point);
+  CVector3 closest;
+  const bool found =
+      Cross(axis, ray.direction).Length() > kParallelSine &&
+      ClosestPointOnLine(closest, gizmo_matrix_.GetTranslation(), axis, ray.origin, ray.direction);
+  return found ? std::optional(closest) : std::nullopt;
+}
+
+float C3DModifier::DistanceToLine(const CVector3& on_line, const CVector3& direction,
+                                  const CVector3& point) {
+  const CVector3 along = Normalized(direction);
+  return Distance(point, on_line + along * Dot(along, point - on_line));
+}

@@ -1,0 +1,45 @@
+#include "workstation/view3d/tools/target_tool.h"
+
+#include "workstation/tracking/model/bone.h"
+#include "workstation/ui/form_rows.h"
+#include "workstation/view3d/selection/select_list.h"
+#include "workstation/view3d/selection/surroundings.h"
+
+void CTargetDlg::Build(FormRows& rows) {
+  const auto command = [this](void (CTargetModifier::*run)()) {
+    return [this, run] {
+      Store();
+      (owner_.*run)();
+    };
+  };
+  rows.Number(kPercentField, "From first to second", {-1000, 1000, "%"}, &TargetPercent);
+  rows.Buttons({{kCreateButton, "Create", command(&CTargetModifier::CreateTarget)},
+                {kMoveButton, "Move", command(&CTargetModifier::MoveToTarget)},
+                {kRotateButton, "Rotate", command(&CTargetModifier::PointAtTarget)}});
+}
+
+void CTargetModifier::SetActive(bool on) {
+  C3DModifier::SetActive(on);
+  form_.Close();
+  if (on) form_.OpenDialog(GetToolPane().GetActiveWidget());
+}
+
+void CTargetModifier::CreateTarget() {
+  const CSelectList::Entry first = GetSelectList().GetAt(0);
+  if (first == nullptr) return;
+  const CSelectList::Entry second = GetSelectList().GetAt(1);
+  target_matrix_ = CMatrix4::Translation(Lerp(
+      GetItemPosition(*first), GetItemPosition(second ? *second : *first), TargetPercent / 100.0f));
+}
+
+void CTargetModifier::MoveToTarget() {
+  const std::shared_ptr<CBone2> bone = ManipulatedBone();
+  if (bone == nullptr) return;
+  bone->Translate(target_matrix_.GetTranslation());
+  NoteModelEdit(*bone);
+}
+
+void CTargetModifier::PointAtTarget() {
+  const std::shared_ptr<CBone2> bone = ManipulatedBone();
+  if (bone != nullptr && bone->PointAt(target_matrix_.GetTranslation())) NoteModelEdit(*bone);
+}
