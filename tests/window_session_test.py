@@ -180,7 +180,7 @@ class Session(CameraRoadTest):
         self.ask_for(["ctrl+s"], "Save Project As")
         self.desktop.answer("Save Project As", str(studio / "show"))
         self.desktop.wait_for("^show")
-        self.end_simulation(process)
+        self.close(program)
 
         [path] = studio.glob("*.skl")
         stored = CharacterFile(path)
@@ -198,7 +198,7 @@ class Session(CameraRoadTest):
         program = self.open_window(moved / "show.mcp")
         self.desktop.wait_for("^show")
         self.save(moved / "show.mcp")
-        self.end_simulation(process)
+        self.close(program)
 
         again = CharacterFile(moved / path.name)
         self.assertEqual(again.head, stored.head | {"mesh": str(moved / "Hero.x")})

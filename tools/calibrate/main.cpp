@@ -7,6 +7,7 @@
 #include "tools/calibrate/scene_cameras.h"
 #include "tools/common/output_file.h"
 #include "tools/common/tool_main.h"
+#include "workstation/base/log.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/calibration-modules/wand/take_calibration.h"
@@ -131,6 +132,7 @@ Cameras CalibrateWithWand(const Take& take, const Options& options) {
 // False when it failed.
 bool Run(const Options& options) {
   CheckThatFileCanBeSaved(options.out);
+  if (options.wand) SetLogLevel(LogLevel::kError);  // of damage it tells in its own words
   const Take take = LoadTake(options.take);
   const Cameras cameras =
       options.wand ? CalibrateWithWand(take, options) : CalibrateWithMarker(take, options);

@@ -14,7 +14,7 @@ constexpr void (*kTopics[])(Sitting&) = {
     PictureCameras,          PictureRays,        PictureCaptureVolume, PictureBackground,
     PictureCalibrationLines, PictureCameraImage, PictureGizmos,        PictureMannequin,
     PictureStride,           PictureFace,        PictureProps,         PictureCharacter,
-    PicturePreview,          PictureAssets,      PictureExports,
+    PicturePreview,          PictureAssets,      PictureExports,       PictureModules,
 };
 
 }  // namespace

@@ -59,3 +59,5 @@ void PictureGizmos(Sitting& sitting);
 void PictureAssets(Sitting& sitting);
 // Of the takes that the one before has left.
 void PictureExports(Sitting& sitting);
+// This one leaves a made-up synchronisation device connected.
+void PictureModules(Sitting& sitting);

@@ -7,6 +7,7 @@
 #include "workstation/document/fbx/fbx_writer.h"
 #include "workstation/doors/doc.h"
 #include "workstation/tracking/model/skeleton.h"
+#include "workstation/ui/file_request.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/theme.h"

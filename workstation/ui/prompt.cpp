@@ -104,9 +104,10 @@ class TaskDialogWindow : public QDialog {
  private:
   QLabel* MakeSign(const TaskDialog& task) {
     using enum TaskDialog::Icon;
-    const QIcon icon = style()->standardIcon(task.icon == kError     ? QStyle::SP_MessageBoxCritical
-                                             : task.icon == kWarning ? QStyle::SP_MessageBoxWarning
-                                                                     : QStyle::SP_MessageBoxInformation);
+    const QIcon icon =
+        style()->standardIcon(task.icon == kError     ? QStyle::SP_MessageBoxCritical
+                              : task.icon == kWarning ? QStyle::SP_MessageBoxWarning
+                                                      : QStyle::SP_MessageBoxInformation);
     auto* const sign = new QLabel;
     sign->setPixmap(icon.pixmap(2 * Theme::kIconSize));
     return sign;

@@ -75,7 +75,8 @@ sSyncSettings ComposeGlassesSync(const SyncChoices& choices) {
   settings.syncLink = features.goggleSync && chosen.syncLink == 1;
   settings.goggleOffset = choices.HasAdvancedOptions() ? chosen.goggleOffset : 0;
   settings.fineTune = features.goggleSyncWithSource ? static_cast<float>(chosen.fineTune) : 0;
-  settings.inputSource = (choices.GetGlassesSources().empty() ? choices.custom : chosen).inputSource;
+  settings.inputSource =
+      (choices.GetGlassesSources().empty() ? choices.custom : chosen).inputSource;
   return settings;
 }
 

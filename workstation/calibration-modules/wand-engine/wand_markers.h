@@ -15,8 +15,8 @@ struct CWandRayPair {
 // The points at which pairs of rays come closest.
 class ClosestPoints {
  public:
-  // Each ray is given by two of its points. Returns both closest points; parallel rays have none,
-  // and are left out.
+  // Each ray is given by two of its points. Also hands out both closest points; false for parallel
+  // rays, which have none and are left out.
   bool Add(const Core::Vector& a1, const Core::Vector& a2, const Core::Vector& b1,
            const Core::Vector& b2, std::array<Core::Vector, 2>& points);
   bool IsEmpty() const { return count_ == 0; }

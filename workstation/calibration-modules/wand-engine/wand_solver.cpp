@@ -356,7 +356,8 @@ void WandSolver::SearchCameraAlone(CWandCameraRecord& camera, const std::vector<
     ray_error_.SetPose(model.pose);
     return ray_error_.Get();
   };
-  ray_error_.Load(camera, settings_.wandConstraint >= least_constraint, settings_.wandLength);
+  const bool with_length = settings_.wandConstraint >= least_constraint;
+  UpdateRayError(camera, with_length);
   CWandCameraPose searched(camera, settings_, state);
   for (const int parameter : parameters) {
     camera_cost(searched.GetModel());  // for the part that this parameter leaves alone
@@ -368,7 +369,13 @@ void WandSolver::SearchCameraAlone(CWandCameraRecord& camera, const std::vector<
   }
   if (settings_.singleFocal == 0) PreferEqualFocalLengths(searched, camera_cost);
   camera.SetModel(searched.GetModel());
-  camera.rayError = camera_cost(camera);
+  UpdateRayError(camera, with_length);
+}
+
+// Leaves the camera's samples in ray_error_.
+void WandSolver::UpdateRayError(CWandCameraRecord& camera, bool with_length) {
+  ray_error_.Load(camera, with_length, settings_.wandLength);
+  camera.rayError = ray_error_.Get();
 }
 
 // With the markers following it. This is the sweep in which the final phase begins.

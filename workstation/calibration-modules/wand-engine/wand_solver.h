@@ -52,6 +52,7 @@ class WandSolver {
 
   void SearchSweep(bool with_focal);
   void SearchCameraAlone(CWandCameraRecord& camera, const std::vector<int>& parameters);
+  void UpdateRayError(CWandCameraRecord& camera, bool with_length);
   void SearchCameraGlobally(int index, const std::vector<int>& parameters);
   void FinalSweep();
   void EvaluateWith(int index, const WandCameraModel& model);

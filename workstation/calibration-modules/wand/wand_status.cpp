@@ -30,15 +30,14 @@ std::string DescribeGrade(int grade) {
 
 WandStatus DescribeWanding(const CWandCalibrationEngine& engine, WandState state) {
   const CWandDisplayStore display = engine.GetDisplay();
-  WandStatus status{
-      .title = "Wanding",
-      .summary =
-          engine.mostCamerasSeeOneObject ? "Expecting 3-Marker Wand" : DescribeGrade(display.grade),
-      .wanding_suffices = display.grade >= 0,
-      .on_standby = state == WandState::kWandingComplete,
-      .columns = {"Camera", "Samples", "Spread"},
-      .outer = engine.LevelColour(display.grade, kOuterShade),
-      .inner = engine.LevelColour(display.grade, kInnerShade)};
+  WandStatus status{.title = "Wanding",
+                    .summary = engine.mostCamerasSeeOneObject ? "Expecting 3-Marker Wand"
+                                                              : DescribeGrade(display.grade),
+                    .wanding_suffices = display.grade >= 0,
+                    .on_standby = state == WandState::kWandingComplete,
+                    .columns = {"Camera", "Samples", "Spread"},
+                    .outer = engine.LevelColour(display.grade, kOuterShade),
+                    .inner = engine.LevelColour(display.grade, kInnerShade)};
   for (const CWandCameraDisplay& camera : display.cameras) {
     status.rows.push_back({{std::to_string(camera.cameraId)},
                            {std::to_string(camera.sampleCount)},

@@ -17,8 +17,8 @@ struct WandStatus {
   using Row = std::vector<Cell>;
 
   std::string title = "Calibration Engine: Ready";
-  std::string summary = {};  // the line below the title
-  std::string detail = {};   // and the one below that
+  std::string summary = {};       // the line below the title
+  std::string detail = {};        // and the one below that
   bool wanding_suffices = false;  // for the solver to begin
   bool ready_to_apply = false;
   bool on_standby = false;

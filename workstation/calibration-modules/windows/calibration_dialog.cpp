@@ -139,7 +139,8 @@ void cCorvCalibrationDialog::OfferObjectMode() {
   if (const LockedWandEngine engine = module_.GetEngine(); !engine || !engine->NeedsObjectMode()) {
     return;
   }
-  if (CDwenTaskDialog("ObjectTrackingMode").DoModal() != CDwenTaskDialog::kSwitchToObjectMode) return;
+  if (CDwenTaskDialog("ObjectTrackingMode").DoModal() != CDwenTaskDialog::kSwitchToObjectMode)
+    return;
   if (const LockedWandEngine engine = module_.GetEngine()) {
     engine->SetRevision21VideoType(eVideoMode::kObject);
   }
@@ -162,7 +163,8 @@ void cCorvCalibrationDialog::RefreshStatus() {
 
 bool cCorvCalibrationDialog::WarnOfCameraMode() {
   const char* warning = nullptr;
-  if (const auto engine = module_.GetEngine(); engine && engine->refused && !engine->modeCheckDone) {
+  if (const auto engine = module_.GetEngine();
+      engine && engine->refused && !engine->modeCheckDone) {
     engine->modeCheckDone = true;
     warning = engine->requestedVideoMode == eVideoMode::kObject ? "ObjectMode" : "PrecisionMode";
   }

@@ -16,7 +16,8 @@ constexpr double kWandMillimetres = 1000;  // in a metre
 PropertyChoices LensChoicesFor(const Vistrel::Camera* camera) {
   using enum WandSettings::LensOption;
   if (camera != nullptr && (camera->IsEthernet() || camera->Revision() == 21)) {
-    return {{"Auto Select", kAutoSelectLens}, {"5.5mm (Standard)", kNarrowLens}, {"8.0mm", kLongLens}};
+    return {
+        {"Auto Select", kAutoSelectLens}, {"5.5mm (Standard)", kNarrowLens}, {"8.0mm", kLongLens}};
   }
   return {{"Auto Select", kAutoSelectLens},
           {"5.5mm (Narrow)", kNarrowLens},
@@ -93,7 +94,8 @@ void cCorvCalibrationDialog::AddDisplayOptions(PropertyGrid& grid) {
   options.AddChoice("Lens Distortion", &settings_.showLensDistortion, shown);
   options.AddChoice("Cameras", &settings_.showCameras, shown);
   options.AddChoice("Wanding Projection", &settings_.showWandingProjection, shown);
-  PropertyItem& error = options.AddChoice("Projection Error", &settings_.showProjectionError, shown);
+  PropertyItem& error =
+      options.AddChoice("Projection Error", &settings_.showProjectionError, shown);
   error.AddDecimal("Residual Error (mm)", &settings_.residualErrorScale, "%.2f");
   error.AddDecimal("Wand Error (mm)", &settings_.wandErrorScale, "%.2f");
   sample_spacing_row_ =

@@ -1,8 +1,10 @@
 #include "workstation/calibration-modules/windows/synchronization_dialog.h"
 
 #include <QBoxLayout>
+#include <QComboBox>
 #include <QDialog>
 #include <QPushButton>
+#include <QShowEvent>
 
 #include "camera-library/devices/camera_manager.h"
 #include "workstation/ui/controls/property_grid.h"
@@ -63,8 +65,8 @@ QWidget* cSynchronizationDialog::GetPopup(QWidget* parent) {
 void cSynchronizationDialog::Build(FormRows& rows) {
   rows.Heading("Synchronization Control", kDeviceGroup);
   rows.Choice(kMode, {},
-              {"Default - Free Run", "Custom Synchronization", "3D Glasses Synchronization"}, &mode_,
-              [this] { OnModeChosen(); })
+              {"Default - Free Run", "Custom Synchronization", "3D Glasses Synchronization"},
+              &mode_, [this] { OnModeChosen(); })
       ->setAccessibleName("Synchronization Mode");
   const auto choose_defaults = [this] {
     mode_ = eSyncMode::kDefault;
@@ -162,7 +164,8 @@ void cSynchronizationDialog::ShowDeviceName() {
   const QString name = ToQt(Vistrel::CameraManager::X().SyncDeviceName()).left(kLongestName);
   if (device_name_ && device_name_->compare(name, Qt::CaseInsensitive) == 0) return;
   device_name_ = name;
-  SetItemText(kDeviceGroup, "Synchronization: " + (name.isEmpty() ? "No sync device connected" : name));
+  SetItemText(kDeviceGroup,
+              "Synchronization: " + (name.isEmpty() ? "No sync device connected" : name));
 }
 
 void cSynchronizationDialog::ShowInputs() {

@@ -13,20 +13,31 @@ constexpr std::array<const char*, 14> kSyncSourceNames = {
     "USB Sync",      "Video Genlock In",   "Lo-Z",    "Hi-Z",  "Isolated", "Reserved", "Software"};
 constexpr std::array<const char*, 7> kSyncTriggerNames = {
     nullptr, nullptr, "Either Edge", "Rising Edge", "Falling Edge", "High Gated", "Low Gated"};
-constexpr std::array<const char*, 13> kSyncPulseNames = {
-    "Exposure Time", "Pass-Through",  "Recording Level",    "Recording Pulse",  "Exposure Time",
-    "Selected Sync", "Adjusted Sync", "SMPTE Time Code In", "Video Genlock In", "Lo-Z",
-    "Hi-Z",          "Isolated",      "Reserved"};
+constexpr std::array<const char*, 13> kSyncPulseNames = {"Exposure Time",
+                                                         "Pass-Through",
+                                                         "Recording Level",
+                                                         "Recording Pulse",
+                                                         "Exposure Time",
+                                                         "Selected Sync",
+                                                         "Adjusted Sync",
+                                                         "SMPTE Time Code In",
+                                                         "Video Genlock In",
+                                                         "Lo-Z",
+                                                         "Hi-Z",
+                                                         "Isolated",
+                                                         "Reserved"};
 
 constexpr const char* kNoSyncReading = "----";
 
-PropertyChoices NamedSyncValues(std::span<const char* const> names, const std::vector<int>& values) {
+PropertyChoices NamedSyncValues(std::span<const char* const> names,
+                                const std::vector<int>& values) {
   PropertyChoices choices;
   for (const int value : values) choices.push_back({names[value], value});
   return choices;
 }
 
-PropertyChoices OfferedSyncValues(std::span<const char* const> names, std::span<const bool> offered) {
+PropertyChoices OfferedSyncValues(std::span<const char* const> names,
+                                  std::span<const bool> offered) {
   PropertyChoices choices;
   for (int value = 0; value < std::ssize(names); ++value) {
     if (names[value] != nullptr && offered[value]) choices.push_back({names[value], value});
@@ -95,8 +106,9 @@ void cSynchronizationDialog::AddInputRows(PropertyGrid& grid) {
   if (!features.offsetInControlGroup) {
     rows_.offset = &input.AddDecimal("Sync Offset (us)", &settings.globalSyncOffset);
   }
-  rows_.input_trigger = &input.AddChoice("Input Trigger", &settings.inputTrigger,
-                                         OfferedSyncValues(kSyncTriggerNames, features.inputTriggers));
+  rows_.input_trigger =
+      &input.AddChoice("Input Trigger", &settings.inputTrigger,
+                       OfferedSyncValues(kSyncTriggerNames, features.inputTriggers));
   rows_.usb_control = &input.AddChoice("USB Sync-In Control", &settings.usbSyncInControl,
                                        {{"Gate-Open/Enabled", 1}, {"Gate-Close/Disabled", 0}});
   rows_.divider = &input.AddInteger("Input Divider", &settings.inputDivider)
@@ -207,7 +219,8 @@ void cSynchronizationDialog::FollowRules() {
   show(rows_.trigger_edge, settings.recordTriggerSource != kSoftwareTrigger);
   show(rows_.input_trigger, choices_.SourceHasTrigger());
   show(rows_.usb_control, settings.inputSource == kUsbSync);
-  for (PropertyItem* const row : {rows_.divider, rows_.offset, rows_.multiplier, rows_.final_rate}) {
+  for (PropertyItem* const row :
+       {rows_.divider, rows_.offset, rows_.multiplier, rows_.final_rate}) {
     show(row, !is_internal);
   }
   show(rows_.internal_rate, choices_.features.frequencyEditable && is_internal);

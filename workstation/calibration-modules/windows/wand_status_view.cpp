@@ -144,7 +144,8 @@ void WandStatusView::Show(WandStatus status) {
 void WandStatusView::paintEvent(QPaintEvent*) {
   QPainter painter(this);
   painter.setRenderHint(QPainter::Antialiasing);
-  painter.setPen(QPen(status_.outer ? WithLightness(*status_.outer, kStatusFrame) : Theme::kLine, 2));
+  painter.setPen(
+      QPen(status_.outer ? WithLightness(*status_.outer, kStatusFrame) : Theme::kLine, 2));
   painter.setBrush(status_.inner ? WithLightness(*status_.inner, kStatusGround) : Theme::kWell);
   painter.drawRoundedRect(rect().adjusted(1, 1, -1, -1), Theme::kCorner, Theme::kCorner);
 }

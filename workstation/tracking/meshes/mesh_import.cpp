@@ -4,6 +4,7 @@
 #include <assimp/scene.h>
 
 #include <assimp/Importer.hpp>
+#include <span>
 #include <unordered_map>
 #include <utility>
 

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <limits>
 #include <mutex>
+#include <utility>
 
 #include "workstation/base/text.h"
 #include "workstation/tracking/meshes/bone_names.h"

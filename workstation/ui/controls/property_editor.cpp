@@ -77,7 +77,8 @@ PropertyEditor::PropertyEditor(PropertyItem& row, QWidget* rows) : row_(&row), r
 
 void PropertyEditor::MakeList() {
   layout()->addWidget(list_ = new QComboBox);
-  connect(list_, &QComboBox::activated, this, [this](int place) { TakeOver(listed_[place].value); });
+  connect(list_, &QComboBox::activated, this,
+          [this](int place) { TakeOver(listed_[place].value); });
 }
 
 void PropertyEditor::MakeField() {
@@ -112,7 +113,8 @@ void PropertyEditor::Load() {
       list_->view()->setMinimumWidth(list_->view()->sizeHintForColumn(0) + Theme::kGroupGap);
     }
     const auto chosen = std::ranges::find(listed_, row_->GetInteger(), &PropertyChoice::value);
-    list_->setCurrentIndex(chosen != listed_.end() ? static_cast<int>(chosen - listed_.begin()) : -1);
+    list_->setCurrentIndex(chosen != listed_.end() ? static_cast<int>(chosen - listed_.begin())
+                                                   : -1);
     return;
   }
   if (!field_->isModified() && field_->text() != row_->GetText()) field_->setText(row_->GetText());

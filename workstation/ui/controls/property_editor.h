@@ -36,7 +36,8 @@ class PropertyEditor : public QWidget {
   void Load();
   // What is typed becomes the row's value; a text that isn't valid is dropped.
   void Commit();
-  // Takes the keyboard. A choice opens its list; a field begins anew with the text, if there is one.
+  // Takes the keyboard. A choice opens its list; a field begins anew with the text, if there is
+  // one.
   void Begin(const QString& text = {});
 
  Q_SIGNALS:

@@ -72,10 +72,10 @@ class PropertyDelegate : public QStyledItemDelegate {
   void DrawCaption(QPainter& painter, const QRect& cell, const PropertyItem& row) const {
     const bool is_category = row.GetKind() == PropertyKind::kCategory;
     if (is_category) painter.setFont(Theme::Font(Theme::kTextSize, QFont::DemiBold));
-    painter.setPen(row.isSelected()                      ? Theme::kOnAccent
-                   : row.IsDim() || !tree_->isEnabled()  ? Theme::kDisabled
-                   : is_category                         ? Theme::kText
-                                                         : Theme::kDim);
+    painter.setPen(row.isSelected()                     ? Theme::kOnAccent
+                   : row.IsDim() || !tree_->isEnabled() ? Theme::kDisabled
+                   : is_category                        ? Theme::kText
+                                                        : Theme::kDim);
     DrawText(painter, cell.adjusted(2, 0, -2, 0), row.GetCaption());
   }
 
@@ -186,13 +186,14 @@ class PropertyGrid::Tree : public QTreeWidget {
 
   void keyPressEvent(QKeyEvent* event) override {
     const int key = event->key();
-    if (key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_F2 || key == Qt::Key_Space) {
+    if (key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_F2 ||
+        key == Qt::Key_Space) {
       return Activate();
     }
     const bool is_letter = !event->text().isEmpty() && event->text().front().isPrint() &&
                            !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier));
-    is_letter && editor_ != nullptr ? editor_->Begin(event->text())
-                                    : QTreeWidget::keyPressEvent(event);
+    is_letter&& editor_ != nullptr ? editor_->Begin(event->text())
+                                   : QTreeWidget::keyPressEvent(event);
   }
 
   // --- The mouse ---
@@ -261,7 +262,8 @@ class PropertyGrid::Tree : public QTreeWidget {
     if (row.childCount() == 0) return;
     const int left = visualRect(index.siblingAtColumn(0)).left() - indentation();
     (row.isExpanded() ? expanded_ : collapsed_)
-        .paint(painter, QRect(left, line.top(), indentation(), line.height()).adjusted(4, 0, -2, 0));
+        .paint(painter,
+               QRect(left, line.top(), indentation(), line.height()).adjusted(4, 0, -2, 0));
   }
 
   PropertyGrid& grid_;

@@ -25,9 +25,9 @@ class PropertyGrid : public QWidget {
   explicit PropertyGrid(QWidget* parent = nullptr);
   ~PropertyGrid() override;
 
-  // Replaces all rows by those that `fill` adds. Rows with the same captions as before stay expanded
-  // or collapsed and selected, and the scroll position is kept. A signal's handler may call it; the
-  // row that it was given is gone then.
+  // Replaces all rows by those that `fill` adds. Rows with the same captions as before stay
+  // expanded or collapsed and selected, and the scroll position is kept. A signal's handler may
+  // call it; the row that it was given is gone then.
   void Rebuild(const std::function<void()>& fill);
   // It begins expanded.
   PropertyItem& AddCategory(const QString& caption);

@@ -6,10 +6,10 @@
 #include "workstation/view3d/selection/surroundings.h"
 
 void CTargetDlg::Build(FormRows& rows) {
-  const auto command = [this](void (CTargetModifier::*run)()) {
+  const auto command = [this](std::function<void(CTargetModifier&)> run) {
     return [this, run] {
       Store();
-      (owner_.*run)();
+      run(owner_);
     };
   };
   rows.Number(kPercentField, "From first to second", {-1000, 1000, "%"}, &TargetPercent);

@@ -61,9 +61,9 @@ void CCustomView::KeepInModel() const {
   if (bone == nullptr || bone->GetOwner() == nullptr) return;
   const auto model_lock = bone->LockOwner();
   std::vector<AttachedView>& views = bone->GetOwner()->attached_views;
-  const auto kept = std::ranges::find(views, GetId(), &AttachedView::id);
-  (kept != views.end() ? *kept : views.emplace_back()) = {
-      name_, GetId(), bone->GetId(), GetWorldMatrix() * followed_.world.Inverse()};
+  auto kept = std::ranges::find(views, GetId(), &AttachedView::id);
+  if (kept == views.end()) kept = views.emplace(kept);
+  *kept = AttachedView{name_, GetId(), bone->GetId(), GetWorldMatrix() * followed_.world.Inverse()};
 }
 
 // Its target keeps its distance, wherever the eye goes.

@@ -1,0 +1,198 @@
+#include "workstation/calibration-modules/windows/synchronization_dialog.h"
+
+#include <gmock/gmock.h>
+
+#include <QLabel>
+#include <QPushButton>
+
+#include "workstation/calibration-modules/testing/fake_sync_device.h"
+#include "workstation/ui/testing/grid_user.h"
+#include "workstation/ui/testing/scripted_prompt.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::EndsWith;
+
+class SyncPanel : public testing::Test, public cModuleInterface {
+ protected:
+  using Dialog = cSynchronizationDialog;
+
+  SyncPanel() { SetModuleHost(this); }
+  ~SyncPanel() override {
+    SetModuleHost(nullptr);
+    Vistrel::CameraManager::DestroyInstance();
+  }
+
+  void Open(eSyncMode mode) {
+    dialog_.GetPopup(nullptr)->show();
+    Choose(mode);
+  }
+  void Choose(eSyncMode mode) {
+    dialog_.Item<QComboBox>(Dialog::kMode)->setCurrentIndex(static_cast<int>(mode));
+  }
+  GridUser Grid(int id = Dialog::kCustomGrid) { return GridUser(dialog_.Item<PropertyGrid>(id)); }
+  void Apply() { dialog_.Item<QPushButton>(Dialog::kApply)->click(); }
+  bool CanApply() { return dialog_.Item(Dialog::kApply)->isEnabled(); }
+
+  int GetCameraExposure() override { return 42; }
+  int GetCameraFrameRate() override { return 50; }
+  bool IsAdvancedMode() override { return advanced_; }
+  bool GetSyncInputStatus(SyncInputStatus& status) override {
+    status = inputs_;
+    return true;
+  }
+  void NotifySyncSettingsChanged() override { ++notices_; }
+
+  FakeInputManager no_network_;
+  ScriptedPrompt prompt_;
+  SyncInputStatus inputs_;
+  bool advanced_ = false;
+  int notices_ = 0;
+  Dialog dialog_;
+};
+
+TEST_F(SyncPanel, WithoutADeviceOnlyFreeRunApplies) {
+  Open(eSyncMode::kCustom);
+  dialog_.RefreshStatus();
+  EXPECT_EQ(dialog_.Item<QLabel>(Dialog::kDeviceGroup)->text(),
+            "Synchronization: No sync device connected");
+  EXPECT_THAT(Grid().Choices("Source"), testing::SizeIs(7));
+  EXPECT_FALSE(Grid().Sees("Internal Sync Freq (Hz)"));
+  EXPECT_TRUE(Grid(Dialog::kGlassesGrid).Sees("3D Glasses not active"));
+  Apply();
+  ASSERT_EQ(prompt_.task_dialogs.size(), 1U);
+  EXPECT_EQ(prompt_.task_dialogs[0].content,
+            "Unable to change synchronization settings.  Custom synchronization requires an Lumora "
+            "Synchronziation Device.");
+  EXPECT_EQ(Vistrel::CameraManager::X().SyncMode(), eSyncMode::kDefault);
+  EXPECT_EQ(notices_, 0);
+
+  Choose(eSyncMode::kDefault);
+  Apply();
+  EXPECT_EQ(notices_, 1);
+  EXPECT_FALSE(CanApply());
+}
+
+TEST_F(SyncPanel, TheDeviceGetsValuesWithinTheirRanges) {
+  FakeSyncDevice& device = FakeSyncDevice::Connect();
+  device.features.inputMultiplier = false;
+  Open(eSyncMode::kCustom);
+  for (const auto& [typed, shown] : {std::pair("5", "8"), {"60", "60"}, {"200", "120"}}) {
+    Grid().Enter("Internal Sync Freq (Hz)", typed);
+    EXPECT_EQ(Grid().Open<QLineEdit>("Internal Sync Freq (Hz)")->text(), shown);
+  }
+  Grid().Choose("Source", "Hi-Z");
+  Grid().Choose("Output 2/Polarity", "Inverted");
+  TypeInto(Grid().Open<QLineEdit>("Global Sync Offset (us)"), "70000");
+  Apply();
+  ASSERT_EQ(prompt_.task_dialogs.size(), 3U);
+  EXPECT_THAT(prompt_.task_dialogs[1].content, EndsWith("for Internal Sync Freq is 8-120Hz."));
+  EXPECT_THAT(prompt_.task_dialogs[2].content, EndsWith("for Global Sync Offset is 0-65862."));
+  ASSERT_EQ(device.applied.size(), 1U);
+  const Vistrel::sSyncSettings& got = device.applied[0].first;
+  EXPECT_EQ(std::tuple(got.mode, got.internalSyncFrequency, got.globalSyncOffset, got.inputSource),
+            std::tuple(eSyncMode::kCustom, 120, 65862, 10));
+  EXPECT_EQ(
+      std::tuple(got.output2Polarity, got.inputMultiplier, got.cameraExposure, got.cameraRate),
+      std::tuple(1, 0, 42, 50));
+  EXPECT_FALSE(CanApply());
+}
+
+TEST_F(SyncPanel, TheSourceDecidesWhatIsOnOffer) {
+  FakeSyncDevice& device = FakeSyncDevice::Connect();
+  Open(eSyncMode::kCustom);
+  const GridUser grid = Grid();
+  grid.Choose("Source", "USB Sync");
+  EXPECT_TRUE(grid.Sees("USB Sync-In Control") && grid.Sees("Input Trigger"));
+  dialog_.Item<QPushButton>(Dialog::kTakeSnapshot)->click();
+  grid.Choose("Output 1/Pulse Type", "Pass-Through");
+
+  grid.Choose("Source", "Internal/Wired");
+  dialog_.Item<QPushButton>(Dialog::kTakeSnapshot)->click();
+  EXPECT_EQ(device.triggers, 1);
+  for (const char* const row : {"Input Trigger", "Input Divider", "Trigger Edge"}) {
+    EXPECT_FALSE(grid.Sees(row)) << row;
+  }
+  EXPECT_EQ(grid.Row("Output 1/Pulse Type").GetInteger(), 4);
+  EXPECT_THAT(grid.Choices("Output 2/Pulse Type"),
+              ElementsAre("Exposure Time", "Recording Level", "Recording Pulse", "Exposure Time"));
+}
+
+TEST_F(SyncPanel, MonitorsTheInputs) {
+  FakeSyncDevice::Connect();
+  Open(eSyncMode::kCustom);
+  const GridUser grid = Grid();
+  grid.Choose("Source", "Lo-Z");
+  grid.Choose("Input Trigger", "Either Edge");
+  grid.Enter("Input Divider", "2");
+  grid.Enter("Input Multiplier", "3");
+  inputs_.rates = {0, 1500, 100, 2e6, 50, 50};
+  inputs_.noSignal[4] = inputs_.outOfRange[5] = true;
+  dialog_.RefreshStatus();
+  for (const auto& [row, text] : {std::pair("Final Frame Rate", "300.000 Hz"),
+                                  {"SMPTE Time Code In", "----"},
+                                  {"Video Genlock In", "1.500 kHz"},
+                                  {"Hi-Z", "2.000 MHz"},
+                                  {"Isolated", "----"},
+                                  {"Reserved", "Out Of Range"}}) {
+    EXPECT_EQ(grid.Text(row), text);
+  }
+  EXPECT_TRUE(grid.Row("Hi-Z").IsDim() && !grid.Row("Lo-Z").IsDim());
+  EXPECT_EQ(dialog_.Item<QLabel>(Dialog::kDeviceGroup)->text(), "Synchronization: Fake 1");
+
+  EXPECT_EQ(DescribeSyncInput({}, 2), "No Monitor");
+  inputs_.editMode = true;
+  EXPECT_EQ(DescribeSyncInput(inputs_, 2), "Playback");
+  inputs_.camerasStopped = true;
+  EXPECT_EQ(DescribeSyncInput(inputs_, 2), "Paused");
+}
+
+TEST_F(SyncPanel, GlassesHaveTheirOwnSourceAndRate) {
+  FakeSyncDevice& device = FakeSyncDevice::Connect();
+  device.features.goggleSync = device.features.goggleSyncWithSource = true;
+  device.features.goggleVideoRate = advanced_ = true;
+  Open(eSyncMode::kGoggles);
+  const GridUser grid = Grid(Dialog::kGlassesGrid);
+  grid.Choose("Additional Options/Video Frame Rate", "120");
+  grid.Choose("Stereo Settings/Video Frame Rate", "60");
+  grid.Enter("Fine Tune (us)", "-12.5");
+  grid.Enter("offs", "0.25");
+  grid.Choose("Camera Sync", "Auto USB/Ext-Sync");
+  EXPECT_EQ(grid.Text("Camera Sync"), "Auto USB/Ext-Sync");
+  grid.Choose("Type", "NuVision 60GX");
+  EXPECT_EQ(grid.Text("Camera Sync"), "Force USB-Sync");
+  Apply();
+  ASSERT_EQ(device.applied.size(), 1U);
+  const Vistrel::sSyncSettings& got = device.applied[0].first;
+  EXPECT_EQ(std::tuple(got.mode, got.inputSource, got.videoFrameRate, got.goggleType, got.fineTune,
+                       got.goggleOffset),
+            std::tuple(eSyncMode::kGoggles, 11, 120, 2, -12.5, 0.25F));
+}
+
+TEST_F(SyncPanel, ARefusalIsToldInEveryMode) {
+  FakeSyncDevice::Connect().refusal = "Too fast.";
+  for (const auto& [mode, caption] :
+       {std::pair(eSyncMode::kCustom, "Failed to set Custom Synchronization Settings"),
+        {eSyncMode::kDefault, "Synchronization Error"},
+        {eSyncMode::kGoggles, "Failed to set Shutter Goggles Synchronization"}}) {
+    prompt_.task_dialogs.clear();
+    Open(mode);
+    Apply();
+    ASSERT_EQ(prompt_.task_dialogs.size(), 1U);
+    EXPECT_EQ(prompt_.task_dialogs[0].title, caption);
+    EXPECT_EQ(prompt_.task_dialogs[0].content, "Too fast.");
+    EXPECT_EQ(CanApply(), mode != eSyncMode::kGoggles);
+  }
+  EXPECT_EQ(notices_, 0);
+}
+
+TEST_F(SyncPanel, OpenedAgainItKnowsADeviceThatCameMeanwhile) {
+  Open(eSyncMode::kDefault);
+  dialog_.GetPopup(nullptr)->close();
+  FakeSyncDevice::Connect();
+  Open(eSyncMode::kCustom);
+  EXPECT_TRUE(Grid().Sees("Internal Sync Freq (Hz)"));
+}
+
+}  // namespace

@@ -1,0 +1,68 @@
+#include "workstation/wizards/frame/wizard_displays.h"
+
+#include <QBoxLayout>
+
+#include "workstation/doors/doc.h"
+#include "workstation/shell/bars/tool_bar.h"
+#include "workstation/view3d/objects/registry.h"
+
+namespace {
+
+constexpr int kWizardTakeSeconds = 30;
+
+}  // namespace
+
+WizardDisplays::WizardDisplays(CommandHub& commands)
+    : view_3d(new QWidget),
+      scene(new C3DPane(C3DPane::Role::kGuest)),
+      cameras(new CVideoPane),
+      timeline(new CTimeFrameBar),
+      preview(new C3DHelperWnd) {
+  auto* const tool_bar = new CCustomToolBar(commands, false);
+  tool_bar->LoadToolBar(CCustomToolBar::kMainTools);
+  auto* const column = new QVBoxLayout(view_3d);
+  column->setContentsMargins({});
+  column->setSpacing(0);
+  column->addWidget(tool_bar);
+  column->addWidget(scene, 1);
+  scene->ShowStatusDialog(false);
+  SetRenderObjectWindows(
+      {&scene->GetWindow(0), &scene->GetWindow(1), &scene->GetWindow(2), &scene->GetWindow(3)});
+
+  capture_bar.Open();
+  capture_bar.HideTakeTitle();
+  capture_bar.SetRecordingLength(kWizardTakeSeconds);
+  capture_bar.RefreshButtons(DocGetCameraCount() > 0);
+  timeline->HideTrajectorizeButton();
+  TakeAllBack();
+}
+
+WizardDisplays::~WizardDisplays() {
+  TakeAllBack();
+  SetRenderObjectWindows({});
+}
+
+void WizardDisplays::Lend(QWidget* display, QWidget* host) {
+  if (host == nullptr) return display->setParent(&store_);
+  host->layout()->addWidget(display);
+  host->show();
+  display->show();
+}
+
+void WizardDisplays::TakeAllBack() {
+  for (QWidget* const display : std::initializer_list<QWidget*>{
+           view_3d, cameras, capture_bar.GetWindow(), timeline, preview}) {
+    Lend(display, nullptr);
+  }
+}
+
+void WizardDisplays::Render(float time) {
+  if (scene->isVisible() && scene->UpdateFrame(time, true) && scene->RenderWindows()) {
+    scene->PresentWindows();
+  }
+  if (preview->isVisible()) {
+    preview->Update(time);
+    if (preview->Render()) preview->Present();
+  }
+  if (cameras->isVisible()) cameras->SetTime(time);
+}

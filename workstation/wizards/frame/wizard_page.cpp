@@ -1,0 +1,94 @@
+#include "workstation/wizards/frame/wizard_page.h"
+
+#include <QBoxLayout>
+#include <QCoreApplication>
+#include <QFileInfo>
+#include <QScrollArea>
+#include <QUrl>
+#include <utility>
+
+#include "workstation/shell/news/web.h"
+#include "workstation/ui/controls/markup_static.h"
+#include "workstation/ui/form_rows.h"
+#include "workstation/ui/qt_text.h"
+#include "workstation/ui/widgets.h"
+#include "workstation/wizards/frame/drawing.h"
+#include "workstation/wizards/frame/wizard_main.h"
+
+namespace {
+
+constexpr int kHeaderPictureWidth = 240;
+
+QWidget* MakeWizardHost() {
+  auto* const host = new QWidget;
+  (new QVBoxLayout(host))->setContentsMargins({});
+  return host;
+}
+
+}  // namespace
+
+CWizardPageDlg::CWizardPageDlg(int id, CWizardMainDlg& frame, Setup setup)
+    : Form(id, setup.title), frame_(frame), setup_(std::move(setup)) {}
+
+void CWizardPageDlg::SetNextId(int id) {
+  setup_.next_id = id;
+  frame_.ShowSteps();
+}
+
+void CWizardPageDlg::Build(FormRows& rows) {
+  rows.Add(kTitle, {}, MakeLabel(setup_.title, Theme::Role::kTitle));
+  rows.Add(kSubtitle, {}, MakeLabel(setup_.subtitle))->setWordWrap(true);
+  auto* const link =
+      rows.Add(kHelpLink, {}, new CMarkupStatic("<a href=\"help\">Click for more information</a>"));
+  QObject::connect(link, &QLabel::linkActivated,
+                   rows.Edited([this] { OpenInBrowser(QUrl::fromLocalFile(GetHelpPath())); }));
+
+  auto* const body = rows.Add(0, {}, new QWidget, true);
+  auto* const pictures = new QWidget;
+  auto* const controls = new QWidget;
+  auto* const scroller = new QScrollArea;
+  scroller->setFrameShape(QFrame::NoFrame);
+  scroller->setFocusPolicy(Qt::NoFocus);
+  scroller->setWidgetResizable(true);
+  scroller->setWidget(controls);
+  auto* const line = new QHBoxLayout(body);
+  line->setContentsMargins(0, Theme::kStep, 0, 0);
+  line->setSpacing(Theme::kGroupGap);
+  line->addWidget(pictures, 1);
+  line->addWidget(scroller, 1);
+  bar_host_ = rows.Add(0, {}, MakeWizardHost());
+  bar_host_->hide();
+
+  FormRows picture_rows(*this, pictures);
+  FormRows control_rows(*this, controls);
+  picture_rows_ = &picture_rows;
+  if (setup_.header_picture) {
+    AddPicture(0, new WizardDrawing("pictures/wizard.svg"));
+    pictures->setFixedWidth(kHeaderPictureWidth);
+  }
+  BuildPage(control_rows);
+  picture_rows_ = nullptr;
+
+  if (!has_picture_) pictures->hide();
+  if (has_picture_ && !setup_.header_picture) {
+    controls->setContentsMargins(0, 0, Theme::kStep, 0);  // off the scroll bar
+    scroller->setFixedWidth(controls_width_);
+  }
+  SetHelpFile(setup_.help_file);
+}
+
+void CWizardPageDlg::AddHost(int id) { AddPicture(id, MakeWizardHost()); }
+
+void CWizardPageDlg::AddPicture(int id, QWidget* picture, bool grows) {
+  picture_rows_->Add(id, {}, picture, grows);
+  has_picture_ = true;
+}
+
+void CWizardPageDlg::SetHelpFile(std::string name) {
+  setup_.help_file = std::move(name);
+  ShowItem(kHelpLink, QFileInfo(GetHelpPath()).isFile());
+}
+
+QString CWizardPageDlg::GetHelpPath() const {
+  return QCoreApplication::applicationDirPath() + "/Help/" + ToQt(setup_.help_file);
+}
