@@ -17,6 +17,7 @@
 #include "workstation/calibration-modules/windows/calibration_dialog.h"
 #include "workstation/calibration-modules/windows/wand_status_view.h"
 #include "workstation/cameras/camera_controls.h"
+#include "workstation/data/scene/kept_calibrations.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/doors/doc.h"
 #include "workstation/program/window_parts.h"
@@ -94,8 +95,9 @@ class Operator {
   std::unique_ptr<QWidget> panel_;
 };
 
-void Calibrate(benchmark::State& state, const char* mode) try {
-  Operator user;
+void Calibrate(benchmark::State& state, Operator* session, const char* mode) try {
+  Operator& user = *session;
+  const KeptCalibrations uncalibrated;
   const WandStatus& status = user.GetStatus();
   user.GetGrid().Choose("Apply Result", mode);
   for (auto _ : state) {
@@ -111,12 +113,10 @@ void Calibrate(benchmark::State& state, const char* mode) try {
   user.Click(Panel::kReset);
   if (!DocIsCalibrated()) throw std::runtime_error("The document isn't calibrated.");
   state.counters["wand_mm"] = user.MeasureWand();
+  uncalibrated.Restore();
 } catch (const std::exception& error) {
   state.SkipWithError(error.what());
 }
-
-BENCHMARK_CAPTURE(Calibrate, continuous, "Continuous")->Iterations(1)->Unit(benchmark::kSecond);
-BENCHMARK_CAPTURE(Calibrate, apply_button, "Apply Button")->Iterations(1)->Unit(benchmark::kSecond);
 
 }  // namespace
 
@@ -126,5 +126,11 @@ int main(int argc, char** argv) {
   qputenv("HOME", home.path().toUtf8());
   const std::unique_ptr<QApplication> qt = ConnectToDisplay(argc, argv);
   Theme::Apply();
+  Operator user;
+  for (const char* const mode : {"Continuous", "Apply Button"}) {
+    benchmark::RegisterBenchmark(mode, Calibrate, &user, mode)
+        ->Iterations(1)
+        ->Unit(benchmark::kSecond);
+  }
   benchmark::RunSpecifiedBenchmarks();
 }

@@ -35,7 +35,6 @@ namespace {
 using namespace std::chrono_literals;
 using Layout = ScenePane::Layout;
 
-constexpr const char* kStudioScene = "tools/simulated-cameras/scenes/studio.json";
 constexpr auto kWarmUp = 3s;
 constexpr auto kMeasured = 10s;
 
@@ -107,15 +106,17 @@ class SimulatedStudio {
  public:
   explicit SimulatedStudio(int people, const std::string& name = "studio") {
     const QString programs = QCoreApplication::applicationDirPath();
-    cameras_.start(programs + "/simulated-cameras", {"--scene", kStudioScene});
+    const QString original =
+        QString::fromStdString("tools/simulated-cameras/scenes/" + name + ".json");
+    cameras_.start(programs + "/simulated-cameras", {"--scene", original});
     cameras_.waitForReadyRead();
     QProcess writer;
-    writer.start(programs + "/scene-project", {"--scene", kStudioScene});
+    writer.start(programs + "/scene-project", {"--scene", original});
     writer.waitForFinished();
     project = writer.readAllStandardOutput().trimmed().toStdString();
 
     const QString scene = folder_.filePath("crowd.json");
-    WriteScene(scene.toStdString(), people);
+    WriteCrowd(original.toStdString(), people, scene.toStdString());
     QProcess order;
     order.start(cameras_.program(), {"--tell", "scene " + scene});
     order.waitForFinished();
@@ -128,9 +129,8 @@ class SimulatedStudio {
   std::string project;
 
  private:
-  static void WriteScene(const std::string& path, const std::string& name, int people) {
-    auto scene =
-        nlohmann::json::parse(std::ifstream("tools/simulated-cameras/scenes/" + name + ".json"));
+  static void WriteCrowd(const std::string& original, int people, const std::string& path) {
+    auto scene = nlohmann::json::parse(std::ifstream(original));
     auto person = scene["items"][0];
     for (int i = 1; i < people; ++i) {
       person["name"] = "person-" + std::to_string(i);

@@ -64,6 +64,8 @@ inline CVector3 Cross(const CVector3& a, const CVector3& b) {
   return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
 }
 inline float Distance(const CVector3& a, const CVector3& b) { return (a - b).Length(); }
+// Also false for one so long that its square overflows.
+inline bool IsFinite(const CVector3& vector) { return std::isfinite(vector.SquaredLength()); }
 // As CVector3::Normalize.
 CVector3 Normalized(const CVector3& vector);
 // From a at 0 to b at 1.

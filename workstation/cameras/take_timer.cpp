@@ -23,7 +23,8 @@ void TakeTimer::RecordAtOnce(bool on) {
   begins_at_.reset();
   if (on && TakeRecording) return;
   ends_at_.reset();
-  if (SetRecordingState(on) && on && length > 0 && !timed_by_device) ends_at_ = clock_() + length;
+  if (!SetRecordingState(on, scratch)) return;
+  if (on && length > 0 && !timed_by_device) ends_at_ = clock_() + length;
 }
 
 void TakeTimer::Tick() {

@@ -31,6 +31,7 @@ class TakeTimer {
   int length = 0;       // seconds, 0 for none; counts from the next take on
   // An input of the synchronisation device times the takes: neither of the two counts.
   bool timed_by_device = false;
+  bool scratch = false;  // see SetRecordingState
 
  private:
   Clock clock_;

@@ -158,17 +158,21 @@ TEST_F(DocumentModels, UndoTakesBackOneEditOfManySamples) {
   C3DTrackStreamArray& takes = RecordTake();
   C3DTrackStream& labelled = *takes.GetTrackStream(1);
   C3DTrackStream& unlabelled = *takes.GetUnlabeledTrack(0);
-  const auto replace = [](C3DTrackStream& track, int index, int frame, bool is_first,
+  const auto replace = [](C3DTrackStream& track, int index, const std::vector<int>& frames,
                           const std::optional<C3DTrack>& sample) {
-    DocPushUndo(
-        std::make_unique<CUndoAction>(track.GetTrack(frame), !is_first, index, frame, !is_first));
-    track.ReplaceAt(frame, sample);
+    KeptFrames kept{index, track.GetCount(), {}};
+    for (const int frame : frames) {
+      const C3DTrack* const old = track.GetTrack(frame);
+      kept.frames.push_back({frame, old != nullptr ? std::optional(*old) : std::nullopt});
+      track.ReplaceAt(frame, sample);
+    }
+    DocPushUndo(std::make_unique<CUndoAction>(std::move(kept), false));
     track.RebuildSegments();
   };
-  for (int frame = 1; frame <= 3; ++frame) replace(labelled, 1, frame, frame == 1, {});
-  replace(labelled, 1, 2, true, C3DTrack(0.02F, CVector3{7, 7, 7}));
-  replace(unlabelled, kUnlabelled, 2, true, {});
-  DocPushUndo(std::make_unique<CUndoAction>(nullptr, false, 99, 0, false));
+  replace(labelled, 1, {1, 2, 3}, {});
+  replace(labelled, 1, {2}, C3DTrack(0.02F, CVector3{7, 7, 7}));
+  replace(unlabelled, kUnlabelled, {2}, {});
+  DocPushUndo(std::make_unique<CUndoAction>(KeptFrames{99, 0, {}}, false));
   DocPushUndo(std::make_unique<CUndoAction>(*body->GetRootBone()));
   DocClearUndoEntries(UndoType::kBoneMarkers);
   EXPECT_EQ(DocGetUndoCount(UndoType::kTrackSample), DocGetUndoCount(UndoType::kAny));

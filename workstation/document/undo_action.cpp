@@ -13,14 +13,13 @@ bool IsOfType(const CUndoAction& action, UndoType type) {
   return type == UndoType::kAny || action.GetType() == type;
 }
 
-// Null when the current take has no such trajectory.
+}  // namespace
+
 C3DTrackStream* FindTrajectory(const C3DTrackStreamArray& takes, int index) {
   if (takes.GetCurrentTake() < 0 || index < 0) return nullptr;
   const int labelled = takes.GetTakeTrackCount(-1);
   return index < labelled ? takes.GetTrackStream(index) : takes.GetUnlabeledTrack(index - labelled);
 }
-
-}  // namespace
 
 CUndoAction::CUndoAction(CBone2& bone)
     : type_(UndoType::kBoneMarkers), bone_(bone.weak_from_this()) {
@@ -33,15 +32,8 @@ CUndoAction::CUndoAction(CBone2& bone)
   }
 }
 
-CUndoAction::CUndoAction(const C3DTrack* sample, bool go_on, int trajectory, int frame,
-                         bool no_refresh)
-    : type_(UndoType::kTrackSample),
-      go_on_(go_on),
-      trajectory_(trajectory),
-      frame_(frame),
-      no_refresh_(no_refresh) {
-  if (sample != nullptr) sample_ = *sample;
-}
+CUndoAction::CUndoAction(KeptFrames frames, bool go_on)
+    : type_(UndoType::kTrackSample), frames_(std::move(frames)), go_on_(go_on) {}
 
 bool CUndoAction::PointsInto(const CSkeleton2& skeleton) const {
   const auto bone = bone_.lock();
@@ -49,7 +41,7 @@ bool CUndoAction::PointsInto(const CSkeleton2& skeleton) const {
 }
 
 bool CUndoAction::Undo() {
-  type_ == UndoType::kBoneMarkers ? RestoreMarkers() : RestoreSample();
+  type_ == UndoType::kBoneMarkers ? RestoreMarkers() : RestoreSamples();
   return go_on_;
 }
 
@@ -65,20 +57,21 @@ void CUndoAction::RestoreMarkers() {
   bone->GetOwner()->BumpReaders();
 }
 
-void CUndoAction::RestoreSample() const {
+void CUndoAction::RestoreSamples() const {
   C3DTrackStreamArray* takes = CurrentDocument().Get3DTakes();
   if (takes == nullptr) return;
   {
     std::lock_guard guard(takes->GetLock());
-    if (C3DTrackStream* track = FindTrajectory(*takes, trajectory_)) {
-      track->ReplaceAt(frame_, sample_);
+    if (C3DTrackStream* track = FindTrajectory(*takes, frames_.trajectory)) {
+      track->SetCount(frames_.length);
+      for (const auto& [number, sample] : frames_.frames) track->ReplaceAt(number, sample);
+      track->RebuildSegments();
       track->SetModified(true);  // the edit may have been saved
-      if (!no_refresh_) track->RebuildSegments();
     }
   }
-  if (no_refresh_) return;
-  GetHost().ShowTrack(trajectory_);
+  GetHost().ShowTrack(frames_.trajectory);
   takes->BumpReaders();
+  takes->GetTrackChangeEvent().Set();
 }
 
 int UndoStack::Push(std::unique_ptr<CUndoAction> action) {

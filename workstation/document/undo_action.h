@@ -8,18 +8,32 @@
 #include "workstation/data/trajectories/track.h"
 #include "workstation/doors/doc.h"
 
+class C3DTrackStream;
 class CBone2;
 class CBoneMarker;
 
-// What one bone's markers or one sample of a trajectory were before an edit.
+// Of the current take, the unlabelled ones counted behind the others. Null when there is none.
+C3DTrackStream* FindTrajectory(const C3DTrackStreamArray& takes, int index);
+
+// What some frames of a trajectory held before an edit.
+struct KeptFrames {
+  struct Frame {
+    int number = 0;
+    std::optional<C3DTrack> sample;
+  };
+
+  int trajectory = 0;  // unlabelled ones are counted behind the others
+  int length = 0;      // of the trajectory, which an edit may have made longer; frames
+  std::vector<Frame> frames;
+};
+
+// What one bone's markers or the samples of one trajectory were before an edit.
 class CUndoAction {
  public:
   // Of a bone of a model, before markers are put on it or taken off.
   explicit CUndoAction(CBone2& bone);
-  // The sample is null where the frame was empty. Unlabelled trajectories are counted behind the
-  // others. An edit of many samples pushes its first with `go_on` clear and the rest with it set,
-  // and wants a refresh only after the first, which is undone last.
-  CUndoAction(const C3DTrack* sample, bool go_on, int trajectory, int frame, bool no_refresh);
+  // An edit of several trajectories pushes its first with `go_on` clear and the rest with it set.
+  CUndoAction(KeptFrames frames, bool go_on);
 
   UndoType GetType() const { return type_; }
   bool PointsInto(const CSkeleton2& skeleton) const;
@@ -35,18 +49,15 @@ class CUndoAction {
   };
 
   void RestoreMarkers();
-  void RestoreSample() const;
+  void RestoreSamples() const;
 
   UndoType type_;
 
   std::weak_ptr<CBone2> bone_;
   std::vector<KeptMarker> markers_;  // by place
 
-  std::optional<C3DTrack> sample_;
+  KeptFrames frames_;
   bool go_on_ = false;
-  int trajectory_ = 0;
-  int frame_ = 0;
-  bool no_refresh_ = false;
 };
 
 // The edits that can be taken back, the latest on top. Any thread may clear it; no action is undone

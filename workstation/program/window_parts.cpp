@@ -6,11 +6,13 @@
 #include "workstation/cameras/windows/select_camera_dialog.h"
 #include "workstation/cameras/windows/video_pane.h"
 #include "workstation/editing/assets/file_manager.h"
+#include "workstation/editing/tracks/track_editor.h"
 #include "workstation/reconstruction/windows/point_cloud_page.h"
 #include "workstation/streaming/windows/stream_page.h"
 #include "workstation/tracking/windows/tracking_page.h"
 #include "workstation/view3d/display_page.h"
 #include "workstation/view3d/pane/pane.h"
+#include "workstation/wizards/wizards.h"
 
 WindowParts MakeWindowParts() {
   PlugInModuleWindows();
@@ -19,6 +21,8 @@ WindowParts MakeWindowParts() {
   parts.camera_pane = std::make_unique<CVideoPane>();
   parts.capture_bar = std::make_unique<CCameraControlDlg>();
   parts.make_assets_pane = [](CMainFrame& frame) { return new CFileManagerDlg(frame); };
+  parts.make_wizards = MakeWizards;
+  parts.make_timeline_editor = [](CTimeFrameBar& bar) { return std::make_unique<CEditorDlg>(bar); };
   parts.select_cameras = [](QWidget* parent, const std::vector<int32_t>* ids) {
     return CSelectCameraDlg(ids).DoModal(parent);
   };

@@ -16,8 +16,6 @@ CVector3 PoseAxis(const CMatrix4& pose, int row) {
   return {pose.m[row][0], pose.m[row][1], pose.m[row][2]};
 }
 
-bool IsFinite(const CVector3& vector) { return std::isfinite(vector.SquaredLength()); }
-
 }  // namespace
 
 CameraRays::CameraRays(const CCameraParam& camera)

@@ -139,6 +139,7 @@ void CMoCapApp::End() {
 }
 
 void CMoCapApp::ExitInstance() {
+  if (frame_ != nullptr) RunGuarded([this] { frame_->AbandonWizard(); });
   if (CamerasRunning) RunGuarded([] { StartStopAllCameras(false); });
   project_.reset();
   frame_.reset();
@@ -178,14 +179,22 @@ void CMoCapApp::PaceFrame() {
 
 // --- Projects ---
 
+void CMoCapApp::NewProject() {
+  if (frame_->ExitWizard()) project_->session.New();
+}
+
+void CMoCapApp::OpenProject(const std::string& path) {
+  if (frame_->ExitWizard()) project_->session.Open(path);
+}
+
 void CMoCapApp::HandleFileCommands() {
   const auto while_cameras_rest = [this](CommandState& state) {
     state.enabled = frame_->AreFileCommandsEnabled();
   };
   commands_.Handle(
-      Command::kNewProject, [this] { project_->session.New(); }, while_cameras_rest);
+      Command::kNewProject, [this] { NewProject(); }, while_cameras_rest);
   commands_.Handle(
-      Command::kOpenProject, [this] { project_->session.Open(); }, while_cameras_rest);
+      Command::kOpenProject, [this] { OpenProject({}); }, while_cameras_rest);
   commands_.Handle(Command::kSaveProject, [this] { project_->session.Save(); });
   commands_.Handle(Command::kSaveProjectAs, [this] { project_->session.SaveAs(); });
   commands_.Handle(Command::kExit, [this] { frame_->close(); });
@@ -193,7 +202,7 @@ void CMoCapApp::HandleFileCommands() {
   for (size_t place = 0; place < DocumentSession::kRecentFileCount; ++place) {
     commands_.Handle(
         Command{static_cast<int>(Command::kRecentFile1) + static_cast<int>(place)},
-        [this, place] { project_->session.Open(DocumentSession::GetRecentFiles().at(place)); },
+        [this, place] { OpenProject(DocumentSession::GetRecentFiles().at(place)); },
         [=](CommandState& state) {
           const std::vector<std::string> files = DocumentSession::GetRecentFiles();
           while_cameras_rest(state);

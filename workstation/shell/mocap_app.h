@@ -41,6 +41,8 @@ class CMoCapApp {
  private:
   struct Project;
 
+  void NewProject();
+  void OpenProject(const std::string& path);
   void HandleFileCommands();
   void ShowWindow();
   void OnIdle();

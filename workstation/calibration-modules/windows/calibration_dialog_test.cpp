@@ -4,6 +4,7 @@
 
 #include <QPushButton>
 #include <QTabWidget>
+#include <cstring>
 
 #include "workstation/base/text.h"
 #include "workstation/calibration-modules/modules/module_interface.h"
@@ -135,6 +136,21 @@ TEST_F(WandPanel, LeadsToACalibratedDocumentInEitherMode) {
   EXPECT_THAT(prompt_.asked, IsEmpty());
 }
 
+TEST_F(WandPanel, ResetInPlaceOfApplyingLeavesTheFormerCalibration) {
+  ASSERT_NO_FATAL_FAILURE(WandAndCalculate());
+  Click(Panel::kApplyResult);
+  Click(Panel::kReset);
+  const CCameraBase& camera = *cameras_.GetAt(1);
+  const auto pose = camera.pose;
+  const auto has_pose = [&] { return std::memcmp(&camera.pose, &pose, sizeof pose) == 0; };
+
+  ASSERT_NO_FATAL_FAILURE(WandAndCalculate());
+  ASSERT_TRUE(UpdateUntil([&] { return !has_pose(); }));
+  Click(Panel::kReset);
+  EXPECT_TRUE(has_pose());
+  EXPECT_TRUE(DocIsCalibrated());
+}
+
 TEST_F(WandPanel, OnlyACustomWandHasItsOwnLengths) {
   const GridUser grid = Grid();
   EXPECT_EQ(grid.Open<QLineEdit>("Wand Length (mm)"), nullptr);
@@ -160,10 +176,11 @@ TEST_F(WandPanel, AsksForAWandThatIsNotYetChosen) {
 }
 
 TEST_F(WandPanel, WarnsOnceOfTheCameraModeAndOfExtraMarkers) {
-  live_.devices[1]->SetVideoType(eVideoMode::kSegment);
   live_.devices[1]->SetRevision(21);
   live_.rig.marker_shares = {0, 0.35, 0.6, 0.8, 1};
   Click(Panel::kStartWanding);
+  Deliver(1);
+  live_.devices[1]->SetVideoType(eVideoMode::kSegment);
   Deliver(1);
   module_.Update();
   EXPECT_EQ(live_.devices[1]->VideoType(), eVideoMode::kPrecision);

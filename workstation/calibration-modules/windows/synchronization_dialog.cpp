@@ -34,7 +34,7 @@ class cSynchronizationDialog::Popup : public QDialog {
     auto* const layout = new QVBoxLayout(this);
     layout->setContentsMargins(QMargins() + Theme::kStep);
     layout->addWidget(dialog.Open());
-    resize(440, 660);
+    resize(440, 720);
   }
 
  private:
@@ -64,16 +64,18 @@ QWidget* cSynchronizationDialog::GetPopup(QWidget* parent) {
 
 void cSynchronizationDialog::Build(FormRows& rows) {
   rows.Heading("Synchronization Control", kDeviceGroup);
-  rows.Choice(kMode, {},
+  FormRows line(*this, rows.Add(0, {}, new QWidget), Flow::kLine);
+  line.Choice(kMode, {},
               {"Default - Free Run", "Custom Synchronization", "3D Glasses Synchronization"},
               &mode_, [this] { OnModeChosen(); })
       ->setAccessibleName("Synchronization Mode");
-  const auto choose_defaults = [this] {
+  line.Stretch();
+  line.Button(kDefaults, "Defaults", [this] {
     mode_ = eSyncMode::kDefault;
     FollowRules();
     is_pending_ = offers_defaults_ = false;
-  };
-  rows.Buttons({{kDefaults, "Defaults", choose_defaults}, {kApply, "Apply", [this] { Apply(); }}});
+  });
+  line.Button(kApply, "Apply", [this] { Apply(); });
 
   rows.Heading("Details", kDetailsGroup);
   auto* const details = rows.Add(0, {}, new QWidget, true);

@@ -18,7 +18,7 @@ constexpr float kStatusGround = 0.13F, kStatusCell = 0.24F, kStatusFrame = 0.42F
 // The engine's colours are pale ones, for dark text. This keeps their hue at another lightness.
 QColor WithLightness(WandColour colour, float lightness) {
   const QColor pale(colour & 0xFF, colour >> 8 & 0xFF, colour >> 16 & 0xFF);
-  return QColor::fromHslF(pale.hslHueF(), 0.5F * pale.hslSaturationF(), lightness);
+  return QColor::fromHslF(pale.hslHueF(), 0.35F * pale.hslSaturationF(), lightness);
 }
 
 }  // namespace

@@ -29,6 +29,7 @@ class CCameraControlDlg : public CaptureBar {
 
   // For a wizard's bar.
   void HideTakeTitle();
+  void RecordScratchTakes() { take_timer_.scratch = true; }
   void SetRecordingLength(int seconds);
 
  private:

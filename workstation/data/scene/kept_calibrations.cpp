@@ -1,5 +1,7 @@
 #include "workstation/data/scene/kept_calibrations.h"
 
+#include <algorithm>
+
 #include "workstation/doors/doc.h"
 
 namespace {
@@ -34,8 +36,12 @@ KeptCalibrations::KeptCalibrations() : document_calibrated_(DocIsCalibrated()) {
 }
 
 void KeptCalibrations::Restore() const {
-  for (const CCameraBase& kept : cameras_) {
-    if (const auto camera = DocFindCamera(kept.GetId(), false)) CopyCalibration(kept, *camera);
+  for (int i = 0; const auto camera = DocGetCamera(i, kAnyCamera, false); ++i) {
+    CCameraBase none(camera->GetId());
+    none.image_width = camera->image_width;
+    none.image_height = camera->image_height;
+    const auto kept = std::ranges::find(cameras_, camera->GetId(), &CCameraBase::GetId);
+    CopyCalibration(kept != cameras_.end() ? *kept : none, *camera);
   }
   DocSetCalibrationLoaded(document_calibrated_);
 }

@@ -11,8 +11,9 @@ class KeptCalibrations {
   // Of all cameras that the document knows.
   KeptCalibrations();
 
-  // Gives them back bit for bit, by serial number, and the document whether it was calibrated. What
-  // is masked and all other settings stay. Views and reconstruction are the caller's to refresh.
+  // Gives them back bit for bit, by serial number, and the document whether it was calibrated; a
+  // camera that has come since has none afterwards. What is masked and all other settings stay.
+  // Views and reconstruction are the caller's to refresh.
   void Restore() const;
 
  private:

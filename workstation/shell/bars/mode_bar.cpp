@@ -5,6 +5,7 @@
 #include <QCoreApplication>
 #include <QKeyEvent>
 #include <QMainWindow>
+#include <QScopedValueRollback>
 #include <QScrollArea>
 #include <QTabBar>
 #include <QTabWidget>
@@ -110,6 +111,7 @@ void CModeDlg::ShowEditor(bool shown) {
 }
 
 void CModeDlg::OnEditorButton() {
+  const QScopedValueRollback toggling(is_toggling_editor_, true);
   RunGuarded(timeline_.toggle_editor);
   // The layouts first learn what the page needs now.
   tabs_->currentWidget()->updateGeometry();
@@ -120,6 +122,18 @@ void CModeDlg::OnEditorButton() {
   } else if (allowedAreas() & (Qt::TopDockWidgetArea | Qt::BottomDockWidgetArea)) {
     frame_->resizeDocks({this}, {IsEditorShown() ? frame_->height() / 2 : least}, Qt::Vertical);
   }
+}
+
+// A floating bar shows the editor exactly while it is higher than it has to be.
+void CModeDlg::resizeEvent(QResizeEvent* event) {
+  DockPane::resizeEvent(event);
+  const bool is_resized = event->oldSize().isValid() && event->oldSize().height() != height();
+  if (!is_resized || !isFloating() || is_toggling_editor_) return;
+  if (!timeline_.toggle_editor || !editor_button_->isEnabled()) return;
+  const bool has_room = height() > minimumSizeHint().height() + Theme::kControlHeight;
+  if (has_room == IsEditorShown()) return;
+  editor_button_->setChecked(has_room);
+  RunGuarded(timeline_.toggle_editor);
 }
 
 bool CModeDlg::IsEditorShown() const { return editor_button_->isChecked(); }

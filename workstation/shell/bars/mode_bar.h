@@ -36,6 +36,7 @@ class CModeDlg : public DockPane {
 
  protected:
   void keyPressEvent(QKeyEvent* event) override;
+  void resizeEvent(QResizeEvent* event) override;
 
  private:
   QWidget* MakeCorner();
@@ -48,4 +49,5 @@ class CModeDlg : public DockPane {
   CCustomButton* editor_button_ = nullptr;
   QLabel* editor_label_ = nullptr;
   Timeline timeline_;
+  bool is_toggling_editor_ = false;
 };

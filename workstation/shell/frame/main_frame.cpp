@@ -48,12 +48,14 @@ CMainFrame::CMainFrame(WindowParts& parts, CommandHub* application_commands)
   HandleEditCommands(commands_);
   HandleExportCommands();
   HandleBarCommands();
+  if (parts.make_wizards) wizards_ = parts.make_wizards(*this);
   help_ = new HelpCommands(this, commands_);
   CreateMenus();
   view_->setFocus();
 }
 
 CMainFrame::~CMainFrame() {
+  wizards_.reset();
   settings_->DestroyPages();  // while they can still reach the window
   if (parts_.capture_bar != nullptr) parts_.capture_bar->Close();
   SetHost(nullptr);
@@ -107,11 +109,16 @@ void CMainFrame::AddSettingsPages() {
 void CMainFrame::closeEvent(QCloseEvent* event) {
   bool closes = false;
   RunGuarded([&] {
+    if (!ExitWizard()) return;
     StopPlayback();
     SetRecordingState(false);
     closes = !may_close || may_close();
   });
   event->setAccepted(closes);
+}
+
+void CMainFrame::AbandonWizard() {
+  if (wizard_ != nullptr) wizard_->Abandon();
 }
 
 void CMainFrame::ShowProjectName(const std::string& name) {

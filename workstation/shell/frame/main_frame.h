@@ -20,7 +20,6 @@ class CTimeFrameBar;
 class CToolTabDlg;
 class HelpCommands;
 class StatusPanes;
-class WizardFrame;
 
 // The workstation's window, and its Host for as long as it exists. It passes what the core tells
 // and what the user chooses on to the bar or pane whose business that is.
@@ -44,6 +43,11 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   DataCommands& GetDataCommands() { return data_commands_; }
   // Null when its window is gone.
   void SetWizardFrame(WizardFrame* wizard) { wizard_ = wizard; }
+  // Before the document is emptied. False when the user would rather stay in the wizard.
+  bool ExitWizard() { return wizard_ == nullptr || wizard_->Exit(); }
+  void AbandonWizard();
+  // The one frame of all wizards; null without that part.
+  WizardFrame* GetWizards() const { return wizards_.get(); }
   bool AreFileCommandsEnabled() const { return file_commands_enabled_; }
 
   // Before the program's name in the title.
@@ -90,6 +94,7 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   void RefreshCameraViews() override;
   void ClearSelection() override;
   void FollowCaptureSpace() override;
+  void ShowTrack(int trajectory) override;
   void RefreshAssets(AssetGroup group) override;
   void RefreshSettings(SettingsPage page, bool reset = false) override;
   void SerializeSettings(CMoCapArchive& archive) override;
@@ -149,7 +154,8 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   QDockWidget* assets_ = nullptr;  // both null without that part
   AssetsPane* assets_pane_ = nullptr;
   DataFileCommands data_commands_;
-  WizardFrame* wizard_ = nullptr;
+  std::unique_ptr<WizardFrame> wizards_;
+  WizardFrame* wizard_ = nullptr;  // while one runs
   CProgressDlg progress_;
   CSkeletonShapeDlg shape_dialog_;
   bool file_commands_enabled_ = true;

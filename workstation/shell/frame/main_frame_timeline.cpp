@@ -33,6 +33,10 @@ void CMainFrame::Delete3DData() {
   RenderPaused = false;
 }
 
+void CMainFrame::ShowTrack(int trajectory) {
+  if (TimelineEditor* const editor = timeline_->GetEditor()) editor->ShowTracks(trajectory);
+}
+
 void CMainFrame::StopPlayback() { CTimeFrameBar::StopPlayback(); }
 
 void CMainFrame::RefreshTimeline(int frames) {

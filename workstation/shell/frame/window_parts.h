@@ -7,6 +7,7 @@
 
 #include "workstation/shell/timeline/timeline_editor.h"
 #include "workstation/shell/frame/assets_pane.h"
+#include "workstation/shell/frame/wizard_frame.h"
 #include "workstation/ui/panes.h"
 
 class CTimeFrameBar;
@@ -26,6 +27,7 @@ struct WindowParts {
   std::function<std::unique_ptr<TimelineEditor>(CTimeFrameBar& bar)> make_timeline_editor;
   // The main window owns what this makes.
   std::function<AssetsPane*(CMainFrame& frame)> make_assets_pane;
+  std::function<std::unique_ptr<WizardFrame>(CMainFrame& frame)> make_wizards;
   // Runs the camera selection, with the cameras of these ids checked. True when it was confirmed.
   std::function<bool(QWidget* parent, const std::vector<int32_t>* ids)> select_cameras;
 };

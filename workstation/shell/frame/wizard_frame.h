@@ -5,6 +5,11 @@ class WizardFrame {
  public:
   virtual ~WizardFrame() = default;
 
+  // Ends the wizard and takes back what it has done; false when the user would rather stay in it.
+  virtual bool Exit() = 0;
+  // The same without the question.
+  virtual void Abandon() = 0;
+
   // While it is shown, it is drawn in place of the main window's panes. Seconds.
   virtual bool IsShown() const = 0;
   virtual void RenderFrame(float time) = 0;

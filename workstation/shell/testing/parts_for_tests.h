@@ -128,6 +128,8 @@ class PlainCameraPage : public CameraSettingsPage {
 
 class NotingWizard : public WizardFrame {
  public:
+  bool Exit() override { return true; }
+  void Abandon() override {}
   explicit NotingWizard(CallNotes& notes) : notes_(notes) {}
 
   bool shown = true;

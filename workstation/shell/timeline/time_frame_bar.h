@@ -15,6 +15,7 @@ class QBoxLayout;
 class QCheckBox;
 class QGridLayout;
 class QSpinBox;
+enum class SwapSearch : int;
 
 // The timeline: a slider over the frames of the current take, and the buttons that play it. Every
 // move of the slider sets the document's playback time.
@@ -62,6 +63,16 @@ class CTimeFrameBar : public QWidget, public TimelineAccess, private CTimer::Tar
   bool SetViewRange(int first, int last, bool strict);
   // Narrows the slider's view to so many frames.
   void ZoomAroundCurrentFrame(int frames);
+
+  // --- Searching the labelled trajectories; the view centres on what is found ---
+
+  // To the frame in front of a gap of a shown trajectory, if there is one.
+  void GoToNextGap();
+  void GoToPreviousGap();
+  // To the frame at which two trajectories have changed places. See
+  // C3DTrackStreamArray::FindNextSwap.
+  void FindNextSwap(SwapSearch mode, int& track_a, int& track_b);
+  void FindPreviousSwap(SwapSearch mode, int& track_a, int& track_b);
 
  protected:
   bool eventFilter(QObject* watched, QEvent* event) override;

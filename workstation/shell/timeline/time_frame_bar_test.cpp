@@ -28,6 +28,7 @@ TEST(TimelineTime, IsExactInHundredths) {
 }
 
 struct NotingTimelineEditor : TimelineEditor {
+  void ShowTracks(int) override {}
   QWidget* GetGraphPanel() override { return graph; }
   QWidget* GetMarkerList() override { return list; }
   void Reload() override { ++reloads; }

@@ -17,6 +17,8 @@ class TimelineEditor {
   virtual void Reload() = 0;
   // The trajectories of the same take have changed.
   virtual void FillMarkerList() = 0;
+  // The samples of one of them have.
+  virtual void ShowTracks(int track) = 0;
 
   virtual void SetCurrentFrame(int frame) = 0;
   // The frames that the slider shows.

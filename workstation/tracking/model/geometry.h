@@ -8,8 +8,6 @@
 
 inline constexpr float kDegreesInRadian = 57.295776F;
 
-inline bool IsFinite(const CVector3& point) { return std::isfinite(point.SquaredLength()); }
-
 // An origin, a point on a first direction and a point on a second one.
 using Triangle = std::array<CVector3, 3>;
 

@@ -81,9 +81,11 @@ class PropertyDelegate : public QStyledItemDelegate {
 
   void DrawValue(QPainter& painter, const QRect& cell, const PropertyItem& row) const {
     painter.fillRect(QRect(cell.topLeft(), QSize(1, cell.height())), Theme::kRaised);
+    // A text that is only shown is a reading, not a setting that is locked.
+    const bool is_locked = row.IsReadOnly() && row.GetKind() != PropertyKind::kText;
     painter.setPen(row.isSelected()                     ? Theme::kOnAccent
                    : row.IsDim() || !tree_->isEnabled() ? Theme::kDisabled
-                   : row.IsReadOnly()                   ? Theme::kDim
+                   : is_locked                          ? Theme::kDim
                                                         : Theme::kText);
     const QRect control = PropertyControlArea(row, cell, painter.fontMetrics());
     if (row.GetKind() == PropertyKind::kCheck) {

@@ -15,7 +15,6 @@
 namespace {
 
 // Entries of the palette.
-constexpr int kHalfClearWhite = 1;
 constexpr int kFaintWhite = 2;
 constexpr int kClearCyan = 19;
 
@@ -134,7 +133,7 @@ class CROSkeleton::Painter {
     if (!object_.file_looks_.empty()) return object_.file_looks_[subset].GetStyle();
     if (ShowsLost(bone))
       return PaletteStyle(ColourOfLostBone(bone.tracked_frames, IsTranslucent()));
-    return IsTranslucent() ? PaletteStyle(kHalfClearWhite) : gfx::Style{object_.mesh_material_};
+    return IsTranslucent() ? PaletteStyle(kHalfWhite) : gfx::Style{object_.mesh_material_};
   }
 
   gfx::Style StyleOfSingleBody(const Bone& bone, int subset) const {

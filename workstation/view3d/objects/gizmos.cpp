@@ -25,7 +25,7 @@ void GizmoObject::Draw(gfx::Canvas& canvas, const C3DView&) {
   constexpr GizmoHandle kRings[] = {kYZ, kZX, kXY};
   constexpr GizmoHandle kPlanes[] = {kXY, kYZ, kZX};
   constexpr int kAxisColours[] = {kGlowingRed, kGlowingGreen, kGlowingBlue};
-  constexpr int kCurrentAxis = 25, kPlane = 1, kCurrentPlane = 23;
+  constexpr int kCurrentAxis = 25, kCurrentPlane = 23;  // glowing and translucent yellow
   for (int axis = 0; axis < 3; ++axis) {
     const bool current = handle == (rings ? kRings : kAxes)[axis];
     const int colour = current ? kCurrentAxis : kAxisColours[axis];
@@ -34,7 +34,7 @@ void GizmoObject::Draw(gfx::Canvas& canvas, const C3DView&) {
   }
   if (rings) return;
   for (int plane = 0; plane < 3; ++plane) {
-    draw(6 + plane, handle == kPlanes[plane] || handle == kAll ? kCurrentPlane : kPlane);
+    draw(6 + plane, handle == kPlanes[plane] || handle == kAll ? kCurrentPlane : kHalfWhite);
   }
 }
 

@@ -78,6 +78,27 @@ void SetMarkerDiameter(int millimetres) {
 
 int GetMarkerDiameter() { return marker_diameter; }
 
+std::vector<std::optional<CVector3>> GetTrajectoryPositions() {
+  std::vector<std::optional<CVector3>> positions;
+  const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
+  if (takes == nullptr) return positions;
+  const auto add = [&](const C3DTrack* sample) {
+    positions.push_back(sample ? std::optional(sample->position) : std::nullopt);
+  };
+  const std::lock_guard guard(takes->GetLock());
+  int newest_frame = 0;
+  for (int i = 0; const C3DTrackStream* track = takes->GetTrackStream(i); ++i) {
+    add(track->GetCurrentTrack());
+    newest_frame = std::max(newest_frame, track->GetCurrentFrame());
+  }
+  for (int i = 0; i < takes->GetUnlabeledCount(); ++i) {
+    const C3DTrackStream& track = *takes->GetUnlabeledTrack(i);
+    const bool has_ended = track.GetCurrentFrame() < newest_frame;
+    add(has_ended ? nullptr : track.GetCurrentTrack());
+  }
+  return positions;
+}
+
 void CRO3DMarkerDlg::Build(FormRows& rows) {
   rows.Number(kDiameterField, "Diameter(mm)", {1, 100}, {GetMarkerDiameter, SetMarkerDiameter})
       ->setToolTip("Diameter of markers rendered in 3D view");
@@ -113,24 +134,7 @@ void CRO3DMarkers::FetchFrame() {
 }
 
 void CRO3DMarkers::FetchTrajectories() {
-  trajectory_positions_.clear();
-  shows_trajectories_ = false;
-  const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
-  if (takes == nullptr) return;
-  const auto add = [this](const C3DTrack* sample) {
-    trajectory_positions_.push_back(sample ? std::optional(sample->position) : std::nullopt);
-  };
-  const std::lock_guard guard(takes->GetLock());
-  int newest_frame = 0;
-  for (int i = 0; const C3DTrackStream* track = takes->GetTrackStream(i); ++i) {
-    add(track->GetCurrentTrack());
-    newest_frame = std::max(newest_frame, track->GetCurrentFrame());
-  }
-  for (int i = 0; i < takes->GetUnlabeledCount(); ++i) {
-    const C3DTrackStream& track = *takes->GetUnlabeledTrack(i);
-    const bool has_ended = track.GetCurrentFrame() < newest_frame;
-    add(has_ended ? nullptr : track.GetCurrentTrack());
-  }
+  trajectory_positions_ = GetTrajectoryPositions();
   shows_trajectories_ = !trajectory_positions_.empty();
 }
 
@@ -177,7 +181,6 @@ void CRO3DMarkers::Draw(gfx::Canvas& canvas, const C3DView& view) {
 
 void CRO3DMarkers::DrawDistance(gfx::Canvas& canvas, const C3DView& view, const CVector3& a,
                                 const CVector3& b) {
-  constexpr int kGlowingWhite = 3;
   DrawLine(canvas, {.material = GetPaletteMaterial(kGlowingWhite), .depth = !MarkersOnTop}, a, b);
   DrawText3D(canvas, gfx::TextSize::k15, Lerp(a, b, 0.5f), view, Qt::white,
              QString::asprintf("%0.1fmm", Distance(a, b) * 1000), true);

@@ -18,6 +18,10 @@ int GetMarkerDiameter();
 // While it is set, nothing hides a marker.
 inline bool MarkersOnTop = false;
 
+// One for each trajectory of the 3D take in memory, by its row in the marker list: where it is at
+// the current frame, or nothing where it has no sample.
+std::vector<std::optional<CVector3>> GetTrajectoryPositions();
+
 class CRO3DMarkerDlg : public Form {
  public:
   static constexpr int kDiameterField = 1614;

@@ -26,7 +26,8 @@ constexpr int32_t kFirstCustomViewId = 1000;
 
 }  // namespace
 
-C3DPane::C3DPane() : status_(new C3DStatusDlg), next_custom_view_id_(kFirstCustomViewId) {
+C3DPane::C3DPane(Role role)
+    : role_(role), status_(new C3DStatusDlg), next_custom_view_id_(kFirstCustomViewId) {
   for (int i = 0; i < kSceneWindowCount; ++i) {
     C3DWnd* const window = windows_[i] = new C3DWnd(i);
     window->on_activated = [this, i] { splitter_->SetActivePane(i); };
@@ -46,10 +47,11 @@ C3DPane::C3DPane() : status_(new C3DStatusDlg), next_custom_view_id_(kFirstCusto
   column->addWidget(status_);
   blink_timer_.setInterval(300);
   connect(&blink_timer_, &QTimer::timeout, this, ToggleSelectionBlink);
-  SetToolPane(this);
+  if (role_ == Role::kMain) SetToolPane(this);
 }
 
 C3DPane::~C3DPane() {
+  if (role_ == Role::kGuest) return;
   SetToolPane(nullptr);
   GetSelectList().RemoveAll();
   CreateRenderObjects(false);

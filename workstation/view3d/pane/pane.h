@@ -16,7 +16,10 @@ class CSplitCtrl;
 // program; the render objects live between its CreateScene and ReleaseScene.
 class C3DPane : public ScenePane, private ToolPane {
  public:
-  C3DPane();
+  // A guest, as a wizard has one, shows the main pane's render objects and leaves the tools to it.
+  enum class Role { kMain, kGuest };
+
+  explicit C3DPane(Role role = Role::kMain);
   ~C3DPane() override;
 
   bool RestoreDevice() override;
@@ -62,6 +65,7 @@ class C3DPane : public ScenePane, private ToolPane {
   // In every window.
   void AddOrRemoveViews(const std::function<void(C3DWnd&)>& change);
 
+  const Role role_;
   std::array<C3DWnd*, kSceneWindowCount> windows_;  // children of the splitter
   CSplitCtrl* splitter_;
   C3DStatusDlg* status_;

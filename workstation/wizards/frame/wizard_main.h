@@ -158,7 +158,6 @@ class CWizardMainDlg : public WizardFrame {
     bool show_all = true;
     int video_type = 2;
     int residual = 0;  // millimetres
-    CaptureSpace space = CaptureSpace::kFullBody;
     CaptureVolumeLimits limits;
   };
 

@@ -2,14 +2,15 @@
 
 #include <QBoxLayout>
 #include <QCoreApplication>
+#include <QDesktopServices>
 #include <QFileInfo>
 #include <QScrollArea>
 #include <QUrl>
 #include <utility>
 
-#include "workstation/shell/news/web.h"
 #include "workstation/ui/controls/markup_static.h"
 #include "workstation/ui/form_rows.h"
+#include "workstation/ui/prompt.h"
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/widgets.h"
 #include "workstation/wizards/frame/drawing.h"
@@ -40,8 +41,7 @@ void CWizardPageDlg::Build(FormRows& rows) {
   rows.Add(kSubtitle, {}, MakeLabel(setup_.subtitle))->setWordWrap(true);
   auto* const link =
       rows.Add(kHelpLink, {}, new CMarkupStatic("<a href=\"help\">Click for more information</a>"));
-  QObject::connect(link, &QLabel::linkActivated,
-                   rows.Edited([this] { OpenInBrowser(QUrl::fromLocalFile(GetHelpPath())); }));
+  QObject::connect(link, &QLabel::linkActivated, rows.Edited([this] { OpenHelp(); }));
 
   auto* const body = rows.Add(0, {}, new QWidget, true);
   auto* const pictures = new QWidget;
@@ -87,6 +87,11 @@ void CWizardPageDlg::AddPicture(int id, QWidget* picture, bool grows) {
 void CWizardPageDlg::SetHelpFile(std::string name) {
   setup_.help_file = std::move(name);
   ShowItem(kHelpLink, QFileInfo(GetHelpPath()).isFile());
+}
+
+void CWizardPageDlg::OpenHelp() const {
+  if (QDesktopServices::openUrl(QUrl::fromLocalFile(GetHelpPath()))) return;
+  GetPrompt().Tell("No browser could be started for " + GetHelpPath().toStdString() + ".");
 }
 
 QString CWizardPageDlg::GetHelpPath() const {

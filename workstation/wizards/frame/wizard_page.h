@@ -80,6 +80,7 @@ class CWizardPageDlg : public Form {
   friend class CWizardMainDlg;
 
   void Build(FormRows& rows) final;
+  void OpenHelp() const;
   QString GetHelpPath() const;
 
   Setup setup_;

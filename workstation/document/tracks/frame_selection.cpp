@@ -1,0 +1,48 @@
+#include "workstation/document/tracks/frame_selection.h"
+
+#include <algorithm>
+
+bool IsInRuns(const std::vector<TrackGap>& runs, int frame) {
+  const auto run = std::ranges::upper_bound(runs, frame, {}, &TrackGap::End);
+  return run != runs.end() && run->start <= frame;
+}
+
+bool FrameSelection::AddFrameToSelection(int track, int frame) {
+  Runs& runs = runs_[track];
+  if (IsInRuns(runs, frame)) return false;
+  auto run = runs.insert(std::ranges::upper_bound(runs, frame, {}, &TrackGap::start), {frame, 1});
+  if (const auto next = run + 1; next != runs.end() && next->start == run->End()) {
+    run->length += next->length;
+    runs.erase(next);
+  }
+  if (run != runs.begin() && (run - 1)->End() == run->start) {
+    (run - 1)->length += run->length;
+    runs.erase(run);
+  }
+  return true;
+}
+
+bool FrameSelection::IsFrameSelected(int track, int frame) const {
+  const auto runs = runs_.find(track);
+  return runs != runs_.end() && IsInRuns(runs->second, frame);
+}
+
+std::optional<FrameSpan> FrameSelection::GetSelectionSpan() const {
+  if (IsEmpty()) return {};
+  const int first = runs_.at(GetFirstTrack()).front().start;
+  int longest = 0;
+  for (const auto& [track, runs] : runs_) {
+    longest = std::max(longest, std::ranges::max(runs, {}, &TrackGap::length).length);
+  }
+  return FrameSpan{first, first + longest - 1};
+}
+
+int FrameSelection::GetFirstTrack() const {
+  const auto start = [](const auto& track) { return track.second.front().start; };
+  return IsEmpty() ? -1 : std::ranges::min_element(runs_, {}, start)->first;
+}
+
+int FrameSelection::GetLastTrack() const {
+  const auto end = [](const auto& track) { return track.second.back().End(); };
+  return IsEmpty() ? -1 : std::ranges::max_element(runs_, {}, end)->first;
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <vector>
+
+#include "workstation/data/trajectories/track.h"
+
+// Both ends are included.
+struct FrameSpan {
+  int first = 0;
+  int last = 0;
+
+  bool operator==(const FrameSpan&) const = default;
+};
+
+// The frames that are chosen for an edit, trajectory by trajectory.
+class FrameSelection {
+ public:
+  // In the order of their frames; no two touch.
+  using Runs = std::vector<TrackGap>;
+
+  // False when it was selected already.
+  bool AddFrameToSelection(int track, int frame);
+  void ClearSelection() { runs_.clear(); }
+
+  bool IsEmpty() const { return runs_.empty(); }
+  bool IsFrameSelected(int track, int frame) const;
+  // By track; only of those that have any.
+  const std::map<int, Runs>& GetAll() const { return runs_; }
+  // From the earliest start, as long as the longest run.
+  std::optional<FrameSpan> GetSelectionSpan() const;
+  // The track whose selection begins first, and the one whose selection ends last; of equal ones
+  // the lower. -1 when nothing is selected.
+  int GetFirstTrack() const;
+  int GetLastTrack() const;
+
+ private:
+  std::map<int, Runs> runs_;
+};
+
+// The runs are in the order of their frames.
+bool IsInRuns(const std::vector<TrackGap>& runs, int frame);

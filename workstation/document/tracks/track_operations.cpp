@@ -1,0 +1,194 @@
+#include "workstation/document/tracks/track_operations.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "workstation/document/tracks/track_edit.h"
+#include "workstation/tracking/tracker.h"
+
+namespace {
+
+using TrackChange = std::function<void(C3DTrackStream&)>;
+
+bool EditWithUndo(const std::function<void(TrackEdit&)>& work) {
+  return TrackEdit::Run(TrackEdit::Undo::kOwnStep, work);
+}
+
+bool ChangeChosenTracks(TrackEdit::Undo undo, TrackChoice choice, const TrackChange& change) {
+  return TrackEdit::Run(undo, [&](TrackEdit& edit) {
+    for (int track = 0; FindTrajectory(edit.GetTakes(), track) != nullptr; ++track) {
+      if (choice == TrackChoice::kShown && !edit.GetTakes().IsSelected(track)) continue;
+      change(*edit.Open(track));
+      edit.Close();
+    }
+  });
+}
+
+bool FillChosenTracks(const GapFilling& filling, const TrackChange& fill) {
+  const auto run = [&] {
+    return ChangeChosenTracks(TrackEdit::Undo::kOwnStep, filling.tracks, fill);
+  };
+  if (filling.mode != GapFill::kByModel) return run();
+  constexpr int kFromTrajectories = 2;
+  const TrackerPause pause;  // the fill puts the models into the frames around each gap
+  const bool has_filled = run();
+  GetTracker().SolveSkeletonsAtFrame(-1, kFromTrajectories);
+  return has_filled;
+}
+
+// A trajectory grows for a sample, but not for the lack of one.
+void ExchangeSamples(C3DTrackStream& a, C3DTrackStream& b, int frame) {
+  const std::optional<C3DTrack> of_a = SampleAt(a, frame);
+  const std::optional<C3DTrack> of_b = SampleAt(b, frame);
+  of_b ? a.SetAtGrow(frame, of_b) : a.ReplaceAt(frame, {});
+  of_a ? b.SetAtGrow(frame, of_a) : b.ReplaceAt(frame, {});
+}
+
+int ResolveLabelTarget(const FrameSelection& selection, int target) {
+  return target == kFirstSelection  ? selection.GetFirstTrack()
+         : target == kLastSelection ? selection.GetLastTrack()
+                                    : target;
+}
+
+// All of them, however little the first move of a drag changes.
+void KeepSelectedSamples(const C3DTrackStreamArray& takes, const FrameSelection& selection) {
+  bool go_on = false;
+  for (const auto& [index, runs] : selection.GetAll()) {
+    const C3DTrackStream* const track = FindTrajectory(takes, index);
+    if (track == nullptr) continue;
+    KeptFrames kept{index, track->GetCount(), {}};
+    for (const TrackGap& run : runs) {
+      for (int frame = run.start; frame < run.End(); ++frame) {
+        if (track->HasTrack(frame)) kept.frames.push_back({frame, SampleAt(*track, frame)});
+      }
+    }
+    if (kept.frames.empty()) continue;
+    DocPushUndo(std::make_unique<CUndoAction>(std::move(kept), std::exchange(go_on, true)));
+  }
+}
+
+void ChangeSelectedRuns(TrackEdit& edit, const FrameSelection& selection,
+                        const std::function<void(C3DTrackStream&, TrackGap run)>& change) {
+  for (const auto& [index, runs] : selection.GetAll()) {
+    C3DTrackStream* const track = edit.Open(index);
+    if (track == nullptr) continue;
+    for (const TrackGap& run : runs) change(*track, run);
+    edit.Close();
+  }
+}
+
+// Seconds.
+float TrackFrameTime(const C3DTrackStreamArray& takes, int frame) {
+  const float recorded = takes.GetFrameTime(frame);
+  if (recorded >= 0) return recorded;
+  return static_cast<float>(static_cast<double>(frame) / std::max(takes.GetTakeFrameRate(-1), 1));
+}
+
+CVector3 PlaceBetween(const std::optional<C3DTrack>& before, const std::optional<C3DTrack>& after,
+                      float fraction) {
+  if (before && after) return Lerp(before->position, after->position, fraction);
+  return before ? before->position : after ? after->position : CVector3();
+}
+
+}  // namespace
+
+bool FillGaps(const GapFilling& filling) {
+  return FillChosenTracks(filling, [&](C3DTrackStream& track) {
+    const std::vector<TrackGap> gaps = track.GetSegments();
+    for (auto gap = gaps.rbegin(); gap != gaps.rend(); ++gap) {
+      // A cubic fill may have closed it along with its neighbour.
+      if (gap->length > filling.longest || track.HasTrack(gap->start)) continue;
+      track.FillGap(gap->start, filling.longest, filling.mode);
+    }
+  });
+}
+
+bool FillGapsAt(int frame, const GapFilling& filling) {
+  return FillChosenTracks(
+      filling, [&](C3DTrackStream& track) { track.FillGap(frame, filling.longest, filling.mode); });
+}
+
+bool SmoothTracks(int cutoff, int first, int end, TrackChoice tracks) {
+  return ChangeChosenTracks(TrackEdit::Undo::kNone, tracks,
+                            [&](C3DTrackStream& track) { track.Smooth(first, end, cutoff); });
+}
+
+bool LabelSelection(const FrameSelection& selection, int target) {
+  target = ResolveLabelTarget(selection, target);
+  return EditWithUndo([&](TrackEdit& edit) {
+    C3DTrackStream* const to = edit.Open(target);
+    if (to == nullptr) return;
+    for (const auto& [source, runs] : selection.GetAll()) {
+      C3DTrackStream* const from = edit.Open(source);
+      if (from == nullptr || from == to) continue;
+      for (const TrackGap& run : runs) {
+        for (int frame = run.start; frame < run.End(); ++frame) {
+          if (from->HasTrack(frame)) ExchangeSamples(*from, *to, frame);
+        }
+      }
+    }
+  });
+}
+
+bool LabelCurrentSample(int source, const FrameSelection& selection, int target) {
+  return EditWithUndo([&](TrackEdit& edit) {
+    // While other data is played, the trajectories rest at some frame of the past.
+    if (!edit.GetTakes().IsActive()) return;
+    C3DTrackStream* const from = edit.Open(source);
+    C3DTrackStream* const to = edit.Open(ResolveLabelTarget(selection, target));
+    if (from == nullptr || to == nullptr || from->GetCurrentTrack() == nullptr) return;
+    ExchangeSamples(*from, *to, from->GetCurrentFrame());
+  });
+}
+
+bool FixSwap(int track_a, int track_b, FrameSpan frames) {
+  return EditWithUndo([&](TrackEdit& edit) {
+    C3DTrackStream* const a = edit.Open(track_a);
+    C3DTrackStream* const b = edit.Open(track_b);
+    if (a == nullptr || b == nullptr) return;
+    const int last = std::min(frames.last, std::max(a->GetCount(), b->GetCount()) - 1);
+    for (int frame = std::max(frames.first, 0); frame <= last; ++frame) {
+      ExchangeSamples(*a, *b, frame);
+    }
+  });
+}
+
+bool DeleteSelection(const FrameSelection& selection) {
+  return EditWithUndo([&](TrackEdit& edit) {
+    ChangeSelectedRuns(edit, selection, [](C3DTrackStream& track, TrackGap run) {
+      track.DeleteFrames(run.start, run.length);
+    });
+  });
+}
+
+bool MoveSelection(Axis axis, float distance, const FrameSelection& selection, bool is_first_move) {
+  if (distance == 0) return false;
+  return TrackEdit::Run(TrackEdit::Undo::kNone, [&](TrackEdit& edit) {
+    if (is_first_move) KeepSelectedSamples(edit.GetTakes(), selection);
+    ChangeSelectedRuns(edit, selection, [&](C3DTrackStream& track, TrackGap run) {
+      track.OffsetAxis(axis, distance, run.start, run.length);
+    });
+  });
+}
+
+bool DrawLine(int track, Axis axis, const Stroke& stroke) {
+  if (stroke.GetFirst() >= stroke.GetLast()) return false;
+  return EditWithUndo([&](TrackEdit& edit) {
+    C3DTrackStream* const drawn = edit.Open(track);
+    if (drawn == nullptr) return;
+    const int first = std::max(stroke.GetFirst(), 0);
+    const int last = std::min(stroke.GetLast(), edit.GetTakes().GetTakeFrameCount(-1) - 1);
+    const std::optional<C3DTrack> before = SampleAt(*drawn, first - 1);
+    const std::optional<C3DTrack> after = SampleAt(*drawn, last + 1);
+    for (int frame = first; frame <= last; ++frame) {
+      const float fraction =
+          static_cast<float>(frame - first + 1) / static_cast<float>(last - first + 2);
+      C3DTrack sample = drawn->HasTrack(frame) ? *drawn->GetTrack(frame)
+                                               : C3DTrack(TrackFrameTime(edit.GetTakes(), frame),
+                                                          PlaceBetween(before, after, fraction));
+      CVector3& place = sample.position;
+      (axis == Axis::kX ? place.x : axis == Axis::kY ? place.y : place.z) = stroke.GetValue(frame);
+      drawn->SetAtGrow(frame, sample);
+    }
+  });
+}

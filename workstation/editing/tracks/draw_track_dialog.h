@@ -1,0 +1,23 @@
+#pragma once
+
+#include "workstation/data/scene/axis.h"
+#include "workstation/editing/tracks/track_tool_dialog.h"
+
+// "Draw Track": chooses the trajectory and the coordinate that strokes in the graph go into.
+class CDrawTrackDlg : public TrackToolDlg {
+ public:
+  enum Id { kAxisX = 1026, kAxisY = 1027, kAxisZ = 1028, kTrack = 1647 };
+
+  explicit CDrawTrackDlg(TrackEditorParts editor) : TrackToolDlg(414, "Draw Track", editor) {}
+
+  // Switches drawing on when a track is chosen, else off.
+  void ApplyToGraph();
+
+ private:
+  void Build(FormRows& rows) override;
+  void ReadTake() override;
+  void OnCancel() override;
+
+  int track_ = -1;
+  Axis axis_ = Axis::kX;
+};

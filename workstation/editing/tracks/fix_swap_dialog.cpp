@@ -1,0 +1,97 @@
+#include "workstation/editing/tracks/fix_swap_dialog.h"
+
+#include <utility>
+
+#include "workstation/base/timeline_values.h"
+#include "workstation/document/tracks/track_operations.h"
+#include "workstation/doors/host.h"
+#include "workstation/editing/tracks/graph_window.h"
+#include "workstation/editing/tracks/track_list.h"
+#include "workstation/shell/timeline/time_frame_bar.h"
+
+void CFixSwapDlg::Build(FormRows& rows) {
+  rows.Heading("Tracks");
+  rows.Choice(kTrack1, "Track 1", {}, &track_1_);
+  rows.Choice(kTrack2, "Track 2", {}, &track_2_);
+  rows.Heading("Frames");
+  rows.Choice(kRangeChoice, {},
+              {"All Frames", "Selected Frames", "From Current Frame Forward",
+               "From Current Frame Backward"},
+              &range_, [this] { FollowRangeChoice(); });
+  rows.Number(kFromFrame, "From", {0, RangeEnd}, &frames_.first);
+  rows.Number(kToFrame, "To", {0, RangeEnd}, &frames_.last);
+  rows.Buttons({StoringButton(kApplySwap, "Apply &Swap", [this] { ApplySwap(); }), UndoButton()});
+  rows.Heading("Find Option:");
+  rows.Choice(kFindOption, {}, {"In Tracks 1 & 2", "In Visible Tracks", "In Any Tracks"}, &search_);
+  rows.Buttons({{kFindPrevious, "<< Find &Previous", [this] { FindSwap(false); }},
+                {kFindNext, "Find &Next >>", [this] { FindSwap(true); }}});
+  SetToolTips({{kTrack1, "Select swap track 1"},
+               {kTrack2, "Select swap track 2"},
+               {kRangeChoice, "Select range of frames to swap"},
+               {kFromFrame, "Enter starting frame of track"},
+               {kToFrame, "Enter ending frame of track"},
+               {kFindOption, "Find swaps in which tracks"},
+               {kApplySwap, "Apply swap fix"},
+               {kFindNext, "Find next swap"},
+               {kFindPrevious, "Find previous swap"}});
+}
+
+void CFixSwapDlg::ReadTake() {
+  const QStringList names = editor_.list.GetNames();
+  // The first row is what both hold anyway, so it takes no place away from the others.
+  track_1_ = track_2_ = 0;
+  for (int row = 1; row < names.size() && track_2_ == 0; ++row) {
+    if (editor_.list.IsChecked(row)) (track_1_ == 0 ? track_1_ : track_2_) = row;
+  }
+  SetItemChoices(kTrack1, names);
+  SetItemChoices(kTrack2, names);
+  search_ = SwapSearch::kGivenPair;
+  current_frame_ = CurrentFrame;
+  range_ = editor_.graph.GetSelection().IsEmpty() ? Range::kAll : Range::kSelected;
+  FollowRangeChoice();
+}
+
+void CFixSwapDlg::OnLoad() {
+  LimitToTimeline(kFromFrame, frames_.first);
+  LimitToTimeline(kToFrame, frames_.last);
+}
+
+void CFixSwapDlg::SetFrameRange(FrameSpan frames) {
+  range_ = Range::kSelected;
+  frames_ = frames;
+  Load();
+}
+
+void CFixSwapDlg::SetCurrentFrame(int frame) {
+  if (!HasWindow() || std::exchange(current_frame_, frame) == frame) return;
+  FollowRangeChoice();
+  Load();
+}
+
+void CFixSwapDlg::FollowRangeChoice() {
+  if (range_ == Range::kSelected) {
+    frames_ = editor_.graph.GetSelection().GetSelectionSpan().value_or(frames_);
+  } else {
+    frames_ = {range_ == Range::kForward ? current_frame_ : 0,
+               range_ == Range::kBackward ? current_frame_ : RangeEnd.load()};
+  }
+}
+
+void CFixSwapDlg::ApplySwap() {
+  if (track_1_ == track_2_) return;
+  FixSwap(track_1_, track_2_, frames_);
+  FollowRangeChoice();
+}
+
+void CFixSwapDlg::FindSwap(bool forward) {
+  const WaitCursor wait;
+  int track_a = track_1_;
+  int track_b = track_2_;
+  forward ? editor_.bar.FindNextSwap(search_, track_a, track_b)
+          : editor_.bar.FindPreviousSwap(search_, track_a, track_b);
+  if (track_a < 0 || track_b < 0) return;
+  track_1_ = track_a;
+  track_2_ = track_b;
+  editor_.list.SetListItemState(-1, false);
+  for (const int track : {track_a, track_b}) editor_.list.SetListItemState(track, true);
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/document/tracks/frame_selection.h"
+#include "workstation/editing/tracks/track_tool_dialog.h"
+
+// "Swap Fix": finds the frames at which two trajectories change places, and changes them back.
+class CFixSwapDlg : public TrackToolDlg {
+ public:
+  enum Id {
+    kApplySwap = 1499,
+    kFindNext = 1500,
+    kFindPrevious = 1501,
+    kFromFrame = 1506,
+    kToFrame = 1508,
+    kTrack1 = 1528,
+    kTrack2 = 1529,
+    kRangeChoice = 1530,
+    kFindOption = 1531,
+  };
+
+  explicit CFixSwapDlg(TrackEditorParts editor) : TrackToolDlg(350, "Swap Fix", editor) {}
+
+  // What has been selected in the graph.
+  void SetFrameRange(FrameSpan frames);
+  void SetCurrentFrame(int frame);
+
+ private:
+  enum class Range { kAll, kSelected, kForward, kBackward };
+
+  void Build(FormRows& rows) override;
+  void ReadTake() override;
+  void OnTimelineEnd() override { FollowRangeChoice(); }
+  void OnLoad() override;
+  void FollowRangeChoice();
+  void ApplySwap();
+  void FindSwap(bool forward);
+
+  int track_1_ = -1;
+  int track_2_ = -1;
+  int current_frame_ = 0;
+  Range range_ = Range::kAll;
+  FrameSpan frames_;
+  SwapSearch search_ = SwapSearch::kGivenPair;
+};

@@ -1,0 +1,65 @@
+#include "workstation/editing/tracks/label_track_dialog.h"
+
+#include "workstation/document/tracks/track_lists.h"
+#include "workstation/document/tracks/track_operations.h"
+#include "workstation/editing/tracks/graph_window.h"
+#include "workstation/shell/timeline/time_frame_bar.h"
+#include "workstation/ui/qt_text.h"
+#include "workstation/view3d/objects/registry.h"
+#include "workstation/view3d/selection/select_list.h"
+
+namespace {
+
+bool IsModelDrawn(const std::string& name) {
+  const CRenderObject* const object = FindSkeletonRenderObject(name);
+  return object != nullptr && IsRenderObjectInWindow(kAllWindows, object);
+}
+
+}  // namespace
+
+void CLabelTrackDlg::Build(FormRows& rows) {
+  source_ = Source::kView;
+  const auto update = [this] { UpdateTrackList(); };
+  rows.Heading("Selection");
+  rows.Radios({{kFromView, "From 3D View"}, {kFromGraph, "From Graph"}}, &source_);
+  rows.Buttons({{kPreviousFrame, "&Prev Frame", [this] { editor_.bar.OnStepBackward(); }},
+                {kNextFrame, "&Next Frame", [this] { editor_.bar.OnStepForward(); }}});
+  rows.Heading("Label As");
+  rows.Choice(kTarget, "Track", {}, &chosen_entry_);
+  rows.Check(kExcludeInvisible, "Exclude tracks for invisible skeletons", &excludes_invisible_,
+             update);
+  rows.Check(kExcludeUnlabelled, "Exclude unlabeled", &excludes_unlabelled_, update);
+  rows.Buttons({{kLabel, "&Label", [this] { LabelTrack(); }}, UndoButton()});
+  SetToolTips({{kFromView, "Track selected in 3D view will be labeled"},
+               {kFromGraph, "Track selected in graph will be labeled"},
+               {kTarget, "Tracks will be labeled as shown here"},
+               {kLabel, "Label currently selected track"},
+               {kNextFrame, "Go to next frame"},
+               {kPreviousFrame, "Go to previous frame"}});
+}
+
+void CLabelTrackDlg::UpdateTrackList() {
+  QStringList names = {"First selection", "Last selection"};
+  targets_ = {kFirstSelection, kLastSelection};
+  const std::vector<ListedTrack> tracks = ListTracks();
+  for (int index = 0; index < std::ssize(tracks); ++index) {
+    const ListedTrack& track = tracks[index];
+    const bool is_excluded = track.is_labelled ? excludes_invisible_ && !IsModelDrawn(track.model)
+                                               : excludes_unlabelled_;
+    if (is_excluded) continue;
+    names << ToQt(track.name);
+    targets_.push_back(index);
+  }
+  chosen_entry_ = 0;
+  SetItemChoices(kTarget, names);
+}
+
+void CLabelTrackDlg::LabelTrack() {
+  const int target = chosen_entry_ >= 0 ? targets_.at(chosen_entry_) : kFirstSelection;
+  const FrameSelection& selection = editor_.graph.GetSelection();
+  if (source_ == Source::kGraph) {
+    LabelSelection(selection, target);
+  } else if (const int entry = GetSelectList().FindType(SceneItemType::k3DMarker); entry >= 0) {
+    LabelCurrentSample(GetSelectList().GetIdAt(entry) - 1, selection, target);
+  }
+}

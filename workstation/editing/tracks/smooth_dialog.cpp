@@ -1,0 +1,78 @@
+#include "workstation/editing/tracks/smooth_dialog.h"
+
+#include <QLabel>
+
+#include "workstation/base/timeline_values.h"
+#include "workstation/editing/tracks/graph_window.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/ui/theme.h"
+
+void CSmoothDlg::Build(FormRows& rows) {
+  rows.Heading("Filter Cutoff Frequency");
+  // The field takes any number: one that swallowed the last key of "50" would smooth at 5 Hz.
+  rows.Number(kCutoff, "Max. Freq (Hz)", {0, 1000}, &cutoff_);
+  rows.Note(kCutoffNote,
+            QString("The filter takes %1 to %2 Hz.").arg(kLeastCutoff).arg(kGreatestCutoff));
+  rows.Heading("Frames");
+  rows.Radios({{kAllFrames, "All Frames"},
+               {kVisibleFrames, "Currently Visible Frames"},
+               {kChosenFrames, "Select Frames"}},
+              &range_);
+  rows.Number(kFromFrame, "From", {0, RangeEnd}, &frames_.first);
+  rows.Number(kToFrame, "To", {0, RangeEnd}, &frames_.last);
+  rows.Heading("Smooth Track Option");
+  rows.Radios({{kShownTracks, "Currently Shown Tracks Only"}, {kAllTracks, "All Tracks"}},
+              &tracks_);
+  rows.Buttons({StoringButton(kSmooth, "&Smooth", [this] { Smooth(); })});
+  SetToolTips(
+      {{kCutoff, "Tracks that vibrates faster than this frequency is smoothed"},
+       {kAllFrames, "Smooth entire frames for tracks selected in \"Smooth Track Option\""},
+       {kVisibleFrames,
+        "Smooth currently visible frames for tracks selected in \"Smooth Track Option\""},
+       {kChosenFrames, "Smooth selected frames for tracks selected in \"Smooth Track Option\""},
+       {kFromFrame, "Enter starting frame for smoothing"},
+       {kToFrame, "Enter ending frame for smoothing"},
+       {kShownTracks, "Smooth currently shown tracks only"},
+       {kAllTracks, "Smooth all tracks"},
+       {kSmooth, "Smooth tracks based on the settings"}});
+}
+
+void CSmoothDlg::ReadTake() {
+  frames_.last = RangeEnd;
+  if (const auto span = editor_.graph.GetSelection().GetSelectionSpan()) SetFrameRange(*span);
+}
+
+void CSmoothDlg::SetFrameRange(FrameSpan frames) {
+  if (!HasWindow()) return;
+  range_ = Range::kChosen;
+  frames_ = frames;
+  Load();
+}
+
+void CSmoothDlg::OnLoad() {
+  LimitToTimeline(kFromFrame, frames_.first);
+  LimitToTimeline(kToFrame, frames_.last);
+  for (const int field : {kFromFrame, kToFrame}) EnableItem(field, range_ == Range::kChosen);
+  Theme::SetRole(Item(kCutoffNote), IsCutoffValid() ? Theme::Role::kDim : Theme::Role::kBad);
+  EnableItem(kSmooth, CanSmooth());
+}
+
+bool CSmoothDlg::CanSmooth() const {
+  return IsCutoffValid() && (range_ != Range::kChosen || frames_.first <= frames_.last);
+}
+
+void CSmoothDlg::Smooth() {
+  constexpr int kLeastGoodRange = 40;  // frames
+  if (!CanSmooth()) return;
+  const auto [first, end] = range_ == Range::kAll       ? FrameSpan{0, -1}
+                            : range_ == Range::kVisible ? editor_.graph.GetScale().frames
+                                                        : frames_;
+  if (end > first && end - first < kLeastGoodRange &&
+      !GetPrompt().Confirm("Smoothing trajectoriy range shorter than 40 frames will not yield best "
+                           "result.\n\nProceed with smoothing anyway?")) {
+    return;
+  }
+  if (!GetPrompt().Confirm("Smoothing can not be undone.\n\nProceed with smoothing?")) return;
+  const WaitCursor wait;
+  SmoothTracks(cutoff_, first, end, tracks_);
+}

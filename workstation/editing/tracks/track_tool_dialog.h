@@ -1,0 +1,53 @@
+#pragma once
+
+#include <initializer_list>
+#include <utility>
+
+#include "workstation/ui/form_rows.h"
+
+class CGraphWnd;
+class CTimeFrameBar;
+class TrackList;
+
+// What the tool windows work with.
+struct TrackEditorParts {
+  CTimeFrameBar& bar;
+  CGraphWnd& graph;
+  TrackList& list;
+};
+
+// A tool window of the track editor. Only its close box ends it, never Enter or Escape.
+class TrackToolDlg : public Form {
+ public:
+  // Opens it, or brings it to the front.
+  void CreateTool();
+  // The trajectories are other ones now; an open window forgets the old ones.
+  void FollowTake();
+  // The timeline may have got another end, as it does after a change of take.
+  void FollowTimeline();
+
+ protected:
+  static constexpr int kUndoButton = 1502;
+
+  TrackToolDlg(int id, const QString& title, TrackEditorParts editor)
+      : Form(id, title), editor_(editor) {}
+
+  // When the window opens, and whenever the trajectories are other ones.
+  virtual void ReadTake() = 0;
+
+  virtual void OnTimelineEnd() {}
+
+  // A button that first takes over what is just being typed.
+  FormRows::Action StoringButton(int id, const QString& text, FormRows::Handler run);
+  static FormRows::Action UndoButton();
+  void SetToolTips(std::initializer_list<std::pair<int, const char*>> tips);
+  // Keeps a field for a frame, and its value, inside the timeline.
+  void LimitToTimeline(int id, int& frame);
+
+  const TrackEditorParts editor_;
+
+ private:
+  void OnInitDialog() final;
+
+  int timeline_end_ = 0;
+};

@@ -1,0 +1,50 @@
+#include <algorithm>
+#include <mutex>
+
+#include "workstation/base/timeline_values.h"
+#include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/doors/doc.h"
+#include "workstation/shell/timeline/time_frame_bar.h"
+#include "workstation/ui/controls/custom_slider.h"
+
+namespace {
+
+// The frame that a search finds, -1 for none.
+template <typename Search>
+int SearchTrajectories(const Search& search) {
+  const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
+  if (takes == nullptr) return -1;
+  const std::lock_guard guard(takes->GetLock());
+  return search(*takes);
+}
+
+}  // namespace
+
+void CTimeFrameBar::GoToNextGap() {
+  const int gap =
+      SearchTrajectories([](const auto& takes) { return takes.FirstGapAfter(CurrentFrame + 1); });
+  if (gap >= 0) slider_->SetPosition(gap - 1, true);
+}
+
+void CTimeFrameBar::GoToPreviousGap() {
+  // The first sample behind the gap may be the current one.
+  const int gap = SearchTrajectories(
+      [](const auto& takes) { return takes.LastGapBefore(CurrentFrame + 1, true); });
+  if (gap >= 0) slider_->SetPosition(std::max(gap - 1, 0), true);
+}
+
+// Both searches leave out the step that led to the current frame, and no other.
+
+void CTimeFrameBar::FindNextSwap(SwapSearch mode, int& track_a, int& track_b) {
+  const int frame = SearchTrajectories([&](const auto& takes) {
+    return takes.FindNextSwap(CurrentFrame - 1, mode, track_a, track_b);
+  });
+  slider_->SetPosition(frame, true);
+}
+
+void CTimeFrameBar::FindPreviousSwap(SwapSearch mode, int& track_a, int& track_b) {
+  const int frame = SearchTrajectories([&](const auto& takes) {
+    return takes.FindPrevSwap(CurrentFrame - 1, mode, track_a, track_b);
+  });
+  slider_->SetPosition(frame, true);
+}

@@ -1,0 +1,4 @@
+#include "workstation/wizards/calibration/calibration_wizard.h"
+
+void AddCalibrationPages(CWizardMainDlg&, WizardPages&) {}
+void HandleCalibrationCommands(CWizardMainDlg&, CommandHub&) {}

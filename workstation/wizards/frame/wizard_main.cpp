@@ -1,0 +1,423 @@
+#include "workstation/wizards/frame/wizard_main.h"
+
+#include <QPushButton>
+#include <algorithm>
+#include <set>
+#include <utility>
+
+#include "workstation/base/log.h"
+#include "workstation/base/timeline_values.h"
+#include "workstation/calibration-modules/wand/wand_module.h"
+#include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/windows/camera_page.h"
+#include "workstation/document/undo_action.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/shell/bars/tool_bar.h"
+#include "workstation/shell/frame/main_frame.h"
+#include "workstation/tracking/model/skeleton.h"
+#include "workstation/tracking/tracker.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/view3d/models/model_scene.h"
+#include "workstation/view3d/models/skeleton_object.h"
+#include "workstation/view3d/objects/markers.h"
+#include "workstation/view3d/objects/registry.h"
+#include "workstation/view3d/objects/scene_state.h"
+#include "workstation/wizards/frame/wizard_displays.h"
+#include "workstation/wizards/frame/wizard_window.h"
+
+namespace {
+
+using Slot = CWizardMainDlg::Slot;
+constexpr Slot kWizardSlots[] = {Slot::kSkeleton, Slot::kRigidBody, Slot::kFaceTemplate};
+
+CLMCamParamPageDlg* FindCamerasPage() {
+  return dynamic_cast<CLMCamParamPageDlg*>(FindSettingsPage(SettingsPage::kCameras));
+}
+
+void RemoveScratchTakes() {
+  SetRecordingState(false);
+  DocRemoveScratch2DTake();
+  DocRemoveScratchGrayscaleTake();
+}
+
+}  // namespace
+
+CWizardMainDlg::CWizardMainDlg(CMainFrame& main_frame, PageMaker make_pages)
+    : main_frame_(main_frame), make_pages_(std::move(make_pages)) {}
+
+CWizardMainDlg::~CWizardMainDlg() { CWizardMainDlg::Abandon(); }
+
+// --- The start ---
+
+bool CWizardMainDlg::Create(int start_page_id, const QString& title) {
+  if (window_ != nullptr) return false;
+  make_pages_(*this, pages_);
+  if (LookUp(start_page_id) == nullptr) {
+    pages_.clear();
+    return false;
+  }
+  SetCamerasRunning(false);
+  SaveState();
+  CVideoPane::ShowAll = true;
+
+  const auto on_button = [this](int id) {
+    RunGuarded([=, this] {
+      if (window_ == nullptr) return;
+      if (id == kExit) Exit();
+      if (id == kFinish) Finish();
+      if (id == kNext || id == kBack) Turn(id == kNext);
+    });
+  };
+  window_ = new WizardWindow(&main_frame_, title, on_button);
+  displays_ = std::make_unique<WizardDisplays>(main_frame_.GetCommands());
+  main_frame_.SetWizardFrame(this);
+
+  RefreshViews();
+  CReconstruct3D::Stop();
+  ShowRenderObjectType(RenderType::kSkeleton, false);
+  DocRemove3DMarkerFrame(-1);
+  main_frame_.StopPlayback();
+  GoToFrame(0);
+  Enter(*FindPage(start_page_id), true);
+  window_->show();
+  window_->activateWindow();
+  return true;
+}
+
+QWidget* CWizardMainDlg::GetWindow() const { return window_; }
+
+void CWizardMainDlg::SaveState() {
+  CLMCamParamPageDlg* const cameras = FindCamerasPage();
+  saved_ = {.calibrated = DocIsCalibrated(),
+            .reconstructing = CReconstruct3D::IsRunning(),
+            .tracking = GetTracker().IsRunning(),
+            .show_all = CVideoPane::ShowAll,
+            .video_type = cameras != nullptr ? cameras->GetValues().shown.settings.video_type
+                                             : GetCommonCameraSettings().video_type,
+            .residual = GetReconstructionSettings().residual,
+            .limits = GetCaptureVolumeLimits()};
+  cameras_changed_ = false;
+}
+
+// --- Pages ---
+
+CWizardPageDlg* CWizardMainDlg::LookUp(int id) const {
+  const auto found = std::ranges::find(pages_, id, &CWizardPageDlg::GetId);
+  if (found != pages_.end()) return found->get();
+  if (id != 0 && !pages_.empty()) LogError("The wizards have no page %d.", id);
+  return nullptr;
+}
+
+CWizardPageDlg* CWizardMainDlg::FindPage(int id) {
+  CWizardPageDlg* const page = window_ != nullptr ? LookUp(id) : nullptr;
+  if (page != nullptr && !page->HasWindow()) window_->AddPage(page->Open());
+  return page;
+}
+
+CWizardPageDlg* CWizardMainDlg::SetPageNextId(int id, int next_id) {
+  CWizardPageDlg* const page = LookUp(id);
+  if (page != nullptr) page->SetNextId(next_id);
+  return page;
+}
+
+void CWizardMainDlg::Next() { Turn(true); }
+void CWizardMainDlg::Back() { Turn(false); }
+
+void CWizardMainDlg::Turn(bool forward) {
+  CWizardPageDlg& left = *current_;
+  const auto target_id = [&] { return forward ? left.GetNextId() : left.GetPreviousId(); };
+  left.Store();
+  if (LookUp(target_id()) == nullptr || !left.CanLeavePage(forward)) return;
+  main_frame_.StopPlayback();
+  left.OnLeavePage(forward);
+  displays_->TakeAllBack();
+  // Leaving may have changed the route.
+  CWizardPageDlg* const page = FindPage(target_id());
+  if (page == nullptr) return Enter(left, false);
+  left.GetWindow()->hide();
+  if (forward) page->previous_id_ = left.GetId();
+  Enter(*page, forward);
+}
+
+void CWizardMainDlg::Enter(CWizardPageDlg& page, bool forward) {
+  current_ = &page;
+  const bool is_last = page.GetNextId() == 0;
+  window_->GetButton(kNext).setVisible(!is_last);
+  window_->GetButton(kFinish).setVisible(is_last);
+  EnableNavigation(true);
+  EnableControl(kFinish, is_last);
+  ShowSteps();
+  page.OnEnterPage(forward);
+  page.Load();
+  page.GetWindow()->show();
+  QPushButton& onward = window_->GetButton(is_last ? kFinish : forward ? kNext : kBack);
+  // Space must never find the exit button in place of one that is disabled.
+  onward.isEnabled() ? onward.setFocus() : window_->setFocus();
+}
+
+void CWizardMainDlg::EnableControl(Button button, bool enable) {
+  if (window_ != nullptr) window_->GetButton(button).setEnabled(enable);
+}
+
+void CWizardMainDlg::EnableNavigation(bool enable) {
+  EnableControl(kBack, enable && current_->GetPreviousId() != 0);
+  EnableControl(kNext, enable && current_->GetNextId() != 0);
+  EnableControl(kExit, enable);
+}
+
+void CWizardMainDlg::ShowSteps() {
+  if (current_ == nullptr) return;
+  QStringList steps;
+  std::set<const CWizardPageDlg*> listed;  // a route may lead in a circle
+  for (auto* page = current_; page != nullptr && listed.insert(page).second;
+       page = LookUp(page->GetPreviousId())) {
+    if (!page->GetStep().isEmpty() && steps.value(0) != page->GetStep()) {
+      steps.prepend(page->GetStep());
+    }
+  }
+  const int present = static_cast<int>(steps.size()) - 1;
+  for (auto* page = LookUp(current_->GetNextId()); page != nullptr && listed.insert(page).second;
+       page = LookUp(page->GetNextId())) {
+    if (!page->GetStep().isEmpty() && steps.value(steps.size() - 1) != page->GetStep()) {
+      steps.append(page->GetStep());
+    }
+  }
+  window_->ShowSteps(steps, present);
+}
+
+// --- The end ---
+
+bool CWizardMainDlg::Exit() {
+  if (window_ == nullptr) return true;
+  if (!GetPrompt().Confirm("Are you sure you want to exit the wizard?")) return false;
+  Abandon();
+  return true;
+}
+
+void CWizardMainDlg::Abandon() {
+  if (window_ == nullptr) return;
+  TrackWizardModels(false);
+  RunGuarded([this] { current_->OnCancelPage(); });
+  if (cModuleCorvCalibration* const wand = DocGetWandModule()) wand->DiscardEngine();
+  RemoveScratchTakes();
+  for (const Slot slot : kWizardSlots) SetWizardModel(slot, nullptr);
+  RestoreState();
+  EndRun();
+}
+
+void CWizardMainDlg::RestoreState() {
+  ReconstructionSettings settings = GetReconstructionSettings();
+  settings.residual = saved_.residual;
+  SetReconstructionSettings(settings);
+  SetCaptureVolumeLimits(saved_.limits);
+
+  if (kept_calibrations_) kept_calibrations_->Restore();
+  if (cameras_changed_) {
+    DocRemoveActiveCameraAt(-1);
+    DocRebuildActiveCameras();
+    main_frame_.RefreshViews(CurrentAppMode);
+  }
+  DocSetCalibrationLoaded(saved_.calibrated);
+  main_frame_.RefreshCameraViews();
+  EnableReconstruction(saved_.reconstructing);
+  TrackWizardModels(saved_.tracking);
+}
+
+void CWizardMainDlg::Finish() {
+  current_->Store();
+  if (!current_->CanLeavePage(true)) return;
+  current_->OnLeavePage(true);
+  if (cModuleCorvCalibration* const wand = DocGetWandModule()) wand->DiscardEngine();
+  RemoveScratchTakes();
+  HandModelsOver();
+  EndRun();
+}
+
+void CWizardMainDlg::HandModelsOver() {
+  if (CROSkeleton* const skeleton = ShowWizardModel(Slot::kSkeleton)) skeleton->masks.bones = 0;
+  if (CROSkeleton* const body = ShowWizardModel(Slot::kRigidBody)) body->masks.bones = MaskOf(0);
+  if (CROSkeleton* const face = ShowWizardModel(Slot::kFaceTemplate)) {
+    face->masks.markers = face->masks.bones = 0;
+  }
+  models_ = {};
+}
+
+void CWizardMainDlg::EndRun() {
+  window_->hide();
+  main_frame_.SetWizardFrame(nullptr);
+  main_frame_.StopPlayback();
+  main_frame_.ClearSelection();
+  SelectTool(Tool::kSelect);
+  if (CLMCamParamPageDlg* const cameras = FindCamerasPage()) {
+    cameras->SetVideoType(saved_.video_type);
+  }
+  CVideoPane::ShowAll = saved_.show_all;
+  MarkersOnTop = false;
+  WandOverlayMode = WandOverlay::kOff;
+  ExpectedObjectCount = -1;
+  ShowRenderObjectType(RenderType::kSkeleton, true);
+
+  displays_->TakeAllBack();
+  current_ = nullptr;
+  pages_.clear();
+  displays_.reset();
+  kept_calibrations_.reset();
+  std::exchange(window_, nullptr)->deleteLater();
+
+  for (const SettingsPage page :
+       {SettingsPage::kReconstruction, SettingsPage::kTracking, SettingsPage::kDisplay}) {
+    main_frame_.RefreshSettings(page);
+  }
+  main_frame_.RefreshTimeline();
+  main_frame_.RefreshAssets(AssetGroup::k2DTakes);
+}
+
+// --- What pages borrow ---
+
+void CWizardMainDlg::Attach3DView(QWidget* host) { displays_->Lend(displays_->view_3d, host); }
+void CWizardMainDlg::AttachCameraViews(QWidget* host) { displays_->Lend(displays_->cameras, host); }
+
+void CWizardMainDlg::AttachCameraControlBar(CWizardPageDlg* page) {
+  displays_->Lend(displays_->capture_bar.GetWindow(), page != nullptr ? page->bar_host_ : nullptr);
+}
+
+void CWizardMainDlg::AttachTimeFrameBar(CWizardPageDlg* page) {
+  displays_->Lend(displays_->timeline, page != nullptr ? page->bar_host_ : nullptr);
+}
+
+void CWizardMainDlg::AttachTemplatePreview(QWidget* host) {
+  displays_->Lend(displays_->preview, host);
+  if (host == nullptr) return;
+  displays_->preview->SetPageView(current_->GetId());
+  displays_->preview->SetPagePose(current_->GetId());
+  displays_->preview->SetPageHighlight(current_->GetId());
+}
+
+CVideoPane& CWizardMainDlg::GetCameraViews() { return *displays_->cameras; }
+CCameraControlDlg& CWizardMainDlg::GetCameraControlBar() { return displays_->capture_bar; }
+CTimeFrameBar& CWizardMainDlg::GetTimeFrameBar() { return *displays_->timeline; }
+C3DHelperWnd& CWizardMainDlg::GetTemplatePreview() { return *displays_->preview; }
+
+C3DWnd* CWizardMainDlg::GetViewWindow(int index) {
+  return index >= 0 && index < kSceneWindowCount ? &displays_->scene->GetWindow(index) : nullptr;
+}
+
+void CWizardMainDlg::ConfigureView(int window, int view, bool perspective) {
+  C3DWnd* const target = GetViewWindow(window);
+  if (target == nullptr || view < 0 || view >= std::ssize(target->GetViews())) return;
+  C3DView& chosen = *target->GetViews()[view];
+  chosen.SetPerspective(perspective);
+  target->SelectView(chosen.GetId());
+}
+
+void CWizardMainDlg::SetViewLayout(int layout) {
+  displays_->scene->SetLayout(ScenePane::Layout{layout});
+}
+
+void CWizardMainDlg::EnableHostedControl1035(bool enable) {
+  if (displays_ != nullptr) displays_->capture_bar.RefreshButtons(enable);
+}
+
+// --- The workstation ---
+
+void CWizardMainDlg::SelectTool(Tool tool) {
+  constexpr std::pair<Tool, Command> kButtons[] = {
+      {Tool::kSelect, Command::kSelectTool}, {Tool::kMove, Command::kMoveTool},
+      {Tool::kRotate, Command::kRotateTool}, {Tool::kScale, Command::kScaleTool},
+      {Tool::kAssign, Command::kAssignTool}, {Tool::kMeasure, Command::kMeasureTool},
+      {Tool::kTarget, Command::kTargetTool},
+  };
+  for (const auto& [known, button] : kButtons) {
+    if (known == tool) CCustomToolBar::ApplyCommand(button, true);
+  }
+}
+
+void CWizardMainDlg::EnableReconstruction(bool on) {
+  on&& DocGetCameraCount() > 0 ? CReconstruct3D::Start() : CReconstruct3D::Stop();
+  SceneDirty = true;
+}
+
+void CWizardMainDlg::SetCamerasRunning(bool on) {
+  if (on != CamerasRunning) StartStopAllCameras(on);
+}
+
+void CWizardMainDlg::GoToFrame(int index) {
+  CurrentFrame = index;
+  CurrentTime = static_cast<float>(index) / static_cast<float>(TimelineFrameRate);
+  DocSetPlaybackTime(CurrentTime);
+}
+
+// --- The models under construction ---
+
+void CWizardMainDlg::SetWizardModel(Slot slot, std::shared_ptr<CSkeleton2> model) {
+  const auto former = std::exchange(models_.at(static_cast<int>(slot)), std::move(model));
+  if (former == nullptr || former == GetWizardModel(slot)) return;
+  if (std::ranges::count(DocHoldSkeletons(), former) > 0) return;
+  TrackWizardModels(false);
+  main_frame_.ClearSelection();
+  if (UndoStack* const undo = CurrentDocument().GetUndoStack()) undo->ForgetSkeleton(*former);
+  RemoveModelObject(*former);
+}
+
+const std::shared_ptr<CSkeleton2>& CWizardMainDlg::GetWizardModel(Slot slot) const {
+  return models_.at(static_cast<int>(slot));
+}
+
+CROSkeleton* CWizardMainDlg::ShowWizardModel(Slot slot) {
+  const std::shared_ptr<CSkeleton2>& model = GetWizardModel(slot);
+  if (model == nullptr) return nullptr;
+  CROSkeleton& object = AddModelObject(model);
+  ShowSkeletonRenderObject(&object, true);
+  model->BumpReaders();
+  return &object;
+}
+
+void CWizardMainDlg::TrackWizardModels(bool on) {
+  if (!on) return GetTracker().Stop();
+  // The tracker takes one model besides the document's, and a wizard makes only one.
+  std::shared_ptr<CSkeleton2> extra;
+  for (const auto& model : models_) {
+    if (model != nullptr && std::ranges::count(DocHoldSkeletons(), model) == 0) extra = model;
+  }
+  GetTracker().Start(extra);
+}
+
+// --- For the main window ---
+
+bool CWizardMainDlg::IsShown() const { return window_ != nullptr && window_->isVisible(); }
+void CWizardMainDlg::RenderFrame(float time) { displays_->Render(time); }
+
+void CWizardMainDlg::RefreshViews() {
+  displays_->scene->RebuildCameraViews(CurrentAppMode);
+  displays_->cameras->CreateCameraWindows();
+}
+
+void CWizardMainDlg::RefreshCameraViews() { displays_->scene->UpdateCameraViews(); }
+void CWizardMainDlg::RefreshCameraButtons(bool present) { EnableHostedControl1035(present); }
+void CWizardMainDlg::FollowCaptureSpace() { displays_->scene->FollowCaptureSpace(); }
+
+bool CWizardMainDlg::UsesLiveCameras() const {
+  return GetWandPage() != nullptr && GetWandPage()->UsesLiveCameras();
+}
+
+bool CWizardMainDlg::IsWanding() const {
+  return DocGetWandModule() != nullptr && DocGetWandModule()->IsWanding();
+}
+
+void CWizardMainDlg::RecordWandData(bool on) {
+  if (WandPage* const page = GetWandPage()) page->RecordWandData(on);
+}
+
+void CWizardMainDlg::ShowExposure(int exposure, int minimum, int maximum) {
+  if (current_ != nullptr) current_->ShowExposure(exposure, minimum, maximum);
+}
+
+void CWizardMainDlg::OnResidualReceived() {
+  if (WandPage* const page = GetWandPage()) page->OnResidualReceived();
+}
+
+void CWizardMainDlg::OnWandingDone() {
+  if (WandPage* const page = GetWandPage()) page->OnWandingDone();
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <string>
+
+#include "workstation/doors/host.h"
+#include "workstation/wizards/shared/model_page.h"
+
+// The last page of a model's wizard. Finish writes the files that the user asks for, and only when
+// that has worked does the model join the project; otherwise the page says why and stays.
+class SavePage : public ModelPage {
+ public:
+  struct Controls {
+    DataKind kind;  // of the file
+    int name_field;
+    int comment_field;
+    int save_box;
+    QString save_text;
+    bool needs_free_name = true;  // one that no model of the project has
+  };
+
+  // Its step is "Save".
+  SavePage(int id, CWizardMainDlg& frame, Slot slot, QString title, QString subtitle,
+           Controls controls);
+
+  void OnEnterPage(bool forward) override;
+  bool CanLeavePage(bool forward) override;
+  void OnLeavePage(bool forward) override;
+
+ protected:
+  void BuildPage(FormRows& rows) override;
+  // After the model's file. It throws when one can't be written.
+  virtual void SaveOtherFiles() {}
+
+ private:
+  bool AcceptName(const std::string& name) const;
+  // False when the name that the dialog ends with is refused.
+  bool SaveModelFile();
+
+  const Controls controls_;
+  std::string name_;
+  std::string comment_;
+  bool saves_model_ = true;
+  std::string path_;  // once the model has been written there
+};
