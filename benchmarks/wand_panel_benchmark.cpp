@@ -38,6 +38,9 @@ class Operator {
     SetCameraVideoType(-1, static_cast<int>(eVideoMode::kPrecision));
     panel_.reset(DocGetWandModule()->GetDialogForPage(9001, nullptr));
     panel_->show();
+    // A camera that joins the wanding late would end it.
+    const QDeadlineTimer all_deliver(3000);
+    RunUntil([&] { return all_deliver.hasExpired(); });
   }
   ~Operator() {
     panel_.reset();
@@ -52,18 +55,21 @@ class Operator {
     return static_cast<WandStatusView*>(Find(Panel::kStatusView))->GetStatus();
   }
 
-  // Returns the seconds that it took; throws after two minutes.
+  // Returns the seconds that it took; throws when the engine fails, and after two minutes.
   double RunUntil(const std::function<bool()>& condition) {
     QElapsedTimer clock;
     clock.start();
+    const auto is_stuck = [&] {
+      return clock.hasExpired(120'000) || GetStatus().title == WandStateName(WandState::kError);
+    };
     QTimer updates;
     updates.callOnTimeout([&] {
       DocGetWandModule()->Update();
-      if (condition() || clock.hasExpired(120'000)) QCoreApplication::exit();
+      if (condition() || is_stuck()) QCoreApplication::exit();
     });
     updates.start(100);
     application_.Run();
-    if (clock.hasExpired(120'000)) {
+    if (is_stuck()) {
       throw std::runtime_error("Stuck at " + GetStatus().title + ": " + GetStatus().summary);
     }
     return static_cast<double>(clock.elapsed()) / 1000;

@@ -59,5 +59,7 @@ void PictureGizmos(Sitting& sitting);
 void PictureAssets(Sitting& sitting);
 // Of the takes that the one before has left.
 void PictureExports(Sitting& sitting);
+// Of such a take too, which it damages.
+void PictureTrackEditor(Sitting& sitting);
 // This one leaves a made-up synchronisation device connected.
 void PictureModules(Sitting& sitting);

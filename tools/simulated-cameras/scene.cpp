@@ -74,10 +74,17 @@ SceneCamera ReadCamera(const json& value) {
 Person ReadPerson(const json& value) {
   Person person;
   const std::string pose = value.at("person").get<std::string>();
-  if (pose != "walk" && pose != "t-pose") {
-    throw std::runtime_error("a person's pose is walk or t-pose, not " + pose);
+  if (pose == "t-pose") {
+    person.motion = Person::Motion::kTPose;
+  } else if (pose == "t-pose-and-walk") {
+    person.motion = Person::Motion::kTPoseAndWalk;
+  } else if (pose != "walk") {
+    throw std::runtime_error("a person's pose is walk, t-pose or t-pose-and-walk, not " + pose);
   }
-  person.walks = pose == "walk";
+  person.markers = value.value("suit", person.markers);
+  if (person.markers != 34 && person.markers != 36 && person.markers != 38) {
+    throw std::runtime_error("a suit has 34, 36 or 38 markers");
+  }
   person.height = value.value("height", person.height);
   const Vector3 centre = ReadVector(value, "centre", {});
   person.centre_x = centre.x;
@@ -105,8 +112,9 @@ SceneItem ReadItem(const json& value) {
   item.hidden = value.value("hidden", false);
   item.radius = value.value("radius", item.radius);
   if (value.contains("person")) {
-    item.shape = ReadPerson(value);
-    for (const std::string& name : Person::MarkerNames()) {
+    const Person person = ReadPerson(value);
+    item.shape = person;
+    for (const std::string& name : person.MarkerNames()) {
       item.marker_names.push_back(item.name + "/" + name);
     }
   } else {

@@ -64,7 +64,10 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
   RunState GetRunState() const { return run_state_; }
   // While wand data is recorded for the calibration; the seconds are how long that will take.
   void BeginCalibrationCollection(int seconds);
-  void EndCalibrationCollection() { run_state_ = RunState::kRunning; }
+  // A camera that was stopped meanwhile stays so.
+  void EndCalibrationCollection() {
+    if (run_state_ == RunState::kCollecting) run_state_ = RunState::kRunning;
+  }
 
   const CameraSettings& GetSettings() const { return settings_; }
   void SetThreshold(int value);

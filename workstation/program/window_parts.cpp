@@ -12,6 +12,7 @@
 #include "workstation/tracking/windows/tracking_page.h"
 #include "workstation/view3d/display_page.h"
 #include "workstation/view3d/pane/pane.h"
+#include "workstation/wizards/skeleton/skeleton_wizard.h"
 #include "workstation/wizards/wizards.h"
 
 WindowParts MakeWindowParts() {
@@ -22,6 +23,9 @@ WindowParts MakeWindowParts() {
   parts.capture_bar = std::make_unique<CCameraControlDlg>();
   parts.make_assets_pane = [](CMainFrame& frame) { return new CFileManagerDlg(frame); };
   parts.make_wizards = MakeWizards;
+  parts.edit_skeleton = [](WizardFrame& wizards, int skeleton) {
+    EditSkeletonInWizard(static_cast<CWizardMainDlg&>(wizards), skeleton);
+  };
   parts.make_timeline_editor = [](CTimeFrameBar& bar) { return std::make_unique<CEditorDlg>(bar); };
   parts.select_cameras = [](QWidget* parent, const std::vector<int32_t>* ids) {
     return CSelectCameraDlg(ids).DoModal(parent);

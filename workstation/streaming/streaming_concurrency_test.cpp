@@ -4,6 +4,8 @@
 #include <chrono>
 #include <thread>
 
+#include "workstation/document/testing/tracks_for_tests.h"
+#include "workstation/document/tracks/track_operations.h"
 #include "workstation/streaming/frame_builder.h"
 #include "workstation/streaming/streaming.h"
 #include "workstation/streaming/testing/streaming_for_tests.h"
@@ -109,6 +111,35 @@ TEST_F(StreamingConcurrencyTest, ModelsComeAndGoWhileTheyAreTrackedStreamedAndDe
   }
   document_->DeleteContents();
   EXPECT_TRUE(Grows(descriptions_));
+}
+
+TEST_F(StreamingConcurrencyTest, TrajectoriesAreEditedWhileTheyArePlayedTrackedAndStreamed) {
+  constexpr int kFrames = 60;
+  C3DTrackStreamArray& takes = AddDancingTake("dance", Add(MakeStageProp()), kFrames, 100);
+  CurrentAppMode = AppMode::kEdit;
+  DocSet2DDataActive(false);
+  DocSet3DDataActive(true);
+  GetTracker().Start();
+  SetStreamingConnection(Connection(false));
+  ASSERT_EQ(StartStreaming(), "");
+  client_.Send(kMessageConnect);
+  const Repeatedly playing([&] { takes.GetTrackChangeEvent().Set(); });
+  const Repeatedly listening([&] { frames_ += client_.Receive(20).message_id == kMessageFrame; });
+
+  const std::vector<TrackBits> before = BitsOfTracks();
+  for (int frame = 10; frame < 25; ++frame) {
+    DocSetPlaybackTime(static_cast<float>(frame) / 100);
+    const FrameSelection played = SelectRuns({{0, {frame - 1, 3}}});
+    EXPECT_TRUE(DeleteSelection(played));
+    EXPECT_TRUE(FillGaps({10, GapFill{frame % 3}, TrackChoice::kAll}));
+    EXPECT_TRUE(MoveSelection(Axis::kY, 0.001F, played, true));
+    EXPECT_TRUE(FixSwap(1, 2, {0, kFrames}));
+    ASSERT_TRUE(Grows(frames_));
+    for (int edit = 0; edit < 4; ++edit) DocUndo();
+  }
+  EXPECT_TRUE(BitsOfTracks() == before);
+  EXPECT_TRUE(SmoothTracks(6, 0, -1, TrackChoice::kAll));
+  EXPECT_TRUE(Grows(frames_));
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/wizards/calibration/calibration_wizard.h"
+#include "workstation/wizards/skeleton/skeleton_wizard.h"
 
 namespace {
 
@@ -12,6 +13,7 @@ struct WizardKind {
 
 constexpr WizardKind kWizardKinds[] = {
     {AddCalibrationPages, HandleCalibrationCommands},
+    {AddSkeletonPages, HandleSkeletonCommands},
 };
 
 }  // namespace

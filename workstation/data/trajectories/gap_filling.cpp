@@ -3,6 +3,7 @@
 
 #include "workstation/data/scene/model.h"
 #include "workstation/data/trajectories/track_stream.h"
+#include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/doors/doc.h"
 
 bool C3DTrackStream::FillGap(int frame, int longest, GapFill mode) {
@@ -71,16 +72,20 @@ class MarkerCarrier {
   };
 
   // Empty when the document has no such model, marker or bone, or no solver.
-  static std::optional<MarkerCarrier> Find(int32_t model_id, int32_t marker_id) {
-    CModelSolver* solver = DocGetModelSolver();
-    CModel* model = DocFindSkeletonById(model_id);
-    if (!solver || !model) return {};
-    for (int i = 0; i < model->GetMarkerCount(); ++i) {
-      ModelMarker* marker = model->GetMarker(i);
-      ModelBone* bone = model->GetMarkerBone(i);
-      if (marker && bone && marker->GetId() == marker_id) {
-        return MarkerCarrier(*solver, *marker, *bone);
+  static std::optional<MarkerCarrier> Find(const C3DTrackStream& track) {
+    // Models get their ids as they are opened, so the one in a take's file may be another's by now.
+    if (const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes()) {
+      for (const auto& model : DocHoldModels()) {
+        for (int i = 0; i < model->GetMarkerCount(); ++i) {
+          if (takes->FindTrackStream(model->GetId(), i) == &track) return OfMarker(*model, i);
+        }
       }
+      if (takes->FindTrackStream(track.GetModelId(), 0) != nullptr) return {};
+    }
+    CModel* const model = DocFindSkeletonById(track.GetModelId());
+    for (int i = 0; model && i < model->GetMarkerCount(); ++i) {
+      const ModelMarker* const marker = model->GetMarker(i);
+      if (marker && marker->GetId() == track.GetMarkerId()) return OfMarker(*model, i);
     }
     return {};
   }
@@ -112,6 +117,14 @@ class MarkerCarrier {
  private:
   static constexpr int kSolveMode = 2;  // from the trajectories
 
+  static std::optional<MarkerCarrier> OfMarker(CModel& model, int index) {
+    CModelSolver* const solver = DocGetModelSolver();
+    ModelMarker* const marker = model.GetMarker(index);
+    ModelBone* const bone = model.GetMarkerBone(index);
+    if (!solver || !marker || !bone) return {};
+    return MarkerCarrier(*solver, *marker, *bone);
+  }
+
   MarkerCarrier(CModelSolver& solver, ModelMarker& marker, ModelBone& bone)
       : solver_(solver), marker_(marker), bone_(bone), parent_(bone.GetParent()) {}
 
@@ -127,7 +140,7 @@ bool C3DTrackStream::FillByModel(const TrackGap& gap) {
   if (!HasTrack(gap.start - 1) || !HasTrack(gap.End())) return false;
   const float time_before = GetTrack(gap.start - 1)->time;
   const float time_after = GetTrack(gap.End())->time;
-  auto carrier = MarkerCarrier::Find(GetModelId(), GetMarkerId());
+  auto carrier = MarkerCarrier::Find(*this);
   if (!carrier) return false;
   const auto before = carrier->SolveAt(gap.start - 1);
   const auto after = carrier->SolveAt(gap.End());

@@ -274,6 +274,7 @@ void AssetMenuBuilder::AddModel(const ItemCommandIds& ids, int index) {
   }
   Add(ids.model.reset_position, "&Reset Position", [model] { ResetModelPosition(*model); });
   if (!is_mesh && ids.kind == DataKind::kSkeleton) {
+    Add(33086, "&Edit...", [=] { frame->EditSkeleton(index); });
     Add(33167, "Export &FBX...", [=] { frame->ExportSkeletonFbx(DataKind::kSkeletonFbx, index); });
   }
   AddSeparator();

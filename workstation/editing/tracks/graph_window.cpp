@@ -131,7 +131,7 @@ void CGraphWnd::resizeEvent(QResizeEvent*) {
 }
 
 void CGraphWnd::Redraw() {
-  wants_redraw_ = pace_.isActive();
+  wants_redraw_ = pace_.remainingTime() > 0;
   if (wants_redraw_ || !isVisible()) return;
   update();
   pace_.start();

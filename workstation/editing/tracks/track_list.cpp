@@ -8,6 +8,7 @@
 #include "workstation/document/tracks/track_lists.h"
 #include "workstation/editing/tracks/graph_window.h"
 #include "workstation/ui/qt_text.h"
+#include "workstation/ui/theme.h"
 #include "workstation/view3d/objects/scene_state.h"
 #include "workstation/view3d/selection/select_list.h"
 #include "workstation/view3d/selection/surroundings.h"
@@ -61,6 +62,7 @@ void TrackList::Fill() {
     SetTrackShown(static_cast<int>(items.size()), false);
     items << new QTreeWidgetItem(QStringList(ToQt(track.name)));
     items.back()->setCheckState(0, Qt::Unchecked);
+    items.back()->setSizeHint(0, {0, Theme::kIconSize + Theme::kStep});
     labelled_count_ += track.is_labelled;
   }
   addTopLevelItems(items);

@@ -155,6 +155,10 @@ void CMainFrame::RemoveModelFromScene(const CSkeleton2& model) {
   RefreshSettings(SettingsPage::kDisplay);
 }
 
+void CMainFrame::EditSkeleton(int skeleton) {
+  if (wizards_ != nullptr && parts_.edit_skeleton) parts_.edit_skeleton(*wizards_, skeleton);
+}
+
 void CMainFrame::OpenSkeletonShape(int skeleton) {
   shape_dialog_.Open(DocHoldSkeleton(skeleton), this);
 }

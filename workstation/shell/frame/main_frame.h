@@ -56,6 +56,8 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   void RestoreLayout();
   // "Set Shape", when the document's model at this place is a character.
   void OpenSkeletonShape(int skeleton);
+  // Starts the skeleton wizard with a copy of it, unless a wizard is running.
+  void EditSkeleton(int skeleton);
   // See CMoCapView.
   bool RenderFrame(float time);
 

@@ -28,6 +28,8 @@ struct WindowParts {
   // The main window owns what this makes.
   std::function<AssetsPane*(CMainFrame& frame)> make_assets_pane;
   std::function<std::unique_ptr<WizardFrame>(CMainFrame& frame)> make_wizards;
+  // Opens the document's skeleton with this index in what make_wizards has made.
+  std::function<void(WizardFrame& wizards, int skeleton)> edit_skeleton;
   // Runs the camera selection, with the cameras of these ids checked. True when it was confirmed.
   std::function<bool(QWidget* parent, const std::vector<int32_t>* ids)> select_cameras;
 };

@@ -24,7 +24,7 @@ bool IsWebAddress(const QUrl& address) {
 }
 
 bool OpenWebAddress(const QUrl& address) {
-  const std::string quoted = "\"" + address.toDisplayString().toStdString() + "\"";
+  const std::string quoted = ('"' + address.toDisplayString() + '"').toStdString();
   if (!IsWebAddress(address)) {
     GetPrompt().Tell(quoted + " isn't the address of a web page, so it wasn't opened.");
     return false;

@@ -1,5 +1,6 @@
 #include "workstation/ui/controls/property_grid.h"
 
+#include <QApplication>
 #include <QBoxLayout>
 #include <QHeaderView>
 #include <QKeyEvent>
@@ -130,6 +131,7 @@ class PropertyGrid::Tree : public QTreeWidget {
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setMouseTracking(true);
     setItemDelegate(new PropertyDelegate(this));
+    connect(qApp, &QApplication::focusChanged, viewport(), qOverload<>(&QWidget::update));
     connect(this, &QTreeWidget::currentItemChanged, this, [this] { FollowSelection(); });
     connect(this, &QTreeWidget::itemChanged, this, [this](QTreeWidgetItem* row) {
       if (!static_cast<PropertyItem*>(row)->GetDescription().isEmpty()) grid_.description_->show();
@@ -215,9 +217,14 @@ class PropertyGrid::Tree : public QTreeWidget {
     Store();
     const bool is_left = event->button() == Qt::LeftButton;
     drags_divider_ = is_left && IsOnDivider(*event);
-    if (drags_divider_) return;
-    QTreeWidget::mousePressEvent(event);
-    if (is_left && IsOnValue(event->pos())) Activate();
+    if (!drags_divider_) QTreeWidget::mousePressEvent(event);
+    presses_value_ = is_left && !drags_divider_ && IsOnValue(event->pos());
+  }
+
+  // A list that opened with the press would close again here.
+  void mouseReleaseEvent(QMouseEvent* event) override {
+    QTreeWidget::mouseReleaseEvent(event);
+    if (std::exchange(presses_value_, false) && IsOnValue(event->pos())) Activate();
   }
 
   bool IsOnValue(QPoint point) const {
@@ -275,6 +282,7 @@ class PropertyGrid::Tree : public QTreeWidget {
   double divider_ = 0.5;
   bool divider_was_dragged_ = false;
   bool drags_divider_ = false;
+  bool presses_value_ = false;
 };
 
 PropertyGrid::PropertyGrid(QWidget* parent)

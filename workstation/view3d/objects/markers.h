@@ -59,6 +59,7 @@ class CRO3DMarkers : public CRenderObject {
   // Nothing is selected afterwards.
   void HideSelectedMarkers();
   void HideUnselectedMarkers();
+  void HideLabels() { labels_ = false; }
   void ClearHiddenMarkers() { hidden_.clear(); }
   // From a set that has the frame's markers in their order.
   void RemoveHiddenMarkers(C3DMarkerSet& markers) const;

@@ -125,6 +125,7 @@ class LiveSelectingTest : public StudioTest, public UserAtPane {
   ~LiveSelectingTest() override {
     CReconstruct3D::Stop();
     SelectedRaysMask = 0;
+    UntrackedRaysMask = 0;
   }
   void MoveMarkerTo(const CVector3& place) {
     Deliver(Show(place));
@@ -153,6 +154,22 @@ TEST_F(LiveSelectingTest, AMarkerStaysSelectedAsItMovesAndShowsARayOfEachCamera)
                 Contains(testing::Field(&gfx::Vertex::position,
                                         IsPointNear(DocGetCamera(i)->position, 0.001))));
   }
+}
+
+TEST_F(LiveSelectingTest, WhatOnlyOneCameraSeesIsAnUntrackedRayAlsoWithoutAnyMarker) {
+  ShowRenderObjectType(RenderType::kRays, true);
+  CRORays& rays = *GetRenderObject<CRORays>();
+  rays.SetItemChecked(kAllWindows, CRORays::kUntrackedItem, true);
+  CReconstruct3D::Start();
+  const CVector3 place{0.2f, 1, 0};
+  MoveMarkerTo(place);
+  EXPECT_THAT(rays.GetUntrackedRays(), IsEmpty());
+
+  Deliver([&](size_t device) { return device == 1 ? Show(place)(device) : Points(); });
+  ASSERT_TRUE(WorkUntil([] { return CReconstruct3D::GetLatest().markers->GetCount() == 0; }));
+  DrawFrame();
+  ASSERT_EQ(rays.GetUntrackedRays().size(), 2u);
+  EXPECT_THAT(rays.GetUntrackedRays()[0].position, IsPointNear(DocGetCamera(1)->position, 0.001));
 }
 
 TEST_F(SelectingTest, AChildIsPickedWhereItsForearmIsDrawnUnlessOnlyMarkersAreWanted) {

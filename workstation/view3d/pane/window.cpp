@@ -152,11 +152,14 @@ void C3DWnd::RebuildCameraViews() {
   const SceneItemType kind = current_->GetTypeCode();
   RemoveCameraViews();
   for (int i = 0; const std::shared_ptr<CCameraBase> camera = DocGetCamera(i); ++i) {
-    if (camera->IsVirtual()) continue;
-    AddView(std::make_unique<CCameraView>(i, camera->GetId()));
+    AddCameraView(i, *camera);
   }
   AddGrayscaleViews();
   if (shown) SelectViewOfObject(kind, *shown);
+}
+
+void C3DWnd::AddCameraView(int position, const CCameraBase& camera) {
+  if (!camera.IsVirtual()) AddView(std::make_unique<CCameraView>(position, camera.GetId()));
 }
 
 void C3DWnd::AddGrayscaleViews() {

@@ -12,6 +12,7 @@
 #include "workstation/view3d/objects/render_object.h"
 #include "workstation/view3d/views/view.h"
 
+class CCameraBase;
 class CCustomView;
 
 // One 3D window: it draws the render objects of its index through the current one of its views,
@@ -41,6 +42,8 @@ class C3DWnd : public QWidget, public SceneWindow {
   void ResetViews();
   // Nothing happens for an id that no view has.
   void SelectView(int32_t id);
+  // The view of this kind that looks through the camera; false when there is none.
+  bool SelectViewOfObject(SceneItemType kind, int32_t camera_id);
   // One for each of the document's cameras, and a greyscale view for each that has images. The
   // current view stays, unless its camera is gone.
   void RebuildCameraViews();
@@ -86,9 +89,8 @@ class C3DWnd : public QWidget, public SceneWindow {
 
  private:
   void AddView(std::unique_ptr<C3DView> view);
+  void AddCameraView(int position, const CCameraBase& camera);
   void AddGrayscaleViews();
-  // The view of this kind that looks through the camera; false when there is none.
-  bool SelectViewOfObject(SceneItemType kind, int32_t camera_id);
   void MakeCurrent(C3DView& view);
   void ReportMove();
   // The User view takes over from the current one and looks the same way.

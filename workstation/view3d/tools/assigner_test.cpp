@@ -1,5 +1,8 @@
 #include "workstation/view3d/tools/assigner.h"
 
+#include "workstation/tracking/meshes/skinned_mesh.h"
+#include "workstation/tracking/meshes/testing/character_for_tests.h"
+#include "workstation/tracking/solvers/retargeting.h"
 #include "workstation/view3d/testing/tools_for_tests.h"
 #include "workstation/view3d/tools/edit_commands.h"
 
@@ -75,6 +78,34 @@ TEST_F(AssignerTest, ABoneOfAnotherModelIsLinkedAfterAsking) {
   EXPECT_THAT(prompt_.asked, testing::ElementsAre("Scale Bob to align with Ada?"));
   EXPECT_NEAR(other.GetScale(), 1, 1e-4);
   EXPECT_TRUE(other.IsRetargetScaled());
+}
+
+TEST_F(AssignerTest, ACharacterFollowsTheBoneItIsLinkedToAndCanKeepThatAsItsTPose) {
+  const auto hero = std::make_shared<CSkinnedMesh>();
+  hero->LoadFromFile(WriteCharacter(folder_.path()));
+  CBone2& thigh = BoneOf(AddModel(hero, "Hero", 0.5f), SegmentCode::kRightThigh);
+  const auto knee = [&thigh] {
+    return thigh.GetFirstChild()->GetWorldPosition() - thigh.GetWorldPosition();
+  };
+  const CVector3 down = knee();
+  prompt_.answers = {Answer::kYes, Answer::kNo};
+  Click(At(MiddleOf(thigh_)));
+  Click(At(MiddleOf(thigh)), Qt::ShiftModifier);
+
+  const CQuaternion lifted = QuaternionFromAxis({1, 0, 0}, -1);
+  thigh_.SetRotation(QuaternionProduct(thigh_.GetRotation(), lifted));
+  RetargetFrom(person_);
+  const CVector3 raised = TransformNormal(down, RotationMatrixFromQuaternion(lifted));
+  EXPECT_THAT(knee(), IsPointNear(raised, 1e-4));
+
+  selection_.RemoveAt(0);
+  for (const auto& [answer, kept] : {std::pair(Answer::kNo, down), {Answer::kYes, raised}}) {
+    RetargetFrom(person_);
+    prompt_.answers = {answer};
+    commands_.Run(Command::kSetTPose);
+    commands_.Run(Command::kResetPose);
+    EXPECT_THAT(knee(), IsPointNear(kept, 1e-4));
+  }
 }
 
 TEST_F(AssignerTest, AViewRidesOnItsBoneAndComesBackWithTheModel) {

@@ -34,7 +34,8 @@ void ModelPage::RunTakeIn() {
   constexpr int kFrames = 10;
   frame_.EnableReconstruction(true);
   if (CurrentFrame != 0 || DocIs3DDataActive()) return frame_.GoToFrame(CurrentFrame);
-  const int first = static_cast<int>(static_cast<float>(TimelineFrameRate) * DocGet2DFirstFrameTime());
+  const int first =
+      static_cast<int>(static_cast<float>(TimelineFrameRate) * DocGet2DFirstFrameTime());
   for (int i = 0; i < kFrames; ++i) frame_.GoToFrame(first + i);
 }
 

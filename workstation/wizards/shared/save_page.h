@@ -28,12 +28,14 @@ class SavePage : public ModelPage {
 
  protected:
   void BuildPage(FormRows& rows) override;
-  // After the model's file. It throws when one can't be written.
-  virtual void SaveOtherFiles() {}
+  // After the model's file. False, with a message, when one can't be written.
+  virtual bool SaveOtherFiles() { return true; }
+  // Date, time and title as a name that is free in the folder of the takes.
+  static std::string ProposeFile(const std::string& title, const std::string& extension);
 
  private:
   bool AcceptName(const std::string& name) const;
-  // False when the name that the dialog ends with is refused.
+  // False when it can't be written, or the name that the dialog ends with is refused.
   bool SaveModelFile();
 
   const Controls controls_;

@@ -1,0 +1,363 @@
+// The calibration wizard from a new project to its file, by mouse clicks in the whole program, in
+// front of simulated cameras. Run it from the project's root:
+//
+//   tools/build/in-test-network tools/build/on-test-display build/release/bin/wizard-benchmark
+//
+// With a folder as its argument it also saves a picture of every page there.
+//
+// Budgets: it opens within a second; 50 frames a second and no frame group lost; no stall above
+// 100 ms during a calculation, whose Cancel takes less than a second; memory flat. With three
+// markers the cameras end within 60 mm of the truth and markers within 5 mm rms, with one marker
+// within 25 and 4 mm.
+
+#include <benchmark/benchmark.h>
+
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QElapsedTimer>
+#include <QProcess>
+#include <QTemporaryDir>
+#include <QTest>
+#include <fstream>
+#include <nlohmann/json.hpp>
+
+#include "benchmarks/process_usage.h"
+#include "camera-library/devices/camera_manager.h"
+#include "workstation/calibration-modules/windows/calibration_dialog.h"
+#include "workstation/cameras/windows/camera_window.h"
+#include "workstation/cameras/windows/video_pane.h"
+#include "workstation/document/mocap_doc.h"
+#include "workstation/program/window_parts.h"
+#include "workstation/reconstruction/point_cloud.h"
+#include "workstation/shell/desktop.h"
+#include "workstation/shell/frame/main_frame.h"
+#include "workstation/shell/mocap_app.h"
+#include "workstation/ui/testing/scripted_prompt.h"
+#include "workstation/ui/testing/user_for_tests.h"
+#include "workstation/ui/theme.h"
+#include "workstation/view3d/pane/window.h"
+#include "workstation/wizards/calibration/calculation_page.h"
+#include "workstation/wizards/calibration/end_pages.h"
+#include "workstation/wizards/calibration/ground_plane_page.h"
+#include "workstation/wizards/calibration/start_pages.h"
+#include "workstation/wizards/calibration/wand_pages.h"
+#include "workstation/wizards/frame/wizard_main.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using enum CWizardMainDlg::Button;
+using nlohmann::json;
+
+QString picture_folder;
+
+QString ScenePath(const QString& name) {
+  return "tools/simulated-cameras/scenes/" + name + ".json";
+}
+CVector3 VectorOf(const json& point) { return {point[0], point[1], point[2]}; }
+
+QByteArray AskSimulator(const QStringList& arguments) {
+  QProcess simulator;
+  simulator.start(QCoreApplication::applicationDirPath() + "/simulated-cameras", arguments);
+  simulator.waitForFinished();
+  return simulator.readAllStandardOutput();
+}
+
+// The program with a new project before the cameras of a scene file, and somebody who operates it.
+class Operator : QObject {
+ public:
+  explicit Operator(const QString& scene) : scene_(scene) {
+    cameras_.setStandardErrorFile(QProcess::nullDevice());
+    cameras_.start(QCoreApplication::applicationDirPath() + "/simulated-cameras",
+                   {"--scene", scene});
+    cameras_.waitForReadyRead();
+    application_.emplace();
+    application_->InitInstance(parts_, {});
+    GetMainWindow()->resize(1280, 800);
+    const auto count = std::ssize(json::parse(std::ifstream(scene.toStdString()))["cameras"]);
+    WaitUntil([count] { return Vistrel::CameraList().Count() == count; });
+  }
+  ~Operator() override {
+    application_.reset();
+    Vistrel::CameraManager::DestroyInstance();
+    cameras_.terminate();
+    cameras_.waitForFinished();
+  }
+
+  CWizardMainDlg& Wizard() { return static_cast<CWizardMainDlg&>(*GetMainFrame()->GetWizards()); }
+  template <typename Control = QWidget>
+  Control* Find(int id) {
+    const QString name = QString::number(id);
+    auto* const control = Wizard().GetCurrentPage()->GetWindow()->findChild<Control*>(name);
+    return control != nullptr ? control : Wizard().GetWindow()->findChild<Control*>(name);
+  }
+
+  // Returns the longest time in which the windows didn't answer, milliseconds.
+  double RunFor(std::chrono::milliseconds time) {
+    QElapsedTimer since;
+    qint64 longest = 0;
+    QTimer beat;
+    connect(&beat, &QTimer::timeout, [&] { longest = std::max(longest, since.restart()); });
+    since.start();
+    beat.start(2ms);
+    QTimer::singleShot(time, Qt::PreciseTimer, [] { QCoreApplication::exit(); });
+    application_->Run();
+    return static_cast<double>(longest);
+  }
+  double WaitUntil(const std::function<bool()>& condition) {
+    double stall = 0;
+    for (const QDeadlineTimer patience(180s); !condition(); stall = std::max(stall, RunFor(50ms))) {
+      if (patience.hasExpired()) throw std::runtime_error("the wizard doesn't get on");
+    }
+    return stall;
+  }
+  double WaitFor(int button) {
+    return WaitUntil([=, this] { return Find<QAbstractButton>(button)->isEnabled(); });
+  }
+  void Click(int button) {
+    WaitFor(button);
+    QWidget* const control = Find<QAbstractButton>(button);
+    QTest::mouseClick(control, Qt::LeftButton, {}, {8, control->height() / 2});
+    RunFor(20ms);
+  }
+  // Milliseconds.
+  double Open() {
+    QElapsedTimer clock;
+    clock.start();
+    GetMainCommands()->Run(Command::kCalibrationWizard);
+    RunFor(1ms);
+    return static_cast<double>(clock.elapsed());
+  }
+  double MeasureFrameRate(QWidget* window) {
+    constexpr auto kMeasured = 3s;
+    paints_ = 0;
+    window->installEventFilter(this);
+    RunFor(kMeasured);
+    window->removeEventFilter(this);
+    return paints_ / static_cast<double>(kMeasured.count());
+  }
+
+  // At the least size with which the wizard opens, and as large as the screen.
+  void Picture(const QString& name) {
+    if (picture_folder.isEmpty()) return;
+    QWidget* const window = Wizard().GetWindow();
+    for (const QSize size : {QSize(800, 640), QSize(1280, 800)}) {
+      window->resize(size);
+      RunFor(400ms);
+      Save(QString("%1-%2x%3").arg(name).arg(size.width()).arg(size.height()), window);
+    }
+  }
+  static void Save(const QString& name, QWidget* window) {
+    const QString path = picture_folder + "/calibration-" + name + ".png";
+    if (!window->grab().save(path)) throw std::runtime_error("a picture can't be written");
+    std::puts(qUtf8Printable(path));
+  }
+
+  // From the lines on, and how true the file is in a new project.
+  void Finish(benchmark::State& state, const QString& route) {
+    Picture(route + "-lines");
+    state.counters["lines_frames/s"] = MeasureFrameRate(Wizard().GetViewWindow(0));
+    AskSimulator({"--tell", "scene " + ScenePath("floor")});
+    Click(kNext);
+    Click(CCalWizTrackDlg::kSetGroundPlane);
+    state.counters["floor_frames/s"] = MeasureFrameRate(Wizard().GetViewWindow(0));
+    Picture(route + "-ground-plane");
+    Click(kNext);
+    Click(CCalWizReviewDlg::kPreview);
+    Click(CCalWizReviewDlg::kLimitsOn);
+    Picture(route + "-review");
+    Click(kNext);
+    Picture(route + "-save");
+    const std::string file = PathOf("lab.cal");
+    prompt.files = {file};
+    Click(kFinish);
+
+    GetDocument()->OnNewDocument();
+    ConnectCameras();
+    GetDocument()->LoadFile(file);
+    const json scene = json::parse(std::ifstream(scene_.toStdString()));
+    float worst = 0;
+    for (const json& truth : scene["cameras"]) {
+      const CVector3 found = DocFindCamera(truth["serial"], true)->position;
+      worst = std::max(worst, Distance(found, VectorOf(truth["position"])));
+    }
+    state.counters["worst_camera_mm"] = 1000 * worst;
+    state.counters["markers_rms_mm"] = 1000 * MeasureMarkerError();
+    for (const std::string& text : prompt.told) state.SkipWithError(text.c_str());
+  }
+
+  std::string PathOf(const char* name) const { return folder_.filePath(name).toStdString(); }
+
+  ScriptedPrompt prompt;
+
+ private:
+  bool eventFilter(QObject*, QEvent* event) override {
+    paints_ += event->type() == QEvent::Paint;
+    return false;
+  }
+
+  // Of the scene's moving markers, as the simulator says that the cameras see them. Metres, rms.
+  double MeasureMarkerError() const {
+    CPointCloud cloud;
+    for (int i = 0; const auto camera = DocGetCamera(i); ++i)
+      cloud.AddCamera(CCameraParam(*camera));
+    double sum = 0, count = 0;
+    const QByteArray frames = AskSimulator({"--scene", scene_, "--print-frame", "0-1000"});
+    for (const QByteArray& line : frames.trimmed().split('\n')) {
+      const json frame = json::parse(line.toStdString());
+      for (const json& camera : frame["cameras"]) {
+        const json& seen = camera["centroids"];
+        C2DPointSet* const set = cloud.BeginCameraInput(camera["serial"], std::ssize(seen));
+        for (int i = 0; i < std::ssize(seen); ++i)
+          set->SetPoint(i, i + 1, seen[i]["x"], seen[i]["y"], 9);
+        cloud.EndCameraInput(camera["serial"]);
+      }
+      cloud.Reconstruct();
+      for (const MarkerSolver::Marker& marker : cloud.GetMarkers()) {
+        float nearest = INFINITY;
+        for (const json& truth : frame["markers"]) {
+          nearest = std::min(nearest, Distance(marker.position, VectorOf(truth["position"])));
+        }
+        sum += nearest * nearest;
+        ++count;
+      }
+    }
+    return std::sqrt(sum / count);
+  }
+
+  const QString scene_;
+  QTemporaryDir folder_;
+  QProcess cameras_;
+  WindowParts parts_ = MakeWindowParts();
+  std::optional<CMoCapApp> application_;
+  int paints_ = 0;
+};
+
+// By the frame IDs of the scratch take.
+double CountLostWandGroups() {
+  const C2DTakeBody take = GetDocument()->Get2DTakes()->GetTakeStream().GetTake();
+  const int span = take.frames.back()->GetAt(-1)->frame_id - take.frames[0]->GetAt(-1)->frame_id;
+  return span + 1 - take.GetFrameCount();
+}
+
+void ThreeMarkers(benchmark::State& state) {
+  using Dialog = cCorvCalibrationDialog;
+  for (auto _ : state) {
+    Operator user(ScenePath("wand"));
+    state.counters["opens_ms"] = user.Open();
+    user.Picture("welcome");
+    user.Click(kNext);
+    user.Find<QComboBox>(CCalWizDataSourceDlg::kWandSize)->setFocus();
+    QTest::keyClicks(user.Find(CCalWizDataSourceDlg::kWandSize), "500");
+    user.Picture("data-source");
+    user.Click(kNext);
+    user.Picture("capture-volume");
+    user.Click(kNext);
+    user.Picture("preview");
+    state.counters["preview_frames/s"] =
+        user.MeasureFrameRate(user.Wizard().GetCameraViews().GetWindows()[0]);
+    user.Click(kNext);
+    user.Click(CCalWizCorvCalibDlg::kSaveTake);
+    user.Click(Dialog::kStartWanding);
+    user.RunFor(30s);
+    state.counters["lost_groups"] = CountLostWandGroups();
+    user.Picture("three-markers-wanding");
+    user.Click(Dialog::kCalculate);
+    state.counters["stall_ms"] = user.RunFor(15s);
+    user.Picture("three-markers-solving");
+    user.Click(Dialog::kApplyResult);
+    user.prompt.files = {user.PathOf("wand.pt2")};
+    user.Click(kNext);
+    user.Finish(state, "three-markers");
+  }
+}
+
+void OneMarker(benchmark::State& state) {
+  using Capture = CCalWizWandCaptureDlg;
+  using Calculation = CCalWizCalculateDlg;
+  for (auto _ : state) {
+    Operator user(ScenePath("waved-marker"));
+    SetAppMode(AppMode::kEdit);
+    user.Open();
+    for (const int id : {int{kNext}, int{CCalWizDataSourceDlg::kOneMarkerWand}}) user.Click(id);
+    for (int page = 0; page < 3; ++page) user.Click(kNext);
+    QTest::keyClicks(user.Find(Capture::kSpeed), "Very");
+    user.Click(Capture::kStartCapture);
+    user.RunFor(12s);
+    user.Picture("one-marker-capture");
+    user.WaitFor(kNext);
+    state.counters["lost_groups"] = CountLostWandGroups();
+    user.Click(kNext);
+
+    user.Click(Calculation::kStart);
+    QElapsedTimer clock;
+    clock.start();
+    user.Click(Calculation::kCancel);
+    user.WaitFor(Calculation::kStart);
+    state.counters["cancel_ms"] = static_cast<double>(clock.elapsed());
+    user.Click(Calculation::kStart);
+    state.counters["stall_ms"] = user.WaitFor(Calculation::kStart);
+    user.Picture("one-marker-calculation");
+    user.Click(kNext);
+    user.Finish(state, "one-marker");
+  }
+}
+
+// Each as far as the ground plane, with 24 cameras.
+void TwentyRuns(benchmark::State& state) {
+  json scene = json::parse(std::ifstream(ScenePath("wand").toStdString()));
+  for (int i = 8; i < 24; ++i) {
+    json camera = scene["cameras"][i % 8];
+    camera["serial"] = 1001 + i;
+    camera["position"][1] = camera["position"][1].get<double>() + 0.05 * i - 1;
+    scene["cameras"].push_back(camera);
+  }
+  const QTemporaryDir folder;
+  std::ofstream(folder.filePath("many.json").toStdString()) << scene;
+
+  for (auto _ : state) {
+    Operator user(folder.filePath("many.json"));
+    const auto repeat = [&user](int times, bool pictures) {
+      for (int run = 0; run < times; ++run) {
+        user.Open();
+        user.Click(kNext);
+        user.Click(CCalWizDataSourceDlg::kGroundPlaneOnly);
+        for (int page = 0; page < 2; ++page) user.Click(kNext);
+        if (pictures) user.Picture("preview-24-cameras");
+        user.Click(kNext);
+        user.RunFor(200ms);
+        user.Wizard().Abandon();
+        user.RunFor(20ms);
+      }
+      return PeakMegabytes();
+    };
+    repeat(1, true);
+    const double memory = repeat(2, false);
+    state.counters["memory_growth_MB"] = repeat(20, false) - memory;
+
+    if (picture_folder.isEmpty()) continue;
+    InNextDialog([](QWidget* dialog) {
+      Operator::Save("merge", dialog);
+      dialog->close();
+    });
+    QTimer::singleShot(0, [] { GetMainCommands()->Run(Command::kCalibrationMerge); });
+    user.RunFor(1s);
+  }
+}
+
+BENCHMARK(ThreeMarkers)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK(OneMarker)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK(TwentyRuns)->Iterations(1)->Unit(benchmark::kSecond);
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  benchmark::Initialize(&argc, argv);
+  if (argc > 1) picture_folder = argv[1];
+  const QTemporaryDir home;
+  qputenv("HOME", home.path().toUtf8());
+  qputenv("VISTREL_NETWORK_ADAPTERS", "127.13.0.1/24");  // that of the simulated cameras
+  const std::unique_ptr<QApplication> qt = ConnectToDisplay(argc, argv);
+  Theme::Apply();
+  benchmark::RunSpecifiedBenchmarks();
+}

@@ -1,0 +1,299 @@
+// The tool windows, as an operator uses them.
+#include <gmock/gmock.h>
+
+#include <QLabel>
+#include <QPushButton>
+#include <QSpinBox>
+
+#include "workstation/data/testing/scripts_for_tests.h"
+#include "workstation/document/testing/take_files_for_tests.h"
+#include "workstation/editing/testing/track_editor_for_tests.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using Gaps = CFillGapDlg;
+using Swaps = CFixSwapDlg;
+
+constexpr int kToolUndo = 1502;
+
+class TrackTools : public TrackEditorTest {
+ protected:
+  QDialog* OpenGapFill() { return OpenTool(Command::kFillGaps, "Gap Fill"); }
+  QDialog* OpenSwapFix() { return OpenTool(Command::kFixSwaps, "Swap Fix"); }
+  QDialog* OpenSmoothing() { return OpenTool(Command::kSmoothTracks, "Smoothing"); }
+  QDialog* OpenLabel() { return OpenTool(Command::kLabelTracks, "Label Track"); }
+  QDialog* OpenDraw() { return OpenTool(Command::kDrawTracks, "Draw Track"); }
+
+  void OpenTwoTakeFiles() {
+    for (const std::string title : {"a", "b"}) {
+      document_.LoadFile(Write3DTakeFile(folder_ / title + ".pt3", title, 200));
+    }
+    SetCurrentTake(DataKind::k3DTake, 0);
+  }
+  void Smooth(QDialog* window, std::deque<Answer> answers) {
+    user_.answers = std::move(answers);
+    user_.asked.clear();
+    Press(window, CSmoothDlg::kSmooth);
+  }
+  void GoTo(int frame) { bar_.GetSlider().SetPosition(frame, false); }
+};
+
+TEST_F(TrackTools, DeleteFindAndFillAGapAndTakeBothBack) {
+  ShowRamp(200);
+  const std::vector<TrackBits> before = BitsOfTracks();
+  QDialog* const window = OpenGapFill();
+  const auto count_becomes = [&](const char* text) {
+    return WorkUntil([&] { return Item<QLabel>(window, Gaps::kGapCount)->text() == text; });
+  };
+  DragBandOver(40, 49);
+  DeleteSelected();
+  ASSERT_TRUE(count_becomes("1 Gaps"));
+  EXPECT_EQ(Item<QComboBox>(window, Gaps::kGapList)->currentText(),
+            "M1 at frame 40 for 10 frame(s)");
+  EXPECT_EQ(Item<QComboBox>(window, Gaps::kInterpolation)->count(), 2);
+
+  GoTo(50);
+  Press(window, Gaps::kPreviousGap);
+  EXPECT_EQ(CurrentFrame, 39);
+  GoTo(0);
+  Press(window, Gaps::kNextGap);
+  Press(window, Gaps::kNextGap);
+  EXPECT_EQ(CurrentFrame, 39);
+  Choose(window, Gaps::kInterpolation, "Linear");
+  Press(window, Gaps::kFillGap);
+  ASSERT_TRUE(count_becomes("0 Gaps"));
+  EXPECT_NEAR(TrackAt(0).GetTrack(44)->position.x, 0.44, 1e-6);
+
+  Press(window, kToolUndo);
+  EXPECT_THAT(TrackAt(0).GetSegments(), ElementsAre(TrackGap{40, 10}));
+  ASSERT_TRUE(count_becomes("1 Gaps"));
+  DocUndo();
+  EXPECT_TRUE(BitsOfTracks() == before);
+  EXPECT_TRUE(count_becomes("0 Gaps"));
+
+  for (const int key : {Qt::Key_Escape, Qt::Key_Return}) PressKey(window, key);
+  EXPECT_TRUE(window->isVisible());
+}
+
+TEST_F(TrackTools, HitTheirFramesFarIntoALongTake) {
+  ShowRamp(70'000);
+  TrackBits expected = BitsOfTracks()[0];
+  bar_.SetViewRange(67'950, 68'050, false);
+  DragBandOver(68'000, 68'004);
+  DeleteSelected();
+  EXPECT_THAT(TrackAt(0).GetSegments(), ElementsAre(TrackGap{68'000, 5}));
+  Press(OpenGapFill(), Gaps::kFillAllGaps);
+  const TrackBits filled = BitsOfTracks()[0];
+  EXPECT_NE(filled[68'001], expected[68'001]);
+  std::copy_n(filled.begin() + 68'000, 5, expected.begin() + 68'000);
+  EXPECT_TRUE(filled == expected);
+  EXPECT_THAT(TrackAt(0).GetSegments(), IsEmpty());
+}
+
+TEST_F(TrackTools, FindBothEndsOfASwapAndUndoIt) {
+  const auto person = MakeStagePerson();
+  DocAddSkeleton(person);
+  AddDancingTake("dance", person, 160, 100);
+  // The marker that stays farthest from the first one on every axis.
+  const auto clearance = [](int track) {
+    float least = INFINITY;
+    for (const int frame : {29, 30, 31, 129, 130}) {
+      const auto [x, y, z] =
+          TrackAt(track).GetTrack(frame)->position - TrackAt(0).GetTrack(frame)->position;
+      least = std::min({least, std::abs(x), std::abs(y), std::abs(z)});
+    }
+    return least;
+  };
+  int other = 1;
+  for (int track = 2; track < person->GetMarkerCount(); ++track) {
+    if (clearance(track) > clearance(other)) other = track;
+  }
+  const std::vector<TrackBits> truth = BitsOfTracks();
+
+  for (const int length : {100, 1}) {
+    SCOPED_TRACE(length);
+    for (int frame = 30; frame < 30 + length; ++frame) {
+      const C3DTrack sample = *TrackAt(0).GetTrack(frame);
+      TrackAt(0).ReplaceAt(frame, *TrackAt(other).GetTrack(frame));
+      TrackAt(other).ReplaceAt(frame, sample);
+    }
+    ShowTake({0, other});
+    QDialog* const window = OpenSwapFix();
+    EXPECT_EQ(Item<QComboBox>(window, Swaps::kTrack1)->currentIndex(), other);
+    EXPECT_EQ(Item<QComboBox>(window, Swaps::kTrack2)->currentIndex(), 0);
+    for (const auto& [button, frame] : {std::pair(Swaps::kFindNext, 30),
+                                        {Swaps::kFindNext, 30 + length},
+                                        {Swaps::kFindPrevious, 30},
+                                        {Swaps::kFindPrevious, 0}}) {
+      Press(window, button);
+      EXPECT_EQ(CurrentFrame, frame);
+    }
+    EnterInto(Item(window, Swaps::kFromFrame), "30");
+    TypeInto(Item(window, Swaps::kToFrame), QString::number(29 + length));
+    Press(window, Swaps::kApplySwap);
+    EXPECT_TRUE(BitsOfTracks() == truth);
+    window->close();
+  }
+}
+
+TEST_F(TrackTools, TakeTheirRangesFromTheGraphAndTheTimeline) {
+  ShowRamp(200);
+  QDialog* const swaps = OpenSwapFix();
+  QDialog* const smoothing = OpenSmoothing();
+  const auto range = [&] {
+    return FrameSpan{Item<QSpinBox>(swaps, Swaps::kFromFrame)->value(),
+                     Item<QSpinBox>(swaps, Swaps::kToFrame)->value()};
+  };
+  EXPECT_EQ(range(), (FrameSpan{0, 200}));
+  DragBandOver(20, 59);
+  EXPECT_EQ(range(), (FrameSpan{20, 59}));
+  Smooth(smoothing, {});
+  EXPECT_THAT(user_.asked, ElementsAre(HasSubstr("shorter than 40 frames")));
+  Choose(swaps, Swaps::kRangeChoice, "From Current Frame Forward");
+  PressKey(&graph_, Qt::Key_Right);
+  EXPECT_EQ(range(), (FrameSpan{1, 200}));
+
+  AddRisingTake("longer", 700, 100);
+  ShowTake({});
+  EXPECT_EQ(range(), (FrameSpan{0, 700}));
+}
+
+TEST_F(TrackTools, SmoothOnlyWhatIsShownAndAgreedTo) {
+  OpenTwoTakeFiles();
+  list_.SetListItemState(0, true);
+  SetCurrentTake(DataKind::k3DTake, 1);
+  SetCurrentTake(DataKind::k3DTake, 0);
+  ShapeTrack(0, [](float frame) { return CVector3{std::fmod(frame, 2.0F), 0, 0}; });
+  const std::vector<TrackBits> before = BitsOfTracks();
+  const std::deque<Answer> agreed = {Answer::kYes, Answer::kYes};
+  QDialog* const window = OpenSmoothing();
+  Smooth(window, agreed);
+  EXPECT_THAT(user_.asked, ElementsAre("Smoothing can not be undone.\n\nProceed with smoothing?"));
+
+  list_.SetListItemState(0, true);
+  for (const char* cutoff : {"0", "50"}) {
+    TypeInto(Item(window, CSmoothDlg::kCutoff), cutoff);
+    Smooth(window, agreed);
+    EXPECT_THAT(user_.asked, IsEmpty());
+    EnterInto(Item(window, CSmoothDlg::kCutoff), "6");
+  }
+  DragBandOver(20, 50);
+  Smooth(window, {Answer::kNo, Answer::kYes});
+  Smooth(window, {Answer::kYes, Answer::kNo});
+  EnterInto(Item(window, CSmoothDlg::kFromFrame), "90");
+  Smooth(window, agreed);
+  EXPECT_TRUE(BitsOfTracks() == before);
+
+  Press(window, CSmoothDlg::kVisibleFrames);
+  Smooth(window, agreed);
+  EXPECT_NEAR(TrackAt(0).GetTrack(100)->position.x, 0.5, 0.01);
+}
+
+TEST_F(TrackTools, LabelFromTheSceneAndFromTheGraph) {
+  ShowRamp(200);
+  QDialog* const window = OpenLabel();
+  GoTo(9);
+  Press(window, CLabelTrackDlg::kNextFrame);
+  Choose(window, CLabelTrackDlg::kTarget, "M3");
+  Press(window, CLabelTrackDlg::kLabel);
+  EXPECT_EQ(TrackAt(0).GetTrack(10)->position.y, 3);
+  EXPECT_EQ(TrackAt(2).GetTrack(10)->position.z, 2);
+
+  DragBandOver(50, 52);
+  Press(window, CLabelTrackDlg::kFromGraph);
+  Choose(window, CLabelTrackDlg::kTarget, "M2");
+  Press(window, CLabelTrackDlg::kLabel);
+  EXPECT_FLOAT_EQ(TrackAt(1).GetTrack(52)->position.x, 0.52F);
+  EXPECT_EQ(TrackAt(1).GetTrack(53)->position.x, 0.25F);
+
+  Press(window, CLabelTrackDlg::kExcludeInvisible);
+  EXPECT_EQ(Item<QComboBox>(window, CLabelTrackDlg::kTarget)->count(), 2);
+}
+
+TEST_F(TrackTools, DrawOnlyWhileATrackIsChosenAndNoOtherToolCame) {
+  ShowRamp(200);
+  const std::vector<QPoint> way = {PointOf(0, 100), {PointOf(0, 120).x(), PointOf(0, 100).y()}};
+  const auto draws = [&] {
+    DragAlong(way);
+    const bool has_drawn = DocGetUndoCount(UndoType::kAny) > 0;
+    if (has_drawn) {
+      EXPECT_NEAR(TrackAt(1).GetTrack(110)->position.x, 1, 0.02);
+    }
+    DocUndo();
+    return has_drawn;
+  };
+  list_.SetListItemState(0, false);
+  QDialog* const window = OpenDraw();
+  Press(window, CDrawTrackDlg::kAxisY);
+  Press(window, CDrawTrackDlg::kAxisX);
+  EXPECT_FALSE(draws());
+  Choose(window, CDrawTrackDlg::kTrack, "M2");
+  EXPECT_TRUE(draws());
+  OpenGapFill();
+  EXPECT_FALSE(draws());
+  OpenDraw();
+  EXPECT_TRUE(draws());
+  window->close();
+  EXPECT_FALSE(draws());
+}
+
+TEST_F(TrackTools, LeaveEditsThatAreAskedAboutSavedAndExported) {
+  OpenTwoTakeFiles();
+  list_.SetListItemState(0, true);
+  DragBandOver(40, 49);
+  DeleteSelected();
+  user_.asked.clear();
+  user_.answers = {Answer::kYes};
+  SetCurrentTake(DataKind::k3DTake, 1);
+  EXPECT_THAT(user_.asked, ElementsAre("Save changes to " + folder_ / "a.pt3?"));
+  EXPECT_THAT(RunScript("take_3d_format_for_tests.py", "show " + folder_ / "a.pt3"),
+              HasSubstr("Tip|Wand|200 gaps 40+10\n"));
+  EXPECT_TRUE(graph_.GetSelection().IsEmpty());
+  DocUndo();
+  EXPECT_FALSE(takes_.IsModified());
+
+  SetCurrentTake(DataKind::k3DTake, 0);
+  list_.SetListItemState(0, true);
+  Press(OpenGapFill(), Gaps::kAllTracks);
+  Choose(OpenGapFill(), Gaps::kInterpolation, "Linear");
+  const auto export_frame_44 = [&] {
+    user_.files = {folder_ / "a.c3d"};
+    std::filesystem::remove(folder_ / "a.c3d");
+    frame_.ExportData(DataKind::kC3d, 0);
+    return RunScript("c3d_format_for_tests.py", folder_ / "a.c3d 44");
+  };
+  const std::string with_gap = export_frame_44();
+  Press(OpenGapFill(), Gaps::kFillAllGaps);
+  EXPECT_NE(export_frame_44(), with_gap);
+}
+
+TEST_F(TrackTools, DoNothingOnceTheirTakeIsClosed) {
+  ShowRamp(200);
+  const std::vector<QDialog*> windows = {OpenGapFill(), OpenSwapFix(), OpenSmoothing(), OpenLabel(),
+                                         OpenDraw()};
+  DragBandOver(40, 49);
+  MoveMouse(PointOf(0, 70));
+  user_.answers = {Answer::kNo};
+  frame_.GetDataCommands().CloseData(DataKind::k3DTake, 0, false);
+  ASSERT_EQ(takes_.GetTakeCount(), 0);
+  EXPECT_TRUE(graph_.GetSelection().IsEmpty());
+  EXPECT_FALSE(GetMarkerList().GetHoveredTrack());
+  EXPECT_EQ(Item<QComboBox>(windows[1], Swaps::kTrack1)->count(), 0);
+
+  for (QDialog* const window : windows) {
+    for (QAbstractButton* const button : window->findChildren<QAbstractButton*>()) {
+      user_.answers = {Answer::kYes, Answer::kYes};
+      button->click();
+    }
+  }
+  DragBandOver(10, 30);
+  DeleteSelected();
+  graph_.grab();
+  EXPECT_THAT(user_.told, IsEmpty());
+  EXPECT_EQ(DocGetUndoCount(UndoType::kAny), 0);
+}
+
+}  // namespace

@@ -1,0 +1,431 @@
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QSpinBox>
+#include <QTreeWidget>
+#include <filesystem>
+#include <fstream>
+
+#include "camera-library/core/math/distortion_model.h"
+#include "workstation/base/settings.h"
+#include "workstation/calibration-modules/testing/wand_rig.h"
+#include "workstation/calibration-modules/wand/wand_module.h"
+#include "workstation/calibration-modules/windows/calibration_dialog.h"
+#include "workstation/cameras/camera_controls.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/ui/qt_text.h"
+#include "workstation/view3d/selection/select_list.h"
+#include "workstation/wizards/calibration/calculation_page.h"
+#include "workstation/wizards/calibration/end_pages.h"
+#include "workstation/wizards/calibration/ground_plane_page.h"
+#include "workstation/wizards/calibration/review_lines.h"
+#include "workstation/wizards/calibration/start_pages.h"
+#include "workstation/wizards/calibration/wand_pages.h"
+#include "workstation/wizards/testing/wizard_fixture.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using SourcePage = CCalWizDataSourceDlg;
+using CapturePage = CCalWizWandCaptureDlg;
+using CalculationPage = CCalWizCalculateDlg;
+using FloorPage = CCalWizTrackDlg;
+using WandDialog = cCorvCalibrationDialog;
+using RigPoints = std::vector<RigPoint>;
+
+const RigPoints kTrueL = {{0, 0.053, 0}, {0, 0.053, 0.4}, {0.2, 0.053, 0}};
+
+CVector3 ToVector(const RigPoint& p) {
+  return {static_cast<float>(p.x), static_cast<float>(p.y), static_cast<float>(p.z)};
+}
+
+// Connected cameras whose truth is known.
+class CalibrationWizardTest : public WizardTest {
+ protected:
+  static constexpr int kCameras = 4;
+
+  CalibrationWizardTest() {
+    CalibrationChoices = {};
+    GetSettings().SetInt("WandSize", 0);
+    for (int i = 0; i < kCameras; ++i) {
+      devices_.push_back(std::make_unique<MarkerDevice>(WandRig::kFirstSerial + i));
+      devices_.back()->GetCamera().SetCameraID(i + 1);
+    }
+  }
+
+  // In use, with their true places and a lens without distortion, which the rig gets too.
+  void CalibrateTruly() {
+    for (int i = 0; i < kCameras; ++i) {
+      RigCamera& truth = rig_.cameras[i];
+      truth.k1 = truth.k2 = truth.k3 = 0;
+      std::array<float, 9> axes;
+      int column = 0;
+      for (const RigPoint& axis : {truth.right * -1, truth.up, truth.forward * -1}) {
+        axes[column] = axis.x, axes[3 + column] = axis.y, axes[6 + column] = axis.z;
+        ++column;
+      }
+      Core::DistortionModel lens;
+      lens.fx = truth.fx, lens.fy = truth.fy, lens.cx = truth.cx, lens.cy = truth.cy;
+      DocActivateCamera(WandRig::kFirstSerial + i);
+      DocGetCamera(i)->SetCalibrationFromParts(RigCamera::kPixels, RigCamera::kPixels, lens,
+                                               ToVector(truth.position), axes);
+    }
+    DocRebuildActiveCameras();
+  }
+
+  // Returns when the document has the frame, which is sent again when it got lost.
+  void Show(const RigPoints& markers) {
+    const auto before = DocGet2DCurrentFrame();
+    for (int attempt = 0; attempt < 20; ++attempt) {
+      ++frame_id_;
+      for (int i = 0; i < kCameras; ++i) {
+        std::vector<MarkerDevice::Point> points;
+        for (const RigPoint& marker : markers) {
+          if (const auto seen = rig_.cameras[i].See(marker)) {
+            points.push_back({rig_.Blur((*seen)[0]), rig_.Blur((*seen)[1])});
+          }
+        }
+        devices_[i]->Deliver(frame_id_, points);
+      }
+      for (const QDeadlineTimer patience(500); !patience.hasExpired(); QThread::usleep(100)) {
+        if (const auto now = DocGet2DCurrentFrame(); now != nullptr && now != before) return;
+      }
+    }
+    FAIL() << "the document doesn't get the frame";
+  }
+  void Wave(int frames) {
+    for (int i = 0; i < frames && !HasFatalFailure(); ++i) Show(rig_.WandAt(0.11 * i));
+  }
+  bool ShowUntil(const RigPoints& markers, const std::function<bool()>& condition) {
+    return WorkUntil([&] { return Show(markers), HasFatalFailure() || condition(); });
+  }
+
+  void StartWith(std::initializer_list<int> choices) {
+    ASSERT_TRUE(Run(Command::kCalibrationWizard));
+    Press(kNext);
+    for (const int id : choices) Press(id);
+  }
+  void GoTo(int page) {
+    for (int i = 0; i < 10 && PageId() != page; ++i) Press(kNext);
+    ASSERT_EQ(PageId(), page) << testing::PrintToString(prompt_.told);
+  }
+  void StartCapture() {
+    rig_.marker_shares = {0.5};
+    StartWith({SourcePage::kOneMarkerWand});
+    GoTo(CalPage::kWandCapture);
+    EnterInto(Find(CapturePage::kStartDelay), "0");
+    Press(CapturePage::kStartCapture);
+  }
+  void CaptureOneMarker() {
+    StartCapture();
+    Wave(400);
+    Press(CapturePage::kStartCapture);
+  }
+  void Calculate() {
+    Press(CalculationPage::kStart);
+    ASSERT_TRUE(WorkUntil([&] { return CanPress(CalculationPage::kStart); }));
+  }
+  void SolveThreeMarkers() {
+    GetSettings().SetInt("WandSize", 500);
+    StartWith({});
+    CWandCalibrationSettings settings = DocGetWandModule()->GetSettings();
+    settings.samplingSpeed = 100;
+    settings.applyResult = CWandCalibrationSettings::kContinuous;
+    DocGetWandModule()->SetSettings(settings);
+    GoTo(CalPage::kWandModule);
+    Press(WandDialog::kStartWanding);
+    Wave(300);
+    ASSERT_TRUE(WorkUntil([&] { return CanPress(WandDialog::kCalculate); }));
+    const auto before = GetCalibrations();
+    Press(WandDialog::kCalculate);
+    ASSERT_TRUE(WorkUntil([&] {
+      return GetCalibrations() != before &&
+             DocGetWandModule()->GetEngine()->GetState() >= WandState::kGlobalInitial;
+    }));
+  }
+  void SetFloor(const RigPoints& markers) {
+    ASSERT_TRUE(ShowUntil(markers, [&] { return CanPress(FloorPage::kSetGroundPlane); }));
+    Press(FloorPage::kSetGroundPlane);
+  }
+
+  using Calibration = std::tuple<bool, CMatrix4, CMatrix4, StoredCalibResult>;
+  static std::vector<Calibration> GetCalibrations() {
+    std::vector<Calibration> all;
+    for (int i = 0; const auto c = DocFindCamera(WandRig::kFirstSerial + i, false); ++i) {
+      all.emplace_back(c->calibrated, c->pose, c->lens, c->calib_result);
+    }
+    return all;
+  }
+  float WorstCameraError() {
+    float worst = 0;
+    for (int i = 0; i < kCameras; ++i) {
+      worst = std::max(worst, Distance(DocFindCamera(WandRig::kFirstSerial + i, true)->position,
+                                       ToVector(rig_.cameras[i].position)));
+    }
+    return worst;
+  }
+  QString Text(int id) { return Find<QLabel>(id)->text(); }
+
+  WandRig rig_ = WandRig::Ring(kCameras, 3, 0);
+  int32_t frame_id_ = 0;
+};
+
+TEST_F(CalibrationWizardTest, OneMarkerLeadsFromNothingToAFileAndItsTakeToTheSameCameras) {
+  SetAppMode(AppMode::kEdit);
+  CaptureOneMarker();
+  Press(CapturePage::kSaveTake);
+  prompt_.files = {folder_ / "missing/wand.pt2", folder_ / "wand.pt2"};
+  Press(kNext);
+  EXPECT_EQ(PageId(), CalPage::kWandCapture);
+  EXPECT_THAT(std::exchange(prompt_.told, {}), ElementsAre(HasSubstr("missing")));
+  Press(kNext);
+  EXPECT_FALSE(CanPress(kNext));
+  Calculate();
+  GoTo(CalPage::kGroundPlane);
+  SetFloor(kTrueL);
+  EXPECT_LT(WorstCameraError(), 0.1F);
+
+  GoTo(CalPage::kSave);
+  prompt_.files = {folder_ / "missing/lab.cal", folder_ / "lab.cal"};
+  Press(kFinish);
+  EXPECT_EQ(PageId(), CalPage::kSave);
+  EXPECT_THAT(std::exchange(prompt_.told, {}), ElementsAre(HasSubstr("missing")));
+  Press(kFinish);
+  EXPECT_EQ(PageId(), 0);
+  EXPECT_THAT(prompt_.file_requests.back().path, testing::EndsWith("_CalibResult.cal"));
+  EXPECT_TRUE(DocIsCalibrated());
+  EXPECT_EQ(DocGet2DTakeCount(), 0);
+
+  document_->OnNewDocument();
+  ConnectCameras();
+  document_->LoadFile(folder_ / "lab.cal");
+  EXPECT_LT(WorstCameraError(), 0.1F);
+
+  // With the cameras at hand, recorded data gets its floor too.
+  StartWith({SourcePage::kRecordedData});
+  EnterInto(Find(SourcePage::kFile), ToQt(folder_ / "wand.pt2"));
+  Press(kNext);
+  Press(kBack);
+  GoTo(CalPage::kCalculation);
+  EXPECT_EQ(DocGet2DTakeCount(), 1);
+  Calculate();
+  EXPECT_GT(WorstCameraError(), 1);
+  GoTo(CalPage::kGroundPlane);
+  SetFloor(kTrueL);
+  EXPECT_LT(WorstCameraError(), 0.1F);
+  EXPECT_THAT(prompt_.told, IsEmpty());
+
+  // Without them it can't, and Exit takes the result from cameras that only the take has brought.
+  ExitWizard();
+  document_->OnNewDocument();
+  StartWith({SourcePage::kRecordedData});
+  EnterInto(Find(SourcePage::kFile), ToQt(folder_ / "wand.pt2"));
+  GoTo(CalPage::kCalculation);
+  Calculate();
+  EXPECT_GT(TraceOneMarker(document_->Get2DTakes()->GetTakeStream().GetTake()).path.size(), 900U);
+  GoTo(CalPage::kGroundPlane);
+  EXPECT_TRUE(Text(FloorPage::kAdvice).contains("can't be set"));
+  GoTo(CalPage::kSave);
+  ExitWizard();
+  EXPECT_FALSE(DocIsCalibrated() || DocGetCamera(0)->calibrated);
+}
+
+TEST_F(CalibrationWizardTest, ThreeMarkersCountOnlyOnceTheyAreApplied) {
+  CalibrateTruly();
+  const auto before = GetCalibrations();
+  SolveThreeMarkers();
+  EXPECT_FALSE(CanPress(kNext));
+  Press(kBack);
+  EXPECT_TRUE(GetCalibrations() == before);
+  EXPECT_FALSE(DocGetWandModule()->GetEngine()->IsSolverRunning());
+  EXPECT_GT(DocGetWandModule()->SampleCount(WandRig::kFirstSerial), 0);
+
+  Press(kNext);
+  Press(WandDialog::kApplyResult);
+  GoTo(CalPage::kLines);
+  const std::vector<CVector3> path = TraceThreeMarkerWand(*DocGetWandModule()).path;
+  std::vector<float> lengths;
+  for (size_t i = 0; i < path.size(); i += 3) lengths.push_back(Distance(path[i], path[i + 2]));
+  ASSERT_GT(lengths.size(), 50U);
+  std::ranges::sort(lengths);
+  EXPECT_NEAR(lengths[lengths.size() / 2], 0.5, 0.005);
+
+  ExitWizard();
+  EXPECT_TRUE(GetCalibrations() == before);
+  EXPECT_EQ(GetReconstructionSettings().residual, ReconstructionSettings().residual);
+  EXPECT_FALSE(DocGetWandModule()->GetEngine());
+}
+
+TEST_F(CalibrationWizardTest, TheFloorAloneMovesTheCamerasOnceToTheSelectedL) {
+  CalibrateTruly();
+  const CMatrix4 turn = CMatrix4::RotationY(0.7F) * CMatrix4::Translation({0.5F, 0, -0.3F});
+  RigPoints markers;
+  for (const RigPoint& marker : kTrueL) {
+    const CVector3 moved = TransformPoint(ToVector(marker), turn);
+    markers.push_back({moved.x, moved.y, moved.z});
+  }
+  markers.push_back({-0.5, 1.5, 0.2});
+  rig_.noise = 0;
+  SetCaptureVolumeLimits({100, -100, 200, 100, 100, -100});  // which would hide the L
+  StartWith({SourcePage::kGroundPlaneOnly});
+  GoTo(CalPage::kGroundPlane);
+  ASSERT_TRUE(ShowUntil(markers, [&] { return Text(FloorPage::kMarkerCount) == "4 Markers"; }));
+  EXPECT_FALSE(CanPress(FloorPage::kSetGroundPlane));
+  for (const auto& marker : DocGet3DMarkerSet(-1)->GetAll()) {
+    if (marker->position.y < 1) GetSelectList().AddNew(*marker);
+  }
+  SetFloor(markers);
+  EXPECT_FALSE(CanPress(FloorPage::kSetGroundPlane));
+  for (int i = 0; i < kCameras; ++i) {
+    const CVector3 back = TransformPoint(DocGetCamera(i)->position, turn);
+    EXPECT_LT(Distance(back, ToVector(rig_.cameras[i].position)), 0.002F);
+  }
+
+  GoTo(CalPage::kReview);
+  EXPECT_EQ(GetCaptureVolumeLimits().y_lower, 100);
+  EnterInto(Find(1110), "250");
+  EnterInto(Find(1106), "-300");
+  EXPECT_EQ(GetCaptureVolumeLimits(), (CaptureVolumeLimits{-100, -100, 250, 100, 100, -100}));
+  Press(CCalWizReviewDlg::kLimitsOn);
+  EXPECT_EQ(GetCaptureVolumeLimits(), CaptureVolumeLimits{});
+  Press(CCalWizReviewDlg::kLimitsOn);
+  GoTo(CalPage::kSave);
+  Press(kFinish);  // the file dialog is cancelled
+  EXPECT_EQ(PageId(), 0);
+  EXPECT_EQ(GetCaptureVolumeLimits(), (CaptureVolumeLimits{200, -200, 250, -10, 200, -200}));
+}
+
+TEST_F(CalibrationWizardTest, ExitLosesNothingWhereverItComes) {
+  CalibrateTruly();
+  const auto before = GetCalibrations();
+  const int video_type = GetCommonCameraSettings().video_type;
+  const std::pair<const char*, std::function<void()>> kMoments[] = {
+      {"countdown",
+       [&] {
+         StartWith({SourcePage::kOneMarkerWand});
+         GoTo(CalPage::kWandCapture);
+         Press(CapturePage::kStartCapture);
+       }},
+      {"capture", [&] { StartCapture(), Wave(5); }},
+      {"calculation", [&] { CaptureOneMarker(), Press(kNext), Press(CalculationPage::kStart); }},
+      {"solver", [&] { SolveThreeMarkers(); }},
+      {"floor and limits",
+       [&] {
+         StartWith({SourcePage::kGroundPlaneOnly});
+         GoTo(CalPage::kGroundPlane);
+         EnterInto(Find(1087), "25");
+         SetFloor({{1, 0, 0}, {1, 0, 0.4}, {1.2, 0, 0}});
+         GoTo(CalPage::kReview);
+         Press(CCalWizReviewDlg::kLimitsOn);
+       }},
+  };
+  for (const auto& [moment, reach] : kMoments) {
+    SCOPED_TRACE(moment);
+    rig_.marker_shares = {0, 0.35, 1};
+    reach();
+    ExitWizard();
+    ASSERT_EQ(PageId(), 0);
+    EXPECT_TRUE(GetCalibrations() == before);
+    EXPECT_TRUE(DocIsCalibrated() && CReconstruct3D::IsRunning());
+    EXPECT_FALSE(CamerasRunning || TakeRecording || DocGetWandModule()->GetEngine());
+    EXPECT_EQ(DocGet2DTakeCount(), 0);
+    EXPECT_EQ(GetReconstructionSettings().residual, ReconstructionSettings().residual);
+    EXPECT_EQ(GetCaptureVolumeLimits(), CaptureVolumeLimits{});
+    EXPECT_EQ(GetCommonCameraSettings().video_type, video_type);
+  }
+}
+
+TEST_F(CalibrationWizardTest, ACalculationThatIsCancelledOrFailsChangesNoCamera) {
+  CalibrateTruly();
+  const auto before = GetCalibrations();
+  CaptureOneMarker();
+  Press(kNext);
+  Press(CalculationPage::kStart);
+  EXPECT_FALSE(CanPress(kBack) || CanPress(kExit));
+  Press(CalculationPage::kCancel);
+  EXPECT_FALSE(CanPress(CalculationPage::kStart));
+  ASSERT_TRUE(WorkUntil([&] { return CanPress(CalculationPage::kStart); }));
+  EXPECT_THAT(prompt_.told, IsEmpty());
+
+  const std::pair<RigPoints, bool> kUselessSights[] = {{{{0, 1, 0}}, false}, {kTrueL, true}};
+  for (const auto& [markers, names_the_tool] : kUselessSights) {
+    Press(kBack);
+    Press(CapturePage::kStartCapture);
+    for (int i = 0; i < 50; ++i) Show(markers);
+    Press(CapturePage::kStartCapture);
+    Press(kNext);
+    Calculate();
+    ASSERT_THAT(prompt_.told, ElementsAre(HasSubstr("Calibration has failed.")));
+    EXPECT_EQ(std::exchange(prompt_.told, {})[0].ends_with("--calibrate --wand"), names_the_tool);
+    EXPECT_FALSE(CanPress(kNext));
+  }
+  EXPECT_TRUE(GetCalibrations() == before);
+}
+
+TEST_F(CalibrationWizardTest, TheDataSourceStaysUntilItsChoicesWillDo) {
+  std::ofstream(folder_ / "cut.pt2") << "no take";
+  StartWith({});
+  Press(kNext);
+  EXPECT_THAT(std::exchange(prompt_.told, {}), ElementsAre("Please select a valid wand size"));
+  Press(SourcePage::kRecordedData);
+  for (const std::string name : {"", "take.PT2", "missing.pt2", "cut.pt2"}) {
+    Find<QLineEdit>(SourcePage::kFile)->clear();
+    EnterInto(Find(SourcePage::kFile), name.empty() ? "" : ToQt(folder_ / name));
+    Press(kNext);
+    EXPECT_THAT(std::exchange(prompt_.told, {}), ElementsAre(HasSubstr(name)));
+  }
+  ASSERT_EQ(PageId(), CalPage::kDataSource);
+
+  Press(SourcePage::kGroundPlaneOnly);
+  auto* const list = Find<QTreeWidget>(SourcePage::kCameraList);
+  for (const int row : {0, 1}) list->topLevelItem(row)->setCheckState(0, Qt::Unchecked);
+  Press(SourcePage::kOneMarkerWand);
+  EXPECT_FALSE(CanPress(kNext));
+  Press(SourcePage::kThreeMarkerWand);
+  Press(kNext);
+  EXPECT_EQ(DocGetCameraCount(), 2);
+  Press(kBack);
+  list->topLevelItem(0)->setCheckState(0, Qt::Checked);
+  Press(kNext);
+  EXPECT_EQ(DocGetCameraCount(), 3);
+
+  Press(kBack);
+  devices_.push_back(std::make_unique<MarkerDevice>(2000));
+  devices_.back()->GetCamera().SetCameraID(1);
+  ASSERT_TRUE(WorkUntil([&] { return list->topLevelItemCount() == kCameras + 1; }));
+  Press(kNext);  // answered with No
+  EXPECT_THAT(prompt_.asked, ElementsAre(HasSubstr("Cameras are not synchronized.")));
+  prompt_.answers = {Answer::kYes};
+  GoTo(CalPage::kSave);
+  Press(kFinish);
+  EXPECT_THAT(prompt_.told, ElementsAre(HasSubstr("No camera has a calibration")));
+  EXPECT_THAT(prompt_.file_requests, IsEmpty());
+}
+
+TEST_F(CalibrationWizardTest, ThePreviewSetsTheCamerasUpAndGivesItsValuesBack) {
+  StartWith({SourcePage::kOneMarkerWand});
+  Press(kNext);
+  Press(CCalWizCaptureVolumeDlg::kFacial);
+  Press(kNext);
+  EXPECT_TRUE(CamerasRunning);
+  EXPECT_EQ(ExpectedObjectCount, 1);
+  EXPECT_EQ(GetCommonCameraSettings().intensity, 7);
+  EXPECT_EQ(GetCommonCameraSettings().video_type, 4);
+  EnterInto(Find(CLMCamParamPageDlg::kThresholdNumber), "99");
+  Press(kNext);
+
+  Press(CapturePage::kStartCapture);
+  EXPECT_EQ(Text(CapturePage::kStatus), "Waiting");
+  EXPECT_FALSE(CanPress(kNext) || CanPress(kBack) || CanPress(kExit));
+  Press(CapturePage::kStartCapture);
+  EXPECT_EQ(Text(CapturePage::kStatus), "Ready");
+  EXPECT_FALSE(CalibrationChoices.newWandData);
+
+  ExitWizard();
+  EXPECT_EQ(GetCommonCameraSettings().threshold, 99);
+  EXPECT_EQ(main_->SendMessage(HostMessage::kGetCameraPageValue, 1), 99);
+}
+
+}  // namespace

@@ -1,0 +1,206 @@
+#include "workstation/wizards/calibration/ground_plane_page.h"
+
+#include <QCheckBox>
+#include <QPushButton>
+#include <QSpinBox>
+#include <algorithm>
+
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
+#include "workstation/doors/doc.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/ui/settings_field.h"
+#include "workstation/ui/theme.h"
+#include "workstation/view3d/objects/markers.h"
+#include "workstation/view3d/objects/registry.h"
+#include "workstation/view3d/selection/select_list.h"
+#include "workstation/view3d/stage/calibration_lines.h"
+#include "workstation/view3d/views/view.h"
+#include "workstation/wizards/frame/drawing.h"
+#include "workstation/wizards/frame/wizard_main.h"
+
+namespace {
+
+constexpr int kFirstAxisButtons = 1213;  // X, Y and Z
+constexpr int kSecondAxisButtons = 1210;
+constexpr int kFloorDrawingHeight = 196;
+
+}  // namespace
+
+CCalWizTrackDlg::CCalWizTrackDlg(CWizardMainDlg& frame, std::shared_ptr<WandTake> take)
+    : CWizardPageDlg(
+          CalPage::kGroundPlane, frame,
+          {.next_id = CalPage::kReview,
+           .step = "Floor",
+           .title = "Ground Plane",
+           .subtitle = "Setting the Ground Plane aligns the coordinate system for tracking."}),
+      take_(std::move(take)) {
+  looks_.setInterval(100);
+}
+
+// --- The controls ---
+
+void CCalWizTrackDlg::BuildPage(FormRows& rows) {
+  AddHost(kView);
+  SetControlsWidth(304);
+  auto* const drawing = rows.Add(233, {}, new WizardDrawing("pictures/floor_markers.svg"));
+  drawing->setFixedHeight(kFloorDrawingHeight);
+  drawing->setAccessibleName("The L from above: the long arm ahead, the short one to the right");
+  rows.Note(0,
+            "An L laid the other way round, with its short arm to the left, turns the world upside "
+            "down.");
+  rows.Heading({}, kMarkerCount);
+  rows.Note(kAdvice);
+  Theme::SetRole(rows.Button(kSetGroundPlane, "Set Ground Plane", [this] { SetGroundPlane(); }),
+                 Theme::Role::kLarge);
+  rows.Number(kHeightOffset, "Height Offset (mm)", {-5000, 5000}, &height_offset_);
+  rows.Note(0, "This is the markers' height above the floor.");
+  rows.Check(kScaleVolume, "Scale Capture Volume", &scales_)
+      ->setToolTip("Takes all lengths from the L's long arm; needed after a wand with one marker");
+  rows.Number(kAxisDistance, "Long Arm (mm)", {1, 1000}, &axis_distance_);
+  BuildPointCloudRows(rows);
+  BuildHiddenRows(rows);
+  QObject::connect(&looks_, &QTimer::timeout, rows.Edited([this] { LookForTriangle(); }));
+}
+
+void CCalWizTrackDlg::BuildPointCloudRows(FormRows& rows) {
+  using Settings = ReconstructionSettings;
+  const SettingsFields field(GetReconstructionSettings, SetReconstructionSettings);
+  rows.Heading("Point Cloud");
+  rows.Number(1087, "Residual", {1, 200, "mm"}, field(&Settings::residual));
+  rows.Number(1091, "Min Ray Count", {2, 256}, field(&Settings::minimum_ray_count));
+  rows.Number(1095, "Min Angle", {0, 180, "°"}, field(&Settings::minimum_angle));
+  rows.Number(1101, "Min Ray Len", {0, 1000, "cm"}, field(&Settings::minimum_ray_length));
+  rows.Number(1097, "Max Ray Len", {0, 1000, "cm"}, field(&Settings::maximum_ray_length));
+}
+
+void CCalWizTrackDlg::BuildHiddenRows(FormRows& page_rows) {
+  using Settings = ReconstructionSettings;
+  const SettingsFields field(GetReconstructionSettings, SetReconstructionSettings);
+  auto* const panel = page_rows.Add(0, {}, new QWidget);
+  panel->hide();
+  FormRows rows(*this, panel);
+  rows.Number(1093, "Synch Diff", {0, 1000, "ms"}, field(&Settings::synchronisation_difference));
+  rows.Number(1099, "Edge Width", {0, 1000, "px"}, field(&Settings::edge_width));
+  rows.Number(1103, "Track Diff", {0, 1000, "ms"}, field(&Settings::track_difference));
+  rows.Radios({{1026, "Time"}, {1027, "ID"}, {1028, "Last"}}, field(&Settings::synchronisation));
+  for (const auto& [x, axis] :
+       {std::pair(kFirstAxisButtons, &first_axis_), std::pair(kSecondAxisButtons, &second_axis_)}) {
+    rows.Radios({{x, "X"}, {x + 1, "Y"}, {x + 2, "Z"}}, axis);
+  }
+}
+
+void CCalWizTrackDlg::OnLoad() {
+  SetItemText(kMarkerCount, marker_count_);
+  SetItemText(kAdvice, GetAdvice());
+  EnableItem(kSetGroundPlane, accepted_.has_value());
+  EnableItem(kAxisDistance, scales_);
+  for (int axis = 0; axis < 3; ++axis) {
+    EnableItem(kFirstAxisButtons + axis, FloorAxis{axis} != second_axis_);
+    EnableItem(kSecondAxisButtons + axis, FloorAxis{axis} != first_axis_);
+  }
+}
+
+const char* CCalWizTrackDlg::GetAdvice() const {
+  if (!is_live_) {
+    return "Floor and scale can't be set without the cameras that recorded this take. Next goes on "
+           "without them.";
+  }
+  if (!DocIsCalibrated()) return "The cameras have no calibration: go back and make a full one.";
+  if (is_set_)
+    return "The ground plane is set. Check in the picture that the cameras are above it.";
+  if (accepted_) return "The L was found and lies still, so the ground plane can be set now.";
+  return "Lay the L on the floor. If other markers are seen too, select its three in the picture.";
+}
+
+// --- Coming and going ---
+
+bool CCalWizTrackDlg::AreCamerasAtHand() const {
+  if (CalibrationChoices.liveData) return true;
+  const auto in_use = CurrentDocument().Get2DTakes()->GetLiveStream().GetCameras();
+  const auto is_connected = [](const C2DCamera& entry) {
+    const auto camera = DocFindCamera(static_cast<int32_t>(entry.serial), false);
+    return camera != nullptr && camera->GetTypeCode() == SceneItemType::kLumoraCam;
+  };
+  return std::ranges::is_permutation(in_use, take_->body.cameras, {}, &C2DCamera::serial,
+                                     &C2DCamera::serial) &&
+         std::ranges::all_of(in_use, is_connected);
+}
+
+void CCalWizTrackDlg::OnEnterPage(bool forward) {
+  is_live_ = AreCamerasAtHand();
+  if (is_live_) SetAppMode(AppMode::kCapture);
+  frame_.Attach3DView(Item(kView));
+  frame_.SetViewLayout(0);
+  frame_.ConfigureView(0, C3DView::kUser, true);
+  if (forward) {
+    const bool facial = CurrentCaptureSpace == CaptureSpace::kFacial;
+    axis_distance_ = facial ? 200 : 400;
+    height_offset_ = facial ? 800 : 53;
+    scales_ = !CalibrationChoices.UsesThreeMarkers();
+    is_set_ = false;
+    frame_.EnableReconstruction(true);
+  }
+  limits_ = GetCaptureVolumeLimits();
+  SetCaptureVolumeLimits({});
+  watch_ = {};
+  accepted_.reset();
+  marker_count_ = "0 Markers";
+  if (!is_live_) return;
+  frame_.SetCamerasRunning(true);
+  looks_.start();
+}
+
+void CCalWizTrackDlg::OnLeavePage(bool forward) {
+  looks_.stop();
+  SetCaptureVolumeLimits(limits_);
+  if (auto* const markers = GetRenderObject<CRO3DMarkers>()) markers->HideLabels();
+  if (forward) return;
+  frame_.EnableReconstruction(false);
+  frame_.SetCamerasRunning(false);
+}
+
+void CCalWizTrackDlg::OnCancelPage() { OnLeavePage(false); }
+
+// --- The floor ---
+
+void CCalWizTrackDlg::LookForTriangle() {
+  std::vector<CVector3> all, selected;
+  // The document keeps its last frame when the markers are gone; this one is empty then.
+  if (const auto frame = CReconstruct3D::GetLatest().markers) {
+    for (const auto& marker : frame->GetAll()) {
+      all.push_back(marker->position);
+      if (IsMarkerSelected(marker->GetId())) selected.push_back(marker->position);
+    }
+  }
+  const std::vector<CVector3>& used = selected.empty() ? all : selected;
+  marker_count_ = QString(selected.empty() ? "%1 Markers" : "%1 Markers Selected").arg(used.size());
+  accepted_.reset();
+  if (used.size() != 3) return;
+  if (const auto triangle = RecogniseFloorTriangle({used[0], used[1], used[2]})) {
+    accepted_ = watch_.Observe(*triangle);
+  }
+}
+
+void CCalWizTrackDlg::SetGroundPlane() {
+  Store();
+  const std::optional<FloorTriangle> triangle = std::exchange(accepted_, std::nullopt);
+  if (!triangle) return;
+  watch_ = {};
+  is_set_ = true;
+
+  const CMatrix4 floor_from_world = FloorFromWorld(*triangle, first_axis_, second_axis_);
+  const float scale =
+      scales_ ? axis_distance_ / (1000 * Distance(triangle->first, triangle->origin)) : 1;
+  const float height = height_offset_ / 1000.0F;
+  for (int i = 0; const auto camera = DocGetCamera(i); ++i) {
+    camera->ApplyGroundPlane(floor_from_world, scale, height);
+  }
+  if (auto* const lines = GetRenderObject<CROCalibLines>()) {
+    lines->Transform3DLine(floor_from_world * CMatrix4::Scaling({scale, scale, scale}) *
+                           CMatrix4::Translation({0, height, 0}));
+  }
+  CurrentDocument().SetModifiedFlag(true);
+  GetHost().RefreshCameraViews();
+  CReconstruct3D::ReloadCameras();
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <QTimer>
+#include <memory>
+#include <optional>
+
+#include "workstation/reconstruction/reconstruction_settings.h"
+#include "workstation/wizards/calibration/calibration_settings.h"
+#include "workstation/wizards/calibration/floor_triangle.h"
+#include "workstation/wizards/frame/wizard_page.h"
+
+// Watches the live markers for the L on the floor, and moves all cameras into the world that it
+// stands for.
+class CCalWizTrackDlg : public CWizardPageDlg {
+ public:
+  enum ControlId : int {
+    kAxisDistance = 1059,
+    kHeightOffset = 1061,
+    kView = 1251,
+    kSetGroundPlane = 1288,
+    kMarkerCount = 1291,
+    kAdvice = 1292,
+    kScaleVolume = 1661,
+  };
+
+  CCalWizTrackDlg(CWizardMainDlg& frame, std::shared_ptr<WandTake> take);
+
+ private:
+  void BuildPage(FormRows& rows) override;
+  void BuildPointCloudRows(FormRows& rows);
+  void BuildHiddenRows(FormRows& rows);
+  void OnLoad() override;
+  void OnEnterPage(bool forward) override;
+  void OnLeavePage(bool forward) override;
+  void OnCancelPage() override;
+
+  // Whether the cameras that were calibrated can look at the floor now.
+  bool AreCamerasAtHand() const;
+  const char* GetAdvice() const;
+  void LookForTriangle();
+  void SetGroundPlane();
+
+  const std::shared_ptr<WandTake> take_;
+  int axis_distance_ = 400;  // the long arm, millimetres
+  int height_offset_ = 53;   // of the markers above the floor, millimetres
+  bool scales_ = false;
+  FloorAxis first_axis_ = FloorAxis::kZ;
+  FloorAxis second_axis_ = FloorAxis::kX;
+
+  bool is_live_ = true;
+  bool is_set_ = false;  // in this visit
+  QString marker_count_;
+  FloorWatch watch_;
+  std::optional<FloorTriangle> accepted_;
+  CaptureVolumeLimits limits_;  // which are off meanwhile
+  QTimer looks_;
+};

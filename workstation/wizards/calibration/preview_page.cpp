@@ -1,0 +1,96 @@
+#include "workstation/wizards/calibration/preview_page.h"
+
+#include "workstation/cameras/camera_controls.h"
+#include "workstation/ui/form_rows.h"
+#include "workstation/ui/main_window.h"
+#include "workstation/wizards/calibration/calibration_settings.h"
+#include "workstation/wizards/calibration/wand_views.h"
+#include "workstation/wizards/frame/wizard_main.h"
+
+namespace {
+
+constexpr int kPrecisionGreyscaleType = 4;
+
+CLMCamParamPageDlg* MainCamerasPage() {
+  return dynamic_cast<CLMCamParamPageDlg*>(FindSettingsPage(SettingsPage::kCameras));
+}
+
+void CopyShownValues(CLMCamParamPageDlg& from, CLMCamParamPageDlg& to) {
+  to.GetValues().selected_camera = from.GetValues().selected_camera;
+  to.GetValues().shown = from.GetValues().shown;
+}
+
+int CalibrationIntensity() {
+  const int usual = CurrentCaptureSpace == CaptureSpace::kFacial ? 7 : 15;
+  for (int i = 0; const auto camera = GetPhysicalCamera(i); ++i) {
+    const auto* const bound = dynamic_cast<const CLumoraCam*>(camera.get());
+    if (bound != nullptr && bound->low_intensity_model) return usual - 2;
+  }
+  return usual;
+}
+
+}  // namespace
+
+CCalWizPreviewDlg::CCalWizPreviewDlg(CWizardMainDlg& frame)
+    : CWizardPageDlg(CalPage::kPreview, frame,
+                     {.next_id = CalPage::kWandModule,
+                      .step = "Preview",
+                      .title = "Camera Preview",
+                      .subtitle = "Adjust the cameras to remove or block unwanted markers."}) {}
+
+void CCalWizPreviewDlg::BuildPage(FormRows& rows) {
+  AddHost(kCameraViews);
+  SetControlsWidth(288);
+  rows.Add(0, {}, controls_.Open())->setContentsMargins({});
+}
+
+void CCalWizPreviewDlg::OnEnterPage(bool forward) {
+  ShowWandViews(frame_, Item(kCameraViews), WandOverlay::kOff);
+  if (forward) {
+    controls_.GetValues().selected_camera = 0;
+    if (std::exchange(is_first_entry_, false)) TakeValuesOver();
+    ResetLightAndExposure();
+    frame_.EnableReconstruction(false);
+  }
+  frame_.SetCamerasRunning(true);  // later pages may have stopped them
+  controls_.UpdatePage(false);
+}
+
+void CCalWizPreviewDlg::TakeValuesOver() {
+  if (CLMCamParamPageDlg* const page = MainCamerasPage()) {
+    CopyShownValues(*page, controls_);
+    // It is fixed while an external signal sets the rate.
+    const QWidget* const rate = page->Item(CameraSettingsPage::kFrameRateSlider);
+    controls_.EnableItem(CameraSettingsPage::kFrameRateSlider,
+                         rate == nullptr || rate->isEnabledTo(rate->parentWidget()));
+  }
+  const int camera = controls_.GetValues().GetCameraIndex();
+  const CameraSettings settings = controls_.GetValues().shown.settings;
+  SetCameraFrameRate(camera, settings.frame_rate);
+  SetCameraLEDMode(camera, settings.leds_on, settings.leds_strobed);
+  SetCameraIRFilter(camera, settings.ir_filter);
+  SetCameraHighPower(camera, settings.high_power);
+  SetCameraVideoType(camera, kPrecisionGreyscaleType);
+}
+
+void CCalWizPreviewDlg::ResetLightAndExposure() {
+  const int camera = controls_.GetValues().GetCameraIndex();
+  const CameraSettings settings = controls_.GetValues().shown.settings;
+  SetCameraThreshold(camera, settings.threshold);
+  SetCameraExposure(camera, CLumoraCam::kDefault, settings.frame_rate);
+  SetCameraIntensity(camera, CalibrationIntensity());
+}
+
+void CCalWizPreviewDlg::OnLeavePage(bool forward) {
+  controls_.Store();
+  if (!forward) frame_.SetCamerasRunning(false);
+  HideWandViews(frame_);
+  if (CLMCamParamPageDlg* const page = MainCamerasPage()) {
+    CopyShownValues(controls_, *page);
+    page->UpdateDataAndRefresh();
+  }
+}
+
+void CCalWizPreviewDlg::ShowExposure(int exposure, int minimum, int maximum) {
+  controls_.ShowExposure(exposure, minimum, maximum);
+}

@@ -1,0 +1,276 @@
+#include "workstation/wizards/calibration/start_pages.h"
+
+#include <QHeaderView>
+#include <QLabel>
+#include <QLineEdit>
+#include <QTreeWidget>
+#include <algorithm>
+#include <set>
+
+#include "workstation/base/settings.h"
+#include "workstation/cameras/camera_preview.h"
+#include "workstation/doors/doc.h"
+#include "workstation/reconstruction/capture_space.h"
+#include "workstation/ui/form_rows.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/ui/qt_text.h"
+#include "workstation/ui/widgets.h"
+#include "workstation/wizards/frame/take_files.h"
+#include "workstation/wizards/frame/wizard_main.h"
+
+namespace {
+
+constexpr int kWandSizes[] = {0, 500, 400, 250, CalWizSettings::kCustomWandSize};
+constexpr char kWandSizeSetting[] = "WandSize";
+constexpr int kCameraWatchMilliseconds = 200;
+
+// 0 for one that isn't offered.
+int PlaceOfWandSize(int size) {
+  const auto found = std::ranges::find(kWandSizes, size);
+  return found != std::end(kWandSizes) ? static_cast<int>(found - kWandSizes) : 0;
+}
+
+}  // namespace
+
+// --- Welcome ---
+
+CCalWizWelcomeDlg::CCalWizWelcomeDlg(CWizardMainDlg& frame)
+    : CWizardPageDlg(CalPage::kWelcome, frame,
+                     {.next_id = CalPage::kDataSource,
+                      .step = "Start",
+                      .title = "Welcome to the Camera Calibration Wizard",
+                      .subtitle = "It finds out where each camera stands and how its lens sees.",
+                      .header_picture = true}) {}
+
+void CCalWizWelcomeDlg::BuildPage(FormRows& rows) {
+  rows.Heading("You need a wand");
+  rows.Note(
+      0,
+      "Best is one with three markers in a straight line: one at each end, 500, 400 or 250 mm "
+      "apart, and the third between them, at 35 % of that length from one end. A stick with "
+      "a single marker will do as well.");
+  rows.Heading("And three markers for the floor");
+  rows.Note(0,
+            "They are laid in an L, with arms of 400 and 200 mm, once the wand has been waved. Its "
+            "corner becomes the origin of all positions.");
+  rows.Heading("Before you go on");
+  rows.Note(0,
+            "Aim and fasten the cameras: one that is moved afterwards must be calibrated again. "
+            "Take all other markers out of the room, the L too.");
+  rows.Note(0, "Cancel gives the cameras back the calibration that they have now, at any step.");
+}
+
+// --- The data source ---
+
+CCalWizDataSourceDlg::CCalWizDataSourceDlg(CWizardMainDlg& frame, std::shared_ptr<WandTake> take)
+    : CWizardPageDlg(CalPage::kDataSource, frame,
+                     {.next_id = CalPage::kCaptureVolume,
+                      .step = "Cameras",
+                      .title = "Cameras and Wand",
+                      .subtitle = "Select minimum of 3 Lumora cameras to calibrate."}),
+      take_(std::move(take)) {
+  watch_.setInterval(kCameraWatchMilliseconds);
+}
+
+void CCalWizDataSourceDlg::BuildPage(FormRows& rows) {
+  BuildCameraList(rows);
+  SetControlsWidth(360);
+  rows.Heading("Calibration Type");
+  rows.Radios({{kFullCalibration, "Full Calibration"},
+               {kGroundPlaneOnly, "Set Ground Plane Only"},
+               {kRecordedData, "Previously Recorded Data"}},
+              &type_);
+  rows.Text(kFile, "File:", &file_)->setPlaceholderText("CalibPoint.pt2");
+  rows.Button(kBrowse, "Browse", [this] { BrowseForTake(file_, "CalibPoint.pt2"); });
+  rows.Note(0,
+            "A full calibration begins anew with the wand. The ground plane alone keeps it, and "
+            "only moves floor and origin. Recorded data is a take of one waved marker.");
+
+  rows.Heading("Wand");
+  rows.Radios({{kThreeMarkerWand, "3 Marker Wand"}, {kOneMarkerWand, "1 Marker Wand"}},
+              &one_marker_);
+  rows.Choice(kWandSize, "Size:",
+              {"Select a wand size", "500 mm", "400 mm", "250 mm",
+               "Custom: Enter size in Wand Capture page"},
+              {[] { return PlaceOfWandSize(CalibrationChoices.wandSizeMm); },
+               [](int place) { CalibrationChoices.wandSizeMm = kWandSizes[place]; }});
+  rows.Note(0,
+            "The size is the distance between the centres of the two outer markers. With one "
+            "marker, lengths come from the L on the floor.");
+  rows.Button(kEnumerate, "Enumerate Cameras", [this] { EnumerateCameras(); });
+  ShowItem(kEnumerate, false);
+}
+
+void CCalWizDataSourceDlg::BuildCameraList(FormRows& rows) {
+  auto* const list = new QTreeWidget;
+  AddPicture(kCameraList, list);
+  list->setAccessibleName("Connected cameras");
+  list->setHeaderLabels({"Camera", "Label"});
+  list->header()->resizeSection(0, 200);
+  list->setRootIsDecorated(false);
+  const auto take_ticks = [this, list] {
+    for (int i = 0; i < list->topLevelItemCount(); ++i) {
+      cameras_[i].checked = list->topLevelItem(i)->checkState(0) == Qt::Checked;
+    }
+  };
+  QObject::connect(list, &QTreeWidget::itemChanged, rows.Edited(take_ticks));
+
+  QLabel* const note = MakeLabel(
+      "No cameras were found. Check their power and cables; they appear here as soon as they "
+      "answer.",
+      Theme::Role::kWarning);
+  note->setWordWrap(true);
+  AddPicture(kNoCamerasNote, note, false);
+
+  const auto follow_cameras = [this] {
+    if (RefreshCameraListIfChanged(cameras_)) ShowNewCameras();
+  };
+  QObject::connect(&watch_, &QTimer::timeout, rows.Edited(follow_cameras));
+}
+
+void CCalWizDataSourceDlg::EnumerateCameras() {
+  frame_.SetCamerasRunning(false);
+  ClearCameraList(cameras_);
+  // With no device at all, filling would wait for seconds.
+  if (IsAnyDeviceFound()) FillCameraList(cameras_, SceneItemType::kLumoraCam);
+  ShowNewCameras();
+}
+
+void CCalWizDataSourceDlg::ShowNewCameras() {
+  SelectCameraListItems(cameras_, SceneItemType::kLumoraCam);
+  ShowCameras();
+}
+
+void CCalWizDataSourceDlg::ShowCameras() {
+  auto* const list = Item<QTreeWidget>(kCameraList);
+  list->clear();
+  for (const CameraChoice& choice : cameras_) {
+    auto* const item = new QTreeWidgetItem(
+        {ToQt(choice.camera->name), QString("Camera %1").arg(choice.camera->number)});
+    item->setCheckState(0, choice.checked ? Qt::Checked : Qt::Unchecked);
+    list->addTopLevelItem(item);
+  }
+}
+
+void CCalWizDataSourceDlg::OnLoad() {
+  const bool is_live = type_ != Type::kRecorded;
+  for (const int id : {kCameraList, kThreeMarkerWand, kOneMarkerWand}) EnableItem(id, is_live);
+  for (const int id : {kFile, kBrowse}) EnableItem(id, !is_live);
+  EnableItem(kWandSize, is_live && !one_marker_);
+  ShowItem(kNoCamerasNote, is_live && cameras_.empty());
+  if (frame_.GetCurrentPage() == this) UpdateNextState();
+}
+
+void CCalWizDataSourceDlg::UpdateNextState() {
+  CalWizSettings& choices = CalibrationChoices;
+  choices.fullCalibration = type_ != Type::kGroundPlane;
+  choices.liveData = type_ != Type::kRecorded;
+  choices.threeMarkerWand = !one_marker_;
+  frame_.SetPageNextId(CalPage::kPreview, !choices.fullCalibration  ? CalPage::kGroundPlane
+                                          : choices.threeMarkerWand ? CalPage::kWandModule
+                                                                    : CalPage::kWandCapture);
+  frame_.SetPageNextId(CalPage::kCaptureVolume,
+                       choices.liveData ? CalPage::kPreview : CalPage::kCalculation);
+  const auto ticked = std::ranges::count_if(cameras_, &CameraChoice::checked);
+  frame_.EnableControl(CWizardMainDlg::kNext, !choices.liveData || ticked >= (one_marker_ ? 3 : 2));
+}
+
+void CCalWizDataSourceDlg::OnEnterPage(bool forward) {
+  if (forward && cameras_.empty()) EnumerateCameras();
+  CalibrationChoices.wandSizeMm =
+      kWandSizes[PlaceOfWandSize(GetSettings().GetInt(kWandSizeSetting, 0))];
+  watch_.start();
+}
+
+bool CCalWizDataSourceDlg::CanLeavePage(bool forward) {
+  if (!forward) return true;
+  const CalWizSettings& choices = CalibrationChoices;
+  if (!choices.liveData) return LoadRecordedData();
+  if (choices.fullCalibration && choices.threeMarkerWand && choices.wandSizeMm == 0) {
+    GetPrompt().Tell("Please select a valid wand size");
+    return false;
+  }
+  return ConfirmSynchronisation();
+}
+
+bool CCalWizDataSourceDlg::ConfirmSynchronisation() {
+  if (std::exchange(syncWarningDeclined, false)) {
+    SortCameraList(cameras_);
+    ShowCameras();
+  }
+  std::set<int32_t> numbers;
+  const bool synchronised = std::ranges::all_of(cameras_, [&](const CameraChoice& choice) {
+    return !choice.checked || numbers.insert(choice.camera->number).second;
+  });
+  GetHost().PostMessage(HostMessage::kSynchronised, synchronised);
+  syncWarningDeclined =
+      !synchronised && !GetPrompt().Confirm(
+                           "Cameras are not synchronized.\nPlease check sync cable connections.\n\n"
+                           "Do you want to continue anyway?");
+  return !syncWarningDeclined;
+}
+
+bool CCalWizDataSourceDlg::LoadRecordedData() {
+  if (!file_.empty() && take_->path == file_) return true;
+  std::optional<C2DTakeBody> body = LoadWizardTake(file_);
+  if (!body) return false;
+  *take_ = {std::move(*body), DocGet2DManagerFlag() != 0, file_};
+  CalibrationChoices.newWandData = true;
+  return true;
+}
+
+void CCalWizDataSourceDlg::OnLeavePage(bool forward) {
+  watch_.stop();
+  if (!forward) return;
+  GetSettings().SetInt(kWandSizeSetting, CalibrationChoices.wandSizeMm);
+  if (!CalibrationChoices.liveData) return;
+  if (!take_->path.empty()) *take_ = {};
+  SetAppMode(AppMode::kCapture);
+  DocResumeLiveData();
+  UseTickedCameras();
+}
+
+void CCalWizDataSourceDlg::UseTickedCameras() {
+  std::set<std::shared_ptr<CCameraBase>> ticked, active;
+  for (const CameraChoice& choice : cameras_) {
+    if (choice.checked) ticked.insert(choice.camera);
+  }
+  for (int i = 0; const auto camera = DocGetCamera(i); ++i) active.insert(camera);
+  if (ticked == active) return;
+
+  SetCameraImageMode(-1, false);  // images go by the cameras' slots, which are about to change
+  if (!ApplyCameraListSelection(cameras_)) return;
+  *take_ = {};
+  frame_.NoteCamerasChanged();
+  GetHost().RefreshCameraButtons(true);
+  for (const SettingsPage page :
+       {SettingsPage::kCameras, SettingsPage::kDisplay, SettingsPage::kReconstruction}) {
+    GetHost().RefreshSettings(page);
+  }
+}
+
+// --- The capture space ---
+
+CCalWizCaptureVolumeDlg::CCalWizCaptureVolumeDlg(CWizardMainDlg& frame)
+    : CWizardPageDlg(CalPage::kCaptureVolume, frame,
+                     {.next_id = CalPage::kPreview,
+                      .step = "Volume",
+                      .title = "Capture Volume",
+                      .subtitle = "Choose what the cameras are set up for.",
+                      .header_picture = true}) {}
+
+void CCalWizCaptureVolumeDlg::BuildPage(FormRows& rows) {
+  rows.Radios({{kFullBody, "Full Body Capture - Large Capture Volume"},
+               {kFacial, "Facial Capture - Small Capture Volume"}},
+              &space_);
+  rows.Heading("Full body");
+  rows.Note(0,
+            "The cameras stand some metres from the performer, around a floor that can be walked "
+            "on. The L has a long arm of 400 mm and lies on the floor.");
+  rows.Heading("Face");
+  rows.Note(0,
+            "The cameras stand about a metre from the face. Their light is dimmed, and markers may "
+            "be small and close together. The L has a long arm of 200 mm and lies on a table.");
+}
+
+void CCalWizCaptureVolumeDlg::OnLeavePage(bool) { SetCaptureSpace(space_); }

@@ -1,0 +1,87 @@
+#include "workstation/wizards/calibration/wand_calculation.h"
+
+#include <mutex>
+#include <string_view>
+#include <utility>
+
+#include "workstation/base/app_mode.h"
+#include "workstation/calibration-modules/wand_calibration.h"
+#include "workstation/data/takes-2d/point_set_take.h"
+#include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
+
+namespace {
+
+std::mutex engine_output_lock;
+std::string engine_output;  // under its lock
+
+void CollectEngineOutput(int, const char* text) {
+  constexpr size_t kLongestLine = 200;
+  const std::string_view line = std::string_view(text).substr(0, kLongestLine);
+  const std::lock_guard guard(engine_output_lock);
+  engine_output += line;
+  if (line.size() == kLongestLine && !line.ends_with('\n')) engine_output += '\n';
+}
+
+// One marker gives no scale, and the engine's own suits a room.
+void HalveDistances(StoredCalibResult& result) {
+  constexpr int kTranslation = 22;  // three words, and then the position's three
+  for (int word = kTranslation; word < kTranslation + 6; ++word) result.slots[word] /= 2;
+}
+
+}  // namespace
+
+WandCalculation::WandCalculation(std::vector<WandCamera> samples, int minimum_cameras)
+    : samples_(std::move(samples)) {
+  SetOutputCallback(CollectEngineOutput);
+  worker_ = std::jthread([this, minimum_cameras](const std::stop_token& cancel) {
+    try {
+      results_ = CalibrateFromWand(samples_, minimum_cameras, {cancel, {}});
+    } catch (const std::exception& error) {
+      ReportLine("[ERROR] %s\n", error.what());
+    }
+    has_ended_ = true;
+  });
+}
+
+WandCalculation::~WandCalculation() {
+  Cancel();
+  worker_.join();
+  SetOutputCallback(nullptr);
+  TakeOutput();
+}
+
+std::string WandCalculation::TakeOutput() {
+  const std::lock_guard guard(engine_output_lock);
+  return std::exchange(engine_output, {});
+}
+
+bool WandCalculation::Apply() const {
+  if (!has_ended_ || IsCancelled() || results_.empty()) return false;
+  for (size_t i = 0; i < results_.size(); ++i) {
+    StoredCalibResult result = results_[i];
+    if (CurrentCaptureSpace == CaptureSpace::kFacial) HalveDistances(result);
+    const auto camera = DocFindCamera(static_cast<int32_t>(samples_[i].serial), false);
+    if (camera != nullptr) camera->ApplyCalibResult(result);
+  }
+  DocSetCalibrationLoaded(true);
+  CurrentDocument().SetModifiedFlag(true);
+  GetHost().RefreshViews(CurrentAppMode);
+  GetHost().RefreshCameraViews();
+  if (CReconstruct3D::IsRunning()) CReconstruct3D::ReloadCameras();
+  return true;
+}
+
+bool MostlyShowsThreeMarkers(const C2DTakeBody& take) {
+  int sightings = 0, of_three = 0;
+  for (const auto& frame : take.frames) {
+    for (int slot = 0; slot < frame->GetCount(); ++slot) {
+      const CS2DPointSet* const points = frame->GetAt(slot);
+      if (points == nullptr || points->GetCount() == 0) continue;
+      ++sightings;
+      of_three += points->GetCount() == 3;
+    }
+  }
+  return 2 * of_three > sightings;
+}

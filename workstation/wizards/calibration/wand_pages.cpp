@@ -1,0 +1,253 @@
+#include "workstation/wizards/calibration/wand_pages.h"
+
+#include <QCheckBox>
+#include <QProgressBar>
+#include <QPushButton>
+
+#include "workstation/calibration-modules/wand/wand_module.h"
+#include "workstation/calibration-modules/windows/calibration_dialog.h"
+#include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/lumora_camera.h"
+#include "workstation/cameras/time_base.h"
+#include "workstation/cameras/windows/video_pane.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
+#include "workstation/doors/doc.h"
+#include "workstation/ui/form_rows.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/ui/theme.h"
+#include "workstation/wizards/calibration/wand_views.h"
+#include "workstation/wizards/frame/wizard_main.h"
+
+namespace {
+
+constexpr int kWandTicksPerSecond = 10;
+constexpr int kWandSeconds[] = {30, 60, 90, 120};
+
+CWizardPageDlg::Setup WandPageSetup(int next_id) {
+  return {.next_id = next_id,
+          .step = "Wand",
+          .title = "Wand Capture",
+          .subtitle = "Wave the calibration wand in the capture volume."};
+}
+
+void ForBoundCameras(const std::function<void(CLumoraCam&)>& act) {
+  for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam); ++i) {
+    act(static_cast<CLumoraCam&>(*camera));
+  }
+}
+
+int WandTypeOfSize(int millimetres) {
+  using Settings = CWandCalibrationSettings;
+  return millimetres == 500                               ? Settings::kLargeWand
+         : millimetres == 250                             ? Settings::kSmallWand
+         : millimetres == CalWizSettings::kCustomWandSize ? Settings::kCustomWand
+                                                          : Settings::kMediumWand;
+}
+
+}  // namespace
+
+// --- One marker ---
+
+CCalWizWandCaptureDlg::CCalWizWandCaptureDlg(CWizardMainDlg& frame, std::shared_ptr<WandTake> take)
+    : CWizardPageDlg(CalPage::kWandCapture, frame, WandPageSetup(CalPage::kCalculation)),
+      take_(std::move(take)) {
+  countdown_.setSingleShot(true);
+  ticks_.setInterval(1000 / kWandTicksPerSecond);
+}
+
+void CCalWizWandCaptureDlg::BuildPage(FormRows& rows) {
+  AddHost(kCameraViews);
+  rows.Heading("Speed");
+  rows.Choice(kSpeed, {}, {"Very Fast (Less Accurate)", "Fast", "Medium", "Slow (More Accurate)"},
+              &speed_);
+  Item(kSpeed)->setAccessibleName("Speed");
+  Item(kSpeed)->setToolTip("The capture lasts 30, 60, 90 or 120 seconds");
+  rows.Number(kStartDelay, "Start in", {0, 60, "s"}, &start_delay_);
+  QPushButton* const start =
+      rows.Button(kStartCapture, {}, [this] { IsBusy() ? Stop() : StartCountdown(); });
+  start->setCheckable(true);
+  Theme::SetRole(start, Theme::Role::kLarge);
+  rows.Value(kStatus, "Status");
+  rows.Add(kProgress, {}, new QProgressBar)->setTextVisible(false);
+  rows.Note(0,
+            "Move the marker evenly through all of the volume, from the floor to above your head, "
+            "until its path covers each camera's picture. Don't stand between it and the cameras.");
+  rows.Stretch();
+  rows.Check(kSaveTake, "Save Calibration Point", &saves_take_)
+      ->setToolTip("Keeps the capture in a file, to calibrate from it later");
+
+  QObject::connect(&countdown_, &QTimer::timeout, rows.Edited([this] { StartCapture(); }));
+  QObject::connect(&ticks_, &QTimer::timeout, rows.Edited([this] { OnTick(); }));
+}
+
+int CCalWizWandCaptureDlg::GetDuration() const { return kWandSeconds[speed_]; }
+
+void CCalWizWandCaptureDlg::OnLoad() {
+  constexpr const char* kStates[] = {"Ready", "Waiting", "Capturing", "Done"};
+  SetItemText(kStatus, kStates[static_cast<int>(state_)]);
+  SetItemText(kStartCapture, IsBusy() ? "Stop Capture" : "Start Capture");
+  Item<QPushButton>(kStartCapture)->setChecked(IsBusy());
+  for (const int id : {kSpeed, kStartDelay}) EnableItem(id, !IsBusy());
+
+  auto* const progress = Item<QProgressBar>(kProgress);
+  progress->setRange(0, GetDuration() * kWandTicksPerSecond);
+  progress->setValue(state_ == State::kDone        ? progress->maximum()
+                     : state_ == State::kCapturing ? int(GetCaptureTime() * kWandTicksPerSecond)
+                                                   : 0);
+}
+
+void CCalWizWandCaptureDlg::SetState(State state) {
+  state_ = state;
+  WandOverlayMode = state == State::kCapturing ? WandOverlay::kCapturing : WandOverlay::kPath;
+  frame_.EnableNavigation(!IsBusy());
+}
+
+void CCalWizWandCaptureDlg::StartCountdown() {
+  Store();
+  DocRemoveScratch2DTake();
+  *take_ = {};
+  captured_ = false;
+  frame_.GetCameraViews().ClearImageModes(-1);
+  if (start_delay_ == 0) return StartCapture();
+  countdown_.start(start_delay_ * 1000);
+  SetState(State::kWaiting);
+}
+
+void CCalWizWandCaptureDlg::StartCapture() {
+  EraseWandPaths(frame_);
+  frame_.SetCamerasRunning(true);
+  if (!SetRecordingState(true, true)) return SetState(State::kReady);
+  ForBoundCameras(
+      [this](CLumoraCam& camera) { camera.BeginCalibrationCollection(GetDuration() + 1); });
+  ticks_.start();
+  SetState(State::kCapturing);
+}
+
+void CCalWizWandCaptureDlg::OnTick() {
+  // The main window's commands can end the recording, too.
+  if (!TakeRecording || GetCaptureTime() >= GetDuration()) Stop();
+}
+
+void CCalWizWandCaptureDlg::Stop() {
+  countdown_.stop();
+  ticks_.stop();
+  if (state_ != State::kCapturing) return SetState(State::kReady);
+  SetRecordingState(false);
+  ForBoundCameras([](CLumoraCam& camera) { camera.EndCalibrationCollection(); });
+  *take_ = {
+      CurrentDocument().Get2DTakes()->GetTakeStream().GetTake(), DocGet2DManagerFlag() != 0, {}};
+  captured_ = take_->body.GetFrameCount() > 0;
+  CalibrationChoices.newWandData |= captured_;
+  SetState(State::kDone);
+}
+
+void CCalWizWandCaptureDlg::OnEnterPage(bool) {
+  ShowWandViews(frame_, Item(kCameraViews), WandOverlay::kPath);
+  frame_.SetCamerasRunning(true);
+  // Meanwhile the cameras or the route may have changed.
+  if (take_->body.GetFrameCount() == 0) {
+    captured_ = false;
+    state_ = State::kReady;
+  }
+}
+
+bool CCalWizWandCaptureDlg::CanLeavePage(bool forward) {
+  if (!forward || !saves_take_ || !captured_) return true;
+  captured_ = !SaveWandTake();
+  return !captured_;
+}
+
+void CCalWizWandCaptureDlg::OnLeavePage(bool forward) {
+  if (forward) frame_.SetCamerasRunning(false);
+  HideWandViews(frame_);
+}
+
+void CCalWizWandCaptureDlg::OnCancelPage() {
+  if (IsBusy()) Stop();
+  OnLeavePage(true);
+}
+
+// --- Three markers ---
+
+CCalWizCorvCalibDlg::CCalWizCorvCalibDlg(CWizardMainDlg& frame)
+    : CWizardPageDlg(CalPage::kWandModule, frame, WandPageSetup(CalPage::kLines)) {
+  ticks_.setInterval(1000 / kWandTicksPerSecond);
+  QObject::connect(&ticks_, &QTimer::timeout,
+                   [] { RunGuarded([] { DocGetWandModule()->Update(); }); });
+}
+
+CCalWizCorvCalibDlg::~CCalWizCorvCalibDlg() {
+  if (module_dialog_ != nullptr) module_dialog_->setParent(nullptr);
+}
+
+void CCalWizCorvCalibDlg::BuildPage(FormRows& rows) {
+  using Dialog = cCorvCalibrationDialog;
+  AddHost(kCameraViews);
+  SetControlsWidth(380);
+  cModuleCorvCalibration& wand = *DocGetWandModule();
+  wand.DiscardEngine();
+  module_dialog_ = wand.GetDialogForPage(cModuleCorvCalibration::kCalibrationDialog, GetWindow());
+  if (module_dialog_ != nullptr) {
+    rows.Add(cModuleCorvCalibration::kCalibrationDialog, {}, module_dialog_.data(), true);
+    module_dialog_->setContentsMargins({});
+    module_dialog_->show();
+    const auto button = [this](int id) {
+      return module_dialog_->findChild<QPushButton*>(QString::number(id));
+    };
+    button(Dialog::kBlockVisible)->hide();
+    button(Dialog::kBlockVisible)->setEnabled(false);
+    button(Dialog::kStartWanding)->setDefault(false);  // Enter presses nothing here
+  }
+  rows.Check(kSaveTake, "Save Calibration Point", &saves_take_,
+             [this] { GetHost().SendMessage(HostMessage::kRecordWandDataIfWanding, saves_take_); })
+      ->setToolTip("Keeps the wanding in a file; tick it before you begin");
+}
+
+void CCalWizCorvCalibDlg::OnEnterPage(bool forward) {
+  ShowWandViews(frame_, Item(kCameraViews), WandOverlay::kThreeMarkers);
+  frame_.SetCamerasRunning(true);
+  cModuleCorvCalibration& wand = *DocGetWandModule();
+  CWandCalibrationSettings settings = wand.GetSettings();
+  settings.wandType = WandTypeOfSize(CalibrationChoices.wandSizeMm);
+  wand.SetSettings(settings);
+  wand.OnSettingsChanged();
+  frame_.EnableControl(CWizardMainDlg::kNext, !forward);
+  ticks_.start();
+}
+
+bool CCalWizCorvCalibDlg::CanLeavePage(bool forward) {
+  if (!forward || !saves_take_ || !savePending) return true;
+  SetRecordingState(false);
+  savePending = !SaveWandTake();
+  return !savePending;
+}
+
+void CCalWizCorvCalibDlg::OnLeavePage(bool forward) {
+  ticks_.stop();
+  cModuleCorvCalibration& wand = *DocGetWandModule();
+  if (const LockedWandEngine engine = wand.GetEngine(); engine && engine->IsSolverRunning()) {
+    engine->StopSolver();
+  }
+  wand.RestoreCameras();  // from a solution that wasn't applied
+  SetRecordingState(false);
+  if (forward) frame_.SetCamerasRunning(false);
+  HideWandViews(frame_);
+}
+
+void CCalWizCorvCalibDlg::OnCancelPage() { OnLeavePage(true); }
+
+void CCalWizCorvCalibDlg::RecordWandData(bool on) {
+  const bool records = on && saves_take_;
+  if (SetRecordingState(records, true) && records) savePending = true;
+}
+
+void CCalWizCorvCalibDlg::OnResidualReceived() {
+  frame_.EnableControl(CWizardMainDlg::kNext, true);
+  CalibrationChoices.newResults = true;
+}
+
+void CCalWizCorvCalibDlg::OnWandingDone() {
+  savePending = false;
+  EraseWandPaths(frame_);
+  frame_.EnableControl(CWizardMainDlg::kNext, false);
+}

@@ -1,0 +1,73 @@
+#include "workstation/wizards/frame/take_files.h"
+
+#include "workstation/base/mocap_archive.h"
+#include "workstation/base/safe_file.h"
+#include "workstation/data/takes/take_file_name.h"
+#include "workstation/document/mocap_doc.h"
+#include "workstation/ui/prompt.h"
+
+namespace {
+
+FileFilter PointDataFilter() { return {"2D Point Data (*.pt2)", {".pt2"}}; }
+
+C2DTakeBody ReadWholeTake(const std::string& path) {
+  if (path.empty()) throw ArchiveError("Please choose the file with the recorded data.");
+  if (!path.ends_with(".pt2")) {
+    throw ArchiveError("\"" + path + "\" isn't 2D point data: its name must end in \".pt2\".");
+  }
+  CMoCapArchive archive(path, CArchive::load);
+  Read2DTakeHeader(archive);
+  C2DTakeBody take = Read2DTakeBody(archive);
+  if (!take.complete) throw ArchiveDataError("\"" + path + "\" is damaged.");
+  return take;
+}
+
+void MakeTakeCurrent(const std::string& path) {
+  for (int take = DocGet2DTakeCount() - 1; take >= 0; --take) {
+    if (!IsSameFile(TakeFilePath(DocGet2DTakeFilePath(take)), path)) continue;
+    DocSelect2DTake(take, false);
+    SetAppMode(AppMode::kEdit);
+    DocSet2DDataActive(true);
+    DocSet3DDataActive(false);
+    DocReload2DTake();
+    DocRebuildActiveCameras();
+    GetHost().RefreshViews(CurrentAppMode);
+    return GetHost().RefreshTimeline();
+  }
+  GetDocument()->LoadFile(path);
+}
+
+}  // namespace
+
+std::optional<C2DTakeBody> LoadWizardTake(const std::string& path) {
+  std::optional<C2DTakeBody> loaded;
+  RunGuarded([&] {
+    const WaitCursor wait;
+    C2DTakeBody take = ReadWholeTake(path);  // before the document is touched
+    DocRemoveScratch2DTake();
+    MakeTakeCurrent(path);
+    loaded = std::move(take);
+  });
+  return loaded;
+}
+
+bool SaveScratchTake(const std::string& dialog_title, const std::string& proposed_name) {
+  FileRequest request{.purpose = FileRequest::Purpose::kSave,
+                      .title = dialog_title,
+                      .path = proposed_name,
+                      .filters = {PointDataFilter()},
+                      .panel = FilePanel::kTitleAndComments};
+  if (!GetPrompt().ChooseFile(request)) return true;
+  return RunGuarded([&] {
+    DocSet2DTakeTitle(-1, request.options.title, false);
+    DocSet2DTakeComments(-1, request.options.comments, false);
+    if (!GetDocument()->Get2DTakes()->SaveTake(-1, request.path, true)) {
+      GetPrompt().Tell("The cameras saw nothing, so \"" + request.path + "\" wasn't written.");
+    }
+  });
+}
+
+void BrowseForTake(std::string& path, const std::string& proposed_name) {
+  FileRequest request{.path = path.empty() ? proposed_name : path, .filters = {PointDataFilter()}};
+  if (GetPrompt().ChooseFile(request)) path = request.path;
+}

@@ -1,0 +1,81 @@
+#include "workstation/wizards/shared/data_source_page.h"
+
+#include <QLabel>
+#include <QRadioButton>
+#include <utility>
+
+#include "workstation/data/takes/take_file_name.h"
+#include "workstation/document/items/current_take.h"
+#include "workstation/document/mocap_doc.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/wizards/frame/take_files.h"
+#include "workstation/wizards/frame/wizard_main.h"
+
+namespace {
+
+// As LoadWizardTake does with a 2D take.
+bool Load3DSource(const std::string& path) {
+  for (int take = 0; take < DocGet3DTakeCount(true); ++take) {
+    if (!IsSameFile(TakeFilePath(DocGet3DTakeFilePath(take)), path)) continue;
+    SetAppMode(AppMode::kEdit);
+    SetCurrentTake(DataKind::k3DTake, take);
+    return DocIs3DDataActive() && DocGet3DCurrentTakeIndex() == take;
+  }
+  TakeCommand command;
+  return command.MayDrop3DTake() && RunGuarded([&] { GetDocument()->LoadFile(path); });
+}
+
+}  // namespace
+
+DataSourcePage::DataSourcePage(int id, CWizardMainDlg& frame, Setup setup, Controls controls)
+    : CWizardPageDlg(id, frame, std::move(setup)),
+      controls_(std::move(controls)),
+      next_id_with_capture_(GetNextId()) {}
+
+void DataSourcePage::BuildPage(FormRows& rows) {
+  rows.Heading("Data Source");
+  for (const Choice& choice : controls_.choices) {
+    auto* const radio = rows.Add(choice.id, {}, new QRadioButton(choice.text));
+    QObject::connect(radio, &QRadioButton::toggled,
+                     [choose = rows.Edited([=, this] { Choose(choice.source); })](bool on) {
+                       if (on) choose();
+                     });
+    if (!choice.explanation.isEmpty()) rows.Note(0, choice.explanation);
+    if (choice.source != Source::kFile) continue;
+    rows.Text(controls_.file_field, "File:", &path_);
+    rows.Button(controls_.browse_button, "Browse", [this] { Browse(); });
+  }
+}
+
+void DataSourcePage::OnLoad() {
+  for (const Choice& choice : controls_.choices) {
+    if (choice.source == source_) Item<QRadioButton>(choice.id)->setChecked(true);
+  }
+  EnableItem(controls_.file_field, source_ == Source::kFile);
+  EnableItem(controls_.browse_button, source_ == Source::kFile);
+}
+
+void DataSourcePage::Choose(Source source) {
+  source_ = source;
+  const bool skips = !RecordsNewTake() && controls_.next_id_without_capture != 0;
+  SetNextId(skips ? controls_.next_id_without_capture : next_id_with_capture_);
+  OnSourceChanged();
+}
+
+void DataSourcePage::Browse() {
+  FileRequest request{
+      .title = "Open",
+      .path = path_,
+      .filters = {*DataFileFilter(DataKind::k2DTake), *DataFileFilter(DataKind::k3DTake)},
+      .panel = FilePanel::kTitleAndComments};
+  if (GetPrompt().ChooseFile(request)) path_ = request.path;
+}
+
+bool DataSourcePage::CanLeavePage(bool forward) {
+  if (!forward || source_ != Source::kFile) return true;
+  if (!(path_.ends_with(".pt3") ? Load3DSource(path_) : LoadWizardTake(path_).has_value())) {
+    return false;
+  }
+  frame_.GoToFrame(0);
+  return true;
+}

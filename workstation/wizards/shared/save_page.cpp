@@ -1,0 +1,100 @@
+#include "workstation/wizards/shared/save_page.h"
+
+#include <utility>
+
+#include "workstation/base/archive.h"
+#include "workstation/base/safe_file.h"
+#include "workstation/data/takes/take_file_name.h"
+#include "workstation/doors/doc.h"
+#include "workstation/tracking/files/model_file.h"
+#include "workstation/tracking/model/skeleton.h"
+#include "workstation/ui/form_rows.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/wizards/shared/model_names.h"
+
+namespace {
+
+// A file holds the id that its model has in the project, because takes know the model by it.
+int32_t FindFreeModelId() {
+  int32_t id = 1;
+  while (DocFindSkeletonById(id) != nullptr) ++id;
+  return id;
+}
+
+}  // namespace
+
+SavePage::SavePage(int id, CWizardMainDlg& frame, Slot slot, QString title, QString subtitle,
+                   Controls controls)
+    : ModelPage(id, frame, slot,
+                {.step = "Save",
+                 .title = std::move(title),
+                 .subtitle = std::move(subtitle),
+                 .header_picture = true}),
+      controls_(std::move(controls)) {}
+
+void SavePage::BuildPage(FormRows& rows) {
+  rows.Text(controls_.name_field, "Name:", &name_);
+  rows.Lines(controls_.comment_field, "Comment:", &comment_);
+  rows.Check(controls_.save_box, controls_.save_text, &saves_model_);
+}
+
+void SavePage::OnEnterPage(bool) {
+  name_ = GetModel() != nullptr ? GetModel()->GetName() : "";
+  path_.clear();
+}
+
+bool SavePage::CanLeavePage(bool forward) {
+  if (!forward || GetModel() == nullptr) return true;
+  const bool is_saved = AcceptName(name_) && (!saves_model_ || SaveModelFile()) && SaveOtherFiles();
+  Load();
+  return is_saved;
+}
+
+std::string SavePage::ProposeFile(const std::string& title, const std::string& extension) {
+  const std::string name = DatedTakeFileName(title, extension);
+  try {
+    return MakeUniqueFileName(DocGetTakeFolder(), name);
+  } catch (const ArchiveError&) {
+    return name;  // The user can choose another folder.
+  }
+}
+
+bool SavePage::AcceptName(const std::string& name) const {
+  if (!controls_.needs_free_name || !IsModelNameTaken(name)) return true;
+  GetPrompt().Tell("Please enter a different name.");
+  return false;
+}
+
+bool SavePage::SaveModelFile() {
+  const FileFilter filter = *DataFileFilter(controls_.kind);
+  FileRequest request{.purpose = FileRequest::Purpose::kSave,
+                      .title = controls_.save_text.toStdString(),
+                      .path = ProposeFile(name_, filter.extensions.front().substr(1)),
+                      .filters = {filter},
+                      .panel = FilePanel::kTitleAndComments,
+                      .options = {.title = name_, .comments = comment_}};
+  if (!GetPrompt().ChooseFile(request)) return true;
+  name_ = request.options.title;
+  comment_ = request.options.comments;
+  if (!AcceptName(name_)) return false;
+
+  const std::shared_ptr<CSkeleton2> stored = GetModel()->Clone();
+  stored->SetId(FindFreeModelId());
+  stored->SetName(name_);
+  if (!RunGuarded([&] { WriteModelFile(request.path, {name_, comment_, stored}); })) return false;
+  path_ = request.path;
+  return true;
+}
+
+void SavePage::OnLeavePage(bool forward) {
+  if (!forward || GetModel() == nullptr) return;
+  frame_.TrackWizardModels(false);
+  GetModel()->SetId(FindFreeModelId());
+  const int index = DocAddSkeleton(GetModel());
+  DocSetSkeletonTitle(index, name_);
+  DocSetSkeletonComments(index, comment_);
+  DocSetSkeletonFilePath(index, path_);
+  CurrentDocument().SetModifiedFlag(true);
+  frame_.TrackWizardModels(true);
+  RefreshModelAssets();
+}

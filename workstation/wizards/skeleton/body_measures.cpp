@@ -1,0 +1,95 @@
+#include "workstation/wizards/skeleton/body_measures.h"
+
+#include <cmath>
+
+#include "workstation/base/text.h"
+#include "workstation/tracking/model/skeleton.h"
+
+namespace {
+
+constexpr int kTemplateCentimetres = 180;
+constexpr int kInchesPerFoot = 12;
+constexpr int kCentimetresPer100Inches = 254;
+
+// Null unless it leads to an upper arm.
+CBone2* FindShoulder(const CSkeleton2& skeleton, SegmentCode side) {
+  CBone2* const shoulder = skeleton.GetBones().FindByCode(side);
+  const CBone2* const arm = shoulder != nullptr ? shoulder->GetFirstChild() : nullptr;
+  const bool is_arm = arm != nullptr && (arm->code == SegmentCode::kLeftUpperArm ||
+                                         arm->code == SegmentCode::kRightUpperArm);
+  return is_arm ? shoulder : nullptr;
+}
+
+}  // namespace
+
+BodyMeasure BodyMeasure::OfCentimetres(int centimetres) {
+  return {centimetres, centimetres * 100 / kCentimetresPer100Inches,
+          centimetres * 100 / kTemplateCentimetres};
+}
+
+BodyMeasure BodyMeasure::OfInches(int inches) {
+  BodyMeasure measure = OfCentimetres(inches * kCentimetresPer100Inches / 100);
+  measure.inches = inches;
+  return measure;
+}
+
+BodyMeasure BodyMeasure::OfPercent(int percent) {
+  BodyMeasure measure = OfCentimetres(percent * kTemplateCentimetres / 100);
+  measure.percent = percent;
+  return measure;
+}
+
+std::string FeetAndInchesText(int inches) {
+  return Format("%d' %d''", inches / kInchesPerFoot, inches % kInchesPerFoot);
+}
+
+std::optional<int> ParseFeetAndInches(std::string_view text) {
+  const auto number = [](std::string_view digits) -> std::optional<int> {
+    constexpr int kMost = 9999;  // far beyond any body, and nothing overflows
+    const std::optional<int> value = ParseInt(digits);
+    return value >= 0 && value <= kMost ? value : std::nullopt;
+  };
+  text = Trim(text);
+  const bool has_inch_mark = text.ends_with("''");
+  if (has_inch_mark) text.remove_suffix(2);
+  const size_t feet_mark = text.find('\'');
+  if (has_inch_mark && feet_mark == text.npos) return number(text);
+
+  const std::string_view rest = feet_mark == text.npos ? "" : text.substr(feet_mark + 1);
+  const std::optional<int> feet = number(text.substr(0, feet_mark));
+  const std::optional<int> inches = rest.empty() ? 0 : number(rest);
+  if (!feet || !inches) return {};
+  return *feet * kInchesPerFoot + *inches;
+}
+
+int CutOffToWhole(float value) { return static_cast<int>(value + std::copysign(0.005F, value)); }
+
+int GetHeightInCentimetres(const CSkeleton2& skeleton) {
+  return CutOffToWhole(skeleton.GetScale() * kTemplateCentimetres);
+}
+
+void SetHeightInCentimetres(CSkeleton2& skeleton, int centimetres) {
+  skeleton.SetScale(static_cast<float>(centimetres) / kTemplateCentimetres);
+  skeleton.SetTrackCount(1);
+}
+
+void ResetHeight(CSkeleton2& skeleton) {
+  skeleton.SetScale(skeleton.loaded_scale.m[0][0]);
+  for (const auto& bone : skeleton.GetBones()) bone->ResetShape();
+  skeleton.SetTrackCount(1);
+  skeleton.BumpReaders();
+}
+
+std::optional<float> GetShoulderWidth(const CSkeleton2& skeleton) {
+  const CBone2* const left = FindShoulder(skeleton, SegmentCode::kLeftShoulder);
+  if (left == nullptr || FindShoulder(skeleton, SegmentCode::kRightShoulder) == nullptr) return {};
+  return 2 * left->GetLength();
+}
+
+void SetShoulderWidth(CSkeleton2& skeleton, float width) {
+  if (!GetShoulderWidth(skeleton)) return;
+  for (const SegmentCode side : {SegmentCode::kLeftShoulder, SegmentCode::kRightShoulder}) {
+    FindShoulder(skeleton, side)->SetLength(width / 2);
+  }
+  skeleton.SetTrackCount(1);
+}

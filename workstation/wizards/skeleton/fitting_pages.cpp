@@ -1,0 +1,192 @@
+#include "workstation/wizards/skeleton/fitting_pages.h"
+
+#include <QComboBox>
+#include <QLabel>
+#include <QPushButton>
+#include <utility>
+
+#include "workstation/base/text.h"
+#include "workstation/tracking/model/skeleton.h"
+#include "workstation/tracking/setup/model_setup.h"
+#include "workstation/ui/form_rows.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/ui/qt_text.h"
+#include "workstation/ui/widgets.h"
+#include "workstation/view3d/models/skeleton_object.h"
+#include "workstation/view3d/objects/markers.h"
+#include "workstation/wizards/shared/current_markers.h"
+#include "workstation/wizards/skeleton/skeleton_run.h"
+
+TPoseWatchPage::TPoseWatchPage(int id, CWizardMainDlg& frame, Setup setup, int button)
+    : ModelPage(id, frame, Slot::kSkeleton, std::move(setup)), button_(button) {}
+
+void TPoseWatchPage::AddWatch(FormRows& rows, const QString& status, const QString& button_text,
+                              std::function<void()> run) {
+  rows.Add(kStatus, {}, MakeLabel(status, Theme::Role::kDim))->setAlignment(Qt::AlignCenter);
+  rows.Button(button_, button_text, std::move(run))->setEnabled(false);
+}
+
+void TPoseWatchPage::OnEnterPage(bool) {
+  ShowTake();
+  ShowFrontView();
+  MarkersOnTop = true;
+  GetModelObject()->SetDisplayMode(SkeletonDisplayMode::kTranslucent);
+  StartTicks();
+}
+
+void TPoseWatchPage::OnLeavePage(bool) {
+  MarkersOnTop = false;
+  GetModelObject()->SetDisplayMode(SkeletonDisplayMode::kNormal);
+}
+
+// A look is so quick that it isn't worth finding out whether anything has changed.
+void TPoseWatchPage::OnTick() {
+  const TPoseResult result =
+      IdentifyTPoseMarkers(SkeletonTemplateType, GetModel().get(), GetCurrentMarkers().get(),
+                           nullptr, GetSelectedMarkerIds());
+  const bool is_found = result == TPoseResult::kFound;
+  EnableItem(button_, is_found);
+  auto* const status = Item<QLabel>(kStatus);
+  const QString text = ToQt(TPoseResultText(result));
+  if (status->text() == text) return;
+  status->setText(text);
+  Theme::SetRole(status, is_found ? Theme::Role::kGood : Theme::Role::kWarning);
+}
+
+// --- Fitting ---
+
+CSkelWizFitDlg::CSkelWizFitDlg(CWizardMainDlg& frame)
+    : TPoseWatchPage(SkeletonPage::kFit, frame,
+                     {.next_id = SkeletonPage::kAssign,
+                      .step = "Fit",
+                      .title = "Skeleton Fitting",
+                      .subtitle = "Fit the skeleton inside the T pose"},
+                     kFit) {}
+
+void CSkelWizFitDlg::BuildPage(FormRows& rows) {
+  AddHost(kViewHost);
+  rows.Heading("Auto Skeleton Fit", 1382);
+  rows.Note(1248,
+            "Play forward to a frame with good T-Pose and all markers visible, or manually select "
+            "all markers.\nClick on \"Fit T-Pose\" button to automatically align the skeleton with "
+            "the markers.");
+  AddWatch(rows, {}, "Fit T-Pose", [this] {
+    FitTPose(SkeletonTemplateType, *GetModel(), GetCurrentMarkers().get(), GetSelectedMarkerIds());
+    GetModel()->BumpReaders();
+  });
+  rows.Button(kReset, "Reset", [this] { Reset(); });
+  rows.Note(1249, "Skeleton can also be manually adjusted using Move Object icon in toolbar");
+
+  rows.Heading("Symmetrical", 1386);
+  rows.Check(kSameLengths, "Bone Length", &same_lengths_, [this] { ApplySymmetry(); });
+  rows.Check(kSameOrientation, "Orientation", &same_orientation_, [this] { ApplySymmetry(); });
+
+  rows.Heading("Skeleton Display Option", 1385);
+  rows.Choice(kWindows, {},
+              {"All Windows", "Upper Left Window", "Upper Right Window", "Lower Left Window",
+               "Lower Right Window"},
+              &window_choice_)
+      ->setAccessibleName("Windows");
+  rows.Check(kMesh, "Mesh", &shows_mesh_,
+             [this] { ShowInChosenWindows(GetModelObject()->masks.mesh, shows_mesh_); });
+  rows.Check(kBones, "Bone", &shows_bones_,
+             [this] { ShowInChosenWindows(GetModelObject()->masks.bones, shows_bones_); });
+}
+
+void CSkelWizFitDlg::OnEnterPage(bool forward) {
+  TPoseWatchPage::OnEnterPage(forward);
+  if (forward) frame_.EnableReconstruction(true);
+  GetModel()->SetFitMode(true);
+  shows_mesh_ = GetModelObject()->masks.mesh != 0;
+  shows_bones_ = GetModelObject()->masks.bones != 0;
+  ApplySymmetry();
+}
+
+void CSkelWizFitDlg::OnLeavePage(bool forward) {
+  TPoseWatchPage::OnLeavePage(forward);
+  GetModel()->SetFitMode(false);
+  GetModelObject()->masks.bones = 0;
+  GetModelObject()->masks.mesh = -1;
+  if (!forward) return;
+  // Also what was moved by hand is the skeleton's build from now on.
+  for (const auto& bone : GetModel()->GetBones()) {
+    if (!bone->IsRoot()) bone->SetScaledOffset(bone->GetPosition(), false);
+  }
+}
+
+void CSkelWizFitDlg::Reset() {
+  CSkeleton2& skeleton = *GetModel();
+  skeleton.ResetToReference();
+  for (const auto& bone : skeleton.GetBones()) bone->ResetShapeScale();
+  skeleton.BumpReaders();
+}
+
+void CSkelWizFitDlg::ApplySymmetry() {
+  GetModel()->symmetry = (same_lengths_ ? CSkeleton2::kSymmetricLengths : 0) |
+                         (same_orientation_ ? CSkeleton2::kSymmetricOrientation : 0);
+}
+
+void CSkelWizFitDlg::ShowInChosenWindows(WindowMask& mask, bool shown) const {
+  const WindowMask everywhere = shown ? -1 : 0;
+  mask = window_choice_ == 0 ? everywhere : WithWindow(mask, window_choice_ - 1, shown);
+}
+
+// --- Assigning ---
+
+CSkelWizAssignDlg::CSkelWizAssignDlg(CWizardMainDlg& frame)
+    : TPoseWatchPage(SkeletonPage::kAssign, frame,
+                     {.next_id = SkeletonPage::kReview,
+                      .step = "Assign",
+                      .title = "Marker Assign",
+                      .subtitle = "Assign markers to the skeleton."},
+                     kAutoAssign) {}
+
+void CSkelWizAssignDlg::BuildPage(FormRows& rows) {
+  AddHost(kViewHost);
+  rows.Heading("Auto Marker Assign", 1385);
+  rows.Note(1248,
+            "Once the skeleton fits the markers, click on \"Auto Assign\" button below to assign "
+            "markers to the skeleton.");
+  AddWatch(rows, "Searching for T-Pose...", "Auto Assign", [this] {
+    AutoAssignMarkers(SkeletonTemplateType, *GetModel(), GetCurrentMarkers().get(),
+                      GetSelectedMarkerIds());
+  });
+  rows.Button(kUnassign, "Unassign", [this] { Unassign(); });
+
+  rows.Heading("By Hand", 1249);
+  rows.Note(
+      1252,
+      "With the assign tool, click on a bone, then hold Ctrl and click on each marker that is "
+      "worn on it.");
+  rows.Note(1388, "Use delete key to unassign the markers.");
+}
+
+void CSkelWizAssignDlg::OnEnterPage(bool forward) {
+  TPoseWatchPage::OnEnterPage(forward);
+  frame_.SelectTool(CWizardMainDlg::Tool::kAssign);
+}
+
+void CSkelWizAssignDlg::Unassign() {
+  for (const auto& bone : GetModel()->GetBones()) bone->RemoveAllMarkers();
+  GetModel()->BumpReaders();
+}
+
+bool CSkelWizAssignDlg::CanLeavePage(bool forward) {
+  if (!forward) return true;
+  std::string lines;
+  for (const auto& bone : GetModel()->GetBones()) {
+    const int missing = bone->expected_marker_count - bone->GetMarkerCount();
+    if (missing > 0)
+      lines += Format("%s : %d missing marker(s)\n", bone->GetName().c_str(), missing);
+  }
+  return lines.empty() ||
+         GetPrompt().Confirm(
+             "Following bone(s) have less than required number of markers assigned.\nDo you still "
+             "want to continue?\n\n" +
+             lines);
+}
+
+void CSkelWizAssignDlg::OnLeavePage(bool forward) {
+  TPoseWatchPage::OnLeavePage(forward);
+  frame_.SelectTool(CWizardMainDlg::Tool::kSelect);
+}

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "workstation/view3d/objects/render_object.h"
+#include "workstation/wizards/shared/model_page.h"
+
+// A page that keeps telling whether the current frame holds a T-pose, and whose main button works
+// only while it does. The markers show through the skeleton.
+class TPoseWatchPage : public ModelPage {
+ public:
+  static constexpr int kStatus = 1383;
+
+  void OnEnterPage(bool forward) override;
+  void OnLeavePage(bool forward) override;
+
+ protected:
+  TPoseWatchPage(int id, CWizardMainDlg& frame, Setup setup, int button);
+
+  // The status and, still disabled, the main button.
+  void AddWatch(FormRows& rows, const QString& status, const QString& button_text,
+                std::function<void()> run);
+
+ private:
+  void OnTick() override;
+
+  const int button_;
+};
+
+// Brings the wizard's skeleton into the performer's T-pose, by itself or by hand.
+class CSkelWizFitDlg : public TPoseWatchPage {
+ public:
+  static constexpr int kFit = 1381;
+  static constexpr int kReset = 1384;
+  static constexpr int kWindows = 1652;
+  static constexpr int kMesh = 1258;
+  static constexpr int kBones = 1259;
+  static constexpr int kSameLengths = 1262;
+  static constexpr int kSameOrientation = 1263;
+
+  explicit CSkelWizFitDlg(CWizardMainDlg& frame);
+
+  void OnEnterPage(bool forward) override;
+  void OnLeavePage(bool forward) override;
+
+ private:
+  void BuildPage(FormRows& rows) override;
+  void Reset();
+  void ApplySymmetry();
+  void ShowInChosenWindows(WindowMask& mask, bool shown) const;
+
+  int window_choice_ = 0;  // all of them, else a window's index plus 1
+  bool shows_mesh_ = true;
+  bool shows_bones_ = false;
+  bool same_lengths_ = true;
+  bool same_orientation_ = false;
+};
+
+// Puts the T-pose's markers on the bones of the fitted skeleton, by itself or by hand.
+class CSkelWizAssignDlg : public TPoseWatchPage {
+ public:
+  static constexpr int kAutoAssign = 1386;
+  static constexpr int kUnassign = 1387;
+
+  explicit CSkelWizAssignDlg(CWizardMainDlg& frame);
+
+  void OnEnterPage(bool forward) override;
+  bool CanLeavePage(bool forward) override;
+  void OnLeavePage(bool forward) override;
+
+ private:
+  void BuildPage(FormRows& rows) override;
+  void Unassign();
+};

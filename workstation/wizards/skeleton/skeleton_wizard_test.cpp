@@ -1,0 +1,390 @@
+#include "workstation/wizards/skeleton/skeleton_wizard.h"
+
+#include <QComboBox>
+#include <QListWidget>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <sstream>
+
+#include "workstation/base/testing/small_disk_for_tests.h"
+#include "workstation/data/testing/command_output_for_tests.h"
+#include "workstation/tracking/awaited_progress.h"
+#include "workstation/tracking/files/model_file.h"
+#include "workstation/tracking/setup/model_setup.h"
+#include "workstation/tracking/tracker.h"
+#include "workstation/view3d/models/model_scene.h"
+#include "workstation/view3d/models/skeleton_object.h"
+#include "workstation/view3d/views/grayscale_view.h"
+#include "workstation/wizards/skeleton/edit_pages.h"
+#include "workstation/wizards/testing/skeleton_wizard_fixture.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+constexpr int kSkeletonNameField = 1485;
+
+// The offsets of a file's bones and markers, by their names.
+std::map<std::string, CVector3> ReadOffsetsInPython(const std::string& path) {
+  const std::filesystem::path script =
+      std::filesystem::path(__FILE__).parent_path() / "../testing/skeleton_format_for_tests.py";
+  std::istringstream lines(CommandOutput("python3 -B '" + script.string() + "' '" + path + "'"));
+  std::map<std::string, CVector3> offsets;
+  std::string name;
+  for (CVector3 v; lines >> name >> v.x >> v.y >> v.z;) offsets[name] = v;
+  return offsets;
+}
+
+TEST_F(SkeletonWizardTest, EachLayoutLeadsThroughItsOwnPlacementPages) {
+  const std::pair<int, std::vector<int>> routes[] = {
+      {1027, {340, 190, 341, 342, 192, 193, 343, 344, 345, 212}},  // 45, which isn't offered
+      {1026, {189, 190, 191, 192, 193, 194, 216, 195, 212}},
+      {1032, {189, 190, 191, 214, 433, 193, 194, 216, 195, 212}},
+      {1029, {189, 190, 191, 192, 193, 194, 216, 387, 212}},
+  };
+  ASSERT_TRUE(Run(Command::kSkeletonWizardButton));
+  Press(kNext);
+  EXPECT_FALSE(CanPress(1027));
+  for (const auto& [radio, route] : routes) {
+    Find<QAbstractButton>(radio)->setChecked(true);
+    std::vector<int> visited;
+    while (visited.size() < route.size()) {
+      Press(kNext);
+      visited.push_back(PageId());
+      if (PageId() != SkeletonPage::kHead3) continue;
+      EXPECT_EQ(Find<QLabel>(1248)->text().contains("brim"), radio == 1032);
+    }
+    EXPECT_EQ(visited, route);
+    for (size_t i = 0; i < route.size(); ++i) Press(kBack);
+    ASSERT_EQ(PageId(), SkeletonPage::kLayout);
+  }
+  EXPECT_EQ(GetModelObjects().size(), 1U) << "each skeleton replaces the one before";
+}
+
+TEST_F(SkeletonWizardTest, MakesATrackedSkeletonOfATakeInEverySuit) {
+  for (const int layout : {34, 38, 36}) {
+    SCOPED_TRACE(layout);
+    Dress(layout);
+    ASSERT_NO_FATAL_FAILURE(GoToHeightPage(WriteTake()));
+    ASSERT_NO_FATAL_FAILURE(FitAndAssign());
+    MarkersAt(0);
+    for (const auto& marker : Skeleton().GetMarkers()) {
+      EXPECT_EQ(WornOn(marker->position), marker->GetBone()->code) << marker->GetName();
+    }
+    using enum SegmentCode;
+    for (const SegmentCode code : {kLeftThigh, kRightShin, kRightUpperArm, kLeftForearm}) {
+      EXPECT_NEAR(Bone(code).GetLength(), performer_->GetBones().FindByCode(code)->GetLength(),
+                  0.02);
+    }
+
+    Press(kNext);
+    for (const int frame : {10, 40, 50, 59}) ASSERT_TRUE(Follows(Skeleton(), frame));
+    Press(kNext);
+    EXPECT_FALSE(CanPress(1323)) << "nothing was recorded";
+    const std::string path = folder_ / (std::to_string(layout) + ".skl");
+    prompt_.files = {path};
+    Press(kFinish);
+
+    const int index = DocGetSkeletonCount() - 1;
+    const auto saved = ReadModelFile(path).model;
+    EXPECT_EQ(saved->GetName(), index == 0 ? "Skeleton" : "Skeleton" + std::to_string(index));
+    EXPECT_EQ(saved->GetId(), DocHoldSkeleton(index)->GetId());
+    EXPECT_EQ(DocGetSkeletonFilePath(index), path);
+    EXPECT_TRUE(Follows(*DocHoldSkeleton(index), 45));
+  }
+  EXPECT_THAT(prompt_.told, IsEmpty());
+  EXPECT_THAT(prompt_.asked, IsEmpty());
+}
+
+TEST_F(SkeletonWizardTest, AStrayMarkerIsLeftOutBySelectingTheOthers) {
+  strays_ = {{0.4F, 0.6F, 0.3F}};
+  ASSERT_NO_FATAL_FAILURE(GoToHeightPage(WriteTake()));
+  ASSERT_TRUE(WorkUntil([] { return GetCurrentMarkers()->GetCount() == 37; }));
+  Press(kNext);
+  ASSERT_TRUE(WaitForStatus("Wrong Marker Count"));
+  EXPECT_FALSE(CanPress(CSkelWizFitDlg::kFit));
+  Press(kBack);
+  for (const auto& marker : GetCurrentMarkers()->GetAll()) {
+    if (Distance(marker->position, strays_[0]) > 0.01F) GetSelectList().AddNew(*marker);
+  }
+  ASSERT_NO_FATAL_FAILURE(FitAndAssign());
+  EXPECT_EQ(Skeleton().GetMarkerCount(), 36);
+
+  CBone2& hand = Bone(SegmentCode::kLeftHand);
+  while (hand.GetMarkerCount() > 1) hand.RemoveMarker(hand.GetMarkers().back()->GetId());
+  Press(kNext);
+  EXPECT_THAT(prompt_.asked, ElementsAre(testing::EndsWith("?\n\nLHand : 2 missing marker(s)\n")));
+  EXPECT_EQ(PageId(), SkeletonPage::kAssign);
+  Press(CSkelWizAssignDlg::kUnassign);
+  EXPECT_EQ(Skeleton().GetMarkerCount(), 0);
+}
+
+TEST_F(SkeletonWizardTest, MakesASkeletonOfA3DTake) {
+  document_->LoadFile(WriteTake());
+  DocAddSkeleton(MakeSkeleton("First", *FrameAt(0)).model);
+  AwaitedProgress progress;
+  GetTracker().StartTrajectorize(progress, 0, {});
+  ASSERT_TRUE(progress.Await());
+  const std::string path = folder_ / "t-pose.pt3";
+  ASSERT_TRUE(document_->SaveFile(path));
+  document_->OnNewDocument();
+
+  ASSERT_NO_FATAL_FAILURE(GoToHeightPage(path));
+  Press(kBack);
+  Press(kNext);
+  EXPECT_EQ(DocGet3DTakeCount(true), 1);
+  ASSERT_NO_FATAL_FAILURE(FitAndAssign());
+  EXPECT_EQ(Skeleton().GetMarkerCount(), 36);
+}
+
+TEST_F(SkeletonWizardTest, TheHeightPageChangesOnlyWhatIsTyped) {
+  constexpr auto kHeight = CSkelWizHeightDlg::kHeight;
+  constexpr auto kShoulders = CSkelWizHeightDlg::kShoulders;
+  ASSERT_NO_FATAL_FAILURE(GoToHeightPage(WriteTake()));
+  const auto thigh = [this] { return Bone(SegmentCode::kLeftThigh).GetLength(); };
+  const auto shoulder = [this] { return Bone(SegmentCode::kRightShoulder).GetLength(); };
+  const float first_thigh = thigh();
+  const float first_shoulder = shoulder();
+
+  EnterInto(Find(kHeight.centimetres), "90");
+  EnterInto(Find(kHeight.centimetres), "20");
+  Find<QSpinBox>(kHeight.centimetres)->clear();
+  PressKey(Find(kHeight.centimetres), Qt::Key_Return);
+  EXPECT_FLOAT_EQ(thigh(), first_thigh / 2);
+  EXPECT_FLOAT_EQ(shoulder(), first_shoulder / 2) << "it shows as 18 cm, but isn't";
+  EnterInto(Find(kShoulders.centimetres), "18");
+  EXPECT_FLOAT_EQ(shoulder(), 0.09F);
+  for (int i = 0; i < 2; ++i) Press(kShoulders.reset);
+  EXPECT_FLOAT_EQ(shoulder(), first_shoulder / 2);
+
+  Find<QComboBox>(CSkelWizHeightDlg::kUnits)->setCurrentIndex(1);
+  auto* const feet = Find<QSpinBox>(kHeight.feet_and_inches);
+  EXPECT_TRUE(feet->isVisible() && !Find(kHeight.centimetres)->isVisible());
+  EnterInto(feet, "6'");
+  EXPECT_EQ(feet->text(), "6' 0''");
+  EXPECT_EQ(GetHeightInCentimetres(Skeleton()), 182);
+  PressKey(feet, Qt::Key_Down);
+  EXPECT_EQ(feet->text(), "5' 11''");
+  EXPECT_EQ(GetHeightInCentimetres(Skeleton()), 180);
+  EnterInto(feet, "50''");
+  Press(kHeight.reset);
+  EXPECT_FLOAT_EQ(thigh(), first_thigh);
+  EXPECT_EQ(Shown(kHeight.centimetres), 180);
+}
+
+TEST_F(SkeletonWizardTest, TheFitPageSwitchesWindowsAndKeepsWhatWasMovedByHand) {
+  ASSERT_NO_FATAL_FAILURE(GoToHeightPage(WriteTake()));
+  Press(kNext);
+  const CROSkeleton& object = *FindModelObject(Skeleton());
+  Find<QComboBox>(CSkelWizFitDlg::kWindows)->setCurrentIndex(2);
+  Press(CSkelWizFitDlg::kMesh);
+  EXPECT_EQ(object.masks.mesh, ~MaskOf(1));
+
+  CBone2& thigh = Bone(SegmentCode::kLeftThigh);
+  thigh.MoveTo(thigh.GetWorldPosition() + CVector3{-0.03F, 0, 0});
+  const float moved = thigh.GetOffset().x;
+  Press(kNext);
+  EXPECT_EQ(object.masks.mesh, -1);
+  Skeleton().ResetToReference();
+  EXPECT_FLOAT_EQ(Bone(SegmentCode::kRightThigh).GetOffset().x, -moved);
+}
+
+TEST_F(SkeletonWizardTest, ARecordedTPoseOutlastsARefusedNameAndAFullDisk) {
+  DocAddSkeleton(CreateRigidBody("Anna", *FrameAt(0)));
+  DocHoldSkeleton(0)->SetEnabled(false);
+  ConnectCameras();
+  GoToSourcePage();
+  Press(kNext);
+  ASSERT_NO_FATAL_FAILURE(RecordTPose());
+  for (const int button : {kNext, kBack, kNext}) Press(button);
+  EXPECT_FALSE(CamerasRunning);
+  ASSERT_NO_FATAL_FAILURE(FitAndAssign());
+  Press(kNext);
+  Press(kNext);
+
+  TypeInto(Find(kSkeletonNameField), "ANNA");
+  Press(kFinish);
+  TypeInto(Find(kSkeletonNameField), "Bob");
+  prompt_.edit_file_options = [](FileOptions& options) { options.title = "anna"; };
+  prompt_.files = {folder_ / "refused.skl"};
+  Press(kFinish);
+  EXPECT_THAT(prompt_.file_requests.back().path, testing::EndsWith("_Bob.skl"));
+  EXPECT_THAT(std::exchange(prompt_.told, {}),
+              ElementsAre("Please enter a different name.", "Please enter a different name."));
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "refused.skl"));
+
+  TypeInto(Find(kSkeletonNameField), "Bob");
+  prompt_.edit_file_options = [](FileOptions& options) { options = {"Carl", "tall"}; };
+  // The first disk is too small for either file, the second only for the take.
+  for (const auto& [bytes, name] : {std::pair(100, "full.skl"), {12000, "full.pt2"}}) {
+    const SmallDisk disk(bytes);
+    prompt_.files = {folder_ / "full.skl", folder_ / "full.pt2"};
+    Press(kFinish);
+    EXPECT_THAT(std::exchange(prompt_.told, {}), ElementsAre(HasSubstr(name)));
+    EXPECT_EQ(DocGetSkeletonCount(), 1);
+  }
+  prompt_.files = {folder_ / "carl.skl", folder_ / "carl.pt2"};
+  Press(kFinish);
+
+  ASSERT_EQ(DocGetSkeletonCount(), 2);
+  const ModelFile file = ReadModelFile(folder_ / "carl.skl");
+  EXPECT_THAT((std::array{file.title, file.model->GetName(), DocGetSkeletonTitle(1)}),
+              testing::Each("Carl"));
+  EXPECT_THAT((std::array{file.comments, DocGetSkeletonComments(1)}), testing::Each("tall"));
+  EXPECT_EQ(DocGet2DTakeCount(), 0) << "the recording was a scratch take";
+  document_->LoadFile(folder_ / "carl.pt2");
+  EXPECT_GE(DocGet2DTakeFrameCount(-1), 20);
+}
+
+TEST_F(SkeletonWizardTest, SceneCamerasGetWindowsOfTheirOwnAndTheirSettingsBack) {
+  ConnectCameras();
+  GoToSourcePage();
+  Press(kNext);
+  auto* const list = Find<QListWidget>(CSkelWizTPoseDlg::kSceneCameras);
+  ASSERT_EQ(list->count(), 4);
+  const auto& camera = dynamic_cast<CLumoraCam&>(*DocGetCamera(2));
+  const int exposure = camera.GetSettings().exposure;
+  const auto camera_in = [this](int window) {
+    const auto* view =
+        dynamic_cast<CGrayscaleView*>(Wizard().GetViewWindow(window)->GetCurrentView());
+    return view != nullptr && Wizard().GetViewWindow(window)->IsDrawable() ? view->GetCameraId()
+                                                                           : 0;
+  };
+
+  for (const int row : {2, 0}) list->item(row)->setCheckState(Qt::Checked);
+  EnterInto(Find(CSkelWizTPoseDlg::kExposureField), "200");
+  EXPECT_TRUE(WorkUntil([&] { return camera_in(1) == 3 && camera_in(2) == 1; }));
+  EXPECT_TRUE(camera.IsVirtual() && camera.GetGrayscaleMode() != 0);
+  EXPECT_TRUE(DocIsGrayscaleRecordingEnabled(3));
+  EXPECT_EQ(camera.GetSettings().exposure, 200);
+  EXPECT_EQ(dynamic_cast<CLumoraCam&>(*DocGetCamera(1)).GetSettings().exposure, exposure);
+
+  for (const int row : {2, 0}) list->item(row)->setCheckState(Qt::Unchecked);
+  EXPECT_FALSE(Wizard().GetViewWindow(1)->IsDrawable());
+  EXPECT_FALSE(camera.IsVirtual() || camera.GetGrayscaleMode() != 0);
+  EXPECT_EQ(camera.GetSettings().exposure, exposure);
+  EXPECT_TRUE(camera.GetSettings().ir_filter);
+}
+
+TEST_F(SkeletonWizardTest, AFileThatCannotBeUsedIsReportedAndThePageStays) {
+  WriteModelFile(folder_ / "prop.skl", {"", "", CreateRigidBody("Prop", *FrameAt(0))});
+  WriteModelFile(folder_ / "cut.skl", {"", "", CreateWizardSkeleton(36)});
+  std::filesystem::resize_file(folder_ / "cut.skl", 900);
+  std::ofstream(folder_ / "damaged.pt3") << "KPT3 and no more";
+  const auto refuses = [this](int field, const std::string& name, const std::string& reason) {
+    const int page = PageId();
+    TypeInto(Find(field), QString::fromStdString(folder_ / name));
+    Press(kNext);
+    EXPECT_EQ(PageId(), page) << name;
+    EXPECT_THAT(std::exchange(prompt_.told, {}), ElementsAre(HasSubstr(reason))) << name;
+  };
+
+  GoToSourcePage();
+  Press(CSkelWizTPoseSourceDlg::kOtherFile);
+  for (const char* name : {"missing.pt2", "take.PT2", "missing.pt3", "damaged.pt3"}) {
+    refuses(CSkelWizTPoseSourceDlg::kFileField, name, name);
+  }
+  Press(kBack);
+  Press(CSkelWizSelTypeDlg::kEditExisting);
+  refuses(CSkelWizSelTypeDlg::kFileField, "a.SKL", "Invalid file name");
+  refuses(CSkelWizSelTypeDlg::kFileField, "missing.skl", "missing.skl");
+  refuses(CSkelWizSelTypeDlg::kFileField, "cut.skl", "cut.skl");
+  refuses(CSkelWizSelTypeDlg::kFileField, "prop.skl", "holds no skeleton");
+}
+
+// --- Editing ---
+
+class SkeletonEditTest : public SkeletonWizardTest {
+ protected:
+  SkeletonEditTest() {
+    WriteModelFile(first_, {"Anna", "", MakeSkeleton("Anna", *FrameAt(0)).model});
+  }
+
+  void Select(CData& item, int field) {
+    GetSelectList().RemoveAll();
+    ASSERT_TRUE(WorkUntil([&] { return !Find(field)->isEnabled(); }));
+    EXPECT_EQ(Shown(field), 0);
+    GetSelectList().AddNew(item);
+    ASSERT_TRUE(WorkUntil([&] { return Find(field)->isEnabled(); }));
+  }
+  void SetThigh(int millimetres) {
+    Select(Bone(SegmentCode::kRightThigh), CSkelWizBoneEditDlg::kLength);
+    EnterInto(Find(CSkelWizBoneEditDlg::kLength), QString::number(millimetres));
+    EXPECT_EQ(Shown(CSkelWizBoneEditDlg::kLength), millimetres);
+  }
+
+  const std::string first_ = folder_ / "anna.skl";
+};
+
+TEST_F(SkeletonEditTest, TheSavedFileDiffersOnlyInWhatWasEdited) {
+  for (const bool from_file : {true, false}) {
+    SCOPED_TRACE(from_file);
+    if (from_file) {
+      Run(Command::kSkeletonWizard);
+      Press(kNext);
+      Press(CSkelWizSelTypeDlg::kEditExisting);
+      prompt_.files = {first_};
+      Press(CSkelWizSelTypeDlg::kBrowse);
+      Press(kNext);
+    } else {
+      document_->LoadFile(first_);
+      main_->EditSkeleton(DocGetSkeletonCount() - 1);
+    }
+    Press(kNext);
+    SetThigh(450);
+    EXPECT_TRUE(Find(kOffsetFields[0])->isEnabled());
+    Select(Bone(SegmentCode::kRightShin), CSkelWizBoneEditDlg::kLength);
+    EXPECT_FALSE(Find(kOffsetFields[0])->isEnabled());
+    Press(kNext);
+    CBoneMarker& marker = *Bone(SegmentCode::kHead).GetMarkers()[0];
+    const std::string marker_name = marker.GetName();
+    Select(marker, kOffsetFields[1]);
+    const int height = Shown(kOffsetFields[1]) + 20;
+    EnterInto(Find(kOffsetFields[1]), QString::number(height));
+    Press(kNext);
+    Press(kNext);
+    TypeInto(Find(kSkeletonNameField), from_file ? "Second" : "Third");
+    prompt_.files = {folder_ / "edited.skl"};
+    Press(kFinish);
+
+    auto expected = ReadOffsetsInPython(first_);
+    for (const char* knee : {"LShin", "RShin"})
+      expected.at(knee) = 0.45F * Normalized(expected.at(knee));
+    expected.at(marker_name).y = static_cast<float>(height) / 1000;
+    const auto saved = ReadOffsetsInPython(folder_ / "edited.skl");
+    ASSERT_EQ(saved.size(), 24U + 36U);
+    for (const auto& [name, offset] : saved)
+      EXPECT_LT(Distance(offset, expected.at(name)), 1e-5) << name;
+  }
+}
+
+TEST_F(SkeletonEditTest, TheEditedCopyIsTrackedInPlaceOfItsOriginal) {
+  document_->LoadFile(WriteTake());
+  document_->LoadFile(first_);
+  CSkeleton2& original = *DocHoldSkeleton(0);
+  const CBone2& knee = *original.GetBones().FindByCode(SegmentCode::kRightShin);
+  const float length = knee.GetPosition().Length();
+  for (const bool finishes : {false, true}) {
+    main_->EditSkeleton(0);
+    Press(kNext);
+    SetThigh(static_cast<int>(1000 * length) + 5);
+    Press(kNext);
+    Press(kNext);
+    ASSERT_TRUE(Follows(Skeleton(), 10));
+    if (finishes) {
+      Press(kNext);
+      TypeInto(Find(kSkeletonNameField), "Longer");
+      Press(kFinish);
+    } else {
+      ExitWizard();
+    }
+    ASSERT_EQ(DocGetSkeletonCount(), finishes ? 2 : 1);
+    EXPECT_EQ(knee.GetPosition().Length(), length);
+    EXPECT_TRUE(Follows(*DocHoldSkeleton(finishes ? 1 : 0), 20));
+  }
+}
+
+}  // namespace
