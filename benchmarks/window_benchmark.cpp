@@ -145,12 +145,17 @@ class SimulatedStudio {
   QProcess cameras_;
 };
 
-// By the times of the take's frames.
-double CountLostGroups() {
+// By the gaps in the first camera's frame IDs in the last take.
+int CountLostGroups() {
   DocSelect2DTake(DocGet2DTakeCount() - 1, true);
   const int frames = DocGet2DTakeFrameCount(-1);
-  const double seconds = DocGet2DFrameTime(frames - 1) - DocGet2DFrameTime(0);
-  return std::round(seconds * DocGet2DFrameRate()) + 1 - frames;
+  int lost = 0;
+  for (int frame = 1; frame < frames; ++frame) {
+    const auto before = DocGet2DCameraPointSet(frame - 1, 0);
+    const auto set = DocGet2DCameraPointSet(frame, 0);
+    lost += before && set ? (set->frame_id - before->frame_id - 1) & 0xFF : 1;
+  }
+  return lost;
 }
 
 void Idle(benchmark::State& state) {
@@ -183,6 +188,7 @@ void Live(benchmark::State& state, Layout layout, int people, bool with_rays) {
     state.counters["tracked_segments"] = GetTracker().GetTrackedSegmentCount();
     StartStopAllCameras(false);
     state.counters["lost_groups"] = CountLostGroups();
+    state.counters["recorded_groups"] = DocGet2DTakeFrameCount(-1);
   }
 }
 
