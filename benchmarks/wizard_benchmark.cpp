@@ -12,146 +12,33 @@
 
 #include <benchmark/benchmark.h>
 
-#include <QAbstractButton>
 #include <QComboBox>
-#include <QElapsedTimer>
-#include <QProcess>
-#include <QTemporaryDir>
-#include <QTest>
 #include <fstream>
-#include <nlohmann/json.hpp>
+#include <set>
 
 #include "benchmarks/process_usage.h"
-#include "camera-library/devices/camera_manager.h"
+#include "benchmarks/wizard_operator.h"
+#include "camera-library/devices/camera_list.h"
 #include "workstation/calibration-modules/windows/calibration_dialog.h"
 #include "workstation/cameras/windows/camera_window.h"
 #include "workstation/cameras/windows/video_pane.h"
 #include "workstation/document/mocap_doc.h"
-#include "workstation/program/window_parts.h"
 #include "workstation/reconstruction/point_cloud.h"
-#include "workstation/shell/desktop.h"
 #include "workstation/shell/frame/main_frame.h"
-#include "workstation/shell/mocap_app.h"
-#include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/ui/testing/user_for_tests.h"
-#include "workstation/ui/theme.h"
 #include "workstation/view3d/pane/window.h"
 #include "workstation/wizards/calibration/calculation_page.h"
 #include "workstation/wizards/calibration/end_pages.h"
 #include "workstation/wizards/calibration/ground_plane_page.h"
 #include "workstation/wizards/calibration/start_pages.h"
 #include "workstation/wizards/calibration/wand_pages.h"
-#include "workstation/wizards/frame/wizard_main.h"
 
 namespace {
 
-using namespace std::chrono_literals;
-using enum CWizardMainDlg::Button;
-using nlohmann::json;
-
-QString picture_folder;
-
-QString ScenePath(const QString& name) {
-  return "tools/simulated-cameras/scenes/" + name + ".json";
-}
-CVector3 VectorOf(const json& point) { return {point[0], point[1], point[2]}; }
-
-QByteArray AskSimulator(const QStringList& arguments) {
-  QProcess simulator;
-  simulator.start(QCoreApplication::applicationDirPath() + "/simulated-cameras", arguments);
-  simulator.waitForFinished();
-  return simulator.readAllStandardOutput();
-}
-
-// The program with a new project before the cameras of a scene file, and somebody who operates it.
-class Operator : QObject {
+class Operator : public WizardOperator {
  public:
-  explicit Operator(const QString& scene) : scene_(scene) {
-    cameras_.setStandardErrorFile(QProcess::nullDevice());
-    cameras_.start(QCoreApplication::applicationDirPath() + "/simulated-cameras",
-                   {"--scene", scene});
-    cameras_.waitForReadyRead();
-    application_.emplace();
-    application_->InitInstance(parts_, {});
-    GetMainWindow()->resize(1280, 800);
-    const auto count = std::ssize(json::parse(std::ifstream(scene.toStdString()))["cameras"]);
-    WaitUntil([count] { return Vistrel::CameraList().Count() == count; });
-  }
-  ~Operator() override {
-    application_.reset();
-    Vistrel::CameraManager::DestroyInstance();
-    cameras_.terminate();
-    cameras_.waitForFinished();
-  }
-
-  CWizardMainDlg& Wizard() { return static_cast<CWizardMainDlg&>(*GetMainFrame()->GetWizards()); }
-  template <typename Control = QWidget>
-  Control* Find(int id) {
-    const QString name = QString::number(id);
-    auto* const control = Wizard().GetCurrentPage()->GetWindow()->findChild<Control*>(name);
-    return control != nullptr ? control : Wizard().GetWindow()->findChild<Control*>(name);
-  }
-
-  // Returns the longest time in which the windows didn't answer, milliseconds.
-  double RunFor(std::chrono::milliseconds time) {
-    QElapsedTimer since;
-    qint64 longest = 0;
-    QTimer beat;
-    connect(&beat, &QTimer::timeout, [&] { longest = std::max(longest, since.restart()); });
-    since.start();
-    beat.start(2ms);
-    QTimer::singleShot(time, Qt::PreciseTimer, [] { QCoreApplication::exit(); });
-    application_->Run();
-    return static_cast<double>(longest);
-  }
-  double WaitUntil(const std::function<bool()>& condition) {
-    double stall = 0;
-    for (const QDeadlineTimer patience(180s); !condition(); stall = std::max(stall, RunFor(50ms))) {
-      if (patience.hasExpired()) throw std::runtime_error("the wizard doesn't get on");
-    }
-    return stall;
-  }
-  double WaitFor(int button) {
-    return WaitUntil([=, this] { return Find<QAbstractButton>(button)->isEnabled(); });
-  }
-  void Click(int button) {
-    WaitFor(button);
-    QWidget* const control = Find<QAbstractButton>(button);
-    QTest::mouseClick(control, Qt::LeftButton, {}, {8, control->height() / 2});
-    RunFor(20ms);
-  }
-  // Milliseconds.
-  double Open() {
-    QElapsedTimer clock;
-    clock.start();
-    GetMainCommands()->Run(Command::kCalibrationWizard);
-    RunFor(1ms);
-    return static_cast<double>(clock.elapsed());
-  }
-  double MeasureFrameRate(QWidget* window) {
-    constexpr auto kMeasured = 3s;
-    paints_ = 0;
-    window->installEventFilter(this);
-    RunFor(kMeasured);
-    window->removeEventFilter(this);
-    return paints_ / static_cast<double>(kMeasured.count());
-  }
-
-  // At the least size with which the wizard opens, and as large as the screen.
-  void Picture(const QString& name) {
-    if (picture_folder.isEmpty()) return;
-    QWidget* const window = Wizard().GetWindow();
-    for (const QSize size : {QSize(800, 640), QSize(1280, 800)}) {
-      window->resize(size);
-      RunFor(400ms);
-      Save(QString("%1-%2x%3").arg(name).arg(size.width()).arg(size.height()), window);
-    }
-  }
-  static void Save(const QString& name, QWidget* window) {
-    const QString path = picture_folder + "/calibration-" + name + ".png";
-    if (!window->grab().save(path)) throw std::runtime_error("a picture can't be written");
-    std::puts(qUtf8Printable(path));
-  }
+  explicit Operator(const QString& scene)
+      : WizardOperator(scene, Command::kCalibrationWizard, "calibration") {}
 
   // From the lines on, and how true the file is in a new project.
   void Finish(benchmark::State& state, const QString& route) {
@@ -186,16 +73,7 @@ class Operator : QObject {
     for (const std::string& text : prompt.told) state.SkipWithError(text.c_str());
   }
 
-  std::string PathOf(const char* name) const { return folder_.filePath(name).toStdString(); }
-
-  ScriptedPrompt prompt;
-
  private:
-  bool eventFilter(QObject*, QEvent* event) override {
-    paints_ += event->type() == QEvent::Paint;
-    return false;
-  }
-
   // Of the scene's moving markers, as the simulator says that the cameras see them. Metres, rms.
   double MeasureMarkerError() const {
     CPointCloud cloud;
@@ -224,20 +102,17 @@ class Operator : QObject {
     }
     return std::sqrt(sum / count);
   }
-
-  const QString scene_;
-  QTemporaryDir folder_;
-  QProcess cameras_;
-  WindowParts parts_ = MakeWindowParts();
-  std::optional<CMoCapApp> application_;
-  int paints_ = 0;
 };
 
 // By the frame IDs of the scratch take.
 double CountLostWandGroups() {
+  std::set<int32_t> ids;
   const C2DTakeBody take = GetDocument()->Get2DTakes()->GetTakeStream().GetTake();
-  const int span = take.frames.back()->GetAt(-1)->frame_id - take.frames[0]->GetAt(-1)->frame_id;
-  return span + 1 - take.GetFrameCount();
+  for (const auto& frame : take.frames) {
+    if (const CS2DPointSet* const seen = frame->GetAt(-1)) ids.insert(seen->frame_id);
+  }
+  if (ids.empty()) throw std::runtime_error("nothing was captured");
+  return static_cast<double>(*ids.rbegin() - *ids.begin() + 1 - std::ssize(ids));
 }
 
 void ThreeMarkers(benchmark::State& state) {
@@ -336,8 +211,8 @@ void TwentyRuns(benchmark::State& state) {
     state.counters["memory_growth_MB"] = repeat(20, false) - memory;
 
     if (picture_folder.isEmpty()) continue;
-    InNextDialog([](QWidget* dialog) {
-      Operator::Save("merge", dialog);
+    InNextDialog([&user](QWidget* dialog) {
+      user.Save("merge", dialog);
       dialog->close();
     });
     QTimer::singleShot(0, [] { GetMainCommands()->Run(Command::kCalibrationMerge); });
@@ -351,13 +226,4 @@ BENCHMARK(TwentyRuns)->Iterations(1)->Unit(benchmark::kSecond);
 
 }  // namespace
 
-int main(int argc, char** argv) {
-  benchmark::Initialize(&argc, argv);
-  if (argc > 1) picture_folder = argv[1];
-  const QTemporaryDir home;
-  qputenv("HOME", home.path().toUtf8());
-  qputenv("VISTREL_NETWORK_ADAPTERS", "127.13.0.1/24");  // that of the simulated cameras
-  const std::unique_ptr<QApplication> qt = ConnectToDisplay(argc, argv);
-  Theme::Apply();
-  benchmark::RunSpecifiedBenchmarks();
-}
+int main(int argc, char** argv) { RunWizardBenchmarks(argc, argv); }

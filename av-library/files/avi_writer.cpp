@@ -4,7 +4,7 @@
 #include <gst/app/gstappsrc.h>
 #include <unistd.h>
 
-#include <cstring>
+#include <cmath>
 #include <thread>
 #include <utility>
 
@@ -196,12 +196,12 @@ void AviWriter::AddPicture(GstBuffer* picture, GstCaps* type, int64_t time) {
   const double frame = double(time) * rate_ / scale_ / GST_SECOND;
   RepeatFrameUntil(frame);
   last_picture_.reset(gst_buffer_ref(picture));
-  if (frame >= frames_ - kFrameTolerance) WriteFrame();
+  if (frame >= frames_ - kFrameTolerance && frames_ < frame_limit_) WriteFrame();
   changed_.notify_all();
 }
 
 void AviWriter::RepeatFrameUntil(double frame) {
-  while (frame > frames_ + kFrameTolerance) {
+  while (frame > frames_ + kFrameTolerance && frames_ < frame_limit_) {
     WriteFrame();
     ++repeated_frames_;
   }
@@ -224,6 +224,7 @@ void AviWriter::AddSound(GstBuffer* sound, GstCaps* type, int64_t time) {
   }
   const int64_t late = time - sound_samples_ * int64_t{GST_SECOND} / sound_format_->rate;
   if (!gst_audio_info_is_equal(&format, &*sound_format_) || late > kLongestGap) return;
+  if (last_picture_ && frame_limit_ != INT64_MAX && time >= TimeOfFrame(frame_limit_)) return;
   size_t skipped = 0;
   if (sound_samples_ == 0 || std::abs(late) > kSoundTolerance) {
     FillSoundUntil(time);
@@ -275,6 +276,23 @@ void AviWriter::EndPictures() {
   CloseSound();
 }
 
+void AviWriter::LimitTo(int64_t frames) {
+  std::lock_guard lock(mutex_);
+  frame_limit_ = frames;
+}
+
+void AviWriter::CatchUpWith(int64_t time, std::chrono::seconds limit) {
+  std::unique_lock lock(mutex_);
+  if (!last_picture_) return;
+  frame_limit_ = std::llround(double(time) * rate_ / scale_ / GST_SECOND);
+  while (frames_ < frame_limit_ && !pictures_ended_ && !failed_) {
+    const int64_t before = frames_;
+    if (!changed_.wait_for(lock, limit, [&] { return frames_ > before || pictures_ended_; })) {
+      RepeatFrameUntil(frame_limit_);
+    }
+  }
+}
+
 bool AviWriter::WaitForFrames(int64_t count, std::chrono::seconds limit) {
   std::unique_lock lock(mutex_);
   changed_.wait_for(lock, limit, [&] { return frames_ >= count || pictures_ended_ || failed_; });
@@ -287,13 +305,7 @@ bool AviWriter::WaitForEnd(std::chrono::seconds limit) {
                            [&] { return (pictures_ended_ && sound_ended_) || failed_; });
 }
 
-bool AviWriter::Finish(std::optional<int64_t> end) {
-  {
-    std::lock_guard lock(mutex_);
-    if (end && last_picture_ && !pictures_ended_ && !failed_) {
-      RepeatFrameUntil(double(*end) * rate_ / scale_ / GST_SECOND);
-    }
-  }
+bool AviWriter::Finish() {
   EndPictures();
   EndSound();
   if (frames_ == 0) Fail("No picture has arrived.");

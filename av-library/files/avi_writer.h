@@ -37,13 +37,17 @@ class AviWriter {
   void EndPictures();
   void EndSound();
 
+  // Frames beyond this many are left out.
+  void LimitTo(int64_t frames);
+  // Ends the file at `time`, and waits for the frames before it that are still on their way,
+  // for each at most `limit`.
+  void CatchUpWith(int64_t time, std::chrono::seconds limit);
   // True as soon as the file has this many frames; false when no more will come, or not in time.
   bool WaitForFrames(int64_t count, std::chrono::seconds limit);
   // False when the streams haven't ended in time.
   bool WaitForEnd(std::chrono::seconds limit);
-  // Makes the file last until `end` unless the pictures have ended, and completes it. After a
-  // failure the capture file stays, unless it holds no frame.
-  bool Finish(std::optional<int64_t> end);
+  // Completes the file. After a failure the capture file stays, unless it holds no frame.
+  bool Finish();
   // Replaces an older output file in one step.
   bool MoveToOutput();
 
@@ -88,6 +92,7 @@ class AviWriter {
   int scale_ = 1;
   std::atomic<int64_t> frames_ = 0;
   std::atomic<int64_t> repeated_frames_ = 0;
+  int64_t frame_limit_ = INT64_MAX;
   bool pictures_ended_ = false;
 
   std::optional<GstAudioInfo> sound_format_;

@@ -29,10 +29,10 @@ std::vector<Ref<GstDevice>> EnumerateDeviceCategory(const char* category) {
   return TakeList<GstDevice>(gst_device_monitor_get_devices(monitor.get()));
 }
 
-std::vector<Ref<GstElementFactory>> RegisteredFilters(GstElementFactoryListType kind) {
+std::vector<Ref<GstElementFactory>> RegisteredFilters() {
   if (!StartGStreamer()) return {};
-  return TakeList<GstElementFactory>(g_list_sort(
-      gst_element_factory_list_get_elements(kind, GST_RANK_NONE), gst_plugin_feature_rank_compare_func));
+  GList* all = gst_registry_get_feature_list(gst_registry_get(), GST_TYPE_ELEMENT_FACTORY);
+  return TakeList<GstElementFactory>(g_list_sort(all, gst_plugin_feature_rank_compare_func));
 }
 
 // What the multiplexer takes as video.
@@ -50,11 +50,12 @@ Ref<GstCaps> AviVideoTypes() {
 }
 
 std::vector<Ref<GstElementFactory>> RegisteredCompressors() {
-  auto encoders = RegisteredFilters(GST_ELEMENT_FACTORY_TYPE_VIDEO_ENCODER);
+  auto encoders = RegisteredFilters();
   if (encoders.empty()) return encoders;
   const Ref<GstCaps> types = AviVideoTypes();
   std::erase_if(encoders, [&](const Ref<GstElementFactory>& encoder) {
-    return !gst_element_factory_can_src_any_caps(encoder.get(), types.get());
+    return !gst_element_factory_list_is_type(encoder.get(), GST_ELEMENT_FACTORY_TYPE_VIDEO_ENCODER) ||
+ !gst_element_factory_can_src_any_caps(encoder.get(), types.get());
   });
   return encoders;
 }
@@ -145,7 +146,9 @@ Ref<GstElement> FindAndCreateCompressionFilter(const std::string& name) {
 }
 
 Ref<GstElement> FindFilterByFriendlyName(const std::string& name) {
-  return CreateByName(RegisteredFilters(GST_ELEMENT_FACTORY_TYPE_ANY), name);
+  const auto filters = RegisteredFilters();
+  if (filters.empty()) ShowErrorBox("Failed to enumerate DirectShow filters on this system.");
+  return CreateByName(filters, name);
 }
 
 }  // namespace mediaweave

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QDialog>
+#include <QPushButton>
 #include <functional>
 
 #include "tools/scene-pictures/sitting.h"
@@ -66,5 +67,7 @@ void PictureAssets(Sitting& sitting) {
   markers->setCurrentItem(markers->topLevelItem(2));
   markers->editItem(markers->currentItem());
   sitting.Save("rename-markerset", rename);
-  rename->hide();
+  for (QPushButton* const button : rename->findChildren<QPushButton*>()) {
+    if (button->text().remove('&') == "Cancel") button->click();
+  }
 }

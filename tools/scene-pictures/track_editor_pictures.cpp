@@ -49,7 +49,7 @@ void PictureTrackEditor(Sitting& sitting) {
   FrameSelection gap;
   for (int frame = 30; frame < 38; ++frame) gap.AddFrameToSelection(0, frame);
   DeleteSelection(gap);
-  for (const int row : {2, 1, 0}) editor.GetList().SetListItemState(row, true);
+  for (const int row : {0, 1, 2}) editor.GetList().SetListItemState(row, true);
   bar.GetSlider().SetPosition(50, false);
   LookAtTrack(0, [&](const C3DTrackStream& track) {
     const C3DTrack* const hip = track.GetTrack(CurrentFrame);

@@ -95,6 +95,18 @@ Person ReadPerson(const json& value) {
   return person;
 }
 
+Face ReadFace(const json& value) {
+  Face face;
+  face.markers = value.at("face").get<int>();
+  if (face.markers != 23 && face.markers != 33 && face.markers != 37) {
+    throw std::runtime_error("a face has 23, 33 or 37 markers");
+  }
+  face.centre = ReadVector(value, "centre", {});
+  face.heading = FullTurns(value.value("heading", 0.0) / 360);
+  face.acts = value.value("acts", face.acts);
+  return face;
+}
+
 Body ReadBody(const json& value) {
   Body body;
   for (const json& marker : value.at("markers")) body.markers.push_back(ReadVector(marker));
@@ -111,12 +123,16 @@ SceneItem ReadItem(const json& value) {
   item.name = value.at("name").get<std::string>();
   item.hidden = value.value("hidden", false);
   item.radius = value.value("radius", item.radius);
-  if (value.contains("person")) {
-    const Person person = ReadPerson(value);
-    item.shape = person;
-    for (const std::string& name : person.MarkerNames()) {
+  const auto take_named = [&item](const auto& shape) {
+    item.shape = shape;
+    for (const std::string& name : shape.MarkerNames()) {
       item.marker_names.push_back(item.name + "/" + name);
     }
+  };
+  if (value.contains("person")) {
+    take_named(ReadPerson(value));
+  } else if (value.contains("face")) {
+    take_named(ReadFace(value));
   } else {
     const Body& body = item.shape.emplace<Body>(ReadBody(value));
     for (std::size_t i = 0; i < body.markers.size(); ++i) {

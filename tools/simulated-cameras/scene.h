@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "tools/simulated-cameras/camera_model.h"
+#include "tools/simulated-cameras/face.h"
 #include "tools/simulated-cameras/person.h"
 
 namespace simulated_cameras {
@@ -41,7 +42,7 @@ struct SceneItem {
   std::string name;
   bool hidden = false;
   double radius = 0.01;  // metres, of each marker
-  std::variant<Body, Person> shape;
+  std::variant<Body, Person, Face> shape;
   std::vector<std::string> marker_names;
 };
 

@@ -2,6 +2,8 @@
 
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/wizards/calibration/calibration_wizard.h"
+#include "workstation/wizards/face/face_wizard.h"
+#include "workstation/wizards/rigid-body/rigid_body_wizard.h"
 #include "workstation/wizards/skeleton/skeleton_wizard.h"
 
 namespace {
@@ -13,6 +15,8 @@ struct WizardKind {
 
 constexpr WizardKind kWizardKinds[] = {
     {AddCalibrationPages, HandleCalibrationCommands},
+    {AddFacePages, HandleFaceCommands},
+    {AddRigidBodyPages, HandleRigidBodyCommands},
     {AddSkeletonPages, HandleSkeletonCommands},
 };
 

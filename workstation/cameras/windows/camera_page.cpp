@@ -61,10 +61,11 @@ void CLMCamParamPageDlg::Build(FormRows& rows) {
   rows.Choice(kCameraChoice, {}, {"All Camera"}, &values_.selected_camera,
               [this] { values_.FollowCameras(); });
   Item(kCameraChoice)->setAccessibleName("Camera");
+  if (blocking_first_) BuildBlockingRows(rows);
   BuildImageRows(rows);
   BuildLightRows(rows);
   BuildProcessingRows(rows);
-  BuildBlockingRows(rows);
+  if (!blocking_first_) BuildBlockingRows(rows);
   BuildFilterRows(rows);
   rows.Check(kScenePreview, "Enable Preview", &ScenePreviewEnabled);
   rows.Check(kSceneRecording, "Enable Recording", &SceneVideoRecordingEnabled);

@@ -37,6 +37,9 @@ class CLMCamParamPageDlg : public CameraSettingsPage {
     kLEDsOff = 1674,
   };
 
+  // Before its window is made: for a wizard, where blocking is the main work.
+  void PutBlockingFirst() { blocking_first_ = true; }
+
   void UpdatePage(bool reset) override;
   void SerializePage(CMoCapArchive& archive) override;
 
@@ -70,4 +73,5 @@ class CLMCamParamPageDlg : public CameraSettingsPage {
   CameraPageSettings values_;
   int fastest_rate_ = 100;  // where the slider ends
   bool rate_locked_by_take_ = false;
+  bool blocking_first_ = false;
 };

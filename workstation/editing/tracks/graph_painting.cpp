@@ -178,8 +178,10 @@ void CGraphWnd::PaintHover(QPainter& painter) const {
   constexpr QPoint kTextOffset{20, -10};
   constexpr QMargins kPadding{Theme::kControlGap, Theme::kStep, Theme::kControlGap, Theme::kStep};
   painter.setPen(QPen(kHighlightColour, 0));
-  DrawFrames(painter, scale_, hover_->axis, GetLine(hover_->axis, hover_->line), scale_.frames,
-             false);
+  for (int coat = 0; coat < 3; ++coat) {  // a smoothed line lets the colour below it through
+    DrawFrames(painter, scale_, hover_->axis, GetLine(hover_->axis, hover_->line), scale_.frames,
+               false);
+  }
 
   QRect box = fontMetrics().boundingRect(QRect(), Qt::AlignLeft, hover_->text) + kPadding;
   box.moveTopLeft(hover_->position + kTextOffset);

@@ -72,8 +72,10 @@ void CMainFrame::OnSyncSettingsChanged() {
     page->EnableItem(CameraSettingsPage::kFrameRateSlider, !settings.ExternalSignalSetsFrameRate());
   }
   if (parts_.capture_bar != nullptr) {
-    parts_.capture_bar->SetRecordingInputActive(settings.recordTriggerSource !=
-                                                usual.recordTriggerSource);
+    // A device that can't trigger recordings is given the source 0.
+    const int trigger = settings.recordTriggerSource;
+    parts_.capture_bar->SetRecordingInputActive(trigger != 0 &&
+                                                trigger != usual.recordTriggerSource);
   }
   FollowSyncSettings();
 }

@@ -8,6 +8,7 @@
 #include <QTabWidget>
 #include <thread>
 
+#include "camera-library/devices/testing/fake_devices.h"
 #include "workstation/base/render_pause.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/testing/test_folder.h"
@@ -132,6 +133,19 @@ TEST_F(MainFrameTest, LetsTheCamerasChooseTheSynchronisation) {
   frame_.SendMessage(HostMessage::kSynchronised, 1);
   EXPECT_EQ(Status(StatusPane::kSynchronisation), "Synch Status: Synchronized");
   EXPECT_THAT(notes_.Take(), ElementsAre("page 145", "page 145"));
+}
+
+TEST_F(MainFrameTest, LeavesTheTimingOfTakesToADeviceOnlyWhenAnInputTriggersThem) {
+  const FakeInputManager no_network;
+  const auto& bar = static_cast<PlainCaptureBar&>(*parts_.capture_bar);
+  for (const auto& [source, is_input] : {std::pair(9, true), {0, false}, {11, true}, {13, false}}) {
+    Vistrel::sSyncSettings settings;
+    settings.recordTriggerSource = source;
+    Vistrel::CameraManager::X().ApplySyncSettings(settings);
+    frame_.SendMessage(HostMessage::kSyncSettingsChanged);
+    EXPECT_EQ(bar.timed_by_device, is_input) << source;
+  }
+  Vistrel::CameraManager::DestroyInstance();
 }
 
 TEST_F(MainFrameTest, PassesValuesToAndFromTheCameraPage) {

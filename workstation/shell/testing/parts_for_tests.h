@@ -80,7 +80,9 @@ class PlainCaptureBar : public CaptureBar {
     SetRecordingState(on);
     Load();
   }
-  void SetRecordingInputActive(bool) override {}
+  void SetRecordingInputActive(bool active) override { timed_by_device = active; }
+
+  bool timed_by_device = false;
 
  private:
   void Build(FormRows& rows) override {

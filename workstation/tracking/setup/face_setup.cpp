@@ -3,22 +3,12 @@
 #include <array>
 #include <span>
 
-#include "workstation/tracking/files/skeleton_template.h"
 #include "workstation/tracking/model/face_segment.h"
 #include "workstation/tracking/setup/face_identification.h"
 
 namespace {
 
-// How much a part of the face moves; see BoneLimits.
-struct FaceFreedom {
-  float max_rest_distance;
-  float lower_factor;
-  float upper_factor;
-};
-
 constexpr FaceFreedom kFreedomOfHead{-1, 0.6f, 1.3f};
-constexpr FaceFreedom kSmallFreedom{0.1f, 0.6f, 1.3f};
-constexpr FaceFreedom kMediumFreedom{0.2f, 0.5f, 1.5f};
 constexpr FaceFreedom kFreedomOfBrows{0.2f, 0.3f, 2};
 constexpr FaceFreedom kLargeFreedom{0.5f, 0.3f, 2};
 
@@ -75,12 +65,6 @@ bool IdentifyStandardFace(FaceKind kind, const C3DMarkerSet& frame, const C3DMar
   return result == 0;
 }
 
-void SetFaceFreedom(CBone2& bone, const FaceFreedom& freedom) {
-  bone.limits.max_rest_distance = freedom.max_rest_distance;
-  bone.limits.lower_factor = freedom.lower_factor;
-  bone.limits.upper_factor = freedom.upper_factor;
-}
-
 // About where the skull turns: above and behind the chin.
 CVector3 JointOfHead(const IdentifiedFace& face) {
   const CVector3 chin = face.Group(face.segments.back().group).GetCentroid();
@@ -88,31 +72,68 @@ CVector3 JointOfHead(const IdentifiedFace& face) {
          TransformNormal(CVector3{0, 0.25f, -0.5f} * Distance(face.forehead, chin), face.axes);
 }
 
+// Where the origin of the face's mesh must be for its skin to meet the markers, as in the preview.
+CVector3 OriginOfFaceMesh(FaceKind kind, const IdentifiedFace& face) {
+  constexpr int kMarkersOnCap = 4;
+  const auto preview = LoadSkeletonTemplate(*FacePreview(kind));
+  const auto skin = std::span(preview->GetMarkers()).subspan(kMarkersOnCap);
+  CVector3 sum;
+  for (const auto& marker : skin) sum += marker->GetLocalPosition();
+  return TransformPoint(-sum / static_cast<float>(skin.size()), face.axes);
+}
+
 }  // namespace
+
+void SetFaceFreedom(CBone2& bone, const FaceFreedom& freedom) {
+  bone.limits.max_rest_distance = freedom.max_rest_distance;
+  bone.limits.lower_factor = freedom.lower_factor;
+  bone.limits.upper_factor = freedom.upper_factor;
+}
+
+std::optional<SkeletonTemplate> FacePreview(FaceKind kind) {
+  if (kind == FaceKind::k23Markers) return SkeletonTemplate::kFace23Markers;
+  if (kind == FaceKind::k33Markers) return SkeletonTemplate::kFace33Markers;
+  if (kind == FaceKind::k37Markers) return SkeletonTemplate::kFace37Markers;
+  return {};
+}
+
+std::shared_ptr<CSkeleton2> CreateBareFace(FaceKind kind, const C3DMarkerSet& head_markers) {
+  auto face = LoadSkeletonTemplate(SkeletonTemplate::kFace);
+  face->face_kind = kind;
+  face->mesh_id = 0;
+  face->SetTrackCount(1);
+  face->GetRootBone()->SetAllPoses(head_markers.GetCentroid(), {});
+  face->GetRootBone()->AddBoneMarkers(head_markers);
+  return face;
+}
+
+CBone2& AddFaceSegment(CSkeleton2& face, const C3DMarkerSet& markers) {
+  CBone2& head = *face.GetRootBone();
+  CBone2& segment =
+      *face.AddBone(std::make_shared<CFaceSegment>(face, head.GetWorldMatrix()), &head);
+  segment.AddBoneMarkers(markers);
+  segment.CreateFaceSegment(markers, head.GetWorldMatrix());
+  face.SetTrackCount(1);
+  return segment;
+}
 
 std::shared_ptr<CSkeleton2> CreateStandardFace(FaceKind kind, const C3DMarkerSet& frame,
                                                const C3DMarkerSet& head_markers) {
   IdentifiedFace identified;
   if (!IdentifyStandardFace(kind, frame, head_markers, identified)) return nullptr;
 
-  auto face = LoadSkeletonTemplate(SkeletonTemplate::kFace);
-  face->face_kind = kind;
-  face->mesh_id = 0;
+  auto face = CreateBareFace(kind, head_markers);
   CBone2& head = *face->GetRootBone();
-  head.SetAllPoses(JointOfHead(identified), QuaternionFromMatrix(identified.axes));
-  head.AddBoneMarkers(head_markers);
+  head.SetOffset(JointOfHead(identified));
+  head.SetBaseRotation(QuaternionFromMatrix(identified.axes));
+  head.SetShapePosition(OriginOfFaceMesh(kind, identified));
   if (kind == FaceKind::k33Markers) {
     head.AddBoneMarkers(identified.Group(kEarGroupOf33));
     head.NameEarMarkers();
   }
   SetFaceFreedom(head, kFreedomOfHead);
-
   for (const SegmentPlan& plan : identified.segments) {
-    CBone2& segment = *face->AddBone(std::make_shared<CFaceSegment>(*face, identified.axes), &head);
-    segment.AddBoneMarkers(identified.Group(plan.group));
-    segment.CreateFaceSegment(identified.Group(plan.group), identified.axes);
-    SetFaceFreedom(segment, plan.freedom);
+    SetFaceFreedom(AddFaceSegment(*face, identified.Group(plan.group)), plan.freedom);
   }
-  face->SetTrackCount(1);
   return face;
 }

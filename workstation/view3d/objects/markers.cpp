@@ -153,7 +153,7 @@ void CRO3DMarkers::Draw(gfx::Canvas& canvas, const C3DView& view) {
     const std::optional<MarkerList::HoveredTrack> hovered = GetMarkerList().GetHoveredTrack();
     for (int row = 0; row < std::ssize(trajectory_positions_); ++row) {
       const std::optional<CVector3>& position = trajectory_positions_[row];
-      if (!position) continue;
+      if (!position || hidden_.contains(row)) continue;
       add(row + 1, *position);
       if (hovered && hovered->row == row) {
         DrawTaggedLabel(canvas, view, *position, ToQt(hovered->name));
@@ -243,13 +243,20 @@ void CRO3DMarkers::OpenProperties(std::string_view item, QWidget* parent) {
 }
 
 void CRO3DMarkers::HideMarkers(const std::function<bool(const C3DMarker&)>& which) {
+  if (shows_trajectories_) {
+    for (int row = 0; row < std::ssize(trajectory_positions_); ++row) {
+      const std::optional<CVector3>& position = trajectory_positions_[row];
+      if (position && which(C3DMarker(row + 1, *position))) hidden_.insert(row);
+    }
+    return;
+  }
   for (int i = 0; i < std::ssize(frame_); ++i) {
     if (which(*frame_[i])) hidden_.insert(i);
   }
 }
 
 void CRO3DMarkers::HideSelectedMarkers() {
-  if (frame_.empty()) return;
+  if (frame_.empty() && !shows_trajectories_) return;
   HideMarkers([](const C3DMarker& marker) { return IsMarkerSelected(marker.GetId()); });
   GetSelectList().RemoveAll();
 }
@@ -260,6 +267,10 @@ void CRO3DMarkers::HideUnselectedMarkers() {
 
 void CRO3DMarkers::RemoveHiddenMarkers(C3DMarkerSet& markers) const {
   for (auto index = hidden_.rbegin(); index != hidden_.rend(); ++index) {
-    if (*index < markers.GetCount()) markers.RemoveAt(*index);
+    if (shows_trajectories_) {
+      markers.RemoveById(*index + 1);
+    } else if (*index < markers.GetCount()) {
+      markers.RemoveAt(*index);
+    }
   }
 }

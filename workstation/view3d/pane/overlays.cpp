@@ -98,13 +98,18 @@ void WriteOverlays(gfx::Canvas& canvas, const C3DView& view, bool is_active_wind
       WriteImageStamp(canvas, *image);
     }
   }
-  if (flags.calibration_information && view.GetTypeCode() == SceneItemType::kCameraView) {
+  // In less room the tables would lie over each other and over what the camera sees.
+  constexpr int kLeastWidthForTables = 360;
+  const bool is_camera = view.GetTypeCode() == SceneItemType::kCameraView;
+  const bool is_cramped = is_camera && canvas.GetSize().width() < kLeastWidthForTables;
+  if (flags.calibration_information && is_camera && !is_cramped) {
     WriteCalibration(canvas, static_cast<const CCameraView&>(view).GetCalibration());
   }
   if (!flags.information) return;
   const CSelectList::Entry latest = GetSelectList().GetAt(GetSelectList().GetCount() - 1);
   if (is_active_window && latest != nullptr) WriteSelectionInfo(canvas, *latest);
-  if (is_active_window && latest == nullptr && flags.tracking_fps) WriteRates(canvas);
+  if (is_active_window && latest == nullptr && flags.tracking_fps && !is_cramped)
+    WriteRates(canvas);
   if (is_active_window && flags.time_code) WriteTimeCode(canvas);
   if (CurrentAppMode == AppMode::kCapture && !DocIsHardwareSynchronized()) {
     canvas.Write({"HW Sync Off", TextSize::k24, QRectF({}, canvas.GetSize()),

@@ -96,7 +96,7 @@ class CalibrationWizardTest : public WizardTest {
     FAIL() << "the document doesn't get the frame";
   }
   void Wave(int frames) {
-    for (int i = 0; i < frames && !HasFatalFailure(); ++i) Show(rig_.WandAt(0.11 * i));
+    for (int i = 0; i < frames && !HasFatalFailure(); ++i) Show(rig_.WandAt(0.11 * frame_id_));
   }
   bool ShowUntil(const RigPoints& markers, const std::function<bool()>& condition) {
     return WorkUntil([&] { return Show(markers), HasFatalFailure() || condition(); });
@@ -127,17 +127,22 @@ class CalibrationWizardTest : public WizardTest {
     Press(CalculationPage::kStart);
     ASSERT_TRUE(WorkUntil([&] { return CanPress(CalculationPage::kStart); }));
   }
-  void SolveThreeMarkers() {
+  void SolveThreeMarkers(int cameras = kCameras) {
     GetSettings().SetInt("WandSize", 500);
     StartWith({});
+    for (int row = cameras; row < kCameras; ++row) {
+      Find<QTreeWidget>(SourcePage::kCameraList)
+          ->topLevelItem(row)
+          ->setCheckState(0, Qt::Unchecked);
+    }
     CWandCalibrationSettings settings = DocGetWandModule()->GetSettings();
     settings.samplingSpeed = 100;
-    settings.applyResult = CWandCalibrationSettings::kContinuous;
     DocGetWandModule()->SetSettings(settings);
     GoTo(CalPage::kWandModule);
     Press(WandDialog::kStartWanding);
     Wave(300);
-    ASSERT_TRUE(WorkUntil([&] { return CanPress(WandDialog::kCalculate); }));
+    // The wanding is graded now and then, as frames come.
+    ASSERT_TRUE(WorkUntil([&] { return Wave(1), CanPress(WandDialog::kCalculate); }));
     const auto before = GetCalibrations();
     Press(WandDialog::kCalculate);
     ASSERT_TRUE(WorkUntil([&] {
@@ -165,6 +170,14 @@ class CalibrationWizardTest : public WizardTest {
                                        ToVector(rig_.cameras[i].position)));
     }
     return worst;
+  }
+  // Of the review's lines; 0 when there are hardly any.
+  static float MedianWandLength() {
+    const std::vector<CVector3> path = TraceThreeMarkerWand(*DocGetWandModule()).path;
+    std::vector<float> lengths;
+    for (size_t i = 0; i < path.size(); i += 3) lengths.push_back(Distance(path[i], path[i + 2]));
+    std::ranges::sort(lengths);
+    return lengths.size() > 50 ? lengths[lengths.size() / 2] : 0;
   }
   QString Text(int id) { return Find<QLabel>(id)->text(); }
 
@@ -245,17 +258,19 @@ TEST_F(CalibrationWizardTest, ThreeMarkersCountOnlyOnceTheyAreApplied) {
   Press(kNext);
   Press(WandDialog::kApplyResult);
   GoTo(CalPage::kLines);
-  const std::vector<CVector3> path = TraceThreeMarkerWand(*DocGetWandModule()).path;
-  std::vector<float> lengths;
-  for (size_t i = 0; i < path.size(); i += 3) lengths.push_back(Distance(path[i], path[i + 2]));
-  ASSERT_GT(lengths.size(), 50U);
-  std::ranges::sort(lengths);
-  EXPECT_NEAR(lengths[lengths.size() / 2], 0.5, 0.005);
+  EXPECT_NEAR(MedianWandLength(), 0.5, 0.005);
 
   ExitWizard();
   EXPECT_TRUE(GetCalibrations() == before);
   EXPECT_EQ(GetReconstructionSettings().residual, ReconstructionSettings().residual);
   EXPECT_FALSE(DocGetWandModule()->GetEngine());
+}
+
+TEST_F(CalibrationWizardTest, TwoCamerasAreEnoughForThreeMarkers) {
+  SolveThreeMarkers(2);
+  Press(WandDialog::kApplyResult);
+  GoTo(CalPage::kLines);
+  EXPECT_NEAR(MedianWandLength(), 0.5, 0.005);
 }
 
 TEST_F(CalibrationWizardTest, TheFloorAloneMovesTheCamerasOnceToTheSelectedL) {

@@ -12,12 +12,33 @@
 #include "workstation/ui/prompt.h"
 #include "workstation/ui/theme.h"
 #include "workstation/view3d/objects/registry.h"
+#include "workstation/view3d/pane/window.h"
 #include "workstation/view3d/stage/capture_volume.h"
 #include "workstation/view3d/views/view.h"
 #include "workstation/wizards/calibration/calibration_settings.h"
 #include "workstation/wizards/frame/wizard_main.h"
 
 // --- The volume ---
+
+namespace {
+
+// The first 3D window steps back until the volume and the cameras around it are in sight.
+void LookAtWholeVolume(CWizardMainDlg& frame) {
+  CVector3 sum;
+  const int count = DocGetCameraCount();
+  for (int i = 0; i < count; ++i) sum = sum + DocGetCamera(i)->position;
+  if (count == 0 || !DocIsCalibrated()) return;
+  const CVector3 middle = sum / static_cast<float>(count);
+  float reach = 1;  // metres
+  for (int i = 0; i < count; ++i) {
+    reach = std::max(reach, Distance(DocGetCamera(i)->position, middle));
+  }
+  const CVector3 target{middle.x, middle.y / 2, middle.z};
+  frame.GetViewWindow(0)->GetViews()[C3DView::kUser]->LookFrom(
+      target + reach * CVector3{0.8F, 1.1F, -2.4F}, target);
+}
+
+}  // namespace
 
 CCalWizReviewDlg::CCalWizReviewDlg(CWizardMainDlg& frame)
     : CWizardPageDlg(CalPage::kReview, frame,
@@ -81,6 +102,7 @@ void CCalWizReviewDlg::SwitchLimits() {
 void CCalWizReviewDlg::OnEnterPage(bool forward) {
   frame_.Attach3DView(Item(kView));
   frame_.ConfigureView(0, C3DView::kUser, true);
+  if (forward) LookAtWholeVolume(frame_);
   ShowRenderObjectType(RenderType::kRays, true);
   ShowRenderObjectType(RenderType::kCaptureVolume, true);
   SetItemRange(kCoverageCameras, 0, DocGetCameraCount());

@@ -107,8 +107,7 @@ const char* CCalWizTrackDlg::GetAdvice() const {
            "without them.";
   }
   if (!DocIsCalibrated()) return "The cameras have no calibration: go back and make a full one.";
-  if (is_set_)
-    return "The ground plane is set. Check in the picture that the cameras are above it.";
+  if (is_set_) return "The ground plane is set: the L's corner is the origin now.";
   if (accepted_) return "The L was found and lies still, so the ground plane can be set now.";
   return "Lay the L on the floor. If other markers are seen too, select its three in the picture.";
 }

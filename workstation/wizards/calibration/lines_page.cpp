@@ -26,7 +26,8 @@ void CCalWizLinesDlg::BuildPage(FormRows& rows) {
   rows.Check(kShowDistortion, "Show Lens Distortion", &shows_distortion_, show);
   rows.Note(0,
             "Red is what the camera saw, green where the calibration puts the wand. In a good one, "
-            "green lies on red. If the two run side by side, go back and wave the wand again.");
+            "red covers green. Green alone is where this camera missed the wand. If the two run "
+            "side by side, go back and wave the wand again.");
 }
 
 void CCalWizLinesDlg::OnEnterPage(bool forward) {

@@ -41,6 +41,7 @@ CCalWizPreviewDlg::CCalWizPreviewDlg(CWizardMainDlg& frame)
 void CCalWizPreviewDlg::BuildPage(FormRows& rows) {
   AddHost(kCameraViews);
   SetControlsWidth(288);
+  controls_.PutBlockingFirst();
   rows.Add(0, {}, controls_.Open())->setContentsMargins({});
 }
 

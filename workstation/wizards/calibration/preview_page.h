@@ -11,8 +11,6 @@ class CCalWizPreviewDlg : public CWizardPageDlg {
 
   explicit CCalWizPreviewDlg(CWizardMainDlg& frame);
 
-  CLMCamParamPageDlg& GetControls() { return controls_; }
-
  private:
   void BuildPage(FormRows& rows) override;
   void OnEnterPage(bool forward) override;

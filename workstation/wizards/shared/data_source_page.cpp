@@ -32,6 +32,15 @@ DataSourcePage::DataSourcePage(int id, CWizardMainDlg& frame, Setup setup, Contr
       controls_(std::move(controls)),
       next_id_with_capture_(GetNextId()) {}
 
+std::vector<DataSourcePage::Choice> DataSourcePage::PointDataChoices(int new_take, int current_take,
+                                                                     int file) {
+  return {{Source::kNewTake, new_take, "Create From New Point Data",
+           "Record a short take with the cameras."},
+          {Source::kCurrentTake, current_take, "Create From Currently Loaded Point Data",
+           "Use the project's current take."},
+          {Source::kFile, file, "Create From Previously Recorded Point Data"}};
+}
+
 void DataSourcePage::BuildPage(FormRows& rows) {
   rows.Heading("Data Source");
   for (const Choice& choice : controls_.choices) {

@@ -33,6 +33,9 @@ class DataSourcePage : public CWizardPageDlg {
   bool CanLeavePage(bool forward) override;
 
  protected:
+  // The three sources in words that suit any model, with the ids of their radio buttons.
+  static std::vector<Choice> PointDataChoices(int new_take, int current_take, int file);
+
   void BuildPage(FormRows& rows) override;
   // For a page that also decides the routes of others.
   virtual void OnSourceChanged() {}

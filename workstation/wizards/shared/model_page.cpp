@@ -4,6 +4,7 @@
 
 #include "workstation/base/app_mode.h"
 #include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/widgets.h"
 #include "workstation/view3d/models/model_scene.h"
@@ -37,6 +38,7 @@ void ModelPage::RunTakeIn() {
   const int first =
       static_cast<int>(static_cast<float>(TimelineFrameRate) * DocGet2DFirstFrameTime());
   for (int i = 0; i < kFrames; ++i) frame_.GoToFrame(first + i);
+  GetHost().RefreshTimeline();
 }
 
 void ModelPage::StartTicks() { ticks_.start(); }

@@ -2,7 +2,6 @@
 
 #include <QLabel>
 #include <QLineEdit>
-#include <QLineEdit>
 #include <QRadioButton>
 #include <algorithm>
 #include <utility>

@@ -30,7 +30,7 @@ TEST_F(SkeletonWizardThreadsTest, CancelOnAnyPageLeavesNothingBehind) {
     while (PageId() != last) {
       prompt_.answers = {Answer::kYes};  // to the missing markers
       ASSERT_NO_FATAL_FAILURE(Press(kNext));
-      if (PageId() == kTPoseCapture) RecordTPose();
+      if (PageId() == kTPoseCapture) Record();
     }
     const std::weak_ptr<CSkeleton2> skeleton = Skeleton().weak_from_this();
     GetSelectList().AddNew(Bone(SegmentCode::kHead));

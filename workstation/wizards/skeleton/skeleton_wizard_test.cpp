@@ -2,6 +2,7 @@
 
 #include <QComboBox>
 #include <QListWidget>
+#include <QTest>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -94,6 +95,7 @@ TEST_F(SkeletonWizardTest, MakesATrackedSkeletonOfATakeInEverySuit) {
     EXPECT_EQ(saved->GetId(), DocHoldSkeleton(index)->GetId());
     EXPECT_EQ(DocGetSkeletonFilePath(index), path);
     EXPECT_TRUE(Follows(*DocHoldSkeleton(index), 45));
+    DocHoldSkeleton(index)->SetEnabled(false);  // or it would vie for the next suit's markers
   }
   EXPECT_THAT(prompt_.told, IsEmpty());
   EXPECT_THAT(prompt_.asked, IsEmpty());
@@ -120,6 +122,27 @@ TEST_F(SkeletonWizardTest, AStrayMarkerIsLeftOutBySelectingTheOthers) {
   EXPECT_EQ(PageId(), SkeletonPage::kAssign);
   Press(CSkelWizAssignDlg::kUnassign);
   EXPECT_EQ(Skeleton().GetMarkerCount(), 0);
+}
+
+TEST_F(SkeletonWizardTest, AMarkerIsAssignedByClicksOnItsBoneAndOnItself) {
+  ASSERT_NO_FATAL_FAILURE(GoToHeightPage(WriteTake()));
+  ASSERT_NO_FATAL_FAILURE(FitAndAssign());
+  CBone2& shin = Bone(SegmentCode::kLeftShin);
+  const CVector3 ankle_marker = shin.GetMarkers()[0]->position;
+  shin.RemoveMarker(shin.GetMarkers()[0]->GetId());
+  Skeleton().BumpReaders();
+
+  C3DWnd& window = *Wizard().GetViewWindow(0);
+  const auto click = [&](const CVector3& point, Qt::KeyboardModifiers keys) {
+    Wizard().RenderFrame(0);
+    QTest::mouseClick(&window, Qt::LeftButton, keys,
+                      window.GetCurrentView()->Project(point).value().toPoint());
+  };
+  click(Lerp(shin.GetWorldPosition(), shin.GetFirstChild()->GetWorldPosition(), 0.25F), {});
+  click(ankle_marker, Qt::ControlModifier);
+  ASSERT_EQ(shin.GetMarkerCount(), 2);
+  Press(kNext);
+  EXPECT_TRUE(Follows(Skeleton(), 10));
 }
 
 TEST_F(SkeletonWizardTest, MakesASkeletonOfA3DTake) {
@@ -198,7 +221,7 @@ TEST_F(SkeletonWizardTest, ARecordedTPoseOutlastsARefusedNameAndAFullDisk) {
   ConnectCameras();
   GoToSourcePage();
   Press(kNext);
-  ASSERT_NO_FATAL_FAILURE(RecordTPose());
+  ASSERT_NO_FATAL_FAILURE(Record());
   for (const int button : {kNext, kBack, kNext}) Press(button);
   EXPECT_FALSE(CamerasRunning);
   ASSERT_NO_FATAL_FAILURE(FitAndAssign());
@@ -320,6 +343,7 @@ class SkeletonEditTest : public SkeletonWizardTest {
 };
 
 TEST_F(SkeletonEditTest, TheSavedFileDiffersOnlyInWhatWasEdited) {
+  const auto first_offsets = ReadOffsetsInPython(first_);
   for (const bool from_file : {true, false}) {
     SCOPED_TRACE(from_file);
     if (from_file) {
@@ -350,7 +374,7 @@ TEST_F(SkeletonEditTest, TheSavedFileDiffersOnlyInWhatWasEdited) {
     prompt_.files = {folder_ / "edited.skl"};
     Press(kFinish);
 
-    auto expected = ReadOffsetsInPython(first_);
+    auto expected = first_offsets;
     for (const char* knee : {"LShin", "RShin"})
       expected.at(knee) = 0.45F * Normalized(expected.at(knee));
     expected.at(marker_name).y = static_cast<float>(height) / 1000;

@@ -3,8 +3,6 @@
 #include <QLabel>
 #include <QSpinBox>
 
-#include "workstation/base/mocap_archive.h"
-#include "workstation/data/testing/cameras_for_tests.h"
 #include "workstation/tracking/files/skeleton_template.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/view3d/selection/select_list.h"
@@ -15,22 +13,17 @@
 #include "workstation/wizards/skeleton/skeleton_run.h"
 #include "workstation/wizards/skeleton/skeleton_wizard.h"
 #include "workstation/wizards/skeleton/t_pose_pages.h"
-#include "workstation/wizards/testing/wizard_fixture.h"
+#include "workstation/wizards/testing/model_wizard_fixture.h"
 
 // A performer of 1.65 m with long thighs, who holds a T-pose and then lowers the left arm, before
 // four calibrated cameras.
-class SkeletonWizardTest : public WizardTest {
+class SkeletonWizardTest : public ModelWizardTest {
  protected:
-  static constexpr int kFrames = 60;
-  static constexpr int kRate = 100;
-
   SkeletonWizardTest() {
     parts_.edit_skeleton = [this](WizardFrame&, int index) {
       EditSkeletonInWizard(Wizard(), index);
     };
-    for (const CVector3& place : {CVector3{4, 2, 1}, {-1, 2.5F, 4}, {-4, 3, -1.5F}, {1, 1, -4}}) {
-      views_.emplace_back(place, CVector3{0, 1, 0}, SyntheticCamera::Optics());
-    }
+    PlaceCameras({{4, 2, 1}, {-1, 2.5F, 4}, {-4, 3, -1.5F}, {1, 1, -4}}, {0, 1, 0});
     Dress(36);
   }
   ~SkeletonWizardTest() override { parts_.edit_skeleton = nullptr; }
@@ -55,7 +48,7 @@ class SkeletonWizardTest : public WizardTest {
   }
 
   // Poses the performer too.
-  std::vector<CVector3> MarkersAt(int frame) {
+  std::vector<CVector3> MarkersAt(int frame) override {
     const float lowered = 0.03F * static_cast<float>(std::max(frame - kFrames / 2, 0));
     performer_->GetBones()
         .FindByCode(SegmentCode::kLeftUpperArm)
@@ -71,56 +64,6 @@ class SkeletonWizardTest : public WizardTest {
       markers->AddMarker(std::make_shared<C3DMarker>(markers->GetCount() + 1, place));
     }
     return markers;
-  }
-
-  std::string WriteTake() {
-    C2DTakeBody take;
-    take.frame_rate = kRate;
-    std::vector<std::shared_ptr<CCameraBase>> cameras;
-    for (const SyntheticCamera& view : views_) {
-      cameras.push_back(view.MakeCamera(static_cast<int>(cameras.size()) + 1));
-      take.cameras.push_back({static_cast<uint32_t>(cameras.size()), 0, 832, 832});
-    }
-    for (int frame = 0; frame < kFrames; ++frame) {
-      const auto points = take.frames.emplace_back(std::make_shared<C2DPointSetArray>());
-      points->SetTimeStamp(static_cast<float>(frame) / kRate);
-      for (int slot = 0; slot < std::ssize(views_); ++slot) {
-        auto set = std::make_unique<CS2DPointSet>(frame, points->GetTimeStamp());
-        for (const auto [x, y] : Seen(slot, frame))
-          set->points.push_back({set->GetCount() + 1, x, y, 20});
-        points->SetAt(slot, std::move(set));
-      }
-    }
-    take.duration = take.frames.back()->GetTimeStamp();
-    const std::string path = folder_ / ("t-pose-" + std::to_string(layout_) + ".pt2");
-    CMoCapArchive archive(path, CArchive::store);
-    Write2DTakeHeader(archive, {.title = "T-pose", .notes = ""});
-    take.Store(archive);
-    StoreTakeCameras(archive, cameras, StoreReconstructionSettings());
-    return path;
-  }
-
-  void ConnectCameras() {
-    for (const SyntheticCamera& view : views_) {
-      const int serial = static_cast<int>(devices_.size()) + 1;
-      devices_.push_back(std::make_unique<MarkerDevice>(serial));
-      DocActivateCamera(serial);
-      DocFindCamera(serial, true)->ApplyCalibResult(view.Result());
-    }
-    DocRebuildActiveCameras();
-  }
-
-  // On the capture page; the take goes on.
-  void RecordTPose() {
-    Press(CaptureBar::kStartButton);
-    Press(CaptureBar::kRecordButton);
-    ASSERT_TRUE(WorkUntil([this] {
-      ++frame_id_;
-      for (int slot = 0; slot < std::ssize(views_); ++slot) {
-        devices_[slot]->Deliver(frame_id_, Seen(slot, 0));
-      }
-      return DocGet2DTakeFrameCount(-1) >= 20;
-    }));
   }
 
   void GoToSourcePage() {
@@ -156,17 +99,24 @@ class SkeletonWizardTest : public WizardTest {
 
   // Whether the tracker gets every marker of the model onto one that the performer wears on that
   // bone.
-  bool Follows(CSkeleton2& model, int frame) {
+  testing::AssertionResult Follows(CSkeleton2& model, int frame) {
     MarkersAt(frame);
-    return WorkUntil([&] {
+    std::string astray;
+    WorkUntil([&] {
       Wizard().GoToFrame(frame);
       const std::lock_guard guard(model.GetLock());
-      return model.GetMarkerCount() == layout_ &&
-             std::ranges::all_of(model.GetMarkers(), [&](const auto& marker) {
-               const C3DMarker* const seen = marker->GetAssignedMarker();
-               return seen != nullptr && WornOn(seen->position) == marker->GetBone()->code;
-             });
+      astray = model.GetMarkerCount() == layout_ ? "" : "their number ";
+      for (const auto& marker : model.GetMarkers()) {
+        const C3DMarker* const seen = marker->GetAssignedMarker();
+        if (seen == nullptr) astray += marker->GetName() + " (lost) ";
+        if (seen != nullptr && WornOn(seen->position) != marker->GetBone()->code) {
+          astray += marker->GetName() + " ";
+        }
+      }
+      return astray.empty();
     });
+    return testing::AssertionResult(astray.empty())
+           << astray << "among " << GetCurrentMarkers()->GetCount();
   }
   SegmentCode WornOn(const CVector3& place) const {
     for (const auto& worn : performer_->GetMarkers()) {
@@ -182,17 +132,4 @@ class SkeletonWizardTest : public WizardTest {
   int layout_ = 0;
   std::shared_ptr<CSkeleton2> performer_;
   std::vector<CVector3> strays_;
-
- private:
-  std::vector<MarkerDevice::Point> Seen(int camera, int frame) {
-    std::vector<MarkerDevice::Point> points;
-    for (const CVector3& marker : MarkersAt(frame)) {
-      const auto [x, y] = views_[camera].Project(marker);
-      points.push_back({static_cast<float>(x), static_cast<float>(y)});
-    }
-    return points;
-  }
-
-  std::vector<SyntheticCamera> views_;
-  int32_t frame_id_ = 0;
 };

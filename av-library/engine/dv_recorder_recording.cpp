@@ -1,0 +1,185 @@
+// Recording and converting, and the header of the files that they write.
+#include <algorithm>
+#include <utility>
+
+#include "av-library/common/texts.h"
+#include "av-library/engine/dv_recorder.h"
+#include "av-library/filters/mjpeg_filters.h"
+#include "av-library/lookup/catalog.h"
+
+namespace mediaweave {
+namespace {
+
+constexpr size_t kMaxCustomHeaderEntries = 10;
+constexpr std::chrono::seconds kStepLimit{20};
+constexpr std::chrono::seconds kFirstFrameLimit{3};
+constexpr std::chrono::seconds kFramesInFlightLimit{1};
+constexpr int kStepCompleteEvent = 36;
+
+bool IsWmvName(const std::string& name) {
+  return name.find(".wmv") != name.npos || name.find(".WMV") != name.npos;
+}
+
+}  // namespace
+
+void DVRecorder::SetCompressor(const std::string& name) {
+  if (std::exchange(compressor_name_, name) != name && graph_) CreateCompressor();
+}
+
+void DVRecorder::CreateCompressor() {
+  compressor_.reset();
+  if (compressor_name_.empty()) return;
+  compressor_ = FindAndCreateCompressionFilter(compressor_name_);
+  if (compressor_) {
+    gst_object_set_name(GST_OBJECT(compressor_.get()), "Compressor");
+  } else {
+    log_.Log("Couldn't find compression Filter : " + compressor_name_);
+  }
+}
+
+Result DVRecorder::SetOutputFilename(const std::string& name) {
+  if (name.size() >= kAVTextSize) return kInvalidArgument;
+  output_ = name;
+  return kOk;
+}
+
+bool DVRecorder::AddCustomHeaderData(const std::string& name, std::span<const uint8_t> data) {
+  if (!IsHeaderEntryName(name)) return false;
+  auto entry = std::ranges::find(custom_header_, name, &CustomHeaderEntry::name);
+  if (entry == custom_header_.end()) {
+    if (custom_header_.size() == kMaxCustomHeaderEntries) return false;
+    entry = custom_header_.insert(entry, {name, {}});
+  }
+  entry->data.assign(data.begin(), data.end());
+  return true;
+}
+
+std::optional<std::vector<uint8_t>> DVRecorder::GetCustomHeaderData(const std::string& name) const {
+  return open_file_.empty() ? std::nullopt : ReadHeaderEntry(open_file_, name);
+}
+
+std::vector<CustomHeaderEntry> DVRecorder::HeaderEntries() const {
+  std::vector<CustomHeaderEntry> entries;
+  const auto add_text = [&](const std::string& name, std::string_view text) {
+    if (std::ranges::count(custom_header_, name, &CustomHeaderEntry::name) > 0) return;
+    entries.push_back({name, {text.begin(), text.end()}});
+  };
+  add_text("INFO/ISFT", "Halvard");
+  if (compressor_name_ == kMJPEGCodecName || compressor_name_ == kH264CodecName) {
+    add_text("INFO/ISRC", compressor_name_);
+  }
+  entries.insert(entries.end(), custom_header_.begin(), custom_header_.end());
+  return entries;
+}
+
+Result DVRecorder::StartWriter() {
+  if (output_.empty() || IsWmvName(output_)) {
+    log_.Log("SetRecordOutput warning : no video hookup to restore.");
+    return kFail;
+  }
+  writer_ = AviWriter::Start({.output = output_,
+                              .compressor = compressor_.get(),
+                              .header = HeaderEntries(),
+                              .has_sound = graph_->AudioTee() != nullptr,
+                              .is_live = graph_->IsLive(),
+                              .on_failure = [this](const std::string& reason) {
+                                log_.Log("File recording error.  " + reason);
+                                log_.Post({AVMessageId::kGraphEvent, "", ""});
+                              }});
+  if (writer_) return kOk;
+  log_.Log("Unable to build output chain.  Error : " + GetErrorText(kFail));
+  return kFail;
+}
+
+Result DVRecorder::Record() {
+  if (!graph_) return kFail;
+  FinishRecording();
+  if (graph_->HasFailed() && !IsFile()) graph_->Halt();
+  if (Failed(StartWriter())) return kFail;
+
+  Result result = kOk;
+  if (IsFile()) {
+    const long frame = GetCurrentFrame();
+    graph_->Record(writer_, timing_.StartOf(frame));
+    result = ShowFrame(frame);
+  }
+  if (!Failed(result)) result = RunGraph();
+  if (Failed(result)) {
+    log_.Log("Record error : Unable to start the graph.\n");
+    FinishRecording(false);
+    return result;
+  }
+  if (!IsFile()) {
+    recording_origin_ = graph_->RunningTime();
+    graph_->Record(writer_, recording_origin_);
+  }
+  play_state_ = PlayState::kRecording;
+  return kOk;
+}
+
+Result DVRecorder::FinishRecording(bool may_replace) {
+  if (!writer_) return kOk;
+  const std::shared_ptr<AviWriter> writer = std::exchange(writer_, nullptr);
+  if (play_state_ == PlayState::kRecording) {
+    play_state_ = graph_->IsRunning() ? PlayState::kPlaying : PlayState::kPaused;
+  }
+  if (graph_->IsLive() && graph_->IsRunning() && !graph_->HasFailed()) {
+    const int64_t end = graph_->RunningTime() - recording_origin_;
+    writer->WaitForFrames(1, kFirstFrameLimit);
+    writer->CatchUpWith(end, kFramesInFlightLimit);
+  }
+  graph_->Record(nullptr, 0);
+
+  const char* capture = writer->CaptureFile().c_str();
+  const char* output = writer->Output().c_str();
+  std::error_code ignored;
+  if (!writer->Finish() || (!may_replace && std::filesystem::exists(output, ignored))) {
+    if (writer->Frames() > 0) log_.Log(Format("The unfinished recording is in %s.", capture));
+    return kFail;
+  }
+  if (!writer->MoveToOutput()) {
+    log_.Log(Format("Error renaming captured color video file %s to %s.  Employ manual override.",
+                    capture, output));
+    return kFail;
+  }
+  if (graph_->IsLive()) {
+    log_.Log(
+        Format("File written :\r\n\t     %s\r\n\t     Captured Frames : %d\r\n\t     Dropped "
+               "Frames : %d\r\n\t",
+               output, int(writer->Frames() - writer->RepeatedFrames()),
+               int(writer->RepeatedFrames())));
+  } else {
+    log_.Log(Format("File written :\r\n\t\t%s", output));
+  }
+  return kOk;
+}
+
+long DVRecorder::Convert(long first, long last, AVProgressCallback progress, void* user) {
+  const long end = last != 0 ? last : timing_.last_frame + 1;
+  if (!IsFile() || first < 0 || first > end) return -1;
+  if (first == end) return 0;
+  if (first > timing_.last_frame || Failed(StartWriter())) return -1;
+
+  const long count = end - first;
+  graph_->SetMuted(true);
+  graph_->UseClock(false);
+  graph_->Record(writer_, timing_.StartOf(first));
+  writer_->LimitTo(count);
+  long done = 0;
+  if (!Failed(ShowFrame(first, end - 1)) && !Failed(graph_->Run())) {
+    for (; done < count && writer_->WaitForFrames(done + 1, kStepLimit); ++done) {
+      log_.PostGraphEvent(kStepCompleteEvent, 0, 0);
+      if (progress) progress(float(done) / float(count), user);
+    }
+  }
+  // Outside an AVI header the length is only reckoned from the duration.
+  const bool reached_end = last == 0 && !timing_.is_counted && done > 0 && !graph_->HasFailed();
+  const bool complete = (done == count || reached_end) && writer_->WaitForEnd(kStepLimit);
+  if (!complete) log_.Log(Format("The conversion ended after %ld of %ld frames.", done, count));
+  const Result finished = FinishRecording(complete);
+  Stop();
+  graph_->SetMuted(false);
+  return complete && !Failed(finished) ? done : -1;
+}
+
+}  // namespace mediaweave

@@ -1,0 +1,341 @@
+#include "av-library/engine/media_graph.h"
+
+#include <unistd.h>
+
+#include <utility>
+
+#include "av-library/common/graph_helpers.h"
+#include "av-library/common/texts.h"
+#include "av-library/filters/mjpeg_filters.h"
+
+namespace mediaweave {
+namespace {
+
+constexpr GstClockTime kPrerollLimit = 20 * GST_SECOND;
+constexpr GstClockTime kFirstPictureLimit = 3 * GST_SECOND;
+
+// The renderer would take a damaged frame's empty sample for an error. A gap keeps the picture.
+void PassOverDamagedFrames(GstElement* decoder) {
+  AddProbe(decoder, "src", GST_PAD_PROBE_TYPE_BUFFER, [](GstPad* pad, GstPadProbeInfo* info) {
+    const GstBuffer* frame = gst_pad_probe_info_get_buffer(info);
+    if (gst_buffer_get_size(const_cast<GstBuffer*>(frame)) > 0) return GST_PAD_PROBE_OK;
+    if (GST_BUFFER_PTS_IS_VALID(frame)) {
+      gst_pad_push_event(pad, gst_event_new_gap(frame->pts, frame->duration));
+    }
+    return GST_PAD_PROBE_DROP;
+  });
+}
+
+// Null on a machine without a sound server.
+Ref<GstElement> OpenLoudspeaker() {
+  Ref<GstElement> sink = Hold(gst_element_factory_make("pulsesink", "Audio Renderer"));
+  if (sink && gst_element_set_state(sink.get(), GST_STATE_READY) == GST_STATE_CHANGE_FAILURE) {
+    DiscardFilter(sink.get());
+    sink.reset();
+  }
+  return sink;
+}
+
+}  // namespace
+
+MediaGraph::MediaGraph(EngineLog& log, uintptr_t owner_window, bool is_live)
+    : log_(log),
+      is_live_(is_live),
+      pipeline_(Hold(gst_pipeline_new(nullptr))),
+      renderer_(owner_window, is_live) {
+  gst_object_set_name(GST_OBJECT(Pipeline()),
+                      Format("FilterGraph %08x pid %08x",
+                             unsigned(reinterpret_cast<uintptr_t>(Pipeline())), unsigned(getpid()))
+                          .c_str());
+  // Not a sound card's clock: the pictures must keep step with the rest of the machine.
+  gst_pipeline_use_clock(GST_PIPELINE(Pipeline()), Ref<GstClock>(gst_system_clock_obtain()).get());
+  HandleMessages(Pipeline(), [this](GstMessage* message) { OnMessage(message); });
+}
+
+MediaGraph::~MediaGraph() {
+  gst_element_set_state(Pipeline(), GST_STATE_READY);
+  renderer_.Close();
+  gst_element_set_state(Pipeline(), GST_STATE_NULL);
+  gst_bus_set_sync_handler(Ref<GstBus>(gst_element_get_bus(Pipeline())).get(), nullptr, nullptr,
+                           nullptr);
+  // These were opened before they joined, and the pipeline may never have been.
+  DiscardFilter(device_.get());
+  DiscardFilter(loudspeaker_.get());
+}
+
+void MediaGraph::OnMessage(GstMessage* message) {
+  if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_ERROR) {
+    // Most failures are reported again by each filter that they stop.
+    if (failure_.exchange(kFail) != kOk) return;
+    log_.Log(Format("Error : %s : %s", GST_MESSAGE_SRC_NAME(message), ErrorTextOf(message).c_str()));
+  } else if (GST_MESSAGE_TYPE(message) != GST_MESSAGE_EOS) {
+    return;
+  }
+  log_.Post({AVMessageId::kGraphEvent, "", ""});
+}
+
+Result MediaGraph::ConnectPictures(std::vector<GstElement*> source) {
+  picture_converter_ = MakeElement("videoconvert");
+  const auto format = MakeCapsFilter(kPictureCaps);
+  video_tee_ = MakeElement("tee", "Video Tee");
+  if (!renderer_.Filter()) {
+    log_.Log(Format("Could not add default video renderer to graph!  hr=0x%x", unsigned(kFail)));
+    return kFail;
+  }
+  source.insert(source.end(),
+                {picture_converter_.get(), format.get(), VideoTee(), renderer_.Filter()});
+  if (const Result result = AddChain(Pipeline(), source); Failed(result)) return result;
+  Tap(VideoTee(), kPictures);
+  // The display's wishes end here: a resize must not make a camera start over, and the frames must
+  // not lie in the display's memory.
+  AddProbe(VideoTee(), "sink", GST_PAD_PROBE_TYPE_EVENT_UPSTREAM, [](GstPad*, GstPadProbeInfo* info) {
+    return GST_EVENT_TYPE(info->data) == GST_EVENT_RECONFIGURE ? GST_PAD_PROBE_DROP
+                                                               : GST_PAD_PROBE_OK;
+  });
+  AddProbe(VideoTee(), "sink", GST_PAD_PROBE_TYPE_QUERY_DOWNSTREAM,
+           [](GstPad*, GstPadProbeInfo* info) {
+             return GST_QUERY_TYPE(info->data) == GST_QUERY_ALLOCATION ? GST_PAD_PROBE_HANDLED
+                                                                       : GST_PAD_PROBE_OK;
+           });
+  return kOk;
+}
+
+Result MediaGraph::ConnectDevice(GstElement* device, const CaptureFormat& format) {
+  device_ = Hold(device);
+  const auto chosen = MakeCapsFilter(format.Caps());
+  // A camera drops what isn't fetched in time, so a hiccup of the callback is absorbed here.
+  const auto queue = MakeElement("queue");
+  if (queue) g_object_set(queue.get(), "max-size-bytes", 0, nullptr);
+  std::vector<GstElement*> source = {device, chosen.get(), queue.get()};
+  Ref<GstElement> decoder;
+  if (format.IsJpeg()) {
+    decoder = Element<DSMJPEGDecoderFilter>::Create("Decoder");
+    Element<DSMJPEGDecoderFilter>::Of(decoder.get()).DisableLog();
+    PassOverDamagedFrames(decoder.get());
+    source.push_back(decoder.get());
+  }
+  return ConnectPictures(source);
+}
+
+Result MediaGraph::ConnectFile(const std::string& path, std::vector<Ref<GstElement>> decoders) {
+  const auto file = MakeElement("filesrc", "Source Filter");
+  // Its queue stands between demultiplexer and decoder, so no frame is decoded ahead of its time.
+  const auto splitter = MakeElement("decodebin", "Splitter");
+  if (const Result result = AddChain(Pipeline(), {file.get(), splitter.get()}); Failed(result)) {
+    return result;
+  }
+  g_object_set(file.get(), "location", path.c_str(), nullptr);
+  for (Ref<GstElement>& decoder : decoders) {
+    if (!PadOf(decoder.get(), "sink") || !PadOf(decoder.get(), "src") ||
+        Failed(AddChain(Pipeline(), {decoder.get()}))) {
+      log_.PostFailure("Couldn't add user specified decompression filter.", kFail);
+      continue;
+    }
+    PassOverDamagedFrames(decoder.get());
+    decoders_.push_back(std::move(decoder));
+  }
+  const auto needs_decoding = +[](GstElement*, GstPad*, GstCaps* type, MediaGraph* graph) {
+    return gboolean(graph->DecoderFor(type) == nullptr);
+  };
+  const auto on_stream =
+      +[](GstElement*, GstPad* stream, MediaGraph* graph) { graph->OnFileStream(stream); };
+  const auto on_all_streams = +[](GstElement* element, MediaGraph* graph) {
+    if (std::lock_guard lock(graph->mutex_); graph->file_has_pictures_) return;
+    GST_ELEMENT_ERROR(element, STREAM, WRONG_TYPE, ("The file holds no video."), (nullptr));
+  };
+  g_signal_connect(splitter.get(), "autoplug-continue", G_CALLBACK(needs_decoding), this);
+  g_signal_connect(splitter.get(), "pad-added", G_CALLBACK(on_stream), this);
+  g_signal_connect(splitter.get(), "no-more-pads", G_CALLBACK(on_all_streams), this);
+  return ConnectPictures({});
+}
+
+GstElement* MediaGraph::DecoderFor(const GstCaps* type) const {
+  for (const Ref<GstElement>& decoder : decoders_) {
+    const Ref<GstCaps> input(gst_pad_get_pad_template_caps(PadOf(decoder.get(), "sink").get()));
+    const Ref<GstCaps> output(gst_pad_get_pad_template_caps(PadOf(decoder.get(), "src").get()));
+    if (!gst_caps_is_any(input.get()) && gst_caps_can_intersect(type, input.get()) &&
+        gst_caps_can_intersect(output.get(), Ref<GstCaps>(gst_caps_from_string("video/x-raw")).get())) {
+      return decoder.get();
+    }
+  }
+  return nullptr;
+}
+
+// The first video and the first sound are used.
+void MediaGraph::OnFileStream(GstPad* stream) {
+  Ref<GstCaps> type(gst_pad_get_current_caps(stream));
+  if (!type) type.reset(gst_pad_query_caps(stream, nullptr));
+  if (gst_caps_get_size(type.get()) == 0) return;
+  const std::string kind = gst_structure_get_name(gst_caps_get_structure(type.get(), 0));
+  if (kind == "audio/x-raw") {
+    file_has_sound_ = true;
+    if (sound_converter_) gst_pad_link(stream, PadOf(sound_converter_.get(), "sink").get());
+    return;
+  }
+  GstElement* decoder = DecoderFor(type.get());
+  if (!decoder && kind != "video/x-raw") return;
+  std::lock_guard lock(mutex_);
+  if (file_has_pictures_) return;
+  const Ref<GstPad> converter = PadOf(picture_converter_.get(), "sink");
+  if (decoder) gst_pad_link(PadOf(decoder, "src").get(), converter.get());
+  file_has_pictures_ =
+      gst_pad_link(stream, decoder ? PadOf(decoder, "sink").get() : converter.get()) == GST_PAD_LINK_OK;
+}
+
+Result MediaGraph::AddSound(GstElement* microphone) {
+  auto converter = MakeElement("audioconvert");
+  const auto format = MakeCapsFilter("audio/x-raw, format=S16LE, layout=interleaved, channels=[1,2]");
+  auto tee = MakeElement("tee", "Audio Tee");
+  std::vector<GstElement*> chain = {converter.get(), format.get(), tee.get()};
+  if (microphone) chain.insert(chain.begin(), microphone);
+  if (const Result result = AddChain(Pipeline(), chain); Failed(result)) {
+    for (GstElement* filter : chain) DiscardFilter(filter);
+    return result;
+  }
+  g_object_set(tee.get(), "allow-not-linked", TRUE, nullptr);
+  sound_converter_ = std::move(converter);
+  audio_tee_ = std::move(tee);
+  Tap(AudioTee(), kSound);
+
+  loudspeaker_ = OpenLoudspeaker();
+  // Without a loudspeaker something else must hold a file's sound to its time.
+  if (!loudspeaker_) loudspeaker_ = MakeElement("fakesink", "Audio Renderer");
+  if (const Result result = AddSoundSink(loudspeaker_.get()); Failed(result)) {
+    log_.Log("Unable to render audio tee.  Error : " + GetErrorText(result));
+    return kOk;
+  }
+  AddProbe(loudspeaker_.get(), "sink", GST_PAD_PROBE_TYPE_BUFFER, [this](GstPad*, GstPadProbeInfo*) {
+    return muted_ ? GST_PAD_PROBE_DROP : GST_PAD_PROBE_OK;
+  });
+  return kOk;
+}
+
+Result MediaGraph::AddSoundSink(GstElement* sink) {
+  const auto queue = MakeElement("queue");
+  if (!queue || !sink) return kFail;
+  if (is_live_) gst_util_set_object_arg(G_OBJECT(queue.get()), "leaky", "downstream");
+  // Only the picture decides when a seek is done.
+  g_object_set(sink, "async", FALSE, nullptr);
+  const Result result = AddChain(Pipeline(), {AudioTee(), queue.get(), sink});
+  if (Failed(result)) {
+    DiscardFilter(queue.get());
+    DiscardFilter(sink);
+  }
+  return result;
+}
+
+void MediaGraph::UseClock(bool use) {
+  for (GstElement* sink : {renderer_.Sink(), loudspeaker_.get()}) {
+    if (sink) g_object_set(sink, "sync", gboolean{use}, nullptr);
+  }
+}
+
+void MediaGraph::Tap(GstElement* tee, Stream stream) {
+  AddProbe(tee, "sink",
+           GST_PAD_PROBE_TYPE_BUFFER | GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM |
+               GST_PAD_PROBE_TYPE_EVENT_FLUSH,
+           [this, stream](GstPad* pad, GstPadProbeInfo* info) {
+             OnTapped(stream, pad, info);
+             return GST_PAD_PROBE_OK;
+           });
+}
+
+void MediaGraph::OnTapped(Stream stream, GstPad* pad, GstPadProbeInfo* info) {
+  const auto event = GST_IS_EVENT(info->data) ? GST_EVENT_TYPE(info->data) : GST_EVENT_UNKNOWN;
+  std::unique_lock lock(mutex_);
+  if (event == GST_EVENT_FLUSH_STOP) awaits_seek_[stream] = false;
+  const std::shared_ptr<AviWriter> writer = awaits_seek_[stream] ? nullptr : writer_;
+  const int64_t origin = origin_;
+  lock.unlock();
+
+  if (stream == kPictures && event == GST_EVENT_FLUSH_STOP) has_picture_ = false;
+  if (stream == kPictures && event == GST_EVENT_GAP) has_picture_ = true;
+  if (writer && event == GST_EVENT_EOS) stream == kSound ? writer->EndSound() : writer->EndPictures();
+  if (!GST_IS_BUFFER(info->data)) return;
+
+  GstBuffer* sample = gst_pad_probe_info_get_buffer(info);
+  const Ref<GstEvent> segment_event(gst_pad_get_sticky_event(pad, GST_EVENT_SEGMENT, 0));
+  const Ref<GstCaps> type(gst_pad_get_current_caps(pad));
+  if (stream == kPictures) has_picture_ = true;
+  if (!segment_event || !type || !GST_BUFFER_PTS_IS_VALID(sample)) return;
+  const GstSegment* segment = nullptr;
+  gst_event_parse_segment(segment_event.get(), &segment);
+  const GstClockTime position = PositionInSource(*segment, sample->pts);
+  if (stream == kPictures) position_ = position;
+  if (!writer || position > G_MAXINT64 / 2) return;
+  if (stream == kPictures) {
+    writer->AddPicture(sample, type.get(), int64_t(position) - origin);
+  } else {
+    writer->AddSound(sample, type.get(), int64_t(position) - origin);
+  }
+}
+
+void MediaGraph::Record(std::shared_ptr<AviWriter> writer, int64_t origin) {
+  std::lock_guard lock(mutex_);
+  writer_.swap(writer);
+  origin_ = origin;
+  awaits_seek_[kPictures] = awaits_seek_[kSound] = !is_live_;
+}
+
+Result MediaGraph::Halt() {
+  const bool halted = gst_element_set_state(Pipeline(), GST_STATE_READY) != GST_STATE_CHANGE_FAILURE;
+  // A device that was unplugged may be back when it is opened anew.
+  if (HasFailed() && device_) gst_element_set_state(device_.get(), GST_STATE_NULL);
+  for (const Ref<GstElement>& decoder : decoders_) {
+    gst_element_unlink(decoder.get(), picture_converter_.get());
+  }
+  failure_ = kOk;
+  has_picture_ = false;
+  std::lock_guard lock(mutex_);
+  file_has_pictures_ = false;
+  return halted || !IsRunning() ? kOk : kFail;
+}
+
+Result MediaGraph::AwaitState(GstClockTime limit) {
+  constexpr GstClockTime kSlice = 50 * GST_MSECOND;
+  for (GstClockTime waited = 0; waited < limit && !HasFailed(); waited += kSlice) {
+    const GstStateChangeReturn change = gst_element_get_state(Pipeline(), nullptr, nullptr, kSlice);
+    if (change == GST_STATE_CHANGE_FAILURE) failure_ = kFail;
+    if (change != GST_STATE_CHANGE_ASYNC) return failure_;
+  }
+  return HasFailed() ? failure_.load() : kTimeout;
+}
+
+Result MediaGraph::Pause() {
+  return gst_element_set_state(Pipeline(), GST_STATE_PAUSED) == GST_STATE_CHANGE_FAILURE ? kFail
+                                                                                        : kOk;
+}
+
+Result MediaGraph::Preroll() {
+  Pause();
+  return AwaitState(kPrerollLimit);
+}
+
+Result MediaGraph::Seek(GstClockTime start, GstClockTime stop) {
+  if (const Result result = Preroll(); Failed(result)) return result;
+  // Through one sink only: each would make the file seek once more.
+  if (!gst_element_seek(renderer_.Sink(), 1.0, GST_FORMAT_TIME,
+                        GstSeekFlags(GST_SEEK_FLAG_FLUSH | GST_SEEK_FLAG_ACCURATE),
+                        GST_SEEK_TYPE_SET, start, GST_SEEK_TYPE_SET, stop)) {
+    return kFail;
+  }
+  const Result result = AwaitState(kPrerollLimit);
+  return Failed(result) || has_picture_ ? result : kNotFound;
+}
+
+Result MediaGraph::Run() {
+  if (gst_element_set_state(Pipeline(), GST_STATE_PLAYING) == GST_STATE_CHANGE_FAILURE) {
+    failure_ = kFail;
+  }
+  const Result result = AwaitState(is_live_ ? kFirstPictureLimit : kPrerollLimit);
+  return is_live_ && result == kTimeout ? kOk : result;
+}
+
+bool MediaGraph::IsRunning() const { return GST_STATE_TARGET(Pipeline()) == GST_STATE_PLAYING; }
+
+int64_t MediaGraph::RunningTime() const {
+  const GstClockTime time = gst_element_get_current_running_time(Pipeline());
+  return GST_CLOCK_TIME_IS_VALID(time) ? time : 0;
+}
+
+}  // namespace mediaweave

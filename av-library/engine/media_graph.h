@@ -1,0 +1,97 @@
+// One source's pipeline:
+//
+//   device, or file -> decoder -> BGR -> user filters -> "SampleGrabber" -> "Video Tee" -> renderer
+//   microphone, or the file's sound -> PCM -> "Audio Tee" -> loudspeaker, "Audio Grabber"
+//
+// A recording takes what enters the two tees. Filters are added and removed only while halted.
+#pragma once
+
+#include <atomic>
+#include <optional>
+
+#include "av-library/engine/engine_log.h"
+#include "av-library/engine/video_renderer_window.h"
+#include "av-library/files/avi_writer.h"
+#include "av-library/lookup/capture_formats.h"
+
+namespace mediaweave {
+
+class MediaGraph {
+ public:
+  MediaGraph(EngineLog& log, uintptr_t owner_window, bool is_live);
+  ~MediaGraph();
+
+  GstElement* Pipeline() const { return pipeline_.get(); }
+  GstElement* VideoTee() const { return video_tee_.get(); }
+  GstElement* AudioTee() const { return audio_tee_.get(); }
+  VideoRendererWindow& Renderer() { return renderer_; }
+  bool IsLive() const { return is_live_; }
+
+  // One of these two, once. A decoder is used when it fits the file's video.
+  Result ConnectDevice(GstElement* device, const CaptureFormat& format);
+  Result ConnectFile(const std::string& path, std::vector<Ref<GstElement>> decoders);
+  // Known after the first Preroll.
+  bool FileHasSound() const { return file_has_sound_; }
+  // From a microphone, or with null from the file. Nothing is left after a failure.
+  Result AddSound(GstElement* microphone);
+  // Behind the audio tee, on a thread of its own.
+  Result AddSoundSink(GstElement* sink);
+  void SetMuted(bool muted) { muted_ = muted; }
+  void UseClock(bool use);
+
+  // Stops all streaming; a device stays open. Clears a failure.
+  Result Halt();
+  // For a file: pauses, and waits until a picture stands in the renderer.
+  Result Preroll();
+  // Prerolls at `start`; playing will end before `stop`.
+  Result Seek(GstClockTime start, GstClockTime stop);
+  Result Pause();
+  // For a device, waits a while for its first picture: only then is it known to be free.
+  Result Run();
+  bool IsRunning() const;
+  bool HasFailed() const { return failure_ != kOk; }
+  // Nanoseconds for which a device has run since it was halted.
+  int64_t RunningTime() const;
+  // Of the last picture that entered the tee.
+  GstClockTime Position() const { return position_; }
+
+  // The writer gets everything from `origin` on; of a file, only what follows the next seek.
+  void Record(std::shared_ptr<AviWriter> writer, int64_t origin);
+
+ private:
+  enum Stream { kPictures, kSound };
+
+  Result ConnectPictures(std::vector<GstElement*> source);
+  void OnMessage(GstMessage* message);
+  void OnFileStream(GstPad* stream);
+  GstElement* DecoderFor(const GstCaps* type) const;
+  void Tap(GstElement* tee, Stream stream);
+  void OnTapped(Stream stream, GstPad* pad, GstPadProbeInfo* info);
+  Result AwaitState(GstClockTime limit);
+
+  EngineLog& log_;
+  const bool is_live_;
+  Ref<GstElement> pipeline_;
+  VideoRendererWindow renderer_;
+  Ref<GstElement> device_;
+  std::vector<Ref<GstElement>> decoders_;
+  Ref<GstElement> picture_converter_;
+  Ref<GstElement> video_tee_;
+  Ref<GstElement> sound_converter_;
+  Ref<GstElement> audio_tee_;
+  Ref<GstElement> loudspeaker_;
+
+  std::atomic<Result> failure_ = kOk;
+  std::atomic<bool> file_has_sound_ = false;
+  std::atomic<bool> muted_ = false;
+  std::atomic<GstClockTime> position_ = 0;
+  std::atomic<bool> has_picture_ = false;  // since the last halt or seek
+
+  std::mutex mutex_;
+  bool file_has_pictures_ = false;
+  std::shared_ptr<AviWriter> writer_;
+  int64_t origin_ = 0;
+  bool awaits_seek_[2] = {};
+};
+
+}  // namespace mediaweave

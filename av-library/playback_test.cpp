@@ -1,0 +1,269 @@
+// Opening, seeking, playing, showing and converting files.
+#include <random>
+
+#include "av-library/testing/video_fixture.h"
+// After the test framework.
+#include "av-library/testing/test_display.h"
+
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+class Playback : public VideoFixture {
+ protected:
+  void PlayToTheEnd(long frame, long start, long stop) {
+    const int events = window.Read().graph_events;
+    device.EnableClock(false);
+    ASSERT_TRUE(device.Play(frame, start, stop)) << Log();
+    ASSERT_TRUE(window.WaitUntil([&](const Notes& notes) { return notes.graph_events > events; }));
+  }
+  void ExpectExactSeeks(int frames, int seeks) {
+    std::mt19937 random(1);
+    for (int i = 0; i < seeks; ++i) {
+      const int frame = random() % frames;
+      ASSERT_TRUE(device.SetCurrentFrame(frame)) << Log();
+      ASSERT_THAT(window.TakeFrames(), ElementsAre(frame));
+      ASSERT_EQ(device.GetCurrentFrame(), frame);
+    }
+  }
+
+  const std::string video = Path("numbers.avi");
+};
+
+TEST_F(Playback, SeeksAndPlaysExactlyTheFramesAskedFor) {
+  std::string path = Path("Größe über älles ");
+  path += std::string(196 - path.size(), 'x') + ".avi";
+  MakeNumberedVideo(path, 300);
+  UseOwnDecoder();
+  ASSERT_TRUE(device.SetSource(path.c_str())) << Log();
+  EXPECT_THAT(window.TakeFrames(), IsEmpty());
+  EXPECT_THAT(Log(), HasSubstr("Seeking support : forward, backward, absolute."));
+  AVFileInfo info;
+  ASSERT_TRUE(device.GetFileInfo(&info));
+  EXPECT_DOUBLE_EQ(info.frameRate, 30000.0 / 1001);
+  EXPECT_EQ(info.frameCount, 300);
+  char name[kAVTextSize];
+  device.GetFormatMinor(name);
+  EXPECT_STREQ(name, "MEDIASUBTYPE_RGB24");
+
+  ExpectExactSeeks(300, 400);
+  device.SetCurrentFrame(-5);
+  device.DrawPoster();
+  device.SetCurrentFrame(1000);
+  EXPECT_NEAR(window.Read().times.back(), 299 * 1001e7 / 30000, 1);
+  EXPECT_THAT(window.TakeFrames(), ElementsAre(0, 0, 1, 299));
+
+  device.SetCurrentFrame(290);
+  PlayToTheEnd(-1, 0, 0);
+  EXPECT_EQ(window.TakeFrames(), Numbers(290, 299));
+  PlayToTheEnd(0, 10, 20);
+  EXPECT_EQ(window.TakeFrames(), Numbers(10, 20));
+  EXPECT_TRUE(device.Rewind());
+  EXPECT_EQ(device.GetCurrentFrame(), 0);
+  EXPECT_TRUE(device.IsPlaying());
+  EXPECT_TRUE(device.Stop());
+  EXPECT_FALSE(device.IsPlaying());
+}
+
+TEST_F(Playback, SeeksExactlyWhateverTheCodecContainerAndRate) {
+  const struct {
+    const char *file, *options, *rate;
+  } kCases[] = {{"a.avi", "-c:v mjpeg", "100"},
+                {"b.avi", "-c:v mpeg4 -q:v 3", "25"},
+                {"c.mkv", "-c:v mjpeg", "30000/1001"},
+                {"d.mp4", "-c:v mpeg4 -q:v 3", "30000/1001"}};
+  for (const auto& [file, options, rate] : kCases) {
+    SCOPED_TRACE(file);
+    MakeNumberedVideo(Path(file), 60, 160, 48, options, rate);
+    ASSERT_TRUE(device.SetSource(Path(file).c_str())) << Log();
+    ExpectExactSeeks(60, 30);
+    UseOwnDecoder();  // which the later ones use or pass over
+  }
+}
+
+TEST_F(Playback, DeliversPackedRowsBottomUpAtAnOddWidth) {
+  MakeNumberedVideo(video, 3, 642, 48);
+  UseOwnDecoder();
+  ASSERT_TRUE(device.SetSource(video.c_str()));
+  ASSERT_TRUE(device.SetCurrentFrame(2));
+  const Notes notes = window.Read();
+  ASSERT_EQ(notes.last_frame.size(), 642 * 48 * 3);
+  EXPECT_EQ(notes.width, 642);
+  EXPECT_NEAR(notes.last_frame[0], 100, 3);
+  for (int y = 24; y < 48; ++y) EXPECT_EQ(ReadBars(&notes.last_frame[y * 642 * 3], 642, 3), 2);
+}
+
+TEST_F(Playback, HandsOverAndConvertsAFilesSound) {
+  MakeNumberedVideo(video, 60, 160, 48, "-f lavfi -i sine=1000:d=2 -c:v mjpeg -c:a pcm_s16le", "30");
+  EXPECT_FALSE(device.EnableAudioSampleGrabber(true));
+  ASSERT_TRUE(device.SetSource(video.c_str())) << Log();
+  PlayToTheEnd(0, 0, 0);
+  EXPECT_EQ(window.TakeFrames(), Numbers(0, 59));
+  EXPECT_EQ(window.Read().sound.size(), 88200);
+  ExpectExactSeeks(60, 20);
+
+  const std::string output = Path("part.avi");
+  ASSERT_EQ(device.Convert(video.c_str(), output.c_str(), kOwnCodec, 15, 45, nullptr, nullptr), 30);
+  EXPECT_NEAR(OutputOf("ffmpeg -v error -i " + output + " -f s16le -").size() / 2, 44100, 2205);
+}
+
+TEST_F(Playback, FiltersComeAndGoWithoutLosingThePlace) {
+  MakeNumberedVideo(video, 20);
+  UseOwnDecoder();
+  ASSERT_TRUE(device.SetSource(video.c_str()));
+  device.SetCurrentFrame(7);
+  EXPECT_EQ(device.AddFilter("No such filter", "x", 0), -1);
+  EXPECT_EQ(device.AddFilter("Audio converter", "x", 0), -1);
+  EXPECT_EQ(device.AddFilter("Video flipper", "Turn", 0), 1) << Log();
+  EXPECT_EQ(window.TakeFrames().back(), 7);
+
+  window.on_properties = [](std::vector<AVProperty>& properties) {
+    const auto turn = std::ranges::find(properties, "video-direction", &AVProperty::name);
+    ASSERT_NE(turn, properties.end());
+    EXPECT_FALSE(turn->set("sideways"));
+    EXPECT_TRUE(turn->set("horiz"));
+  };
+  EXPECT_TRUE(device.ShowFilterProperties("Turn"));
+  EXPECT_FALSE(device.ShowFilterProperties("Decoder"));
+  EXPECT_THAT(Log(), HasSubstr("Unable to locate property pages for  Decoder"));
+  device.SetCurrentFrame(1);
+  EXPECT_THAT(window.TakeFrames(), ElementsAre(0x8000));
+
+  EXPECT_TRUE(device.EnableSampleGrabber(false));
+  EXPECT_TRUE(device.SetCurrentFrame(2));
+  EXPECT_THAT(window.TakeFrames(), IsEmpty());
+}
+
+TEST_F(Playback, ConvertsExactlyTheFramesAskedFor) {
+  MakeNumberedVideo(video, 300, 162);
+  const std::string output = Path("converted.avi");
+  const struct {
+    const char* compressor;
+    long first, last, count;
+  } kCases[] = {{kOwnCodec, 0, 0, 300},
+                {kOwnCodec, 100, 200, 100},
+                {"", 290, 0, 10},
+                {"libav MPEG-4 part 2 encoder", 5, 25, 20}};
+  for (const auto& [compressor, first, last, count] : kCases) {
+    SCOPED_TRACE(compressor);
+    std::vector<float> reports;
+    const auto report = [](float fraction, void* list) {
+      static_cast<std::vector<float>*>(list)->push_back(fraction);
+    };
+    ASSERT_EQ(device.Convert(video.c_str(), output.c_str(), compressor, first, last, report, &reports),
+              count)
+        << Log();
+    EXPECT_EQ(DecodedVideo(output).numbers, Numbers(first, first + count - 1));
+    ASSERT_EQ(reports.size(), count);
+    EXPECT_FLOAT_EQ(reports.back(), (count - 1.0) / count);
+  }
+  EXPECT_EQ(window.Read().step_events, 430);
+  EXPECT_THAT(CaptureFiles(), IsEmpty());
+
+  const std::string before = ContentsOf(output);
+  for (const auto& [first, last, result] : {std::array{20, 10, -1}, {20, 20, 0}, {295, 400, -1}}) {
+    EXPECT_EQ(device.Convert(video.c_str(), output.c_str(), "", first, last, nullptr, nullptr), result);
+  }
+  EXPECT_TRUE(ContentsOf(output) == before);
+}
+
+TEST_F(Playback, PassesOverADamagedFrameAndReportsATruncatedFile) {
+  MakeNumberedVideo(video, 100);
+  std::string bytes = ContentsOf(video);
+  size_t frame = 0;
+  for (int i = 0; i <= 5; ++i) frame = bytes.find("\xFF\xD8\xFF", frame + 1);
+  bytes[frame + 1] = 0;
+  std::ofstream(video) << bytes.substr(0, bytes.size() * 2 / 3);
+  UseOwnDecoder();
+  ASSERT_TRUE(device.SetSource(video.c_str())) << Log();
+
+  EXPECT_TRUE(device.SetCurrentFrame(5));
+  EXPECT_THAT(window.TakeFrames(), IsEmpty());
+  PlayToTheEnd(0, 3, 7);
+  EXPECT_THAT(window.TakeFrames(), ElementsAre(3, 4, 6, 7));
+  EXPECT_FALSE(device.SetCurrentFrame(95));
+  EXPECT_TRUE(device.SetCurrentFrame(10)) << Log();
+  EXPECT_EQ(device.Convert(video.c_str(), Path("o.avi").c_str(), "", 0, 0, nullptr, nullptr), -1);
+}
+
+// KINETRA_DAMAGED_FILES asks for more of them.
+TEST_F(Playback, SurvivesFlippedBitsInTheHeader) {
+  MakeNumberedVideo(video, 5);
+  device.File_AddCustomHeaderData("DISP/0000000008", "block", 5);
+  ASSERT_EQ(device.Convert(video.c_str(), video.c_str(), kOwnCodec, 0, 0, nullptr, nullptr), 5);
+  const std::string whole = ContentsOf(video);
+  const size_t header = whole.find("block") + 16;
+  const char* wanted = getenv("KINETRA_DAMAGED_FILES");
+  UseOwnDecoder();
+  std::mt19937 random(2);
+  for (int file = 0; file < (wanted ? atoi(wanted) : 50); ++file) {
+    std::string bytes = whole;
+    for (int flips = 0; flips <= file % 4; ++flips) bytes[random() % header] ^= 1 << random() % 8;
+    const std::string path = Path(std::to_string(file) + ".avi");
+    std::ofstream(path) << bytes;
+    if (!device.SetSource(path.c_str())) {
+      ASSERT_THAT(Log(), HasSubstr("Build from file " + path + " failed."));
+      continue;
+    }
+    device.SetCurrentFrame(3);
+    void* block = nullptr;
+    int size = 0;
+    device.File_GetCustomHeaderData("DISP/0000000008", &block, &size);
+    EXPECT_LT(size, whole.size());
+    device.File_ReleaseCustomHeaderData(block);
+  }
+}
+
+TEST_F(Playback, ShowsTheSoughtFrameFittedIntoTheWindow) {
+  constexpr uint32_t kOwnerColour = 0x0000FF;
+  TestDisplay display;
+  MakeNumberedVideo(video, 12, 640, 480);
+  window.handle = display.Show(900, 500, kOwnerColour);
+  XSelectInput(display.x, window.handle, ButtonPressMask);
+  UseOwnDecoder();
+  EXPECT_TRUE(device.SetSource(video.c_str()));
+  EXPECT_TRUE(device.SetCurrentFrame(11));
+
+  const auto expect_picture = [&](const AVRect& place) {
+    AVRect told;
+    device.GetDisplayRect(told);
+    EXPECT_EQ(told, place);
+    EXPECT_TRUE(display.Eventually([&] {
+      const auto top = display.Row(place.top), bottom = display.Row(place.bottom - 1);
+      return ReadBars(reinterpret_cast<const uint8_t*>(&top[place.left]), place.Width(), 4) == 11 &&
+             std::abs(int(bottom[place.left] & 0xFF) - 100) < 4 &&
+             std::abs(int(bottom[place.right - 1] & 0xFF) - 100) < 4;
+    }));
+    EXPECT_EQ(display.Row(place.top)[place.right], kOwnerColour);
+    EXPECT_EQ(display.Row(place.bottom)[place.left], kOwnerColour);
+  };
+  expect_picture({0, 46, 400, 346});
+  for (const auto& [client, place] : {std::array<AVRect, 2>{{{0, 0, 800, 300}, {196, 0, 596, 300}}},
+                                      {{{0, 0, 800, 450}, {96, 0, 696, 450}}}}) {
+    window.client = client;
+    device.ResizeWindow();
+    expect_picture(place);
+  }
+  XDestroyWindow(display.x, display.Show(900, 500, 0xFFFFFF));
+  expect_picture({96, 0, 696, 450});
+
+  OutputOf("xdotool mousemove 300 200 click 1");
+  EXPECT_TRUE(display.Eventually([&] { return XPending(display.x) > 0; }));
+
+  // Twice the size: the upper left quarter fills the place.
+  device.SetScaleRect({0, 0, 1280, 960});
+  EXPECT_TRUE(display.Eventually([&] { return (display.Row(440)[100] & 0xFF) < 10; }));
+
+  device.SetScaleRect({});
+  EXPECT_TRUE(device.SetSource("Lumora Camera") && device.Play(0, 0, 0));
+  EXPECT_TRUE(display.Eventually([&] { return (display.Row(440)[690] >> 8 & 0xFF) > 170; }));
+  window.client = {0, 0, 200, 158};
+  device.ResizeWindow();
+  EXPECT_TRUE(display.Eventually([&] { return (display.Row(140)[190] >> 8 & 0xF0) == 0xB0; }));
+  EXPECT_TRUE(device.Uninitialize());
+  EXPECT_TRUE(display.Eventually([&] { return display.Row(100)[100] == kOwnerColour; }));
+}
+
+}  // namespace

@@ -1,0 +1,200 @@
+#include "workstation/wizards/face/face_wizard.h"
+
+#include <QComboBox>
+#include <QTest>
+#include <QTreeWidget>
+#include <filesystem>
+
+#include "workstation/tracking/awaited_progress.h"
+#include "workstation/tracking/files/model_file.h"
+#include "workstation/tracking/tracker.h"
+#include "workstation/view3d/objects/markers.h"
+#include "workstation/view3d/objects/registry.h"
+#include "workstation/view3d/objects/scene_state.h"
+#include "workstation/wizards/testing/face_wizard_fixture.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+TEST_F(FaceWizardTest, TheRouteFollowsTheSourceAndTheType) {
+  using enum FaceKind;
+  const std::tuple<int, FaceKind, std::vector<int>> routes[] = {
+      {kFromNewTake, k37Markers, {402, 357, 356}}, {kFromCurrentTake, k23Markers, {403, 356}},
+      {kFromNewTake, k33Markers, {404, 357, 356}}, {kFromNewTake, kCustom, {357, 356}},
+      {kFromCurrentTake, kCustom, {356}},
+  };
+  ASSERT_TRUE(Run(Command::kFaceWizardButton));
+  EXPECT_EQ(CurrentCaptureSpace, CaptureSpace::kFacial);
+  Press(kNext);
+  for (const auto& [source, kind, route] : routes) {
+    Press(source);
+    Press(kNext);
+    EXPECT_FALSE(CanPress(1606));
+    ChooseType(kind);
+    for (const int page : route) {
+      Press(kNext);
+      ASSERT_EQ(PageId(), page);
+    }
+    EXPECT_EQ(Find(Creation::kCustomInstructions)->isVisible(), kind == kCustom);
+    for (size_t i = 0; i <= route.size(); ++i) Press(kBack);
+  }
+}
+
+TEST_F(FaceWizardTest, EveryLayoutGivesATemplateWhoseLabelsStay) {
+  using enum FaceKind;
+  for (const auto& [kind, segments] : {std::pair(k23Markers, 11U), {k33Markers, 14}, {k37Markers, 17}}) {
+    SCOPED_TRACE(segments);
+    document_->OnNewDocument();
+    Wear(kind);
+    ASSERT_NO_FATAL_FAILURE(GoToCreatePage(kind, WriteTake()));
+    CreateOf(cap_);
+    ASSERT_NE(Face(), nullptr);
+    Press(Creation::kCreate);
+    EXPECT_THAT(TakeMessages(), ElementsAre("There are already head markers selected."));
+    const CBone2& head = *Face()->GetRootBone();
+    EXPECT_EQ(head.GetChildren().size(), segments);
+    EXPECT_EQ(Face()->GetMarkerCount(), std::ssize(worn_));
+    const CVector3 mesh_origin = TransformPoint(head.shape.position, head.GetWorldMatrix());
+    EXPECT_LT(Distance(mesh_origin, {0, 0.8F, 0}), 0.004);
+
+    Press(kNext);
+    Press(kNext);
+    ASSERT_EQ(PageId(), FacePage::kPolygon);
+    Press(kNext);
+    for (int frame = 29; frame < kFrames; frame += 5) {
+      ASSERT_TRUE(KeepsLabels(*Face(), PlacesByName(*Face()), frame));
+    }
+    ExitWizard();
+  }
+}
+
+TEST_F(FaceWizardTest, MarkersThatAreNoSuchFaceKeepNextOff) {
+  worn_.push_back({"stray", {0.15F, -0.1F, 0}});
+  ASSERT_NO_FATAL_FAILURE(GoToCreatePage(FaceKind::k23Markers, WriteTake()));
+  const auto hide = [this](const std::vector<int>& places) {
+    SceneDirty = true;
+    GetRenderObject<CRO3DMarkers>()->Update();
+    Select(places);
+    Press(Creation::kHideSelected);
+  };
+  CreateOf({0});
+  hide({10, 27});
+  CreateOf(cap_);
+  EXPECT_THAT(TakeMessages(),
+              ElementsAre("Not enough markers selected", "Could not identify markers."));
+  Press(kBack);
+  Press(kNext);
+  EXPECT_FALSE(CanPress(kNext));
+
+  ShowFrame(0);
+  hide({27});
+  CreateOf({0, 1, 2, 3});
+  EXPECT_TRUE(CanPress(kNext)) << "only the stray is hidden by now";
+
+  for (const FaceKind kind : {FaceKind::k23Markers, FaceKind::k33Markers}) {
+    Press(kBack);
+    Press(kBack);
+    ChooseType(kind);
+    GoOnTo(FacePage::kCreate);
+    EXPECT_EQ(CanPress(kNext), kind == FaceKind::k23Markers);
+  }
+  EXPECT_EQ(Face(), nullptr);
+}
+
+TEST_F(FaceWizardTest, TrajectoriesOfA3DTakeCanBeHiddenToo) {
+  ASSERT_NO_FATAL_FAILURE(GoToCreatePage(FaceKind::k23Markers, WriteTake()));
+  CreateOf(cap_);
+  GoOnTo(FacePage::kSave);
+  Press(kFinish);
+  AwaitedProgress progress;
+  GetTracker().StartTrajectorize(progress, 0, {});
+  ASSERT_TRUE(progress.Await());
+  ASSERT_TRUE(document_->SaveFile(folder_ / "face.pt3"));
+  document_->OnNewDocument();
+
+  ASSERT_NO_FATAL_FAILURE(GoToCreatePage(FaceKind::k23Markers, folder_ / "face.pt3"));
+  GetRenderObject<CRO3DMarkers>()->Update();
+  Select({3});
+  Press(Creation::kHideSelected);
+  CreateOf({0, 1, 2});
+  ASSERT_NE(Face(), nullptr);
+  EXPECT_EQ(Face()->GetMarkerCount(), 26);
+}
+
+TEST_F(FaceWizardTest, LabelsAreTypedOrLoadedAndSaved) {
+  ASSERT_NO_FATAL_FAILURE(GoToCreatePage(FaceKind::k23Markers, WriteTake()));
+  CreateOf(cap_);
+  Press(kNext);
+  auto* const list = Find<QTreeWidget>(CFaceWizMarkersDlg::kList);
+  const auto type = [list](int row, const QString& text) {
+    QApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    const QPoint place = list->visualItemRect(list->topLevelItem(row)).center();
+    QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, place);
+    auto* const editor = list->viewport()->findChild<QLineEdit*>();
+    TypeInto(editor, text);
+    return editor;
+  };
+  QTest::keyClick(type(5, "Mistake"), Qt::Key_Escape);
+  EXPECT_THAT(prompt_.asked, IsEmpty());
+
+  const auto shorter = CreateBareFace(FaceKind::kCustom, *GetSelectedMarkers(*GetCurrentMarkers()));
+  shorter->GetMarker(3)->SetName("Crown");
+  WriteModelFile(folder_ / "cut.fct", {"", "", shorter});
+  std::filesystem::resize_file(folder_ / "cut.fct", std::filesystem::file_size(folder_ / "cut.fct") - 9);
+  WriteModelFile(folder_ / "shorter.fct", {"", "", shorter});
+  prompt_.files = {folder_ / "cut.fct", folder_ / "shorter.fct", folder_ / "face.fct"};
+  Press(CFaceWizMarkersDlg::kLoadLabels);
+  EXPECT_THAT(TakeMessages(), ElementsAre(HasSubstr("cut.fct")));
+  EXPECT_EQ(list->topLevelItem(3)->text(0), "Head4");
+  Press(CFaceWizMarkersDlg::kLoadLabels);
+  type(4, "Scar");  // and no Enter
+
+  DocAddSkeleton(shorter);  // which has the same name
+  GoOnTo(FacePage::kSave);
+  Press(kFinish);
+  const auto saved = ReadModelFile(folder_ / "face.fct").model;
+  EXPECT_EQ(saved->GetMarker(3)->GetName(), "Crown");
+  EXPECT_EQ(saved->GetMarker(4)->GetName(), "Scar");
+  EXPECT_EQ(saved->GetMarker(5)->GetName(), "RForehead");
+  EXPECT_EQ(DocGetSkeletonCount(), 2);
+}
+
+TEST_F(FaceWizardTest, ACustomFaceGetsItsSegmentsTheirFreedomAndAnOrigin) {
+  ASSERT_NO_FATAL_FAILURE(GoToCreatePage(FaceKind::kCustom, WriteTake()));
+  for (const std::vector<int>& places : {std::vector{0, 1}, cap_, {6}, {6, 7}, {25, 26}}) {
+    CreateOf(places);
+  }
+  EXPECT_THAT(TakeMessages(), testing::SizeIs(2));
+  CBone2& head = *Face()->GetRootBone();
+  ASSERT_EQ(head.GetChildren().size(), 2U);
+  GoOnTo(FacePage::kFreedom);
+
+  auto* const choice = Find<QComboBox>(CFaceWizDOFDlg::kChoice);
+  const auto select = [&](int segment, const QString& shown) {
+    GetSelectList().RemoveAll();
+    GetSelectList().AddNew(*head.GetChildren()[segment]);
+    return WorkUntil([&] { return choice->currentText() == shown; });
+  };
+  SetFaceFreedom(*head.GetChildren()[0], kSmallFreedom);
+  ASSERT_TRUE(select(1, "Small"));
+  PressKey(choice, Qt::Key_End);
+  const BoneLimits& chin = head.GetChildren()[1]->limits;
+  EXPECT_THAT((std::array{chin.max_rest_distance, chin.lower_factor, chin.upper_factor}),
+              ElementsAre(0.5F, 0.5F, 2));
+  EXPECT_TRUE(select(0, "Small"));
+  EXPECT_TRUE(select(1, "Large"));
+
+  Press(kNext);
+  EXPECT_THAT(GetSelectList().GetBones(), ElementsAre(head.shared_from_this()));
+  ASSERT_TRUE(head.modes.origin_edit);
+  head.SetOffset({0, 0.78F, 0});
+  GoOnTo(FacePage::kReview);
+  for (int frame = 29; frame < kFrames; frame += 5) {
+    ASSERT_TRUE(KeepsLabels(*Face(), {0, 1, 2, 3, 6, 7, 25, 26}, frame));
+  }
+}
+
+}  // namespace

@@ -1,0 +1,186 @@
+#include "workstation/wizards/rigid-body/rigid_body_wizard.h"
+
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/tracking/model/skeleton.h"
+#include "workstation/tracking/setup/model_setup.h"
+#include "workstation/ui/form_rows.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/view3d/models/skeleton_object.h"
+#include "workstation/wizards/frame/launch.h"
+#include "workstation/wizards/shared/capture_page.h"
+#include "workstation/wizards/shared/current_markers.h"
+#include "workstation/wizards/shared/data_source_page.h"
+#include "workstation/wizards/shared/model_names.h"
+#include "workstation/wizards/shared/origin_page.h"
+#include "workstation/wizards/shared/polygon_page.h"
+#include "workstation/wizards/shared/save_page.h"
+
+namespace {
+
+class CRBWizWelcomeDlg : public WelcomePage {
+ public:
+  explicit CRBWizWelcomeDlg(CWizardMainDlg& frame)
+      : WelcomePage(
+            RigidBodyPage::kWelcome, frame,
+            {.next_id = RigidBodyPage::kDataSource,
+             .step = "Welcome",
+             .title = "Welcome to Rigid Body Wizard",
+             .subtitle = "This wizard makes a rigid body, so that a prop or a tool can be tracked.",
+             .header_picture = true},
+            {"You record the object for a moment and select its markers. Then you can choose its "
+             "origin, and a polygon to show it with.",
+             "You need calibrated cameras and three or more markers that are firmly fixed to the "
+             "object. A take that was recorded earlier will do in place of the cameras."}) {}
+};
+
+class CRBWizDataSourceDlg : public DataSourcePage {
+ public:
+  explicit CRBWizDataSourceDlg(CWizardMainDlg& frame)
+      : DataSourcePage(RigidBodyPage::kDataSource, frame,
+                       {.next_id = RigidBodyPage::kCapture,
+                        .step = "Data",
+                        .title = "Rigid Body Data",
+                        .subtitle = "Choose the take that shows the object's markers."},
+                       {.choices = PointDataChoices(1313, 1027, 1314),
+                        .file_field = 1316,
+                        .browse_button = 1317,
+                        .next_id_without_capture = RigidBodyPage::kCreate}) {}
+};
+
+class CRBWizCaptureDlg : public CapturePage {
+ public:
+  explicit CRBWizCaptureDlg(CWizardMainDlg& frame)
+      : CapturePage(RigidBodyPage::kCapture, frame, Slot::kRigidBody,
+                    {.next_id = RigidBodyPage::kCreate,
+                     .step = "Capture",
+                     .title = "New Rigid Body Capture",
+                     .subtitle = "Start the cameras and record the object for a few seconds."},
+                    "Capture a rigid body with 3 or more markers attached (4 markers "
+                    "recommended).\n\nFor best tracking result, place the markers in asymmetry "
+                    "pattern with different distance between markers.") {}
+};
+
+class CRBWizCreateDlg : public ModelPage {
+ public:
+  explicit CRBWizCreateDlg(CWizardMainDlg& frame)
+      : ModelPage(RigidBodyPage::kCreate, frame, Slot::kRigidBody,
+                  {.next_id = RigidBodyPage::kOrigin,
+                   .step = "Create",
+                   .title = "New Rigid Body",
+                   .subtitle = "Drag a box round the object's markers, or click on each while you "
+                               "hold Ctrl."}) {}
+
+  void OnEnterPage(bool forward) override {
+    frame_.EnableControl(CWizardMainDlg::kNext, GetModel() != nullptr);
+    ShowTake();
+    ShowFrontView();
+    if (!forward) return;
+    RunTakeIn();
+    name_ = MakeFreeModelName(name_);
+  }
+
+ private:
+  void BuildPage(FormRows& rows) override {
+    AddHost(kViewHost);
+    SetControlsWidth(224);
+    rows.Heading("Rigid Body", 1470);
+    rows.Note(1471, "Select 3 to 5 markers then click Create button to create a new rigid body.");
+    rows.Text(1302, "Name", &name_);
+    rows.Button(1301, "Create", [this] { Create(); });
+  }
+
+  void Create() {
+    Store();
+    const auto body = CreateRigidBody(name_, *GetSelectedMarkers(*GetCurrentMarkers()));
+    if (body == nullptr) return GetPrompt().Tell("Not enough markers selected");
+    body->SetId(CSkeleton2::kWizardId);
+    frame_.SetWizardModel(slot_, body);
+    CROSkeleton::Masks& masks = frame_.ShowWizardModel(slot_)->masks;
+    masks.bones = masks.lines = MaskOf(0);
+    frame_.EnableControl(CWizardMainDlg::kNext, true);
+  }
+
+  std::string name_ = "Rigid Body";
+};
+
+class CRBWizOriginDlg : public OriginPage {
+ public:
+  explicit CRBWizOriginDlg(CWizardMainDlg& frame)
+      : OriginPage(RigidBodyPage::kOrigin, frame, Slot::kRigidBody, RigidBodyPage::kPolygon,
+                   "Rigid Body Origin",
+                   "The origin is the point whose position is tracked. It begins amid the "
+                   "markers.") {}
+
+  void OnEnterPage(bool forward) override {
+    OriginPage::OnEnterPage(forward);
+    ShowFrontView();
+  }
+
+ private:
+  void BuildPage(FormRows& rows) override {
+    OriginPage::BuildPage(rows);
+    rows.Note(1475, "Or select one marker and put the origin there.");
+    rows.Button(1497, "&Set Origin", [this] { SetOrigin(); });
+  }
+
+  void SetOrigin() {
+    const auto selected = GetSelectedMarkers(*GetCurrentMarkers())->GetAll();
+    if (selected.empty()) return GetPrompt().Tell("No marker selected");
+    if (selected.size() > 1) return GetPrompt().Tell("More than one marker selected");
+    GetModel()->GetRootBone()->SetOffset(selected.front()->position);
+    GetModel()->BumpReaders();
+  }
+};
+
+class CRBWizPolygonDlg : public PolygonPage {
+ public:
+  explicit CRBWizPolygonDlg(CWizardMainDlg& frame)
+      : PolygonPage(RigidBodyPage::kPolygon, frame, Slot::kRigidBody, RigidBodyPage::kReview,
+                    "Attach a polygon if you like; the tools above the view then act on it.",
+                    {{"Triangle", 244, "triangle"},
+                     {"Stick", 245, "stick"},
+                     {"Ball", 298, "ball"},
+                     {"Gun", 299, "gun"}}) {}
+
+  void OnEnterPage(bool forward) override {
+    PolygonPage::OnEnterPage(forward);
+    ShowFrontView();
+  }
+};
+
+class CRBWizReviewDlg : public ReviewPage {
+ public:
+  explicit CRBWizReviewDlg(CWizardMainDlg& frame)
+      : ReviewPage(RigidBodyPage::kReview, frame, Slot::kRigidBody, RigidBodyPage::kSave) {}
+};
+
+class CRBWizSaveDlg : public SavePage {
+ public:
+  explicit CRBWizSaveDlg(CWizardMainDlg& frame)
+      : SavePage(RigidBodyPage::kSave, frame, Slot::kRigidBody, "Rigid Body Wizard Complete",
+                 "Rigid Body Wizard is complete.",
+                 {.kind = DataKind::kRigidBody,
+                  .name_field = 1487,
+                  .comment_field = 1488,
+                  .save_box = 1305,
+                  .save_text = "Save Rigid Body"}) {}
+};
+
+}  // namespace
+
+void AddRigidBodyPages(CWizardMainDlg& frame, WizardPages& pages) {
+  pages.push_back(std::make_unique<CRBWizWelcomeDlg>(frame));
+  pages.push_back(std::make_unique<CRBWizDataSourceDlg>(frame));
+  pages.push_back(std::make_unique<CRBWizCaptureDlg>(frame));
+  pages.push_back(std::make_unique<CRBWizCreateDlg>(frame));
+  pages.push_back(std::make_unique<CRBWizOriginDlg>(frame));
+  pages.push_back(std::make_unique<CRBWizPolygonDlg>(frame));
+  pages.push_back(std::make_unique<CRBWizReviewDlg>(frame));
+  pages.push_back(std::make_unique<CRBWizSaveDlg>(frame));
+}
+
+void HandleRigidBodyCommands(CWizardMainDlg& frame, CommandHub& commands) {
+  HandleWizardCommands(frame, commands,
+                       {Command::kRigidBodyWizard, Command::kRigidBodyWizardButton},
+                       RigidBodyPage::kWelcome, "Rigid Body Wizard");
+}

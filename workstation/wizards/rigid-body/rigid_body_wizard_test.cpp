@@ -1,0 +1,126 @@
+#include "workstation/wizards/rigid-body/rigid_body_wizard.h"
+
+#include <QLabel>
+
+#include "workstation/base/testing/small_disk_for_tests.h"
+#include "workstation/tracking/files/model_file.h"
+#include "workstation/wizards/testing/rigid_body_wizard_fixture.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+TEST_F(RigidBodyWizardTest, MakesATrackedBodyWithItsOriginOnAMarker) {
+  ASSERT_NO_FATAL_FAILURE(GoToCreatePage());
+  Select({0, 1});
+  C3DMarker of_another_frame(9999, {0, 2, 0});
+  GetSelectList().AddNew(of_another_frame);
+  Press(kCreateButton);
+  EXPECT_THAT(TakeMessages(), ElementsAre("Not enough markers selected"));
+  EXPECT_FALSE(CanPress(kNext));
+
+  TypeInto(Find(kName), "Bat");
+  CreateBody();
+  const CBone2& bone = *Body().GetRootBone();
+  EXPECT_LT(Distance(bone.GetWorldPosition(), {0.015F, 1.0275F, 0.0425F}), 2e-4);
+  std::vector<CVector3> places;
+  for (const auto& marker : Body().GetMarkers()) {
+    EXPECT_LT(Distance(marker->position, MarkersAt(0)[picked_[places.size()]]), 2e-4);
+    places.push_back(marker->position);
+    EXPECT_EQ(marker->GetName(), "root" + std::to_string(places.size()));
+  }
+
+  Press(kNext);
+  for (const std::vector<int>& selection : {std::vector<int>{}, {0, 1}, {3}}) {
+    Select(selection);
+    Press(kSetOrigin);
+  }
+  EXPECT_THAT(TakeMessages(), ElementsAre("No marker selected", "More than one marker selected"));
+  for (int i = 0; i < 4; ++i) EXPECT_LT(Distance(Body().GetMarker(i)->position, places[i]), 1e-5);
+  EXPECT_TRUE(bone.modes.origin_edit);
+
+  Press(kNext);
+  ChoosePolygon(3);
+  Press(kNext);
+  EXPECT_FALSE(bone.modes.origin_edit || bone.modes.polygon_edit);
+  for (const int frame : {10, 40, 59}) ASSERT_TRUE(KeepsLabels(Body(), picked_, frame));
+  EXPECT_LT(Distance(Body().GetRootPosition(), MarkersAt(59)[3]), 0.001);
+
+  Press(kNext);
+  prompt_.files = {folder_ / "bat.rgb"};
+  Press(kFinish);
+  const auto saved = ReadModelFile(folder_ / "bat.rgb").model;
+  EXPECT_EQ(saved->GetName(), "Bat");
+  EXPECT_EQ(saved->mesh_id, 298);
+  EXPECT_LT(saved->GetMarker(2)->GetLocalPosition().Length(), 1e-5);
+  ASSERT_EQ(DocGetSkeletonCount(), 1);
+  EXPECT_TRUE(KeepsLabels(*DocHoldSkeleton(0), picked_, 45));
+  EXPECT_THAT(prompt_.told, IsEmpty());
+}
+
+TEST_F(RigidBodyWizardTest, OnlyAMeshThatCanBeReadReplacesTheFormer) {
+  constexpr int kStick = 2, kImport = 5;
+  ASSERT_NO_FATAL_FAILURE(GoToCreatePage());
+  CreateBody();
+  Press(kNext);
+  Press(kNext);
+  ChoosePolygon(kStick);
+  const std::string mesh = "xof 0303txt 0032\nMesh { 3; 0.0;0.0;0.0;, 0.0;4.0;0.0;, 3.0;0.0;0.0;;";
+  WriteContent(folder_ / "cut.x", mesh);
+  WriteContent(folder_ / "large.x", mesh + " 1; 3;0,1,2;; }\n");
+
+  prompt_.files = {folder_ / "cut.x"};
+  ChoosePolygon(kImport);
+  ChoosePolygon(kImport);  // cancelled
+  EXPECT_THAT(TakeMessages(), ElementsAre(HasSubstr("cut.x")));
+  EXPECT_EQ(Body().mesh_id, 245);
+  EXPECT_EQ(Find<QListWidget>(PolygonPage::kList)->currentRow(), kStick);
+
+  prompt_.files = {folder_ / "large.x"};
+  ChoosePolygon(kImport);
+  EXPECT_EQ(Body().mesh_path, folder_ / "large.x");
+  EXPECT_FLOAT_EQ(Body().GetRootBone()->shape.scale.x, 0.2F);
+
+  ChoosePolygon(kStick);
+  EXPECT_EQ(Body().mesh_path, "");
+  EXPECT_EQ(Body().GetRootBone()->shape.scale.x, 1);
+  EXPECT_EQ(Find<QLabel>(PolygonPage::kChosenName)->text(), "Stick");
+  EXPECT_EQ(prompt_.file_requests.size(), 3U);
+  EXPECT_THAT(prompt_.told, IsEmpty());
+}
+
+TEST_F(RigidBodyWizardTest, ARecordedBodyOutlastsATakenNameAndAFullDisk) {
+  for (const char* const name : {"Rigid Body1", "rigid body"}) {
+    const auto other = std::make_shared<CSkeleton2>();
+    other->SetName(name);
+    DocAddSkeleton(other);
+  }
+  ConnectCameras();
+  ASSERT_TRUE(Run(Command::kRigidBodyWizardButton));
+  Press(kNext);
+  Press(kNext);
+  ASSERT_NO_FATAL_FAILURE(Record());
+  Press(kNext);
+  ASSERT_NO_FATAL_FAILURE(ShowFrame(5));
+  EXPECT_EQ(Find<QLineEdit>(kName)->text(), "Rigid Body2");
+  CreateBody();
+  while (PageId() != RigidBodyPage::kSave) ASSERT_NO_FATAL_FAILURE(Press(kNext));
+
+  TypeInto(Find(kSavedName), "Rigid Body1");
+  Press(kFinish);
+  EXPECT_THAT(TakeMessages(), ElementsAre("Please enter a different name."));
+  TypeInto(Find(kSavedName), "Bat");
+  prompt_.files = {folder_ / "full.rgb", folder_ / "bat.rgb"};
+  {
+    const SmallDisk disk(100);
+    Press(kFinish);
+  }
+  EXPECT_THAT(TakeMessages(), ElementsAre(HasSubstr("full.rgb")));
+  Press(kFinish);
+  EXPECT_EQ(DocGetSkeletonCount(), 3);
+  EXPECT_EQ(ReadModelFile(folder_ / "bat.rgb").model->GetMarkerCount(), 4);
+}
+
+}  // namespace
