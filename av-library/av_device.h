@@ -43,7 +43,7 @@ class AVDevice {
   // of the camera behind that name. An empty text changes nothing and counts as success.
   bool SetSource(const char* source);
   const char* GetSource();
-  // Adds a microphone to the current source, once; an empty name takes it away again.
+  // Adds a microphone to the current device, once; an empty name takes it away again.
   bool SetAudioSource(const char* name);
   // Opens the current device anew with a format of EnumerateSourceFormats. False without a device.
   bool SetFormat(int index);

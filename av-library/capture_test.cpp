@@ -151,7 +151,8 @@ TEST_F(Capture, ARecordingKeepsTimeWhenTheCameraLosesFrames) {
   const std::string sound = OutputOf("ffmpeg -v error -i " + output + " -f s8 -");
   EXPECT_NEAR(sound.size() / 44100.0, frames / 30.0, 0.1);
   int periods = 0;
-  for (int i = 22050; i < 66150; ++i) periods += int8_t(sound.at(i)) < 0 && int8_t(sound[i + 1]) >= 0;
+  for (int i = 22050; i < 66150; ++i)
+    periods += int8_t(sound.at(i)) < 0 && int8_t(sound[i + 1]) >= 0;
   EXPECT_NEAR(periods, 1000, 2);
   EXPECT_THAT(window.Read().sound_format, ElementsAre(1, 16, 44100, 2));
   EXPECT_THAT(Log(), HasSubstr("Captured Frames : "));

@@ -96,7 +96,8 @@ TEST_F(Playback, DeliversPackedRowsBottomUpAtAnOddWidth) {
 }
 
 TEST_F(Playback, HandsOverAndConvertsAFilesSound) {
-  MakeNumberedVideo(video, 60, 160, 48, "-f lavfi -i sine=1000:d=2 -c:v mjpeg -c:a pcm_s16le", "30");
+  MakeNumberedVideo(video, 60, 160, 48, "-f lavfi -i sine=1000:d=2 -c:v mjpeg -c:a pcm_s16le",
+                    "30");
   EXPECT_FALSE(device.EnableAudioSampleGrabber(true));
   ASSERT_TRUE(device.SetSource(video.c_str())) << Log();
   PlayToTheEnd(0, 0, 0);
@@ -152,8 +153,9 @@ TEST_F(Playback, ConvertsExactlyTheFramesAskedFor) {
     const auto report = [](float fraction, void* list) {
       static_cast<std::vector<float>*>(list)->push_back(fraction);
     };
-    ASSERT_EQ(device.Convert(video.c_str(), output.c_str(), compressor, first, last, report, &reports),
-              count)
+    ASSERT_EQ(
+        device.Convert(video.c_str(), output.c_str(), compressor, first, last, report, &reports),
+        count)
         << Log();
     EXPECT_EQ(DecodedVideo(output).numbers, Numbers(first, first + count - 1));
     ASSERT_EQ(reports.size(), count);
@@ -164,7 +166,8 @@ TEST_F(Playback, ConvertsExactlyTheFramesAskedFor) {
 
   const std::string before = ContentsOf(output);
   for (const auto& [first, last, result] : {std::array{20, 10, -1}, {20, 20, 0}, {295, 400, -1}}) {
-    EXPECT_EQ(device.Convert(video.c_str(), output.c_str(), "", first, last, nullptr, nullptr), result);
+    EXPECT_EQ(device.Convert(video.c_str(), output.c_str(), "", first, last, nullptr, nullptr),
+              result);
   }
   EXPECT_TRUE(ContentsOf(output) == before);
 }

@@ -15,6 +15,7 @@
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/windows/capture_bar.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/reconstruction/capture_space.h"
 #include "workstation/view3d/pane/window.h"
 #include "workstation/view3d/selection/select_list.h"
 #include "workstation/wizards/face/route_pages.h"
@@ -43,6 +44,12 @@ class ModelOperator : public WizardOperator {
     }
     ConnectCameras();
     UseCalibration(*GetDocument(), scene_.toStdString());
+  }
+
+  // These outlast the program's objects.
+  ~ModelOperator() override {
+    SetAppMode(AppMode::kCapture);
+    SetCaptureSpace(CaptureSpace::kFullBody);
   }
 
   void PictureAndGoOn(const QString& name) {

@@ -132,6 +132,7 @@ class SkeletonOperator : public WizardOperator {
     PictureOnce("layout");
     Click(kNext);
     for (int page; (page = Wizard().GetCurrentPage()->GetId()) != SkeletonPage::kTPoseSource;) {
+      if (!picture_folder.isEmpty()) RunFor(3s);  // for the eye to come near
       Picture("placement-" + QString::number(page));
       Click(kNext);
     }

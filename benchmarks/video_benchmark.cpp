@@ -126,7 +126,8 @@ void OpenRecordClose(benchmark::State& state) {
       std::this_thread::sleep_for(70ms);
       if (!recorder.device.Stop()) return state.SkipWithError("The recording failed.");
     }
-    if (++round % 50 == 0) state.counters["MB_after_" + std::to_string(round)] = ResidentMegabytes();
+    if (++round % 50 == 0)
+      state.counters["MB_after_" + std::to_string(round)] = ResidentMegabytes();
   }
 }
 BENCHMARK(OpenRecordClose)->Iterations(200)->UseRealTime()->Unit(benchmark::kMillisecond);

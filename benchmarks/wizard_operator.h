@@ -5,6 +5,7 @@
 #include <QAbstractButton>
 #include <QElapsedTimer>
 #include <QProcess>
+#include <QScreen>
 #include <QTemporaryDir>
 #include <QTest>
 #include <fstream>
@@ -122,14 +123,15 @@ class WizardOperator : QObject {
     if (picture_folder.isEmpty()) return;
     QWidget* const window = Wizard().GetWindow();
     for (const QSize size : {QSize(800, 640), QSize(1280, 800)}) {
-      window->resize(size);
+      window->setGeometry({{}, size});
       RunFor(400ms);
       Save(QString("%1-%2x%3").arg(name).arg(size.width()).arg(size.height()), window);
     }
   }
   void Save(const QString& name, QWidget* window) const {
     const QString path = picture_folder + "/" + prefix_ + "-" + name + ".png";
-    if (!window->grab().save(path)) throw std::runtime_error("a picture can't be written");
+    const QPixmap picture = window->screen()->grabWindow(window->winId());
+    if (!picture.save(path)) throw std::runtime_error("a picture can't be written");
     std::puts(qUtf8Printable(path));
   }
 

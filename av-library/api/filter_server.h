@@ -103,7 +103,8 @@ typedef struct MWRect {
 } MWRect;
 
 // The renderer's window. The renderer posts its events on the bus as element messages named
-// "renderer-event", with the integers "code" (2 closed by the user, 0x13 activated) and "parameter".
+// "renderer-event", with the integers "code" (2 closed by the user, 0x13 activated) and
+// "parameter".
 typedef struct MWVideoWindow {
   MWUnknown unknown;
   // The X11 window; 0 before the first connection.

@@ -68,7 +68,8 @@ Result DVRecorder::SetSource(const std::string& text) {
 
   // Looking for devices takes its time, and the path of a file that is there names none.
   std::error_code ignored;
-  const bool is_path = source_.starts_with('/') && std::filesystem::is_regular_file(source_, ignored);
+  const bool is_path =
+      source_.starts_with('/') && std::filesystem::is_regular_file(source_, ignored);
   if (!is_path && IsDeviceName(source_)) {
     log_.Log("Adding Camera : " + source_);
     if (output_.empty()) output_ = StateFile("videovelk.avi");
@@ -215,7 +216,11 @@ Result DVRecorder::Rebuild() {
 
 Result DVRecorder::SetAudioSource(const std::string& name) {
   if (name.empty()) return Rebuild();
-  if (!device_ || graph_->AudioTee()) return kFail;
+  if (!device_) {
+    log_.Log("Unable to add audio source.  Error : " + GetErrorText(kNotConnected));
+    return kNotConnected;
+  }
+  if (graph_->AudioTee()) return kFail;
   return WhileHalted([&] {
     const Ref<GstElement> microphone = FindAudioCaptureDevice(name).filter;
     if (!microphone) {

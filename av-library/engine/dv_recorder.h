@@ -1,5 +1,6 @@
-// The engine behind an AVDevice: what the caller has asked for, and the graph of the current source.
-// av_device.h says what the operations do. The files beside this one divide them by subject.
+// The engine behind an AVDevice: what the caller has asked for, and the graph of the current
+// source. av_device.h says what the operations do. The files beside this one divide them by
+// subject.
 #pragma once
 
 #include "av-library/common/graph_helpers.h"

@@ -36,7 +36,9 @@ void DVRecorder::OnVideoSample(const DSVideoSampleGrabber::Sample& sample) {
   const size_t row_bytes = size_t(size.width) * 3;
   bottom_up_frame_.resize(row_bytes * size.height);
   const auto row = [&](int y) { return &picture.Bytes()[size_t(y) * PictureStride(size.width)]; };
-  const auto callers_row = [&](int y) { return &bottom_up_frame_[(size.height - 1 - y) * row_bytes]; };
+  const auto callers_row = [&](int y) {
+    return &bottom_up_frame_[(size.height - 1 - y) * row_bytes];
+  };
   for (int y = 0; y < size.height; ++y) std::copy_n(row(y), row_bytes, callers_row(y));
   frame_callback_(double(sample.start), bottom_up_frame_.data(), long(bottom_up_frame_.size()),
                   size.width, size.height, frame_user_);
@@ -48,7 +50,8 @@ Result DVRecorder::InsertGrabber() {
   const Ref<GstElement> filter = Element<DSVideoSampleGrabber>::Create(kGrabberName);
   DSVideoSampleGrabber& grabber = Element<DSVideoSampleGrabber>::Of(filter.get());
   grabber.SetAcceptedMediaType(Ref<GstCaps>(gst_caps_from_string(kPictureCaps)).get());
-  grabber.SetCallback([this](const DSVideoSampleGrabber::Sample& sample) { OnVideoSample(sample); });
+  grabber.SetCallback(
+      [this](const DSVideoSampleGrabber::Sample& sample) { OnVideoSample(sample); });
   gst_bin_add(GST_BIN(graph_->Pipeline()), filter.get());
   const Result result = InsertFilterBefore(graph_->VideoTee(), filter.get());
   if (Failed(result)) {

@@ -87,7 +87,11 @@ Result DVRecorder::StartWriter() {
                                 log_.Post({AVMessageId::kGraphEvent, "", ""});
                               }});
   if (writer_) return kOk;
-  log_.Log("Unable to build output chain.  Error : " + GetErrorText(kFail));
+  if (IsFile()) {
+    log_.PostFailure("Error: Could not build file writer chain", kFail);
+  } else {
+    log_.Log("Unable to build output chain.  Error : " + GetErrorText(kFail));
+  }
   return kFail;
 }
 
@@ -143,11 +147,10 @@ Result DVRecorder::FinishRecording(bool may_replace) {
     return kFail;
   }
   if (graph_->IsLive()) {
-    log_.Log(
-        Format("File written :\r\n\t     %s\r\n\t     Captured Frames : %d\r\n\t     Dropped "
-               "Frames : %d\r\n\t",
-               output, int(writer->Frames() - writer->RepeatedFrames()),
-               int(writer->RepeatedFrames())));
+    log_.Log(Format(
+        "File written :\r\n\t     %s\r\n\t     Captured Frames : %d\r\n\t     Dropped "
+        "Frames : %d\r\n\t",
+        output, int(writer->Frames() - writer->RepeatedFrames()), int(writer->RepeatedFrames())));
   } else {
     log_.Log(Format("File written :\r\n\t\t%s", output));
   }

@@ -26,6 +26,23 @@ void PassOverDamagedFrames(GstElement* decoder) {
   });
 }
 
+// decodebin swallows an error that a demultiplexer reports in its very first moment, and then waits
+// for streams that never come.
+bool DemultiplexerGaveUp(GstElement* splitter) {
+  GstIterator* filters = gst_bin_iterate_elements(GST_BIN(splitter));
+  const auto unless_given_up = [](const void* value, const void*) {
+    GstElement* filter = GST_ELEMENT(g_value_get_object(static_cast<const GValue*>(value)));
+    const Ref<GstPad> input = PadOf(filter, "sink");
+    return int(!input || filter->numsrcpads > 0 ||
+               gst_pad_get_task_state(input.get()) != GST_TASK_PAUSED);
+  };
+  GValue filter = G_VALUE_INIT;
+  const bool found = gst_iterator_find_custom(filters, unless_given_up, &filter, nullptr);
+  g_value_unset(&filter);
+  gst_iterator_free(filters);
+  return found;
+}
+
 // Null on a machine without a sound server.
 Ref<GstElement> OpenLoudspeaker() {
   Ref<GstElement> sink = Hold(gst_element_factory_make("pulsesink", "Audio Renderer"));
@@ -67,7 +84,8 @@ void MediaGraph::OnMessage(GstMessage* message) {
   if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_ERROR) {
     // Most failures are reported again by each filter that they stop.
     if (failure_.exchange(kFail) != kOk) return;
-    log_.Log(Format("Error : %s : %s", GST_MESSAGE_SRC_NAME(message), ErrorTextOf(message).c_str()));
+    log_.Log(
+        Format("Error : %s : %s", GST_MESSAGE_SRC_NAME(message), ErrorTextOf(message).c_str()));
   } else if (GST_MESSAGE_TYPE(message) != GST_MESSAGE_EOS) {
     return;
   }
@@ -88,10 +106,11 @@ Result MediaGraph::ConnectPictures(std::vector<GstElement*> source) {
   Tap(VideoTee(), kPictures);
   // The display's wishes end here: a resize must not make a camera start over, and the frames must
   // not lie in the display's memory.
-  AddProbe(VideoTee(), "sink", GST_PAD_PROBE_TYPE_EVENT_UPSTREAM, [](GstPad*, GstPadProbeInfo* info) {
-    return GST_EVENT_TYPE(info->data) == GST_EVENT_RECONFIGURE ? GST_PAD_PROBE_DROP
-                                                               : GST_PAD_PROBE_OK;
-  });
+  AddProbe(VideoTee(), "sink", GST_PAD_PROBE_TYPE_EVENT_UPSTREAM,
+           [](GstPad*, GstPadProbeInfo* info) {
+             return GST_EVENT_TYPE(info->data) == GST_EVENT_RECONFIGURE ? GST_PAD_PROBE_DROP
+                                                                        : GST_PAD_PROBE_OK;
+           });
   AddProbe(VideoTee(), "sink", GST_PAD_PROBE_TYPE_QUERY_DOWNSTREAM,
            [](GstPad*, GstPadProbeInfo* info) {
              return GST_QUERY_TYPE(info->data) == GST_QUERY_ALLOCATION ? GST_PAD_PROBE_HANDLED
@@ -120,8 +139,8 @@ Result MediaGraph::ConnectDevice(GstElement* device, const CaptureFormat& format
 Result MediaGraph::ConnectFile(const std::string& path, std::vector<Ref<GstElement>> decoders) {
   const auto file = MakeElement("filesrc", "Source Filter");
   // Its queue stands between demultiplexer and decoder, so no frame is decoded ahead of its time.
-  const auto splitter = MakeElement("decodebin", "Splitter");
-  if (const Result result = AddChain(Pipeline(), {file.get(), splitter.get()}); Failed(result)) {
+  splitter_ = MakeElement("decodebin", "Splitter");
+  if (const Result result = AddChain(Pipeline(), {file.get(), splitter_.get()}); Failed(result)) {
     return result;
   }
   g_object_set(file.get(), "location", path.c_str(), nullptr);
@@ -143,9 +162,9 @@ Result MediaGraph::ConnectFile(const std::string& path, std::vector<Ref<GstEleme
     if (std::lock_guard lock(graph->mutex_); graph->file_has_pictures_) return;
     GST_ELEMENT_ERROR(element, STREAM, WRONG_TYPE, ("The file holds no video."), (nullptr));
   };
-  g_signal_connect(splitter.get(), "autoplug-continue", G_CALLBACK(needs_decoding), this);
-  g_signal_connect(splitter.get(), "pad-added", G_CALLBACK(on_stream), this);
-  g_signal_connect(splitter.get(), "no-more-pads", G_CALLBACK(on_all_streams), this);
+  g_signal_connect(splitter_.get(), "autoplug-continue", G_CALLBACK(needs_decoding), this);
+  g_signal_connect(splitter_.get(), "pad-added", G_CALLBACK(on_stream), this);
+  g_signal_connect(splitter_.get(), "no-more-pads", G_CALLBACK(on_all_streams), this);
   return ConnectPictures({});
 }
 
@@ -154,7 +173,8 @@ GstElement* MediaGraph::DecoderFor(const GstCaps* type) const {
     const Ref<GstCaps> input(gst_pad_get_pad_template_caps(PadOf(decoder.get(), "sink").get()));
     const Ref<GstCaps> output(gst_pad_get_pad_template_caps(PadOf(decoder.get(), "src").get()));
     if (!gst_caps_is_any(input.get()) && gst_caps_can_intersect(type, input.get()) &&
-        gst_caps_can_intersect(output.get(), Ref<GstCaps>(gst_caps_from_string("video/x-raw")).get())) {
+        gst_caps_can_intersect(output.get(),
+                               Ref<GstCaps>(gst_caps_from_string("video/x-raw")).get())) {
       return decoder.get();
     }
   }
@@ -178,13 +198,14 @@ void MediaGraph::OnFileStream(GstPad* stream) {
   if (file_has_pictures_) return;
   const Ref<GstPad> converter = PadOf(picture_converter_.get(), "sink");
   if (decoder) gst_pad_link(PadOf(decoder, "src").get(), converter.get());
-  file_has_pictures_ =
-      gst_pad_link(stream, decoder ? PadOf(decoder, "sink").get() : converter.get()) == GST_PAD_LINK_OK;
+  file_has_pictures_ = gst_pad_link(stream, decoder ? PadOf(decoder, "sink").get()
+                                                    : converter.get()) == GST_PAD_LINK_OK;
 }
 
 Result MediaGraph::AddSound(GstElement* microphone) {
   auto converter = MakeElement("audioconvert");
-  const auto format = MakeCapsFilter("audio/x-raw, format=S16LE, layout=interleaved, channels=[1,2]");
+  const auto format =
+      MakeCapsFilter("audio/x-raw, format=S16LE, layout=interleaved, channels=[1,2]");
   auto tee = MakeElement("tee", "Audio Tee");
   std::vector<GstElement*> chain = {converter.get(), format.get(), tee.get()};
   if (microphone) chain.insert(chain.begin(), microphone);
@@ -204,16 +225,21 @@ Result MediaGraph::AddSound(GstElement* microphone) {
     log_.Log("Unable to render audio tee.  Error : " + GetErrorText(result));
     return kOk;
   }
-  AddProbe(loudspeaker_.get(), "sink", GST_PAD_PROBE_TYPE_BUFFER, [this](GstPad*, GstPadProbeInfo*) {
-    return muted_ ? GST_PAD_PROBE_DROP : GST_PAD_PROBE_OK;
-  });
+  AddProbe(
+      loudspeaker_.get(), "sink", GST_PAD_PROBE_TYPE_BUFFER,
+      [this](GstPad*, GstPadProbeInfo*) { return muted_ ? GST_PAD_PROBE_DROP : GST_PAD_PROBE_OK; });
   return kOk;
 }
 
 Result MediaGraph::AddSoundSink(GstElement* sink) {
   const auto queue = MakeElement("queue");
   if (!queue || !sink) return kFail;
-  if (is_live_) gst_util_set_object_arg(G_OBJECT(queue.get()), "leaky", "downstream");
+  if (is_live_) {
+    gst_util_set_object_arg(G_OBJECT(queue.get()), "leaky", "downstream");
+  } else {
+    // What waits here has passed the tee, and would make a recording's sound outlast its picture.
+    g_object_set(queue.get(), "max-size-buffers", 1, nullptr);
+  }
   // Only the picture decides when a seek is done.
   g_object_set(sink, "async", FALSE, nullptr);
   const Result result = AddChain(Pipeline(), {AudioTee(), queue.get(), sink});
@@ -250,7 +276,8 @@ void MediaGraph::OnTapped(Stream stream, GstPad* pad, GstPadProbeInfo* info) {
 
   if (stream == kPictures && event == GST_EVENT_FLUSH_STOP) has_picture_ = false;
   if (stream == kPictures && event == GST_EVENT_GAP) has_picture_ = true;
-  if (writer && event == GST_EVENT_EOS) stream == kSound ? writer->EndSound() : writer->EndPictures();
+  if (writer && event == GST_EVENT_EOS)
+    stream == kSound ? writer->EndSound() : writer->EndPictures();
   if (!GST_IS_BUFFER(info->data)) return;
 
   GstBuffer* sample = gst_pad_probe_info_get_buffer(info);
@@ -278,7 +305,8 @@ void MediaGraph::Record(std::shared_ptr<AviWriter> writer, int64_t origin) {
 }
 
 Result MediaGraph::Halt() {
-  const bool halted = gst_element_set_state(Pipeline(), GST_STATE_READY) != GST_STATE_CHANGE_FAILURE;
+  const bool halted =
+      gst_element_set_state(Pipeline(), GST_STATE_READY) != GST_STATE_CHANGE_FAILURE;
   // A device that was unplugged may be back when it is opened anew.
   if (HasFailed() && device_) gst_element_set_state(device_.get(), GST_STATE_NULL);
   for (const Ref<GstElement>& decoder : decoders_) {
@@ -297,13 +325,14 @@ Result MediaGraph::AwaitState(GstClockTime limit) {
     const GstStateChangeReturn change = gst_element_get_state(Pipeline(), nullptr, nullptr, kSlice);
     if (change == GST_STATE_CHANGE_FAILURE) failure_ = kFail;
     if (change != GST_STATE_CHANGE_ASYNC) return failure_;
+    if (splitter_ && DemultiplexerGaveUp(splitter_.get())) failure_ = kFail;
   }
   return HasFailed() ? failure_.load() : kTimeout;
 }
 
 Result MediaGraph::Pause() {
   return gst_element_set_state(Pipeline(), GST_STATE_PAUSED) == GST_STATE_CHANGE_FAILURE ? kFail
-                                                                                        : kOk;
+                                                                                         : kOk;
 }
 
 Result MediaGraph::Preroll() {

@@ -74,6 +74,7 @@ class MediaGraph {
   Ref<GstElement> pipeline_;
   VideoRendererWindow renderer_;
   Ref<GstElement> device_;
+  Ref<GstElement> splitter_;
   std::vector<Ref<GstElement>> decoders_;
   Ref<GstElement> picture_converter_;
   Ref<GstElement> video_tee_;

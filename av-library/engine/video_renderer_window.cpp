@@ -14,7 +14,8 @@ namespace mediaweave {
 AVRect FitPicture(PictureSize source, const AVRect& client) {
   constexpr int kOffCentre = 4;
   const auto at = [&](int x, int y, int width, int height) {
-    return AVRect{client.left + x, client.top + y, client.left + x + width, client.top + y + height};
+    return AVRect{client.left + x, client.top + y, client.left + x + width,
+                  client.top + y + height};
   };
   if (source.width <= 0 || source.height <= 0) return at(0, 0, 0, 0);
   const int height = int(double(source.height) * client.Width() / source.width);

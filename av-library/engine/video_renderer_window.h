@@ -14,7 +14,8 @@ class VideoRendererWindow {
   // Without an X11 window the pictures are timed all the same, and dropped. A device's get a queue,
   // so that a slow display costs the recording no frame.
   VideoRendererWindow(uintptr_t owner, bool is_live);
-  // Before the object goes and when nothing streams; X ends a process that draws into a dead window.
+  // Before the object goes and when nothing streams; X ends a process that draws into a dead
+  // window.
   void Close();
 
   // All of it as one filter; null when something isn't installed.

@@ -38,7 +38,8 @@ using ChunkTest = std::function<bool(const Chunk&)>;
 std::optional<Chunk> FindInList(std::istream& file, uint64_t begin, uint64_t end,
                                 const std::string& list, int depth, const ChunkTest& wanted) {
   for (uint64_t at = begin; at + kChunkHeaderSize <= end && file;) {
-    Chunk chunk{ReadText(file, at, 4), list, false, at + kChunkHeaderSize, ReadNumber(file, at + 4)};
+    Chunk chunk{ReadText(file, at, 4), list, false, at + kChunkHeaderSize,
+                ReadNumber(file, at + 4)};
     if (chunk.size > end - chunk.offset || !g_ascii_isprint(chunk.id[0])) break;
     chunk.is_list = chunk.id == "LIST" && chunk.size >= 4;
     if (chunk.is_list) chunk.id = ReadText(file, chunk.offset, 4);

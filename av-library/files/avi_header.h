@@ -1,5 +1,5 @@
-// Named entries in the header of an AVI file. "INFO/" and four letters is a text in the list 'INFO';
-// "DISP/" and ten digits is a chunk 'DISP' that holds that number and then the block.
+// Named entries in the header of an AVI file. "INFO/" and four letters is a text in the list
+// 'INFO'; "DISP/" and ten digits is a chunk 'DISP' that holds that number and then the block.
 #pragma once
 
 #include <cstdint>
@@ -18,8 +18,8 @@ struct CustomHeaderEntry {
 bool IsHeaderEntryName(const std::string& name);
 // The list 'INFO' and after it the 'DISP' chunks.
 std::vector<uint8_t> MakeHeaderChunks(std::span<const CustomHeaderEntry> entries);
-// Puts the chunks, and 'JUNK' for the rest, in the place of the list 'INFO' of a file's first bytes.
-// False when there is no such list or it is too small.
+// Puts the chunks, and 'JUNK' for the rest, in the place of the list 'INFO' of a file's first
+// bytes. False when there is no such list or it is too small.
 bool ReplaceInfoList(std::span<uint8_t> header, std::span<const uint8_t> chunks);
 
 struct AviStreamHeader {

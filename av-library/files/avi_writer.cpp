@@ -257,7 +257,8 @@ void AviWriter::FillSoundUntil(int64_t time) {
 }
 
 void AviWriter::CloseSound() {
-  if (!std::exchange(sound_ended_, true)) gst_app_src_end_of_stream(GST_APP_SRC(sound_input_.get()));
+  if (!std::exchange(sound_ended_, true))
+    gst_app_src_end_of_stream(GST_APP_SRC(sound_input_.get()));
   changed_.notify_all();
 }
 

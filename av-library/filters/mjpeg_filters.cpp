@@ -32,8 +32,8 @@ Ref<GstBuffer> TimedLike(const Ref<GstBuffer>& input, Ref<GstBuffer> output) {
 void TraceSample(const char* label, const Ref<GstBuffer>& sample) {
   if (!gst_debug_is_active() || _gst_debug_min < GST_LEVEL_INFO) return;
   const SplitTime time = SplitReferenceTime(ToReferenceTime(sample->pts));
-  DebugOutput(
-      Format("%s\t%s\t%u\t%u\n", label, GetWallClockText().c_str(), time.seconds, time.microseconds));
+  DebugOutput(Format("%s\t%s\t%u\t%u\n", label, GetWallClockText().c_str(), time.seconds,
+                     time.microseconds));
 }
 
 }  // namespace

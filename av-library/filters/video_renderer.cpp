@@ -72,9 +72,9 @@ void DSWindow::Paint() {
       screen_pixels_.push_back(bgr[0] | bgr[1] << 8 | bgr[2] << 16);
     }
   }
-  XImage* image =
-      XCreateImage(display, DefaultVisual(display, screen), DefaultDepth(display, screen), ZPixmap,
-                   0, reinterpret_cast<char*>(screen_pixels_.data()), to.Width(), to.Height(), 32, 0);
+  XImage* image = XCreateImage(
+      display, DefaultVisual(display, screen), DefaultDepth(display, screen), ZPixmap, 0,
+      reinterpret_cast<char*>(screen_pixels_.data()), to.Width(), to.Height(), 32, 0);
   if (!image) return;
   XPutImage(display, window_, DefaultGC(display, screen), image, 0, 0, to.left, to.top, to.Width(),
             to.Height());
@@ -134,9 +134,9 @@ Result DSWindow::SetRect(Side side, std::optional<AVRect> rect) {
   const AVRect whole{0, 0, video_size_.width, video_size_.height};
   const AVRect bounds =
       side == kSource ? whole : AVRect{-kFarthest, -kFarthest, kFarthest, kFarthest};
-  if (rect && (rect->left < bounds.left || rect->top < bounds.top || rect->right > bounds.right ||
-               rect->bottom > bounds.bottom || rect->right <= rect->left ||
-               rect->bottom <= rect->top)) {
+  if (rect &&
+      (rect->left < bounds.left || rect->top < bounds.top || rect->right > bounds.right ||
+       rect->bottom > bounds.bottom || rect->right <= rect->left || rect->bottom <= rect->top)) {
     return kInvalidArgument;
   }
   rects_[side] = rect.value_or(whole);
@@ -196,10 +196,11 @@ DSRendererFilter::DSRendererFilter(GstElement* element)
         // Only an element in a graph has a bus; one that is being destroyed has none any more.
         const Ref<GstBus> bus(gst_element_get_bus(element));
         if (!bus) return;
-        gst_bus_post(bus.get(), gst_message_new_element(
-                                    GST_OBJECT(element),
-                                    gst_structure_new("renderer-event", "code", G_TYPE_INT, code,
-                                                      "parameter", G_TYPE_INT, parameter, nullptr)));
+        gst_bus_post(bus.get(),
+                     gst_message_new_element(
+                         GST_OBJECT(element),
+                         gst_structure_new("renderer-event", "code", G_TYPE_INT, code, "parameter",
+                                           G_TYPE_INT, parameter, nullptr)));
       }) {
   log_ << "Custom Video Renderer Sample Times\n\nWallTime\tSecs\tUSecs\tFrameType\tBytes\n"
        << std::string(96, '-') << '\n';

@@ -35,7 +35,8 @@ std::string CaptureFormat::Description() const {
 }
 
 std::string CaptureFormat::Caps() const {
-  const std::string sized = Format("%s, width=%d, height=%d", type.c_str(), size.width, size.height);
+  const std::string sized =
+      Format("%s, width=%d, height=%d", type.c_str(), size.width, size.height);
   return Format("%s, framerate=%d/%d; %s", sized.c_str(), rate, scale, sized.c_str());
 }
 

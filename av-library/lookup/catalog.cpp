@@ -14,7 +14,8 @@ constexpr char kAudioInputs[] = "Audio/Source";
 template <class T>
 std::vector<Ref<T>> TakeList(GList* list) {
   std::vector<Ref<T>> objects;
-  for (GList* link = list; link; link = link->next) objects.emplace_back(static_cast<T*>(link->data));
+  for (GList* link = list; link; link = link->next)
+    objects.emplace_back(static_cast<T*>(link->data));
   g_list_free(list);
   return objects;
 }
@@ -54,8 +55,9 @@ std::vector<Ref<GstElementFactory>> RegisteredCompressors() {
   if (encoders.empty()) return encoders;
   const Ref<GstCaps> types = AviVideoTypes();
   std::erase_if(encoders, [&](const Ref<GstElementFactory>& encoder) {
-    return !gst_element_factory_list_is_type(encoder.get(), GST_ELEMENT_FACTORY_TYPE_VIDEO_ENCODER) ||
- !gst_element_factory_can_src_any_caps(encoder.get(), types.get());
+    return !gst_element_factory_list_is_type(encoder.get(),
+                                             GST_ELEMENT_FACTORY_TYPE_VIDEO_ENCODER) ||
+           !gst_element_factory_can_src_any_caps(encoder.get(), types.get());
   });
   return encoders;
 }
@@ -83,7 +85,8 @@ CaptureDevice BindDevice(const char* category, const std::string& name) {
   for (const Ref<GstDevice>& device : devices) {
     if (FriendlyName(device) != name) continue;
     Ref<GstElement> filter = Hold(gst_device_create_element(device.get(), nullptr));
-    if (filter && gst_element_set_state(filter.get(), GST_STATE_READY) != GST_STATE_CHANGE_FAILURE) {
+    if (filter &&
+        gst_element_set_state(filter.get(), GST_STATE_READY) != GST_STATE_CHANGE_FAILURE) {
       return {std::move(filter), Ref<GstCaps>(gst_device_get_caps(device.get()))};
     }
     if (filter) gst_element_set_state(filter.get(), GST_STATE_NULL);

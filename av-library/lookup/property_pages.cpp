@@ -26,7 +26,8 @@ bool WriteSetting(GstElement* filter, GParamSpec* property, const std::string& t
   if (G_VALUE_HOLDS_STRING(&value)) {
     g_value_set_string(&value, text.c_str());
   } else {
-    valid = gst_value_deserialize(&value, text.c_str()) && !g_param_value_validate(property, &value);
+    valid =
+        gst_value_deserialize(&value, text.c_str()) && !g_param_value_validate(property, &value);
   }
   if (valid) g_object_set_property(G_OBJECT(filter), property->name, &value);
   g_value_unset(&value);

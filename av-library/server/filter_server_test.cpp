@@ -33,7 +33,8 @@ class Served {
   template <class Interface>
   Interface* As(const MWGuid& id) {
     void* found = nullptr;
-    if (filter_->unknown.QueryInterface(filter_, &id, &found) == kOk) filter_->unknown.Release(found);
+    if (filter_->unknown.QueryInterface(filter_, &id, &found) == kOk)
+      filter_->unknown.Release(found);
     return static_cast<Interface*>(found);
   }
   bool Accepts(const char* type) {
@@ -56,7 +57,8 @@ class Served {
   }
   std::string Transform(const std::string& bytes, GstClockTime time = 0) {
     Push(bytes, time);
-    const Ref<GstSample> sample(gst_app_sink_try_pull_sample(GST_APP_SINK(sink_.get()), 60 * GST_SECOND));
+    const Ref<GstSample> sample(
+        gst_app_sink_try_pull_sample(GST_APP_SINK(sink_.get()), 60 * GST_SECOND));
     if (!sample) return "nothing";
     const MappedBuffer mapped(gst_sample_get_buffer(sample.get()), GST_MAP_READ);
     return {mapped.Bytes().begin(), mapped.Bytes().end()};
@@ -81,19 +83,23 @@ TEST_F(FilterServer, AProgramInCCodesAFrameAndTheLibraryStandsAlone) {
 
 TEST_F(FilterServer, RefusesWhatItDoesNotServe) {
   void* object;
-  EXPECT_EQ(DllGetClassObject(&IID_MWFilter, &IID_MWUnknown, &object), MW_CLASS_E_CLASSNOTAVAILABLE);
+  EXPECT_EQ(DllGetClassObject(&IID_MWFilter, &IID_MWUnknown, &object),
+            MW_CLASS_E_CLASSNOTAVAILABLE);
   EXPECT_EQ(DllGetClassObject(&CLSID_MJPEGDecoder, &IID_MWFilter, &object), kNoInterface);
   ASSERT_EQ(DllGetClassObject(&CLSID_MJPEGDecoder, &IID_MWClassFactory, &object), kOk);
   auto* factory = static_cast<MWClassFactory*>(object);
-  EXPECT_EQ(factory->CreateInstance(factory, &factory->unknown, &IID_MWFilter, &object), kNoInterface);
+  EXPECT_EQ(factory->CreateInstance(factory, &factory->unknown, &IID_MWFilter, &object),
+            kNoInterface);
   EXPECT_EQ(factory->CreateInstance(factory, nullptr, &IID_IGrabberSample, &object), kNoInterface);
   factory->unknown.Release(factory);
   EXPECT_EQ(DllCanUnloadNow(), MW_S_OK);
 
   EXPECT_FALSE(Served(CLSID_MJPEGEncoder).Accepts("video/x-raw, format=YUY2, width=4, height=2"));
   Served sound(CLSID_AudioSampleGrabber);
-  EXPECT_TRUE(sound.Accepts("audio/x-raw, format=S16LE, layout=interleaved, rate=8000, channels=1"));
-  EXPECT_FALSE(sound.Accepts("audio/x-raw, format=F32LE, layout=interleaved, rate=8000, channels=1"));
+  EXPECT_TRUE(
+      sound.Accepts("audio/x-raw, format=S16LE, layout=interleaved, rate=8000, channels=1"));
+  EXPECT_FALSE(
+      sound.Accepts("audio/x-raw, format=F32LE, layout=interleaved, rate=8000, channels=1"));
 }
 
 TEST_F(FilterServer, TheDecoderAnswersDamageWithAnEmptySampleAndGoesOn) {

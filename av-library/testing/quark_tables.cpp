@@ -2,7 +2,8 @@
 //
 // Whenever GLib's table of quarks is full, GLib makes a larger one and abandons the old one on
 // purpose, because readers take no lock. The leak checker sees no further than g_malloc there, so a
-// suppression would also hide our own leaks of GLib's memory. This keeps just those tables reachable.
+// suppression would also hide our own leaks of GLib's memory. This keeps just those tables
+// reachable.
 #include <glib.h>
 #include <link.h>
 
@@ -22,7 +23,7 @@ namespace {
 constexpr size_t kGrowthBytes = 2048 * sizeof(char*);
 
 using QuarkTable = const char**;
-QuarkTable* current_table = nullptr;     // GLib's own variable
+QuarkTable* current_table = nullptr;  // GLib's own variable
 std::atomic<QuarkTable> old_tables[64];
 
 int FindCurrentTable(dl_phdr_info* library, size_t, void*) {
@@ -31,7 +32,8 @@ int FindCurrentTable(dl_phdr_info* library, size_t, void*) {
     if (segment.p_type != PT_LOAD || !(segment.p_flags & PF_W)) continue;
     auto* variables = reinterpret_cast<QuarkTable*>(library->dlpi_addr + segment.p_vaddr);
     for (QuarkTable& table : std::span(variables, segment.p_memsz / sizeof(QuarkTable))) {
-      if (__sanitizer_get_ownership(table) && __sanitizer_get_allocated_size(table) >= kGrowthBytes &&
+      if (__sanitizer_get_ownership(table) &&
+          __sanitizer_get_allocated_size(table) >= kGrowthBytes &&
           table[1] == g_quark_to_string(1)) {
         current_table = &table;
       }

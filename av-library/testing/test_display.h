@@ -24,9 +24,11 @@ class TestDisplay {
     int ends[2];
     if (pipe(ends) != 0) abort();
     const std::string announcement = std::to_string(ends[1]);
-    const char* command[] = {"Xvfb",       "-displayfd", announcement.c_str(), "-screen", "0",
-                             "900x500x24", "-nolisten",  "tcp",                "-terminate", nullptr};
-    if (posix_spawnp(&server_, "Xvfb", nullptr, nullptr, const_cast<char**>(command), environ)) abort();
+    const char* command[] = {"Xvfb",       "-displayfd", announcement.c_str(), "-screen",
+                             "0",          "900x500x24", "-nolisten",          "tcp",
+                             "-terminate", nullptr};
+    if (posix_spawnp(&server_, "Xvfb", nullptr, nullptr, const_cast<char**>(command), environ))
+      abort();
     close(ends[1]);
     std::string name = ":";
     for (char digit; read(ends[0], &digit, 1) == 1 && digit != '\n';) name += digit;

@@ -107,7 +107,8 @@ gboolean SetFormat(GstBaseSrc* source, GstCaps* caps) {
 bool IsUsable(void* element) {
   const Model model = CameraOf(element).model;
   if (!IsPluggedIn(model)) {
-    GST_ELEMENT_ERROR(element, RESOURCE, READ, ("%s has been unplugged.", NameOf(model)), (nullptr));
+    GST_ELEMENT_ERROR(element, RESOURCE, READ, ("%s has been unplugged.", NameOf(model)),
+                      (nullptr));
     return false;
   }
   if (IsBusy(model) && CameraOf(element).frame_number == 0) {
@@ -122,8 +123,9 @@ GstFlowReturn CreateFrame(GstPushSrc* source, GstBuffer** frame) {
   Camera& camera = CameraOf(source);
   const GstClockTime period = GST_SECOND / camera.rate;
   for (; LosesFrame(camera); ++camera.frame_number) camera.next_time += period;
-  const TestPicture picture{camera.width, camera.height, uint16_t(camera.frame_number++),
-                            camera.model == Model::kWebcam ? Colour{40, 60, 200} : Colour{40, 180, 60}};
+  const TestPicture picture{
+      camera.width, camera.height, uint16_t(camera.frame_number++),
+      camera.model == Model::kWebcam ? Colour{40, 60, 200} : Colour{40, 180, 60}};
   const std::vector<uint8_t> bytes = camera.is_jpeg ? picture.AsJpeg() : picture.AsYuy2();
   *frame = gst_buffer_new_memdup(bytes.data(), bytes.size());
   (*frame)->pts = camera.next_time;

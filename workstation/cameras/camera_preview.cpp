@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "camera-library/devices/camera.h"
 #include "workstation/base/app_mode.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/lumora_camera.h"
@@ -51,6 +52,19 @@ GrayscalePicture GetShownPicture(int slot) {
 bool IsLiveCamera(const CCameraBase& camera) {
   const auto* const bound = dynamic_cast<const CLumoraCam*>(&camera);
   return CurrentAppMode == AppMode::kCapture && bound != nullptr && bound->GetDevice() != nullptr;
+}
+
+bool IsDisconnectedCamera(const CCameraBase& camera) {
+  return IsLiveCamera(camera) &&
+         static_cast<const CLumoraCam&>(camera).GetDevice()->IsDisconnected();
+}
+
+int CountDisconnectedCameras() {
+  int count = 0;
+  for (int slot = 0; const auto camera = DocGetCamera(slot); ++slot) {
+    count += IsDisconnectedCamera(*camera);
+  }
+  return count;
 }
 
 bool IsInImageMode(const CCameraBase& camera) {

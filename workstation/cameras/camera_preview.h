@@ -18,6 +18,9 @@ GrayscalePicture GetShownPicture(int slot);
 
 // Whether it is live and has a device, so that it can be masked and asked for its image.
 bool IsLiveCamera(const CCameraBase& camera);
+// Whether it is live but its device has gone: a cable was pulled, or the power is off.
+bool IsDisconnectedCamera(const CCameraBase& camera);
+int CountDisconnectedCameras();
 
 // Makes a physical camera (-1: all) send its greyscale image, or objects again. While it sends
 // images it gives no markers, and the images are only shown, never recorded.

@@ -189,7 +189,7 @@ void CMoCapApp::OpenProject(const std::string& path) {
 
 void CMoCapApp::HandleFileCommands() {
   const auto while_cameras_rest = [this](CommandState& state) {
-    state.enabled = frame_->AreFileCommandsEnabled();
+    state.enabled = frame_ != nullptr && frame_->AreFileCommandsEnabled();
   };
   commands_.Handle(
       Command::kNewProject, [this] { NewProject(); }, while_cameras_rest);

@@ -70,8 +70,12 @@ QTransform CCameraWnd::WindowFromImage() const {
 // --- What there is to show ---
 
 void CCameraWnd::Refresh() {
-  const Look look{CamerasRunning, IsInImageMode(*camera_), WandOverlayMode != WandOverlay::kOff,
-                  ExpectedObjectCount, camera_->blocking_rectangles.size()};
+  const Look look{CamerasRunning,
+                  IsInImageMode(*camera_),
+                  WandOverlayMode != WandOverlay::kOff,
+                  ExpectedObjectCount,
+                  camera_->blocking_rectangles.size(),
+                  IsDisconnectedCamera(*camera_)};
   bool changed = std::exchange(look_, look) != look;
 
   auto points = look.image_mode ? nullptr : GetShownPoints(slot_);
@@ -223,7 +227,10 @@ void CCameraWnd::DrawTexts(QPainter& painter) const {
   painter.drawText(area, Qt::AlignLeft | Qt::AlignTop,
                    fitting("Camera " + number, number, expects ? "0 00/0" : "0 00"));
 
-  if (look_.image_mode) {
+  if (look_.disconnected) {
+    painter.setPen(Theme::kBad);
+    painter.drawText(area, Qt::AlignCenter, fitting("Disconnected", "No link", {}));
+  } else if (look_.image_mode) {
     painter.setPen(Theme::kWarning);
     painter.drawText(area, Qt::AlignLeft | Qt::AlignBottom,
                      fitting("Greyscale image: gives no markers", "No markers", {}));
@@ -239,6 +246,7 @@ void CCameraWnd::DrawTexts(QPainter& painter) const {
 }
 
 QColor CCameraWnd::GetFrameColour() const {
+  if (look_.disconnected) return Theme::kBad;
   if (look_.expected_count < 0 || look_.image_mode) return {};
   if (GetObjectCount() == look_.expected_count) return Theme::kGood;
   return GetObjectCount() < look_.expected_count ? Theme::kWarning : Theme::kBad;

@@ -45,6 +45,7 @@ class CCameraWnd : public QWidget {
     bool wand_path = false;
     int expected_count = -1;
     size_t blocked_count = 0;
+    bool disconnected = false;
 
     bool operator==(const Look&) const = default;
   };

@@ -1,4 +1,6 @@
 #include <QAbstractButton>
+#include <QApplication>
+#include <QLabel>
 #include <QPushButton>
 
 #include "workstation/base/archive.h"
@@ -10,6 +12,7 @@
 #include "workstation/cameras/windows/capture_bar.h"
 #include "workstation/data/takes-2d/object_filter.h"
 #include "workstation/ui/testing/user_for_tests.h"
+#include "workstation/ui/theme.h"
 
 namespace {
 
@@ -117,6 +120,27 @@ TEST_F(CameraWindows, ADraggedRectangleIsBlockedInTheImagesPixelsAndAClickIsNot)
 
   Click(Page::kRemoveBlocking);
   EXPECT_TRUE(second_.blocking_rectangles.empty());
+}
+
+TEST_F(CameraWindows, ACameraThatGoesDuringATakeIsShownAndTheTakeGoesOn) {
+  CCameraControlDlg bar;
+  bar.Open();
+  bar.SetRecording(true);
+  const auto* const warning = bar.Item<QLabel>(CCameraControlDlg::kDisconnectedLabel);
+  EXPECT_TRUE(warning->text().isEmpty());
+
+  second_.GetDevice()->IncomingDisconnect();
+  EXPECT_TRUE(Eventually([&] {
+    QApplication::processEvents();
+    return warning->text() == "1 camera disconnected";
+  }));
+  EXPECT_TRUE(TakeRecording);
+  for (const int slot : {0, 1}) {
+    CCameraWnd window(DocGetCamera(slot), slot, slot, nullptr);
+    window.resize(window.GetImageSize());
+    window.Refresh();
+    EXPECT_EQ(window.grab().toImage().pixelColor(1, 1) == Theme::kBad, slot == 1);
+  }
 }
 
 }  // namespace

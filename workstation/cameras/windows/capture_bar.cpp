@@ -5,6 +5,7 @@
 #include <QSpinBox>
 #include <cmath>
 
+#include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/time_base.h"
@@ -73,6 +74,10 @@ void CCameraControlDlg::Build(FormRows& rows) {
   time->setAccessibleName("Recording time");
   time->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
   Theme::SetRole(time, Theme::Role::kTitle);
+  rows.Add(kDisconnectedLabel, {}, MakeLabel({}, Theme::Role::kBad))
+      ->setToolTip(
+          "A take goes on with the other cameras. Check cables and power, then use Cameras > "
+          "Select...");
   rows.Stretch();
   rows.Button(kSynchButton, "Synch", [] { GetMainCommands()->Run(Command::kSynchronization); });
 }
@@ -133,6 +138,7 @@ void CCameraControlDlg::OnTick() {
     Load();
   }
   ShowTime();
+  ShowDisconnected();
 }
 
 void CCameraControlDlg::OnLoad() {
@@ -161,6 +167,7 @@ void CCameraControlDlg::OnLoad() {
   EnableItem(kSynchButton,
              commands != nullptr && commands->GetState(Command::kSynchronization).visible);
   ShowTime();
+  ShowDisconnected();
 
   if (!CamerasRunning) {
     ticks_.stop();
@@ -178,4 +185,10 @@ void CCameraControlDlg::ShowTime() {
     if (take_timer_.HasSetEnd()) text += " of " + MinutesAndSeconds(take_timer_.length);
   }
   SetItemText(kTimeLabel, text);
+}
+
+void CCameraControlDlg::ShowDisconnected() {
+  const int count = CountDisconnectedCameras();
+  const QString text = QString("%1 camera%2 disconnected").arg(count).arg(count == 1 ? "" : "s");
+  SetItemText(kDisconnectedLabel, count > 0 ? text : QString());
 }

@@ -14,6 +14,7 @@ class CCameraControlDlg : public CaptureBar {
   static constexpr int kDelayField = 1028;
   static constexpr int kLengthField = 1030;
   static constexpr int kTimeLabel = 1032;
+  static constexpr int kDisconnectedLabel = 1040;
 
   CCameraControlDlg();
 
@@ -37,6 +38,7 @@ class CCameraControlDlg : public CaptureBar {
   void OnLoad() override;
   void OnTick();
   void ShowTime();
+  void ShowDisconnected();
 
   TakeTimer take_timer_;
   QTimer ticks_;

@@ -14,6 +14,7 @@
 namespace {
 
 constexpr int kCameraWindowGap = 2;
+constexpr int kLeastChooserWidth = 64;  // for "#24" and the arrow
 
 struct CameraGrid {
   int columns = 1;
@@ -123,8 +124,19 @@ void CVideoPane::SetShowAll(bool on) {
 }
 
 bool CVideoPane::eventFilter(QObject* /*watched*/, QEvent* event) {
-  if (event->type() == QEvent::Resize) LayOutWindows();
+  if (event->type() == QEvent::Resize) {
+    LayOutBar();
+    LayOutWindows();
+  }
   return false;
+}
+
+void CVideoPane::LayOutBar() {
+  auto* const line = static_cast<QBoxLayout*>(bar_->layout());
+  const QMargins margins = line->contentsMargins();
+  const int needed = margins.left() + show_all_->sizeHint().width() + line->spacing() +
+                     kLeastChooserWidth + margins.right();
+  line->setDirection(width() < needed ? QBoxLayout::TopToBottom : QBoxLayout::LeftToRight);
 }
 
 void CVideoPane::LayOutWindows() {

@@ -33,6 +33,8 @@ class CVideoPane : public CameraPane {
  private:
   bool eventFilter(QObject* watched, QEvent* event) override;
   void SetShowAll(bool on);
+  // In a narrow pane the chooser goes below the check box.
+  void LayOutBar();
   void LayOutWindows();
 
   QWidget* const area_;

@@ -53,10 +53,9 @@ void WriteImageStamp(gfx::Canvas& canvas, const CGrayscaleView& view) {
 
 void WriteRates(gfx::Canvas& canvas) {
   const auto [line, letter] = gfx::GetTextMetrics(TextSize::k15);
-  // A narrow window has them nearer to its edge, clear of a camera's calibration.
-  const int width = canvas.GetSize().width();
-  const int values = std::min(std::max(width - 25 * letter, 44 * letter), width - 5 * letter);
-  OverlayRows rows{canvas, values - 2 * letter, values, 50, 2 * line};
+  // They are always there, so they keep to the corner and leave the middle to the performer.
+  const int values = canvas.GetSize().width() - 5 * letter;
+  OverlayRows rows{canvas, values - letter, values, 30, line};
   if (DocGetCameraCount() > 0) {
     rows.Add("Point Cloud FPS", QString::number(CReconstruct3D::GetFrameRate()));
     rows.Add("Point Count", QString::number(CReconstruct3D::GetPointCount()));

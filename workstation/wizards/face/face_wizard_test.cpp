@@ -26,6 +26,7 @@ TEST_F(FaceWizardTest, TheRouteFollowsTheSourceAndTheType) {
       {kFromNewTake, k33Markers, {404, 357, 356}}, {kFromNewTake, kCustom, {357, 356}},
       {kFromCurrentTake, kCustom, {356}},
   };
+  SetCaptureSpace(CaptureSpace::kFullBody);
   ASSERT_TRUE(Run(Command::kFaceWizardButton));
   EXPECT_EQ(CurrentCaptureSpace, CaptureSpace::kFacial);
   Press(kNext);
@@ -41,11 +42,15 @@ TEST_F(FaceWizardTest, TheRouteFollowsTheSourceAndTheType) {
     EXPECT_EQ(Find(Creation::kCustomInstructions)->isVisible(), kind == kCustom);
     for (size_t i = 0; i <= route.size(); ++i) Press(kBack);
   }
+  ExitWizard();
+  EXPECT_EQ(CurrentCaptureSpace, CaptureSpace::kFacial);
+  EXPECT_EQ(GetReconstructionSettings().residual, 2);
 }
 
 TEST_F(FaceWizardTest, EveryLayoutGivesATemplateWhoseLabelsStay) {
   using enum FaceKind;
-  for (const auto& [kind, segments] : {std::pair(k23Markers, 11U), {k33Markers, 14}, {k37Markers, 17}}) {
+  for (const auto& [kind, segments] :
+       {std::pair(k23Markers, 11U), {k33Markers, 14}, {k37Markers, 17}}) {
     SCOPED_TRACE(segments);
     document_->OnNewDocument();
     Wear(kind);
@@ -140,10 +145,12 @@ TEST_F(FaceWizardTest, LabelsAreTypedOrLoadedAndSaved) {
   QTest::keyClick(type(5, "Mistake"), Qt::Key_Escape);
   EXPECT_THAT(prompt_.asked, IsEmpty());
 
+  Select(cap_);
   const auto shorter = CreateBareFace(FaceKind::kCustom, *GetSelectedMarkers(*GetCurrentMarkers()));
   shorter->GetMarker(3)->SetName("Crown");
   WriteModelFile(folder_ / "cut.fct", {"", "", shorter});
-  std::filesystem::resize_file(folder_ / "cut.fct", std::filesystem::file_size(folder_ / "cut.fct") - 9);
+  std::filesystem::resize_file(folder_ / "cut.fct",
+                               std::filesystem::file_size(folder_ / "cut.fct") - 9);
   WriteModelFile(folder_ / "shorter.fct", {"", "", shorter});
   prompt_.files = {folder_ / "cut.fct", folder_ / "shorter.fct", folder_ / "face.fct"};
   Press(CFaceWizMarkersDlg::kLoadLabels);

@@ -52,7 +52,8 @@ void CFaceWizTemplateTypeDlg::PlanRoute() {
 void CFaceWizTemplateTypeDlg::OnLeavePage(bool forward) {
   FaceTemplateType = kFaceLayouts[layout_].kind;
   constexpr auto kSlot = CWizardMainDlg::Slot::kFaceTemplate;
-  if (const auto& face = frame_.GetWizardModel(kSlot); face && face->face_kind != FaceTemplateType) {
+  if (const auto& face = frame_.GetWizardModel(kSlot);
+      face && face->face_kind != FaceTemplateType) {
     frame_.SetWizardModel(kSlot, nullptr);
   }
   const std::optional<SkeletonTemplate> preview = FacePreview(FaceTemplateType);

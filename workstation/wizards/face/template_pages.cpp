@@ -135,6 +135,7 @@ void CFaceWizMarkersDlg::BuildPage(FormRows& rows) {
 void CFaceWizMarkersDlg::OnEnterPage(bool) {
   ShowTake();
   ListLabels();
+  GetSelectList().RemoveAll();  // or its table would cover the marker that is pointed out
   WindowMask& markers = GetModelObject()->masks.markers;
   markers = WithWindow(markers, 0, true);
 }

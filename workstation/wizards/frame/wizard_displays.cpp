@@ -1,6 +1,7 @@
 #include "workstation/wizards/frame/wizard_displays.h"
 
 #include <QBoxLayout>
+#include <QScrollArea>
 
 #include "workstation/doors/doc.h"
 #include "workstation/shell/bars/tool_bar.h"
@@ -23,7 +24,15 @@ WizardDisplays::WizardDisplays(CommandHub& commands)
   auto* const column = new QVBoxLayout(view_3d);
   column->setContentsMargins({});
   column->setSpacing(0);
-  column->addWidget(tool_bar);
+  // A tool bar that runs out of room has all layouts above it worked out anew, in the midst of
+  // their work, and the page's bar would lose its place. A scroll area keeps that from them.
+  auto* const strip = new QScrollArea;
+  strip->setFrameShape(QFrame::NoFrame);
+  strip->setFocusPolicy(Qt::NoFocus);
+  strip->setWidgetResizable(true);
+  strip->setFixedHeight(tool_bar->sizeHint().height());
+  strip->setWidget(tool_bar);
+  column->addWidget(strip);
   column->addWidget(scene, 1);
   scene->ShowStatusDialog(false);
   SetRenderObjectWindows(

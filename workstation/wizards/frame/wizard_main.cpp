@@ -13,6 +13,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/windows/camera_page.h"
 #include "workstation/document/undo_action.h"
+#include "workstation/reconstruction/capture_space.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/shell/bars/tool_bar.h"
 #include "workstation/shell/frame/main_frame.h"
@@ -96,6 +97,7 @@ void CWizardMainDlg::SaveState() {
             .show_all = CVideoPane::ShowAll,
             .video_type = cameras != nullptr ? cameras->GetValues().shown.settings.video_type
                                              : GetCommonCameraSettings().video_type,
+            .space = CurrentCaptureSpace,
             .residual = GetReconstructionSettings().residual,
             .limits = GetCaptureVolumeLimits()};
   cameras_changed_ = false;
@@ -208,9 +210,14 @@ void CWizardMainDlg::Abandon() {
 }
 
 void CWizardMainDlg::RestoreState() {
+  // A capture space that the wizard has chosen stays, with its own residual: a body's would make
+  // ghosts among the markers of a face.
+  const CaptureSpace chosen = CurrentCaptureSpace;
+  SetCaptureSpace(saved_.space);
   ReconstructionSettings settings = GetReconstructionSettings();
   settings.residual = saved_.residual;
   SetReconstructionSettings(settings);
+  SetCaptureSpace(chosen);
   SetCaptureVolumeLimits(saved_.limits);
 
   if (kept_calibrations_) kept_calibrations_->Restore();

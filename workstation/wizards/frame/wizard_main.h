@@ -157,7 +157,8 @@ class CWizardMainDlg : public WizardFrame {
     bool tracking = false;
     bool show_all = true;
     int video_type = 2;
-    int residual = 0;  // millimetres
+    CaptureSpace space = CaptureSpace::kFullBody;
+    int residual = 0;  // of that space, millimetres
     CaptureVolumeLimits limits;
   };
 

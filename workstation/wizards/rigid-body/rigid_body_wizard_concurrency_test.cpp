@@ -25,7 +25,8 @@ TEST_F(RigidBodyWizardThreadsTest, TheBodyIsMadeAnewBetweenReviews) {
 TEST_F(RigidBodyWizardThreadsTest, CancelOnAnyPageLeavesNothingBehind) {
   using enum RigidBodyPage::Id;
   ConnectCameras();
-  for (const int last : {kWelcome, kDataSource, kCapture, kCreate, kOrigin, kPolygon, kReview, kSave}) {
+  for (const int last :
+       {kWelcome, kDataSource, kCapture, kCreate, kOrigin, kPolygon, kReview, kSave}) {
     SCOPED_TRACE(last);
     ASSERT_TRUE(Run(Command::kRigidBodyWizard));
     while (PageId() != last) {

@@ -110,59 +110,64 @@ class CSkelWizSaveDlg : public SavePage {
   bool saves_t_pose_ = false;
 };
 
-// A page of the joint-centre calibration, which the wizard doesn't have.
-class UnreachedPage : public CWizardPageDlg {
- public:
-  UnreachedPage(int id, CWizardMainDlg& frame, int next_id)
-      : CWizardPageDlg(id, frame, {.next_id = next_id}) {}
+struct CSkelWizReviewDlg : ReviewPage {
+  explicit CSkelWizReviewDlg(CWizardMainDlg& frame)
+      : ReviewPage(SkeletonPage::kReview, frame, Slot::kSkeleton, SkeletonPage::kSave) {}
+};
 
- private:
+// A page of the joint-centre calibration, which the wizard doesn't have.
+template <int Id, int NextId>
+struct UnreachedPage : CWizardPageDlg {
+  explicit UnreachedPage(CWizardMainDlg& frame) : CWizardPageDlg(Id, frame, {.next_id = NextId}) {}
   void BuildPage(FormRows&) override {}
 };
 
-void AddBodyPlacementPages(CWizardMainDlg& frame, WizardPages& pages) {
-  using enum SkeletonPage::Id;
-  using enum SkeletonTemplate;
-  // With one of the templates that they are shown for.
-  constexpr struct {
-    int id;
-    int next_id;
-    SkeletonTemplate preview;
-  } kPages[] = {
-      {kHead4, kBack3, kBody45Markers},       {kBack3, kHip4, kBody34Markers},
-      {kChest3, kHip5, kBody45Markers},       {kHip4, kArms3, kBody34Markers},
-      {kHip5, kArms3, kBody45Markers},        {kShoulders2, kArms2, kBody36Markers},
-      {kArms3, kHands3, kBody34Markers},      {kArms2, kHands3, kBody36Markers},
-      {kHands3, kThighs2, kBody34Markers},    {kThighs2, kShins2, kBody34Markers},
-      {kThighs3, kShins3, kBody45Markers},    {kShins2, kFeet2, kBody34Markers},
-      {kShins3, kFeet3, kBody45Markers},      {kFeet2, kTPoseSource, kBody34Markers},
-      {kFeet3, kTPoseSource, kBody45Markers}, {kFeet4, kTPoseSource, kBody38Markers},
-  };
-  pages.push_back(std::make_unique<CSkelWizHead3MarkersDlg>(frame));
-  for (const auto& [id, next_id, preview] : kPages) {
-    pages.push_back(std::make_unique<PlacementPage>(id, frame, next_id, preview));
-  }
+// With one of the templates that it is shown for.
+template <int Id, int NextId, SkeletonTemplate Preview>
+struct BodyPartPage : PlacementPage {
+  explicit BodyPartPage(CWizardMainDlg& frame) : PlacementPage(Id, frame, NextId, Preview) {}
+};
+
+template <typename... Page>
+void AddPagesOfTypes(CWizardMainDlg& frame, WizardPages& pages) {
+  (pages.push_back(std::make_unique<Page>(frame)), ...);
 }
 
 }  // namespace
 
 void AddSkeletonPages(CWizardMainDlg& frame, WizardPages& pages) {
   using enum SkeletonPage::Id;
-  pages.push_back(std::make_unique<CSkelWizWelcomeDlg>(frame));
-  pages.push_back(std::make_unique<CSkelWizSelTypeDlg>(frame));
-  AddBodyPlacementPages(frame, pages);
-  pages.push_back(std::make_unique<CSkelWizTPoseSourceDlg>(frame));
-  pages.push_back(std::make_unique<CSkelWizTPoseDlg>(frame));
-  pages.push_back(std::make_unique<CSkelWizHeightDlg>(frame));
-  pages.push_back(std::make_unique<CSkelWizFitDlg>(frame));
-  pages.push_back(std::make_unique<CSkelWizAssignDlg>(frame));
-  pages.push_back(std::make_unique<UnreachedPage>(kJointCentreRecord, frame, kJointCentre));
-  pages.push_back(std::make_unique<UnreachedPage>(kJointCentreSource, frame, kJointCentre));
-  pages.push_back(std::make_unique<UnreachedPage>(kJointCentre, frame, kReview));
-  pages.push_back(std::make_unique<ReviewPage>(kReview, frame, ModelPage::Slot::kSkeleton, kSave));
-  pages.push_back(std::make_unique<CSkelWizSaveDlg>(frame));
-  pages.push_back(std::make_unique<CSkelWizBoneEditDlg>(frame));
-  pages.push_back(std::make_unique<CSkelWizMarkerEditDlg>(frame));
+  using enum SkeletonTemplate;
+  using CSkelWizHead4MarkersDlg = BodyPartPage<kHead4, kBack3, kBody45Markers>;
+  using CSkelWizBack3MarkersDlg = BodyPartPage<kBack3, kHip4, kBody34Markers>;
+  using CSkelWizChest3MarkersDlg = BodyPartPage<kChest3, kHip5, kBody45Markers>;
+  using CSkelWizHip4MarkersDlg = BodyPartPage<kHip4, kArms3, kBody34Markers>;
+  using CSkelWizHip5MarkersDlg = BodyPartPage<kHip5, kArms3, kBody45Markers>;
+  using CSkelWizShoulders2MarkersDlg = BodyPartPage<kShoulders2, kArms2, kBody36Markers>;
+  using CSkelWizArms3MarkersDlg = BodyPartPage<kArms3, kHands3, kBody34Markers>;
+  using CSkelWizArms2MarkersDlg = BodyPartPage<kArms2, kHands3, kBody36Markers>;
+  using CSkelWizHands3MarkersDlg = BodyPartPage<kHands3, kThighs2, kBody34Markers>;
+  using CSkelWizThighs2MarkersDlg = BodyPartPage<kThighs2, kShins2, kBody34Markers>;
+  using CSkelWizThighs3MarkersDlg = BodyPartPage<kThighs3, kShins3, kBody45Markers>;
+  using CSkelWizShins2MarkersDlg = BodyPartPage<kShins2, kFeet2, kBody34Markers>;
+  using CSkelWizShins3MarkersDlg = BodyPartPage<kShins3, kFeet3, kBody45Markers>;
+  using CSkelWizFeet2MarkersDlg = BodyPartPage<kFeet2, kTPoseSource, kBody34Markers>;
+  using CSkelWizFeet3MarkersDlg = BodyPartPage<kFeet3, kTPoseSource, kBody45Markers>;
+  using CSkelWizFeet4MarkersDlg = BodyPartPage<kFeet4, kTPoseSource, kBody38Markers>;
+  using CSkelWizJCRecordDlg = UnreachedPage<kJointCentreRecord, kJointCentre>;
+  using CSkelWizJCSourceDlg = UnreachedPage<kJointCentreSource, kJointCentre>;
+  using CSkelWizJointCenterDlg = UnreachedPage<kJointCentre, kReview>;
+
+  AddPagesOfTypes<CSkelWizWelcomeDlg, CSkelWizSelTypeDlg, CSkelWizHead3MarkersDlg,
+                  CSkelWizHead4MarkersDlg, CSkelWizBack3MarkersDlg, CSkelWizChest3MarkersDlg,
+                  CSkelWizHip4MarkersDlg, CSkelWizHip5MarkersDlg, CSkelWizShoulders2MarkersDlg,
+                  CSkelWizArms3MarkersDlg, CSkelWizArms2MarkersDlg, CSkelWizHands3MarkersDlg,
+                  CSkelWizThighs2MarkersDlg, CSkelWizThighs3MarkersDlg, CSkelWizShins2MarkersDlg,
+                  CSkelWizShins3MarkersDlg, CSkelWizFeet2MarkersDlg, CSkelWizFeet3MarkersDlg,
+                  CSkelWizFeet4MarkersDlg, CSkelWizTPoseSourceDlg, CSkelWizTPoseDlg,
+                  CSkelWizHeightDlg, CSkelWizFitDlg, CSkelWizAssignDlg, CSkelWizJCRecordDlg,
+                  CSkelWizJCSourceDlg, CSkelWizJointCenterDlg, CSkelWizReviewDlg, CSkelWizSaveDlg,
+                  CSkelWizBoneEditDlg, CSkelWizMarkerEditDlg>(frame, pages);
 }
 
 void HandleSkeletonCommands(CWizardMainDlg& frame, CommandHub& commands) {

@@ -94,7 +94,7 @@ TEST_F(SkeletonWizardTest, MakesATrackedSkeletonOfATakeInEverySuit) {
     EXPECT_EQ(saved->GetName(), index == 0 ? "Skeleton" : "Skeleton" + std::to_string(index));
     EXPECT_EQ(saved->GetId(), DocHoldSkeleton(index)->GetId());
     EXPECT_EQ(DocGetSkeletonFilePath(index), path);
-    EXPECT_TRUE(Follows(*DocHoldSkeleton(index), 45));
+    EXPECT_TRUE(Follows(*DocHoldSkeleton(index), 40));
     DocHoldSkeleton(index)->SetEnabled(false);  // or it would vie for the next suit's markers
   }
   EXPECT_THAT(prompt_.told, IsEmpty());

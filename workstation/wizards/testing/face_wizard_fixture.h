@@ -19,6 +19,7 @@ class FaceWizardTest : public ModelWizardTest {
   FaceWizardTest() {
     PlaceCameras({{0.7F, 1, 0.7F}, {-0.2F, 1.3F, 0.9F}, {-0.6F, 0.6F, 0.8F}, {0.3F, 0.4F, 0.9F}},
                  {0, 0.8F, 0});
+    SetCaptureSpace(CaptureSpace::kFacial);  // takes keep the settings that they were made with
     Wear(FaceKind::k23Markers);
   }
 

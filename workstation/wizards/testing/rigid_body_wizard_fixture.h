@@ -25,7 +25,8 @@ class RigidBodyWizardTest : public ModelWizardTest {
   std::vector<CVector3> MarkersAt(int frame) override {
     const float moved = 0.01F * static_cast<float>(std::max(frame - kFrames / 2, 0));
     const CMatrix4 pose = CMatrix4::RotationY(2 * moved) * CMatrix4::Translation({moved, 1, 0});
-    std::vector<CVector3> markers = {{0, 0, 0}, {0.12F, 0, 0}, {0, 0.02F, 0.17F}, {-0.06F, 0.09F, 0}};
+    std::vector<CVector3> markers = {
+        {0, 0, 0}, {0.12F, 0, 0}, {0, 0.02F, 0.17F}, {-0.06F, 0.09F, 0}};
     for (CVector3& marker : markers) marker = TransformPoint(marker, pose);
     markers.insert(markers.end(), {{0.5F, 0.3F, 0.2F}, {-0.4F, 1.4F, 0.3F}});
     return markers;

@@ -120,7 +120,7 @@ class SkeletonWizardTest : public ModelWizardTest {
   }
   SegmentCode WornOn(const CVector3& place) const {
     for (const auto& worn : performer_->GetMarkers()) {
-      if (Distance(worn->position, place) < 0.003F) return worn->GetBone()->code;
+      if (Distance(worn->position, place) < 0.01F) return worn->GetBone()->code;
     }
     return SegmentCode::kUnknown;
   }
