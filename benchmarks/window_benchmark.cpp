@@ -38,6 +38,9 @@ using Layout = ScenePane::Layout;
 constexpr auto kWarmUp = 3s;
 constexpr auto kMeasured = 10s;
 
+// One for all cases, because its end is that of the cameras for good.
+CMoCapApp* benchmark_application = nullptr;
+
 class CountingPane : public C3DPane {
  public:
   bool PresentWindows() override {
@@ -97,7 +100,7 @@ class Workstation {
   }
 
  private:
-  CMoCapApp application_;
+  CMoCapApp& application_ = *benchmark_application;
   WindowParts parts_ = MakeWindowParts();
 };
 
@@ -324,5 +327,7 @@ int main(int argc, char** argv) {
   qputenv("VISTREL_NETWORK_ADAPTERS", "127.13.0.1/24");  // that of the simulated cameras
   const std::unique_ptr<QApplication> qt = ConnectToDisplay(argc, argv);
   Theme::Apply();
+  CMoCapApp application;
+  benchmark_application = &application;
   benchmark::RunSpecifiedBenchmarks();
 }

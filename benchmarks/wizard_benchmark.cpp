@@ -198,7 +198,10 @@ void TwentyRuns(benchmark::State& state) {
         user.Click(kNext);
         user.Click(CCalWizDataSourceDlg::kGroundPlaneOnly);
         for (int page = 0; page < 2; ++page) user.Click(kNext);
-        if (pictures) user.Picture("preview-24-cameras");
+        if (pictures) {
+          user.RunFor(2s);  // for all of them to start
+          user.Picture("preview-24-cameras");
+        }
         user.Click(kNext);
         user.RunFor(200ms);
         user.Wizard().Abandon();

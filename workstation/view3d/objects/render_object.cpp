@@ -64,9 +64,12 @@ void CRenderObject::DrawBoxedLabel(gfx::Canvas& canvas, const C3DView& view, con
   const std::optional<QPointF> place = PlaceInWindow(view, point);
   if (!place) return;
   FillPixels(canvas, view, QRectF(-50, -30, 100, 20).translated(*place), material_);
-  canvas.Write({text.left(kLongestLabel), gfx::TextSize::k15,
-                QRectF(-50, -28, 100, 20).translated(*place), Qt::AlignCenter,
-                QColor::fromRgba(0xCCFFFFFF)});
+  // Shaded, since the box lets white markers and bodies shine through.
+  canvas.Write({.text = text.left(kLongestLabel),
+                .box = QRectF(-50, -30, 100, 20).translated(*place),
+                .alignment = Qt::AlignCenter,
+                .colour = QColor::fromRgba(0xCCFFFFFF),
+                .shaded = true});
 }
 
 void CRenderObject::DrawTaggedLabel(gfx::Canvas& canvas, const C3DView& view, const CVector3& point,
