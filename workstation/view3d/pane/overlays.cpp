@@ -69,7 +69,7 @@ void WriteRates(gfx::Canvas& canvas) {
 void WriteSelectionInfo(gfx::Canvas& canvas, const CSelectObject& item) {
   const auto [line, letter] = gfx::GetTextMetrics(TextSize::k15);
   const int values = canvas.GetSize().width() - 25 * letter;
-  OverlayRows rows{canvas, values - 2 * letter, values, 50, 2 * line};
+  OverlayRows rows{canvas, values - letter, values, 30, line};
   const CSelectObject::InfoOptions options{.tracked_frames = SceneDisplay.tracked_frames != 0,
                                            .rigid_body_error = SceneDisplay.rigid_body_error != 0};
   for (const auto& [label, value] : item.GetInfo(options)) rows.Add(ToQt(label), ToQt(value));
