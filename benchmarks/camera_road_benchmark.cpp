@@ -1,7 +1,7 @@
-// What the road from the network to the frame groups costs: 24 Ethernet cameras that see 200
-// markers each, from the datagrams through decoding, modules and grouping to a consumer that reads
-// every marker. One thread does it all, so the time per iteration is the processor time of one
-// group. Budget: less than 1 ms, and no allocation once the cameras run.
+// What the road from the network or from USB to the frame groups costs: 24 cameras that see 200
+// markers each, from the datagrams or blocks through decoding, modules and grouping to a consumer
+// that reads every marker. One thread does it all, so the time per iteration is the processor time
+// of one group. Budget in object mode: less than 1 ms, and no allocation once the cameras run.
 
 #include <benchmark/benchmark.h>
 
@@ -12,6 +12,7 @@
 #include <cstdlib>
 #include <memory>
 #include <new>
+#include <thread>
 #include <vector>
 
 #include "camera-library/core/frames/frame.h"
@@ -21,6 +22,8 @@
 #include "camera-library/devices/ethernet/ethernet_camera.h"
 #include "camera-library/devices/ethernet/wire.h"
 #include "camera-library/devices/startup_settings.h"
+#include "camera-library/devices/testing/usb_packets.h"
+#include "tools/simulated-cameras/usb/usb_encoder.h"
 
 namespace {
 
@@ -94,11 +97,40 @@ class MarkerCamera {
     }
   }
 
-  struct Deleter {
-    void operator()(Vistrel::Camera* camera) const { Vistrel::DeleteCamera(camera); }
-  };
-  std::unique_ptr<Vistrel::Camera, Deleter> camera_;
+  std::unique_ptr<Vistrel::Camera> camera_;
   std::vector<std::vector<std::uint8_t>> fragments_;
+};
+
+// The same for a USB camera, with the block that a simulated one makes of spots 6 pixels across.
+class UsbMarkerCamera {
+ public:
+  UsbMarkerCamera(int serial, int revision, simulated_cameras::UsbVideo video)
+      : camera_(Vistrel::CameraManager::CameraFactory(revision, true, serial)) {
+    camera_->ResetWindow();
+    camera_->Start();
+    while (!camera_->IsCameraRunning()) std::this_thread::yield();
+
+    const auto& model = simulated_cameras::UsbModelOf(static_cast<std::uint8_t>(revision));
+    std::vector<simulated_cameras::Sighting> spots;
+    for (int i = 0; i < kMarkers; ++i) {
+      spots.push_back(
+          {{(i % 20 + 1.01) * model.width / 21, (i / 20 + 1.02) * model.height / 11}, 28});
+    }
+    const simulated_cameras::UsbFormat format{.video = static_cast<int>(video),
+                                              .window = {0, 0, model.width - 1, model.height - 1}};
+    block_ = simulated_cameras::UsbEncoder(model, 1).Encode(format, 0, spots).front();
+  }
+
+  Vistrel::Camera& camera() { return *camera_; }
+
+  void Deliver(std::int32_t frame_id) {
+    usb_packets::SetKestrelCounter(block_, frame_id);
+    camera_->IncomingData(block_);
+  }
+
+ private:
+  std::unique_ptr<Vistrel::Camera> camera_;
+  std::vector<std::uint8_t> block_;
 };
 
 // Reads every marker once, as whoever consumes the group must. Returns their number.
@@ -118,14 +150,18 @@ int Consume(Vistrel::FrameGroup& group) {
   return markers;
 }
 
-void CameraRoad(benchmark::State& state) {
+template <typename Source, typename... Model>
+void BringGroups(benchmark::State& state, int markers, Model... model) {
   cVistrelStartupSettings::X().EnableEthernetDevices(false);  // no search on the real network
-  std::vector<std::unique_ptr<MarkerCamera>> cameras;
+  cVistrelStartupSettings::X().EnableUSBDevices(false);
+  // Otherwise an Osprey isn't waited for while this one thread decodes the others' images.
+  Vistrel::CameraManager::X().ApplySyncSettings({.mode = eSyncMode::kCustom});
+  std::vector<std::unique_ptr<Source>> cameras;
   Vistrel::cModuleSync synchroniser;
   synchroniser.SetAllowIncompleteGroups(true);
   synchroniser.SetTimeStampMode(Vistrel::cModuleSync::kFromFrameID);
   for (int i = 0; i < kCameras; ++i) {
-    cameras.push_back(std::make_unique<MarkerCamera>(1001 + i));
+    cameras.push_back(std::make_unique<Source>(1001 + i, model...));
     synchroniser.AddCamera(&cameras.back()->camera(), i);
   }
 
@@ -134,9 +170,9 @@ void CameraRoad(benchmark::State& state) {
     ++frame_id;
     for (const auto& camera : cameras) camera->Deliver(frame_id);
     Vistrel::FrameGroup* group = synchroniser.GetFrameGroup();
-    return group != nullptr && Consume(*group) == kCameras * kMarkers;
+    return group != nullptr && group->Count() == kCameras && Consume(*group) == kCameras * markers;
   };
-  constexpr int kWarmUp = 100;  // groups; every frame of the pools is used by then
+  constexpr int kWarmUp = 30;  // groups; every frame of the pools is used by then
   for (int i = 0; i < kWarmUp; ++i) bring_one_group();
 
   const std::int64_t allocations_before = allocations;
@@ -152,7 +188,19 @@ void CameraRoad(benchmark::State& state) {
   state.counters["allocations"] = static_cast<double>(allocated);
   synchroniser.RemoveAllCameras();
 }
+
+void CameraRoad(benchmark::State& state) { BringGroups<MarkerCamera>(state, kMarkers); }
 BENCHMARK(CameraRoad)->Unit(benchmark::kMicrosecond);
+
+using simulated_cameras::UsbVideo;
+
+void UsbRoad(benchmark::State& state, int revision, UsbVideo video) {
+  const int markers = video == UsbVideo::kOspreyMjpeg ? 0 : kMarkers;
+  BringGroups<UsbMarkerCamera>(state, markers, revision, video);
+}
+BENCHMARK_CAPTURE(UsbRoad, KestrelObjects, 12, UsbVideo::kObjects)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(UsbRoad, KestrelSegments, 12, UsbVideo::kSegments)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(UsbRoad, OspreyMJPEG, 21, UsbVideo::kOspreyMjpeg)->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 

@@ -34,6 +34,7 @@ class Capture {
   explicit Capture(const SyntheticStudio::Setup& setup) {
     SyntheticStudio studio(setup);
     cVistrelStartupSettings::X().EnableEthernetDevices(false);  // no search on the real network
+    cVistrelStartupSettings::X().EnableUSBDevices(false);
     for (const SyntheticCamera& camera : studio.GetCameras()) {
       const int serial = 1001 + static_cast<int>(devices_.size());
       devices_.push_back(std::make_unique<MarkerDevice>(serial));

@@ -35,8 +35,13 @@ def run_tests():
 
 
 def environment_in(folder):
-    """For programs whose user has this folder for a home, with settings, cache and takes in it."""
-    return {name: value for name, value in os.environ.items() if not name.startswith("XDG_")} | {"HOME": str(folder)}
+    """For programs whose user has this folder for a home, with settings, cache and takes in it. They get the
+    simulated libusb as tools/build/with-simulated-cameras gives it, so that no real USB device is within reach."""
+    return {name: value for name, value in os.environ.items() if not name.startswith("XDG_")} | {
+        "HOME": str(folder),
+        "LD_LIBRARY_PATH": str(PROGRAMS.resolve().parent / "lib"),
+        "LD_PRELOAD": "libsimulated-libusb.so",
+        "ASAN_OPTIONS": "verify_asan_link_order=0:" + os.environ.get("ASAN_OPTIONS", "")}
 
 
 def wait_until(condition, what):

@@ -69,7 +69,10 @@ void Camera::PutToRest() {
     SetState(eCameraState::kDisconnected);
     return;
   }
-  if (IsDisconnected()) return;
+  if (!IsDisconnected()) Reinitialize();
+}
+
+void Camera::Reinitialize() {
   running_ = false;
   SendCommand(std::make_shared<cCommand_Stop>(true));
   ClearBlockingMask();
@@ -101,6 +104,10 @@ void Camera::SetName(std::string_view name) {
   name_ = name.substr(0, kMaxNameLength);
 }
 
+void Camera::SetModelName(std::string_view family) {
+  SetName(std::string(family) + " #" + std::to_string(Serial()));
+}
+
 std::string Camera::DevicePath() const {
   cInputBase* const input = input_;
   return input != nullptr ? input->DevicePath() : std::string();
@@ -118,10 +125,35 @@ const char* Camera::GetRegisterMap(int index) const {
 
 cSyncFeatures Camera::SyncFeatures() const { return {}; }
 
-Window Camera::CalcWindow() const {
-  Window window;
-  window.SetExtents(0, 0, PhysicalPixelWidth() - 1, PhysicalPixelHeight() - 1);
-  return window;
+void Camera::CalcWindow(int& left, int& top, int& right, int& bottom) const {
+  left = top = 0;
+  right = PhysicalPixelWidth() - 1;
+  bottom = PhysicalPixelHeight() - 1;
+}
+
+void Camera::SetImagerSize(int width, int height) {
+  physical_pixel_width_ = width;
+  physical_pixel_height_ = height;
+  SetExtents(0, 0, width - 1, height - 1);
+  requested_window_.SetExtents(0, 0, width - 1, height - 1);
+}
+
+// ---- The manager ----
+
+// A device's threads may get here while the manager is still being made; they wait for it then.
+CameraManager* Camera::Manager() const {
+  return input_ != nullptr || CameraManager::IsActive() ? CameraManager::Ptr() : nullptr;
+}
+
+void Camera::ApplyManagerSyncSettings() {
+  const auto apply = [this](const sSyncSettings& settings) {
+    Attempt([&] { Internal_ApplySyncSettings(settings, sSyncSettings()); });
+  };
+  if (const CameraManager* manager = Manager()) {
+    manager->WithSyncSettings(apply);
+  } else {
+    apply(sSyncSettings());
+  }
 }
 
 // ---- Settings that are stored here and sent by the command thread ----
@@ -300,7 +332,7 @@ bool Camera::IsBlocked(int x, int y) const {
 void Camera::AttachInput(cInputBase* input) {
   input_ = input;
   input->SetListener(this);
-  SendCommand(std::make_shared<cCommand_Open>(false));
+  SendCommand(std::make_shared<cCommand_Open>(DefersDataReaders()));
   QueueInitialization();
 }
 
@@ -336,6 +368,11 @@ void Camera::IncomingXACTError() {
 }
 
 void Camera::SendVirtualConfigurationData(const cVirtualConfigurationData& data) {
+  TakeConfiguration(data);
+  SetState(eCameraState::kInitialized);
+}
+
+void Camera::TakeConfiguration(const cVirtualConfigurationData& data) {
   SetName(data.name);
   model_ = 0;
   sub_model_ = 0;
@@ -350,22 +387,21 @@ void Camera::SendVirtualConfigurationData(const cVirtualConfigurationData& data)
     camera_id_ = data.cameraID;
     camera_id_valid_ = true;
   }
-  physical_pixel_width_ = data.width;
-  physical_pixel_height_ = data.height;
-  SetExtents(0, 0, data.width - 1, data.height - 1);
-  requested_window_.SetExtents(0, 0, data.width - 1, data.height - 1);
-  SetState(eCameraState::kInitialized);
+  SetImagerSize(data.width, data.height);
 }
 
 // ---- Registers ----
 
 int Camera::FPGARegRead(int reg) {
-  const auto command = std::make_shared<cCommand_RegRead>(reg);
+  return std::max(AskRegister(std::make_shared<cCommand_RegRead>(reg)), 0);
+}
+
+int Camera::AskRegister(const std::shared_ptr<cCommand_RegRead>& command) {
   SendCommand(command);
   for (int waited = 0; waited < 200 && !command->IsComplete(); waited += 10) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
-  return std::max(command->Value(), 0);
+  return command->Value();
 }
 
 }  // namespace Vistrel

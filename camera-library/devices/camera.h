@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdint>
 #include <exception>
+#include <initializer_list>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -24,6 +25,7 @@
 #include "camera-library/devices/blocking_mask.h"
 #include "camera-library/devices/camera_listener.h"
 #include "camera-library/devices/data_storage.h"
+#include "camera-library/devices/device_images.h"
 #include "camera-library/devices/input.h"
 
 namespace Core {
@@ -38,7 +40,9 @@ enum class eJunctraConnectivity : int { kNone = 0, kHub = 1, kNewHub = 2 };
 
 namespace Vistrel {
 
+class CameraManager;
 class cCameraCommand;
+class cCommand_RegRead;
 class cSyncFeatures;
 struct sSyncSettings;
 
@@ -88,8 +92,8 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   eJunctraConnectivity JunctraConnectivity() const { return junctra_connectivity_; }
   int LowPowerSetting() const { return low_power_setting_; }
   int SwitchState() const { return switch_state_; }
-  std::string DevicePath() const;
-  int ConnectionType() const;  // InputManager::ConnectionTypes
+  virtual std::string DevicePath() const;
+  virtual int ConnectionType() const;  // InputManager::ConnectionTypes
   bool IsCommandQueueEmpty() const { return command_queue_.IsEmpty(); }
   // The text of a register in the device's register map; null when there is none.
   const char* GetRegisterMap(int index) const;
@@ -129,7 +133,7 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   void SetPrecisionCap(int value);
   int ShutterDelay() const override { return shutter_delay_; }
   void SetShutterDelay(int microseconds);
-  int FrameDecimation() const { return frame_decimation_; }
+  virtual int FrameDecimation() const { return frame_decimation_; }
   virtual void SetFrameDecimation(int value);
   int GrayscaleDecimation() const { return grayscale_decimation_; }
   void SetGrayscaleDecimation(int value);
@@ -141,12 +145,12 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   void SetAGC(bool on);
   bool AEC() const { return aec_; }
   void SetAEC(bool on);
-  int MJPEGQuality() const { return mjpeg_quality_; }
+  virtual int MJPEGQuality() const { return mjpeg_quality_; }
   void SetMJPEGQuality(int quality);
   virtual int MJPEGQualityIndex() const { return 0; }
   bool IRFilter() const { return ir_filter_; }
   virtual void SetIRFilter(bool on);
-  bool ContinuousIR() const { return continuous_ir_; }
+  virtual bool ContinuousIR() const { return continuous_ir_; }
   virtual void SetContinuousIR(bool /*on*/) {}
   bool QuietMode() const { return quiet_mode_; }
   virtual void SetQuietMode(bool /*on*/) {}
@@ -169,6 +173,7 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   void SendEmptyFrames(bool on) { send_empty_frames_ = on; }  // post frames without blobs
   // Post frames that failed their checks.
   void SendInvalidFrames(bool on) { send_invalid_frames_ = on; }
+  bool SendsInvalidFrames() const { return send_invalid_frames_; }
   // Frames keep a copy of their packet.
   void IncludePacketData(bool on) { include_packet_data_ = on; }
   bool IncludePacketData() const { return include_packet_data_; }
@@ -209,11 +214,12 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   virtual float ImagerWidth() const { return 0; }   // millimetres
   virtual float ImagerHeight() const { return 0; }  // millimetres
   virtual float FocalLength() const { return 0; }   // millimetres
-  int PhysicalPixelWidth() const { return physical_pixel_width_; }
-  int PhysicalPixelHeight() const { return physical_pixel_height_; }
+  virtual int PhysicalPixelWidth() const { return physical_pixel_width_; }
+  virtual int PhysicalPixelHeight() const { return physical_pixel_height_; }
   virtual int ImagerIndex() const { return 3; }
   virtual void GetDistortionModel(Core::DistortionModel& /*model*/) const {}
-  virtual Window CalcWindow() const;
+  // Changes the edges into those of the window that the device would deliver for them.
+  virtual void CalcWindow(int& left, int& top, int& right, int& bottom) const;
   virtual bool IsCameraTempValid() const { return false; }
   virtual float CameraTemp() const { return 0; }  // Celsius
   virtual bool IsCameraFanSpeedValid() const { return false; }
@@ -258,7 +264,7 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   Frame* GetLatestFrame();
   void ReleaseFrame(Frame* frame) override;
   // All ten frames free, none completed. No user may hold a frame then.
-  void FlushFrameQueue();
+  virtual void FlushFrameQueue();
   int AvailableFrames() const { return frame_pool_.AvailableCount(); }
   // Makes a frame of a stored one; the caller frees it with DeleteFrame. Null when there is nothing
   // to show.
@@ -299,6 +305,8 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   virtual void FPGARegWrite(int reg, int width_byte, int value, const char* name);
   // Waits for the answer, at most 200 ms; 0 when none came.
   virtual int FPGARegRead(int reg);
+  // Queues the command and waits for the value, at most 200 ms; -1 when none came.
+  int AskRegister(const std::shared_ptr<cCommand_RegRead>& command);
   virtual void SPIRegWrite(int /*reg*/, int /*value*/) {}
   void WriteI2CData(int a, int b, int c);
   virtual void WriteToInput(Bytes data);
@@ -407,6 +415,10 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   // What the last user's Release does to the device. That user still counts meanwhile, so nobody
   // deletes the camera.
   virtual void PutToRest();
+  // Stops the device, clears its mask and queues a new initialisation.
+  virtual void Reinitialize();
+  // The last message before the input is closed.
+  virtual void SendShutdownNotice() {}
   // Closes the input, once in the camera's life.
   void CloseInput();
 
@@ -438,14 +450,56 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   double StallTimerElapsed() const { return start_time_.load().Elapsed(); }  // seconds
   // Looks whether the device hangs on one of our hubs; for USB devices.
   void DetermineJunctraConnection();
-  // Sends an image in data messages of at most `chunk` bytes, which is 255 or less.
-  void SendFPGAImage(Bytes image, std::size_t chunk);
+  // Null for a free-standing device object while there is no manager: it must not start a search.
+  CameraManager* Manager() const;
+  // Applies the manager's settings, so that nobody changes them meanwhile. A refusal is reported to
+  // the modules.
+  void ApplyManagerSyncSettings();
+  // Writes the low byte of each value.
+  void WriteMessage(std::initializer_list<int> values);
+  // The blocking mask has two registers side by side: `offset` is 0 for its control, 1 for a word.
+  virtual void WriteMaskRegister(int offset, int value);
+
+  // The commands that follow the attaching of an input.
+  virtual void QueueInitialization();
+  virtual bool DefersDataReaders() const { return false; }  // until the model starts them
+  // The family's name, then " #" and the serial number.
+  void SetModelName(std::string_view family);
+  // Also makes the window the whole imager.
+  void SetImagerSize(int width, int height);
+  void TakeConfiguration(const cVirtualConfigurationData& data);
+
+  // ---- The FPGA image ----
+  virtual ImageSource FPGAImage() const { return {nullptr, 72745, "camera.bit"}; }
+  virtual std::size_t FPGAChunkSize() const { return 255; }  // bytes of the image in one message
+  virtual void BeginFPGAUpload();
+  // The override file or the built-in image; CustomFPGABits tells which from then on.
+  LoadedImage LoadFPGAImage();
+  // State 2, the start message and the image.
+  void SendFPGAImage();
+  // Stores the checksum of a status reply; true when it is that of this or the built-in image.
+  bool ReportsImage(Bytes status, Bytes image);
+  bool ReportsBuiltInImage(Bytes status);
+  // Queues the initialisation of the settings when the device has its image, else the upload.
+  void ContinueInitialization(bool has_image);
+
   // Recomputes the delivered window from the requested one.
   void UpdateImageWindow();
 
   // ---- The packet junction: one packet to one frame ----
   virtual void PacketJunction(Bytes data);
+  // Header and trailer have 12 bytes together.
   virtual int PacketHeaderSize() const { return 4; }
+  virtual int PacketFrameID(Bytes data) const { return data[3]; }
+  Bytes PayloadOf(Bytes data) const;
+  // Takes the camera's number from the packet, and gives the cleared frame its type and ID.
+  void BeginPacketFrame(Frame& frame, eVideoMode type, Bytes data);
+  virtual bool IsPacketValid(Bytes data);
+  // Of a valid live packet.
+  virtual void ReadSwitches(Bytes data);
+  // False when the packet's type is unknown; the frame is untouched then.
+  virtual bool DecodePacket(Frame& frame, Bytes data);
+  virtual void DecodeStoredPacket(Frame& frame, Bytes data);
   virtual bool ValidateIncomingFrameData(Bytes data);
   virtual bool ValidateIncomingGrayscaleData(Bytes data);
   virtual bool ProcessSegmentPacket(Frame& frame, Bytes data);
@@ -455,13 +509,25 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   virtual void ProcessBitPackedPacket(Frame& frame, Bytes data);
   virtual void ProcessInterleavedGrayscale(Frame& /*frame*/, Bytes /*data*/) {}
   virtual void ProcessMJPEGPacket(Frame& /*frame*/, Bytes /*data*/) {}
-  virtual void ProcessTelemetryPacket(Bytes /*data*/) {}
+  virtual void ProcessTelemetryPacket(Frame& /*frame*/, Bytes /*data*/) {}
   virtual bool ProcessSegmentPayload(Frame& frame, Bytes data);
   virtual void ProcessGrayscalePayload(Frame& frame, Bytes data);
   virtual void ProcessObjectPayload(Frame& frame, Bytes data);
   virtual void ProcessObjectOnlyCompressedFrame(Frame& frame, const CompressedFrame& compressed);
   virtual int PrecisionIntensityLookup(std::uint8_t value) const { return value; }
 
+  // Gives the frame a run for every record that `decode(record, run)` accepts, while there is room.
+  template <typename Decode>
+  void ReadRuns(Frame& frame, Bytes records, std::size_t record_size, Decode&& decode) {
+    int count = 0;
+    for (; records.size() >= record_size && count < Frame::kMaxSegments;
+         records = records.subspan(record_size)) {
+      if (decode(records, *frame.GetSegment(count))) ++count;
+    }
+    if (count == Frame::kMaxSegments) ReportSegmentOverflow();
+    frame.SetSegmentCount(count);
+  }
+  void ReportSegmentOverflow();
   // Joins touching runs into blobs, then merges linked blobs and forms their sums.
   void ConvertSegmentsToPartials(Frame& frame);
   void ConvertPartialsToObjects(Frame& frame);
@@ -554,17 +620,12 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   Window requested_window_;  // as last set on the device; command thread only
 
  private:
-  bool IsPacketValid(Bytes data);
-  // False when the packet's type is unknown; the frame is untouched then.
-  bool DecodePacket(Frame& frame, Bytes data);
-  void DecodeStoredPacket(Frame& frame, Bytes data);
   // Gives the frame its packet copy when that is wanted; otherwise frees an old one, unless the
   // frame's image is still to be decoded from it.
   void KeepPacketCopy(Frame& frame, Bytes packet);
   void ConvertPartials(Frame& frame, void (cObject::*finish)());
   void WaitForCompletion(cCameraCommand& command);
   void RestartDataPipe();
-  void QueueInitialization();
   void RetryFPGA(int& retries);
 
   std::array<Frame, Synchronizer::kCapacity> frames_;

@@ -110,6 +110,7 @@ using cCommand_SetAllLED = cCommand_Call<&Camera::Internal_SetAllLED, eStatusLED
 using cCommand_SetLED = cCommand_Call<&Camera::Internal_SetLED, eStatusLEDs, bool>;
 using cCommand_SetNumeric = cCommand_Call<&Camera::Internal_SetNumeric, bool, int>;
 using cCommand_SetWindow = cCommand_Call<&Camera::Internal_SetWindow, int, int, int, int>;
+using cCommand_SetImagerRegister = cCommand_Call<&Camera::Internal_SetImagerRegister, int, int>;
 using cCommand_SetObjectModeSettings =
     cCommand_Call<&Camera::Internal_SetObjectModeSettings, sObjectModeSettings>;
 using cCommand_SetBlockingMaskChunk =
@@ -124,6 +125,12 @@ using cCommand_StorageWriteChunk =
 using cCommand_InitializeFPGA = cCommand_LongCall<&Camera::Internal_InitializeFPGA>;
 using cCommand_LoadFirmware = cCommand_LongCall<&Camera::Internal_LoadFirmware>;
 using cCommand_FlashFirmware = cCommand_LongCall<&Camera::Internal_FlashFirmware, std::string>;
+
+// Does nothing; once it is complete, the commands before it have run or were given up.
+class cCommand_Barrier : public cWaitingCommand {
+ public:
+  void Execute() override { ForceComplete(); }
+};
 
 class cCommand_TurnVideoOff : public cCameraCommand {
  public:

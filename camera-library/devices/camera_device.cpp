@@ -2,8 +2,6 @@
 #include <algorithm>
 #include <charconv>
 #include <chrono>
-#include <filesystem>
-#include <fstream>
 #include <thread>
 
 #include "camera-library/devices/camera.h"
@@ -39,7 +37,6 @@ enum Register : int {
   kWindowBottom = 11,
   kFrameDecimation = 12,
   kMaskControl = 21,
-  kMaskWord = 22,
   kGrayscaleDecimation = 24,
   kFrameRate = 32,
 };
@@ -50,34 +47,6 @@ constexpr int kMaxValidations = 2;
 
 std::uint8_t LowByte(int value) { return static_cast<std::uint8_t>(value); }
 
-const std::vector<std::uint8_t>& FPGAImage() {
-  static const std::vector<std::uint8_t> image = DeviceImage("camera.bit", 72745);
-  return image;
-}
-
-// ---- Our synchronisation hubs on the USB tree ----
-
-struct UsbID {
-  unsigned vendor;
-  unsigned product;
-  bool operator==(const UsbID&) const = default;
-};
-constexpr UsbID kHub{0x1209, 0x4A10};
-constexpr UsbID kSecondHub{0x1209, 0x4A11};
-constexpr unsigned kLastOldHub = 136888;  // serial number
-
-std::string ReadAttribute(const std::filesystem::path& file) {
-  std::string text;
-  std::ifstream(file) >> text;
-  return text;
-}
-
-unsigned HexNumber(std::string_view text) {
-  unsigned number = 0;
-  std::from_chars(text.data(), text.data() + text.size(), number, 16);
-  return number;
-}
-
 }  // namespace
 
 // ---- Messages ----
@@ -87,6 +56,12 @@ void Camera::WriteToInput(Bytes data) {
   if (input == nullptr) return;
   ModuleOutgoingComm(data);
   input->Write(data);
+}
+
+void Camera::WriteMessage(std::initializer_list<int> values) {
+  std::vector<std::uint8_t> message(values.size());
+  std::ranges::transform(values, message.begin(), LowByte);
+  WriteToInput(message);
 }
 
 // The width byte is 3, 15 or 16, as each register wants it.
@@ -142,6 +117,7 @@ void Camera::Internal_Shutdown() {
   StopCommandThread();
   Internal_TurnOffIllumination();
   Internal_SetNumeric(false, 0);
+  SendShutdownNotice();
   StopActivity();
   SetState(eCameraState::kDisconnected);
 }
@@ -244,23 +220,25 @@ void Camera::UpdateImageWindow() {
 
 // ---- Blocking mask ----
 
+void Camera::WriteMaskRegister(int offset, int value) {
+  FPGARegWrite(kMaskControl + offset, 16, value, offset == 0 ? "Mask Control" : "Mask Word");
+}
+
 void Camera::Internal_SetBlockingMaskChunk(int index, int word) {
   const int high_bits = (word >> 16 & 3) << 12;
   const int enable = blocking_mask_enabled_ ? kMaskEnable : 0;
-  FPGARegWrite(kMaskControl, 16, enable | high_bits | (index & 0x7FF), "Mask Control");
-  FPGARegWrite(kMaskWord, 16, word & 0xFFFF, "Mask Word");
+  WriteMaskRegister(0, enable | high_bits | (index & 0x7FF));
+  WriteMaskRegister(1, word & 0xFFFF);
 }
 
 void Camera::Internal_ClearBlockingMask() {
-  FPGARegWrite(kMaskControl, 16, kMaskClear, "Mask Control");
+  WriteMaskRegister(0, kMaskClear);
   std::this_thread::sleep_for(std::chrono::milliseconds(20));  // the device clears its memory
 }
 
-void Camera::Internal_EnableBlockingMask() {
-  FPGARegWrite(kMaskControl, 16, kMaskEnable, "Mask Control");
-}
+void Camera::Internal_EnableBlockingMask() { WriteMaskRegister(0, kMaskEnable); }
 
-void Camera::Internal_DisableBlockingMask() { FPGARegWrite(kMaskControl, 16, 0, "Mask Control"); }
+void Camera::Internal_DisableBlockingMask() { WriteMaskRegister(0, 0); }
 
 // ---- Initialisation ----
 
@@ -279,7 +257,7 @@ void Camera::Internal_ParseConfigData(Bytes reply) {
   revision_ = reply[6];
   configuration_byte_ = reply[7];
   hardware_interface_ = reply.size() >= 20 ? reply[19] : 0;
-  SetName("Camera #" + std::to_string(serial_));
+  SetModelName("Camera");
   Internal_PopulateKnownConfigInfo();
 }
 
@@ -307,26 +285,52 @@ void Camera::Internal_ParseCameraStatus(Bytes reply) {
 }
 
 bool Camera::TestFPGAChecksum(Bytes reply) {
-  if (custom_fpga_bits_) return true;
-  if (reply.size() < kStatusReplySize) return false;
-  reported_fpga_checksum_ = static_cast<std::uint16_t>(reply[3] << 8 | reply[4]);
-  return Checksum(FPGAImage()) == reported_fpga_checksum_;
+  return custom_fpga_bits_ || ReportsBuiltInImage(reply);
+}
+
+bool Camera::ReportsImage(Bytes status, Bytes image) {
+  if (status.size() < kStatusReplySize) return false;
+  reported_fpga_checksum_ = static_cast<std::uint16_t>(status[3] << 8 | status[4]);
+  return Checksum(image) == reported_fpga_checksum_;
+}
+
+bool Camera::ReportsBuiltInImage(Bytes status) {
+  const ImageSource source = FPGAImage();
+  return ReportsImage(status, DeviceImage(source.name, source.size));
+}
+
+void Camera::ContinueInitialization(bool has_image) {
+  if (has_image) {
+    SendCommand(std::make_shared<cCommand_InitializeCamera>());
+  } else {
+    SendCommand(std::make_shared<cCommand_InitializeFPGA>());
+  }
 }
 
 void Camera::Internal_InitializeFPGA() {
-  SetState(eCameraState::kInitializingFPGA);
-  WriteToInput(std::array{LowByte(kLoadFPGA)});
-  SendFPGAImage(FPGAImage(), 255);
+  SendFPGAImage();
   FPGARegWrite(kControl, 16, 4096, "Control");
   Internal_ReadCameraStatus();
   WriteToInput(std::array{LowByte(kLoadFPGAEnd)});
   SendCommand(std::make_shared<cCommand_InitializeCamera>());
 }
 
-void Camera::SendFPGAImage(Bytes image, std::size_t chunk) {
+LoadedImage Camera::LoadFPGAImage() {
+  LoadedImage image = LoadDeviceImage(FPGAImage());
+  custom_fpga_bits_ = image.custom;
+  custom_fpga_bit_difference_ = image.difference;
+  return image;
+}
+
+void Camera::BeginFPGAUpload() { WriteMessage({kLoadFPGA}); }
+
+void Camera::SendFPGAImage() {
+  SetState(eCameraState::kInitializingFPGA);
+  const LoadedImage loaded = LoadFPGAImage();
+  BeginFPGAUpload();
   std::vector<std::uint8_t> message;
-  while (!image.empty()) {
-    const Bytes part = image.first(std::min(chunk, image.size()));
+  for (Bytes image = loaded.bytes; !image.empty();) {
+    const Bytes part = image.first(std::min(FPGAChunkSize(), image.size()));
     message = {kLoadFPGAData, static_cast<std::uint8_t>(part.size())};
     message.insert(message.end(), part.begin(), part.end());
     WriteToInput(message);
@@ -386,18 +390,21 @@ void Camera::Internal_InitializeCameraComplete() {
 // ---- Hubs ----
 
 void Camera::DetermineJunctraConnection() {
-  if (ConnectionType() != InputManager::kUSB) return;
-  std::error_code error;
-  const auto device = std::filesystem::canonical(DevicePath(), error);
-  if (error) return;
-  const auto parent = device.parent_path();
-  const UsbID id{HexNumber(ReadAttribute(parent / "idVendor")),
-                 HexNumber(ReadAttribute(parent / "idProduct"))};
-  if (id == kHub) {
-    const bool is_new = HexNumber(ReadAttribute(parent / "serial")) > kLastOldHub;
-    junctra_connectivity_ = is_new ? eJunctraConnectivity::kNewHub : eJunctraConnectivity::kHub;
-  } else if (id == kSecondHub) {
-    junctra_connectivity_ = eJunctraConnectivity::kHub;
+  const cInputBase* const input = input_;
+  if (input == nullptr || input->ConnectionType() != InputManager::kUSB) return;
+  constexpr std::size_t kSerialPrefix = 6;       // characters before the hexadecimal number
+  constexpr std::uint64_t kLastOldHub = 136888;  // serial number
+  const cParentDevice parent = input->ParentDevice();
+  const UsbProduct* const product = FindUsbProduct(parent.id);
+  if (product == nullptr) return;
+  std::uint64_t serial = 0;
+  if (product->device_type == kJunctraPorts && parent.serial.size() > kSerialPrefix) {
+    std::from_chars(parent.serial.data() + kSerialPrefix,
+                    parent.serial.data() + parent.serial.size(), serial, 16);
+  }
+  if (product->device_type == kJunctraPorts || product->device_type == kOrvantaPorts) {
+    junctra_connectivity_ =
+        serial > kLastOldHub ? eJunctraConnectivity::kNewHub : eJunctraConnectivity::kHub;
   }
 }
 

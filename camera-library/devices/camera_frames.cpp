@@ -18,8 +18,6 @@ constexpr eVideoMode kSecondMJPEGType{
 
 eVideoMode PacketType(Bytes packet) { return eVideoMode{packet[1] & kPacketTypeMask}; }
 
-int SwitchesOf(Bytes packet) { return (packet[0] & 1 ? 8 : 0) + (packet[0] & 2 ? 4 : 0); }
-
 }  // namespace
 
 // ---- The pool ----
@@ -94,13 +92,17 @@ void Camera::PacketJunction(Bytes data) {
   if (!IsPacketValid(data)) {
     RefusePacket(*frame, data);
   } else {
-    switch_state_ = SwitchesOf(data);
+    ReadSwitches(data);
     if (!DecodePacket(*frame, data)) {
       ReleaseFrame(frame);
       return;
     }
   }
   FinishLiveFrame(*frame, data);
+}
+
+void Camera::ReadSwitches(Bytes data) {
+  switch_state_ = (data[0] & 1 ? 8 : 0) + (data[0] & 2 ? 4 : 0);
 }
 
 void Camera::ReportFrameData() {
@@ -270,10 +272,13 @@ void Camera::AttachModule(cCameraModule* module) {
 }
 
 void Camera::RemoveModule(cCameraModule* module) {
-  std::lock_guard guard(module_lock_);
-  const auto found = std::ranges::find(modules_, module);
-  if (found == modules_.end()) return;
-  modules_.erase(found);
+  {
+    std::lock_guard guard(module_lock_);
+    const auto found = std::ranges::find(modules_, module);
+    if (found == modules_.end()) return;
+    modules_.erase(found);
+  }
+  // The module may wait here for a thread of its own that is writing to the device.
   module->RemovedFrom(this);
 }
 

@@ -10,18 +10,18 @@
 #include "camera-library/core/toolkit/thread_info.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_list.h"
+#include "camera-library/devices/device_classes.h"
 #include "camera-library/devices/ethernet/ethernet_camera.h"
 #include "camera-library/devices/ethernet/input_manager_ethernet.h"
 #include "camera-library/devices/startup_settings.h"
+#include "camera-library/devices/usb/input_usb.h"
 
 namespace Vistrel {
 namespace {
 
 using namespace std::chrono_literals;
 
-// Device types as the input managers give them.
-enum DeviceType : int { kPlainUSB = 0, kEthernetCamera = 8, kUnknownEthernet = 17 };
-
+constexpr int kUnknownEthernetType = 17;
 constexpr int kUnknownEthernetRevision = 22;
 constexpr float kCameraBarSyncFrequency = 120;  // Hz
 
@@ -55,6 +55,7 @@ CameraManager::~CameraManager() {
 
 CameraManager::InputManagers CameraManager::UsualInputManagers() {
   InputManagers managers;
+  if (cVistrelStartupSettings::X().IsUSBDevicesEnabled()) managers.push_back(&InputManagerUSB::X());
   if (cVistrelStartupSettings::X().IsEthernetDevicesEnabled()) {
     managers.push_back(&InputManagerEthernet::X());
   }
@@ -99,25 +100,14 @@ bool CameraManager::HasDeviceAt(const std::string& path) const {
 
 std::vector<Camera*> CameraManager::CreateDevices(int device_type, cInputBase* input,
                                                   const char* default_name) {
-  Camera* device = nullptr;
-  switch (device_type) {
-    case kPlainUSB:
-      device = new Camera;
-      break;
-    case kEthernetCamera:
-      device = new CameraRev11;
-      break;
-    case kUnknownEthernet:
-      ToListener([&](CameraManagerListener& listener) {
-        device = listener.RequestUnknownDeviceImplementation(kUnknownEthernetRevision);
-      });
-      if (device == nullptr) return {};
-      device->AttachInput(input);
-      return {device};
-    default:
-      return {};
+  if (device_type != kUnknownEthernetType) {
+    return NewDevicesOfType(device_type, alternate_firmware_, *input, default_name);
   }
-  device->SetName(default_name);
+  Camera* device = nullptr;
+  ToListener([&](CameraManagerListener& listener) {
+    device = listener.RequestUnknownDeviceImplementation(kUnknownEthernetRevision);
+  });
+  if (device == nullptr) return {};
   device->AttachInput(input);
   return {device};
 }
@@ -135,15 +125,16 @@ void CameraManager::AddCamera(Camera* device) {
 }
 
 Camera* CameraManager::CameraFactory(int revision, bool is_virtual, int serial) {
-  if (revision != 11) return nullptr;
-  Camera* device = new CameraRev11;
-  if (is_virtual) {
+  Camera* const device = NewCameraOfRevision(revision);
+  if (device != nullptr && is_virtual) {
     cVirtualConfigurationData data;
     data.revision = revision;
     data.serial = serial != 0 ? serial : device->UID() + 10000;
     data.name = "CameraRev" + std::to_string(revision) + " #" + std::to_string(data.serial);
-    data.width = data.height = CameraRev11::kImagePixels;
-    data.frameRate = 250;
+    const bool square = revision == 11;
+    data.width = square ? CameraRev11::kImagePixels : 640;
+    data.height = square ? CameraRev11::kImagePixels : 480;
+    data.frameRate = square ? 250 : 100;
     device->SendVirtualConfigurationData(data);
   }
   return device;
@@ -153,6 +144,7 @@ void CameraManager::Shutdown() {
   InputManagers managers;
   {
     std::lock_guard no_scan(scan_lock_);
+    std::lock_guard guard(lock_);
     managers.swap(input_managers_);
   }
   for (InputManager* manager : managers) manager->Attach(nullptr);
@@ -170,6 +162,7 @@ void CameraManager::Shutdown() {
     for (Camera* device : devices) threads.emplace_back([=] { device->Internal_Shutdown(); });
   }
   // Last, since the inputs have carried the devices' last commands.
+  InputManagerUSB::DestroyInstance();
   InputManagerEthernet::DestroyInstance();
 }
 
@@ -279,6 +272,15 @@ void CameraManager::GetHubList(HubList& list) {
 
 void CameraManager::GetHardwareDeviceList(HardwareDeviceList& list) {
   TakeSnapshot(list, [](const Camera& device) { return !device.IsCamera(); });
+}
+
+std::vector<std::string> CameraManager::UnavailableDevices() const {
+  std::lock_guard guard(lock_);
+  std::vector<std::string> sentences;
+  for (const InputManager* manager : input_managers_) {
+    for (std::string& text : manager->UnavailableDevices()) sentences.push_back(std::move(text));
+  }
+  return sentences;
 }
 
 // ---- The end of lost devices ----

@@ -86,6 +86,9 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
   void GetHubList(HubList& list);
   void GetHardwareDeviceList(HardwareDeviceList& list);
 
+  // One sentence for each device that was found but can't be opened: its name and the reason.
+  std::vector<std::string> UnavailableDevices() const;
+
   // ---- Numbers of the cameras that take theirs from the manager ----
   void ProcessCameraIDs();
   void SuggestCameraIDOrder(const int* serials, int count);
@@ -117,10 +120,16 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
 
   // ---- Synchronisation ----
   void GetSyncSettings(sSyncSettings& settings) const;
-  eSyncMode SyncMode() const;
+  // Calls `use` with the settings, which nobody changes or distributes meanwhile.
+  void WithSyncSettings(const std::function<void(const sSyncSettings&)>& use) const;
+  // Takes no lock, so that the threads which deliver frames may ask.
+  eSyncMode SyncMode() const { return sync_mode_; }
   // Passes a device's refusal on as Vistrel::Error; the stored settings are the new ones all the
   // same.
   void ApplySyncSettings(const sSyncSettings& settings);
+  // The same for a copy of the present settings after `change`, unless that returns false. Nobody
+  // else's settings can come in between and be lost.
+  void ChangeSyncSettings(const std::function<bool(sSyncSettings&)>& change);
   void UpdateRecordingBit(bool recording);
   void SoftwareTrigger();
   cSyncFeatures GetSyncFeatures() const;
@@ -174,7 +183,7 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
 
   // The scan lock is taken first, the others in this order.
   LockItem scan_lock_;
-  InputManagers input_managers_;  // not owned
+  InputManagers input_managers_;  // not owned; changed under this lock and `lock_`
 
   LockItem listener_lock_;
   CameraManagerListener* listener_ = nullptr;
@@ -184,6 +193,7 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
   std::vector<Camera*> retired_;      // disconnected ones that are off the list and not yet deleted
   std::vector<int> suggested_order_;  // serial numbers
   sSyncSettings sync_settings_;
+  std::atomic<eSyncMode> sync_mode_{eSyncMode::kDefault};  // as in the settings
 
   LockItem rate_lock_;
   std::unordered_map<int, int> ethernet_rates_;  // frames per second by UID

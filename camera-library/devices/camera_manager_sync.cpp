@@ -52,14 +52,24 @@ void CameraManager::GetSyncSettings(sSyncSettings& settings) const {
   settings = sync_settings_;
 }
 
-eSyncMode CameraManager::SyncMode() const {
+void CameraManager::WithSyncSettings(const std::function<void(const sSyncSettings&)>& use) const {
   std::lock_guard guard(lock_);
-  return sync_settings_.mode;
+  use(sync_settings_);
 }
 
 void CameraManager::ApplySyncSettings(const sSyncSettings& settings) {
+  ChangeSyncSettings([&](sSyncSettings& changed) {
+    changed = settings;
+    return true;
+  });
+}
+
+void CameraManager::ChangeSyncSettings(const std::function<bool(sSyncSettings&)>& change) {
   {
     std::lock_guard guard(lock_);
+    sSyncSettings settings = sync_settings_;
+    if (!change(settings)) return;
+    sync_mode_ = settings.mode;
     const sSyncSettings previous = std::exchange(sync_settings_, settings);
     sync_settings_.recording = false;
     DistributeSyncSettings(previous);

@@ -2,6 +2,7 @@
 #include <array>
 #include <span>
 
+#include "camera-library/devices/blob_decoding.h"
 #include "camera-library/devices/camera.h"
 
 // From a packet's payload to blobs: the device sends runs of bright pixels, ready-made sums or an
@@ -9,12 +10,7 @@
 namespace Vistrel {
 namespace {
 
-constexpr std::size_t kHeaderSize = 4;   // bytes
-constexpr std::size_t kTrailerSize = 8;  // bytes, the footer check included
-
-Bytes PayloadOf(Bytes packet) {
-  return packet.subspan(kHeaderSize, packet.size() - kHeaderSize - kTrailerSize);
-}
+constexpr std::size_t kHeaderAndTrailer = 12;  // bytes
 
 int BigEndian24(int high, int middle, int low) { return high << 16 | middle << 8 | low; }
 
@@ -26,12 +22,7 @@ void StartFrame(Frame& frame, eVideoMode type, int id) {
 
 // Reads one run, whose ends the device gives in half pixels. False when it ends before it starts.
 bool DecodeRun(Bytes record, Segment& run) {
-  const auto high_bit = [flags = record[3]](int bit, int weight) {
-    return (flags >> bit & 1) << weight;
-  };
-  const int y = record[0] | high_bit(2, 8) | high_bit(5, 9);
-  const int start = record[1] | high_bit(1, 8) | high_bit(4, 9) | high_bit(7, 10);
-  const int stop = record[2] | high_bit(0, 8) | high_bit(3, 9) | high_bit(6, 10);
+  const auto [y, start, stop] = ReadRunRecord(record);
   if (stop < start) return false;
   run.SetSegment(start / 2, y, stop / 2);
   run.accumulatedInt = stop - start + 1;
@@ -220,15 +211,22 @@ void MergeBlobs(std::span<BlobRecord> blobs, int master, int slave) {
 
 // ---- Packets ----
 
-bool Camera::ProcessSegmentPacket(Frame& frame, Bytes data) {
+Bytes Camera::PayloadOf(Bytes data) const {
+  return data.subspan(PacketHeaderSize(), data.size() - kHeaderAndTrailer);
+}
+
+void Camera::BeginPacketFrame(Frame& frame, eVideoMode type, Bytes data) {
   SetCameraID(data[0]);
-  StartFrame(frame, eVideoMode::kSegment, data[3]);
+  StartFrame(frame, type, PacketFrameID(data));
+}
+
+bool Camera::ProcessSegmentPacket(Frame& frame, Bytes data) {
+  BeginPacketFrame(frame, eVideoMode::kSegment, data);
   return ProcessSegmentPayload(frame, PayloadOf(data));
 }
 
 void Camera::ProcessGrayscalePacket(Frame& frame, Bytes data) {
-  SetCameraID(data[0]);
-  StartFrame(frame, eVideoMode::kGrayscale, data[3]);
+  BeginPacketFrame(frame, eVideoMode::kGrayscale, data);
   if (ValidateIncomingGrayscaleData(data)) {
     ProcessGrayscalePayload(frame, PayloadOf(data));
   } else {
@@ -237,8 +235,7 @@ void Camera::ProcessGrayscalePacket(Frame& frame, Bytes data) {
 }
 
 void Camera::ProcessObjectPacket(Frame& frame, Bytes data) {
-  SetCameraID(data[0]);
-  StartFrame(frame, eVideoMode::kObject, data[3]);
+  BeginPacketFrame(frame, eVideoMode::kObject, data);
   ProcessObjectPayload(frame, PayloadOf(data));
 }
 
@@ -257,7 +254,7 @@ void Camera::ProcessBitPackedPacket(Frame& frame, Bytes data) {
 bool Camera::ValidateIncomingGrayscaleData(Bytes data) {
   const Window window = ImageWindow();
   const std::size_t pixels = std::size_t{window.Width()} * window.Height();
-  if (data.size() == kHeaderSize + pixels + kTrailerSize) return true;
+  if (data.size() == pixels + kHeaderAndTrailer) return true;
   Health().Report(HealthMonitor::kGrayscaleSize, 1, "Grayscale Packet Size Fail");
   return false;
 }
@@ -271,19 +268,14 @@ void Camera::ProcessGrayscalePayload(Frame& frame, Bytes data) {
 // ---- Runs ----
 
 bool Camera::ProcessSegmentPayload(Frame& frame, Bytes data) {
-  constexpr std::size_t kRecordSize = 4;  // bytes
-  int count = 0;
-  for (; data.size() >= kRecordSize && count < Frame::kMaxSegments;
-       data = data.subspan(kRecordSize)) {
-    if (DecodeRun(data, *frame.GetSegment(count))) ++count;
-  }
-  if (count == Frame::kMaxSegments) {
-    Health().Report(HealthMonitor::kSegmentOverflow, 1, "Segment Overflow");
-  }
-  frame.SetSegmentCount(count);
+  ReadRuns(frame, data, RunRecord::kSize, DecodeRun);
   ConvertSegmentsToPartials(frame);
   ConvertSubPixelPartialsToObjects(frame);
   return true;
+}
+
+void Camera::ReportSegmentOverflow() {
+  Health().Report(HealthMonitor::kSegmentOverflow, 1, "Segment Overflow");
 }
 
 void Camera::ConvertSegmentsToPartials(Frame& frame) {

@@ -2,10 +2,6 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <unistd.h>
-
-#include <filesystem>
-#include <fstream>
 
 #include "camera-library/devices/testing/usb_test_device.h"
 
@@ -120,33 +116,24 @@ TEST(Camera, AVirtualDeviceIsConfiguredWithoutReplies) {
 }
 
 TEST(Camera, KnowsTheHubThatItHangsOn) {
-  namespace fs = std::filesystem;
-  const fs::path hub = fs::path(testing::TempDir()) / ("hub-" + std::to_string(getpid()));
-  fs::create_directories(hub / "1-1.2");
-  const auto write = [&](const char* name, const char* text) {
-    std::ofstream(hub / name) << text << '\n';
-  };
   struct {
-    const char *vendor, *product, *serial;
+    cParentDevice parent;
     eJunctraConnectivity expected;
   } const cases[] = {
-      {"1209", "4a10", "000000000216B8", eJunctraConnectivity::kHub},
-      {"1209", "4a10", "000000000216B9", eJunctraConnectivity::kNewHub},
-      {"1209", "4a11", "000000000216B9", eJunctraConnectivity::kHub},
-      {"1d6b", "0002", "0000:00:14.0", eJunctraConnectivity::kNone},
+      {{{0x6b41, 0x1000}, "FFFFFF0216B8"}, eJunctraConnectivity::kHub},
+      {{{0x6b41, 0x1000}, "JUNCTR0216B9"}, eJunctraConnectivity::kNewHub},
+      {{{0x6b41, 0x1000}, "0216B9"}, eJunctraConnectivity::kHub},
+      {{{0x6b42, 0x1000}, "JUNCTR0216B9"}, eJunctraConnectivity::kHub},
+      {{{0x1d6b, 0x0002}, "0000:00:14.0"}, eJunctraConnectivity::kNone},
   };
   for (const auto& c : cases) {
-    write("idVendor", c.vendor);
-    write("idProduct", c.product);
-    write("serial", c.serial);
     ScriptedInput input;
-    input.path = hub / "1-1.2";
+    input.parent = c.parent;
     TestCamera camera;
     camera.Use(input);
     camera.DetermineJunctraConnection();
-    EXPECT_EQ(camera.JunctraConnectivity(), c.expected) << c.product << ' ' << c.serial;
+    EXPECT_EQ(camera.JunctraConnectivity(), c.expected) << c.parent.serial;
   }
-  fs::remove_all(hub);
 }
 
 }  // namespace

@@ -1,11 +1,14 @@
 #pragma once
 
+#include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "camera-library/core/toolkit/bytes.h"
 #include "camera-library/core/toolkit/lock_item.h"
+#include "camera-library/devices/usb/usb_ids.h"
 
 namespace Vistrel {
 class Frame;
@@ -37,6 +40,12 @@ class cInputListener {
   virtual void IncomingTelemetryFanSpeed(float /*speed*/) {}
   virtual void IncomingTelemetryCameraTemp(float /*celsius*/) {}
   virtual void IncomingTelemetryMasterMAC(std::string_view /*mac*/, bool /*master*/) {}
+};
+
+// The USB hub that a device is plugged into.
+struct cParentDevice {
+  Vistrel::UsbID id;   // 0 when there is none
+  std::string serial;  // empty when it can't be read
 };
 
 // One connection to one physical device: it writes what the device object sends, and hands
@@ -78,6 +87,10 @@ class cInputBase {
   // Two characters, then the serial number in decimal.
   virtual std::string DeviceSerialText() const { return {}; }
   virtual int DeviceAddressInfo() const { return 0; }
+  virtual cParentDevice ParentDevice() const { return {}; }
+  // Who gets the blocks of a camera bar's imager 1 or 2 in place of the listener. Like SetListener
+  // it waits for a running call.
+  virtual void SetImagerReceiver(int /*imager*/, cInputListener* /*receiver*/) {}
 
  protected:
   // Calls `deliver` with the listener, if there is one, and keeps it bound meanwhile.
@@ -87,10 +100,15 @@ class cInputBase {
     if (listener_ != nullptr) deliver(*listener_);
   }
 
- private:
   mutable LockItem listener_lock_;
+
+ private:
   cInputListener* listener_ = nullptr;
 };
+
+// Device objects hold plain pointers to their inputs and outlive the input managers, at the end of
+// the program too. So a manager that ends leaves here every input that was ever theirs.
+void KeepForGood(std::unique_ptr<cInputBase> input);
 
 // Is told when a scan for devices is worth while.
 class cInputManagerListener {
@@ -118,6 +136,8 @@ class InputManager {
   virtual int GetInputCount() { return 0; }
   virtual void GetInputInfo(int /*index*/, cInputObject& /*info*/) {}
   virtual const char* DefaultDeviceName() const { return "Input Manager Base Device"; }
+  // One sentence for each device that was found but can't be opened.
+  virtual std::vector<std::string> UnavailableDevices() const { return {}; }
 
   // Binds the listener; null unbinds it, and returns only when no call into it is running any more.
   void Attach(cInputManagerListener* listener) {

@@ -63,8 +63,8 @@ std::size_t CommandSize(ByteView command) {
     case 40:
     case 41:
     case 43:  // continuous IR
-    case 44:  // external synchronisation
-    case 52:  // recording state
+    case kExternalRate:
+    case kRecordingState:
       return 8;
     default:
       return 0;
@@ -170,13 +170,20 @@ void CameraProtocol::Apply(ByteView command, TimePoint now) {
       break;
     case kFrameRate: {
       const float rate = std::bit_cast<float>(value);
-      if (rate >= 1 && rate <= 1000) {
+      if (IsFrameRate(rate)) {
         stream_.rate = rate;
       } else {
         ReportMisread("a frame rate of " + std::to_string(rate));
       }
       break;
     }
+    case kExternalRate:
+      stream_.follows_sync_device = value != 0;
+      break;
+    case kSynchronisation:
+    case kRecordingState:
+      port_.Synchronise(command);
+      break;
     case kThreshold:
       stream_.format.threshold = static_cast<std::uint8_t>(std::min(value, 255u));
       break;

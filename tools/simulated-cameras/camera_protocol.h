@@ -23,6 +23,8 @@ class CameraPort {
   virtual void LeaveAddress() = 0;
   virtual void Broadcast(Bytes datagram) = 0;
   virtual void SendToHost(Endpoint host, Bytes datagram) = 0;
+  // A command of the type kSynchronisation or kRecordingState. Cameras ignore them.
+  virtual void Synchronise(ByteView /*command*/) {}
   // An event for whoever watches the simulation.
   virtual void Report(const char* event, nlohmann::json details) = 0;
 };
@@ -30,7 +32,8 @@ class CameraPort {
 // What the host has ordered of the camera's frames.
 struct Stream {
   bool running = false;
-  float rate = 120;  // frames per second
+  float rate = 120;                  // frames per second
+  bool follows_sync_device = false;  // while that is locked, its rate counts instead
   FrameFormat format;
   BlockingMask mask;
 };

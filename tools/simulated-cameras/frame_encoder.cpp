@@ -78,8 +78,8 @@ std::vector<Bytes> Fragment(MessageType type, std::uint32_t frame_id, ByteView p
 }
 
 std::vector<Bytes> FragmentPicture(ByteView pixels, int width) {
-  // Rows too long for a datagram are sent as a plain stream of full ones.
-  const std::size_t piece_size = std::min<std::size_t>(width, kPieceSize);
+  constexpr std::size_t kLongestPiece = 832;
+  const std::size_t piece_size = std::min<std::size_t>(width, kLongestPiece);
   return Split(pixels, piece_size, [](std::uint16_t fragment) {
     Bytes header(kPictureHeaderSize);
     Write16(header, 0, kGreyscaleFrame);

@@ -37,7 +37,8 @@ class FrameEncoder {
 // The datagrams of a message with a 24-byte header in front of each piece of its payload.
 std::vector<Bytes> Fragment(MessageType type, std::uint32_t frame_id, ByteView payload);
 
-// The datagrams of a greyscale picture: one row each, behind a 22-byte header.
+// The datagrams of a greyscale picture: one row each, behind a 22-byte header. Rows of more than
+// 832 pixels go as a plain stream in pieces of that size.
 std::vector<Bytes> FragmentPicture(ByteView pixels, int width);
 
 // The payload of an object frame.

@@ -2,7 +2,9 @@
 #include <sys/signalfd.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
+#include <functional>
 #include <iostream>
 #include <mutex>
 #include <nlohmann/json.hpp>
@@ -12,12 +14,14 @@
 
 #include "tools/simulated-cameras/default_scene.h"
 #include "tools/simulated-cameras/simulation.h"
+#include "tools/simulated-cameras/usb/usb_server.h"
 
 namespace simulated_cameras {
 namespace {
 
 constexpr char kHelp[] =
-    R"(Plays the Ethernet cameras of a scene on a test network of this machine.
+    R"(Plays the devices of a scene: Ethernet cameras on a test network of this machine, and USB
+devices for programs that have the simulated libusb.
 
 usage: simulated-cameras [options]
   --scene FILE          cameras and markers; a studio with eight cameras when absent
@@ -30,13 +34,24 @@ usage: simulated-cameras [options]
 Events are printed as JSON lines. Orders are read as lines from the standard input:
   scene FILE                              its markers in place of the present ones; the cameras stay
   show ITEM, hide ITEM                    an item of the scene, by its name
-  mute SERIAL, unmute SERIAL              the camera sends nothing
+  mute SERIAL, unmute SERIAL              the device sends nothing
+For Ethernet cameras:
   lose-acknowledgement SERIAL [COUNT]
   lose-fragment SERIAL INDEX|last [COUNT] of the next frames that have it
   swap-fragments SERIAL [COUNT]           the first two, in the next frames that have two
   counter SERIAL OFFSET                   added to the camera's frame numbers
   delay SERIAL MILLISECONDS               of all that the camera sends
   foreign SERIAL on|off                   forged frames come from an address that isn't the camera's
+For the synchronisation device:
+  timecode SERIAL HH:MM:SS:FF|off         it stands until the next order
+  input SERIAL NAME HERTZ                 the signal on smpte, genlock, lo-z, hi-z, isolated or
+                                          reserved; 0 is none
+  record SERIAL on|off                    its record input
+For USB devices:
+  plug SERIAL, unplug SERIAL              a hub takes its cameras with it
+  unplug SERIAL MESSAGES                  once the device has taken so many more
+  deny SERIAL, allow SERIAL               the permission to open it
+  damage SERIAL [COUNT]                   the next blocks of frame data
 )";
 
 struct FrameRange {
@@ -176,18 +191,24 @@ int EndSignals() {
   return signalfd(-1, &signals, SFD_CLOEXEC);
 }
 
-void Play(Scene scene, const Options& options) {
+void Play(const Scene& scene, const Options& options) {
   const int end = EndSignals();
   std::mutex output;
-  Simulation simulation(
-      std::move(scene), options.broadcast, [&output](const nlohmann::json& event) {
-        std::lock_guard lock(output);
-        // A file's name in an order need not be UTF-8.
-        std::cout << event.dump(-1, ' ', false, nlohmann::json::error_handler_t::replace)
-                  << std::endl;
-      });
-  std::cout << nlohmann::json{{"event", "ready"}} << std::endl;
+  const Reporter report = [&output](const nlohmann::json& event) {
+    std::lock_guard lock(output);
+    // A file's name in an order need not be UTF-8.
+    std::cout << event.dump(-1, ' ', false, nlohmann::json::error_handler_t::replace) << std::endl;
+  };
+  Simulation simulation(scene, options.broadcast, report);
+  std::optional<UsbServer> usb;
+  if (!scene.hubs.empty() || std::ranges::any_of(scene.cameras, &SceneCamera::IsUsb)) {
+    usb.emplace(scene, UsbSocketName(), report,
+                std::bind_front(&Simulation::CopyMarkersAt, &simulation));
+    simulation.PassOrdersOn(std::bind_front(&UsbServer::Obey, &*usb));
+  }
+  report({{"event", "ready"}});
   for (const std::string& order : options.orders) simulation.Order(order);
+  if (usb) usb->Start();
   simulation.Run(STDIN_FILENO, end);
 }
 

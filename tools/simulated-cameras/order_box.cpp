@@ -10,6 +10,7 @@
 #include <stdexcept>
 #include <system_error>
 
+#include "tools/simulated-cameras/abstract_address.h"
 #include "tools/simulated-cameras/udp_socket.h"
 
 namespace simulated_cameras {
@@ -17,12 +18,8 @@ namespace {
 
 using OrderBuffer = std::array<char, 8192>;  // holds any path
 
-// A name that begins with a zero is no file: like the cameras' ports it belongs to the network.
 sockaddr_un BoxAddress(std::uint32_t broadcast_address) {
-  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
-  const std::string name = "kinetra-simulated-cameras-" + AddressText(broadcast_address);
-  name.copy(address.sun_path + 1, sizeof(address.sun_path) - 1);
-  return address;
+  return AbstractAddress("kinetra-simulated-cameras-" + AddressText(broadcast_address));
 }
 
 // With this option the system names the sender of each message, and gives a sender without a name

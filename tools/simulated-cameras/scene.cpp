@@ -1,6 +1,7 @@
 #include "tools/simulated-cameras/scene.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <nlohmann/json.hpp>
 #include <set>
@@ -58,6 +59,43 @@ void RequireAxes(const CameraModel& camera) {
   }
 }
 
+Bytes ReadHexadecimal(const std::string& text) {
+  Bytes bytes(text.size() / 2);
+  for (std::size_t i = 0; i < text.size(); i += 2) {
+    const char* end = text.data() + i + 2;
+    if (i + 1 == text.size() || std::from_chars(end - 2, end, bytes[i / 2], 16).ptr != end) {
+      throw std::runtime_error("expected pairs of hexadecimal digits");
+    }
+  }
+  return bytes;
+}
+
+void RequireUsbSerial(std::uint32_t serial) {
+  if (serial == 0 || serial >> 24 != 0) {
+    throw std::runtime_error("the serial of a USB device is between 1 and 2^24 - 1");
+  }
+}
+
+void ReadUsbDetails(const json& value, SceneCamera& camera) {
+  RequireUsbSerial(camera.serial);
+  camera.product_line = value.value("product_line", camera.product_line);
+  camera.sub_model = value.value("sub_model", camera.sub_model);
+  camera.hub = value.value("hub", camera.hub);
+  camera.stored_file = ReadHexadecimal(value.value("storage", ""));
+  camera.imager = value.value("imager", camera.imager);
+  if (camera.imager < 0 || camera.imager > 2) throw std::runtime_error("an imager is 0, 1 or 2");
+  if (camera.imager > 0) camera.serial |= 1u << (32 - camera.imager);
+}
+
+SceneHub ReadHub(const json& value) {
+  SceneHub hub;
+  hub.serial = value.at("serial").get<std::uint32_t>();
+  RequireUsbSerial(hub.serial);
+  hub.revision = value.value("revision", hub.revision);
+  hub.sub_model = value.value("sub_model", hub.sub_model);
+  return hub;
+}
+
 SceneCamera ReadCamera(const json& value) {
   SceneCamera camera;
   camera.serial = value.at("serial").get<std::uint32_t>();
@@ -68,6 +106,7 @@ SceneCamera ReadCamera(const json& value) {
   camera.model.up = ReadVector(value.at("up"));
   camera.model.forward = ReadVector(value.at("forward"));
   RequireAxes(camera.model);
+  if (camera.IsUsb()) ReadUsbDetails(value, camera);
   return camera;
 }
 
@@ -149,9 +188,21 @@ void RequireUniqueSerials(const Scene& scene) {
       throw std::runtime_error("two cameras have the serial " + std::to_string(camera.serial));
     }
   }
+  const auto add_device = [&](std::uint32_t serial) {
+    if (!serials.insert(serial).second) {
+      throw std::runtime_error("two devices have the serial " + std::to_string(serial));
+    }
+  };
+  for (const SceneHub& hub : scene.hubs) add_device(hub.serial);
+  if (scene.sync_device) add_device(*scene.sync_device);
 }
 
 }  // namespace
+
+bool SceneCamera::IsUsb() const {
+  constexpr std::uint8_t kRevisions[] = {4, 5, 6, 7, 8, 9, 12, 14, 15, 16, 17, 18, 21, 25, 27};
+  return std::ranges::count(kRevisions, revision) > 0;
+}
 
 Vector3 Body::OriginAt(double loop) const {
   const auto sway = [&](int axis) {
@@ -206,6 +257,12 @@ Scene ReadScene(std::istream& text) {
       throw std::runtime_error("the loop is not a power of two up to 2^24");
     }
     for (const json& camera : document.at("cameras")) scene.cameras.push_back(ReadCamera(camera));
+    for (const json& hub : document.value("hubs", json::array())) {
+      scene.hubs.push_back(ReadHub(hub));
+    }
+    if (document.contains("sync_device")) {
+      scene.sync_device = document.at("sync_device").at("serial").get<std::uint32_t>();
+    }
     for (const json& item : document.value("items", json::array())) {
       scene.items.push_back(ReadItem(item));
     }

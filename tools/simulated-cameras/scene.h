@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <iosfwd>
+#include <optional>
 #include <string>
 #include <variant>
 #include <vector>
@@ -9,6 +10,7 @@
 #include "tools/simulated-cameras/camera_model.h"
 #include "tools/simulated-cameras/face.h"
 #include "tools/simulated-cameras/person.h"
+#include "tools/simulated-cameras/wire.h"
 
 namespace simulated_cameras {
 
@@ -16,9 +18,27 @@ namespace simulated_cameras {
 inline constexpr std::uint32_t kFrameNumbers = 1u << 24;
 
 struct SceneCamera {
-  std::uint32_t serial = 0;
+  std::uint32_t serial = 0;  // as hosts know it: a bar's imagers 1 and 2 have bit 31 and bit 30 set
   std::uint8_t revision = 11;
   CameraModel model;
+
+  // What only USB cameras have.
+  std::uint8_t product_line = 0;  // tells the products of revision 4 apart
+  std::uint8_t sub_model = 0;
+  std::uint32_t hub = 0;   // the serial of the one it hangs on; 0 when it hangs on the computer
+  int imager = 0;          // of a bar, 0 to 2
+  Bytes stored_file = {};  // in a bar's storage
+
+  bool IsUsb() const;
+  // Of a USB device: the same for all imagers of a bar.
+  std::uint32_t DeviceSerial() const { return serial & 0xFFFFFF; }
+};
+
+// A synchronisation hub for USB cameras.
+struct SceneHub {
+  std::uint32_t serial = 0;
+  std::uint8_t revision = 13;
+  std::uint8_t sub_model = 0;
 };
 
 // Markers that keep their distances: a rigid body, a wand, or a single stray point.
@@ -55,6 +75,8 @@ struct Marker {
 // What stands before the cameras. Every position is a formula of the frame number alone.
 struct Scene {
   std::vector<SceneCamera> cameras;
+  std::vector<SceneHub> hubs;
+  std::optional<std::uint32_t> sync_device;  // its serial
   std::vector<SceneItem> items;
   // Frames after which all motion repeats. It divides the range of frame numbers, so that nothing
   // jumps when they start again from 0.

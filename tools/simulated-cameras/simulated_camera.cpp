@@ -3,30 +3,16 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
-#include <cmath>
 #include <nlohmann/json.hpp>
 
+#include "tools/simulated-cameras/frame_clock.h"
+
 namespace simulated_cameras {
-namespace {
-
-// Cameras in different processes count alike without a word, since all read the same clock.
-std::uint64_t FrameAt(TimePoint now, float rate) {
-  const std::chrono::duration<double> seconds = now.time_since_epoch();
-  return static_cast<std::uint64_t>(std::floor(seconds.count() * rate));
-}
-
-TimePoint StartOf(std::uint64_t frame, float rate) {
-  // A little late, so that rounding never finds the frame before.
-  constexpr double kMargin = 2e-6;
-  const std::chrono::duration<double> seconds(static_cast<double>(frame) / rate + kMargin);
-  return TimePoint(std::chrono::duration_cast<TimePoint::duration>(seconds));
-}
-
-}  // namespace
 
 SimulatedCamera::SimulatedCamera(const SceneCamera& camera, Network& network,
                                  const Reporter& report)
     : serial_(camera.serial),
+      is_sync_device_(camera.revision == kSyncDeviceRevision),
       model_(camera.model),
       network_(network),
       report_(report),
@@ -64,23 +50,24 @@ TimePoint SimulatedCamera::DoChores(TimePoint now) {
   return protocol_.next_chore();
 }
 
-bool SimulatedCamera::OrderFault(const std::string& fault, std::istream& arguments) {
+bool SimulatedCamera::Obey(const std::string& verb, std::istream& arguments) {
+  if (verb == "timecode" || verb == "input" || verb == "record") {
+    return is_sync_device_ && network_.sync_device.Obey(verb, arguments);
+  }
   std::lock_guard lock(mutex_);
-  return faults_.Order(fault, arguments);
+  return faults_.Order(verb, arguments);
 }
 
 TimePoint SimulatedCamera::SendDue(TimePoint now, const MarkerSource& markers) {
   std::unique_lock lock(mutex_);
   SendWaiting();
-  const Stream stream = protocol_.stream();
+  Stream stream = protocol_.stream();
   if (!stream.running) return line_.next_due();
+  if (is_sync_device_ || stream.follows_sync_device) {
+    stream.rate = network_.sync_device.LockedRate().value_or(stream.rate);
+  }
 
-  // A camera skips no frame because this machine is busy: those that the thread has slept through
-  // are sent late. The host has ten buffers for each camera, so many more would be lost anyway.
-  constexpr std::uint64_t kMostLate = 8;
-  const std::uint64_t current = FrameAt(now, stream.rate);
-  const bool late = last_frame_ < current && current - last_frame_ <= kMostLate;
-  const std::uint64_t frame = late ? last_frame_ + 1 : current;
+  const std::uint64_t frame = FrameToSend(last_frame_, now, stream.rate);
   if (frame != last_frame_ && !line_.IsBusy(now)) {
     const auto number = static_cast<std::uint32_t>(frame % kFrameNumbers);
     const std::uint32_t frame_id = (number + faults_.counter_offset) % kFrameNumbers;
@@ -95,6 +82,7 @@ TimePoint SimulatedCamera::SendDue(TimePoint now, const MarkerSource& markers) {
 
 std::vector<Bytes> SimulatedCamera::EncodeFrame(const Stream& stream, std::uint32_t frame_id,
                                                 const std::vector<Marker>& markers) {
+  if (is_sync_device_) return {network_.sync_device.Status(frame_id)};
   std::vector<Sighting> sightings;
   for (const Marker& marker : markers) {
     const auto sighting = model_.Observe(marker.position, marker.radius);
@@ -123,6 +111,7 @@ bool SimulatedCamera::TakeAddress(std::uint32_t address) {
 }
 
 void SimulatedCamera::LeaveAddress() {
+  if (is_sync_device_) network_.sync_device.ForgetHost();
   line_.Clear();
   socket_.Close();
 }
@@ -136,6 +125,17 @@ void SimulatedCamera::SendToHost(Endpoint host, Bytes datagram) {
     return;
   }
   Put(host, std::move(datagram));
+}
+
+void SimulatedCamera::Synchronise(ByteView command) {
+  if (!is_sync_device_) return;
+  if (Read16(command, 0) == kSynchronisation) {
+    Report("synchronisation", network_.sync_device.TakeSettings(command));
+    return;
+  }
+  const bool recording = Read32(command, 4) != 0;
+  network_.sync_device.TakeRecordingState(recording);
+  Report("recording", {{"on", recording}});
 }
 
 void SimulatedCamera::Report(const char* event, nlohmann::json details) {

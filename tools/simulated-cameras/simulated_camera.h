@@ -13,6 +13,7 @@
 #include "tools/simulated-cameras/faults.h"
 #include "tools/simulated-cameras/frame_encoder.h"
 #include "tools/simulated-cameras/scene.h"
+#include "tools/simulated-cameras/sync/sync_device.h"
 #include "tools/simulated-cameras/udp_socket.h"
 
 namespace simulated_cameras {
@@ -22,7 +23,8 @@ struct Network {
   Endpoint everyone;  // where the cameras broadcast to
   UdpSocket
       broadcasts;  // hears those of the host, and sends for cameras without an address of their own
-  UdpSocket interloper;  // an address that belongs to no camera
+  UdpSocket interloper;    // an address that belongs to no camera
+  SyncDevice sync_device;  // never locked when the scene has none
 };
 
 // Called with one event at a time by any thread.
@@ -31,8 +33,9 @@ using Reporter = std::function<void(const nlohmann::json&)>;
 // The markers of a frame number.
 using MarkerSource = std::function<const std::vector<Marker>&(std::uint32_t frame)>;
 
-// One camera on the network. One thread hears the host and does the chores, another one sends the
-// frames; the two meet in this class only.
+// One camera on the network, or the synchronisation device, whose frames are its status. One thread
+// hears the host and does the chores, another one sends the frames; the two meet in this class
+// only.
 class SimulatedCamera final : private CameraPort {
  public:
   SimulatedCamera(const SceneCamera& camera, Network& network, const Reporter& report);
@@ -45,7 +48,8 @@ class SimulatedCamera final : private CameraPort {
   void ReceiveAll(TimePoint now);
   // Returns when the next chore is due.
   TimePoint DoChores(TimePoint now);
-  bool OrderFault(const std::string& fault, std::istream& arguments);
+  // False when the order makes no sense.
+  bool Obey(const std::string& verb, std::istream& arguments);
 
   // Sends what is due, the current frame included, and returns when there is more.
   TimePoint SendDue(TimePoint now, const MarkerSource& markers);
@@ -55,6 +59,7 @@ class SimulatedCamera final : private CameraPort {
   void LeaveAddress() override;
   void Broadcast(Bytes datagram) override;
   void SendToHost(Endpoint host, Bytes datagram) override;
+  void Synchronise(ByteView command) override;
   void Report(const char* event, nlohmann::json details) override;
 
   void Put(Endpoint to, Bytes datagram);
@@ -64,6 +69,7 @@ class SimulatedCamera final : private CameraPort {
   void SendFrame(std::vector<Bytes> fragments, std::uint32_t frame_id);
 
   const std::uint32_t serial_;
+  const bool is_sync_device_;
   const CameraModel model_;
   Network& network_;
   const Reporter& report_;

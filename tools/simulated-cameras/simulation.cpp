@@ -48,7 +48,14 @@ Simulation::Simulation(Scene scene, std::uint32_t broadcast_address, Reporter re
                              AddressText(broadcast_address) + ".");
   }
   for (const SceneCamera& camera : scene_.cameras) {
+    if (camera.IsUsb()) continue;
     cameras_.push_back(std::make_unique<SimulatedCamera>(camera, network_, report_));
+  }
+  if (scene_.sync_device) {
+    SceneCamera device;
+    device.serial = *scene_.sync_device;
+    device.revision = kSyncDeviceRevision;
+    cameras_.push_back(std::make_unique<SimulatedCamera>(device, network_, report_));
   }
 }
 
@@ -127,6 +134,11 @@ const std::vector<Marker>& Simulation::MarkersAt(std::uint32_t frame) {
   return markers_;
 }
 
+std::vector<Marker> Simulation::CopyMarkersAt(std::uint32_t frame) {
+  std::lock_guard lock(scene_mutex_);
+  return scene_.MarkersAt(frame);
+}
+
 // False at the end of the file.
 bool Simulation::ReadOrders(int file) {
   std::array<char, 4096> buffer;
@@ -174,7 +186,8 @@ bool Simulation::Obey(const std::string& order) {
   if (!(words >> serial)) return false;
   const auto camera = std::find_if(cameras_.begin(), cameras_.end(),
                                    [serial](const auto& c) { return c->serial() == serial; });
-  return camera != cameras_.end() && (*camera)->OrderFault(verb, words);
+  if (camera != cameras_.end()) return (*camera)->Obey(verb, words);
+  return other_devices_ && other_devices_(verb, serial, words);
 }
 
 void Simulation::UseMarkersOf(const std::string& scene_file) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -17,7 +18,8 @@ namespace simulated_cameras {
 // Throws std::runtime_error with one clear sentence when the file can't be used.
 Scene LoadSceneFile(const std::string& path);
 
-// All cameras of a scene on one test network.
+// The Ethernet cameras of a scene on one test network, the markers before all its cameras, and the
+// orders for both.
 class Simulation {
  public:
   // Throws std::runtime_error when the machine doesn't have the network of the broadcast address,
@@ -27,6 +29,14 @@ class Simulation {
   // Takes "scene FILE", "show ITEM", "hide ITEM" or "FAULT SERIAL ..."; reports it as done or not
   // understood. Returns why it wasn't obeyed; empty when it was.
   std::string Order(const std::string& order);
+
+  // Gets the orders "VERB SERIAL ..." that name no Ethernet camera; false when they make no sense.
+  using OtherDevices =
+      std::function<bool(const std::string& verb, std::uint32_t serial, std::istream& arguments)>;
+  void PassOrdersOn(OtherDevices devices) { other_devices_ = std::move(devices); }
+
+  // For any thread. The markers' names last only until the next order.
+  std::vector<Marker> CopyMarkersAt(std::uint32_t frame);
 
   // Plays the cameras until the stop file becomes readable. Orders come as lines from the orders
   // file, which may end early, and by SendOrder.
@@ -46,6 +56,7 @@ class Simulation {
   OrderBox order_box_;
   Network network_;
   std::vector<std::unique_ptr<SimulatedCamera>> cameras_;
+  OtherDevices other_devices_;
   std::string unfinished_order_;
   std::string ordered_scene_;  // its file; empty while the markers are those of the start
 

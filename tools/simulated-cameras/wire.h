@@ -38,12 +38,15 @@ enum MessageType : std::uint16_t {
   kStatusResponse = 32,
   kHibernation = 33,
   kSerialBusWrite = 35,
+  kExternalRate = 44,
   kSynchronisation = 51,
+  kRecordingState = 52,
   kSegmentFrame = 0x1000,
   kGreyscaleFrame = 0x1001,
   kPrecisionFrame = 0x1002,
   kMjpegFrame = 0x1003,
   kObjectFrame = 0x1005,
+  kSyncStatus = 0x3000,
 };
 
 // Values at offset 4 of discovery messages.
@@ -72,6 +75,9 @@ inline constexpr std::uint8_t kResponseFlags = 0xA0;
 
 inline constexpr std::size_t kDiscoverySize = 48;
 inline constexpr std::size_t kIdentitySize = 16;
+
+// Frames per second that a device can run at.
+inline bool IsFrameRate(float rate) { return rate >= 1 && rate <= 1000; }
 
 // Fields that lie beyond the end of a datagram read as 0.
 template <typename Integer>

@@ -60,6 +60,7 @@ class Workstation {
  public:
   explicit Workstation(const CMoCapCommandLineInfo& command_line) {
     cVistrelStartupSettings::X().EnableEthernetDevices(false);
+    cVistrelStartupSettings::X().EnableUSBDevices(false);
     GetSettings().SetString("TakeFolder", takes.path());
     for (const int serial : {1001, 1002}) devices_.emplace_back(serial);
     has_started = application.InitInstance(parts_, command_line);

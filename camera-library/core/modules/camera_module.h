@@ -16,7 +16,8 @@ class FrameCamera;
 // Every call is made under the camera's module lock, on the camera's input thread (frames, raw
 // data, replies), its command thread (commands) or the caller's thread (drawing), so one camera
 // never enters a module twice at once. A module must return quickly and must not attach or remove
-// modules of the same camera from inside a call.
+// modules of the same camera from inside a call. Only RemovedFrom comes without the lock, after the
+// camera's last other call, and may wait.
 class cCameraModule {
  public:
   virtual ~cCameraModule() = default;

@@ -4,8 +4,6 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
-#include <fstream>
-#include <iterator>
 #include <random>
 
 #include "camera-library/core/math/distortion_model.h"
@@ -37,27 +35,17 @@ constexpr float kReadoutTime = 200;
 
 float LongestExposure(float frame_rate) { return 1000000.0f / frame_rate - kReadoutTime; }
 
-// Below this grey value a pixel carries nothing but noise.
-constexpr int kNoiseFloor = 32;
-
-int IntensityWeight(int value) {
-  if (value < kNoiseFloor) return 0;
-  return static_cast<int>(static_cast<double>(value - kNoiseFloor) / (255 - kNoiseFloor) * 255);
-}
-
 std::string ModelName(int sub_model) { return sub_model != 0 ? "Harrier:Wispen" : "Harrier"; }
-
-std::vector<std::uint8_t> ReadWholeFile(const std::string& name) {
-  std::ifstream file(name, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
 
 }  // namespace
 
-CameraRev11::CameraRev11() : data_aggregator_(kDataMessageCapacity) {
-  for (int value = 0; value < 256; ++value) intensity_table_[value] = IntensityWeight(value);
+CameraRev11::CameraRev11()
+    : CameraRev11({{"camerarev11.ebin", kFirmwareSize}, {"camerarev11.ebit", kFPGASize}, kImagePixels}) {}
+
+CameraRev11::CameraRev11(const Hardware& hardware)
+    : hardware_(hardware), data_aggregator_(kDataMessageCapacity) {
   blocking_controller_ = std::make_unique<cBlockControlRLE>(std::make_unique<cVistrelBridge>(*this),
-                                                            kImagePixels, kImagePixels, 1);
+                                                            hardware.image_pixels, hardware.image_pixels, 1);
 }
 
 CameraRev11::~CameraRev11() { StopActivity(); }
@@ -108,6 +96,8 @@ void CameraRev11::SetQuietMode(bool on) {
 // ---- Connection ----
 
 void CameraRev11::AttachInput(cInputBase* input) {
+  // A synchronisation device takes the rate of most cameras, also of those that are still loading.
+  frame_rate_ = kDefaultFrameRate;
   input_ = input;
   input->SetListener(this);
   SendCommand(std::make_shared<cCommand_Open>(false));
@@ -275,19 +265,25 @@ void CameraRev11::Internal_SetIntensity(int value) {
 
 void CameraRev11::Internal_TurnOffIllumination() { Internal_SetIntensity(0); }
 
-void CameraRev11::Internal_SetFrameRateExposureIntensity() {
-  if (frame_rate_ <= 0) return;
+CameraRev11::Timing CameraRev11::LimitTiming() {
   if (video_type_ == eVideoMode::kMJPEG && frame_rate_ > kFastestMJPEGRate)
     frame_rate_ = kFastestMJPEGRate;
-  const float frame_rate = static_cast<float>(frame_rate_);
-  const int exposure =
-      static_cast<int>(std::min(LongestExposure(frame_rate), static_cast<float>(exposure_)));
+  const float frame_rate = static_cast<float>(std::max(frame_rate_.load(), 0));
+  int exposure = exposure_;
+  if (frame_rate > 0) {
+    exposure = static_cast<int>(std::min(LongestExposure(frame_rate), static_cast<float>(exposure)));
+  }
   constexpr float kBrightnessPerIntensity = 6.733333f, kFullBrightness = 100;
   const int wanted = static_cast<int>(
       std::clamp(static_cast<float>(intensity_) * kBrightnessPerIntensity, 0.0f, kFullBrightness));
   int brightness = compute_brightness(frame_rate, exposure, wanted);
   if (intensity_ > 0 && brightness == 0) brightness = 1;
+  return {frame_rate, exposure, brightness};
+}
 
+void CameraRev11::Internal_SetFrameRateExposureIntensity() {
+  const auto [frame_rate, exposure, brightness] = LimitTiming();
+  if (frame_rate <= 0) return;
   // An object without a device, for a recording perhaps, must not slow the live cameras down.
   if (input_ == nullptr) return;
   SendMessage(wire::kFrameRate, std::bit_cast<std::int32_t>(frame_rate));
@@ -424,22 +420,6 @@ void CameraRev11::Internal_DisableBlockingMask() {
 
 // ---- Initialisation ----
 
-struct CameraRev11::LoadedImage {
-  std::vector<std::uint8_t> bytes;
-  bool custom;
-  double difference;  // from the built-in image, as a share of its bytes
-};
-
-CameraRev11::LoadedImage CameraRev11::LoadImage(const char* override_file,
-                                                std::size_t built_in_size) {
-  std::vector<std::uint8_t> built_in = DeviceImage(override_file, built_in_size);
-  std::vector<std::uint8_t> custom = ReadWholeFile(override_file);
-  if (custom.empty()) return {std::move(built_in), false, 0};
-  const double difference =
-      Core::CalculateDifference(custom.data(), custom.size(), built_in.data(), built_in.size());
-  return {std::move(custom), true, difference};
-}
-
 void CameraRev11::Upload(std::uint16_t type, Bytes image) {
   std::vector<std::uint8_t> chunk;
   while (!image.empty()) {
@@ -456,7 +436,7 @@ void CameraRev11::Upload(std::uint16_t type, Bytes image) {
 
 void CameraRev11::Internal_LoadFirmware() {
   SetState(eCameraState::kLoadingFirmware);
-  const LoadedImage image = LoadImage("camerarev11.ebin", kFirmwareSize);
+  const LoadedImage image = LoadDeviceImage(hardware_.firmware);
   custom_firmware_ = image.custom;
   custom_firmware_difference_ = image.difference;
   SendMessage(wire::kLoadFirmware, wire::kBegin);
@@ -467,7 +447,7 @@ void CameraRev11::Internal_LoadFirmware() {
 
 void CameraRev11::Internal_InitializeFPGA() {
   SetState(eCameraState::kInitializingFPGA);
-  const LoadedImage image = LoadImage("camerarev11.ebit", kFPGASize);
+  const LoadedImage image = LoadDeviceImage(hardware_.fpga);
   custom_fpga_bits_ = image.custom;
   custom_fpga_bit_difference_ = image.difference;
   const bool marked = image.bytes.size() <= wire::kLargestMarkedFPGAImage;
@@ -479,6 +459,11 @@ void CameraRev11::Internal_InitializeFPGA() {
 }
 
 void CameraRev11::Internal_InitializeCamera() {
+  SetUpDevice();
+  AnnounceDevice();
+}
+
+void CameraRev11::SetUpDevice() {
   std::string serial_text;
   if (const cInputBase* input = input_) {
     revision_ = input->DeviceRevision();
@@ -492,7 +477,7 @@ void CameraRev11::Internal_InitializeCamera() {
   manager.GetSyncSettings(sync_settings);
   Internal_ApplySyncSettings(sync_settings, sSyncSettings());
 
-  physical_pixel_width_ = physical_pixel_height_ = kImagePixels;
+  physical_pixel_width_ = physical_pixel_height_ = hardware_.image_pixels;
   configuration_byte_ = hardware_interface_ = camera_id_ = 0;
   camera_id_valid_ = false;
   exposure_ = kDefaultExposure;
@@ -514,11 +499,14 @@ void CameraRev11::Internal_InitializeCamera() {
   Internal_SetQuietMode(false);
   Internal_SetObjectModeSettings(ObjectModeSettings());
 
-  SetExtents(0, 0, kImagePixels - 1, kImagePixels - 1);
+  SetExtents(0, 0, hardware_.image_pixels - 1, hardware_.image_pixels - 1);
   requested_window_ = *this;
   FlushFrameQueue();
+}
+
+void CameraRev11::AnnounceDevice() {
   Internal_InitializeCameraComplete();
-  manager.ProcessCameraIDs();
+  CameraManager::X().ProcessCameraIDs();
 }
 
 void CameraRev11::Internal_PopulateKnownConfigInfo() {
@@ -539,7 +527,7 @@ void CameraRev11::Internal_ParseCameraStatus(Bytes /*reply*/) {
 
 bool CameraRev11::Internal_FlashFirmware(const std::string& file_name) {
   constexpr std::size_t kLengthOffset = 20;
-  std::vector<std::uint8_t> image = ReadWholeFile(file_name);
+  std::vector<std::uint8_t> image = ReadImageFile(file_name);
   if (image.empty()) throw Error("Unable to locate firmware file: " + file_name);
   if (image.size() < kLengthOffset + 4) throw Error("Not a firmware file: " + file_name);
   WriteLittle(image, kLengthOffset, static_cast<std::int32_t>(image.size()));

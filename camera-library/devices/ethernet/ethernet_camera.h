@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "camera-library/core/modules/jpeg_decompressor.h"
+#include "camera-library/devices/blob_decoding.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/ethernet/packet_aggregator.h"
 
@@ -137,10 +138,36 @@ class CameraRev11 : public Camera {
   virtual void Internal_SetFrameRateExposureIntensity();
 
  protected:
+  // What the devices that speak this camera's protocol differ in.
+  struct Hardware {
+    ImageSource firmware;
+    ImageSource fpga;
+    int image_pixels;  // in both directions
+  };
+  explicit CameraRev11(const Hardware& hardware);
+
+  // The two halves of the initialisation. Between them a derived class takes its own name and
+  // serial, which everybody may read from the second on.
+  void SetUpDevice();
+  void AnnounceDevice();
+
+  struct Timing {
+    float frame_rate;  // frames per second
+    int exposure;      // microseconds
+    int brightness;    // 0 to 100
+  };
+  // The stored settings as far as they go together. A rate too high for the video type is lowered
+  // for good.
+  Timing LimitTiming();
+  void SendMessage(std::uint16_t type, std::int32_t value);
+
   void PutToRest() override;
   void RunCommand(const std::shared_ptr<cCameraCommand>& command) override;
 
   void PacketJunction(Bytes message) override;
+  virtual bool HasDecoder(Bytes message) const;
+  // Decodes a message of a type with a decoder.
+  virtual void Decode(Frame& frame, Bytes message);
   bool ProcessSegmentPacket(Frame& frame, Bytes message) override;
   bool ProcessSegmentPayload(Frame& frame, Bytes payload) override;
   void ProcessObjectPacket(Frame& frame, Bytes message) override;
@@ -149,17 +176,11 @@ class CameraRev11 : public Camera {
   void ProcessGrayscalePayload(Frame& frame, Bytes payload) override;
   void ProcessPrecisionPacket(Frame& frame, Bytes message) override;
   void ProcessMJPEGPacket(Frame& frame, Bytes message) override;
-  int PrecisionIntensityLookup(std::uint8_t value) const override {
-    return intensity_table_[value];
-  }
+  int PrecisionIntensityLookup(std::uint8_t value) const override { return PrecisionWeight(value); }
 
  private:
-  // An image to upload, from the file of that name in the working directory or else built in.
-  struct LoadedImage;
-  static LoadedImage LoadImage(const char* override_file, std::size_t built_in_size);
   void Upload(std::uint16_t type, Bytes image);
 
-  void SendMessage(std::uint16_t type, std::int32_t value);
   void SendMessage(std::uint16_t type, std::int32_t first, std::int32_t second);
   void SendReset(std::int32_t kind);
 
@@ -170,14 +191,10 @@ class CameraRev11 : public Camera {
   // Hands a complete message on and begins the next one.
   void FinishMessage(cPacketAggregator& aggregator);
 
-  // Decodes a message of a type with a decoder.
-  void Decode(Frame& frame, Bytes message);
   void BeginFrame(Frame& frame, eVideoMode type, Bytes message);
-  void ParsePrecisionRecords(Frame& frame, const Window& window, Bytes message);
-  void RefineCentroids(Frame& frame, const Window& window, int threshold);
   void DecodeMJPEG(Frame& frame, Bytes message);
 
-  std::array<int, 256> intensity_table_;  // weight of each grey value
+  const Hardware hardware_;
   cModuleIJGDecompressor decompressor_;
   cPacketAggregator data_aggregator_;
   std::int32_t message_frame_id_ = 0;  // of what data_aggregator_ is putting together

@@ -81,7 +81,10 @@ class TestCamera : public CameraRev11 {
 
 class EthernetCamera : public testing::Test {
  protected:
-  static void SetUpTestSuite() { cVistrelStartupSettings::X().EnableEthernetDevices(false); }
+  static void SetUpTestSuite() {
+    cVistrelStartupSettings::X().EnableEthernetDevices(false);
+    cVistrelStartupSettings::X().EnableUSBDevices(false);
+  }
   static void TearDownTestSuite() { CameraManager::DestroyInstance(); }
   void TearDown() override { CameraManager::X().RemoveEthernetRate(camera.UID()); }
 

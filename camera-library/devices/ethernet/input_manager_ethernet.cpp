@@ -25,15 +25,6 @@ int DeviceType(int revision) {
   }
 }
 
-// Device objects hold plain pointers to their connections and outlive the manager, at the end of
-// the program too. So a connection that was ever theirs is never freed.
-void KeepForGood(std::unique_ptr<cInputEthernet> input) {
-  static std::mutex lock;
-  static auto& kept = *new std::vector<std::unique_ptr<cInputEthernet>>;
-  std::lock_guard guard(lock);
-  kept.push_back(std::move(input));
-}
-
 }  // namespace
 
 InputManagerEthernet::InputManagerEthernet(AdapterSource list_adapters, int device_port)

@@ -41,12 +41,15 @@ enum HostMessage : std::uint16_t {
   kDeviceLevel = 23,
   kQuietMode = 24,
   kStatusRequest = 28,
+  kConsoleLine = 30,
   kMJPEGQuality = 31,
   kHibernation = 33,
   kWriteSPI = 35,
   kFirstObjectModeSetting = 36,
   kContinuousIR = 43,
   kExternalSync = 44,
+  kSyncSettings = 51,
+  kRecordingState = 52,
 };
 
 // Camera to host.
@@ -86,6 +89,20 @@ constexpr std::size_t kTelemetryFanSpeed = 16;  // in eighths
 constexpr std::size_t kTelemetryBootLoader = 20;
 constexpr std::size_t kTelemetryFirmware = 24;
 constexpr std::size_t kTelemetryFPGA = 28;
+
+// The synchronisation device's status. Periods count in 10 ns.
+constexpr std::size_t kStatusSize = 64;
+constexpr std::size_t kStatusLength = 2;  // 16 bits; all other fields have 32
+constexpr std::size_t kStatusFrameID = 4;
+constexpr std::size_t kStatusLocked = 8;
+constexpr std::size_t kStatusTimeCodeValid = 12;
+constexpr std::size_t kStatusTimeCode = 16;
+constexpr std::size_t kStatusSubFrame = 20;
+constexpr std::size_t kStatusInputPeriods = 24;  // six of them
+constexpr std::size_t kStatusRecording = 48;
+constexpr std::size_t kStatusLockSource = 52;
+constexpr std::size_t kStatusLockPeriod = 56;
+constexpr std::size_t kStatusRatesUpdated = 60;
 
 // Frame data comes in fragments: a word with the fragment's index, and in its top bit alone the
 // mark of the last one.

@@ -63,6 +63,7 @@ class ScriptedInput : public cInputBase {
   void StartReading() override { ++start_count; }
   int ConnectionType() const override { return InputManager::kUSB; }
   std::string DevicePath() const override { return path; }
+  cParentDevice ParentDevice() const override { return parent; }
 
   // Something that the device does, on the input's thread.
   void Deliver(std::function<void(cInputListener&)> event) {
@@ -81,6 +82,7 @@ class ScriptedInput : public cInputBase {
   std::atomic<bool> disconnected{false};
   std::atomic<int> open_count{0}, close_count{0}, stop_count{0}, start_count{0};
   std::string path;
+  cParentDevice parent;
 
  private:
   Script script_;

@@ -73,6 +73,7 @@ class CaptureTest : public testing::Test, public DocumentAccess, public Host {
     setenv("XDG_CACHE_HOME", folder_.path().c_str(), 1);
     std::filesystem::create_directory(folder_ / "project");
     cVistrelStartupSettings::X().EnableEthernetDevices(false);  // no search on the real network
+    cVistrelStartupSettings::X().EnableUSBDevices(false);
     SetCurrentDocument(this);
     SetHost(this);
   }

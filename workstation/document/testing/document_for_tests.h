@@ -27,6 +27,7 @@ class DocumentTest : public testing::Test, public Host {
     setenv("XDG_CACHE_HOME", folder_.path().c_str(), 1);
     setenv("HOME", folder_.path().c_str(), 1);                  // takes that nobody saved go there
     cVistrelStartupSettings::X().EnableEthernetDevices(false);  // no search on the real network
+    cVistrelStartupSettings::X().EnableUSBDevices(false);
     SetHost(this);
     document_.emplace();
     document_->SetPathName(folder_ / "project.mcp");

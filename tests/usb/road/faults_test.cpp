@@ -1,0 +1,77 @@
+#include <gmock/gmock.h>
+#include <libusb.h>
+
+#include "tests/usb/testing/usb_bench.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using Vistrel::CameraManager;
+
+using UsbFaults = UsbBench;
+
+TEST_F(UsbFaults, ADeviceWithoutPermissionGetsOneSentenceAndTheOthersCapture) {
+  Play(SceneOfSpots({BenchCamera(1, 12), BenchCamera(2, 21)}), {"deny 2"});
+  HeldCamera other(1);
+  other->Start();
+  EXPECT_FALSE(other.Unbroken(5).empty());
+  EXPECT_TRUE(Eventually([] { return !CameraManager::X().UnavailableDevices().empty(); }));
+  CameraManager::X().ScanForCameras();
+  EXPECT_THAT(CameraManager::X().UnavailableDevices(),
+              ElementsAre(AllOf(HasSubstr("Osprey"), HasSubstr("permission"),
+                                HasSubstr("70-kinetra.rules"))));
+
+  Order("unplug", 2);
+  EXPECT_TRUE(Eventually([] { return CameraManager::X().UnavailableDevices().empty(); }));
+  Order("allow", 2);
+  Order("plug", 2);
+  EXPECT_EQ(HeldCamera(2)->Name(), "Osprey #2");
+}
+
+TEST_F(UsbFaults, ADeviceThatAnotherProgramHoldsGetsItsSentence) {
+  Play(SceneOfSpots({BenchCamera(1, 12)}));
+  CameraManager::DestroyInstance();
+  libusb_context* other_program = nullptr;
+  libusb_device** list = nullptr;
+  libusb_device_handle* handle = nullptr;
+  ASSERT_EQ(libusb_init(&other_program), 0);
+  ASSERT_EQ(libusb_get_device_list(other_program, &list), 1);
+  ASSERT_EQ(libusb_open(list[0], &handle), 0);
+  libusb_free_device_list(list, 1);
+  ASSERT_TRUE(Eventually([&] { return libusb_claim_interface(handle, 0) == 0; }));
+
+  EXPECT_TRUE(Eventually([] { return !CameraManager::X().UnavailableDevices().empty(); }));
+  EXPECT_THAT(CameraManager::X().UnavailableDevices(),
+              ElementsAre(AllOf(HasSubstr("Kestrel"), HasSubstr("nother program"))));
+  libusb_close(handle);
+  libusb_exit(other_program);
+}
+
+TEST_F(UsbFaults, ADeviceThatNeverAnswersIsDisconnectedWhileTheOthersCapture) {
+  Play(SceneOfSpots({BenchCamera(1, 12), BenchCamera(2, 12)}), {"mute 2"});
+  EXPECT_EQ(Vistrel::CameraList().Count(), 2);
+  HeldCamera other(1);
+  other->Start();
+  EXPECT_FALSE(other.Unbroken(5).empty());
+  EXPECT_TRUE(Eventually([] { return Vistrel::CameraList().Count() == 1; }));
+  EXPECT_FALSE(other.Unbroken(5).empty());
+}
+
+TEST_F(UsbFaults, ADamagedBlockGivesAnInvalidFrameAndTheNextOneIsWhole) {
+  Play(
+      SceneOfSpots({BenchCamera(1, 6), BenchCamera(2, 9), BenchCamera(3, 12), BenchCamera(4, 21)}));
+  for (const sim::SceneCamera& entry : scene_.cameras) {
+    HeldCamera camera(entry.serial);
+    camera->SendInvalidFrames(true);
+    camera->SetVideoType(eVideoMode::kSegment);
+    Order("damage", entry.serial, "1000000");
+    camera->Start();
+    EXPECT_TRUE(camera.Next(eVideoMode::kNone).invalid) << camera->Name();
+    Order("damage", entry.serial, "0");
+    EXPECT_TRUE(ShowsSpots(camera.Next(eVideoMode::kSegment), TrueSpots(scene_, entry), 0.5));
+  }
+}
+
+}  // namespace

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <chrono>
+#include <cmath>
+#include <cstdint>
+
+#include "tools/simulated-cameras/camera_line.h"
+
+namespace simulated_cameras {
+
+// Cameras in different processes count alike without a word, since all read the same clock.
+inline std::uint64_t FrameAt(TimePoint now, float rate) {
+  const std::chrono::duration<double> seconds = now.time_since_epoch();
+  return static_cast<std::uint64_t>(std::floor(seconds.count() * rate));
+}
+
+inline TimePoint StartOf(std::uint64_t frame, float rate) {
+  // A little late, so that rounding never finds the frame before.
+  constexpr double kMargin = 2e-6;
+  const std::chrono::duration<double> seconds(static_cast<double>(frame) / rate + kMargin);
+  return TimePoint(std::chrono::duration_cast<TimePoint::duration>(seconds));
+}
+
+// The frame to send after the last one; that one again while no other has begun.
+// A camera skips no frame because this machine is busy: those that the thread has slept through
+// are sent late. The host has ten buffers for each camera, so many more would be lost anyway.
+inline std::uint64_t FrameToSend(std::uint64_t last, TimePoint now, float rate) {
+  constexpr std::uint64_t kMostLate = 8;
+  const std::uint64_t current = FrameAt(now, rate);
+  const bool late = last < current && current - last <= kMostLate;
+  return late ? last + 1 : current;
+}
+
+}  // namespace simulated_cameras
