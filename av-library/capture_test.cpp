@@ -236,6 +236,7 @@ TEST_F(Capture, TheCompressorKeepsItsPropertiesAndWritesStillsUntilTold) {
   for (int recording = 0; recording < 2; ++recording) {
     RecordFrames(3);
     ASSERT_TRUE(device.Stop()) << Log();
+    ASSERT_TRUE(recording == 0 ? device.SetAudioSource("") : device.SetFormat(1));
   }
   quality = 0;
   EXPECT_TRUE(device.GetKSProperty("Compressor", 31, &quality, 4, nullptr));

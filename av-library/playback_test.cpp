@@ -60,6 +60,9 @@ TEST_F(Playback, SeeksAndPlaysExactlyTheFramesAskedFor) {
   EXPECT_EQ(window.TakeFrames(), Numbers(290, 299));
   PlayToTheEnd(0, 10, 20);
   EXPECT_EQ(window.TakeFrames(), Numbers(10, 20));
+  device.SetCurrentFrame(17);  // a seek leaves the range's end alone
+  PlayToTheEnd(-1, 0, 0);
+  EXPECT_EQ(window.TakeFrames(), Numbers(17, 20));
   EXPECT_TRUE(device.Rewind());
   EXPECT_EQ(device.GetCurrentFrame(), 0);
   EXPECT_TRUE(device.IsPlaying());
@@ -108,6 +111,19 @@ TEST_F(Playback, HandsOverAndConvertsAFilesSound) {
   const std::string output = Path("part.avi");
   ASSERT_EQ(device.Convert(video.c_str(), output.c_str(), kOwnCodec, 15, 45, nullptr, nullptr), 30);
   EXPECT_NEAR(OutputOf("ffmpeg -v error -i " + output + " -f s16le -").size() / 2, 44100, 2205);
+}
+
+TEST_F(Playback, CopesWithSoundThatIsLongerOrShorterThanThePicture) {
+  const std::string longer = Path("longer.mkv");
+  MakeNumberedVideo(longer, 30, 160, 48, "-f lavfi -i sine=d=1.5 -c:v mjpeg -c:a pcm_s16le", "30");
+  ASSERT_TRUE(device.SetSource(longer.c_str())) << Log();
+  EXPECT_TRUE(device.SetCurrentFrame(1000)) << Log();
+  EXPECT_THAT(window.TakeFrames(), ElementsAre(29));
+
+  const std::string output = Path("silent.avi");
+  MakeNumberedVideo(video, 60, 160, 48, "-f lavfi -i sine=d=0.5 -c:v mjpeg -c:a pcm_s16le", "30");
+  ASSERT_EQ(device.Convert(video.c_str(), output.c_str(), "", 40, 50, nullptr, nullptr), 10);
+  EXPECT_EQ(DecodedVideo(output).numbers, Numbers(40, 49));
 }
 
 TEST_F(Playback, FiltersComeAndGoWithoutLosingThePlace) {

@@ -161,7 +161,11 @@ Result DVRecorder::BuildFilePreviewWriter(const std::string& path) {
   // Only the opened file tells whether it has sound, and only a halted graph can take a branch.
   if (!Failed(result) && graph_->FileHasSound()) {
     graph_->Halt();
-    if (!Failed(graph_->AddSound(nullptr)) && audio_grabber_wanted_) InsertAudioGrabber();
+    if (!Failed(graph_->AddSound(nullptr)) && audio_grabber_wanted_) {
+      if (const Result added = InsertAudioGrabber(); Failed(added)) {
+        log_.Log(" Add audio sample grabber failed in BuildPreviewWriter: " + GetErrorText(added));
+      }
+    }
     result = OpenQuietly();
   }
   const Ref<GstCaps> type(
@@ -200,7 +204,7 @@ Result DVRecorder::WhileHalted(const std::function<Result()>& change) {
   can_resume_ = false;
   const Result result = change();
   if (IsFile() && was_shown) {
-    ShowFrame(frame, was_running ? stop_frame_ : std::nullopt);
+    ShowFrame(frame);
   } else if (IsFile()) {
     OpenQuietly();
   }
@@ -210,7 +214,9 @@ Result DVRecorder::WhileHalted(const std::function<Result()>& change) {
 
 Result DVRecorder::Rebuild() {
   const bool was_running = graph_ && graph_->IsRunning();
+  Ref<GstElement> compressor = std::move(compressor_);  // with what the caller has set in it
   const Result result = SetSource(source_ + source_parameter_);
+  if (graph_) compressor_ = std::move(compressor);
   return was_running && !Failed(result) ? VideoPlay(0, 0, 0) : result;
 }
 

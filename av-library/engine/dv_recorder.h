@@ -89,7 +89,10 @@ class DVRecorder {
 
   // Prerolls a file's graph without the callback seeing its first frame.
   Result OpenQuietly();
-  Result ShowFrame(long frame, std::optional<long> last = std::nullopt);
+  // Pauses a file there. Playing on will end with the stop frame, if that lies ahead.
+  Result ShowFrame(long frame);
+  // The last frame with a picture, given one that has none any more. Empty when reading fails.
+  std::optional<long> FindLastPicture(long beyond);
   Result RunGraph();
 
   void CreateCompressor();

@@ -168,8 +168,9 @@ long DVRecorder::Convert(long first, long last, AVProgressCallback progress, voi
   graph_->UseClock(false);
   graph_->Record(writer_, timing_.StartOf(first));
   writer_->LimitTo(count);
+  stop_frame_ = end - 1;
   long done = 0;
-  if (!Failed(ShowFrame(first, end - 1)) && !Failed(graph_->Run())) {
+  if (!Failed(ShowFrame(first)) && !Failed(graph_->Run())) {
     for (; done < count && writer_->WaitForFrames(done + 1, kStepLimit); ++done) {
       log_.PostGraphEvent(kStepCompleteEvent, 0, 0);
       if (progress) progress(float(done) / float(count), user);
@@ -181,6 +182,7 @@ long DVRecorder::Convert(long first, long last, AVProgressCallback progress, voi
   if (!complete) log_.Log(Format("The conversion ended after %ld of %ld frames.", done, count));
   const Result finished = FinishRecording(complete);
   Stop();
+  stop_frame_.reset();
   graph_->SetMuted(false);
   return complete && !Failed(finished) ? done : -1;
 }

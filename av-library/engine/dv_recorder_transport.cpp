@@ -1,5 +1,6 @@
 // Playing, pausing and seeking.
 #include <algorithm>
+#include <numeric>
 
 #include "av-library/common/texts.h"
 #include "av-library/engine/dv_recorder.h"
@@ -13,21 +14,43 @@ Result DVRecorder::OpenQuietly() {
   return result;
 }
 
-Result DVRecorder::ShowFrame(long frame, std::optional<long> last) {
+Result DVRecorder::ShowFrame(long frame) {
   if (graph_->HasFailed()) {
     graph_->Halt();
     OpenQuietly();
   }
   current_frame_ = std::clamp<long>(frame, 0, timing_.last_frame);
-  const bool has_end = last && *last >= current_frame_ && *last <= timing_.last_frame;
+  const long last = stop_frame_.value_or(-1);
+  const bool has_end = last >= current_frame_ && last <= timing_.last_frame;
   const Result result = graph_->Seek(timing_.StartOf(current_frame_),
-                                     has_end ? timing_.MiddleOf(*last) : GST_CLOCK_TIME_NONE);
+                                     has_end ? timing_.MiddleOf(last) : GST_CLOCK_TIME_NONE);
+  // A length that is reckoned from the duration is too great where the sound outlasts the pictures.
+  if (result == kNotFound && !timing_.is_counted && !has_end && !writer_ && current_frame_ > 0) {
+    if (const std::optional<long> found = FindLastPicture(current_frame_)) {
+      timing_.last_frame = int32_t(*found);
+      return ShowFrame(*found);
+    }
+  }
   can_resume_ = !Failed(result);
   if (Failed(result)) {
     log_.Log(Format("Unable to seek to frame %ld.  Error : %s", current_frame_,
                     GetErrorText(result).c_str()));
   }
   return result;
+}
+
+std::optional<long> DVRecorder::FindLastPicture(long beyond) {
+  const bool was_delivering = deliver_frames_.exchange(false);
+  long last = 0;
+  bool is_readable = true;
+  while (is_readable && beyond - last > 1) {
+    const long frame = std::midpoint(last, beyond);
+    const Result result = graph_->Seek(timing_.StartOf(frame), GST_CLOCK_TIME_NONE);
+    is_readable = result == kNotFound || !Failed(result);
+    (Failed(result) ? beyond : last) = frame;
+  }
+  deliver_frames_ = was_delivering;
+  return is_readable ? std::optional(last) : std::nullopt;
 }
 
 Result DVRecorder::RunGraph() {
@@ -50,7 +73,7 @@ Result DVRecorder::VideoPlay(long frame, long start, long stop) {
   if (IsFile() && (has_range || frame != -1 || !can_resume_ || graph_->HasFailed())) {
     FinishRecording();
     if (has_range) stop_frame_ = stop != 0 ? std::optional(stop) : std::nullopt;
-    result = ShowFrame(has_range ? start : frame == -1 ? GetCurrentFrame() : frame, stop_frame_);
+    result = ShowFrame(has_range ? start : frame == -1 ? GetCurrentFrame() : frame);
   }
   if (!Failed(result)) result = RunGraph();
   if (Failed(result)) {

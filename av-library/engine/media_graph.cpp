@@ -98,6 +98,7 @@ Result MediaGraph::ConnectPictures(std::vector<GstElement*> source) {
   video_tee_ = MakeElement("tee", "Video Tee");
   if (!renderer_.Filter()) {
     log_.Log(Format("Could not add default video renderer to graph!  hr=0x%x", unsigned(kFail)));
+    if (!is_live_) log_.PostFailure("Could not add video renderer filter to graph.", kFail);
     return kFail;
   }
   source.insert(source.end(),
@@ -147,7 +148,11 @@ Result MediaGraph::ConnectFile(const std::string& path, std::vector<Ref<GstEleme
   for (Ref<GstElement>& decoder : decoders) {
     if (!PadOf(decoder.get(), "sink") || !PadOf(decoder.get(), "src") ||
         Failed(AddChain(Pipeline(), {decoder.get()}))) {
-      log_.PostFailure("Couldn't add user specified decompression filter.", kFail);
+      const bool is_own =
+          G_OBJECT_TYPE_NAME(decoder.get()) == std::string_view(DSMJPEGDecoderFilter::kTypeName);
+      log_.PostFailure(is_own ? "Error adding MJPEG Decoder to graph."
+                              : "Couldn't add user specified decompression filter.",
+                       kFail);
       continue;
     }
     PassOverDamagedFrames(decoder.get());

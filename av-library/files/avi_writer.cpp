@@ -218,10 +218,7 @@ void AviWriter::AddSound(GstBuffer* sound, GstCaps* type, int64_t time) {
   std::lock_guard lock(mutex_);
   GstAudioInfo format;
   if (failed_ || sound_ended_ || !gst_audio_info_from_caps(&format, type)) return;
-  if (!sound_format_) {
-    sound_format_ = format;
-    gst_app_src_set_caps(GST_APP_SRC(sound_input_.get()), type);
-  }
+  if (!sound_format_) SetSoundFormat(format);
   const int64_t late = time - sound_samples_ * int64_t{GST_SECOND} / sound_format_->rate;
   if (!gst_audio_info_is_equal(&format, &*sound_format_) || late > kLongestGap) return;
   if (last_picture_ && frame_limit_ != INT64_MAX && time >= TimeOfFrame(frame_limit_)) return;
@@ -232,6 +229,12 @@ void AviWriter::AddSound(GstBuffer* sound, GstCaps* type, int64_t time) {
   }
   if (skipped >= gst_buffer_get_size(sound)) return;
   WriteSound(Ref<GstBuffer>(gst_buffer_copy_region(sound, GST_BUFFER_COPY_MEMORY, skipped, -1)));
+}
+
+void AviWriter::SetSoundFormat(const GstAudioInfo& format) {
+  sound_format_ = format;
+  gst_app_src_set_caps(GST_APP_SRC(sound_input_.get()),
+                       Ref<GstCaps>(gst_audio_info_to_caps(&format)).get());
 }
 
 void AviWriter::WriteSound(Ref<GstBuffer> sound) {
@@ -257,8 +260,16 @@ void AviWriter::FillSoundUntil(int64_t time) {
 }
 
 void AviWriter::CloseSound() {
-  if (!std::exchange(sound_ended_, true))
-    gst_app_src_end_of_stream(GST_APP_SRC(sound_input_.get()));
+  if (sound_ended_) return;
+  // The file has its sound stream already, and players refuse the whole of it over an empty one.
+  if (!sound_format_) {
+    GstAudioInfo any;
+    gst_audio_info_set_format(&any, GST_AUDIO_FORMAT_S16LE, 44100, 1, nullptr);
+    SetSoundFormat(any);
+  }
+  if (sound_samples_ == 0) FillSoundUntil(TimeOfFrame(std::max<int64_t>(frames_, 1)));
+  sound_ended_ = true;
+  gst_app_src_end_of_stream(GST_APP_SRC(sound_input_.get()));
   changed_.notify_all();
 }
 

@@ -70,6 +70,7 @@ class AviWriter {
   int64_t TimeOfFrame(int64_t frame) const;
   void WriteFrame();
   void RepeatFrameUntil(double frame);
+  void SetSoundFormat(const GstAudioInfo& format);
   void WriteSound(Ref<GstBuffer> sound);
   void FillSoundUntil(int64_t time);
   void CloseSound();

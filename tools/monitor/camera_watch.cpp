@@ -1,6 +1,7 @@
 #include "tools/monitor/camera_watch.h"
 
 #include "camera-library/devices/camera_list.h"
+#include "workstation/cameras/camera_selection.h"
 
 CameraWatch::Names CameraWatch::NamesOfReadyCameras() {
   Names names;
@@ -21,5 +22,8 @@ std::string CameraWatch::Changes() {
     if (!names_.contains(uid)) changes += name + " has come up. It joins when you start again.\n";
   }
   names_ = now;
+  for (const std::string& sentence : DescribeUnavailableDevices()) {
+    if (told_problems_.insert(sentence).second) changes += sentence + '\n';
+  }
   return changes;
 }

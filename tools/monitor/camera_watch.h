@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 
 // Notices which cameras go and which come up after the first look.
@@ -8,7 +9,8 @@ class CameraWatch {
  public:
   CameraWatch() : names_(NamesOfReadyCameras()) {}
 
-  // A line for each camera that has gone or come up since the last call.
+  // A line for each camera that has gone or come up since the last call, and once for each device
+  // that can't be opened.
   std::string Changes();
 
  private:
@@ -16,4 +18,5 @@ class CameraWatch {
   static Names NamesOfReadyCameras();
 
   Names names_;
+  std::set<std::string> told_problems_;
 };

@@ -47,6 +47,9 @@ bool Connect() {
     std::fprintf(stderr, "%-24s %s\n", list[i].Name(), Vistrel::CameraStateText(list[i].State()));
   }
   if (DocGetCameraCount() == 0) {
+    for (const std::string& sentence : DescribeUnavailableDevices()) {
+      std::fprintf(stderr, "%s\n", sentence.c_str());
+    }
     std::fputs("No camera came up. Are they switched on and on a network of this computer?\n",
                stderr);
     return false;

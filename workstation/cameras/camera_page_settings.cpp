@@ -7,6 +7,7 @@
 #include "workstation/base/archive.h"
 #include "workstation/base/settings_block.h"
 #include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/camera_pace.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/takes-2d/object_filter.h"
 #include "workstation/doors/doc.h"
@@ -97,7 +98,8 @@ void CameraPageSettings::FollowCameras() {
   for (int i = 0; i < std::ssize(cameras); ++i) {
     if (cameras[i] == nullptr || (selected_camera > 0 && i != GetCameraIndex())) continue;
     shown = SetupOf(*cameras[i]);
-    break;
+    CaptureFrameRate = GetCameraPace(*cameras[i]).frames_per_second;
+    return;
   }
   CaptureFrameRate = shown.settings.frame_rate;
 }

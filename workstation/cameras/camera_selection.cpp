@@ -12,6 +12,7 @@
 #include "camera-library/devices/camera_manager.h"
 #include "workstation/base/app_mode.h"
 #include "workstation/base/text.h"
+#include "workstation/cameras/bar_calibration.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
@@ -33,7 +34,20 @@ std::vector<int> ListReadyCameras() {
   return uids;
 }
 
-// Some cameras tell their number only with their frames.
+// The further imagers of a bar can't be asked for their numbers.
+void WaitForImagerNumbers(const std::vector<std::shared_ptr<Vistrel::Camera>>& devices) {
+  constexpr std::chrono::milliseconds kPause{10};
+  constexpr int kMostPauses = 200;
+  const auto is_untold = [](const auto& device) {
+    return device->IsTBar() && !device->CameraIDValid() && !device->IsDisconnected();
+  };
+  for (int i = 0; i < kMostPauses && std::ranges::any_of(devices, is_untold); ++i) {
+    std::this_thread::sleep_for(kPause);
+  }
+}
+
+// Gives the cameras their numbers. Some tell theirs only with their frames, and a USB camera
+// forgets it when it is stopped.
 void WarmUp(const std::vector<std::shared_ptr<CLumoraCam>>& cameras) {
   constexpr std::chrono::milliseconds kWarmUpTime{200};
   std::vector<std::shared_ptr<Vistrel::Camera>> started;
@@ -44,8 +58,9 @@ void WarmUp(const std::vector<std::shared_ptr<CLumoraCam>>& cameras) {
     device->Start();
     started.push_back(std::move(device));
   }
-  if (started.empty()) return;
-  std::this_thread::sleep_for(kWarmUpTime);
+  if (!started.empty()) std::this_thread::sleep_for(kWarmUpTime);
+  WaitForImagerNumbers(started);
+  for (const auto& camera : cameras) camera->number = camera->GetDevice()->CameraID();
   for (const auto& device : started) {
     device->Stop();
     while (Vistrel::Frame* const frame = device->GetFrame()) frame->Release();
@@ -73,15 +88,13 @@ std::vector<std::shared_ptr<CLumoraCam>> FindConnectedCameras() {
     if (auto camera = MakeCamera(uid)) cameras.push_back(std::move(camera));
   }
   WarmUp(cameras);
-  for (const auto& camera : cameras) {
-    camera->number = camera->GetDevice()->CameraID();
-    camera->Initialize();
-  }
+  for (const auto& camera : cameras) camera->Initialize();
+  UseBarCalibrations(cameras);
   std::ranges::stable_sort(cameras, {}, [](const auto& camera) { return camera->number; });
   return cameras;
 }
 
-// They tell about timecode and recording inputs, but see nothing.
+// They pace the cameras or tell about timecode and recording inputs, but see nothing.
 void ConnectSyncDevices() {
   DocRemoveAllLibraryCameras();
   const Vistrel::HardwareDeviceList devices;
@@ -113,6 +126,7 @@ void UseCameras(const std::vector<Camera>& cameras) {
   ConnectSyncDevices();
   for (const Camera& camera : cameras) Activate(camera);
   DocRebuildActiveCameras();
+  DocSetCalibrationLoaded(DocIsCalibrated());  // A bar brings its own.
   GetHost().RefreshViews(CurrentAppMode);
 }
 
@@ -125,6 +139,10 @@ void ConnectCameras() {
 }
 
 bool IsAnyDeviceFound() { return Vistrel::CameraList().Count() > 0; }
+
+std::vector<std::string> DescribeUnavailableDevices() {
+  return Vistrel::CameraManager::X().UnavailableDevices();
+}
 
 void FillCameraList(CameraChoices& list, SceneItemType kind) {
   for (const auto& camera : FindConnectedCameras()) {

@@ -15,6 +15,8 @@ void ConnectCameras();
 
 // Whether it is ready or not. Never waits.
 bool IsAnyDeviceFound();
+// A sentence for each device that is found but can't be opened, with its name and the reason.
+std::vector<std::string> DescribeUnavailableDevices();
 
 // What the user chooses cameras from.
 struct CameraChoice {

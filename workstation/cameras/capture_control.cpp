@@ -11,6 +11,7 @@
 #include "workstation/base/log.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/camera_pace.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
@@ -48,6 +49,20 @@ bool ExternalSignalSetsFrameRate() {
   return settings.ExternalSignalSetsFrameRate();
 }
 
+// Tells the synchroniser how to find the time of a group. Reset the time base afterwards.
+void SetUpFrameTimes() {
+  // With an external signal nobody knows how much time lies between two frame IDs.
+  bool ids_tell_time = !ExternalSignalSetsFrameRate();
+  for (int i = 0; const auto camera = GetPhysicalCamera(i); ++i) {
+    if (const auto* const bound = dynamic_cast<const CLumoraCam*>(camera.get())) {
+      FollowCameraPace(*bound);
+      ids_tell_time = ids_tell_time && GetCameraPace(*bound).ids_tell_time;
+    }
+  }
+  CCameraFrameListener::Get().GetSynchroniser().SetTimeStampMode(
+      ids_tell_time ? Vistrel::cModuleSync::kFromFrameID : Vistrel::cModuleSync::kFromFrames);
+}
+
 }  // namespace
 
 // ---- Running ----
@@ -78,10 +93,7 @@ void StartStopAllCameras(bool start) {
 
 void FollowSyncSettings() {
   if (TakeRecording) return;
-  // With an external signal nobody knows how much time lies between two frame IDs.
-  CCameraFrameListener::Get().GetSynchroniser().SetTimeStampMode(
-      ExternalSignalSetsFrameRate() ? Vistrel::cModuleSync::kFromFrames
-                                    : Vistrel::cModuleSync::kFromFrameID);
+  SetUpFrameTimes();
   ResetTimeBase();
 }
 
@@ -105,7 +117,7 @@ void SetTakeFrameRate() {
   int rate = 0;
   for (int i = 0; const auto camera = GetPhysicalCamera(i); ++i) {
     const auto* const bound = dynamic_cast<const CLumoraCam*>(camera.get());
-    if (bound != nullptr) rate = std::max(rate, bound->GetSettings().frame_rate);
+    if (bound != nullptr) rate = std::max(rate, GetCameraPace(*bound).frames_per_second);
   }
   if (rate > 0) DocSet2DFrameRate(rate);
 }
@@ -134,6 +146,7 @@ bool BeginTake(bool scratch) {
   DocAddGrayscaleTake(scratch);
   if (scene_video != nullptr && SceneVideoRecordingEnabled) scene_video->StartRecording();
   TellDevicesOfRecording(true);
+  SetUpFrameTimes();
   ResetTimeBase();
   return true;
 }

@@ -7,7 +7,9 @@
 #include "camera-library/core/frames/video_mode.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_manager.h"
-#include "workstation/cameras/capture_state.h"
+#include "camera-library/devices/usb/usb_path.h"
+#include "workstation/base/text.h"
+#include "workstation/cameras/camera_pace.h"
 #include "workstation/cameras/frame_listener.h"
 
 namespace {
@@ -27,6 +29,15 @@ int FirstExposure(const Vistrel::Camera& device) {
   return exposures.try_emplace(device.UID(), device.Exposure()).first->second;
 }
 
+// The controller, then each hub on the way, named by the port that it is plugged into.
+std::string DescribeUsbWay(const Vistrel::Camera& device) {
+  const auto place = Vistrel::ParseUsbPath(device.DevicePath());
+  if (!place) return {};
+  std::string way = Format("USB EHCI %X\\", place->bus);
+  for (size_t i = 0; i + 1 < place->ports.size(); ++i) way += Format("Hub %d\\", place->ports[i]);
+  return way;
+}
+
 }  // namespace
 
 // ---- The device ----
@@ -43,6 +54,7 @@ bool CLumoraCam::Bind(int uid) {
   SetId(device->Serial());
   number = device->CameraID();
   name = device->Name();
+  usb_path = DescribeUsbWay(*device);
   imager_width = device->ImagerWidth();
   imager_height = device->ImagerHeight();
   // The others' frames wait for this camera's, whether it sees something or not.
@@ -107,6 +119,7 @@ void CLumoraCam::Start() {
   const auto device = GetDevice();
   if (device == nullptr || IsRunning()) return;
   ApplySettings(*device);
+  FollowCameraPace(*this);
   device->Start();
   run_state_ = RunState::kRunning;
 }
@@ -186,9 +199,7 @@ void CLumoraCam::SetFrameRate(int frames_per_second) {
     device->SetFrameRate(frames_per_second);
   }
   settings_.frame_rate = frames_per_second;
-  if (IsVirtual()) return;
-  CaptureFrameRate = frames_per_second;
-  CCameraFrameListener::Get().GetSynchroniser().SetFrameRate(static_cast<float>(frames_per_second));
+  FollowCameraPace(*this);
 }
 
 void CLumoraCam::SetLEDMode(bool on, bool strobed) {

@@ -203,6 +203,7 @@ void CMoCapDoc::AddLibraryCamera(Vistrel::Camera* camera) {
   }
   camera->SendEmptyFrames(true);
   library_cameras_.push_back(camera);
+  if (camera->IsHub()) return;  // It sends no frames, for which every group would wait.
   CCameraFrameListener::Get().GetSynchroniser().AddCamera(camera, -1);
   // What it sent while nobody listened would keep its frames occupied, and it has only ten.
   while (Vistrel::Frame* const frame = camera->GetFrame()) frame->Release();

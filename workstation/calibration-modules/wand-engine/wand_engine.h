@@ -119,6 +119,8 @@ class CWandCalibrationEngine {
 
   bool RefuseWrongMode(Frames frames);
   bool IsPlayedAgain(Frames frames, double time_stamp) const;
+  bool SkipGroupOutOfStep(Frames frames);
+  void BeginAnewForLateCamera(Frames frames);
   WandError AdmitCameras(Frames frames, const CWandCalibrationSettings& settings);
   void AddCamera(const Vistrel::Frame& frame, const CWandCalibrationSettings& settings);
   void TakeSamples(Frames frames, double time_stamp, const CWandCalibrationSettings& settings);
@@ -132,6 +134,7 @@ class CWandCalibrationEngine {
 
   int32_t groupsSeen_ = 0;
   int32_t groupsAccepted_ = 0;
+  int32_t groupsOutOfStep_ = 0;             // since all cameras last had one frame ID
   std::optional<double> lastAcceptedTime_;  // seconds
   int displayUpdates_ = 0;
   size_t nextDisplayedCamera_ = 0;

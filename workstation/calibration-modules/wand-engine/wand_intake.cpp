@@ -11,6 +11,10 @@
 
 namespace {
 
+// Cameras start one after the other, and until all have, or after one was held up, their frames are
+// grouped by arrival. Only what outlasts so many groups is a fault of their synchronisation.
+constexpr int kGroupsToSettle = 200;
+
 // Null for a frame that doesn't come from a device.
 Vistrel::Camera* DeviceOfFrame(const Vistrel::Frame* frame) {
   return dynamic_cast<Vistrel::Camera*>(frame->GetCamera());
@@ -46,6 +50,7 @@ void CWandCalibrationEngine::AddFrames(int channel, int count, Vistrel::Frame* c
     manyObjectsAtStart =
         std::ranges::any_of(frames, [](Vistrel::Frame* frame) { return frame->ObjectCount() > 3; });
   }
+  if (SkipGroupOutOfStep(frames)) return;
   if (groupsSeen_ % (11 - settings.samplingSpeed / 10) != 0) return;
 
   const WandError error = AdmitCameras(frames, settings);
@@ -76,12 +81,36 @@ bool CWandCalibrationEngine::IsPlayedAgain(Frames frames, double time_stamp) con
   });
 }
 
+bool CWandCalibrationEngine::SkipGroupOutOfStep(Frames frames) {
+  const bool is_in_step = std::ranges::all_of(frames, [&](const Vistrel::Frame* frame) {
+    return frame->FrameID() == frames[0]->FrameID();
+  });
+  if (!is_in_step && ++groupsOutOfStep_ > kGroupsToSettle) {
+    session_->Fail(WandError::kNotSynchronised);
+  }
+  // A group that lacks a camera says nothing about that one.
+  if (is_in_step && frames.size() >= std::max<size_t>(session_->cameras.size(), 2)) {
+    groupsOutOfStep_ = 0;
+  }
+  return !is_in_step;
+}
+
+// The lists of samples stay in step only when all cameras begin them together.
+void CWandCalibrationEngine::BeginAnewForLateCamera(Frames frames) {
+  const auto is_known = [this](const Vistrel::Frame* frame) {
+    return FindCamera(frame->GetCamera()->Serial()) != nullptr;
+  };
+  if (groupsSeen_ > kGroupsToSettle || std::ranges::all_of(frames, is_known)) return;
+  session_->cameras.clear();
+  lastAcceptedTime_.reset();
+  groupsAccepted_ = displayUpdates_ = 0;
+  nextDisplayedCamera_ = 0;
+}
+
 WandError CWandCalibrationEngine::AdmitCameras(Frames frames,
                                                const CWandCalibrationSettings& settings) {
+  BeginAnewForLateCamera(frames);
   WandCameras& cameras = session_->cameras;
-  for (const Vistrel::Frame* frame : frames) {
-    if (frame->FrameID() != frames[0]->FrameID()) return WandError::kNotSynchronised;
-  }
   const bool is_first_group = cameras.empty();
   bool has_new_camera = false;
   for (const Vistrel::Frame* frame : frames) {

@@ -50,7 +50,7 @@ TEST(WandIntake, BadWandingsEndWithTheirText) {
        "unique identifier."},
       {"a late camera",
        [](RigWanding& w) {
-         w.live.tamper = [&w](auto& frames) { frames.resize(w.live.frame < 5 ? 3 : 4); };
+         w.live.tamper = [&w](auto& frames) { frames.resize(w.live.frame < 300 ? 3 : 4); };
        },
        "Hardware camera synchronization required.  Ensure all cameras are synchronized and "
        "active."},
@@ -91,6 +91,18 @@ TEST(WandIntake, BadWandingsEndWithTheirText) {
     EXPECT_STREQ(wanding.engine.ErrorText(), text);
     EXPECT_FALSE(wanding.engine.GetDisplay().HasSolution());
   }
+}
+
+TEST(WandIntake, OutlastsTheStartOfItsCamerasAndAPassingSlip) {
+  PaintedWanding wanding(4);
+  wanding.live.tamper = [&](LiveRig::Frames& frames) {
+    const int frame = wanding.live.frame;
+    if (frame <= 30) frames.resize(1 + frame / 11);
+    if (frame > 250 && frame % 200 >= 50) frames[2]->SetFrameID(-5);
+  };
+  wanding.Wand(600);
+  EXPECT_STREQ(wanding.engine.StateName(), "Wanding");
+  for (int slot = 0; slot < 4; ++slot) EXPECT_EQ(wanding.CountFound(slot), 220 + 50 + 1) << slot;
 }
 
 TEST(WandIntake, ExaminesEverySoManythGroupAndNoneWhilePaused) {

@@ -12,7 +12,6 @@ struct ImageSizeOfRevision {
   int height;
   int revision;
 };
-// Sizes of revisions that the camera library can't make are refused like any other.
 constexpr ImageSizeOfRevision kImageSizes[] = {
     {832, 832, 11}, {640, 480, 12}, {1280, 1024, 21}, {2048, 2048, 26}};
 
@@ -22,8 +21,11 @@ std::optional<RecordedCameraModel> RecordedCameraModel::OfSize(int width, int he
   for (const ImageSizeOfRevision& size : kImageSizes) {
     if (size.width != width || size.height != height) continue;
     const std::unique_ptr<Vistrel::Camera> device(
-        Vistrel::CameraManager::CameraFactory(size.revision, true, 0));
+        Vistrel::CameraManager::CameraFactory(size.revision, false, 0));
     if (device == nullptr) break;
+    // The lens is described about the centre of the image.
+    device->SendVirtualConfigurationData(
+        {.name = {}, .width = width, .height = height, .revision = size.revision});
     RecordedCameraModel model{size.revision, device->ImagerWidth(), device->ImagerHeight(), {}};
     device->GetDistortionModel(model.lens);
     return model;

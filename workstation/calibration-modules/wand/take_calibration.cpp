@@ -15,15 +15,6 @@ namespace {
 
 constexpr int kFewestFoundSamples = 100;  // those of the lowest grade
 
-// A recording may begin while the cameras are still starting one after the other; until all have,
-// their frames are grouped by arrival. That doesn't make the take an unsynchronised one.
-bool IsOfStartingCameras(std::span<Vistrel::Frame* const> frames, double time_in_take) {
-  constexpr double kLongestStart = 2;  // seconds
-  return time_in_take < kLongestStart && std::ranges::any_of(frames, [&](Vistrel::Frame* frame) {
-           return frame->FrameID() != frames[0]->FrameID();
-         });
-}
-
 bool IsRatedPoor(std::string_view rating) { return rating == "Poor"; }
 
 std::shared_ptr<CCameraBase> MakeSolvedCamera(const CWandCameraDisplay& solved) {
@@ -106,7 +97,6 @@ bool WandTakeCalibration::Wand(const C2DTakeBody& take) {
       frames[i] =
           cameras_[i]->MakeFrame(instant->GetAt(i), any != nullptr ? any->frame_id : 0, time);
     }
-    if (IsOfStartingCameras(frames, time - take.frames[0]->GetTimeStamp())) continue;
     engine_.AddFrames(0, count, frames.data(), time);
     with_one_marker += engine_.mostCamerasSeeOneObject;
   }

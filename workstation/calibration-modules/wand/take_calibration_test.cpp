@@ -40,7 +40,8 @@ TEST(WandTake, SaysWhatIsWrongWithIt) {
        },
        ""},
       {[&](C2DTakeBody& take) { EditSets(take, 1, 0, 20, shift_id); }, ""},
-      {[&](C2DTakeBody& take) { EditSets(take, 1, 300, 320, shift_id); }, "Hardware camera sync"},
+      {[&](C2DTakeBody& take) { EditSets(take, 1, 220, kFrames, shift_id); },
+       "Hardware camera sync"},
       {[](C2DTakeBody& take) { take.frames.resize(200); }, "wave the wand for longer"},
       {[](C2DTakeBody& take) { take.frames.clear(); }, "in only 0 of the 100"},
       {[](C2DTakeBody& take) {

@@ -98,7 +98,9 @@ void CSelectCameraDlg::OnLoad() {
   EnableItem(kOkButton, std::ranges::any_of(choices_, &CameraChoice::checked));
   EnableItem(kAllButton, !choices_.empty());
   EnableItem(kNoneButton, !choices_.empty());
-  SetItemText(kNote, DescribeChoice());
+  QStringList note{DescribeChoice()};
+  for (const std::string& sentence : DescribeUnavailableDevices()) note << ToQt(sentence);
+  SetItemText(kNote, note.join('\n'));
 }
 
 QString CSelectCameraDlg::DescribeChoice() const {

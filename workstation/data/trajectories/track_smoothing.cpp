@@ -79,10 +79,17 @@ Series Filtered(const Series& input, int cutoff) {
   Series output(input.GetCount());
   int first = 0;
   while (first < input.GetCount() && !input.Has(first)) ++first;
-  for (int i = first; i < input.GetCount(); ++i) {
+  for (int i = first, last = first; i < input.GetCount(); ++i) {
     if (!input.Has(i)) continue;
     for (int n = 0; n < kWarmUp && i == first; ++n) filter.Filter(input[i]);
+    // The filter crosses a gap on a straight line. It would take the way that the marker went
+    // unseen for a jump, and drag the samples after the gap back by up to half of it.
+    for (int hidden = last + 1; hidden < i; ++hidden) {
+      const float share = static_cast<float>(hidden - last) / static_cast<float>(i - last);
+      filter.Filter(std::lerp(input[last], input[i], share));
+    }
     output[i] = filter.Filter(input[i]);
+    last = i;
   }
   return output;
 }

@@ -206,6 +206,24 @@ TEST(C3DTrackStream, SmoothsShortRangesAndLeavesGapsAlone) {
   EXPECT_FALSE(track.IsModified());
 }
 
+TEST(C3DTrackStream, SmoothingDoesNotTakeAGapForAJump) {
+  // A marker at 1 m/s is hidden for 30 cm of its way.
+  const auto path = [](int frame) { return static_cast<float>(frame) / 100; };
+  C3DTrackStream track;
+  track.SetCount(400);
+  for (int i = 0; i < track.GetCount(); ++i) {
+    if (i < 200 || i >= 230) track.ReplaceAt(i, C3DTrack(path(i), {path(i), 1, 2}));
+  }
+  track.Smooth(0, -1, 6);
+  float worst = 0;
+  for (int i = 50; i < track.GetCount(); ++i) {
+    ASSERT_EQ(track.HasTrack(i), i < 200 || i >= 230) << i;
+    if (!track.HasTrack(i)) continue;
+    worst = std::max(worst, std::abs(track.GetTrack(i)->position.x - path(i)));
+  }
+  EXPECT_LT(worst, 0.002);
+}
+
 TEST(C3DTrackStream, RefusesToSmoothWithAnImpossibleCutOff) {
   C3DTrackStream track = MakeTrack(std::string(200, 'x'));
   for (const int cutoff : {-1, 0, 50, 1000}) {

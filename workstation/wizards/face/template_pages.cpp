@@ -104,6 +104,7 @@ void CFaceWizCreateDlg::CreateTemplate(C3DMarkerSet& frame, const C3DMarkerSet& 
 
   CROSkeleton& object = *frame_.ShowWizardModel(slot_);
   object.masks.lines = WithWindow(object.masks.lines, 0, true);
+  object.masks.label = 0;  // also while it has only its head
   object.SetItemColour(CROSkeleton::kBonesItem, 0x7A7A7A);
   object.SetItemColour(CROSkeleton::kMeshItem, 0xE6E6E6);
   frame_.EnableControl(CWizardMainDlg::kNext, true);

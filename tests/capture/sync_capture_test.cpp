@@ -1,0 +1,75 @@
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "camera-library/devices/startup_settings.h"
+#include "tests/capture/testing/capture_bench.h"
+#include "tools/simulated-cameras/simulation.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
+
+namespace {
+
+// Two Ethernet cameras and the synchronisation device of the scene "sync".
+class SyncCapture : public CaptureBench {
+ protected:
+  SyncCapture() {
+    scene_ = ShippedScene("sync");
+    scene_.cameras.resize(2);
+    simulation_.emplace(scene_, sim::kUsualBroadcastAddress, Reporter());
+    player_ = std::thread([this] { simulation_->Run(-1, stop_); });
+    setenv("VISTREL_NETWORK_ADAPTERS", "127.13.0.1/24", 1);
+    cVistrelStartupSettings::X().EnableEthernetDevices(true);
+    Vistrel::CameraManager::X();
+    EXPECT_TRUE(Eventually([] { return !Vistrel::CameraManager::X().SyncDeviceName().empty(); }));
+    ConnectSceneCameras();
+    StartStopAllCameras(true);
+  }
+  ~SyncCapture() override {
+    CloseDocument();
+    Vistrel::CameraManager::DestroyInstance();
+    eventfd_write(stop_, 1);
+    player_.join();
+    close(stop_);
+  }
+
+  static void Tell(const std::string& order) {
+    EXPECT_EQ(sim::SendOrder(order, sim::kUsualBroadcastAddress), "") << order;
+  }
+
+ private:
+  const int stop_ = eventfd(0, EFD_CLOEXEC);
+  std::optional<sim::Simulation> simulation_;
+  std::thread player_;
+};
+
+TEST_F(SyncCapture, ATakeHasTheTimecodeAndTheRateOfTheExternalSignal) {
+  constexpr int kLoZ = 2;  // among the periods
+  Tell("input 2001 lo-z 50");
+  EXPECT_TRUE(Eventually([] {
+    const auto periods = DocGetSyncInputPeriods();
+    return periods && (*periods)[kLoZ] == 2'000'000;
+  }));
+  Vistrel::CameraManager::X().ApplySyncSettings({.mode = eSyncMode::kCustom, .inputSource = 9});
+  FollowSyncSettings();
+  EXPECT_TRUE(Eventually([] { return DocGet2DFrameRate() == 50; }));
+
+  Tell("timecode 2001 01:02:03:04");
+  const auto has_timecode = [](const auto& frame) {
+    return frame != nullptr && frame->GetTimecode().valid &&
+           frame->GetTimecode().timeCodeWord >> 16 == 0x0102;
+  };
+  EXPECT_TRUE(Eventually([&] { return has_timecode(DocGet2DCurrentFrame()); }));
+  ASSERT_TRUE(SetRecordingState(true));
+  NextGroups(20);
+  StartStopAllCameras(false);
+
+  const std::string path = DocGet2DTakeFilePath(-1);
+  document_->OnNewDocument();
+  document_->LoadFile(path);
+  ASSERT_TRUE(SetAppMode(AppMode::kEdit));
+  EXPECT_EQ(DocGet2DFrameRate(), 50);
+  EXPECT_TRUE(std::ranges::any_of(document_->Get2DTakes()->GetTakeStream().GetAll(), has_timecode));
+}
+
+}  // namespace

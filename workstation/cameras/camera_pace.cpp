@@ -1,0 +1,60 @@
+#include "workstation/cameras/camera_pace.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "camera-library/devices/camera.h"
+#include "camera-library/devices/camera_manager.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/frame_listener.h"
+#include "workstation/cameras/lumora_camera.h"
+
+namespace {
+
+bool IsOsprey(const Vistrel::Camera& device) {
+  return device.Revision() == 21 || device.Revision() == 27;
+}
+
+// In Hz, when a hub or bar paces this USB camera with it.
+std::optional<float> InternalSyncFrequency(const Vistrel::Camera& device) {
+  if (!Vistrel::CameraManager::IsActive()) return {};
+  const Vistrel::CameraManager& manager = Vistrel::CameraManager::X();
+  if (manager.IsTBarPresent() && !device.IsTBar()) return {};  // the settings are the bar's then
+  Vistrel::sSyncSettings settings;
+  manager.GetSyncSettings(settings);
+  const bool is_internal =
+      settings.mode == eSyncMode::kCustom && !settings.ExternalSignalSetsFrameRate();
+  if (!is_internal || !(settings.internalSyncFrequency > 0)) return {};
+  return settings.internalSyncFrequency;
+}
+
+// From the ID of one frame to that of the next.
+int IDStep(const Vistrel::Camera& device) {
+  if (device.IsTBar() || IsOsprey(device) || device.ActualFrameRate() < 1) return 1;
+  return std::max(device.MaximumFrameRateValue() / device.ActualFrameRate(), 1);
+}
+
+}  // namespace
+
+CameraPace GetCameraPace(const CLumoraCam& camera) {
+  const int chosen = camera.GetFrameRate();
+  const auto device = camera.GetDevice();
+  if (device == nullptr || !device->IsUSB()) return {static_cast<float>(chosen), chosen};
+
+  const bool has_fixed_rate = !IsOsprey(*device) && device->HardwareFrameRate() > 0;
+  const auto own = static_cast<float>(has_fixed_rate ? device->HardwareFrameRate() : chosen);
+  const float ids = InternalSyncFrequency(*device).value_or(own);
+  return {
+      .ids_per_second = ids,
+      .frames_per_second = static_cast<int>(std::lround(ids / static_cast<float>(IDStep(*device)))),
+      // The synchroniser believes an Osprey's own rate.
+      .ids_tell_time = !IsOsprey(*device) || ids == own};
+}
+
+void FollowCameraPace(const CLumoraCam& camera) {
+  if (camera.IsVirtual()) return;
+  const CameraPace pace = GetCameraPace(camera);
+  CaptureFrameRate = pace.frames_per_second;
+  CCameraFrameListener::Get().GetSynchroniser().SetFrameRate(pace.ids_per_second);
+}

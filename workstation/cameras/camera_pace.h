@@ -1,0 +1,19 @@
+#pragma once
+
+class CLumoraCam;
+
+// How fast a camera really runs. Only Ethernet cameras and the Osprey take the chosen frame rate as
+// it is. The other USB cameras count frame IDs at the rate of their hardware, or of the hub that
+// paces them, and get slower by leaving IDs out; a bar ignores the choice.
+struct CameraPace {
+  float ids_per_second = 0;
+  int frames_per_second = 0;
+  // False when the synchroniser can't tell from two frame IDs how much time lies between them.
+  bool ids_tell_time = true;
+};
+
+// With the present synchronisation settings. The rate of an external signal isn't known here.
+CameraPace GetCameraPace(const CLumoraCam& camera);
+
+// Makes it the pace of the synchroniser and of the stream, unless the camera only films the scene.
+void FollowCameraPace(const CLumoraCam& camera);
