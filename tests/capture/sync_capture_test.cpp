@@ -45,12 +45,13 @@ class SyncCapture : public CaptureBench {
 
 TEST_F(SyncCapture, ATakeHasTheTimecodeAndTheRateOfTheExternalSignal) {
   constexpr int kLoZ = 2;  // among the periods
+  constexpr int kLoZSource = 9;
   Tell("input 2001 lo-z 50");
   EXPECT_TRUE(Eventually([] {
     const auto periods = DocGetSyncInputPeriods();
     return periods && (*periods)[kLoZ] == 2'000'000;
   }));
-  Vistrel::CameraManager::X().ApplySyncSettings({.mode = eSyncMode::kCustom, .inputSource = 9});
+  Vistrel::CameraManager::X().ApplySyncSettings({.mode = eSyncMode::kCustom, .inputSource = kLoZSource});
   FollowSyncSettings();
   EXPECT_TRUE(Eventually([] { return DocGet2DFrameRate() == 50; }));
 

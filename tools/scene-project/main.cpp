@@ -1,11 +1,14 @@
 // Gives a scene of simulated cameras a project, as if somebody had set its studio up.
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <string>
+#include <variant>
 
 #include "camera-library/devices/camera_manager.h"
 #include "tools/common/calibration.h"
 #include "tools/common/models.h"
+#include "tools/common/scene_file.h"
 #include "tools/common/terminal_host.h"
 #include "tools/common/tool_main.h"
 #include "tools/simulated-cameras/camera_protocol.h"
@@ -13,6 +16,7 @@
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/reconstruction/capture_space.h"
 
 namespace {
 
@@ -27,6 +31,12 @@ struct Options {
 
 Options ReadOptions(CommandLine& line) { return {line.RequiredFile("--scene")}; }
 
+bool ShowsFace(const std::string& scene) {
+  return std::ranges::any_of(ReadSceneFile(scene).items, [](const auto& item) {
+    return std::holds_alternative<simulated_cameras::Face>(item.shape);
+  });
+}
+
 void WriteProject(const std::string& scene, const std::filesystem::path& project) {
   const TerminalHost host;
   CMoCapDoc document;
@@ -34,6 +44,8 @@ void WriteProject(const std::string& scene, const std::filesystem::path& project
   ApplyFrameRate(static_cast<int>(simulated_cameras::Stream().rate), true);
   UseCalibration(document, scene);
   AddSceneModels(scene);
+  // With the tolerances for a body, the rays of markers so near each other would make ghosts.
+  if (ShowsFace(scene)) SetCaptureSpace(CaptureSpace::kFacial);
   document.project_title = project.stem();
   document.project_comments = "Simulated cameras, calibrated as their scene says.";
 

@@ -22,7 +22,7 @@ void cCorvCalibrationDialog::Build(FormRows& rows) {
                 {kReset, "Reset", [this] { Reset(); }}});
   auto* const grid = rows.Add(kSettingsGrid, {}, new PropertyGrid);
   grid->setAccessibleName("Wand Calibration Settings");
-  grid->SetHeightInRows(7);
+  grid->SetHeightInRows(5);
   grid->SetDivider(0.55);
   QObject::connect(grid, &PropertyGrid::ValueChanged,
                    [this](PropertyItem* row) { RunGuarded([&] { OnSettingChanged(row); }); });

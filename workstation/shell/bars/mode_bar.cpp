@@ -120,7 +120,12 @@ void CModeDlg::OnEditorButton() {
   if (isFloating()) {
     resize(width(), IsEditorShown() ? std::max(height(), kFloatingHeightWithEditor) : least);
   } else if (allowedAreas() & (Qt::TopDockWidgetArea | Qt::BottomDockWidgetArea)) {
-    frame_->resizeDocks({this}, {IsEditorShown() ? frame_->height() / 2 : least}, Qt::Vertical);
+    const auto fit = [this, least] {
+      frame_->resizeDocks({this}, {IsEditorShown() ? frame_->height() / 2 : least}, Qt::Vertical);
+    };
+    // A window that isn't shown yet, as when a layout is restored, forgets the sizes of its docks.
+    QMetaObject::invokeMethod(this, fit,
+                              frame_->isVisible() ? Qt::DirectConnection : Qt::QueuedConnection);
   }
 }
 

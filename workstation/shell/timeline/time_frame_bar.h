@@ -39,6 +39,8 @@ class CTimeFrameBar : public QWidget, public TimelineAccess, private CTimer::Tar
 
   // --- Playback ---
 
+  // Seeks there, and all bars show it. The slider that is being moved, if any, looks after itself.
+  static void SetCurrentFrame(int frame, const CCustomSliderCtrl* moving_slider = nullptr);
   static void StopPlayback();
   void TogglePlayback(PlayDirection direction) override;
   void Step(PlayDirection direction) override;
@@ -96,9 +98,7 @@ class CTimeFrameBar : public QWidget, public TimelineAccess, private CTimer::Tar
   void OnTrajectorize();
   bool HandleArrowKey(const QKeyEvent& event);
 
-  // These two are for all bars. The slider that is being moved, if one is, looks after itself.
-  static void SetCurrentFrame(int frame, const CCustomSliderCtrl* moving_slider = nullptr);
-  static void ShowPlayback();
+  static void ShowPlayback();  // in all bars
   void ShowRange();
   void ShowSliderRange();
   void ShowFrame();

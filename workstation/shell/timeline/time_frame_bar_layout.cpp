@@ -71,6 +71,7 @@ void CTimeFrameBar::LayOutControls() {
   speed_ = AddNumber(line, 1089, "Speed", "Playback Speed FPS");
   speed_->setRange(1, kMaxPlaybackSpeed);
   speed_->setSuffix(" fps");
+  speed_->setFixedWidth(speed_->maximumWidth());
   line->addWidget(loop_ = NameControl(new QCheckBox("Loop"), 1123, "Playback in loop"));
   line->addWidget(loop_visible_ = NameControl(new QCheckBox("Current Frames"), 1124,
                                               "Playback currrently visible frames in loop"));
@@ -86,9 +87,12 @@ void CTimeFrameBar::LayOutControls() {
 
 QSpinBox* CTimeFrameBar::AddNumber(QBoxLayout* line, int id, const char* label,
                                    const char* tool_tip) {
-  constexpr int kFieldWidth = 88;  // for an hour's frames
+  constexpr int kFieldWidth = 88;       // for an hour's frames
+  constexpr int kLeastFieldWidth = 56;  // in a narrow wizard, so that the time stays whole
   QSpinBox* const field = NameControl(new ClampingNumberField, id, tool_tip);
-  field->setFixedWidth(kFieldWidth);
+  field->setMinimumWidth(kLeastFieldWidth);
+  field->setMaximumWidth(kFieldWidth);
+  field->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
   line->addWidget(MakeLabel(label, Theme::Role::kDim));
   line->addWidget(field);
   return field;

@@ -273,6 +273,16 @@ TEST_F(CalibrationWizardTest, TwoCamerasAreEnoughForThreeMarkers) {
   EXPECT_NEAR(MedianWandLength(), 0.5, 0.005);
 }
 
+TEST_F(CalibrationWizardTest, AResultThatLeavesOutACameraInUseLeadsNoFurther) {
+  SolveThreeMarkers(kCameras - 1);
+  Press(WandDialog::kApplyResult);
+  DocActivateCamera(WandRig::kFirstSerial + kCameras - 1);
+  Press(kNext);
+  EXPECT_EQ(PageId(), CalPage::kWandModule);
+  EXPECT_THAT(std::exchange(prompt_.told, {}),
+              ElementsAre(HasSubstr("leaves out " + DocGetCamera(kCameras - 1)->name + ",")));
+}
+
 TEST_F(CalibrationWizardTest, TheFloorAloneMovesTheCamerasOnceToTheSelectedL) {
   CalibrateTruly();
   const CMatrix4 turn = CMatrix4::RotationY(0.7F) * CMatrix4::Translation({0.5F, 0, -0.3F});

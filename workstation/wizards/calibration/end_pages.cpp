@@ -54,7 +54,9 @@ void CCalWizReviewDlg::BuildPage(FormRows& rows) {
   const auto show = [this] { ShowCoverage(); };
   rows.Check(kPreview, "Capture Volume Preview", &previews_, show);
   rows.Number(kCoverageCameras, "Cameras", {0, 100}, &VolumeDisplay.coverage_camera_count, show);
-  rows.Note(0, "The preview shows the space that at least so many cameras see.");
+  rows.Note(0,
+            "The preview shows the space that at least so many cameras see within 4 m. Markers may "
+            "be found beyond it.");
   rows.Check(kLimitsOn, "Capture Volume Limits", &limits_on_, [this] { SwitchLimits(); });
   BuildAxisRow(rows, 0, &Limits::x_lower, &Limits::x_upper);
   BuildAxisRow(rows, 1, &Limits::y_lower, &Limits::y_upper);

@@ -13,6 +13,7 @@
 #include "workstation/ui/theme.h"
 #include "workstation/view3d/objects/markers.h"
 #include "workstation/view3d/objects/registry.h"
+#include "workstation/view3d/pane/window.h"
 #include "workstation/view3d/selection/select_list.h"
 #include "workstation/view3d/stage/calibration_lines.h"
 #include "workstation/view3d/views/view.h"
@@ -138,6 +139,7 @@ void CCalWizTrackDlg::OnEnterPage(bool forward) {
     height_offset_ = facial ? 800 : 53;
     scales_ = !CalibrationChoices.UsesThreeMarkers();
     is_set_ = false;
+    seeks_markers_ = true;
     frame_.EnableReconstruction(true);
   }
   limits_ = GetCaptureVolumeLimits();
@@ -172,6 +174,7 @@ void CCalWizTrackDlg::LookForTriangle() {
       if (IsMarkerSelected(marker->GetId())) selected.push_back(marker->position);
     }
   }
+  if (!all.empty() && std::exchange(seeks_markers_, false)) LookAt(all);
   const std::vector<CVector3>& used = selected.empty() ? all : selected;
   marker_count_ = QString(selected.empty() ? "%1 Markers" : "%1 Markers Selected").arg(used.size());
   accepted_.reset();
@@ -179,6 +182,18 @@ void CCalWizTrackDlg::LookForTriangle() {
   if (const auto triangle = RecogniseFloorTriangle({used[0], used[1], used[2]})) {
     accepted_ = watch_.Observe(*triangle);
   }
+}
+
+// Until the floor is set, the L may lie anywhere in the world, at any scale. So the view goes where
+// the cameras are known to see it from.
+void CCalWizTrackDlg::LookAt(const std::vector<CVector3>& markers) {
+  CVector3 sum;
+  for (const CVector3& marker : markers) sum = sum + marker;
+  const CVector3 middle = sum / static_cast<float>(markers.size());
+  const auto camera = DocGetCamera(0);
+  if (camera == nullptr) return;
+  frame_.GetViewWindow(0)->GetViews()[C3DView::kUser]->LookFrom(
+      middle + 0.6F * (camera->position - middle), middle);
 }
 
 void CCalWizTrackDlg::SetGroundPlane() {
@@ -199,6 +214,7 @@ void CCalWizTrackDlg::SetGroundPlane() {
     lines->Transform3DLine(floor_from_world * CMatrix4::Scaling({scale, scale, scale}) *
                            CMatrix4::Translation({0, height, 0}));
   }
+  LookAt({{0, height, 0}});
   CurrentDocument().SetModifiedFlag(true);
   GetHost().RefreshCameraViews();
   CReconstruct3D::ReloadCameras();

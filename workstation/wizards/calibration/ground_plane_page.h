@@ -38,6 +38,7 @@ class CCalWizTrackDlg : public CWizardPageDlg {
   bool AreCamerasAtHand() const;
   const char* GetAdvice() const;
   void LookForTriangle();
+  void LookAt(const std::vector<CVector3>& markers);
   void SetGroundPlane();
 
   const std::shared_ptr<WandTake> take_;
@@ -48,7 +49,8 @@ class CCalWizTrackDlg : public CWizardPageDlg {
   FloorAxis second_axis_ = FloorAxis::kX;
 
   bool is_live_ = true;
-  bool is_set_ = false;  // in this visit
+  bool is_set_ = false;         // in this visit
+  bool seeks_markers_ = false;  // the view turns to the first that come
   QString marker_count_;
   FloorWatch watch_;
   std::optional<FloorTriangle> accepted_;

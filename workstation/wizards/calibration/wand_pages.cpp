@@ -36,6 +36,16 @@ void ForBoundCameras(const std::function<void(CLumoraCam&)>& act) {
   }
 }
 
+// The names of the cameras in use that the wand module knows nothing of, as one list.
+std::string ListUnwandedCameras() {
+  std::string names;
+  ForBoundCameras([&](const CLumoraCam& camera) {
+    if (DocGetWandModule()->SampleCount(camera.GetId()) > 0) return;
+    names += (names.empty() ? "" : ", ") + camera.name;
+  });
+  return names;
+}
+
 int WandTypeOfSize(int millimetres) {
   using Settings = CWandCalibrationSettings;
   return millimetres == 500                               ? Settings::kLargeWand
@@ -216,7 +226,15 @@ void CCalWizCorvCalibDlg::OnEnterPage(bool forward) {
 }
 
 bool CCalWizCorvCalibDlg::CanLeavePage(bool forward) {
-  if (!forward || !saves_take_ || !savePending) return true;
+  if (!forward) return true;
+  // Such a camera still has its former calibration or none, and would fit none of the others.
+  if (const std::string names = ListUnwandedCameras(); !names.empty()) {
+    GetPrompt().Tell("The result leaves out " + names +
+                     ", from which no frames came during the wanding. Check the cables, or go back "
+                     "and untick what isn't needed. Then press Reset and wand again.");
+    return false;
+  }
+  if (!saves_take_ || !savePending) return true;
   SetRecordingState(false);
   savePending = !SaveWandTake();
   return !savePending;

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "workstation/base/log.h"
-#include "workstation/base/timeline_values.h"
 #include "workstation/calibration-modules/wand/wand_module.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/capture_control.h"
@@ -350,11 +349,7 @@ void CWizardMainDlg::SetCamerasRunning(bool on) {
   if (on != CamerasRunning) StartStopAllCameras(on);
 }
 
-void CWizardMainDlg::GoToFrame(int index) {
-  CurrentFrame = index;
-  CurrentTime = static_cast<float>(index) / static_cast<float>(TimelineFrameRate);
-  DocSetPlaybackTime(CurrentTime);
-}
+void CWizardMainDlg::GoToFrame(int index) { CTimeFrameBar::SetCurrentFrame(index); }
 
 // --- The models under construction ---
 
