@@ -35,8 +35,8 @@ constexpr DeviceClass kClassesByType[] = {
     ClassFor<CameraRev9>(6),   ClassFor<CameraRev11>(8),  ClassFor<CameraRev12>(kKestrelR2Type),
     ClassFor<CameraRev13>(10), ClassFor<CameraRev14>(11), ClassFor<CameraRev15>(kMerlinR2Type),
     ClassFor<CameraRev16>(13), ClassFor<CameraRev17>(14), ClassFor<CameraRev18>(15),
-    ClassFor<CameraRev21>(16), ClassFor<CameraRev23>(18), ClassFor<CameraRev24>(19), ClassFor<CameraRev25>(20),
-    ClassFor<CameraRev26>(21), ClassFor<CameraRev27>(22),
+    ClassFor<CameraRev21>(16), ClassFor<CameraRev23>(18), ClassFor<CameraRev24>(19),
+    ClassFor<CameraRev25>(20), ClassFor<CameraRev26>(21), ClassFor<CameraRev27>(22),
 };
 
 constexpr DeviceClass kClassesByRevision[] = {
@@ -44,7 +44,8 @@ constexpr DeviceClass kClassesByRevision[] = {
     ClassFor<CameraRev7>(7),   ClassFor<CameraRev8>(8),   ClassFor<CameraRev9>(9),
     ClassFor<CameraRev11>(11), ClassFor<CameraRev12>(12), ClassFor<CameraRev14>(14),
     ClassFor<CameraRev15>(15), ClassFor<CameraRev16>(16), ClassFor<CameraRev17>(17),
-    ClassFor<CameraRev18>(18), ClassFor<CameraRev21>(21), ClassFor<CameraRev23>(23), ClassFor<CameraRev26>(26),
+    ClassFor<CameraRev18>(18), ClassFor<CameraRev21>(21), ClassFor<CameraRev23>(23),
+    ClassFor<CameraRev26>(26),
 };
 
 Camera* NewOfClass(std::span<const DeviceClass> classes, int key) {

@@ -1,10 +1,9 @@
-#include "camera-library/devices/diagnostics/console.h"
-
 #include <gmock/gmock.h>
 
 #include <fstream>
 #include <regex>
 
+#include "camera-library/devices/diagnostics/console.h"
 #include "camera-library/devices/ethernet/ethernet_camera.h"
 #include "camera-library/devices/ethernet/net_socket.h"
 #include "camera-library/devices/startup_settings.h"
@@ -38,7 +37,8 @@ class ConsoleSession {
     EXPECT_TRUE(Eventually([&] {
       if (const auto event = client_->NextEvent()) text += event->data;
       return text.find(end) != std::string::npos;
-    })) << end << " isn't in " << text;
+    })) << end
+        << " isn't in " << text;
     static const std::regex leader(R"(\[\d\d:\d\d:\d{3}\] (Camera #\d+> )?)");
     return std::regex_replace(text, leader, "");
   }
@@ -114,8 +114,9 @@ TEST_F(Console, ListensOnLoopbackOnlyAndEndsWithItsClient) {
   EXPECT_EQ(first.console.Port(), 12010);
   EXPECT_EQ(second.console.Port(), 12011);
   EXPECT_THAT(first.addresses, testing::ElementsAre("0100007F"));
-  EXPECT_EQ(first.greeting,
-            "Lumora Device Debug Console\r\nDevice: Test #5\r\nType 'help' for command list\r\n\r\n");
+  EXPECT_EQ(
+      first.greeting,
+      "Lumora Device Debug Console\r\nDevice: Test #5\r\nType 'help' for command list\r\n\r\n");
   first.ReadUntil("Camera #0> ");
   EXPECT_FALSE(first.console.IsDisconnected());
 
@@ -135,7 +136,8 @@ TEST_F(Console, RunsItsCommands) {
   const std::string no_file = "Invalid command. Format: savefile <filename> <size>\r\n";
   const Case cases[] = {
       {"send 1 2 3 4 5 6 7 8 9 a b c d e f 10 1FE",
-       outgoing + "    17\r\n0000  01 02 03 04  05 06 07 08   09 0A 0B 0C  0D 0E 0F 10 \r\n0010  FE \r\n",
+       outgoing +
+           "    17\r\n0000  01 02 03 04  05 06 07 08   09 0A 0B 0C  0D 0E 0F 10 \r\n0010  FE \r\n",
        {{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 0xFE}}},
       {"showcomm OUT 1", ""},
       {"send 000000011 zf", outgoing + "     2\r\n0000  00 0F \r\n", {{0, 15}}},
@@ -144,9 +146,12 @@ TEST_F(Console, RunsItsCommands) {
       {"", ""},
       {"send" + std::string(250, ' ') + "12", "", {{1}}},  // the line ends after 255 characters
       {"HELP", "Unknown command: Type 'help' for a list of available commands.\r\n"},
-      {"regwr 1e aff", "Writing value 0xaff to registry address 0x1e\r\n", {{0x19, 0x1E, 16, 0xA, 0xFF}}},
+      {"regwr 1e aff",
+       "Writing value 0xaff to registry address 0x1e\r\n",
+       {{0x19, 0x1E, 16, 0xA, 0xFF}}},
       {"regwr 1e", "Invalid command. Format: regwr <register address> <value>\r\n"},
-      {"i2cinit", "Resending I2C configuration script\r\n",
+      {"i2cinit",
+       "Resending I2C configuration script\r\n",
        {{0x19, 20, 15, 0, 1}, {32}, {0x19, 20, 15, 0, 0}}},
       {"option gain 1.5", "Failed to set gain = 1.500000\r\n"},
       {"savefile a 4097", no_file},
@@ -204,11 +209,13 @@ TEST_F(Console, TalksToASimulatedCameraAndAClientThatStopsReadingHoldsUpNoFrame)
     ConsoleSession session(*camera);
     session.Type("send 1f 2b 1e");
     EXPECT_TRUE(Eventually([&] { return strange == 1; }));
-    EXPECT_THAT(session.Ask("INFO"), HasSubstr("Serial Number: 150001\r\nResolution   : 640,480\r\n"));
+    EXPECT_THAT(session.Ask("INFO"),
+                HasSubstr("Serial Number: 150001\r\nResolution   : 640,480\r\n"));
     session.Ask("regwr 70 a05");
     EXPECT_TRUE(Eventually([&] {  // a busy machine may miss the answer
-      return session.Ask("regre 70").ends_with(
-          "Registry Address: 0x70 = 0xa05 (Decimal: 2565) (Binary: 0000101000000101)\r\n");
+      return session.Ask("regre 70")
+          .ends_with(
+              "Registry Address: 0x70 = 0xa05 (Decimal: 2565) (Binary: 0000101000000101)\r\n");
     }));
 
     // The dumps of these images are more than the sockets between console and client hold.

@@ -95,7 +95,8 @@ TEST_F(SyncDeviceBench, ItIsTheAuthorityAndTellsTimecodeAndRecording) {
            !frame.IsRecording() && frame.SyncInputPeriod(2) == 1u << 30;
   }));
   Tell("timecode 2001 01:02:03:04");
-  EXPECT_TRUE(Shows(*device, [](auto& frame) { return frame.TimeCode().timeCodeWord == 0x01020304; }));
+  EXPECT_TRUE(
+      Shows(*device, [](auto& frame) { return frame.TimeCode().timeCodeWord == 0x01020304; }));
 
   const auto records = [](auto& frame) { return frame.IsRecording(); };
   manager.UpdateRecordingBit(true);
@@ -177,9 +178,8 @@ TEST_F(EthernetBench, TheLargeCameraUsesAllOfItsPixels) {
 
   sim::SpotImage picture(2048, 2048);
   for (const sim::Sighting& spot : spots) picture.Draw(spot);
-  const sim::Bytes compressed = next(eVideoMode::kMJPEG).pixels;
-  EXPECT_GT(compressed.at(2000 * 2048 + 2000), 200);
-  EXPECT_LT(compressed.at(2000 * 2048 + 1950), 20);
+  EXPECT_TRUE(next(eVideoMode::kMJPEG).pixels ==
+              ThroughJpegPrograms(picture, Vistrel::MJPEGStandardQualityQuantTable));
   camera->SetVideoType(eVideoMode::kGrayscale);
   // A busy machine may lose a piece of one image, which then has a white stripe.
   EXPECT_TRUE(camera.Watch(
@@ -190,7 +190,8 @@ TEST_F(EthernetBench, TheLargeCameraUsesAllOfItsPixels) {
   camera->AddBlockingRectangle(1990, 1990, 2010, 2010);
   camera->UpdateBlockingMask();
   spots.pop_back();
-  EXPECT_TRUE(camera.Watch([&](const SeenFrame& frame) { return !!ShowsSpots(frame, spots, 0.5); }));
+  EXPECT_TRUE(
+      camera.Watch([&](const SeenFrame& frame) { return !!ShowsSpots(frame, spots, 0.5); }));
 }
 
 }  // namespace

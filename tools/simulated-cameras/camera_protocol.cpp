@@ -10,6 +10,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr std::uint8_t kLargeCameraRevision = 26;
+
 constexpr auto kAnnouncePeriod = 1s;
 constexpr auto kTelemetryPeriod = 500ms;
 constexpr auto kBeaconPeriod = 1s;
@@ -237,6 +239,7 @@ void CameraProtocol::ReportMisread(const std::string& what) {
 
 Stream CameraProtocol::stream() const {
   Stream stream = stream_;
+  stream.format.two_mjpeg_tables = revision_ == kLargeCameraRevision;
   stream.running =
       stream_.running && state_ == State::kAssigned && firmware_.complete() && fpga_.complete();
   return stream;

@@ -58,8 +58,10 @@ Bytes EncodePrecision(const SpotImage& image, std::uint8_t threshold) {
   return payload;
 }
 
-Bytes EncodeMjpeg(const SpotImage& image, int quality) {
-  Bytes payload = EncodeMjpegScan(image.pixels(), image.width(), image.height(), quality);
+Bytes EncodeMjpeg(const SpotImage& image, const FrameFormat& format) {
+  const int quality = format.mjpeg_quality;
+  const int table = format.two_mjpeg_tables ? 2 + quality / 2 : quality;
+  Bytes payload = EncodeMjpegScan(image.pixels(), image.width(), image.height(), table);
   payload.insert(payload.begin(), static_cast<std::uint8_t>(quality));
   return payload;
 }
@@ -109,7 +111,7 @@ std::vector<Bytes> FrameEncoder::Encode(const FrameFormat& format, std::uint32_t
     case kPrecisionFrame:
       return Fragment(format.type, frame_id, EncodePrecision(Draw(sightings), format.threshold));
     case kMjpegFrame:
-      return Fragment(format.type, frame_id, EncodeMjpeg(Draw(sightings), format.mjpeg_quality));
+      return Fragment(format.type, frame_id, EncodeMjpeg(Draw(sightings), format));
     case kGreyscaleFrame:
       return FragmentPicture(Draw(sightings).pixels(), width_);
     default:

@@ -15,7 +15,8 @@ namespace simulated_cameras {
 struct FrameFormat {
   MessageType type = kPrecisionFrame;
   std::uint8_t threshold = 200;
-  int mjpeg_quality = 1;  // index, 0 to 3
+  int mjpeg_quality = 1;          // index, 0 to 3
+  bool two_mjpeg_tables = false;  // the finest two, each for two of the indices
 };
 
 // Turns what one camera sees into the datagrams of one frame.

@@ -6,7 +6,8 @@
 #include "camera-library/core/trackers/predictive_trajectorizer_2d.h"
 #include "camera-library/core/trackers/trajectorizer_2d.h"
 
-// Modules that give the blobs of every frame their labels. Those that follow blobs serve one camera.
+// Modules that give the blobs of every frame their labels. Those that follow blobs serve one
+// camera.
 namespace Vistrel {
 
 class cLabelModule : public cCameraModule {

@@ -46,7 +46,8 @@ Vector3 ResultOf(const cPointModule& module, int i) {
 }
 
 void PushClip(cModuleVectorProcessing& head, int arrangement, const Triple& p) {
-  head.PushData(arrangement, p[0].x, p[0].y, p[0].z, p[1].x, p[1].y, p[1].z, p[2].x, p[2].y, p[2].z);
+  head.PushData(arrangement, p[0].x, p[0].y, p[0].z, p[1].x, p[1].y, p[1].z, p[2].x, p[2].y,
+                p[2].z);
 }
 
 // Position and angles.

@@ -7,7 +7,8 @@ namespace Vistrel {
 
 void cModuleProjection::PushMarkerData(float x, float y, float size, int /*width*/,
                                        int /*height*/) {
-  const double focal_pixels = settings_.imageHeight * settings_.focalLength / settings_.sensorHeight;
+  const double focal_pixels =
+      settings_.imageHeight * settings_.focalLength / settings_.sensorHeight;
   const double diameter_pixels = 2 * std::sqrt(size / std::numbers::pi);
   AddResult(settings_.Ray(x, y) * (settings_.markerDiameter * focal_pixels / diameter_pixels));
 }

@@ -124,7 +124,8 @@ Core::Matrix cModuleVectorProcessing::ScalePose(Vector3 head, const Core::Matrix
   Core::Matrix scaled_turn;
   scaled_turn.CreateFromYRP(angles_[0], angles_[1], angles_[2]);
   const Vector3 moved = head - settings_.centre;
-  position_ = (settings_.rotatePosition ? Turned(scaled_turn, moved) : moved) * settings_.positionGain;
+  position_ =
+      (settings_.rotatePosition ? Turned(scaled_turn, moved) : moved) * settings_.positionGain;
   return scaled_turn;
 }
 

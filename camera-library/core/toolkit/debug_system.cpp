@@ -24,7 +24,8 @@ std::string DebugTime() {
 }
 
 std::string DebugLine(int system, const char* separator, const char* format, va_list arguments) {
-  return Core::Format("[%s] %s%s", cDebugSystem::SystemName(system), DebugTime().c_str(), separator) +
+  return Core::Format("[%s] %s%s", cDebugSystem::SystemName(system), DebugTime().c_str(),
+                      separator) +
          Core::FormatAtMost(kLongestDebugMessage, format, arguments) + "\n";
 }
 

@@ -22,8 +22,8 @@ TEST(DebugSystem, AppendsToTheLogInTheStateFolderAndCutsLongMessages) {
 
   std::string log;
   std::getline(std::ifstream(folder + "/state/kinetra/DebugLog.log"), log, '\0');
-  EXPECT_THAT(log, testing::MatchesRegex("\\[CamMan  \\] " + kDebugTime + ",  x=5\n\\[Unknown \\] " +
-                                         kDebugTime + ",  y{1024}\n"));
+  EXPECT_THAT(log, testing::MatchesRegex("\\[CamMan  \\] " + kDebugTime +
+                                         ",  x=5\n\\[Unknown \\] " + kDebugTime + ",  y{1024}\n"));
   std::filesystem::remove_all(folder);
 }
 

@@ -40,12 +40,13 @@ std::string ModelName(int sub_model) { return sub_model != 0 ? "Harrier:Wispen" 
 }  // namespace
 
 CameraRev11::CameraRev11()
-    : CameraRev11({{"camerarev11.ebin", kFirmwareSize}, {"camerarev11.ebit", kFPGASize}, kImagePixels}) {}
+    : CameraRev11(
+          {{"camerarev11.ebin", kFirmwareSize}, {"camerarev11.ebit", kFPGASize}, kImagePixels}) {}
 
 CameraRev11::CameraRev11(const Hardware& hardware)
     : hardware_(hardware), data_aggregator_(kDataMessageCapacity) {
-  blocking_controller_ = std::make_unique<cBlockControlRLE>(std::make_unique<cVistrelBridge>(*this),
-                                                            hardware.image_pixels, hardware.image_pixels, 1);
+  blocking_controller_ = std::make_unique<cBlockControlRLE>(
+      std::make_unique<cVistrelBridge>(*this), hardware.image_pixels, hardware.image_pixels, 1);
 }
 
 CameraRev11::~CameraRev11() { StopActivity(); }
@@ -271,7 +272,8 @@ CameraRev11::Timing CameraRev11::LimitTiming() {
   const float frame_rate = static_cast<float>(std::max(frame_rate_.load(), 0));
   int exposure = exposure_;
   if (frame_rate > 0) {
-    exposure = static_cast<int>(std::min(LongestExposure(frame_rate), static_cast<float>(exposure)));
+    exposure =
+        static_cast<int>(std::min(LongestExposure(frame_rate), static_cast<float>(exposure)));
   }
   constexpr float kBrightnessPerIntensity = 6.733333f, kFullBrightness = 100;
   const int wanted = static_cast<int>(

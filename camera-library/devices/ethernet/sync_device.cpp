@@ -30,7 +30,8 @@ struct SyncMessageBody {
 static_assert(wire::kHeaderSize + sizeof(SyncMessageBody) == 60);
 
 // The device's code for a setting's value; `otherwise` for those that aren't listed.
-std::int32_t DeviceCode(int value, std::initializer_list<std::pair<int, int>> codes, int otherwise) {
+std::int32_t DeviceCode(int value, std::initializer_list<std::pair<int, int>> codes,
+                        int otherwise) {
   const auto found = std::ranges::find(codes, value, &std::pair<int, int>::first);
   return found != codes.end() ? found->second : otherwise;
 }

@@ -26,9 +26,24 @@ class BenchSyncDevice : public CameraRev23 {
     return messages;
   }
 
-  void HearStatus(std::uint32_t frame_id, std::uint32_t stated_length = 64, std::size_t length = 64) {
-    const std::uint32_t words[] = {0x3000 | stated_length << 16, frame_id, 1, 1, 0x01020304,
-                                   0x80000005, 10, 11, 12, 13, 14, 15, 1, 3, 2000000, 7};
+  void HearStatus(std::uint32_t frame_id, std::uint32_t stated_length = 64,
+                  std::size_t length = 64) {
+    const std::uint32_t words[] = {0x3000 | stated_length << 16,
+                                   frame_id,
+                                   1,
+                                   1,
+                                   0x01020304,
+                                   0x80000005,
+                                   10,
+                                   11,
+                                   12,
+                                   13,
+                                   14,
+                                   15,
+                                   1,
+                                   3,
+                                   2000000,
+                                   7};
     IncomingData({reinterpret_cast<const std::uint8_t*>(words), length});
   }
 
@@ -45,15 +60,32 @@ TEST(SyncDevice, SendsTheSettingsInItsOwnCodes) {
   const Case cases[] = {
       {{.inputSource = 10}, {51, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}, true},
       {{.mode = kCustom}, {51, 0, 0, 0, 1, 0, 1, 8, 0, 1, 8, 0, 0, 0, 1}, true},
-      {{.mode = kCustom, .inputSource = 10, .inputTrigger = 4, .inputDivider = 200,
-        .inputMultiplier = 3, .globalSyncOffset = 41.9f, .output1Pulse = 2, .output1Polarity = 5,
-        .output2Pulse = 12, .recordTriggerSource = 11, .recordTriggerEdge = 6},
-       {51, 1, 3, 1, 200, 41, 1, 10, 1, 1, 5, 0, 4, 3, 3}, false},
-      {{.mode = kCustom, .inputSource = 9, .inputTrigger = 2, .output1Pulse = 13, .output2Pulse = 7,
-        .output2Polarity = 1, .recordTriggerSource = 9, .recordTriggerEdge = 4},
-       {51, 1, 2, 2, 1, 0, 1, 8, 0, 1, 0, 1, 2, 1, 1}, false},
+      {{.mode = kCustom,
+        .inputSource = 10,
+        .inputTrigger = 4,
+        .inputDivider = 200,
+        .inputMultiplier = 3,
+        .globalSyncOffset = 41.9f,
+        .output1Pulse = 2,
+        .output1Polarity = 5,
+        .output2Pulse = 12,
+        .recordTriggerSource = 11,
+        .recordTriggerEdge = 6},
+       {51, 1, 3, 1, 200, 41, 1, 10, 1, 1, 5, 0, 4, 3, 3},
+       false},
+      {{.mode = kCustom,
+        .inputSource = 9,
+        .inputTrigger = 2,
+        .output1Pulse = 13,
+        .output2Pulse = 7,
+        .output2Polarity = 1,
+        .recordTriggerSource = 9,
+        .recordTriggerEdge = 4},
+       {51, 1, 2, 2, 1, 0, 1, 8, 0, 1, 0, 1, 2, 1, 1},
+       false},
       {{.mode = eSyncMode::kGoggles, .fineTune = -12.7, .inputSource = 11, .inputDivider = 5},
-       {51, 2, 4, 2, 1, -12, 1, 6, 0, 1, 6, 0, 0, 0, 1}, false},
+       {51, 2, 4, 2, 1, -12, 1, 6, 0, 1, 6, 0, 0, 0, 1},
+       false},
   };
   BenchSyncDevice device;
   for (const Case& c : cases) {
@@ -75,8 +107,8 @@ TEST(SyncDevice, SendsNoRateOrExposureOfZero) {
   device.SetFrameRate(100);
   device.SetExposure(20000);
   device.Internal_SetFrameRateExposureIntensity();
-  EXPECT_EQ(device.TakeMessages(), (std::vector<std::vector<int>>{
-                                       {10, std::bit_cast<int>(100.0f)}, {11, 9800}, {12, 0}}));
+  EXPECT_EQ(device.TakeMessages(),
+            (std::vector<std::vector<int>>{{10, std::bit_cast<int>(100.0f)}, {11, 9800}, {12, 0}}));
 }
 
 TEST(SyncDevice, TheNewestStatusArrivesThoughNobodyFetchesAnyAndSurvivesStoring) {
@@ -86,7 +118,7 @@ TEST(SyncDevice, TheNewestStatusArrivesThoughNobodyFetchesAnyAndSurvivesStoring)
   for (std::uint32_t id = 1; id <= 11; ++id) device.HearStatus(id);
   Frame* const live = device.GetFrame();
   ASSERT_NE(live, nullptr);
-  const std::unique_ptr<Frame> stored(device.DecompressFrame(CompressedFrame(*live, 0)));
+  const std::unique_ptr<Frame> stored(device.DecompressFrame(CompressedFrame(*live)));
   ASSERT_NE(stored, nullptr);
   for (const Frame* frame : {live, stored.get()}) {
     EXPECT_EQ(frame->FrameID(), 11);

@@ -42,7 +42,7 @@ TEST_F(FileOutput, HoldsExactlyTheBlocksThatTheDeviceSent) {
   sim::UsbEncoder encoder(sim::UsbModelOf(12), static_cast<std::uint8_t>(camera->CameraID()));
   const sim::UsbFormat format{.video = 2, .window = {0, 0, 639, 479}};
   for (std::size_t i = 0; i < ids.size(); ++i) {
-    EXPECT_EQ(std::vector{ReadFile("block" + std::to_string(i))},
+    EXPECT_EQ(std::vector<sim::Bytes>{ReadFile("block" + std::to_string(i))},
               encoder.Encode(format, ids[i], TrueSpots(scene_, scene_.cameras[0])))
         << i;
   }

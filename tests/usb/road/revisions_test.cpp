@@ -71,21 +71,6 @@ sim::Scene SceneOfRevision(const Revision& model) {
   return SceneOfSpots(cameras);
 }
 
-// What the JPEG library's own programs make of a picture with this table.
-sim::Bytes ThroughJpegPrograms(const sim::SpotImage& picture, const Vistrel::QuantTable& table) {
-  std::ofstream("picture.pgm") << "P5 " << picture.width() << ' ' << picture.height() << " 255\n"
-                               << std::string(picture.pixels().begin(), picture.pixels().end());
-  std::ofstream values("table.txt");
-  for (const int value : table) values << value << ' ';
-  values.close();
-  // Quality 50 takes the table as it is.
-  EXPECT_EQ(
-      std::system("cjpeg -baseline -quality 50 -qtables table.txt picture.pgm | djpeg >out.pgm"),
-      0);
-  const sim::Bytes file = ReadFile("out.pgm");
-  return {file.end() - std::min(file.size(), picture.pixels().size()), file.end()};
-}
-
 class UsbRevision : public UsbBench, public testing::WithParamInterface<Revision> {
  protected:
   void ExpectFormat(HeldCamera& camera, const sim::SceneCamera& entry, eVideoMode format) {

@@ -105,6 +105,20 @@ sim::Bytes RandomBytes(std::size_t count) {
   return bytes;
 }
 
+sim::Bytes ThroughJpegPrograms(const sim::SpotImage& picture, const Vistrel::QuantTable& table) {
+  std::ofstream("picture.pgm") << "P5 " << picture.width() << ' ' << picture.height() << " 255\n"
+                               << std::string(picture.pixels().begin(), picture.pixels().end());
+  std::ofstream values("table.txt");
+  for (const int value : table) values << value << ' ';
+  values.close();
+  // Quality 50 takes the table as it is.
+  EXPECT_EQ(
+      std::system("cjpeg -baseline -quality 50 -qtables table.txt picture.pgm | djpeg >out.pgm"),
+      0);
+  const sim::Bytes file = ReadFile("out.pgm");
+  return {file.end() - std::min(file.size(), picture.pixels().size()), file.end()};
+}
+
 testing::AssertionResult ShowsSpots(const SeenFrame& frame, const std::vector<sim::Sighting>& spots,
                                     double tolerance) {
   if (frame.invalid || frame.centroids.size() != spots.size()) {
@@ -278,7 +292,7 @@ std::vector<nlohmann::json> UsbBench::Events(const std::string& kind, std::uint3
   std::lock_guard lock(events_mutex_);
   std::vector<nlohmann::json> found;
   for (const nlohmann::json& event : events_) {
-    if (event["serial"] == serial && event["event"] == kind) found.push_back(event);
+    if (event["event"] == kind && event["serial"] == serial) found.push_back(event);
   }
   return found;
 }

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "camera-library/core/modules/camera_module.h"
+#include "camera-library/core/modules/jpeg_decompressor.h"
 #include "camera-library/core/modules/module_sync.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_list.h"
@@ -33,6 +34,8 @@ std::vector<sim::Sighting> TrueSpots(const sim::Scene& scene, const sim::SceneCa
 void WriteFile(const std::filesystem::path& path, Bytes content);
 sim::Bytes ReadFile(const std::filesystem::path& path);
 sim::Bytes RandomBytes(std::size_t count);
+// What the JPEG library's own programs make of a picture with this table.
+sim::Bytes ThroughJpegPrograms(const sim::SpotImage& picture, const Vistrel::QuantTable& table);
 
 // What a frame showed.
 struct SeenFrame {
