@@ -80,10 +80,12 @@ class AVDevice {
   bool Play(long frame, long start, long stop);
   bool Pause();
   // Finishes a recording and moves it to the output name. When that fails the result is false, the
-  // log names the file that holds the recording, and an older output file is untouched.
+  // log names the file that holds the recording, and an older output file is untouched. Also false
+  // when another call, such as SetFormat, has ended the recording and failed at that.
   bool Stop();
   bool Rewind();
-  // False when nothing will be written.
+  // False when nothing will be written. A device that already records to the output name, or has
+  // paused doing so, goes on in the same file.
   bool Record();
   bool IsPlaying();
   long GetFrameCount();
@@ -101,7 +103,7 @@ class AVDevice {
   // names a decoder for the files opened later. Returns the filter's index, or -1.
   int AddFilter(const char* filter, const char* instance, int mode);
   // Writes the frames first to last - 1 of a file, to its end when last is 0. Returns their number,
-  // or -1.
+  // or -1, also when `progress` gives up by calling Stop.
   long Convert(const char* source, const char* output, const char* compressor, long first,
                long last, AVProgressCallback progress, void* user);
 

@@ -276,6 +276,38 @@ TEST_F(Capture, AnUnpluggedCameraLeavesAFinishedFile) {
   EXPECT_TRUE(device.Play(0, 0, 0) && window.WaitForMoreFrames(2)) << Log();
 }
 
+TEST_F(Capture, ABrokenMicrophoneIsRefusedAndCostsNoPicture) {
+  OpenCamera(device, "Lumora Camera", output);
+  machine.Cause("Microphone.broken");
+  EXPECT_FALSE(device.SetAudioSource("Microphone"));
+  machine.Mend("Microphone.broken");
+  ASSERT_TRUE(device.SetAudioSource("Microphone")) << Log();
+  RecordFrames(3);
+  machine.Cause("Microphone.broken");
+  ASSERT_TRUE(window.WaitForLog("The microphone is broken."));
+  const int shown = window.Read().frames.back();
+  ASSERT_TRUE(window.WaitForMoreFrames(5));
+  ASSERT_TRUE(device.Stop()) << Log();
+  EXPECT_GT(DecodedVideo(output).numbers.back(), shown);
+}
+
+TEST_F(Capture, RecordingAgainGoesOnInTheSameFile) {
+  OpenCamera(device, "Lumora Camera", output);
+  RecordFrames(3);
+  ASSERT_TRUE(WaitForSomeFramesOnDisk());
+  const int shown = window.Read().frames.back();
+  RecordFrames(3);
+  ASSERT_TRUE(device.Pause());
+  RecordFrames(3);
+  device.SetOutputFilename(Path("next.avi").c_str());
+  RecordFrames(3);
+  ASSERT_TRUE(device.Stop());
+  const std::vector<int> numbers = DecodedVideo(output).numbers;
+  EXPECT_LT(numbers.at(0), shown);
+  EXPECT_GT(numbers.back(), shown);
+  EXPECT_THAT(DecodedVideo(Path("next.avi")).numbers, Not(IsEmpty()));
+}
+
 TEST_F(Capture, AFullDiskEndsTheRecordingButNotThePreview) {
   std::ofstream(output) << "older";
   OpenCamera(device, "HD Webcam", output);
@@ -309,6 +341,11 @@ TEST_F(Capture, AnOutputThatCannotBeWrittenIsAFailure) {
   EXPECT_FALSE(device.Stop());
   EXPECT_THAT(Log(), HasSubstr("Employ manual override."));
   EXPECT_THAT(DecodedVideo(CaptureFiles().at(0)).numbers, Not(IsEmpty()));
+
+  RecordFrames(3);
+  EXPECT_TRUE(device.SetFormat(1));
+  EXPECT_FALSE(device.Stop());
+  EXPECT_TRUE(device.Stop());
 }
 
 }  // namespace

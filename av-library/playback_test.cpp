@@ -185,6 +185,8 @@ TEST_F(Playback, ConvertsExactlyTheFramesAskedFor) {
     EXPECT_EQ(device.Convert(video.c_str(), output.c_str(), "", first, last, nullptr, nullptr),
               result);
   }
+  const auto give_up = [](float, void* converter) { static_cast<AVDevice*>(converter)->Stop(); };
+  EXPECT_EQ(device.Convert(video.c_str(), output.c_str(), "", 0, 0, give_up, &device), -1);
   EXPECT_TRUE(ContentsOf(output) == before);
 }
 

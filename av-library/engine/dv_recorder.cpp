@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "av-library/api/ks_property_set.h"
 #include "av-library/common/texts.h"
@@ -37,15 +38,14 @@ Result DVRecorder::Initialize(AVWindow* window) {
 }
 
 Result DVRecorder::Teardown() {
-  const Result result = FinishRecording();
   DropGraph();
   window_ = nullptr;
   log_.SetWindow(nullptr);
-  return result;
+  return std::exchange(interrupted_recording_, kOk);
 }
 
 void DVRecorder::DropGraph() {
-  FinishRecording();
+  InterruptRecording();
   graph_.reset();
   DiscardFilter(device_.get());
   device_.reset();
@@ -196,7 +196,7 @@ void DVRecorder::LogSeekingSupport() {
 }
 
 Result DVRecorder::WhileHalted(const std::function<Result()>& change) {
-  FinishRecording();
+  InterruptRecording();
   const bool was_running = graph_->IsRunning();
   const bool was_shown = can_resume_;
   const long frame = GetCurrentFrame();
@@ -235,7 +235,9 @@ Result DVRecorder::SetAudioSource(const std::string& name) {
     }
     gst_object_set_name(GST_OBJECT(microphone.get()), "VideoVelk Audio Capture");
     SetAudioBufferMs(microphone.get(), kMicrophoneBufferMs);
-    if (const Result result = graph_->AddSound(microphone.get()); Failed(result)) {
+    Result result = TrySource(microphone.get());
+    if (!Failed(result)) result = graph_->AddSound(microphone.get());
+    if (Failed(result)) {
       log_.Log("Unable to connect audio source.  Error : " + GetErrorText(result));
       return result;
     }
@@ -250,8 +252,10 @@ Result DVRecorder::SetFormat(int index) {
     log_.PostLogText(kIndexNotSupported);
     return kFail;
   }
-  format_index_ = index;
-  return Rebuild();
+  const int before = std::exchange(format_index_, index);
+  const Result result = Rebuild();
+  if (Failed(result)) format_index_ = before;
+  return result;
 }
 
 const std::string& DVRecorder::GetFormat() {

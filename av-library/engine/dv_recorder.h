@@ -100,6 +100,9 @@ class DVRecorder {
   Result StartWriter();
   // Success when nothing is being recorded. Without `may_replace` an older output file stays.
   Result FinishRecording(bool may_replace = true);
+  // For calls whose result is about something else. The next Stop reports a failure.
+  void InterruptRecording();
+  bool CanContinueRecording() const;
 
   Result InsertGrabber();
   Result InsertAudioGrabber();
@@ -135,6 +138,8 @@ class DVRecorder {
   Ref<GstElement> compressor_;
   std::vector<CustomHeaderEntry> custom_header_;
   std::shared_ptr<AviWriter> writer_;
+  Result interrupted_recording_ = kOk;
+  bool is_converting_ = false;
   int64_t recording_origin_ = 0;  // the source's time at the file's start, in nanoseconds
 
   std::vector<UserFilterRecord> user_filters_;

@@ -86,7 +86,10 @@ Result DVRecorder::StartWriter() {
                                 log_.Log("File recording error.  " + reason);
                                 log_.Post({AVMessageId::kGraphEvent, "", ""});
                               }});
-  if (writer_) return kOk;
+  if (writer_) {
+    interrupted_recording_ = kOk;
+    return kOk;
+  }
   if (IsFile()) {
     log_.PostFailure("Error: Could not build file writer chain", kFail);
   } else {
@@ -95,9 +98,21 @@ Result DVRecorder::StartWriter() {
   return kFail;
 }
 
+bool DVRecorder::CanContinueRecording() const {
+  std::error_code ignored;
+  return writer_ && graph_->IsLive() && writer_->TakesPictures() &&
+         writer_->Output() == std::filesystem::absolute(output_, ignored);
+}
+
 Result DVRecorder::Record() {
   if (!graph_) return kFail;
-  FinishRecording();
+  // A new recording would replace the one that has been made so far.
+  if (CanContinueRecording()) {
+    const Result result = graph_->IsRunning() ? kOk : RunGraph();
+    if (!Failed(result)) play_state_ = PlayState::kRecording;
+    return result;
+  }
+  InterruptRecording();
   if (graph_->HasFailed() && !IsFile()) graph_->Halt();
   if (Failed(StartWriter())) return kFail;
 
@@ -121,6 +136,10 @@ Result DVRecorder::Record() {
   return kOk;
 }
 
+void DVRecorder::InterruptRecording() {
+  if (writer_) interrupted_recording_ = FinishRecording(!is_converting_);
+}
+
 Result DVRecorder::FinishRecording(bool may_replace) {
   if (!writer_) return kOk;
   const std::shared_ptr<AviWriter> writer = std::exchange(writer_, nullptr);
@@ -138,7 +157,9 @@ Result DVRecorder::FinishRecording(bool may_replace) {
   const char* output = writer->Output().c_str();
   std::error_code ignored;
   if (!writer->Finish() || (!may_replace && std::filesystem::exists(output, ignored))) {
-    if (writer->Frames() > 0) log_.Log(Format("The unfinished recording is in %s.", capture));
+    if (std::filesystem::exists(capture, ignored)) {
+      log_.Log(Format("The unfinished recording is in %s.", capture));
+    }
     return kFail;
   }
   if (!writer->MoveToOutput()) {
@@ -169,21 +190,27 @@ long DVRecorder::Convert(long first, long last, AVProgressCallback progress, voi
   graph_->Record(writer_, timing_.StartOf(first));
   writer_->LimitTo(count);
   stop_frame_ = end - 1;
+  const std::shared_ptr<AviWriter> writer = writer_;
+  is_converting_ = true;
   long done = 0;
   if (!Failed(ShowFrame(first)) && !Failed(graph_->Run())) {
-    for (; done < count && writer_->WaitForFrames(done + 1, kStepLimit); ++done) {
+    for (; done < count && writer_ == writer && writer->WaitForFrames(done + 1, kStepLimit);
+         ++done) {
       log_.PostGraphEvent(kStepCompleteEvent, 0, 0);
       if (progress) progress(float(done) / float(count), user);
     }
   }
+  is_converting_ = false;
+  const bool was_given_up = writer_ != writer;
   // Outside an AVI header the length is only reckoned from the duration.
-  const bool reached_end = last == 0 && !timing_.is_counted && done > 0 && !graph_->HasFailed();
-  const bool complete = (done == count || reached_end) && writer_->WaitForEnd(kStepLimit);
+  const bool reached_end = last == 0 && !timing_.is_counted && done > 0;
+  const bool complete = !was_given_up && (done == count || (reached_end && !graph_->HasFailed())) &&
+                        writer->WaitForEnd(kStepLimit);
   if (!complete) log_.Log(Format("The conversion ended after %ld of %ld frames.", done, count));
   const Result finished = FinishRecording(complete);
   Stop();
   stop_frame_.reset();
-  graph_->SetMuted(false);
+  if (graph_) graph_->SetMuted(false);
   return complete && !Failed(finished) ? done : -1;
 }
 

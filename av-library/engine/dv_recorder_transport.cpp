@@ -1,6 +1,7 @@
 // Playing, pausing and seeking.
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 #include "av-library/common/texts.h"
 #include "av-library/engine/dv_recorder.h"
@@ -71,7 +72,7 @@ Result DVRecorder::VideoPlay(long frame, long start, long stop) {
   Result result = kOk;
   const bool has_range = start != 0 || stop != 0;
   if (IsFile() && (has_range || frame != -1 || !can_resume_ || graph_->HasFailed())) {
-    FinishRecording();
+    InterruptRecording();
     if (has_range) stop_frame_ = stop != 0 ? std::optional(stop) : std::nullopt;
     result = ShowFrame(has_range ? start : frame == -1 ? GetCurrentFrame() : frame);
   }
@@ -97,7 +98,8 @@ Result DVRecorder::Pause() {
 
 Result DVRecorder::Stop() {
   if (!window_) return kFail;
-  const Result finished = FinishRecording();
+  InterruptRecording();
+  const Result finished = std::exchange(interrupted_recording_, kOk);
   play_state_ = PlayState::kStopped;
   if (!graph_) return finished;
   if (IsFile()) {
@@ -112,7 +114,7 @@ Result DVRecorder::Stop() {
 
 Result DVRecorder::Rewind() {
   if (!graph_) return kOk;
-  const Result finished = FinishRecording();
+  const Result finished = FinishRecording(!is_converting_);
   const Result result = IsFile() ? ShowFrame(0) : graph_->Halt();
   return Failed(finished) ? finished : result;
 }
@@ -121,7 +123,7 @@ Result DVRecorder::SeekFrame(long frame) {
   if (!graph_) return kFail;
   // A device has nowhere to go, and a pause would cut a hole into its recording.
   if (!IsFile()) return writer_ ? kOk : graph_->Pause();
-  FinishRecording();
+  InterruptRecording();
   return ShowFrame(frame == -1 ? current_frame_ : frame);
 }
 

@@ -288,6 +288,11 @@ void AviWriter::EndPictures() {
   CloseSound();
 }
 
+bool AviWriter::TakesPictures() {
+  std::lock_guard lock(mutex_);
+  return !failed_ && !pictures_ended_;
+}
+
 void AviWriter::LimitTo(int64_t frames) {
   std::lock_guard lock(mutex_);
   frame_limit_ = frames;
@@ -327,7 +332,10 @@ bool AviWriter::Finish() {
     if (standstill.Duration() > kStuckAfter) Fail("The file was not finished in time.");
   }
   StopPipeline();
-  if (frames_ == 0) unlink(capture_file_.c_str());
+  std::error_code ignored;
+  if (frames_ == 0 || std::filesystem::file_size(capture_file_, ignored) == 0) {
+    unlink(capture_file_.c_str());
+  }
   if (!failed_ && !FlushToDisk(capture_file_)) Fail(g_strerror(errno));
   return !failed_;
 }

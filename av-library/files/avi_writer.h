@@ -37,6 +37,9 @@ class AviWriter {
   void EndPictures();
   void EndSound();
 
+  // False after a failure and after the pictures' end.
+  bool TakesPictures();
+
   // Frames beyond this many are left out.
   void LimitTo(int64_t frames);
   // Ends the file at `time`, and waits for the frames before it that are still on their way,

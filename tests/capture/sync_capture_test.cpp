@@ -7,6 +7,7 @@
 #include "tests/capture/testing/capture_bench.h"
 #include "tools/simulated-cameras/simulation.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
+#include "workstation/data/takes/take_file_name.h"
 
 namespace {
 
@@ -51,7 +52,8 @@ TEST_F(SyncCapture, ATakeHasTheTimecodeAndTheRateOfTheExternalSignal) {
     const auto periods = DocGetSyncInputPeriods();
     return periods && (*periods)[kLoZ] == 2'000'000;
   }));
-  Vistrel::CameraManager::X().ApplySyncSettings({.mode = eSyncMode::kCustom, .inputSource = kLoZSource});
+  Vistrel::CameraManager::X().ApplySyncSettings(
+      {.mode = eSyncMode::kCustom, .inputSource = kLoZSource});
   FollowSyncSettings();
   EXPECT_TRUE(Eventually([] { return DocGet2DFrameRate() == 50; }));
 
@@ -65,10 +67,9 @@ TEST_F(SyncCapture, ATakeHasTheTimecodeAndTheRateOfTheExternalSignal) {
   NextGroups(20);
   StartStopAllCameras(false);
 
-  const std::string path = DocGet2DTakeFilePath(-1);
+  const std::string path = TakeFilePath(DocGet2DTakeFilePath(-1));
   document_->OnNewDocument();
   document_->LoadFile(path);
-  ASSERT_TRUE(SetAppMode(AppMode::kEdit));
   EXPECT_EQ(DocGet2DFrameRate(), 50);
   EXPECT_TRUE(std::ranges::any_of(document_->Get2DTakes()->GetTakeStream().GetAll(), has_timecode));
 }

@@ -30,9 +30,13 @@ struct Camera {
 
 Camera& CameraOf(void* element) { return *static_cast<Camera*>(element); }
 
-std::filesystem::path TroubleFile(Model model, const char* trouble) {
+std::filesystem::path TroubleFile(const std::string& name) {
   const char* folder = getenv("SIMULATED_VIDEO_TROUBLE");
-  return folder ? std::filesystem::path(folder) / (NameOf(model) + std::string(trouble)) : "";
+  return folder ? std::filesystem::path(folder) / name : "";
+}
+
+std::filesystem::path TroubleFile(Model model, const char* trouble) {
+  return TroubleFile(NameOf(model) + std::string(trouble));
 }
 
 bool IsBusy(Model model) { return std::filesystem::exists(TroubleFile(model, ".busy")); }
@@ -182,6 +186,8 @@ GType CameraType(const char* name) {
 }  // namespace
 
 const char* NameOf(Model model) { return model == Model::kWebcam ? "HD Webcam" : "Lumora Camera"; }
+
+bool HasTrouble(const char* file) { return std::filesystem::exists(TroubleFile(file)); }
 
 bool IsPluggedIn(Model model) { return !std::filesystem::exists(TroubleFile(model, ".unplugged")); }
 

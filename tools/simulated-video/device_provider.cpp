@@ -11,9 +11,20 @@ struct Device {
   GstElement* (*create)(const char* name);
 };
 
+GstPadProbeReturn FailWhenBroken(GstPad* pad, GstPadProbeInfo* info, void*) {
+  if (!HasTrouble("Microphone.broken")) return GST_PAD_PROBE_OK;
+  GST_ELEMENT_ERROR(GST_PAD_PARENT(pad), RESOURCE, READ, ("The microphone is broken."), (nullptr));
+  gst_buffer_unref(gst_pad_probe_info_get_buffer(info));
+  GST_PAD_PROBE_INFO_FLOW_RETURN(info) = GST_FLOW_ERROR;
+  return GST_PAD_PROBE_HANDLED;
+}
+
 GstElement* CreateMicrophone(const char* name) {
   GstElement* tone = gst_element_factory_make("audiotestsrc", name);
-  if (tone) g_object_set(tone, "is-live", TRUE, "freq", 1000.0, "samplesperbuffer", 2205, nullptr);
+  if (!tone) return nullptr;
+  g_object_set(tone, "is-live", TRUE, "freq", 1000.0, "samplesperbuffer", 2205, nullptr);
+  gst_pad_add_probe(GST_PAD(tone->srcpads->data), GST_PAD_PROBE_TYPE_BUFFER, FailWhenBroken,
+                    nullptr, nullptr);
   return tone;
 }
 

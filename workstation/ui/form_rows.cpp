@@ -16,6 +16,7 @@
 #include <QWheelEvent>
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/theme.h"
@@ -38,6 +39,8 @@ class WheelOnlyWithFocus : public Control {
   }
 };
 
+// Qt's own swallows the key that leads beyond the range, so that 75 would become 7. This one lets
+// the number be typed, and corrects it when it is committed.
 template <typename SpinBox>
 class NumberBox : public WheelOnlyWithFocus<SpinBox> {
  public:
@@ -45,10 +48,33 @@ class NumberBox : public WheelOnlyWithFocus<SpinBox> {
     this->setLocale(QLocale::c());
     this->setAlignment(Qt::AlignRight);
     this->setKeyboardTracking(false);
+    this->setCorrectionMode(SpinBox::CorrectToNearestValue);
     this->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     if (!unit.isEmpty()) this->setSuffix(unit == "°" ? unit : " " + unit);
   }
   QSize sizeHint() const override { return SpinBox::sizeHint().expandedTo({kNumberWidth, 0}); }
+
+ protected:
+  QValidator::State validate(QString& text, int& position) const override {
+    return FindExceededBound(text) ? QValidator::Intermediate : SpinBox::validate(text, position);
+  }
+  void fixup(QString& text) const override {
+    if (this->correctionMode() != SpinBox::CorrectToNearestValue) return;
+    text = this->textFromValue(FindExceededBound(text).value_or(this->value())) + this->suffix();
+  }
+
+ private:
+  using Number = decltype(std::declval<SpinBox>().value());
+
+  // Empty for a number within the range, and for what is no number.
+  std::optional<Number> FindExceededBound(QString text) const {
+    if (text.endsWith(this->suffix())) text.chop(this->suffix().size());
+    bool is_number = false;
+    const double typed = text.toDouble(&is_number);
+    if (is_number && typed > this->maximum()) return this->maximum();
+    if (is_number && typed < this->minimum()) return this->minimum();
+    return {};
+  }
 };
 
 // Stores a new value, and tells the form's handler of it.

@@ -92,6 +92,19 @@ TEST_F(FormTest, EachEditIsStoredAndRunsItsHandlerOnce) {
   EXPECT_EQ(form_.changes, 6);
 }
 
+TEST_F(FormTest, ANumberBeyondTheRangeBecomesTheNearerBoundAndAnEmptiedFieldStays) {
+  EnterInto(form_.Item(SampleForm::kSliderNumber), "600");
+  EnterInto(form_.Item(SampleForm::kLength), "25");
+  EXPECT_EQ(std::pair(form_.threshold, form_.length), std::pair(255, 10.0));
+
+  form_.SetItemRange(SampleForm::kSlider, 80, 255);
+  form_.Item<QSpinBox>(SampleForm::kSliderNumber)->clear();
+  form_.Store();
+  EXPECT_EQ(form_.threshold, 255);
+  EnterInto(form_.Item(SampleForm::kSliderNumber), "7");
+  EXPECT_EQ(form_.threshold, 80);
+}
+
 TEST_F(FormTest, WhatIsBeingTypedOutlastsARefreshAndCountsWithStore) {
   TypeInto(form_.Item(SampleForm::kSliderNumber), "42");
   form_.Load();

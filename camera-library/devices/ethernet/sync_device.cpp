@@ -1,10 +1,10 @@
 #include "camera-library/devices/ethernet/sync_device.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "camera-library/devices/camera_manager.h"
 #include "camera-library/devices/ethernet/wire.h"
+#include "camera-library/devices/models/model_values.h"
 #include "camera-library/devices/sync_settings.h"
 
 namespace Vistrel {
@@ -36,11 +36,6 @@ std::int32_t DeviceCode(int value, std::initializer_list<std::pair<int, int>> co
   return found != codes.end() ? found->second : otherwise;
 }
 
-// Settings may come from a damaged file.
-std::int32_t WholeMicroseconds(double value) {
-  return std::isnan(value) ? 0 : static_cast<std::int32_t>(std::clamp(value, -2e9, 2e9));
-}
-
 SyncMessageBody::Output SyncOutput(int pulse, int polarity) {
   constexpr int kCodes[] = {8, 8, 10, 9, 8, 6, 7, 0, 1, 2, 3, 4, 5};
   return {1, kCodes[pulse >= 0 && pulse < std::ssize(kCodes) ? pulse : 0], polarity != 0};
@@ -52,7 +47,7 @@ SyncMessageBody CustomSyncMessage(const sSyncSettings& s) {
       .input = DeviceCode(s.inputSource, {{0, 0}, {1, 0}, {8, 1}, {10, 3}, {11, 4}, {12, 5}}, 2),
       .trigger = DeviceCode(s.inputTrigger, {{2, 2}, {4, 1}}, 0),
       .divider = s.inputDivider,
-      .offset = WholeMicroseconds(s.globalSyncOffset),
+      .offset = RegisterValue(s.globalSyncOffset),
       .outputs = {SyncOutput(s.output1Pulse, s.output1Polarity),
                   SyncOutput(s.output2Pulse, s.output2Polarity)},
       .record_input = DeviceCode(s.recordTriggerSource, {{9, 2}, {10, 3}, {11, 4}}, 0),
@@ -69,7 +64,7 @@ SyncMessageBody GoggleSyncMessage(const sSyncSettings& s) {
       .input = DeviceCode(s.inputSource, {{10, 3}, {11, 4}}, 2),
       .trigger = kEitherEdge,
       .divider = 1,
-      .offset = WholeMicroseconds(s.fineTune),
+      .offset = RegisterValue(s.fineTune),
       .outputs = {{1, kSelectedSync, 0}, {1, kSelectedSync, 0}},
       .multiplier = 1,
   };
@@ -114,10 +109,8 @@ void CameraRev23::Internal_InitializeCamera() {
   const cInputBase* const input = input_;
   SetName("Tempolink " + (input != nullptr ? input->DeviceSerialText() : std::string()));
   serial_ = static_cast<int>(static_cast<std::uint32_t>(serial_) | kSerialMark);
+  ApplyManagerSyncSettings();
   CameraManager& manager = CameraManager::X();
-  sSyncSettings settings;
-  manager.GetSyncSettings(settings);
-  Internal_ApplySyncSettings(settings, sSyncSettings());
   exposure_ = manager.MajorityExposure();
   frame_rate_ = manager.MajorityFrameRate();
   Internal_SetExposure(exposure_);

@@ -77,7 +77,11 @@ void CameraRev16::Internal_StorageWriteChunk(int offset, const std::vector<std::
   std::array<std::uint8_t, kHeader + kChunk> message{0x2B, static_cast<std::uint8_t>(offset >> 8),
                                                      static_cast<std::uint8_t>(offset)};
   std::copy_n(data.begin(), std::min(data.size(), kChunk), message.begin() + kHeader);
-  WriteToInput(message);
+  cInputBase* const input = input_;
+  if (input == nullptr) return;
+  ModuleOutgoingComm(message);
+  // The input tells of a failed write on another thread, when SaveFile might have returned already.
+  if (input->Write(message) == 0) IncomingDisconnect();
 }
 
 }  // namespace Vistrel

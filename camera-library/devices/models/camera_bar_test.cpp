@@ -35,6 +35,7 @@ class BarTest : public ModelTest {
     const auto at = memory_.begin() + (message[1] << 8 | message[2]);
     if (message[0] == 0x2B) {
       std::copy(message.begin() + 3, message.end(), at);
+      if (--writes_left_ == 0) bar_->input.refuses_writes = true;
       return {};
     }
     if (--reads_left_ < 0) {
@@ -47,7 +48,7 @@ class BarTest : public ModelTest {
   }
 
   Packet memory_;
-  int reads_left_ = 1000;
+  int reads_left_ = 1000, writes_left_ = 1000;
   std::unique_ptr<OnScript<CameraRev16>> bar_ = std::make_unique<OnScript<CameraRev16>>(
       [this](const Packet& message) { return Answer(message); });
   std::unique_ptr<CameraRev16Child> middle_ = std::make_unique<CameraRev16Child>();
@@ -175,6 +176,12 @@ TEST_F(BarTest, WritesNothingWhenTheCalibrationMightBeLost) {
   EXPECT_TRUE(refuses({'P', 'K', 3, 4, 9, 9, 9}, {1}));
   reads_left_ = 1;
   EXPECT_TRUE(refuses(calibration, {1}));
+}
+
+TEST_F(BarTest, ASaveThatBreaksOffIsNoSuccess) {
+  Store({0xFF, 0x88, 1, 2, 3});
+  writes_left_ = 2;
+  EXPECT_FALSE(bar_->SaveFile("notes.txt", Packet{1}));
 }
 
 TEST_F(BarTest, AChildOutlivesItsBar) {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <functional>
 #include <numeric>
-#include <string>
 
 #include "camera-library/core/toolkit/text_compare.h"
+#include "camera-library/core/toolkit/text_format.h"
 #include "camera-library/devices/camera_command.h"
 #include "camera-library/devices/models/model_values.h"
 
@@ -54,10 +54,10 @@ void CameraRev7::SetCameraID(int id) {
   const int previous = camera_id_.exchange(id);
   const bool was_valid = camera_id_valid_.exchange(true);
   if (id == previous) return;
-  const std::string subject = "Camera #" + std::to_string(Serial()) + " >> Camera ID ";
   IncomingDebugMsg(
-      was_valid ? subject + "Changed " + std::to_string(previous) + " --> " + std::to_string(id)
-                : subject + "Initialized to: " + std::to_string(id) + " (from camera)");
+      was_valid
+          ? Core::Format("Camera #%d >> Camera ID Changed %d --> %d", Serial(), previous, id)
+          : Core::Format("Camera #%d >> Camera ID Initialized to: %d (from camera)", Serial(), id));
 }
 
 void CameraRev7::GetDistortionModel(Core::DistortionModel& model) const {

@@ -1,9 +1,9 @@
 #include "camera-library/devices/models/sync_registers.h"
 
 #include <algorithm>
-#include <cstdio>
 
 #include "camera-library/core/toolkit/error.h"
+#include "camera-library/core/toolkit/text_format.h"
 
 namespace Vistrel {
 
@@ -42,9 +42,7 @@ double GoggleOffset(const sSyncSettings& settings, int rate, std::span<const Gog
 }
 
 std::string GoggleStepText(int step, double offset) {
-  char text[80];
-  std::snprintf(text, sizeof text, "Step %d:  offs = %f\r\n", step, offset);
-  return text;
+  return Core::Format("Step %d:  offs = %f\r\n", step, offset);
 }
 
 void RefuseVideoFrequency() { throw Error("vs_freq out of range"); }

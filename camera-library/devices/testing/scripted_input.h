@@ -48,6 +48,7 @@ class ScriptedInput : public cInputBase {
     reader_.StopThread();
   }
   int Write(Bytes data) override {
+    if (refuses_writes) return 0;
     const Message message(data.begin(), data.end());
     {
       std::lock_guard guard(mutex_);
@@ -79,7 +80,7 @@ class ScriptedInput : public cInputBase {
     return std::exchange(written_, {});
   }
 
-  std::atomic<bool> disconnected{false};
+  std::atomic<bool> disconnected{false}, refuses_writes{false};
   std::atomic<int> open_count{0}, close_count{0}, stop_count{0}, start_count{0};
   std::string path;
   cParentDevice parent;

@@ -59,6 +59,19 @@ TEST_F(UsbFaults, ADeviceThatNeverAnswersIsDisconnectedWhileTheOthersCapture) {
   EXPECT_FALSE(other.Unbroken(5).empty());
 }
 
+// The Pointiva4 starts its readers anew with every initialisation.
+TEST_F(UsbFaults, ACameraOutlivesAnAbortedDataPipeAndItsLastRelease) {
+  Play(SceneOfSpots({BenchCamera(1, 8), BenchCamera(2, 12)}));
+  for (const std::uint32_t serial : {1, 2, 1, 2}) {
+    HeldCamera camera(serial);
+    camera->Start();
+    EXPECT_FALSE(camera.Unbroken(3).empty()) << camera->Name();
+    camera->Internal_AbortDataPipe();
+    camera->Internal_ResetDataPipe();
+    EXPECT_FALSE(camera.Unbroken(3).empty()) << camera->Name();
+  }
+}
+
 TEST_F(UsbFaults, ADamagedBlockGivesAnInvalidFrameAndTheNextOneIsWhole) {
   Play(
       SceneOfSpots({BenchCamera(1, 6), BenchCamera(2, 9), BenchCamera(3, 12), BenchCamera(4, 21)}));

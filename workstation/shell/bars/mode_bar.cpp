@@ -123,7 +123,7 @@ void CModeDlg::OnEditorButton() {
     const auto fit = [this, least] {
       frame_->resizeDocks({this}, {IsEditorShown() ? frame_->height() / 2 : least}, Qt::Vertical);
     };
-    // A window that isn't shown yet, as when a layout is restored, forgets the sizes of its docks.
+    // A height that is set before the window is shown, as when a layout is restored, doesn't hold.
     QMetaObject::invokeMethod(this, fit,
                               frame_->isVisible() ? Qt::DirectConnection : Qt::QueuedConnection);
   }

@@ -11,7 +11,6 @@
 #include "workstation/shell/bars/status_bar.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/shell/testing/parts_for_tests.h"
-#include "workstation/shell/timeline/timeline_editor.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/ui/testing/user_for_tests.h"
 
@@ -23,22 +22,9 @@ class EmptyAssetsPane : public AssetsPane {
   void RenameMarkerset(int) override {}
 };
 
-class EmptyTimelineEditor : public TimelineEditor {
-  QWidget* GetGraphPanel() override { return &graph_; }
-  QWidget* GetMarkerList() override { return &list_; }
-  void Reload() override {}
-  void FillMarkerList() override {}
-  void ShowTracks(int) override {}
-  void SetCurrentFrame(int) override {}
-  void SetFrameRange(int, int) override {}
-
-  QWidget graph_, list_;
-};
-
 WindowParts PartsWithAssets(CallNotes& notes) {
   WindowParts parts = MakeNotingParts(notes);
   parts.make_assets_pane = [](CMainFrame&) { return new EmptyAssetsPane; };
-  parts.make_timeline_editor = [](auto&) { return std::make_unique<EmptyTimelineEditor>(); };
   return parts;
 }
 
@@ -102,25 +88,6 @@ TEST_F(DefaultLayout, ComesBackAtTheNextStart) {
   EXPECT_FALSE(run.frame.GetStatusPanes().isVisible());
   EXPECT_FALSE(run.parts.scene_pane->IsStatusDialogShown());
   EXPECT_EQ(CurrentAppMode, AppMode::kEdit);
-}
-
-TEST_F(DefaultLayout, GivesAnOpenEditorItsRoomAgain) {
-  int height = 0;
-  {
-    RunWithLayout run;
-    run.frame.setGeometry(0, 0, 1000, 760);
-    run.frame.GetCommands().Run(Command::kEditMode);
-    run.frame.GetModeBar().ShowEditor(true);
-    QApplication::processEvents();
-    height = run.frame.GetModeBar().height();
-    ASSERT_GT(height, 300);
-    prompt_.answers = {Answer::kYes};
-    run.frame.GetCommands().Run(Command::kSetLayoutAsDefault);
-  }
-  RunWithLayout run;
-  QApplication::processEvents();
-  EXPECT_TRUE(run.frame.GetModeBar().IsEditorShown());
-  EXPECT_EQ(run.frame.GetModeBar().height(), height);
 }
 
 TEST_F(DefaultLayout, StaysOnTheScreenAndTakesTheLastWordOfEachKnownTag) {

@@ -102,7 +102,9 @@ TEST_F(AssignerTest, ACharacterFollowsTheBoneItIsLinkedToAndCanKeepThatAsItsTPos
   for (const auto& [answer, kept] : {std::pair(Answer::kNo, down), {Answer::kYes, raised}}) {
     RetargetFrom(person_);
     prompt_.answers = {answer};
+    document_->SetModifiedFlag(false);
     commands_.Run(Command::kSetTPose);
+    EXPECT_EQ(document_->IsModified(), answer == Answer::kYes);
     commands_.Run(Command::kResetPose);
     EXPECT_THAT(knee(), IsPointNear(kept, 1e-4));
   }

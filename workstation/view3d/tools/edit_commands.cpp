@@ -49,6 +49,7 @@ bool AskAndSetTPose(CSkeleton2& model) {
   }
   model.CaptureReferencePose();
   model.BumpReaders();
+  CurrentDocument().SetModifiedFlag(true);
   return true;
 }
 

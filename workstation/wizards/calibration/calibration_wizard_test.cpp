@@ -311,6 +311,8 @@ TEST_F(CalibrationWizardTest, TheFloorAloneMovesTheCamerasOnceToTheSelectedL) {
   GoTo(CalPage::kReview);
   EXPECT_EQ(GetCaptureVolumeLimits().y_lower, 100);
   EnterInto(Find(1110), "250");
+  EnterInto(Find(1106), "9000");
+  EXPECT_EQ(GetCaptureVolumeLimits().x_upper, 5000);
   EnterInto(Find(1106), "-300");
   EXPECT_EQ(GetCaptureVolumeLimits(), (CaptureVolumeLimits{-100, -100, 250, 100, 100, -100}));
   Press(CCalWizReviewDlg::kLimitsOn);
@@ -358,6 +360,27 @@ TEST_F(CalibrationWizardTest, ExitLosesNothingWhereverItComes) {
     EXPECT_EQ(DocGet2DTakeCount(), 0);
     EXPECT_EQ(GetReconstructionSettings().residual, ReconstructionSettings().residual);
     EXPECT_EQ(GetCaptureVolumeLimits(), CaptureVolumeLimits{});
+    EXPECT_EQ(GetCommonCameraSettings().video_type, video_type);
+  }
+}
+
+TEST_F(CalibrationWizardTest, ExitFromEveryPageLeavesTheWorkstationAsItWas) {
+  using namespace CalPage;
+  CalibrateTruly();
+  const auto before = GetCalibrations();
+  const int video_type = GetCommonCameraSettings().video_type;
+  const CaptureVolumeLimits limits{100, -100, 200, 0, 100, -100};
+  SetCaptureVolumeLimits(limits);
+  for (const int page : {kDataSource, kCaptureVolume, kPreview, kWandCapture, kCalculation, kLines,
+                         kGroundPlane, kReview, kSave}) {
+    SCOPED_TRACE(page);
+    StartWith({SourcePage::kOneMarkerWand});
+    GoTo(page);
+    ExitWizard();
+    ASSERT_EQ(PageId(), 0);
+    EXPECT_TRUE(GetCalibrations() == before && DocIsCalibrated());
+    EXPECT_FALSE(CamerasRunning);
+    EXPECT_EQ(GetCaptureVolumeLimits(), limits);
     EXPECT_EQ(GetCommonCameraSettings().video_type, video_type);
   }
 }

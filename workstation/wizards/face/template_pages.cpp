@@ -24,12 +24,6 @@ CRO3DMarkers& DrawnMarkers() { return *GetRenderObject<CRO3DMarkers>(); }
 // "Small", "Medium" and "Large".
 constexpr FaceFreedom kFreedomChoices[] = {kSmallFreedom, kMediumFreedom, {0.5F, 0.5F, 2}};
 
-// Null without one.
-std::shared_ptr<CBone2> FirstSelectedBone() {
-  const auto bones = GetSelectList().GetBones();
-  return bones.empty() ? nullptr : bones.front();
-}
-
 }  // namespace
 
 // --- Creating ---

@@ -83,11 +83,19 @@ TEST_F(RigidBodyWizardTest, OnlyAMeshThatCanBeReadReplacesTheFormer) {
   EXPECT_EQ(Body().mesh_path, folder_ / "large.x");
   EXPECT_FLOAT_EQ(Body().GetRootBone()->shape.scale.x, 0.2F);
 
+  std::filesystem::copy_file(folder_ / "large.x", folder_ / "other.x");
+  prompt_.files = {folder_ / "other.x"};
+  auto* const list = Find<QListWidget>(PolygonPage::kList);
+  const QPointF entry = list->visualItemRect(list->item(kImport)).center();
+  DragMouse(list->viewport(), entry, entry);
+  QApplication::processEvents();
+  EXPECT_EQ(Body().mesh_path, folder_ / "other.x");
+
   ChoosePolygon(kStick);
   EXPECT_EQ(Body().mesh_path, "");
   EXPECT_EQ(Body().GetRootBone()->shape.scale.x, 1);
   EXPECT_EQ(Find<QLabel>(PolygonPage::kChosenName)->text(), "Stick");
-  EXPECT_EQ(prompt_.file_requests.size(), 3U);
+  EXPECT_EQ(prompt_.file_requests.size(), 4U);
   EXPECT_THAT(prompt_.told, IsEmpty());
 }
 

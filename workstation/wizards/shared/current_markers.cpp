@@ -36,3 +36,8 @@ std::shared_ptr<C3DMarkerSet> GetSelectedMarkers(const C3DMarkerSet& frame) {
   }
   return selected;
 }
+
+std::shared_ptr<CBone2> FirstSelectedBone() {
+  const auto bones = GetSelectList().GetBones();
+  return bones.empty() ? nullptr : bones.front();
+}

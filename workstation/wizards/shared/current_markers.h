@@ -5,6 +5,7 @@
 #include <vector>
 
 class C3DMarkerSet;
+class CBone2;
 
 // The markers that the 3D view shows, as the pages build models of them.
 
@@ -16,3 +17,6 @@ std::shared_ptr<C3DMarkerSet> GetCurrentMarkers();
 std::vector<int32_t> GetSelectedMarkerIds();
 // Those of them that the frame has, where they are in that frame.
 std::shared_ptr<C3DMarkerSet> GetSelectedMarkers(const C3DMarkerSet& frame);
+
+// Null without one.
+std::shared_ptr<CBone2> FirstSelectedBone();

@@ -54,6 +54,14 @@ void PolygonPage::BuildPage(FormRows& rows) {
   // Queued, since the list must be done with a click before a dialog opens or it is set back.
   QObject::connect(list, &QListWidget::currentRowChanged, list,
                    rows.Edited([this, list] { Choose(list->currentRow()); }), Qt::QueuedConnection);
+  // One file may take the place of another, although the list stays on its entry.
+  QObject::connect(
+      list, &QListWidget::pressed, list,
+      [list, replace = rows.Edited([this] { Import(); }), this](const QModelIndex& entry) {
+        if (polygons_[entry.row()].mesh_id != kMeshOfFile || entry.row() != GetAttachedEntry())
+          return;
+        QTimer::singleShot(0, list, replace);
+      });
 }
 
 void PolygonPage::OnEnterPage(bool) {

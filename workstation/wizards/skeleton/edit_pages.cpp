@@ -5,6 +5,7 @@
 #include "workstation/view3d/models/skeleton_object.h"
 #include "workstation/view3d/objects/markers.h"
 #include "workstation/view3d/selection/select_list.h"
+#include "workstation/wizards/shared/current_markers.h"
 #include "workstation/wizards/skeleton/body_measures.h"
 #include "workstation/wizards/skeleton/number_fields.h"
 #include "workstation/wizards/skeleton/skeleton_run.h"
@@ -37,15 +38,6 @@ void AddOffsetFields(FormRows& rows, const QString& heading, const Binding<CVect
 void EnableOffsetFields(Form& page, bool enabled) {
   page.EnableItem(kOffsetGroup, enabled);
   for (const int id : kOffsetFields) page.EnableItem(id, enabled);
-}
-
-CSelectList::Entry FirstSelected(SceneItemType type) {
-  return GetSelectList().GetAt(GetSelectList().FindType(type));
-}
-
-std::shared_ptr<CBone2> FirstSelectedBone() {
-  const CSelectList::Entry entry = FirstSelected(SceneItemType::kBone);
-  return entry != nullptr ? entry->GetBone() : nullptr;
 }
 
 }  // namespace
@@ -150,7 +142,8 @@ void CSkelWizMarkerEditDlg::OnLeavePage(bool) {
 }
 
 std::shared_ptr<CBoneMarker> CSkelWizMarkerEditDlg::FindSelectedMarker() const {
-  const CSelectList::Entry entry = FirstSelected(SceneItemType::kBoneMarker);
+  const CSelectList::Entry entry =
+      GetSelectList().GetAt(GetSelectList().FindType(SceneItemType::kBoneMarker));
   const bool is_own = entry != nullptr && entry->GetBone()->GetOwner() == GetModel().get();
   return is_own ? entry->GetBoneMarker() : nullptr;
 }

@@ -23,6 +23,7 @@ void SetWhenRetyped(FormRows& rows, QSpinBox* field, const std::function<void(in
 QSpinBox* AddLengthField(FormRows& rows, int id, const QString& label, const NumberRange& range,
                          const Binding<int>& value) {
   QSpinBox* const field = rows.Number(id, label, range, value);
+  field->setCorrectionMode(QSpinBox::CorrectToPreviousValue);  // a slip changes no skeleton
   SetWhenRetyped(rows, field, value.set);
   return field;
 }

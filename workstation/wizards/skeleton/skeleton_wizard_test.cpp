@@ -173,7 +173,7 @@ TEST_F(SkeletonWizardTest, TheHeightPageChangesOnlyWhatIsTyped) {
   const float first_shoulder = shoulder();
 
   EnterInto(Find(kHeight.centimetres), "90");
-  EnterInto(Find(kHeight.centimetres), "20");
+  for (const char* beyond : {"20", "650"}) EnterInto(Find(kHeight.centimetres), beyond);
   Find<QSpinBox>(kHeight.centimetres)->clear();
   PressKey(Find(kHeight.centimetres), Qt::Key_Return);
   EXPECT_FLOAT_EQ(thigh(), first_thigh / 2);
