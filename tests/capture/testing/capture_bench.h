@@ -8,7 +8,7 @@
 
 #include "camera-library/core/modules/frame_group.h"
 #include "tests/usb/testing/usb_bench.h"
-#include "tools/monitor/watched_document.h"
+#include "tools/common/watched_document.h"
 #include "workstation/base/app_mode.h"
 #include "workstation/base/testing/test_folder.h"
 #include "workstation/cameras/camera_selection.h"
