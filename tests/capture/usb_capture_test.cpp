@@ -65,6 +65,18 @@ INSTANTIATE_TEST_SUITE_P(
                     PaceCase{"BarAt50", 16, 50, 0, 120}, PaceCase{"BarAt60Hz", 16, 100, 60, 60}),
     [](const auto& info) { return info.param.name; });
 
+TEST_F(UsbCapture, ATakeBehindAnExternalSignalHasTheMeasuredRate) {
+  Connect(KestrelsOnHub());
+  ApplyFrameRate(25, true);
+  Vistrel::CameraManager::X().ApplySyncSettings({.mode = eSyncMode::kGoggles});
+  FollowSyncSettings();
+  StartStopAllCameras(true);
+  ASSERT_TRUE(Eventually([] { return DocGet2DMeasuredFrameRate() >= 1; }));
+  ASSERT_TRUE(SetRecordingState(true));
+  EXPECT_LT(DocGet2DFrameRate(), 50);  // 25 on a quiet machine; 100 is what a stream begins with
+  NextGroups(3);
+}
+
 TEST_F(UsbCapture, CamerasKnowTheirWayAndTheHubStaysOutOfTheirGroups) {
   Connect(KestrelsOnHub());
   EXPECT_THAT(DocGetCamera(0)->usb_path, testing::MatchesRegex(R"(USB EHCI 1\\Hub [0-9]+\\)"));

@@ -1,4 +1,5 @@
-// Calibrates cameras without a window, from a take in which one marker or a wand of three was waved.
+// Calibrates cameras without a window, from a take in which one marker or a wand of three was
+// waved.
 #include <cstdio>
 #include <memory>
 #include <vector>
@@ -96,7 +97,8 @@ Cameras CalibrateWithMarker(const Take& take, const Options& options) {
 
 void ReportWandResult(const CWandDisplayStore& figures) {
   for (const CWandCameraDisplay& camera : figures.cameras) {
-    std::fprintf(stderr, "Camera %d (serial %d): %d samples, focal length %.3f mm, mean error %.3f px\n",
+    std::fprintf(stderr,
+                 "Camera %d (serial %d): %d samples, focal length %.3f mm, mean error %.3f px\n",
                  camera.cameraId, camera.serial, camera.sampleCount,
                  (camera.focalLengthX + camera.focalLengthY) / 2, camera.meanReprojectionError);
   }

@@ -1,6 +1,7 @@
 #include "workstation/cameras/capture_control.h"
 
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
 #include <memory>
 #include <vector>
@@ -111,9 +112,14 @@ void TellDevicesOfRecording(bool on) {
   }
 }
 
-// The take's times in frames count by this rate. That of an external signal comes with the frames.
+// The take's times in frames count by this rate. That of an external signal comes with the frames
+// of a synchronisation device; a hub or bar doesn't tell it, so there it is the measured one.
 void SetTakeFrameRate() {
-  if (ExternalSignalSetsFrameRate()) return;
+  if (ExternalSignalSetsFrameRate()) {
+    const auto measured = static_cast<int>(std::lround(DocGet2DMeasuredFrameRate()));
+    if (measured > 0 && !DocGetSyncInputPeriods()) DocSet2DFrameRate(measured);
+    return;
+  }
   int rate = 0;
   for (int i = 0; const auto camera = GetPhysicalCamera(i); ++i) {
     const auto* const bound = dynamic_cast<const CLumoraCam*>(camera.get());

@@ -70,9 +70,9 @@ struct WandRig {
     WandRig rig(seed);
     for (int i = 0; i < count; ++i) {
       const double angle = 2 * std::numbers::pi * (i + 0.2 * rig.Draw()) / count;
-      RigCamera camera =
-          RigCamera::LookingAt({4.5 * std::cos(angle), 2.4 + 0.3 * rig.Draw(), 4.5 * std::sin(angle)},
-                               {0.4 * rig.Draw(), 1.1 + 0.2 * rig.Draw(), 0.4 * rig.Draw()});
+      RigCamera camera = RigCamera::LookingAt(
+          {4.5 * std::cos(angle), 2.4 + 0.3 * rig.Draw(), 4.5 * std::sin(angle)},
+          {0.4 * rig.Draw(), 1.1 + 0.2 * rig.Draw(), 0.4 * rig.Draw()});
       camera.fx = camera.fy = camera.fx * (1 + lens_error * rig.Draw());
       camera.cx *= 1 + lens_error * rig.Draw();
       camera.cy *= 1 + lens_error * rig.Draw();
@@ -104,13 +104,14 @@ struct WandRig {
   // From the end that is nearer to the middle marker.
   std::vector<RigPoint> WandAt(double time) const {
     const auto wave = [&](int i, double speed) { return std::sin(speed * time + phases[i]); };
-    const RigPoint middle =
-        centre + RigPoint{reach.x * wave(0, 1.13), reach.y * wave(1, 2.41), reach.z * wave(2, 1.61)};
+    const RigPoint middle = centre + RigPoint{reach.x * wave(0, 1.13), reach.y * wave(1, 2.41),
+                                              reach.z * wave(2, 1.61)};
     const double heading = 2.9 * time + phases[3], rise = 1.3 * wave(4, 1.87);
     const RigPoint along{std::cos(rise) * std::cos(heading), std::sin(rise),
                          std::cos(rise) * std::sin(heading)};
     std::vector<RigPoint> markers;
-    for (const double share : marker_shares) markers.push_back(middle + along * (length * (share - 0.5)));
+    for (const double share : marker_shares)
+      markers.push_back(middle + along * (length * (share - 0.5)));
     return markers;
   }
 
@@ -148,7 +149,7 @@ struct WandRig {
   float Blur(double pixel) { return static_cast<float>(pixel + noise * gauss(random)); }
 
   std::vector<RigCamera> cameras;
-  RigPoint centre{0, 1.1, 0};  // of the volume
+  RigPoint centre{0, 1.1, 0};     // of the volume
   RigPoint reach{1.2, 0.7, 1.2};  // metres to either side
   double length = 0.5;
   std::vector<double> marker_shares{0, 0.35, 1};

@@ -74,7 +74,8 @@ inline WandTruthErrors CompareWithTruth(WandRig rig, const CWandDisplayStore& di
     return 1000 * ((rigid * solved.homogeneous()).head<3>() - real).norm();
   };
   WandTruthErrors errors;
-  for (int i = 0; i < kPoints; ++i) errors.fresh_points += std::pow(miss(found.col(i), truth.col(i)), 2);
+  for (int i = 0; i < kPoints; ++i)
+    errors.fresh_points += std::pow(miss(found.col(i), truth.col(i)), 2);
   errors.fresh_points = std::sqrt(errors.fresh_points / kPoints);
   for (size_t i = 0; i < cameras.size(); ++i) {
     errors.worst_centre =

@@ -5,9 +5,9 @@
 #include <memory>
 #include <vector>
 
-#include "workstation/shell/timeline/timeline_editor.h"
 #include "workstation/shell/frame/assets_pane.h"
 #include "workstation/shell/frame/wizard_frame.h"
+#include "workstation/shell/timeline/timeline_editor.h"
 #include "workstation/ui/panes.h"
 
 class CTimeFrameBar;

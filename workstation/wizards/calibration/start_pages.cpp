@@ -176,7 +176,10 @@ void CCalWizDataSourceDlg::UpdateNextState() {
 }
 
 void CCalWizDataSourceDlg::OnEnterPage(bool forward) {
-  if (forward && cameras_.empty()) EnumerateCameras();
+  // A camera that was plugged in again is a new device, though the count is the same.
+  const bool has_lost_one = std::ranges::any_of(
+      cameras_, [](const CameraChoice& choice) { return IsDisconnectedCamera(*choice.camera); });
+  if (has_lost_one || (forward && cameras_.empty())) EnumerateCameras();
   CalibrationChoices.wandSizeMm =
       kWandSizes[PlaceOfWandSize(GetSettings().GetInt(kWandSizeSetting, 0))];
   watch_.start();

@@ -230,8 +230,8 @@ bool CCalWizCorvCalibDlg::CanLeavePage(bool forward) {
   // Such a camera still has its former calibration or none, and would fit none of the others.
   if (const std::string names = ListUnwandedCameras(); !names.empty()) {
     GetPrompt().Tell("The result leaves out " + names +
-                     ", from which no frames came during the wanding. Check the cables, or go back "
-                     "and untick what isn't needed. Then press Reset and wand again.");
+                     ", from which no frames came during the wanding. Check the cables and go back "
+                     "to the list of cameras. Then press Reset here and wand again.");
     return false;
   }
   if (!saves_take_ || !savePending) return true;

@@ -47,6 +47,7 @@ TEST_F(RigidBodyWizardTest, MakesATrackedBodyWithItsOriginOnAMarker) {
   EXPECT_FALSE(bone.modes.origin_edit || bone.modes.polygon_edit);
   for (const int frame : {10, 40, 59}) ASSERT_TRUE(KeepsLabels(Body(), picked_, frame));
   EXPECT_LT(Distance(Body().GetRootPosition(), MarkersAt(59)[3]), 0.001);
+  EXPECT_EQ(Find<QLabel>(1044)->text(), "59");  // the timeline's counter
 
   Press(kNext);
   prompt_.files = {folder_ / "bat.rgb"};

@@ -1,6 +1,7 @@
 #include "workstation/wizards/shared/data_source_page.h"
 
 #include <QLabel>
+#include <QPushButton>
 #include <QRadioButton>
 #include <utility>
 
@@ -52,7 +53,8 @@ void DataSourcePage::BuildPage(FormRows& rows) {
     if (!choice.explanation.isEmpty()) rows.Note(0, choice.explanation);
     if (choice.source != Source::kFile) continue;
     rows.Text(controls_.file_field, "File:", &path_);
-    rows.Button(controls_.browse_button, "Browse", [this] { Browse(); });
+    rows.Button(controls_.browse_button, "Browse", [this] { Browse(); })
+        ->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);  // not as wide as the whole page
   }
 }
 
