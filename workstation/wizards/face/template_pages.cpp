@@ -46,6 +46,7 @@ void CFaceWizCreateDlg::BuildPage(FormRows& rows) {
   rows.Note(kStandardInstructions,
             "Advance to a frame with all markers visible.\n\nSelect head markers and click on "
             "Create button. ");
+  rows.Note(0, "Drag a box round the markers. Hold Ctrl to add more.");
   rows.Button(kCreate, "Create", [this] { Create(); });
 
   rows.Heading("Marker Selection", 1542);
