@@ -60,8 +60,8 @@ class PerformerTruth {
       labels_.push_back(std::ranges::min_element(frames_[0], {}, distance) - frames_[0].begin());
       const std::string name = t_pose_["markers"][labels_.back()]["name"];
       QStringList words = QString::fromStdString(name).section('/', 1).split('-');
-      std::string side;
-      if (words[0] == "left" || words[0] == "right") side = words.takeFirst() == "left" ? "L" : "R";
+      const std::string side = words[0] == "left" ? "L" : words[0] == "right" ? "R" : "";
+      if (!side.empty()) words.removeFirst();
       wrong += marker->GetBone()->GetName() != side + bones.at(words[0].toStdString());
     }
     return wrong;
