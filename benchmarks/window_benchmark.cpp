@@ -38,9 +38,6 @@ using Layout = ScenePane::Layout;
 constexpr auto kWarmUp = 3s;
 constexpr auto kMeasured = 10s;
 
-// One for all cases, because its end is that of the cameras for good.
-CMoCapApp* benchmark_application = nullptr;
-
 class CountingPane : public C3DPane {
  public:
   bool PresentWindows() override {
@@ -100,7 +97,7 @@ class Workstation {
   }
 
  private:
-  CMoCapApp& application_ = *benchmark_application;
+  CMoCapApp application_;
   WindowParts parts_ = MakeWindowParts();
 };
 
@@ -318,16 +315,28 @@ BENCHMARK_CAPTURE(Live, five_people_with_rays, Layout::kFour, 5, true)
     ->Iterations(1)
     ->Unit(benchmark::kSecond);
 
+// The end of the application is that of its cameras for good, so each case gets a process.
+void RunEachCaseAlone(const QString& program) {
+  QProcess lister;
+  lister.start(program, {"--benchmark_list_tests"});
+  lister.waitForFinished();
+  for (const QString& name : QString(lister.readAll()).split('\n', Qt::SkipEmptyParts)) {
+    QProcess::execute(program, {"--benchmark_filter=" + name});
+  }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
+  if (argc == 1) {
+    RunEachCaseAlone(argv[0]);
+    return 0;
+  }
   benchmark::Initialize(&argc, argv);
   const QTemporaryDir home;
   qputenv("HOME", home.path().toUtf8());
   qputenv("VISTREL_NETWORK_ADAPTERS", "127.13.0.1/24");  // that of the simulated cameras
   const std::unique_ptr<QApplication> qt = ConnectToDisplay(argc, argv);
   Theme::Apply();
-  CMoCapApp application;
-  benchmark_application = &application;
   benchmark::RunSpecifiedBenchmarks();
 }
