@@ -6,6 +6,8 @@
 #include <set>
 
 #include "av-library/testing/video_fixture.h"
+// After the others, because of X's macros.
+#include "av-library/testing/test_display.h"
 
 namespace {
 
@@ -327,6 +329,21 @@ TEST_F(Capture, AFullDiskEndsTheRecordingButNotThePreview) {
   RecordFrames(3);
   EXPECT_TRUE(device.Stop());
   EXPECT_THAT(DecodedVideo(output).numbers, Not(IsEmpty()));
+}
+
+TEST_F(Capture, AResizedWindowCostsTheRecordingNoFrame) {
+  TestDisplay display;
+  window.handle = display.Show(900, 500, 0);
+  OpenCamera(device, "HD Webcam", output);
+  ASSERT_TRUE(device.Record()) << Log();
+  for (int i = 0; i < 150; ++i) {
+    window.client = {0, 0, 300 + 50 * (i % 7), 200 + 40 * (i % 5)};
+    device.ResizeWindow();
+    std::this_thread::sleep_for(std::chrono::milliseconds(i % 20));
+  }
+  EXPECT_TRUE(window.WaitForMoreFrames(5));
+  ASSERT_TRUE(device.Stop()) << Log();
+  EXPECT_THAT(Log(), AllOf(Not(HasSubstr("Error")), HasSubstr("Dropped Frames : 0")));
 }
 
 TEST_F(Capture, AnOutputThatCannotBeWrittenIsAFailure) {

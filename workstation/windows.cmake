@@ -1,6 +1,6 @@
 # The program with its windows. Each folder is a static library that knows those before it.
 set(window_folders ui gfx cameras/windows reconstruction/windows tracking/windows
-    calibration-modules/windows streaming/windows view3d shell wizards editing program)
+    calibration-modules/windows reference-video/windows streaming/windows view3d shell wizards editing program)
 
 find_package(Qt6 6.4 REQUIRED COMPONENTS Widgets OpenGL Svg Network Test GLOBAL)
 # Without the macros "signals", "slots" and "emit", which are ordinary names in the core.

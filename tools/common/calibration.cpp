@@ -64,6 +64,16 @@ void UseCalibration(CMoCapDoc& document, const std::string& path) {
   path.ends_with(".cal") ? document.LoadFile(path) : UseSceneCameras(document, path);
 }
 
+StoredCalibResult CalibrationOfVideoCamera(const CameraModel& model) {
+  // A picture begins at its first pixel's edge, while the scene counts from that pixel's middle.
+  CameraModel from_edge = model;
+  from_edge.lens.cx += 0.5;
+  from_edge.lens.cy += 0.5;
+  CCameraBase camera;
+  Calibrate(camera, from_edge);
+  return camera.calib_result;
+}
+
 void LoadCalibratedTake(CMoCapDoc& document, const std::string& take_path,
                         const std::string& calibration_path) {
   document.LoadFile(take_path);

@@ -18,11 +18,15 @@
 
 namespace {
 
-// By what the file says, wherever it lies.
+// By what the file says, wherever it lies and whoever films it.
 bool IsDefaultScene(const std::string& path) {
   std::ifstream file(path);
-  return nlohmann::json::parse(file, nullptr, /*allow_exceptions=*/false) ==
-         nlohmann::json::parse(simulated_cameras::kDefaultScene);
+  nlohmann::json scene = nlohmann::json::parse(file, nullptr, /*allow_exceptions=*/false);
+  nlohmann::json default_scene = nlohmann::json::parse(simulated_cameras::kDefaultScene);
+  for (nlohmann::json* const either : {&scene, &default_scene}) {
+    if (either->is_object()) either->erase("video_cameras");
+  }
+  return scene == default_scene;
 }
 
 template <class Shape>

@@ -14,8 +14,8 @@ constexpr void (*kTopics[])(Sitting&) = {
     PictureCameras,          PictureRays,        PictureCaptureVolume, PictureBackground,
     PictureCalibrationLines, PictureCameraImage, PictureGizmos,        PictureMannequin,
     PictureStride,           PictureFace,        PictureProps,         PictureCharacter,
-    PicturePreview,          PictureAssets,      PictureExports,       PictureTrackEditor,
-    PictureModules,
+    PicturePreview,          PictureAssets,      PictureVideoSources,  PictureExports,
+    PictureTrackEditor,      PictureModules,
 };
 
 }  // namespace

@@ -57,7 +57,9 @@ void PicturePreview(Sitting& sitting);
 void PictureGizmos(Sitting& sitting);
 // This one leaves the cameras stopped.
 void PictureAssets(Sitting& sitting);
-// Of the takes that the one before has left.
+// With the cameras stopped.
+void PictureVideoSources(Sitting& sitting);
+// Of the takes that PictureAssets has left.
 void PictureExports(Sitting& sitting);
 // Of such a take too, which it damages.
 void PictureTrackEditor(Sitting& sitting);

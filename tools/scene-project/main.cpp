@@ -11,6 +11,7 @@
 #include "tools/common/scene_file.h"
 #include "tools/common/terminal_host.h"
 #include "tools/common/tool_main.h"
+#include "tools/common/video_calibrations.h"
 #include "tools/simulated-cameras/camera_protocol.h"
 #include "workstation/base/take_folder.h"
 #include "workstation/cameras/camera_controls.h"
@@ -52,6 +53,7 @@ void WriteProject(const std::string& scene, const std::filesystem::path& project
   std::error_code error;  // saving says what is wrong
   std::filesystem::create_directory(project.parent_path(), error);
   document.SaveFile(project);
+  AddVideoCameras(scene, project);
 }
 
 bool Run(const Options& options) {

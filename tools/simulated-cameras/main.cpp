@@ -205,6 +205,7 @@ void Play(const Scene& scene, const Options& options) {
     usb.emplace(scene, UsbSocketName(), report,
                 std::bind_front(&Simulation::CopyMarkersAt, &simulation));
     simulation.PassOrdersOn(std::bind_front(&UsbServer::Obey, &*usb));
+    simulation.TakeRateFrom(std::bind_front(&UsbServer::FrameRate, &*usb));
   }
   report({{"event", "ready"}});
   for (const std::string& order : options.orders) simulation.Order(order);

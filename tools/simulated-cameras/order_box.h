@@ -39,4 +39,9 @@ std::optional<std::string> SendOrder(const std::string& order,
 // start, or empty.
 inline constexpr char kWhichScene[] = "which-scene";
 
+// Sent like an order, followed by a video camera's serial and a time in nanoseconds of the steady
+// clock. The answer is what the camera sees then, as video_view.h describes it; empty when there is
+// no such camera.
+inline constexpr char kFilm[] = "film ";
+
 }  // namespace simulated_cameras

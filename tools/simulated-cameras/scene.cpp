@@ -7,6 +7,8 @@
 #include <set>
 #include <stdexcept>
 
+#include "tools/simulated-cameras/default_scene.h"
+
 namespace simulated_cameras {
 namespace {
 
@@ -96,16 +98,32 @@ SceneHub ReadHub(const json& value) {
   return hub;
 }
 
+CameraModel ReadModel(const json& value) {
+  CameraModel model;
+  model.lens = ReadLens(value);
+  model.position = ReadVector(value.at("position"));
+  model.right = ReadVector(value.at("right"));
+  model.up = ReadVector(value.at("up"));
+  model.forward = ReadVector(value.at("forward"));
+  RequireAxes(model);
+  return model;
+}
+
+SceneVideoCamera ReadVideoCamera(const json& value) {
+  SceneVideoCamera camera;
+  camera.serial = value.value("serial", camera.serial);
+  camera.calibrated = value.value("calibrated", camera.calibrated);
+  camera.model = ReadModel(value);
+  Lens& lens = camera.model.lens;
+  lens.k1 = lens.k2 = lens.k3 = 0;
+  return camera;
+}
+
 SceneCamera ReadCamera(const json& value) {
   SceneCamera camera;
   camera.serial = value.at("serial").get<std::uint32_t>();
   camera.revision = value.value("revision", camera.revision);
-  camera.model.lens = ReadLens(value);
-  camera.model.position = ReadVector(value.at("position"));
-  camera.model.right = ReadVector(value.at("right"));
-  camera.model.up = ReadVector(value.at("up"));
-  camera.model.forward = ReadVector(value.at("forward"));
-  RequireAxes(camera.model);
+  camera.model = ReadModel(value);
   if (camera.IsUsb()) ReadUsbDetails(value, camera);
   return camera;
 }
@@ -181,6 +199,11 @@ SceneItem ReadItem(const json& value) {
   return item;
 }
 
+const json& DefaultScene() {
+  static const json& scene = *new json(json::parse(kDefaultScene));
+  return scene;
+}
+
 void RequireUniqueSerials(const Scene& scene) {
   std::set<std::uint32_t> serials;
   for (const SceneCamera& camera : scene.cameras) {
@@ -238,6 +261,12 @@ std::vector<Marker> Scene::MarkersAt(std::uint32_t frame) const {
   return markers;
 }
 
+const SceneVideoCamera* Scene::FindVideoCamera(std::uint32_t serial) const {
+  const auto found = std::ranges::find(video_cameras, serial, &SceneVideoCamera::serial);
+  if (found != video_cameras.end()) return &*found;
+  return video_cameras.empty() ? nullptr : &video_cameras.front();
+}
+
 bool Scene::SetHidden(const std::string& name, bool hidden) {
   bool found = false;
   for (SceneItem& item : items) {
@@ -257,6 +286,11 @@ Scene ReadScene(std::istream& text) {
       throw std::runtime_error("the loop is not a power of two up to 2^24");
     }
     for (const json& camera : document.at("cameras")) scene.cameras.push_back(ReadCamera(camera));
+    constexpr char kVideoCameras[] = "video_cameras";
+    const json& filmed = document.contains(kVideoCameras) ? document : DefaultScene();
+    for (const json& camera : filmed.at(kVideoCameras)) {
+      scene.video_cameras.push_back(ReadVideoCamera(camera));
+    }
     for (const json& hub : document.value("hubs", json::array())) {
       scene.hubs.push_back(ReadHub(hub));
     }

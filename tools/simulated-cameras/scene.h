@@ -34,6 +34,13 @@ struct SceneCamera {
   std::uint32_t DeviceSerial() const { return serial & 0xFFFFFF; }
 };
 
+// One that films the scene. Its lens has no distortion.
+struct SceneVideoCamera {
+  std::uint32_t serial = 0;  // 0 for an ordinary webcam
+  bool calibrated = false;   // the scene's project has its calibration from the start
+  CameraModel model;
+};
+
 // A synchronisation hub for USB cameras.
 struct SceneHub {
   std::uint32_t serial = 0;
@@ -75,6 +82,7 @@ struct Marker {
 // What stands before the cameras. Every position is a formula of the frame number alone.
 struct Scene {
   std::vector<SceneCamera> cameras;
+  std::vector<SceneVideoCamera> video_cameras;
   std::vector<SceneHub> hubs;
   std::optional<std::uint32_t> sync_device;  // its serial
   std::vector<SceneItem> items;
@@ -86,6 +94,9 @@ struct Scene {
   double LoopAt(std::uint32_t frame) const { return static_cast<double>(frame % loop) / loop; }
   // Of all items that are not hidden.
   std::vector<Marker> MarkersAt(std::uint32_t frame) const;
+
+  // Another one when none has the serial; null when the scene has no video camera.
+  const SceneVideoCamera* FindVideoCamera(std::uint32_t serial) const;
 
   // False when no item has the name.
   bool SetHidden(const std::string& name, bool hidden);

@@ -58,14 +58,22 @@ bool SimulatedCamera::Obey(const std::string& verb, std::istream& arguments) {
   return faults_.Order(verb, arguments);
 }
 
+float SimulatedCamera::FrameRate() const {
+  std::lock_guard lock(mutex_);
+  return RateOf(protocol_.stream());
+}
+
+float SimulatedCamera::RateOf(const Stream& stream) const {
+  if (!is_sync_device_ && !stream.follows_sync_device) return stream.rate;
+  return network_.sync_device.LockedRate().value_or(stream.rate);
+}
+
 TimePoint SimulatedCamera::SendDue(TimePoint now, const MarkerSource& markers) {
   std::unique_lock lock(mutex_);
   SendWaiting();
   Stream stream = protocol_.stream();
   if (!stream.running) return line_.next_due();
-  if (is_sync_device_ || stream.follows_sync_device) {
-    stream.rate = network_.sync_device.LockedRate().value_or(stream.rate);
-  }
+  stream.rate = RateOf(stream);
 
   const std::uint64_t frame = FrameToSend(last_frame_, now, stream.rate);
   if (frame != last_frame_ && !line_.IsBusy(now)) {

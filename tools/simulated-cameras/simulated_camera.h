@@ -51,6 +51,9 @@ class SimulatedCamera final : private CameraPort {
   // False when the order makes no sense.
   bool Obey(const std::string& verb, std::istream& arguments);
 
+  // At which it counts frames, also while it rests.
+  float FrameRate() const;
+
   // Sends what is due, the current frame included, and returns when there is more.
   TimePoint SendDue(TimePoint now, const MarkerSource& markers);
 
@@ -62,6 +65,7 @@ class SimulatedCamera final : private CameraPort {
   void Synchronise(ByteView command) override;
   void Report(const char* event, nlohmann::json details) override;
 
+  float RateOf(const Stream& stream) const;
   void Put(Endpoint to, Bytes datagram);
   void SendWaiting();
   std::vector<Bytes> EncodeFrame(const Stream& stream, std::uint32_t frame_id,

@@ -13,6 +13,9 @@
 #include <stdexcept>
 #include <thread>
 
+#include "tools/simulated-cameras/frame_clock.h"
+#include "tools/simulated-cameras/video_view.h"
+
 namespace simulated_cameras {
 
 using namespace std::chrono_literals;
@@ -87,9 +90,7 @@ void Simulation::ReceiveUntil(int orders, int stop) {
     }
     if (files[2].revents) HearBroadcasts(now);
     if (files[3].revents) {
-      order_box_.Answer([this](const std::string& order) {
-        return order == kWhichScene ? ordered_scene_ : Order(order);
-      });
+      order_box_.Answer([this](const std::string& message) { return Answer(message); });
     }
   }
 }
@@ -154,6 +155,29 @@ bool Simulation::ReadOrders(int file) {
   return true;
 }
 
+std::string Simulation::Answer(const std::string& message) {
+  if (message == kWhichScene) return ordered_scene_;
+  return message.starts_with(kFilm) ? Film(message.substr(std::size(kFilm) - 1)) : Order(message);
+}
+
+std::string Simulation::Film(const std::string& camera_and_time) {
+  std::istringstream words(camera_and_time);
+  std::uint32_t serial = 0;
+  std::int64_t time = 0;
+  if (!(words >> serial >> time) || time < 0) return {};
+  const TimePoint moment{std::chrono::nanoseconds(time)};
+  const auto frame = static_cast<std::uint32_t>(FrameAt(moment, FrameRate()) % kFrameNumbers);
+  std::lock_guard lock(scene_mutex_);
+  const SceneVideoCamera* camera = scene_.FindVideoCamera(serial);
+  return camera ? DescribeVideoView(camera->model, frame, scene_.MarkersAt(frame)) : "";
+}
+
+float Simulation::FrameRate() const {
+  if (!cameras_.empty()) return cameras_.front()->FrameRate();
+  const int usb_rate = usb_rate_ ? usb_rate_() : 0;
+  return usb_rate > 0 ? static_cast<float>(usb_rate) : Stream().rate;
+}
+
 std::string Simulation::Order(const std::string& order) {
   std::string refusal;
   try {
@@ -195,6 +219,7 @@ void Simulation::UseMarkersOf(const std::string& scene_file) {
   ordered_scene_ = std::filesystem::absolute(scene_file);
   std::lock_guard lock(scene_mutex_);
   other.cameras = scene_.cameras;
+  other.video_cameras = scene_.video_cameras;
   scene_ = std::move(other);
   markers_frame_.reset();
 }

@@ -35,6 +35,10 @@ class Simulation {
       std::function<bool(const std::string& verb, std::uint32_t serial, std::istream& arguments)>;
   void PassOrdersOn(OtherDevices devices) { other_devices_ = std::move(devices); }
 
+  // Gets the rate at which USB cameras count frames. It counts for the video cameras of a scene
+  // without Ethernet cameras.
+  void TakeRateFrom(std::function<int()> usb_rate) { usb_rate_ = std::move(usb_rate); }
+
   // For any thread. The markers' names last only until the next order.
   std::vector<Marker> CopyMarkersAt(std::uint32_t frame);
 
@@ -51,12 +55,16 @@ class Simulation {
   const std::vector<Marker>& MarkersAt(std::uint32_t frame);
   bool Obey(const std::string& order);
   void UseMarkersOf(const std::string& scene_file);
+  std::string Answer(const std::string& message);
+  std::string Film(const std::string& camera_and_time);
+  float FrameRate() const;
 
   Reporter report_;
   OrderBox order_box_;
   Network network_;
   std::vector<std::unique_ptr<SimulatedCamera>> cameras_;
   OtherDevices other_devices_;
+  std::function<int()> usb_rate_;
   std::string unfinished_order_;
   std::string ordered_scene_;  // its file; empty while the markers are those of the start
 

@@ -2,13 +2,17 @@
 
 #include <gst/base/gstpushsrc.h>
 
+#include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <map>
 #include <mutex>
+#include <utility>
 
 #include "av-library/api/ks_property_set.h"
+#include "tools/simulated-video/scene_picture.h"
 #include "tools/simulated-video/test_picture.h"
 
 namespace simulated_video {
@@ -18,6 +22,11 @@ constexpr int kCameraNumber = 32;
 constexpr int kIrFilter = 39;
 constexpr int kFrameRate = 44;
 
+struct Film {
+  SceneView view;
+  ScenePicture picture;
+};
+
 struct Camera {
   GstPushSrc parent;
   Model model;
@@ -26,6 +35,7 @@ struct Camera {
   bool is_jpeg;
   uint64_t frame_number;
   GstClockTime next_time;
+  Film* film;  // from the first frame of a scene until the camera stops
 };
 
 Camera& CameraOf(void* element) { return *static_cast<Camera*>(element); }
@@ -122,15 +132,45 @@ bool IsUsable(void* element) {
   return true;
 }
 
+// Frames are made ahead of their time, until which the base class holds them back.
+std::chrono::steady_clock::time_point MomentOfNextFrame(Camera& camera) {
+  GstElement* element = GST_ELEMENT(&camera);
+  GstClock* clock = gst_element_get_clock(element);
+  if (!clock) return std::chrono::steady_clock::now();
+  const GstClockTime due = gst_element_get_base_time(element) + camera.next_time;
+  const std::chrono::nanoseconds ahead(GST_CLOCK_DIFF(gst_clock_get_time(clock), due));
+  gst_object_unref(clock);
+  return std::chrono::steady_clock::now() + ahead;
+}
+
+uint32_t SerialOf(const Camera& camera) {
+  if (camera.model == Model::kWebcam) return 0;
+  std::lock_guard lock(settings_mutex);
+  return std::max(camera.camera_number, 1);
+}
+
+std::vector<uint8_t> FilmScene(Camera& camera) {
+  if (!camera.film) camera.film = new Film;
+  auto& [view, picture] = *camera.film;
+  LookAtScene(SerialOf(camera), MomentOfNextFrame(camera), view);
+  picture.Paint(camera.width, camera.height, view);
+  return camera.is_jpeg ? picture.AsJpeg() : picture.AsYuy2();
+}
+
+std::vector<uint8_t> PaintTestPicture(const Camera& camera) {
+  const TestPicture picture{
+      camera.width, camera.height, uint16_t(camera.frame_number),
+      camera.model == Model::kWebcam ? Colour{40, 60, 200} : Colour{40, 180, 60}};
+  return camera.is_jpeg ? picture.AsJpeg() : picture.AsYuy2();
+}
+
 GstFlowReturn CreateFrame(GstPushSrc* source, GstBuffer** frame) {
   if (!IsUsable(source)) return GST_FLOW_ERROR;
   Camera& camera = CameraOf(source);
   const GstClockTime period = GST_SECOND / camera.rate;
   for (; LosesFrame(camera); ++camera.frame_number) camera.next_time += period;
-  const TestPicture picture{
-      camera.width, camera.height, uint16_t(camera.frame_number++),
-      camera.model == Model::kWebcam ? Colour{40, 60, 200} : Colour{40, 180, 60}};
-  const std::vector<uint8_t> bytes = camera.is_jpeg ? picture.AsJpeg() : picture.AsYuy2();
+  const std::vector<uint8_t> bytes = HasScene() ? FilmScene(camera) : PaintTestPicture(camera);
+  ++camera.frame_number;
   *frame = gst_buffer_new_memdup(bytes.data(), bytes.size());
   (*frame)->pts = camera.next_time;
   (*frame)->duration = period;
@@ -160,6 +200,7 @@ void InitCameraClass(void* camera_class, void*) {
   source->set_caps = SetFormat;
   source->stop = [](GstBaseSrc* camera) -> gboolean {
     CameraOf(camera).frame_number = CameraOf(camera).next_time = 0;
+    delete std::exchange(CameraOf(camera).film, nullptr);
     return TRUE;
   };
   // The base class holds each frame back until its time.

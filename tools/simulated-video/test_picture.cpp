@@ -1,10 +1,6 @@
 #include "tools/simulated-video/test_picture.h"
 
 #include <cmath>
-#include <cstdio>
-#include <cstdlib>
-// It needs FILE.
-#include <jpeglib.h>
 
 namespace simulated_video {
 namespace {
@@ -46,31 +42,8 @@ std::vector<uint8_t> TestPicture::AsYuy2() const {
 }
 
 std::vector<uint8_t> TestPicture::AsJpeg() const {
-  std::vector<Colour> rows[] = {RowOf(*this, false), RowOf(*this, true)};
-  jpeg_error_mgr errors;
-  jpeg_compress_struct codec{};
-  codec.err = jpeg_std_error(&errors);
-  jpeg_create_compress(&codec);
-  unsigned char* jpeg = nullptr;
-  unsigned long size = 0;
-  jpeg_mem_dest(&codec, &jpeg, &size);
-  codec.image_width = width;
-  codec.image_height = height;
-  codec.input_components = 3;
-  codec.in_color_space = JCS_RGB;
-  jpeg_set_defaults(&codec);
-  jpeg_set_quality(&codec, 90, TRUE);
-  codec.comp_info[0].v_samp_factor = 1;
-  jpeg_start_compress(&codec, TRUE);
-  for (int y = 0; y < height; ++y) {
-    auto* row = reinterpret_cast<uint8_t*>(rows[y < height / 2].data());
-    jpeg_write_scanlines(&codec, &row, 1);
-  }
-  jpeg_finish_compress(&codec);
-  jpeg_destroy_compress(&codec);
-  std::vector<uint8_t> bytes(jpeg, jpeg + size);
-  std::free(jpeg);
-  return bytes;
+  const std::vector<Colour> rows[] = {RowOf(*this, false), RowOf(*this, true)};
+  return EncodeJpeg(width, height, [&](int y) { return rows[y < height / 2].data(); });
 }
 
 }  // namespace simulated_video

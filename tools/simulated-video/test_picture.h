@@ -4,11 +4,9 @@
 #include <cstdint>
 #include <vector>
 
-namespace simulated_video {
+#include "tools/simulated-video/jpeg.h"
 
-struct Colour {
-  uint8_t red, green, blue;
-};
+namespace simulated_video {
 
 struct TestPicture {
   int width;

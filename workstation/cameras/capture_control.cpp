@@ -30,6 +30,7 @@ constexpr const char* kFirstTakeTitle = "Take_t01";
 std::string next_take_title = kFirstTakeTitle;
 bool take_is_scratch = false;
 bool take_has_images = false;
+bool take_has_video = false;
 bool take_broke_off = false;  // known at its end
 SceneVideo* scene_video = nullptr;
 
@@ -64,6 +65,8 @@ void SetUpFrameTimes() {
       ids_tell_time ? Vistrel::cModuleSync::kFromFrameID : Vistrel::cModuleSync::kFromFrames);
 }
 
+void EndTake();
+
 }  // namespace
 
 // ---- Running ----
@@ -71,8 +74,8 @@ void SetUpFrameTimes() {
 void StartStopAllCameras(bool start) {
   if (start) {
     DocResumeLiveData();
-  } else {
-    SetRecordingState(false);
+  } else if (TakeRecording.exchange(false)) {
+    EndTake();
   }
   bool any = false;
   for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam); ++i) {
@@ -83,13 +86,17 @@ void StartStopAllCameras(bool start) {
   DocStartAllCameras(start);
   CamerasRunning = start && any;
   ResetTimeBase();
-  if (scene_video != nullptr && ScenePreviewEnabled) scene_video->Play(start);
+  FollowScenePreview();
 
   Host& host = GetHost();
   host.EnableFileButtons(!CamerasRunning);
   host.RefreshCameraButtons(any);
   ShowCameraStatus();
   host.PostMessage(HostMessage::kSynchronised, AreCamerasSynchronised());
+}
+
+void FollowScenePreview() {
+  if (scene_video != nullptr) scene_video->Play(CamerasRunning && ScenePreviewEnabled);
 }
 
 void FollowSyncSettings() {
@@ -133,6 +140,12 @@ void NameRecording(Takes* takes) {
   if (takes != nullptr) takes->GetTakeStream().SetRecordingTitle(next_take_title);
 }
 
+std::string GetTakeRecordingPath() {
+  C2DStreamManager* const takes = CurrentDocument().Get2DTakes();
+  const auto recording = takes != nullptr ? takes->GetTakeStream().GetRecording() : nullptr;
+  return recording != nullptr ? recording->GetPath() : std::string();
+}
+
 bool BeginTake(bool scratch) {
   take_broke_off = false;
   SetTakeFrameRate();
@@ -150,7 +163,8 @@ bool BeginTake(bool scratch) {
     return false;
   }
   DocAddGrayscaleTake(scratch);
-  if (scene_video != nullptr && SceneVideoRecordingEnabled) scene_video->StartRecording();
+  take_has_video = scene_video != nullptr && SceneVideoRecordingEnabled && !scratch;
+  if (take_has_video) scene_video->StartRecording(GetTakeRecordingPath());
   TellDevicesOfRecording(true);
   SetUpFrameTimes();
   ResetTimeBase();
@@ -184,9 +198,7 @@ void KeepTake() {
   } else {
     DocDiscardGrayscaleRecordingTake();
   }
-  if (scene_video != nullptr) {
-    scene_video->KeepRecordings(TakeFilePath(DocGet2DTakeFilePath(-1)));
-  }
+  if (take_has_video) scene_video->KeepRecordings(TakeFilePath(DocGet2DTakeFilePath(-1)));
   DocClear2DRecordingIndex();
   DocClearGrayscaleRecordingIndex();
 }
@@ -194,7 +206,7 @@ void KeepTake() {
 void DropTake() {
   DocDiscard2DRecordingTake();
   DocDiscardGrayscaleRecordingTake();
-  if (scene_video != nullptr) scene_video->DropRecordings();
+  if (take_has_video) scene_video->DropRecordings();
   if (!take_broke_off) GetHost().ShowMessage("No points were detected during capture");
 }
 
@@ -202,7 +214,7 @@ void EndTake() {
   const bool has_all_points = DocStop2DRecording();
   const bool has_all_images = DocStopGrayscaleRecording();
   take_broke_off = !has_all_points || (take_has_images && !has_all_images);
-  if (scene_video != nullptr) scene_video->StopRecording();
+  if (take_has_video) scene_video->StopRecording();
   TellDevicesOfRecording(false);
   FollowSyncSettings();  // which begins the time anew
   if (take_is_scratch) {
@@ -228,6 +240,7 @@ bool SetRecordingState(bool on, bool scratch) {
   } else {
     TakeRecording = false;
     EndTake();
+    FollowScenePreview();
   }
   ShowCameraStatus();
   return true;
@@ -254,7 +267,10 @@ std::string CountUpTakeTitle(const std::string& title) {
   return Format("%s%02d", title.substr(0, number_begin).c_str(), number + 1);
 }
 
-void SetSceneVideo(SceneVideo* video) { scene_video = video; }
+void SetSceneVideo(SceneVideo* video) {
+  scene_video = video;
+  take_has_video = false;
+}
 
 std::string TakeVideoPath(const std::string& take_path, int source_id) {
   return Format("%s-%d.avi", std::filesystem::path(take_path).replace_extension().c_str(),

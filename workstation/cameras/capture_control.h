@@ -23,12 +23,15 @@ void SetNextTakeTitle(const std::string& title);
 void ResetNextTakeTitle();
 std::string CountUpTakeTitle(const std::string& title);
 
-// The scene's video sources, as the capture needs them.
+// The scene's video sources, as the capture needs them. They record with every take but scratch
+// ones, unless SceneVideoRecordingEnabled is off. Each recording is ended, and then kept or
+// dropped.
 class SceneVideo {
  public:
   virtual ~SceneVideo() = default;
   virtual void Play(bool on) = 0;
-  virtual void StartRecording() = 0;
+  // With the temporary file of the 2D take.
+  virtual void StartRecording(const std::string& take_recording) = 0;
   virtual void StopRecording() = 0;
   // The recorded videos belong to this take now and get their names from it, see TakeVideoPath.
   virtual void KeepRecordings(const std::string& take_path) = 0;
@@ -38,6 +41,9 @@ class SceneVideo {
 void SetSceneVideo(SceneVideo* video);
 // Of the source with this id: beside the take, "Take_t01-3.avi".
 std::string TakeVideoPath(const std::string& take_path, int source_id);
+
+// To be called when ScenePreviewEnabled has changed.
+void FollowScenePreview();
 
 // To be called when the synchronisation settings have changed. A take that is being recorded goes
 // on as it began; the change counts from its end on.

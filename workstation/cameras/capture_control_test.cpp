@@ -136,7 +136,10 @@ class VideoDiary : public SceneVideo {
   VideoDiary() { SetSceneVideo(this); }
   ~VideoDiary() override { SetSceneVideo(nullptr); }
   void Play(bool on) override { events.emplace_back(on ? "play" : "stop"); }
-  void StartRecording() override { events.emplace_back("record"); }
+  void StartRecording(const std::string& take_recording) override {
+    events.emplace_back("record");
+    has_take_recording = std::filesystem::exists(take_recording);
+  }
   void StopRecording() override { events.emplace_back("end"); }
   void KeepRecordings(const std::string& take_path) override {
     events.emplace_back("keep");
@@ -145,6 +148,7 @@ class VideoDiary : public SceneVideo {
   void DropRecordings() override { events.emplace_back("drop"); }
 
   std::vector<std::string> events;
+  bool has_take_recording = false;
 };
 
 TEST_F(CaptureControl, SceneVideoFollowsTheTakes) {
@@ -152,14 +156,37 @@ TEST_F(CaptureControl, SceneVideoFollowsTheTakes) {
   AddActiveCamera(1);
   StartStopAllCameras(true);
   SetRecordingState(true);
+  EXPECT_TRUE(video.has_take_recording);
   Deliver(3, OnePoint);
   SetRecordingState(false);
   SetRecordingState(true);
   SetRecordingState(false);
+  SetRecordingState(true, true);  // scratch takes have no video
+  Deliver(3, OnePoint);
+  SetRecordingState(false);
+  SetRecordingState(true);
+  Deliver(3, OnePoint);
   StartStopAllCameras(false);
-  EXPECT_THAT(video.events,
-              ElementsAre("play", "record", "end", "keep", "record", "end", "drop", "stop"));
+  EXPECT_THAT(video.events, ElementsAre("play", "record", "end", "keep", "play", "record", "end",
+                                        "drop", "play", "play", "record", "end", "keep", "stop"));
   EXPECT_EQ(TakeVideoPath("/takes/Take_t01.pt2", 3), "/takes/Take_t01-3.avi");
+}
+
+TEST_F(CaptureControl, SceneVideoFollowsItsTwoSwitches) {
+  VideoDiary video;
+  AddActiveCamera(1);
+  ScenePreviewEnabled = SceneVideoRecordingEnabled = false;
+  StartStopAllCameras(true);
+  ScenePreviewEnabled = true;
+  FollowScenePreview();
+  SetRecordingState(true);
+  Deliver(3, OnePoint);
+  SceneVideoRecordingEnabled = true;  // counts from the next take on
+  SetRecordingState(false);
+  ScenePreviewEnabled = false;
+  StartStopAllCameras(false);
+  ScenePreviewEnabled = true;
+  EXPECT_THAT(video.events, ElementsAre("stop", "play", "play", "stop"));
 }
 
 TEST(TakeTitles, CountUp) {

@@ -3,8 +3,10 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
+#include "workstation/document/scene_video_of_take.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
+#include "workstation/reference-video/scene_av_sources.h"
 
 namespace {
 
@@ -14,7 +16,13 @@ void UnloadCurrentTake(Takes* takes) {
   if (takes != nullptr && !takes->GetTakeStream().GetInMemory()) takes->RemoveTake(-1, false);
 }
 
+void UseSceneVideoFiles(bool files) {
+  SceneAVSources* const sources = CurrentDocument().GetSceneAVSources();
+  if (sources != nullptr) sources->files_are_source = files;
+}
+
 void BeginCapturing() {
+  UseSceneVideoFiles(false);
   DocSet2DDataActive(true);
   DocSet3DDataActive(false);
   DocStop2DRecording();
@@ -36,6 +44,8 @@ void BeginPlaying() {
   DocReload2DTake();
   DocReloadGrayscaleTake();
   DocRebuildActiveCameras();
+  UseSceneVideoFiles(true);
+  SelectSceneVideoOfCurrentTake();
 }
 
 }  // namespace
@@ -64,8 +74,8 @@ bool SetAppMode(AppMode mode) {
   host.RefreshViews(mode);
   host.RefreshTimeline();
   host.ShowAppMode(mode);
-  for (const AssetGroup group :
-       {AssetGroup::kCameras, AssetGroup::k2DTakes, AssetGroup::k3DTakes}) {
+  for (const AssetGroup group : {AssetGroup::kCameras, AssetGroup::k2DTakes, AssetGroup::k3DTakes,
+                                 AssetGroup::kSceneVideos}) {
     host.RefreshAssets(group);
   }
   return true;

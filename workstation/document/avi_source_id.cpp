@@ -8,7 +8,8 @@
 
 int ParseAviSourceId(const std::string& path) {
   const size_t extension = path.find(".avi");
-  const size_t end = std::min(extension, path.size());
+  size_t end = std::min(extension, path.size());
+  if (end > 0 && path[end - 1] == ')') end = std::min(path.rfind('(', end), end);
   const size_t id = path.rfind('-', end) + 1;  // 0 without a dash
   const std::string digits = path.substr(id, end - id);
   if (id > 0 && digits.find_first_not_of("0123456789") == std::string::npos) {

@@ -5,6 +5,7 @@
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/document/delegate.h"
 #include "workstation/doors/doc.h"
+#include "workstation/reference-video/av_file.h"
 
 bool DocGetCurrentTimeCode(Vistrel::sTimeCode* timecode) {
   DocumentAccess& document = CurrentDocument();
@@ -45,4 +46,5 @@ void DocSetPlaybackTime(float time) {
     Delegate(document.Get3DFrames(), &C3DMarkerSetStream::SeekTime, take_time);
   }
   Delegate(document.GetGrayscaleTakes(), &CGrayscaleStreamManager::SeekTime, take_time);
+  if (const std::shared_ptr<CAVFile> video = DocGetCurrentSceneAVFile()) video->Seek(take_time);
 }

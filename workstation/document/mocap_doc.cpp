@@ -13,6 +13,7 @@
 #include "workstation/document/recording_rescue.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/reference-video/scene_recorder.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/tracking/tracker.h"
 
@@ -24,13 +25,17 @@ constexpr const char* kProjectExtension = ".mcp";
 }  // namespace
 
 CMoCapDoc::CMoCapDoc()
-    : title_(kUntitled), wand_module_(std::make_unique<cModuleCorvCalibration>()) {
+    : title_(kUntitled),
+      wand_module_(std::make_unique<cModuleCorvCalibration>()),
+      scene_recorder_(MakeSceneRecorder()) {
+  SetSceneVideo(scene_recorder_.get());
   DocSetCurrent(*this);
 }
 
 CMoCapDoc::~CMoCapDoc() {
   DeleteContents();
   const FrameGroupPause pause;  // no group is on its way any more
+  SetSceneVideo(nullptr);
   SetCurrentDocument(nullptr);
 }
 
@@ -65,6 +70,9 @@ void CMoCapDoc::DeleteContents() {
   GetTracker().CancelTrajectorize();
   // A take that is being recorded is saved, because it can't be repeated.
   if (CamerasRunning) StartStopAllCameras(false);
+  DocRemoveAllSceneAVCameras();
+  DocRemoveAllSceneAVFiles();
+  scene_calibration_path_.clear();
   wand_module_->DiscardEngine();
   const FrameGroupPause pause;
   CReconstruct3D::Stop();

@@ -19,9 +19,11 @@
 #include "workstation/document/take_command.h"
 #include "workstation/document/undo_action.h"
 #include "workstation/doors/doc.h"
+#include "workstation/reference-video/scene_av_sources.h"
 #include "workstation/tracking/files/skeleton_array.h"
 
 class CMoCapArchive;
+class SceneVideo;
 
 // Everything that belongs to a capture project: its cameras, its takes and the frames that are
 // being reconstructed. There is one at a time; it is the current document from its construction to
@@ -119,12 +121,19 @@ class CMoCapDoc : public DocumentAccess {
   UndoStack* GetUndoStack() override { return &undo_stack_; }
   C3DPathQueue& GetPathQueue() { return paths_; }
 
+  // --- Reference video ---
+
+  SceneAVSources* GetSceneAVSources() override { return &scene_av_; }
+
  private:
   void LoadProject(CMoCapArchive& archive);
   void StoreProject(CMoCapArchive& archive);
   void LoadProjectCalibration(CMoCapArchive& archive);
   // The file's path, or none when no calibration is known.
   std::vector<std::string> StoreProjectCalibration(const std::string& folder);
+  // The file's path, or none without video cameras.
+  std::vector<std::string> StoreSceneCalibration(const CMoCapArchive& project,
+                                                 const std::string& folder);
   void Load2DTake(CMoCapArchive& archive);
   void Store2DTake(CMoCapArchive& archive);
   void Load3DTake(CMoCapArchive& archive);
@@ -141,6 +150,7 @@ class CMoCapDoc : public DocumentAccess {
   void LoadModel(CMoCapArchive& archive);
   void StoreModel(CMoCapArchive& archive);
   bool SaveModel(const std::string& path, int index);
+  void LoadVideo(const CMoCapArchive& archive);
 
   std::vector<std::shared_ptr<CCameraBase>> GetCameras(bool active);
   std::shared_ptr<CCameraBase> KnowCamera(const C2DCamera& entry);
@@ -173,6 +183,10 @@ class CMoCapDoc : public DocumentAccess {
   CSkeletonArray skeletons_;
   UndoStack undo_stack_;
   const std::unique_ptr<cModuleCorvCalibration> wand_module_;
+
+  SceneAVSources scene_av_;
+  std::string scene_calibration_path_;  // of the project's "sceneav.cal"
+  const std::unique_ptr<SceneVideo> scene_recorder_;
 };
 
 // The current one; null when there is none.

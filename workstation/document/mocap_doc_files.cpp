@@ -24,6 +24,7 @@ enum class FileKind {
   kCalibration,
   kModel,
   kMesh,
+  kVideo,
   kC3d,
   kFbx,
   kBvh
@@ -47,6 +48,7 @@ FileKind KindOf(const std::string& path) {
       {".rgb", FileKind::kModel},       {".fct", FileKind::kModel},
       {".pt3", FileKind::k3DTake},      {".c3d", FileKind::kC3d},
       {".bvh", FileKind::kBvh},         {".fbx", FileKind::kFbx},
+      {".avi", FileKind::kVideo},
   };
   const std::string extension = std::filesystem::path(path).extension();
   for (const Known& known : kKnown) {
@@ -69,6 +71,9 @@ FileKind KindToStore(const std::string& path) {
   const FileKind kind = KindOf(path);
   if (kind == FileKind::kMesh) {
     throw ArchiveDataError("\"" + path + "\" can't hold a character: its name must end in .skl.");
+  }
+  if (kind == FileKind::kVideo) {
+    throw ArchiveDataError("\"" + path + "\" can't be saved: videos are only recorded.");
   }
   return kind;
 }
@@ -127,6 +132,7 @@ bool CMoCapDoc::SaveFile(const std::string& path, int index) {
     case FileKind::kProject:
     case FileKind::kCalibration:
     case FileKind::kMesh:
+    case FileKind::kVideo:
       break;
   }
   SafeFile file(path);
@@ -164,6 +170,9 @@ void CMoCapDoc::Serialize(CMoCapArchive& archive) {
     case FileKind::kMesh:
       skeletons_.LoadCharacter(archive.GetFilePath());
       RefreshModelAssets();
+      break;
+    case FileKind::kVideo:
+      LoadVideo(archive);
       break;
     case FileKind::k3DTake:
       loading ? Load3DTake(archive) : Store3DTake(archive);
@@ -263,6 +272,17 @@ void CMoCapDoc::LoadGrayscaleTake(CMoCapArchive& archive) {
 }
 
 void CMoCapDoc::StoreGrayscaleTake(CMoCapArchive& archive) { grayscale_takes_.Serialize(archive); }
+
+// --- Videos ---
+
+void CMoCapDoc::LoadVideo(const CMoCapArchive& archive) {
+  const std::string& path = archive.GetFilePath();
+  if (!CAVFile::IsPlayable(path)) {
+    throw ArchiveDataError("\"" + path + "\" holds no video that can be played.");
+  }
+  DocSelectSceneAVFile(DocAddSceneAVFile(path));
+  GetHost().RefreshTimeline();
+}
 
 // --- Calibrations ---
 

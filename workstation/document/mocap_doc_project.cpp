@@ -4,10 +4,12 @@
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/text.h"
+#include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/start_options.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/project_file.h"
+#include "workstation/document/scene_video_of_take.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/capture_space.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
@@ -241,6 +243,8 @@ void CMoCapDoc::StoreProject(CMoCapArchive& archive) {
         return grayscale_takes_.IsTakeModified(take) || grayscale_takes_.HasUnsavedRecording(take);
       },
       [&](int take, const std::string& path) { return grayscale_takes_.SaveTake(take, path); });
+  project.scene_video_calibrations = StoreSceneCalibration(archive, folder);
+  for (const auto& video : scene_av_.files) project.scene_videos.push_back(video->GetName());
   project.capture_space = CurrentCaptureSpace;
   project.Serialize(archive);
   GetHost().SerializeSettings(archive);
@@ -269,6 +273,21 @@ std::vector<std::string> CMoCapDoc::StoreProjectCalibration(const std::string& f
   return {std::filesystem::absolute(path)};
 }
 
+// Each project has a file of its own, which it keeps until it is saved as another one.
+std::vector<std::string> CMoCapDoc::StoreSceneCalibration(const CMoCapArchive& project,
+                                                          const std::string& folder) {
+  if (scene_av_.cameras.empty()) return {};
+  if (scene_calibration_path_.empty() || !IsSameFile(project.GetFilePath(), path_)) {
+    scene_calibration_path_ =
+        MakeUniqueFileName("", folder + "/sceneav.cal", DataKind::kCalibration);
+  }
+  SafeFile file(scene_calibration_path_);
+  CMoCapArchive archive(file);
+  scene_av_.cameras.Serialize(archive, true);
+  file.Commit();
+  return {scene_calibration_path_};
+}
+
 void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
   ProjectFile project;
   project.title = std::filesystem::path(archive.GetFilePath()).stem();
@@ -284,6 +303,8 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
   components.Locate(project.models,
                     {DataKind::kSkeleton, DataKind::kRigidBody, DataKind::kFaceTemplate});
   components.Locate(project.grayscale_takes, {DataKind::kGrayscaleTake});
+  components.Locate(project.scene_video_calibrations, {DataKind::kCalibration});
+  components.Locate(project.scene_videos, {DataKind::kSceneVideo});
 
   // All takes and the change of mode come first: a take brings a calibration of its own whenever it
   // is loaded, and cameras that the start options start must not find one in their way.
@@ -299,6 +320,12 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
     LoadProjectCalibration(calibration);
   });
   components.Load(project.models, [&](CMoCapArchive& model) { LoadModel(model); });
+  components.Load(project.scene_video_calibrations, [&](CMoCapArchive& calibration) {
+    scene_av_.cameras.Serialize(calibration, true);
+    scene_calibration_path_ = calibration.GetFilePath();
+  });
+  for (const std::string& video : project.scene_videos) DocAddSceneAVFile(video);
+  if (CurrentAppMode == AppMode::kEdit) SelectSceneVideoOfCurrentTake();
 
   Host& host = GetHost();
   for (const SettingsPage page :
@@ -308,6 +335,7 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
   if (archive.version >= ProjectFile::kFirstWithSettings) {
     SetCaptureSpace(project.capture_space);
     LoadSettingsOfProject(archive);
+    FollowScenePreview();
   }
   host.RefreshViews(CurrentAppMode);
   host.RefreshCameraViews();

@@ -2,6 +2,7 @@
 
 #include <cctype>
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <string_view>
 #include <system_error>
@@ -11,10 +12,12 @@
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/take_folder.h"
+#include "workstation/cameras/capture_control.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/doors/host.h"
+#include "workstation/reference-video/video_recording.h"
 
 namespace {
 
@@ -88,7 +91,16 @@ std::string SaveLeftRecording(const RecordingKind& kind, const LeftRecording& re
 // What became of the files that were left behind.
 class RecoveryReport {
  public:
-  void AddTake(const std::string& path) { takes_.push_back(path); }
+  void AddTake(const std::string& recording, const std::string& path) {
+    AddFile(path);
+    takes_of_recordings_[recording] = path;
+  }
+  void AddFile(const std::string& path) { files_.push_back(path); }
+  // Empty when it has become none.
+  std::string FindTake(const std::string& recording) const {
+    const auto take = takes_of_recordings_.find(recording);
+    return take != takes_of_recordings_.end() ? take->second : std::string();
+  }
   void AddDamaged(const std::string& path) {
     remarks_.push_back("a damaged recording was put aside as " + path);
   }
@@ -100,11 +112,11 @@ class RecoveryReport {
 
   std::string AsSentence() const {
     std::string sentence;
-    for (size_t i = 0; i < takes_.size(); ++i) {
+    for (size_t i = 0; i < files_.size(); ++i) {
       sentence += i == 0                  ? "what an earlier run left unsaved is now in "
-                  : i + 1 < takes_.size() ? ", "
+                  : i + 1 < files_.size() ? ", "
                                           : " and ";
-      sentence += takes_[i];
+      sentence += files_[i];
     }
     for (const std::string& remark : remarks_) sentence += (sentence.empty() ? "" : "; ") + remark;
     if (sentence.empty()) return sentence;
@@ -113,7 +125,8 @@ class RecoveryReport {
   }
 
  private:
-  std::vector<std::string> takes_;
+  std::vector<std::string> files_;
+  std::map<std::string, std::string> takes_of_recordings_;
   std::vector<std::string> remarks_;
 };
 
@@ -124,7 +137,7 @@ void RecoverRecording(const RecordingKind& kind, const std::string& path, Recove
     const LeftRecording recording = CRecordingFile::Adopt(path);
     if (recording == nullptr) return;
     if (recording->GetRecordCount() > 0 && !recording->GetHead().empty()) {
-      report.AddTake(SaveLeftRecording(kind, recording));
+      report.AddTake(path, SaveLeftRecording(kind, recording));
     }
     if (recording->IsDamaged()) {
       recording->PutAside();
@@ -134,6 +147,22 @@ void RecoverRecording(const RecordingKind& kind, const std::string& path, Recove
     }
   } catch (const ArchiveError& error) {
     report.AddWaiting(path, error.what());
+  }
+}
+
+// A video waits as long as the recording of its take does.
+void RecoverVideo(VideoRecording& video, RecoveryReport& report) {
+  const std::string path = video.Find();
+  std::error_code error;
+  if (path.empty() || std::filesystem::exists(video.GetTakeRecording(), error)) return;
+  try {
+    std::string take = report.FindTake(video.GetTakeRecording());
+    if (take.empty()) {
+      take = TakeFolder() + "/" + DatedTakeFileName(kTitleOfNamelessRecording, "pt2");
+    }
+    report.AddFile(video.MoveTo(TakeVideoPath(take, video.GetSourceId())));
+  } catch (const ArchiveError& problem) {
+    report.AddWaiting(path, problem.what());
   }
 }
 
@@ -152,6 +181,7 @@ std::string RecoverRecordings() {
         RecoverRecording(kind, path, report);
       }
     }
+    for (const auto& video : VideoRecording::AdoptAll()) RecoverVideo(*video, report);
   } catch (const ArchiveError& error) {
     // Without a folder for recordings there are none; whoever wants to record is told then.
     LogWarning("%s", error.what());

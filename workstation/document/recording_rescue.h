@@ -13,7 +13,8 @@ class CGrayscaleStreamManager;
 void RescueRecordings(C2DStreamManager& takes, CGrayscaleStreamManager& images);
 
 // For the program's start. Makes takes of the temporary files that ended runs have left behind, up
-// to the last whole frame, and returns one sentence for the user that names them; empty when there
-// were none. Files of a running program are left alone, and those for whose take there is no room
-// stay for the next time. A damaged one gives what can be read and is put aside, never deleted.
+// to the last whole frame, puts the videos that were recorded with them beside them, and returns
+// one sentence for the user that names them all; empty when there were none. Files of a running
+// program are left alone, and those for whose take there is no room stay for the next time. A
+// damaged one gives what can be read and is put aside, never deleted.
 std::string RecoverRecordings();

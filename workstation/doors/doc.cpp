@@ -35,6 +35,7 @@ CSkeletonArray* DocumentAccess::GetSkeletons() { return nullptr; }
 std::vector<std::shared_ptr<CModel>> DocumentAccess::HoldModels() { return {}; }
 CModelSolver* DocumentAccess::GetModelSolver() { return nullptr; }
 UndoStack* DocumentAccess::GetUndoStack() { return nullptr; }
+SceneAVSources* DocumentAccess::GetSceneAVSources() { return nullptr; }
 std::string DocumentAccess::GetProjectFolder() { return {}; }
 
 namespace {

@@ -13,6 +13,9 @@ class C3DMarkerSet;
 class C3DMarkerSetStream;
 class C3DTrack;
 class C3DTrackStreamArray;
+class CAVCamera;
+class CAVFile;
+class CAVSource;
 class CArchive;
 class CCameraBase;
 class CEvent;
@@ -29,6 +32,7 @@ class cModuleCorvCalibration;
 enum class AppMode : int;
 enum class SceneItemType : int;
 struct CVector3;
+struct SceneAVSources;
 struct TexturePixels;
 
 namespace Vistrel {
@@ -339,6 +343,40 @@ int DocGetRedoCount(UndoType type);
 // Any thread may call it.
 void DocClearUndoEntries(UndoType type);
 
+// --- Reference video ---
+// Video cameras and video files. One camera and one file can be selected; the one that was selected
+// last is the active source, which the 3D windows can show. A name is a device's, or a file's path.
+
+int DocGetSceneAVCameraCount();
+int DocGetSceneAVFileCount();
+std::shared_ptr<CAVCamera> DocGetSceneAVCamera(int i);
+std::shared_ptr<CAVFile> DocGetSceneAVFile(int i);
+std::shared_ptr<CAVCamera> DocGetCurrentSceneAVCamera();
+std::shared_ptr<CAVFile> DocGetCurrentSceneAVFile();
+std::shared_ptr<CAVSource> DocGetActiveSceneAVSource();
+bool DocHasSceneAVFiles();
+int DocGetSceneAVFileFrameCount();  // of the first file
+std::shared_ptr<CAVCamera> DocFindSceneAVCameraById(int32_t id);
+std::shared_ptr<CAVCamera> DocFindSceneAVCameraByName(const std::string& name);
+// The video that belongs to a take: the first whose name contains the path without its extension,
+// or else without a counter in parentheses at its end. What follows there must not be part of a
+// word.
+std::shared_ptr<CAVFile> DocFindSceneAVFile(const std::string& path);
+// Both return the source's index, which isn't a new one when it is there already; -1 without a
+// document.
+int DocAddSceneAVCamera(const std::string& name, int32_t id);
+int DocAddSceneAVFile(const std::string& path);
+// Shows the source and makes it the active one; -1 selects none. False when there is none with this
+// index, when it is the active one already, and when it can't be opened; then the former one stays.
+// While a take is being recorded, no source is selected or removed.
+bool DocSelectSceneAVCamera(int i);
+bool DocSelectSceneAVFile(int i);
+void DocSelectSceneAVFileObject(const CAVFile& file);
+void DocRemoveSceneAVCamera(int i);
+void DocRemoveSceneAVFile(int i);  // all of them for an index below 0
+void DocRemoveAllSceneAVCameras();
+void DocRemoveAllSceneAVFiles();
+
 // --- Files ---
 
 // The folder that takes without one in their name lie in: the project's, else the user's take
@@ -388,6 +426,7 @@ class DocumentAccess {
   virtual std::vector<std::shared_ptr<CModel>> HoldModels();
   virtual CModelSolver* GetModelSolver();
   virtual UndoStack* GetUndoStack();
+  virtual SceneAVSources* GetSceneAVSources();
 
   virtual std::string GetProjectFolder();
 };

@@ -9,6 +9,7 @@
 
 #include "workstation/base/app_mode.h"
 
+class CAVSource;
 class CMoCapArchive;
 class CSkeleton2;
 
@@ -143,6 +144,12 @@ class Host {
   virtual void FollowCaptureSpace() {}
   // The track editor shows a trajectory; unlabelled ones are counted behind the others.
   virtual void ShowTrack(int /*trajectory*/) {}
+
+  // The windows that show the scene's video sources. Without windows no source is opened.
+  // Opens the source in a window of its own; false when that fails.
+  virtual bool ShowSceneVideo(CAVSource& /*source*/) { return false; }
+  virtual void CloseSceneVideo(CAVSource& /*source*/) {}
+  virtual bool IsSceneVideoShown(const std::string& /*name*/) { return false; }
 
   // Bars and panels read again what they show.
   virtual void RefreshAssets(AssetGroup /*group*/) {}

@@ -8,6 +8,7 @@
 #include "workstation/editing/assets/file_manager.h"
 #include "workstation/editing/tracks/track_editor.h"
 #include "workstation/reconstruction/windows/point_cloud_page.h"
+#include "workstation/reference-video/windows/av_pane.h"
 #include "workstation/streaming/windows/stream_page.h"
 #include "workstation/tracking/windows/tracking_page.h"
 #include "workstation/view3d/display_page.h"
@@ -21,6 +22,7 @@ WindowParts MakeWindowParts() {
   parts.scene_pane = std::make_unique<C3DPane>();
   parts.camera_pane = std::make_unique<CVideoPane>();
   parts.capture_bar = std::make_unique<CCameraControlDlg>();
+  parts.video_source_pane = std::make_unique<CAVPane>();
   parts.make_assets_pane = [](CMainFrame& frame) { return new CFileManagerDlg(frame); };
   parts.make_wizards = MakeWizards;
   parts.edit_skeleton = [](WizardFrame& wizards, int skeleton) {

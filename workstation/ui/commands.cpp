@@ -72,6 +72,7 @@ constexpr CommandLook kCommandLooks[] = {
     {kStatusBar, "Status &Bar"},
     {kFpsBar, "&FPS Bar"},
     {kDVCameraWindow, "D&V Camera Window"},
+    {kShowVideoProperties, "Show Properties"},
     {kShowAllBars, "Sho&w All"},
     {kHideAllBars, "&Hide All"},
     {kSetLayoutAsDefault, "Set As &Default"},

@@ -94,6 +94,7 @@ enum class Command : int {
   kStatusBar = 33027,
   kFpsBar = 33144,
   kDVCameraWindow = 33121,
+  kShowVideoProperties = 33122,
   kShowAllBars = 33145,
   kHideAllBars = 33146,
   kSetLayoutAsDefault = 33148,

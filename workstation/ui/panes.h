@@ -10,6 +10,7 @@
 #include "workstation/ui/form.h"
 #include "workstation/ui/tool_page.h"
 
+class CAVSource;
 class CSkeleton2;
 
 // What the main window asks of the panes and bars that other rooms give it. It works without any of
@@ -57,6 +58,18 @@ class CameraPane : public QWidget {
   virtual void DestroyWindows() = 0;
   // The last step of every frame. Seconds.
   virtual bool SetTime(float time) = 0;
+};
+
+// The window in which the scene's video cameras and files show their pictures. Sources work while
+// it is hidden.
+class VideoSourcePane : public QWidget {
+ public:
+  // Opens the source in a window of its own. False when it has one already or can't be opened.
+  virtual bool ShowSource(CAVSource& source) = 0;
+  virtual void CloseSource(CAVSource& source) = 0;
+  virtual bool IsSourceChecked(const std::string& name) const = 0;
+  // The list follows the document's cameras and files.
+  virtual void RefreshSourceList() = 0;
 };
 
 // The page of the "Capture" tab. The menu's Start and Record press its buttons, which are check

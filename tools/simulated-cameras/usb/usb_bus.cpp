@@ -139,9 +139,8 @@ TimePoint UsbBus::SendDue(TimePoint now, const MarkerSource& markers, const Sink
   std::vector<UsbBlock> blocks;
   for (Socket& socket : sockets_) {
     if (!socket.device || socket.muted) continue;
-    const std::optional<int> pace = socket.hub ? socket.hub->device->pace() : std::nullopt;
     blocks.clear();
-    next = std::min(next, socket.device->SendDue(now, pace, markers, blocks));
+    next = std::min(next, socket.device->SendDue(now, socket.PaceOfHub(), markers, blocks));
     for (UsbBlock& block : blocks) {
       if (socket.damaged_blocks > 0) {
         --socket.damaged_blocks;
@@ -151,6 +150,14 @@ TimePoint UsbBus::SendDue(TimePoint now, const MarkerSource& markers, const Sink
     }
   }
   return next;
+}
+
+int UsbBus::FrameRate() const {
+  for (const Socket& socket : sockets_) {
+    const bool is_camera = socket.device && !socket.hardware.imagers.empty();
+    if (is_camera) return socket.PaceOfHub().value_or(socket.device->OwnRate());
+  }
+  return 0;
 }
 
 bool UsbBus::Obey(const std::string& verb, std::uint32_t serial, std::istream& arguments) {

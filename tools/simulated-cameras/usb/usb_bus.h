@@ -33,6 +33,9 @@ class UsbBus {
   // Sends the frames that are due, and returns when there are more.
   TimePoint SendDue(TimePoint now, const MarkerSource& markers, const Sink& sink);
 
+  // At which the first camera counts frames; 0 while none has power.
+  int FrameRate() const;
+
   // Takes one order, for example "damage" with "3". False when it makes no sense.
   bool Obey(const std::string& verb, std::uint32_t serial, std::istream& arguments);
 
@@ -52,6 +55,8 @@ class UsbBus {
     bool muted = false;
     int damaged_blocks = 0;            // still to come
     int messages_until_unplugged = 0;  // 0 when it stays
+
+    std::optional<int> PaceOfHub() const { return hub ? hub->device->pace() : std::nullopt; }
 
     std::optional<UsbDevice> device;  // while it has power
     std::uint32_t node = 0;

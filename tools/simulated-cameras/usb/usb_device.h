@@ -50,6 +50,9 @@ class UsbDevice {
   // Returns the reply, if the message has one.
   std::optional<UsbBlock> Take(ByteView message);
 
+  // At which the device counts, unless its hub says otherwise.
+  int OwnRate() const;
+
   // The rate at which a hub makes its cameras count, when it has custom settings.
   std::optional<int> pace() const { return pace_; }
 
@@ -87,7 +90,6 @@ class UsbDevice {
   void WriteMaskRegister(Imager& imager, std::uint8_t control, std::uint8_t address);
   void SetRunning(Imager& imager, bool running);
 
-  int OwnRate() const;
   int RateFactor() const;
   int FrameStep(const Imager& imager) const;
   void SendFrame(Imager& imager, std::uint64_t frame, const MarkerSource& markers,

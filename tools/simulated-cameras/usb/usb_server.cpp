@@ -49,6 +49,11 @@ Bytes UsbServer::StorageOf(std::uint32_t serial) {
   return bus_.StorageOf(serial);
 }
 
+int UsbServer::FrameRate() {
+  std::lock_guard lock(mutex_);
+  return bus_.FrameRate();
+}
+
 void UsbServer::Serve(std::stop_token stop) {
   // Every marker is computed once per frame, not once per camera.
   std::optional<std::uint32_t> markers_frame;

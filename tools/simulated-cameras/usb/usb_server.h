@@ -30,6 +30,7 @@ class UsbServer {
 
   bool Obey(const std::string& verb, std::uint32_t serial, std::istream& arguments);
   Bytes StorageOf(std::uint32_t serial);
+  int FrameRate();
 
  private:
   struct Host {

@@ -9,6 +9,7 @@
 #include "workstation/base/mocap_archive.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_preview.h"
+#include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/takes-2d/object_filter.h"
 #include "workstation/ui/form_rows.h"
@@ -67,7 +68,7 @@ void CLMCamParamPageDlg::Build(FormRows& rows) {
   BuildProcessingRows(rows);
   if (!blocking_first_) BuildBlockingRows(rows);
   BuildFilterRows(rows);
-  rows.Check(kScenePreview, "Enable Preview", &ScenePreviewEnabled);
+  rows.Check(kScenePreview, "Enable Preview", &ScenePreviewEnabled, FollowScenePreview);
   rows.Check(kSceneRecording, "Enable Recording", &SceneVideoRecordingEnabled);
   ShowItem(kScenePreview, false);
   ShowItem(kSceneRecording, false);

@@ -39,6 +39,13 @@ bool LoadImagesOf(DataItem take) {
   return false;
 }
 
+// None for a take without one.
+void SelectVideoOf(DataItem take) {
+  const std::string path = TakeFilePath(GetItemTexts(take).path);
+  const auto video = path.empty() ? nullptr : DocFindSceneAVFile(path);
+  video != nullptr ? DocSelectSceneAVFileObject(*video) : void(DocSelectSceneAVFile(-1));
+}
+
 void ResetTrackedModels() {
   for (const auto& model : DocHoldSkeletons()) {
     if (!model->IsEnabled()) continue;
@@ -82,7 +89,17 @@ bool SetCurrentTake(DataKind kind, int take) {
     return false;
   }
   ResetTrackedModels();
+  SelectVideoOf({kind, take});
   const bool has_images = LoadImagesOf({kind, take});
   GetHost().RefreshAssets(AssetGroup::kSceneVideos);
   return has_images;
+}
+
+void SetCurrentGrayscaleTake(int take) {
+  TakeCommand command;
+  if (!command.Begin()) return;
+  const WaitCursor wait;
+  DocSelectGrayscaleTake(take, CurrentAppMode == AppMode::kEdit);
+  GetHost().RefreshTimeline();
+  GetHost().RefreshAssets(AssetGroup::kSceneVideos);
 }

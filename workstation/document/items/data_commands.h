@@ -31,8 +31,8 @@ class DataCommands {
   // the first that isn't saved.
   void SaveAllData(DataKind kind);
 
-  // These three take 2D takes, 3D takes or models out of the document; their files stay. False when
-  // the user has declined or they can't be closed now.
+  // These three take takes or models out of the document; their files stay. False when the user has
+  // declined or they can't be closed now.
   bool CloseData(DataKind kind, int index, bool ask = true);
   bool CloseAllData(DataKind kind);
   bool CloseSelectedData(DataKind kind, std::vector<int> indexes);

@@ -28,12 +28,14 @@ const CloseQuestions* FindCloseQuestions(DataKind kind) {
        "Close selected rigid bodies?"},
       {DataKind::kFaceTemplate, "Close face template ", "?", "Close all face templates?",
        "Close selected face templates?"},
+      {DataKind::kGrayscaleTake, "Close Scene AV File \"", "\"?", "Close All Scene AV Files?",
+       "Close Selected Scene AV Files?"},
   };
   const auto found = std::ranges::find(kQuestions, kind, &CloseQuestions::kind);
   return found != std::end(kQuestions) ? found : nullptr;
 }
 
-// The indexes of these three descend, so that each is still good when its turn comes.
+// The indexes of these four descend, so that each is still good when its turn comes.
 
 void Remove2DTakes(CMoCapDoc& document, const std::vector<int>& takes) {
   // The manager would load whichever take moves up, also one that goes next, and also in capture
@@ -72,6 +74,12 @@ void Remove3DTakes(CMoCapDoc& document, const std::vector<int>& takes) {
   GetHost().RefreshViews(CurrentAppMode);
 }
 
+void RemoveGrayscaleTakes(const std::vector<int>& takes) {
+  for (const int take : takes) DocRemoveGrayscaleTake(take, true);
+  GetHost().RefreshAssets(AssetGroup::kSceneVideos);
+  GetHost().RefreshTimeline();
+}
+
 void RemoveModels(const std::vector<int>& models) {
   C3DTracker& tracker = GetTracker();
   const bool was_running = tracker.IsRunning();
@@ -91,7 +99,8 @@ bool DataCommands::CloseData(DataKind kind, int index, bool ask) {
   if (questions == nullptr) return false;
   if (index < 0) index = CurrentDataItem(kind);
   std::string title = GetItemTexts({kind, index}).title;
-  if (title.empty() && IsModelKind(kind)) title = "untitled";
+  const bool shows_untitled = IsModelKind(kind) || kind == DataKind::kGrayscaleTake;
+  if (title.empty() && shows_untitled) title = "untitled";
   return Close(kind, {index}, ask ? questions->before_title + title + questions->behind_title : "");
 }
 
@@ -126,6 +135,8 @@ bool DataCommands::Close(DataKind kind, std::vector<int> indexes, const std::str
     Remove2DTakes(document, closing);
   } else if (kind == DataKind::k3DTake) {
     Remove3DTakes(document, closing);
+  } else if (kind == DataKind::kGrayscaleTake) {
+    RemoveGrayscaleTakes(closing);
   } else {
     RemoveModels(closing);
   }

@@ -8,6 +8,7 @@
 #include "workstation/editing/assets/asset_tree.h"
 #include "workstation/editing/assets/file_manager.h"
 #include "workstation/editing/assets/file_properties_dialog.h"
+#include "workstation/editing/assets/scene_menus.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/view3d/models/model_scene.h"
@@ -53,15 +54,6 @@ constexpr ItemCommandIds kItemCommandIds[] = {
 
 // --- What takes more than one call ---
 
-void EditItemProperties(QWidget* parent, DataItem item) {
-  CFilePropDlg dialog;
-  const ItemTexts texts = GetItemTexts(item);
-  dialog.file = texts.path;
-  dialog.title = texts.title;
-  dialog.comments = texts.comments;
-  if (dialog.DoModal(parent)) RetitleItem(item, dialog.title, dialog.comments);
-}
-
 bool IsModelVisible(const CSkeleton2& model) {
   const CROSkeleton* const figure = FindModelObject(model);
   return figure != nullptr && IsRenderObjectInWindow(0, figure);
@@ -92,7 +84,7 @@ class AssetMenuBuilder {
         is_take ? AddTake(ids, first.index) : AddModel(ids, first.index);
       }
     }
-    return std::move(menu_);
+    return menu_.empty() ? MakeSceneMenu(*pane_, first) : std::move(menu_);
   }
 
  private:
@@ -289,4 +281,13 @@ AssetMenu MakeAssetMenu(CFileManagerDlg& pane, const std::vector<AssetItemData>&
 
 void PlayTakeInScene(DataKind kind, int take) {
   if (SetCurrentTake(kind, take)) ShowRenderObjectType(RenderType::kVideo, true);
+}
+
+void EditItemProperties(QWidget* parent, DataItem item) {
+  CFilePropDlg dialog;
+  const ItemTexts texts = GetItemTexts(item);
+  dialog.file = texts.path;
+  dialog.title = texts.title;
+  dialog.comments = texts.comments;
+  if (dialog.DoModal(parent)) RetitleItem(item, dialog.title, dialog.comments);
 }

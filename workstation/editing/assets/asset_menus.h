@@ -4,9 +4,11 @@
 #include <optional>
 #include <vector>
 
+#include "workstation/document/items/data_item.h"
 #include "workstation/editing/assets/asset_nodes.h"
 
 class CFileManagerDlg;
+class QWidget;
 
 // A line of a node's popup; a separator has the id 0.
 struct AssetMenuEntry {
@@ -24,3 +26,6 @@ AssetMenu MakeAssetMenu(CFileManagerDlg& pane, const std::vector<AssetItemData>&
 
 // "Set Current" of a 2D or 3D take, with its images in the 3D windows.
 void PlayTakeInScene(DataKind kind, int take);
+
+// Shows an item's file and lets the user change its title and comments.
+void EditItemProperties(QWidget* parent, DataItem item);

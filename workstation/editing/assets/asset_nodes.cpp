@@ -10,6 +10,7 @@
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/document/items/data_item.h"
 #include "workstation/doors/doc.h"
+#include "workstation/reference-video/av_file.h"
 #include "workstation/ui/qt_text.h"
 
 namespace {
@@ -56,6 +57,12 @@ AssetNode DescribeCameras(const CameraListing& listing) {
   return cameras;
 }
 
+AssetNode DescribeSceneSource(const CAVSource& source, const std::string& name,
+                              AssetItemData data) {
+  return {name.empty() ? "untitled" : name,
+          source.active ? AssetImage::kActiveSceneSource : AssetImage::kCamera, data};
+}
+
 AssetNode DescribeSceneCameras(const CameraListing& listing) {
   AssetNode cameras{"Scene AV Cameras", AssetImage::kCamera, {AssetKind::kSceneCameras}};
   for (int i = 0; const auto camera = DocGetCamera(i); ++i) {
@@ -63,6 +70,12 @@ AssetNode DescribeSceneCameras(const CameraListing& listing) {
     cameras.children.push_back({CameraLabel(*camera, listing),
                                 AssetImage::kActiveSceneSource,
                                 {AssetKind::kSceneMarkerCamera, i}});
+  }
+  for (int i = 0; const auto source = DocGetSceneAVCamera(i); ++i) {
+    const std::string name =
+        source->IsOwnCameraSource() ? Format("Lumora (%d)", source->GetID()) : source->GetName();
+    cameras.children.push_back(
+        DescribeSceneSource(*source, name, {AssetKind::kSceneVideoDevice, i}));
   }
   return cameras;
 }
@@ -126,6 +139,11 @@ AssetNode DescribeItems(const ItemGroupLook& look) {
   const int current = PlayedItemOf(look.kind);
   for (const int index : ListDataItems(look.kind)) {
     group.children.push_back(DescribeItem(look, index, index == current));
+  }
+  if (look.kind != DataKind::kGrayscaleTake) return group;
+  for (int i = 0; const auto file = DocGetSceneAVFile(i); ++i) {
+    group.children.push_back(DescribeSceneSource(
+        *file, std::filesystem::path(file->GetName()).filename(), {AssetKind::kSceneVideoFile, i}));
   }
   return group;
 }

@@ -1,6 +1,8 @@
 #include "workstation/editing/assets/asset_tree.h"
 
+#include <QDrag>
 #include <QMouseEvent>
+#include <QScopedValueRollback>
 #include <QScrollBar>
 
 #include "workstation/ui/icons.h"
@@ -52,6 +54,8 @@ AssetTree::AssetTree() {
   setUniformRowHeights(true);
   setTextElideMode(Qt::ElideMiddle);  // takes and their files differ at the end
   setSelectionMode(ExtendedSelection);
+  setDragDropMode(DragDrop);
+  setDragDropOverwriteMode(true);  // nodes are dropped on others, not between them
 }
 
 QTreeWidgetItem* AssetTree::MakeItem(const AssetNode& node) const {
@@ -142,4 +146,44 @@ void AssetTree::mouseDoubleClickEvent(QMouseEvent* event) {
     if (on_double_click(DataOf(*item))) return;
   }
   QTreeWidget::mouseDoubleClickEvent(event);
+}
+
+// --- Dragging ---
+
+void AssetTree::startDrag(Qt::DropActions) {
+  QTreeWidgetItem* const item = currentItem();
+  if (item == nullptr || !may_drag || !may_drag(DataOf(*item))) return;
+  const QScopedValueRollback<std::optional<AssetItemData>> dragging(dragged_, DataOf(*item));
+  const QRect label = visualItemRect(item);
+  auto* const drag = new QDrag(this);
+  drag->setMimeData(mimeData({item}));
+  drag->setPixmap(viewport()->grab(label));
+  drag->setHotSpot(viewport()->mapFromGlobal(QCursor::pos()) - label.topLeft());
+  drag->exec(Qt::MoveAction);
+}
+
+std::optional<AssetItemData> AssetTree::FindDropTarget(const QDropEvent& event) const {
+  const QTreeWidgetItem* const item = itemAt(event.position().toPoint());
+  if (!dragged_ || item == nullptr || !accepts_drop(*dragged_, DataOf(*item))) return {};
+  return DataOf(*item);
+}
+
+void AssetTree::dragEnterEvent(QDragEnterEvent* event) { event->setAccepted(dragged_.has_value()); }
+
+void AssetTree::dragMoveEvent(QDragMoveEvent* event) {
+  QTreeWidget::dragMoveEvent(event);  // scrolls at the edges, and marks the node
+  event->setAccepted(FindDropTarget(*event).has_value());
+}
+
+void AssetTree::dropEvent(QDropEvent* event) {
+  const std::optional<AssetItemData> target = FindDropTarget(*event);
+  event->setAccepted(target.has_value());
+  stopAutoScroll();
+  setState(NoState);
+  viewport()->update();
+  if (!target) return;
+  // What follows may ask the user, for which the drag has to be over.
+  QMetaObject::invokeMethod(
+      this, [this, dragged = *dragged_, target = *target] { on_drop(dragged, target); },
+      Qt::QueuedConnection);
 }

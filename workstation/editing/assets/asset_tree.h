@@ -4,6 +4,7 @@
 #include <QTreeWidget>
 #include <functional>
 #include <map>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -16,6 +17,12 @@ class AssetTree : public QTreeWidget {
 
   // True when it has dealt with the double click, which then neither opens nor closes the node.
   std::function<bool(AssetItemData)> on_double_click;
+
+  // Which nodes can be dragged, whether one has a use for another that is held above it, and what
+  // follows when it is dropped there.
+  std::function<bool(AssetItemData)> may_drag;
+  std::function<bool(AssetItemData dragged, AssetItemData target)> accepts_drop;
+  std::function<void(AssetItemData dragged, AssetItemData target)> on_drop;
 
   // Takes the place of the project's or a group's node with the same data.
   void ShowNode(const AssetNode& node);
@@ -30,11 +37,18 @@ class AssetTree : public QTreeWidget {
 
  protected:
   void mouseDoubleClickEvent(QMouseEvent* event) override;
+  void startDrag(Qt::DropActions actions) override;
+  void dragEnterEvent(QDragEnterEvent* event) override;
+  void dragMoveEvent(QDragMoveEvent* event) override;
+  void dropEvent(QDropEvent* event) override;
 
  private:
   QTreeWidgetItem* MakeItem(const AssetNode& node) const;
   void RestoreExpansion(QTreeWidgetItem& item, const AssetNode& node,
                         const std::set<AssetItemData>& open);
+  // Where the dragged node would be dropped; empty where it is of no use.
+  std::optional<AssetItemData> FindDropTarget(const QDropEvent& event) const;
 
   std::map<AssetImage, QIcon> icons_;
+  std::optional<AssetItemData> dragged_;
 };

@@ -7,6 +7,7 @@
 #include "workstation/shell/frame/assets_pane.h"
 
 class AssetTree;
+class CAVPropertiesDlg;
 class CMainFrame;
 class CRenameMarkersetDlg;
 
@@ -19,6 +20,8 @@ class CFileManagerDlg : public AssetsPane {
   void UpdateTree(AssetGroup group) override;
   void EnableTree(bool enabled) override;
   void RenameMarkerset(int model) override;
+  void ClearAVProperties() override;
+  void UpdateAVPropertiesFrameRate() override;
   QSize sizeHint() const override;
 
   CMainFrame& GetFrame() const { return frame_; }
@@ -29,12 +32,20 @@ class CFileManagerDlg : public AssetsPane {
   bool ShowsFullNames() const { return cameras_.full_names; }
   void ShowFullNames(bool on);
 
+  // The window with a video source's settings follows the current node, if that is one.
+  void ShowSelectedSourceProperties();
+  void OpenSourceProperties();
+  // Lets the active marker camera in this slot film the scene, and shows it among those that do.
+  void FilmWithCamera(int slot);
+
  private:
   void ShowMenu(const QPoint& place_in_tree);
   bool OnDoubleClick(AssetItemData item);
+  void OnDrop(AssetItemData dragged);
 
   CMainFrame& frame_;
   AssetTree* const tree_;
   CRenameMarkersetDlg* const rename_dialog_;
+  CAVPropertiesDlg* const av_properties_;
   CameraListing cameras_{EnumerateUsbControllers()};
 };

@@ -7,6 +7,7 @@
 #include "workstation/document/testing/take_files_for_tests.h"
 #include "workstation/editing/assets/asset_tree.h"
 #include "workstation/editing/assets/file_manager.h"
+#include "workstation/reference-video/windows/av_pane.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/tracking/testing/model_samples_for_tests.h"
 #include "workstation/ui/testing/scripted_prompt.h"
@@ -52,6 +53,7 @@ class AssetsTest : public testing::Test {
     parts.make_assets_pane = [this](CMainFrame& frame) {
       return pane_ = new CFileManagerDlg(frame);
     };
+    parts.video_source_pane = std::make_unique<CAVPane>();
     return parts;
   }
 

@@ -12,4 +12,8 @@ class AssetsPane : public QWidget {
   virtual void EnableTree(bool enabled) = 0;
   // Opens the dialog for the names of a model's markers, unless it is open.
   virtual void RenameMarkerset(int model) = 0;
+  // The window with a video source's settings forgets whose they are, before cameras are replaced.
+  virtual void ClearAVProperties() = 0;
+  // The cameras' frame rate or exposures have changed.
+  virtual void UpdateAVPropertiesFrameRate() = 0;
 };

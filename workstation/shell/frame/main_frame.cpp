@@ -51,6 +51,10 @@ CMainFrame::CMainFrame(WindowParts& parts, CommandHub* application_commands)
   if (parts.make_wizards) wizards_ = parts.make_wizards(*this);
   help_ = new HelpCommands(this, commands_);
   CreateMenus();
+  if (QWidget* const videos = parts.video_source_pane.get()) {
+    videos->setParent(this, Qt::Window);
+    videos->setGeometry(100, 100, 800, 600);
+  }
   view_->setFocus();
 }
 
@@ -58,6 +62,7 @@ CMainFrame::~CMainFrame() {
   wizards_.reset();
   settings_->DestroyPages();  // while they can still reach the window
   if (parts_.capture_bar != nullptr) parts_.capture_bar->Close();
+  if (parts_.video_source_pane != nullptr) parts_.video_source_pane->setParent(nullptr);
   SetHost(nullptr);
   SetMainWindow(nullptr);
   SetMainTimeline(nullptr);
@@ -185,12 +190,34 @@ void CMainFrame::FollowCaptureSpace() {
   if (wizard_ != nullptr) wizard_->FollowCaptureSpace();
 }
 
+bool CMainFrame::ShowSceneVideo(CAVSource& source) {
+  return parts_.video_source_pane != nullptr && parts_.video_source_pane->ShowSource(source);
+}
+
+void CMainFrame::CloseSceneVideo(CAVSource& source) {
+  if (parts_.video_source_pane != nullptr) parts_.video_source_pane->CloseSource(source);
+}
+
+bool CMainFrame::IsSceneVideoShown(const std::string& name) {
+  return parts_.video_source_pane != nullptr && parts_.video_source_pane->IsSourceChecked(name);
+}
+
 // --- Bars and pages ---
 
 CToolPageDlg* CMainFrame::FindPage(SettingsPage page) { return settings_->FindPage(page); }
 
 void CMainFrame::RefreshAssets(AssetGroup group) {
   if (assets_pane_ != nullptr) assets_pane_->UpdateTree(group);
+  const bool may_have_videos = group == AssetGroup::kProject ||
+                               group == AssetGroup::kSceneCameras ||
+                               group == AssetGroup::kSceneVideos;
+  if (may_have_videos && parts_.video_source_pane != nullptr) {
+    parts_.video_source_pane->RefreshSourceList();
+  }
+}
+
+void CMainFrame::ClearAVProperties() {
+  if (assets_pane_ != nullptr) assets_pane_->ClearAVProperties();
 }
 
 void CMainFrame::RefreshSettings(SettingsPage page, bool reset) {
@@ -240,6 +267,7 @@ std::optional<std::string> CMainFrame::ChooseVideoCodec(const std::vector<std::s
 void CMainFrame::SelectCameras(const std::vector<int32_t>* ids) {
   if (!parts_.select_cameras) return;
   if (CamerasRunning) StartStopAllCameras(false);
+  ClearAVProperties();
   if (!parts_.select_cameras(this, ids)) return;
 
   const bool any = DocGetCameraCount() > 0;

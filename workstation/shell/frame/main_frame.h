@@ -46,6 +46,8 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   // Before the document is emptied. False when the user would rather stay in the wizard.
   bool ExitWizard() { return wizard_ == nullptr || wizard_->Exit(); }
   void AbandonWizard();
+  // See AssetsPane.
+  void ClearAVProperties();
   // The one frame of all wizards; null without that part.
   WizardFrame* GetWizards() const { return wizards_.get(); }
   bool AreFileCommandsEnabled() const { return file_commands_enabled_; }
@@ -97,6 +99,9 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   void ClearSelection() override;
   void FollowCaptureSpace() override;
   void ShowTrack(int trajectory) override;
+  bool ShowSceneVideo(CAVSource& source) override;
+  void CloseSceneVideo(CAVSource& source) override;
+  bool IsSceneVideoShown(const std::string& name) override;
   void RefreshAssets(AssetGroup group) override;
   void RefreshSettings(SettingsPage page, bool reset = false) override;
   void SerializeSettings(CMoCapArchive& archive) override;

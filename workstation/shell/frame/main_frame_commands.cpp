@@ -1,6 +1,7 @@
 #include <QAbstractButton>
 #include <QMenu>
 #include <QMenuBar>
+#include <algorithm>
 #include <utility>
 
 #include "workstation/cameras/capture_state.h"
@@ -131,10 +132,15 @@ void CMainFrame::HandleBarCommands() {
                     [scene](bool shown) { scene->ShowStatusDialog(shown); }});
   }
 
-  for (const Bar& bar : bars) {
+  const auto handle = [this](const Bar& bar) {
     commands_.Handle(
         bar.command, [bar] { bar.show(!bar.is_shown()); },
         [bar](CommandState& state) { state.checked = bar.is_shown(); });
+  };
+  std::ranges::for_each(bars, handle);
+  // "Show All" and "Hide All" leave it alone.
+  if (parts_.video_source_pane != nullptr) {
+    handle(of_window(Command::kDVCameraWindow, parts_.video_source_pane.get()));
   }
   for (const bool shown : {true, false}) {
     commands_.Handle(shown ? Command::kShowAllBars : Command::kHideAllBars, [bars, shown] {

@@ -97,6 +97,7 @@ int CMainFrame::OnCameraPageMessage(HostMessage message, int first, int second) 
     const int maximum = (second >> 16) & 0xFFFF;
     if (page != nullptr) page->ShowExposure(first, minimum, maximum);
     if (wizard_ != nullptr) wizard_->ShowExposure(first, minimum, maximum);
+    if (assets_pane_ != nullptr) assets_pane_->UpdateAVPropertiesFrameRate();
     return 0;
   }
   if (page == nullptr) return 0;

@@ -20,6 +20,8 @@ class EmptyAssetsPane : public AssetsPane {
   void UpdateTree(AssetGroup) override {}
   void EnableTree(bool) override {}
   void RenameMarkerset(int) override {}
+  void ClearAVProperties() override {}
+  void UpdateAVPropertiesFrameRate() override {}
 };
 
 WindowParts PartsWithAssets(CallNotes& notes) {

@@ -21,6 +21,8 @@ struct WindowParts {
   std::unique_ptr<ScenePane> scene_pane;
   std::unique_ptr<CameraPane> camera_pane;
   std::unique_ptr<CaptureBar> capture_bar;
+  // A window of its own, in front of the main window.
+  std::unique_ptr<VideoSourcePane> video_source_pane;
   // The main window takes them over, and puts them in the order of its tabs.
   std::vector<std::unique_ptr<CToolPageDlg>> pages;
   // Makes the track editor for the main window's timeline, which takes it over.

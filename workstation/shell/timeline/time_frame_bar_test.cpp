@@ -8,8 +8,10 @@
 
 #include "workstation/base/testing/test_folder.h"
 #include "workstation/base/timeline_values.h"
+#include "workstation/data/testing/command_output_for_tests.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/reference-video/unseen_window.h"
 #include "workstation/shell/bars/mode_bar.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/ui/controls/custom_slider.h"
@@ -111,6 +113,18 @@ class TimelineTest : public testing::Test {
   CTimeFrameBar& bar_ = frame_.GetTimeline();
   CMoCapDoc document_;
 };
+
+TEST_F(TimelineTest, IsAsLongAsAVideoThatIsThereAlone) {
+  const std::string path = folder_ / "alone.avi";
+  CommandOutput("ffmpeg -v error -f lavfi -i color=size=64x48:rate=25:duration=3 " + path);
+  CAVFile& video = *DocGetSceneAVFile(DocAddSceneAVFile(path));
+  UnseenWindow window;
+  ASSERT_TRUE(video.Initialize(&window) && video.Open(path, 0));
+  document_.GetSceneAVSources()->selected_file = 0;
+  frame_.RefreshTimeline();
+  EXPECT_EQ(Range(), std::pair(0, 300));
+  video.Uninitialize();
+}
 
 TEST_F(TimelineTest, PlaysTheTakeToTheEndOfItsRangeOrRoundAndRound) {
   Make3DTake(200, 100);

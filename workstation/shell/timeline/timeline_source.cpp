@@ -7,6 +7,7 @@
 #include "workstation/base/archive.h"
 #include "workstation/base/hundredths.h"
 #include "workstation/doors/doc.h"
+#include "workstation/reference-video/av_file.h"
 
 namespace {
 
@@ -32,6 +33,13 @@ bool HasActive3DTake() { return DocIs3DDataActive() && DocGet3DTakeCount(false) 
 
 TimelineSource WholeSource(int total, int rate) {
   return {.total = total, .rate = rate > 0 ? rate : TimelineSource().rate, .last = total};
+}
+
+// A video alone, in hundredths of a second.
+TimelineSource VideoSource() {
+  const std::shared_ptr<CAVFile> video = DocGetCurrentSceneAVFile();
+  if (video == nullptr || video->GetFrameCount() <= 0) return {};
+  return WholeSource(static_cast<int>(video->GetFrameCount() / video->GetFrameRate() * 100), 100);
 }
 
 // Marks come from files too, so they may be anything.
@@ -60,7 +68,7 @@ TimelineSource GetTimelineSource() {
     return WithMarks(whole, HundredthsToFrames(first, whole.rate),
                      HundredthsToFrames(second, whole.rate));
   }
-  if (DocGetGrayscaleTakeCount() == 0) return {};
+  if (DocGetGrayscaleTakeCount() == 0) return VideoSource();
   return WholeSource(CountOfCurrentTake(DocGetGrayscaleTakeFrameCount), DocGetGrayscaleFrameRate());
 }
 

@@ -1,7 +1,8 @@
 #pragma once
 
 // The data that drives the timeline, in frames: the current 2D take or the current 3D take,
-// whichever is active, else the greyscale take, else a hundred frames of nothing.
+// whichever is active, else the greyscale take, else the selected video, else a hundred frames of
+// nothing.
 struct TimelineSource {
   int total = 100;
   int rate = 100;  // frames per second, at least 1

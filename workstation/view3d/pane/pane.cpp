@@ -109,8 +109,8 @@ void C3DPane::ResetAllViews() {
   grayscale_cameras_.clear();
 }
 
-void C3DPane::RebuildCameraViews(AppMode) {
-  AddOrRemoveViews([](C3DWnd& window) { window.RebuildCameraViews(); });
+void C3DPane::RebuildCameraViews(AppMode mode) {
+  AddOrRemoveViews([mode](C3DWnd& window) { window.RebuildCameraViews(mode); });
   grayscale_cameras_ = ListGrayscaleCameras();
   SceneDirty = true;
   VolumeDisplay.RequestRebuild();

@@ -4,6 +4,7 @@
 #include <QProcess>
 
 #include "workstation/data/scene/camera_base.h"
+#include "workstation/reference-video/scene_av_sources.h"
 #include "workstation/ui/controls/timeline_access.h"
 #include "workstation/ui/testing/user_for_tests.h"
 #include "workstation/view3d/testing/objects_for_tests.h"
@@ -69,6 +70,33 @@ TEST(ScenePaneAtDoubleScale, DrawsTheSameWithTwiceThePixels) {
              {"--gtest_filter=ScenePaneTest.AMarkerIsAtItsPlace*", "--gtest_color=no"});
   ASSERT_TRUE(test.waitForFinished(120'000));
   EXPECT_THAT(test.readAll().toStdString(), testing::HasSubstr("[  PASSED  ] 1 test"));
+}
+
+TEST_F(ScenePaneTest, AVideoCamerasViewStandsWhereItFilmsAndGoesWithIt) {
+  DocAddSceneAVCamera("Lumora Camera2001", 2001);
+  CCameraBase& camera = DocGetSceneAVCamera(0)->GetCalibrationCamera();
+  camera.pose = CMatrix4::RotationY(1) * CMatrix4::Translation({3, 2, 1});
+  camera.view = camera.pose.Inverse();
+  const auto choose = [this] {
+    pane_.RebuildCameraViews(CurrentAppMode);
+    constexpr Command kFirstSceneVideoView{50800};
+    pane_.RunViewCommand(kFirstSceneVideoView);
+  };
+  choose();
+  EXPECT_EQ(ViewName(), "Lumora (2001)");
+  EXPECT_EQ(window_.GetCurrentView()->GetEye(), CVector3(3, 2, 1));
+  pane_.RebuildCameraViews(CurrentAppMode);
+  EXPECT_EQ(ViewName(), "Lumora (2001)");
+
+  // Where takes are edited, the selected file takes the camera's place.
+  CurrentAppMode = AppMode::kEdit;
+  DocAddSceneAVFile("take-2001.avi");
+  document_->GetSceneAVSources()->selected_file = 0;
+  pane_.RebuildCameraViews(CurrentAppMode);
+  EXPECT_EQ(ViewName(), "take-2001.avi");
+  DocRemoveSceneAVFile(0);
+  pane_.RebuildCameraViews(CurrentAppMode);
+  EXPECT_EQ(ViewName(), "User");
 }
 
 TEST_F(ScenePaneTest, TheArrowKeysSteerTheTimelineInEditMode) {

@@ -8,6 +8,7 @@
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
+#include "workstation/reference-video/av_file.h"
 #include "workstation/ui/controls/timeline_access.h"
 #include "workstation/ui/prompt.h"
 #include "workstation/ui/qt_text.h"
@@ -21,6 +22,7 @@
 #include "workstation/view3d/views/camera_view.h"
 #include "workstation/view3d/views/custom_view.h"
 #include "workstation/view3d/views/grayscale_view.h"
+#include "workstation/view3d/views/scene_camera_view.h"
 
 namespace {
 
@@ -64,6 +66,8 @@ void C3DWnd::UpdateFrame(float time) {
   for (C3DView* const view : GetViewsOf(SceneItemType::kCustomView)) view->FollowBone();
   if (!IsDrawable()) return;
   if (auto* grayscale = dynamic_cast<CGrayscaleView*>(current_)) grayscale->QueryStreamFrame();
+  // A video camera can be placed by hand.
+  if (current_->GetTypeCode() == SceneItemType::kSceneCameraView) current_->SetupProjection();
   current_->AnimateEye(time);
   current_->FollowBone();
 }
@@ -147,15 +151,19 @@ void C3DWnd::MakeCurrent(C3DView& view) {
   }
 }
 
-void C3DWnd::RebuildCameraViews() {
+void C3DWnd::RebuildCameraViews(AppMode mode) {
   const std::optional<int32_t> shown = CameraIdOf(*current_);
   const SceneItemType kind = current_->GetTypeCode();
+  const bool shows_scene_video = kind == SceneItemType::kSceneCameraView;
   RemoveCameraViews();
   for (int i = 0; const std::shared_ptr<CCameraBase> camera = DocGetCamera(i); ++i) {
     AddCameraView(i, *camera);
   }
   AddGrayscaleViews();
-  if (shown) SelectViewOfObject(kind, *shown);
+  AddSceneVideoViews(mode);
+  if (shown && SelectViewOfObject(kind, *shown)) return;
+  const std::vector<C3DView*> videos = GetViewsOf(SceneItemType::kSceneCameraView);
+  if (shows_scene_video && !videos.empty()) MakeCurrent(*videos.front());
 }
 
 void C3DWnd::AddCameraView(int position, const CCameraBase& camera) {
@@ -165,6 +173,23 @@ void C3DWnd::AddCameraView(int position, const CCameraBase& camera) {
 void C3DWnd::AddGrayscaleViews() {
   for (const GrayscaleCameraSlot& camera : ListGrayscaleCameras()) {
     AddView(std::make_unique<CGrayscaleView>(camera));
+  }
+}
+
+void C3DWnd::AddSceneVideoViews(AppMode mode) {
+  if (mode == AppMode::kEdit) {
+    const std::shared_ptr<CAVFile> file = DocGetCurrentSceneAVFile();
+    if (file) AddView(std::make_unique<CSceneCameraView>(*file));
+    return;
+  }
+  for (int i = 0; const std::shared_ptr<CAVCamera> camera = DocGetSceneAVCamera(i); ++i) {
+    const auto looks_through = [&camera](const auto& view) {
+      const auto* const video = dynamic_cast<const CSceneCameraView*>(view.get());
+      return video != nullptr && video->LooksThrough(*camera);
+    };
+    if (std::ranges::none_of(views_, looks_through)) {
+      AddView(std::make_unique<CSceneCameraView>(*camera));
+    }
   }
 }
 

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "workstation/base/app_mode.h"
 #include "workstation/gfx/canvas.h"
 #include "workstation/ui/command_hub.h"
 #include "workstation/view3d/objects/render_object.h"
@@ -44,9 +45,10 @@ class C3DWnd : public QWidget, public SceneWindow {
   void SelectView(int32_t id);
   // The view of this kind that looks through the camera; false when there is none.
   bool SelectViewOfObject(SceneItemType kind, int32_t camera_id);
-  // One for each of the document's cameras, and a greyscale view for each that has images. The
-  // current view stays, unless its camera is gone.
-  void RebuildCameraViews();
+  // One for each of the document's cameras, a greyscale view for each that has images, and one for
+  // each video camera or, while takes are edited, for the selected video file. The current view
+  // stays, unless its camera is gone; whoever looked through a video goes on with the other kind.
+  void RebuildCameraViews(AppMode mode);
   // Only the greyscale views. When the current one's camera is gone, the last of them takes over.
   void RefreshGrayscaleViews();
   void RemoveCameraViews();
@@ -91,6 +93,7 @@ class C3DWnd : public QWidget, public SceneWindow {
   void AddView(std::unique_ptr<C3DView> view);
   void AddCameraView(int position, const CCameraBase& camera);
   void AddGrayscaleViews();
+  void AddSceneVideoViews(AppMode mode);
   void MakeCurrent(C3DView& view);
   void ReportMove();
   // The User view takes over from the current one and looks the same way.

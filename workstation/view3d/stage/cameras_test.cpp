@@ -242,14 +242,16 @@ class SceneVideoTest : public StageTest, public SceneVideoSource {
   SceneVideoTest() { ShowRenderObjectType(RenderType::kVideo, true); }
 
   std::mutex& GetLock() const override { return lock_; }
-  QSize GetSourceSize() const override { return size_; }
-  double GetLastFrameTime() const override { return time_; }
+  std::pair<int, int> GetFrameSize() const override { return {size_.width(), size_.height()}; }
+  uint64_t GetFrameCounter() const override { return frame_counter_; }
+  double GetOpacity() const override { return opacity_; }
   std::span<const uint8_t> GetFrameBuffer() const override { return frame_; }
   Sound GetSound() const override { return {sound_, write_position_}; }
 
   // Its first half, the lower one, is blue.
   void SetFrame(QSize size, uint8_t red_above) {
     size_ = size;
+    ++frame_counter_;
     frame_.clear();
     for (int pixel = 0; pixel < size.width() * size.height(); ++pixel) {
       const bool below = pixel < size.width() * size.height() / 2;
@@ -266,7 +268,8 @@ class SceneVideoTest : public StageTest, public SceneVideoSource {
   CROVideo& video_ = *GetRenderObject<CROVideo>();
   mutable std::mutex lock_;
   QSize size_;
-  double time_ = 0;
+  uint64_t frame_counter_ = 0;
+  double opacity_ = 1;
   std::vector<uint8_t> frame_;
   std::vector<int32_t> sound_;
   int write_position_ = 0;
@@ -282,7 +285,6 @@ TEST_F(SceneVideoTest, ShowsEachWholeNewFrameUprightWhileThePreviewIsOn) {
   EXPECT_TRUE(LitArea(Render(C3DView::kUser)).isEmpty());
 
   SetFrame({100, 100}, 90);
-  ++time_;
   frame_.pop_back();
   EXPECT_EQ(Feed(), first);
   frame_.push_back(90);
@@ -290,6 +292,11 @@ TEST_F(SceneVideoTest, ShowsEachWholeNewFrameUprightWhileThePreviewIsOn) {
   EXPECT_EQ(Feed(), first);
   ScenePreviewEnabled = true;
   EXPECT_THAT(AreaOf(Feed(), Qt::white), IsNear(QRect(100, 0, 600, 600)));
+  opacity_ = 0.5;
+  EXPECT_THAT(Feed().pixelColor(400, 150), IsColour(45, 0, 0));
+  video_.FeedSceneVideo(nullptr);
+  VideoView view;
+  EXPECT_TRUE(LitArea(Render(view)).isEmpty());
 }
 
 TEST_F(SceneVideoTest, TheSoundsTraceGrowsToTheRightAndBeginsAnewWithTheRing) {

@@ -5,6 +5,8 @@
 
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/doors/doc.h"
+#include "workstation/reference-video/av_source.h"
 #include "workstation/view3d/objects/palette.h"
 #include "workstation/view3d/objects/scene_image.h"
 #include "workstation/view3d/views/grayscale_view.h"
@@ -33,7 +35,7 @@ CROVideo::CROVideo() : CRenderObject(kType, "Scene Video"), quad_(MakeUprightQua
 bool CROVideo::Create() {
   texture_ = {};
   grayscale_ = {};
-  last_frame_time_.reset();
+  last_frame_.reset();
   trace_.clear();
   last_sound_position_ = 0;
   return true;
@@ -49,8 +51,8 @@ bool CROVideo::Update() {
   if (std::exchange(camera_id_, camera_id) != camera_id) Create();
   if (grayscale != nullptr) {
     FeedGrayscale(grayscale->GetCameraSlot());
-  } else if (GetActiveSceneVideoSource) {
-    FeedSceneVideo(GetActiveSceneVideoSource());
+  } else {
+    FeedSceneVideo(DocGetActiveSceneAVSource().get());
   }
   return true;
 }
@@ -64,25 +66,26 @@ void CROVideo::FeedGrayscale(int slot) {
 }
 
 void CROVideo::FeedSceneVideo(const SceneVideoSource* source) {
+  if (std::exchange(source_, source) != source) Create();
   if (source == nullptr || !ScenePreviewEnabled) return;
   QImage frame;
   {
     const std::lock_guard guard(source->GetLock());
     if (shows_audio_) TraceSound(source->GetSound());
     frame = CopySourceFrame(*source);
+    opacity_ = std::clamp(static_cast<float>(source->GetOpacity()), 0.0f, 1.0f);
   }
   if (!frame.isNull()) texture_ = gfx::Texture(frame);
 }
 
 QImage CROVideo::CopySourceFrame(const SceneVideoSource& source) {
-  const QSize size = source.GetSourceSize();
-  const double time = source.GetLastFrameTime();
-  if (size.isEmpty() || (time == last_frame_time_ && size == texture_.GetSize())) return {};
+  const auto [width, height] = source.GetFrameSize();
   const std::span<const uint8_t> bytes = source.GetFrameBuffer();
-  const qsizetype row_bytes = qsizetype{3} * size.width();
-  if (std::ssize(bytes) / row_bytes < size.height()) return {};
-  last_frame_time_ = time;
-  const QImage stored(bytes.data(), size.width(), size.height(), row_bytes, QImage::Format_BGR888);
+  const qsizetype row_bytes = qsizetype{3} * width;
+  if (width <= 0 || height <= 0 || source.GetFrameCounter() == last_frame_) return {};
+  if (std::ssize(bytes) / row_bytes < height) return {};
+  last_frame_ = source.GetFrameCounter();
+  const QImage stored(bytes.data(), width, height, row_bytes, QImage::Format_BGR888);
   return stored.copy().mirrored();
 }
 
@@ -106,7 +109,10 @@ void CROVideo::Draw(gfx::Canvas& canvas, const C3DView& view) {
   const QSize size = texture_.GetSize();
   if (!view.ShowsVideo() || size.isEmpty()) return;
   const float aspect = static_cast<float>(size.width()) / size.height();
-  canvas.Draw(quad_, 0, {.flat = gfx::Colour{1, 1, 1}, .texture = &texture_, .depth = false},
+  canvas.Draw(quad_, 0,
+              {.flat = gfx::Colour{1, 1, 1, camera_id_ ? 1 : opacity_},
+               .texture = &texture_,
+               .depth = false},
               CMatrix4::Scaling({aspect, 1, 1}));
   const gfx::Style frame{.material = GetPaletteMaterial(kGlowingWhite), .depth = false};
   // Exactly on the window's edge one of the two lines would fall outside.

@@ -5,8 +5,8 @@
 
 #include "workstation/data/greyscale/decoder_camera.h"
 #include "workstation/gfx/texture.h"
+#include "workstation/reference-video/scene_video_source.h"
 #include "workstation/view3d/objects/render_object.h"
-#include "workstation/view3d/stage/scene_video_source.h"
 
 // The picture behind a window's scene, as high as the window and outlined: a camera's greyscale
 // image or a video source's frame, by the window's current view. A source's sound can be traced
@@ -23,7 +23,7 @@ class CROVideo : public CRenderObject {
   bool IsShared() const override { return false; }
   // Feeds itself from what the owning window's current view shows.
   bool Update() override;
-  // Nothing happens for null, and while the preview of scene video is off.
+  // Null takes the picture away. Nothing happens while the preview of scene video is off.
   void FeedSceneVideo(const SceneVideoSource* source);
 
   void Draw(gfx::Canvas& canvas, const C3DView& view) override;
@@ -47,7 +47,9 @@ class CROVideo : public CRenderObject {
   gfx::Texture texture_;
   std::optional<int32_t> camera_id_;  // whose picture it is; none for a video source's
   GrayscalePicture grayscale_;
-  std::optional<double> last_frame_time_;
+  const SceneVideoSource* source_ = nullptr;  // whose picture it is; only ever compared
+  std::optional<uint64_t> last_frame_;        // by the source's counter
+  float opacity_ = 1;
 
   bool shows_audio_ = false;
   std::vector<float> trace_;  // from -1 to 1

@@ -29,20 +29,27 @@ CCameraView::CCameraView(int position, int32_t camera_id)
     : C3DView(kPresetCount + position), camera_id_(camera_id) {}
 
 bool CCameraView::BuildMatrices() {
-  C3DView::BuildMatrices();
   const std::shared_ptr<CCameraBase> camera = DocFindCamera(camera_id_, true);
-  if (!camera) return false;
+  if (!camera) {
+    C3DView::BuildMatrices();
+    return false;
+  }
   const bool films = camera->IsVirtual() && camera->GetTypeCode() == SceneItemType::kLumoraCam;
   name_ = films ? Format("Lumora (%d)", camera_id_) : Format("Camera %d", camera->number);
-  calibration_ = {camera->error_deviation, camera->mean_error, camera->lens.m[3][0],
-                  camera->lens.m[3][1], camera->skew};
-  if (camera->field_of_view > 0 && camera->image_height > 0) {
-    projection_ = ProjectionThrough(*camera, GetAspect());
-  }
-  if (IsNavigating()) return true;
-  stance_.eye = camera->pose.GetTranslation();
-  stance_.target = TransformPoint({0, 0, 5}, camera->pose);
-  stance_.up = TransformNormal({0, 1, 0}, camera->pose);
-  view_ = camera->view;
+  LookThrough(*camera);
   return true;
+}
+
+void CCameraView::LookThrough(const CCameraBase& camera) {
+  C3DView::BuildMatrices();
+  calibration_ = {camera.error_deviation, camera.mean_error, camera.lens.m[3][0],
+                  camera.lens.m[3][1], camera.skew};
+  if (camera.field_of_view > 0 && camera.image_height > 0) {
+    projection_ = ProjectionThrough(camera, GetAspect());
+  }
+  if (IsNavigating()) return;
+  stance_.eye = camera.pose.GetTranslation();
+  stance_.target = TransformPoint({0, 0, 5}, camera.pose);
+  stance_.up = TransformNormal({0, 1, 0}, camera.pose);
+  view_ = camera.view;
 }

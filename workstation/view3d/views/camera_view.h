@@ -2,6 +2,8 @@
 
 #include "workstation/view3d/views/view.h"
 
+class CCameraBase;
+
 // Looks through one of the document's cameras with its calibrated lens. A drag moves it only for as
 // long as it lasts.
 class CCameraView : public C3DView {
@@ -26,6 +28,8 @@ class CCameraView : public C3DView {
 
  protected:
   bool BuildMatrices() override;
+  // Makes all but the name from the camera.
+  void LookThrough(const CCameraBase& camera);
 
  private:
   int32_t camera_id_;

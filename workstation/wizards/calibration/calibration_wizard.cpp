@@ -1,5 +1,6 @@
 #include "workstation/wizards/calibration/calibration_wizard.h"
 
+#include "workstation/shell/frame/main_frame.h"
 #include "workstation/ui/main_window.h"
 #include "workstation/wizards/calibration/calculation_page.h"
 #include "workstation/wizards/calibration/end_pages.h"
@@ -29,6 +30,7 @@ void AddCalibrationPages(CWizardMainDlg& frame, WizardPages& pages) {
 void HandleCalibrationCommands(CWizardMainDlg& frame, CommandHub& commands) {
   using enum Command;
   const auto started = [&frame] {
+    GetMainFrame()->ClearAVProperties();
     frame.KeepCalibrations();
     // What an earlier run has left is gone with its take and its wand engine.
     CalibrationChoices.newWandData = CalibrationChoices.newResults = false;

@@ -6,9 +6,9 @@
 #include <algorithm>
 
 #include "workstation/cameras/lumora_camera.h"
+#include "workstation/cameras/scene_camera.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/doors/doc.h"
-#include "workstation/doors/host.h"
 #include "workstation/ui/panes.h"
 #include "workstation/ui/prompt.h"
 #include "workstation/ui/theme.h"
@@ -166,15 +166,8 @@ void CSkelWizTPoseDlg::OnCameraTicked(const QListWidgetItem& item) {
 }
 
 void CSkelWizTPoseDlg::AddSceneCamera(int slot, CLumoraCam& camera) {
-  // Raw images are too much for the wire and the disk unless they are smaller and fewer.
-  const bool is_compressed = camera.SupportsMJPEG();
-  camera.SetGrayscaleMode(is_compressed ? CLumoraCam::kMJPEG : 2);
-  camera.SetVirtual(true);
+  MakeSceneCamera(slot);
   ApplySettings(camera);
-  DocSetGrayscaleCamera(slot, camera, true);
-  DocSetGrayscaleSizeDecimation(slot, is_compressed ? 1 : 2);
-  DocSetGrayscaleFrameDecimation(slot, is_compressed ? 1 : 4);
-  GetHost().RefreshViews(CurrentAppMode);
 
   for (const int index : kVideoWindows) {
     C3DWnd& window = *frame_.GetViewWindow(index);
@@ -192,14 +185,11 @@ void CSkelWizTPoseDlg::RemoveSceneCamera(int slot, CLumoraCam& camera) {
     ShowRenderObjectType(RenderType::kVideo, false, index);
   }
   const bool gets_settings_back = camera.HasObjectModeSettings();
-  camera.SetGrayscaleMode(0);
-  camera.SetVirtual(false);
+  RevertSceneCamera(slot);
   if (!gets_settings_back) {
     camera.SetIRFilter(false);
     camera.SetExposure(CLumoraCam::kDefault);
   }
-  DocSetGrayscaleCamera(slot, camera, false);
-  GetHost().RefreshViews(CurrentAppMode);
 }
 
 void CSkelWizTPoseDlg::ArrangeWindows() {

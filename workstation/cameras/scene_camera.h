@@ -1,0 +1,28 @@
+#pragma once
+
+class CLumoraCam;
+
+// Marker cameras that film the scene for a while: they send images, which are shown and recorded
+// with takes, and find no markers meanwhile. For the user interface's thread.
+
+// The slot is the camera's place among the active cameras. Both do nothing and return false when
+// there is no camera with a device.
+bool MakeSceneCamera(int slot);
+// It gets back what was set for markers, but keeps pace with the other cameras.
+bool RevertSceneCamera(int slot);
+
+// Whether the camera's images aren't compressed and would have to share a USB controller with
+// another active camera.
+bool WouldCrowdUsbController(int slot);
+
+// --- What is set on a scene camera ---
+
+// The oldest models know only 25, 50 and 100 frames per second.
+bool HasFixedFrameRates(const CLumoraCam& camera);
+// All cameras follow, because frames belong together only at one rate; those with fixed rates are
+// left to the user.
+void SetSceneCameraFrameRate(CLumoraCam& camera, int frames_per_second);
+// Brings the exposure into the range that the frame rate leaves.
+void FitSceneCameraExposure(CLumoraCam& camera);
+// Images of 1 / size of the width and height.
+void SetSceneCameraSizeDecimation(CLumoraCam& camera, int size);

@@ -1,0 +1,308 @@
+#include <algorithm>
+#include <cctype>
+#include <cmath>
+#include <filesystem>
+#include <numbers>
+#include <utility>
+
+#include "workstation/base/app_mode.h"
+#include "workstation/base/text.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/document/avi_source_id.h"
+#include "workstation/document/scene_video_of_take.h"
+#include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
+#include "workstation/reference-video/scene_av_sources.h"
+
+namespace {
+
+SceneAVSources* SceneAV() { return CurrentDocument().GetSceneAVSources(); }
+
+template <typename Source>
+std::shared_ptr<Source> SceneSourceAt(const std::vector<std::shared_ptr<Source>>& sources, int i) {
+  return i >= 0 && i < std::ssize(sources) ? sources[i] : nullptr;
+}
+
+template <typename Source>
+int FindSceneSource(const std::vector<std::shared_ptr<Source>>& sources, const std::string& name) {
+  const auto found = std::ranges::find(sources, name, [](const auto& s) { return s->GetName(); });
+  return found != sources.end() ? static_cast<int>(found - sources.begin()) : -1;
+}
+
+// --- Selecting ---
+
+void CloseInHost(const std::shared_ptr<CAVSource>& source) {
+  if (source == nullptr) return;
+  source->active = source->shown = false;
+  GetHost().CloseSceneVideo(*source);
+}
+
+template <typename Source>
+bool OpenSelected(const std::vector<std::shared_ptr<Source>>& sources, int& selected, int i) {
+  const std::shared_ptr<Source> source = SceneSourceAt(sources, i);
+  Host& host = GetHost();
+  if (source == nullptr) return false;
+  if (!host.IsSceneVideoShown(source->GetName()) && !host.ShowSceneVideo(*source)) return false;
+  source->active = source->shown = true;
+  selected = i;
+  return true;
+}
+
+// When the new one can't be opened, the former one comes back.
+template <typename Source>
+bool ExchangeSelected(const std::vector<std::shared_ptr<Source>>& sources, int& selected, int i) {
+  CloseInHost(SceneSourceAt(sources, selected));
+  const int former = std::exchange(selected, -1);
+  const bool is_done = i == -1 || OpenSelected(sources, selected, i);
+  if (!is_done) OpenSelected(sources, selected, former);
+  // The tree marks the selected ones. It follows later, because a list that the user is just
+  // clicking is refreshed with it.
+  for (const AssetGroup group : {AssetGroup::kSceneCameras, AssetGroup::kSceneVideos}) {
+    GetHost().PostMessage(HostMessage::kUpdateAssets, static_cast<int>(group));
+  }
+  return is_done;
+}
+
+// A video camera that was calibrated as one that tracks markers stands where that stands.
+void TakeOverMarkerCamera(CAVSource& source) {
+  constexpr double kLeast = 0.01, kUsual = 46;  // degrees
+  CCameraBase& calibration = source.GetCalibrationCamera();
+  const std::shared_ptr<CCameraBase> camera = DocFindCamera(source.GetID(), true);
+  if (camera != nullptr) calibration.CopySettings(*camera);
+  if (camera == nullptr && !calibration.calibrated) return;  // it was placed by hand
+  source.position = calibration.position;
+  const double degrees = calibration.field_of_view * 180 / std::numbers::pi;
+  source.field_of_view = degrees < kLeast ? kUsual : degrees;
+}
+
+// The mean distance along z between the camera and the markers that are there now.
+void MeasureViewPlane(CAVSource& source) {
+  const std::shared_ptr<C3DMarkerSet> markers = DocGet3DMarkerSet(-1);
+  if (markers == nullptr || markers->GetCount() == 0) return;
+  double sum = 0;
+  for (int i = 0; i < markers->GetCount(); ++i) sum += markers->GetAt(i)->position.z;
+  constexpr double kMillimetres = 1000;  // in a metre
+  source.view_plane_distance =
+      std::abs(source.position.z - sum / markers->GetCount()) * kMillimetres;
+}
+
+// A file was filmed from where the camera with its id stands.
+void TakeOverSceneCamera(CAVFile& file) {
+  const std::shared_ptr<CAVCamera> camera = DocFindSceneAVCameraById(file.GetID());
+  if (camera == nullptr) return;
+  const CCameraBase& calibration = camera->GetCalibrationCamera();
+  if (!calibration.calibrated && file.GetCalibrationCamera().calibrated) return;
+  if (!file.GetCalibrationCamera().calibrated) {
+    file.GetCalibrationCamera().CopySettings(calibration);
+  }
+  file.SetTransform(camera->GetTransform());
+  file.position = calibration.position;
+  file.horizontal_factor = calibration.pixel_aspect;
+  file.lens_scale = calibration.skew;
+  file.field_of_view = camera->GetFieldOfView();
+}
+
+void ShowPresentFrame(CAVFile& file) {
+  file.Seek(static_cast<float>(CurrentFrame) / static_cast<float>(std::max(+TimelineFrameRate, 1)));
+}
+
+// --- Removing ---
+
+// Whoever shows the source lets go of it before it ends.
+template <typename Source>
+void RemoveSceneSource(std::vector<std::shared_ptr<Source>>& sources, int& selected, int i,
+                       AssetGroup group) {
+  const std::shared_ptr<Source> doomed = SceneSourceAt(sources, i);
+  if (doomed == nullptr) return;
+  if (selected == i) selected = -1;
+  if (selected > i) --selected;
+  sources.erase(sources.begin() + i);
+  CloseInHost(doomed);
+  Host& host = GetHost();
+  host.RefreshAssets(group);
+  host.RefreshViews(CurrentAppMode);
+}
+
+// --- Finding a take's video ---
+
+// "walk" is the beginning of "walk-3.avi" and of "walk(2).avi", but not of "walk2-3.avi".
+bool NamesVideoOf(const std::string& take, std::string video) {
+  if (take.empty()) return false;
+  if (take.find('/') == std::string::npos) video = std::filesystem::path(video).filename();
+  const size_t begin = video.find(take);
+  if (begin == std::string::npos) return false;
+  const auto next = static_cast<unsigned char>(video.c_str()[begin + take.size()]);
+  return std::isalnum(next) == 0 && next != '/';
+}
+
+}  // namespace
+
+// --- Asking ---
+
+int DocGetSceneAVCameraCount() {
+  return SceneAV() ? static_cast<int>(SceneAV()->cameras.size()) : 0;
+}
+int DocGetSceneAVFileCount() { return SceneAV() ? static_cast<int>(SceneAV()->files.size()) : 0; }
+
+std::shared_ptr<CAVCamera> DocGetSceneAVCamera(int i) {
+  return SceneAV() ? SceneSourceAt(SceneAV()->cameras, i) : nullptr;
+}
+std::shared_ptr<CAVFile> DocGetSceneAVFile(int i) {
+  return SceneAV() ? SceneSourceAt(SceneAV()->files, i) : nullptr;
+}
+
+std::shared_ptr<CAVCamera> DocGetCurrentSceneAVCamera() {
+  return SceneAV() ? DocGetSceneAVCamera(SceneAV()->selected_camera) : nullptr;
+}
+std::shared_ptr<CAVFile> DocGetCurrentSceneAVFile() {
+  return SceneAV() ? DocGetSceneAVFile(SceneAV()->selected_file) : nullptr;
+}
+std::shared_ptr<CAVSource> DocGetActiveSceneAVSource() {
+  if (SceneAV() && SceneAV()->files_are_source) return DocGetCurrentSceneAVFile();
+  return DocGetCurrentSceneAVCamera();
+}
+
+bool DocHasSceneAVFiles() { return DocGetSceneAVFileCount() > 0; }
+
+int DocGetSceneAVFileFrameCount() {
+  const auto file = DocGetSceneAVFile(0);
+  return file ? file->GetFrameCount() : 0;
+}
+
+std::shared_ptr<CAVCamera> DocFindSceneAVCameraById(int32_t id) {
+  for (int i = 0; const auto camera = DocGetSceneAVCamera(i); ++i) {
+    if (camera->GetID() == id) return camera;
+  }
+  return nullptr;
+}
+
+std::shared_ptr<CAVCamera> DocFindSceneAVCameraByName(const std::string& name) {
+  return SceneAV() ? DocGetSceneAVCamera(FindSceneSource(SceneAV()->cameras, name)) : nullptr;
+}
+
+std::shared_ptr<CAVFile> DocFindSceneAVFile(const std::string& path) {
+  const std::string take = path.substr(0, std::max<size_t>(path.size(), 4) - 4);
+  const size_t counter = take.ends_with(')') ? take.rfind('(') : std::string::npos;
+  const std::string recording = counter != std::string::npos ? take.substr(0, counter) : "";
+  for (const std::string& name : {take, recording}) {
+    for (int i = 0; const auto file = DocGetSceneAVFile(i); ++i) {
+      if (NamesVideoOf(name, file->GetName())) return file;
+    }
+  }
+  return nullptr;
+}
+
+// --- Adding ---
+
+int DocAddSceneAVCamera(const std::string& name, int32_t id) {
+  SceneAVSources* const sources = SceneAV();
+  if (sources == nullptr) return -1;
+  const int known = FindSceneSource(sources->cameras, name);
+  if (known >= 0) return known;
+  auto camera = std::make_shared<CAVCamera>();
+  camera->SetName(name);
+  camera->SetID(id);
+  sources->cameras.push_back(std::move(camera));
+  Host& host = GetHost();
+  host.RefreshAssets(AssetGroup::kSceneCameras);
+  host.RefreshViews(CurrentAppMode);
+  return DocGetSceneAVCameraCount() - 1;
+}
+
+int DocAddSceneAVFile(const std::string& path) {
+  SceneAVSources* const sources = SceneAV();
+  if (sources == nullptr) return -1;
+  const std::string name = std::filesystem::absolute(path).lexically_normal();
+  const int known = FindSceneSource(sources->files, name);
+  if (known >= 0) return known;
+  auto file = std::make_shared<CAVFile>();
+  file->SetName(name);
+  file->SetID(ParseAviSourceId(name));
+  sources->files.push_back(std::move(file));
+  GetHost().RefreshAssets(AssetGroup::kSceneVideos);
+  return DocGetSceneAVFileCount() - 1;
+}
+
+// --- Selecting ---
+
+bool DocSelectSceneAVCamera(int i) {
+  SceneAVSources* const sources = SceneAV();
+  if (sources == nullptr || TakeRecording) return false;
+  const std::shared_ptr<CAVCamera> camera = DocGetSceneAVCamera(i);
+  const bool is_selected = i == sources->selected_camera && !sources->files_are_source;
+  if (i != -1 && (camera == nullptr || is_selected)) return false;
+  if (i != sources->selected_camera &&
+      !ExchangeSelected(sources->cameras, sources->selected_camera, i)) {
+    return false;
+  }
+  if (camera == nullptr) return true;
+  TakeOverMarkerCamera(*camera);
+  MeasureViewPlane(*camera);
+  sources->files_are_source = false;
+  return true;
+}
+
+bool DocSelectSceneAVFile(int i) {
+  SceneAVSources* const sources = SceneAV();
+  if (sources == nullptr || TakeRecording) return false;
+  const std::shared_ptr<CAVFile> file = DocGetSceneAVFile(i);
+  const bool is_selected = i == sources->selected_file && sources->files_are_source;
+  if (i != -1 && (file == nullptr || is_selected)) return false;
+  if (i != sources->selected_file) {
+    const bool is_open = ExchangeSelected(sources->files, sources->selected_file, i);
+    // Without windows nothing is opened, and then nothing is wrong.
+    if (!is_open && !CAVFile::IsPlayable(file->GetName())) {
+      GetHost().ShowMessage("The video " + file->GetName() + " can't be played.");
+    }
+    GetHost().RefreshViews(CurrentAppMode);
+    if (!is_open) return false;
+  }
+  if (file == nullptr) return true;
+  TakeOverSceneCamera(*file);
+  ShowPresentFrame(*file);
+  sources->files_are_source = true;
+  return true;
+}
+
+void DocSelectSceneAVFileObject(const CAVFile& file) {
+  for (int i = 0; const auto known = DocGetSceneAVFile(i); ++i) {
+    if (known.get() == &file) DocSelectSceneAVFile(i);
+  }
+}
+
+void SelectSceneVideoOfCurrentTake() {
+  const std::string path =
+      DocIs3DDataActive() ? DocGetCurrent3DTakeFilePath() : DocGet2DTakeFilePath(-1);
+  if (const std::shared_ptr<CAVFile> video = DocFindSceneAVFile(path)) {
+    DocSelectSceneAVFileObject(*video);
+    return;
+  }
+  const std::shared_ptr<CAVFile> selected = DocGetCurrentSceneAVFile();
+  for (int i = 0; selected != nullptr && i < DocGet2DTakeCount(); ++i) {
+    if (DocFindSceneAVFile(DocGet2DTakeFilePath(i)) == selected) DocSelectSceneAVFile(-1);
+  }
+}
+
+// --- Removing ---
+
+void DocRemoveSceneAVCamera(int i) {
+  SceneAVSources* const sources = SceneAV();
+  if (sources == nullptr || TakeRecording) return;
+  RemoveSceneSource(sources->cameras, sources->selected_camera, i, AssetGroup::kSceneCameras);
+}
+
+void DocRemoveSceneAVFile(int i) {
+  SceneAVSources* const sources = SceneAV();
+  if (i < 0) return DocRemoveAllSceneAVFiles();
+  if (sources == nullptr || TakeRecording) return;
+  RemoveSceneSource(sources->files, sources->selected_file, i, AssetGroup::kSceneVideos);
+}
+
+void DocRemoveAllSceneAVCameras() {
+  for (int i = DocGetSceneAVCameraCount(); i > 0; --i) DocRemoveSceneAVCamera(i - 1);
+}
+
+void DocRemoveAllSceneAVFiles() {
+  for (int i = DocGetSceneAVFileCount(); i > 0; --i) DocRemoveSceneAVFile(i - 1);
+}

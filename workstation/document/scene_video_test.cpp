@@ -1,0 +1,347 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <cstring>
+
+#include "av-library/testing/video_fixture.h"
+#include "workstation/base/testing/small_disk_for_tests.h"
+#include "workstation/calibration-engine/calibration.h"
+#include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/document/recording_rescue.h"
+#include "workstation/document/testing/scene_video_for_tests.h"
+#include "workstation/document/testing/take_files_for_tests.h"
+#include "workstation/reference-video/video_recording.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+class SceneVideos : public SceneVideoTest {
+ protected:
+  SceneVideos() { std::filesystem::create_directory(Project()); }
+
+  std::string Project() const { return folder_ / "project"; }
+  std::vector<std::string> FilesIn(const std::string& folder, const std::string& extension) const {
+    std::vector<std::string> files;
+    std::error_code missing;
+    for (const auto& file : std::filesystem::recursive_directory_iterator(folder, missing)) {
+      if (file.path().extension() == extension) files.push_back(file.path());
+    }
+    std::ranges::sort(files);
+    return files;
+  }
+  std::vector<std::string> Videos() const { return FilesIn(Project(), ".avi"); }
+  std::vector<std::string> Takes() const { return FilesIn(Project(), ".pt2"); }
+  std::vector<std::string> LeftVideos() const { return FilesIn(folder_ / "kinetra", ".avi"); }
+
+  // A marker camera that runs and a video camera that films.
+  CAVCamera& BeginFilming() {
+    document_->SetPathName(Project() + "/project.mcp");
+    AddDevice(1);
+    const int index = DocAddSceneAVCamera(kFilming, kFilmingId);
+    EXPECT_TRUE(DocSelectSceneAVCamera(index));
+    StartStopAllCameras(true);
+    CAVCamera& camera = *DocGetSceneAVCamera(index);
+    EXPECT_TRUE(DeliversPictures(camera));
+    return camera;
+  }
+  void Record(
+      bool with_points = true, const std::function<void()>& meanwhile = [] {},
+      bool scratch = false) {
+    ASSERT_TRUE(SetRecordingState(true, scratch));
+    if (with_points) Deliver([](size_t) { return Points{{100, 50}}; });
+    meanwhile();
+    SetRecordingState(false);
+  }
+};
+
+StoredCalibResult SomeCalibration() {
+  const SyntheticCamera::Optics optics{640, 480, 500, 520, 330, 235};
+  return SyntheticCamera({4, 2, 1}, {0, 1, 0}, optics).Result();
+}
+
+TEST_F(SceneVideos, AreRecordedWithEachTakeAndKeepFromWhereTheyWereFilmed) {
+  CAVCamera& camera = BeginFilming();
+  camera.GetCalibrationCamera().ApplyCalibResult(SomeCalibration());
+  using Clock = std::chrono::steady_clock;
+  Clock::duration length{};
+  Record(true, [&, begin = Clock::now()] {
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    length = Clock::now() - begin;
+  });
+  EXPECT_THAT(shown_, IsEmpty());
+  ASSERT_EQ(Videos().size(), 1U);
+  const std::string video = Videos()[0], take = Takes().at(0);
+  EXPECT_EQ(video, take.substr(0, take.size() - 4) + "-2001.avi");
+  EXPECT_NEAR(std::stod(ProbeOf(video, "v", "duration")),
+              std::chrono::duration<double>(length).count(), 0.4);
+
+  std::string block = OutputOf("python3 " RIFF_CHUNKS " " + Quoted(video) + " DISP").substr(4);
+  ASSERT_EQ(block.size(), 8480U);
+  ASSERT_TRUE(DecryptCalibrationResult(reinterpret_cast<uint8_t*>(block.data()), 8480));
+  const auto number_at = [&](size_t offset) {
+    int32_t number = 0;
+    std::memcpy(&number, &block.at(offset), sizeof(number));
+    return number;
+  };
+  EXPECT_EQ(std::tuple(number_at(0), number_at(4), number_at(4156)), std::tuple(1, 1, 2001));
+  EXPECT_EQ(std::memcmp(&block[28], SomeCalibration().slots.data(), 172), 0);
+
+  ASSERT_EQ(DocGetSceneAVFileCount(), 1);
+  EXPECT_EQ(DocGetSceneAVFile(0)->GetID(), 2001);
+  EXPECT_TRUE(DeliversPictures(camera)) << "the preview goes on";
+
+  // What gives no take gives no video either.
+  Record(false);
+  Record(
+      true, [] {}, true);
+  SceneVideoRecordingEnabled = false;
+  Record();
+  SceneVideoRecordingEnabled = true;
+  EXPECT_EQ(Takes().size(), 2U);
+  EXPECT_EQ(Videos().size(), 1U);
+  Record();
+  EXPECT_EQ(Videos().size(), 2U);
+  EXPECT_THAT(FilesIn(folder_ / "kinetra/recordings", ".avi"), IsEmpty());
+
+  // The last take is shown with its video.
+  StartStopAllCameras(false);
+  EXPECT_FALSE(camera.IsPlaying());
+  ASSERT_TRUE(SetAppMode(AppMode::kEdit));
+  EXPECT_EQ(DocGetActiveSceneAVSource()->GetName(), Videos()[1]);
+  EXPECT_TRUE(DocGetActiveSceneAVSource()->GetCalibrationCamera().calibrated);
+  ASSERT_TRUE(SetAppMode(AppMode::kCapture));
+  EXPECT_EQ(DocGetActiveSceneAVSource().get(), &camera);
+}
+
+TEST_F(SceneVideos, PlayWheneverTheCamerasRunAndThePreviewIsOn) {
+  const CAVCamera& first = BeginFilming();
+  ASSERT_TRUE(DocSelectSceneAVCamera(DocAddSceneAVCamera("HD Webcam", 0)));
+  EXPECT_FALSE(first.IsOpen());
+  const CAVCamera& webcam = *DocGetCurrentSceneAVCamera();
+  EXPECT_TRUE(DeliversPictures(webcam));
+  ScenePreviewEnabled = false;
+  FollowScenePreview();
+  EXPECT_FALSE(webcam.IsPlaying());
+  Record();
+  EXPECT_FALSE(webcam.IsPlaying());
+  EXPECT_THAT(Videos(), ElementsAre(EndsWith("-0.avi")));
+  ScenePreviewEnabled = true;
+  FollowScenePreview();
+  EXPECT_TRUE(webcam.IsPlaying());
+  ScenePreviewEnabled = false;
+  StartStopAllCameras(false);
+  ScenePreviewEnabled = true;
+  EXPECT_FALSE(webcam.IsPlaying());
+}
+
+TEST_F(SceneVideos, ThatFailCostNoTakeAndOneSentence) {
+  CAVCamera& camera = BeginFilming();
+  const auto film = [&] {
+    const uint64_t before = CountPictures(camera);
+    ASSERT_TRUE(Eventually([&] { return CountPictures(camera) > before + 5; }));
+  };
+  std::optional<SmallDisk> disk;
+  const struct {
+    const char* what;
+    std::function<void()> before, during;
+    bool has_video;
+  } cases[] = {
+      {"it is unplugged", [] {},
+       [&] {
+         film();
+         machine_.Cause("Lumora Camera.unplugged");
+         std::this_thread::sleep_for(std::chrono::milliseconds(2500));
+       },
+       true},
+      {"it is still away", [] {}, [] {}, false},
+      {"the disk is full",
+       [&] {
+         machine_.Mend("Lumora Camera.unplugged");
+         FollowScenePreview();
+         disk.emplace(200'000);
+       },
+       [&] {
+         film();
+         ASSERT_TRUE(Eventually(
+             [&] { return std::filesystem::file_size(camera.GetOutputFilename()) >= 200'000; }));
+       },
+       true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    shown_.clear();
+    const size_t takes = Takes().size(), videos = Videos().size();
+    c.before();
+    Record(true, c.during);
+    disk.reset();
+    EXPECT_EQ(Takes().size(), takes + 1);
+    EXPECT_EQ(Videos().size(), videos + (c.has_video ? 1 : 0));
+    ASSERT_EQ(shown_.size(), 1U);
+    EXPECT_THAT(shown_[0], HasSubstr(kFilming));
+    if (!c.has_video) continue;
+    EXPECT_THAT(shown_[0], HasSubstr(Videos().back()));
+    EXPECT_TRUE(CAVFile::IsPlayable(Videos().back()));
+  }
+  EXPECT_THAT(LeftVideos(), IsEmpty());
+  EXPECT_TRUE(DeliversPictures(camera));
+}
+
+TEST_F(SceneVideos, ThatCannotFollowTheirTakeStayWhereTheNextStartFindsThem) {
+  BeginFilming();
+  Record(true, [&] {
+    std::filesystem::remove(Project());
+    WriteContent(Project(), "no folder");
+  });
+  ASSERT_EQ(LeftVideos().size(), 1U);
+  EXPECT_THAT(shown_, ElementsAre(HasSubstr(".bin"), HasSubstr(LeftVideos()[0])));
+
+  // As when the program dies now.
+  document_->Get2DTakes()->RemoveAllTakes();
+  const std::string sentence = RecoverRecordings();
+  EXPECT_THAT(LeftVideos(), IsEmpty());
+  const std::vector<std::string> takes = FilesIn(folder_ / "Kinetra", ".pt2");
+  ASSERT_EQ(takes.size(), 1U);
+  const std::string video = takes[0].substr(0, takes[0].size() - 4) + "-2001.avi";
+  EXPECT_EQ(sentence,
+            "What an earlier run left unsaved is now in " + takes[0] + " and " + video + ".");
+  EXPECT_TRUE(CAVFile::IsPlayable(video));
+  EXPECT_EQ(RecoverRecordings(), "");
+}
+
+TEST_F(SceneVideos, OfARunningProgramAreLeftAloneAndOthersAreFoundAgain) {
+  const auto record = [](const VideoRecording& video) { WriteContent(video.GetOutputPath(), "v"); };
+  {
+    const VideoRecording empty(3, "");
+    VideoRecording running(3, "");
+    record(running);
+    EXPECT_EQ(RecoverRecordings(), "");
+    // To another disk, where a file of that name is already.
+    std::filesystem::create_directory(folder_ / "taken");
+    const std::string other_disk =
+        "/dev/shm/" + std::filesystem::path(folder_.path()).filename().string() + ".avi";
+    WriteContent(other_disk, "older");
+    const std::string moved = running.MoveTo(other_disk);
+    EXPECT_NE(moved, other_disk);
+    EXPECT_EQ(ContentOf(other_disk) + ContentOf(moved), "olderv");
+    std::filesystem::remove(other_disk);
+    std::filesystem::remove(moved);
+  }
+  EXPECT_THAT(FilesIn(folder_ / "kinetra/recordings", ""), IsEmpty()) << "no empty folder stays";
+  record(VideoRecording(2001, "/recordings/temppt2-abcdef.bin"));
+  EXPECT_THAT(RecoverRecordings(), EndsWith("_Recovered-2001.avi."));
+}
+
+TEST_F(SceneVideos, ComeAndGoWhilePicturesArrive) {
+  AddDevice(1);
+  StartStopAllCameras(true);
+  for (int round = 0; round < 12; ++round) {
+    const char* const name = round % 2 == 0 ? kFilming : "HD Webcam";
+    ASSERT_TRUE(DocSelectSceneAVCamera(DocAddSceneAVCamera(name, round)));
+    const std::shared_ptr<CAVCamera> camera = DocGetCurrentSceneAVCamera();
+    camera->style.display = round % 4;
+    camera->SetRegion({10 * round, 10, 50, 50});
+    const bool is_recorded = round % 3 == 0;
+    if (is_recorded) SetRecordingState(true);
+    for (const uint64_t end = CountPictures(*camera) + 3; CountPictures(*camera) < end;) {
+      const std::lock_guard guard(camera->GetLock());
+      const std::vector<uint8_t> copy(camera->GetFrameBuffer().begin(),
+                                      camera->GetFrameBuffer().end());
+      camera->style.threshold = round;
+    }
+    if (is_recorded) SetRecordingState(false);
+    if (round % 4 != 1) DocRemoveSceneAVCamera(0);
+  }
+  document_->OnNewDocument();
+  EXPECT_THAT(open_videos_, IsEmpty());
+}
+
+// --- Files ---
+
+TEST_F(SceneVideos, AreFoundByTheNameOfTheirTake) {
+  for (const char* name : {"/v/walk2-1.avi", "/v/walk-1.avi", "/v/Take 3.avi", "/v/Take 4(1)-7.avi",
+                           "/walk/other.avi"}) {
+    DocAddSceneAVFile(name);
+  }
+  const std::pair<const char*, const char*> cases[] = {
+      {"/v/walk.pt2", "/v/walk-1.avi"},
+      {"walk.pt2", "/v/walk-1.avi"},
+      {"/v/walk(2).pt3", "/v/walk-1.avi"},
+      {"/v/Take 3(1).pt2", "/v/Take 3.avi"},
+      {"/v/Take 4(1).pt2", "/v/Take 4(1)-7.avi"},
+      {"/v/walk2.pt2", "/v/walk2-1.avi"},
+      {"/v/wal.pt2", ""},
+      {"/other/walk.pt2", ""},
+      {".pt2", ""},
+      {"", ""},
+  };
+  for (const auto& [take, video] : cases) {
+    const auto found = DocFindSceneAVFile(take);
+    EXPECT_EQ(found ? found->GetName() : "", video) << take;
+  }
+}
+
+TEST_F(SceneVideos, AreOpenedLikeOtherData) {
+  const std::string video = folder_ / "any.avi", damaged = folder_ / "damaged.avi";
+  MakeNumberedVideo(video, 50, 160, 48, "-c:v mjpeg -q:v 3", "25");
+  WriteContent(damaged, ContentOf(video).substr(0, 3000));
+  document_->LoadFile(video);
+  EXPECT_EQ(DocGetActiveSceneAVSource(), DocGetSceneAVFile(0));
+  EXPECT_THAT(open_videos_, ElementsAre(video));
+  EXPECT_THROW(document_->LoadFile(damaged), ArchiveDataError);
+  EXPECT_EQ(DocGetSceneAVFileCount(), 1);
+}
+
+TEST_F(SceneVideos, ComeBackWithAProjectThatWasMoved) {
+  const std::string old_place = Project(), new_place = folder_ / "elsewhere";
+  for (const char* name : {"walk", "run"}) {
+    Write2DTakeFile(old_place + "/" + name + ".pt2", name, 5);
+    MakeNumberedVideo(old_place + "/" + name + "-2001.avi", 20);
+    document_->LoadFile(old_place + "/" + name + ".pt2");
+    DocAddSceneAVFile(old_place + "/" + name + "-2001.avi");
+  }
+  DocAddSceneAVCamera("HD Webcam", 0);
+  CAVCamera& camera = *DocGetSceneAVCamera(DocAddSceneAVCamera(kFilming, kFilmingId));
+  camera.GetCalibrationCamera().ApplyCalibResult(SomeCalibration());
+  const std::string project = "/project.mcp";
+  document_->SaveFile(old_place + project);
+  document_->SetPathName(old_place + project);
+  document_->SaveFile(old_place + project);
+  EXPECT_THAT(FilesIn(old_place, ".cal"), ElementsAre(old_place + "/sceneav.cal"));
+  document_->OnNewDocument();
+  EXPECT_EQ(DocGetSceneAVCameraCount() + DocGetSceneAVFileCount(), 0);
+  EXPECT_THAT(open_videos_, IsEmpty());
+  std::filesystem::rename(old_place, new_place);
+
+  machine_.Cause("Lumora Camera.unplugged");
+  ASSERT_TRUE(document_->OnOpenDocument(new_place + project));
+  EXPECT_THAT(shown_, IsEmpty());
+  ASSERT_EQ(DocGetSceneAVCameraCount(), 2);
+  const auto loaded = DocFindSceneAVCameraById(kFilmingId);
+  ASSERT_NE(loaded, nullptr);
+  EXPECT_EQ(loaded->GetName(), kFilming);
+  EXPECT_EQ(loaded->GetCalibrationCamera().calib_result, SomeCalibration());
+  const auto file = DocGetCurrentSceneAVFile();
+  ASSERT_NE(file, nullptr);
+  EXPECT_EQ(file->GetName(), new_place + "/walk-2001.avi");
+  EXPECT_EQ(DocGetActiveSceneAVSource(), file);
+  EXPECT_EQ(file->GetTransform(), camera.GetCalibrationCamera().pose);
+  machine_.Mend("Lumora Camera.unplugged");
+
+  // What is missing or damaged is named, and nothing else.
+  std::filesystem::remove(new_place + "/run-2001.avi");
+  WriteContent(new_place + "/sceneav.cal", std::string(8480, 'x'));
+  ASSERT_TRUE(document_->OnOpenDocument(new_place + project));
+  EXPECT_THAT(shown_, ElementsAre(AllOf(HasSubstr("run-2001.avi"), HasSubstr("sceneav.cal"),
+                                        Not(HasSubstr("walk")))));
+  EXPECT_EQ(DocGetSceneAVFileCount(), 1);
+  EXPECT_EQ(DocGetSceneAVCameraCount(), 0);
+}
+
+}  // namespace

@@ -1,0 +1,215 @@
+#include "workstation/reference-video/av_source.h"
+
+#include <algorithm>
+#include <cstring>
+#include <numbers>
+
+#include "workstation/base/archive.h"
+#include "workstation/base/log.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/reference-video/calibration_block.h"
+#include "workstation/reference-video/video_recording.h"
+
+namespace {
+
+constexpr double kLibraryTime = 1e-7;  // seconds
+constexpr int kSoundSeconds = 10;
+// Longer than any exposure; who stays away longer was unplugged.
+constexpr std::chrono::seconds kLongestPause{2};
+
+constexpr float kUsualFieldOfView = 46;  // between top and bottom, degrees
+constexpr float kUsualPixelAspect = 1.4F;
+
+int16_t Sample16(const uint8_t* bytes) {
+  int16_t sample = 0;
+  std::memcpy(&sample, bytes, sizeof(sample));
+  return sample;
+}
+
+}  // namespace
+
+CAVSource::CAVSource() : calibration_camera_(std::make_unique<CCameraBase>()) {
+  calibration_camera_->Reset();
+  calibration_camera_->field_of_view = kUsualFieldOfView * std::numbers::pi_v<float> / 180;
+  calibration_camera_->pixel_aspect = kUsualPixelAspect;
+}
+
+CAVSource::~CAVSource() { Uninitialize(); }
+
+bool CAVSource::IsOwnCameraSource() const { return name_.find("Lumora") != std::string::npos; }
+
+// --- Opening ---
+
+bool CAVSource::Initialize(AVWindow* window) {
+  if (!device_.Initialize(window)) return false;
+  device_.EnableClock(enable_clock);
+  return device_.SetCompressor("Corvane MJPEG Codec");
+}
+
+bool CAVSource::InstallCallbacks(bool grab_video) {
+  device_.SetFrameCallback(&CAVSource::OnVideoFrame, this);
+  device_.EnableSampleGrabber(grab_video);
+  device_.EnableAudioSampleGrabber(true);
+  device_.SetAudioFrameCallback(&CAVSource::OnAudioFrame, this);
+  return true;
+}
+
+bool CAVSource::Open(const std::string& name, int32_t id) {
+  id_ = id;
+  playing_ = false;
+  audio_source.clear();
+  open_ = device_.SetSource(name.c_str());
+  // Their first format is for marker cameras. One that can't change may need to be opened anew.
+  if (open_ && IsOwnCameraSource() && !device_.SetFormat(1)) {
+    open_ = device_.SetSource(name.c_str());
+  }
+  AVRect size;
+  device_.GetSourceRect(size);
+  {
+    const std::lock_guard guard(lock_);
+    frame_width_ = std::abs(size.Width());
+    frame_height_ = std::abs(size.Height());
+    frame_buffer_.clear();
+  }
+  if (!calibration_camera_->calibrated) {
+    calibration_camera_->image_width = std::abs(size.Width());
+    calibration_camera_->image_height = std::abs(size.Height());
+  }
+  return open_;
+}
+
+bool CAVSource::Reopen() {
+  const bool was_playing = playing_;
+  Stop();
+  return Open(name_, id_) && (!was_playing || playing_ || Play());
+}
+
+bool CAVSource::Uninitialize() {
+  open_ = playing_ = recording_ = false;
+  return device_.Uninitialize();
+}
+
+bool CAVSource::Play() {
+  playing_ = device_.Play(0, 0, 0);
+  return playing_;
+}
+
+bool CAVSource::Stop() {
+  const bool finished = device_.Stop();
+  recording_ = false;
+  playing_ = device_.IsPlaying();
+  return finished;
+}
+
+bool CAVCamera::Open(const std::string& name, int32_t id) {
+  if (!CAVSource::Open(name, id)) return false;
+  if (CamerasRunning && ScenePreviewEnabled) Play();
+  return true;
+}
+
+// --- Recording ---
+
+bool CAVSource::Record(const std::string& take_recording) {
+  if (!open_ || IsFile() || recording_) return false;
+  try {
+    video_ = std::make_unique<VideoRecording>(id_, take_recording);
+  } catch (const ArchiveError& error) {
+    LogWarning("%s", error.what());
+    return false;
+  }
+  const FilmedFrom filmed_from{id_, calibration_camera_->calib_result};
+  const std::vector<uint8_t> block = MakeCalibrationBlock({&filmed_from, 1}, true);
+  const bool keeps_stills = false;
+  constexpr int kStillsProperty = 33;
+  device_.SetKSProperty("Compressor", kStillsProperty, &keeps_stills, 1);
+  {
+    const std::lock_guard guard(lock_);
+    last_picture_came_ = Clock::now();
+  }
+  recording_ = device_.SetOutputFilename(video_->GetOutputPath().c_str()) &&
+               device_.File_AddCustomHeaderData(kCalibrationBlockName, block.data(),
+                                                static_cast<int>(block.size())) &&
+               device_.Record();
+  playing_ = playing_ || recording_;
+  return recording_;
+}
+
+std::unique_ptr<VideoRecording> CAVSource::StopRecording(bool& whole) {
+  {
+    const std::lock_guard guard(lock_);
+    whole = Clock::now() - last_picture_came_ < kLongestPause;
+  }
+  // One that was closed meanwhile has ended its recording already.
+  whole = recording_ && Stop() && whole;
+  return std::move(video_);
+}
+
+std::string CAVSource::GetOutputFilename() const { return video_ ? video_->Find() : std::string(); }
+
+// --- What the library delivers, on its threads ---
+
+std::pair<int, int> CAVSource::GetSourceSize() const {
+  const std::lock_guard guard(lock_);
+  return GetFrameSize();
+}
+
+void CAVSource::SetRegion(const Region& region) {
+  const std::lock_guard guard(lock_);
+  region_ = region;
+}
+
+void CAVSource::OnVideoFrame(double time, unsigned char* data, long size, int width, int height,
+                             void* source) {
+  const bool is_whole = width > 0 && height > 0 && size / 3 / width >= height;
+  if (data == nullptr || source == nullptr || !is_whole) return;
+  const auto bytes = size_t{3} * static_cast<size_t>(width) * static_cast<size_t>(height);
+  static_cast<CAVSource*>(source)->TakeFrame(time * kLibraryTime, {{data, bytes}, width, height});
+}
+
+void CAVSource::TakeFrame(double time, FramePicture picture) {
+  Region region;
+  {
+    const std::lock_guard guard(lock_);
+    region = region_;
+  }
+  ApplyDisplayStyle(style, region, picture);
+  if (burns_in_time_) BurnInTime(style.time_stamp, time, picture);
+  OutlineRegion(region, picture);
+
+  const std::lock_guard guard(lock_);
+  frame_buffer_.assign(picture.bytes.begin(), picture.bytes.end());
+  frame_width_ = picture.width;
+  frame_height_ = picture.height;
+  last_sample_time_ = time;
+  last_picture_came_ = Clock::now();
+  ++frame_counter_;
+}
+
+void CAVSource::OnAudioFrame(double /*time*/, unsigned char* data, long size, int channels,
+                             int bits_per_sample, int samples_per_second, int block_align,
+                             void* source) {
+  if (data == nullptr || source == nullptr || size <= 0) return;
+  static_cast<CAVSource*>(source)->TakeSound({data, static_cast<size_t>(size)}, channels,
+                                             bits_per_sample, samples_per_second, block_align);
+}
+
+void CAVSource::TakeSound(std::span<const uint8_t> data, int channels, int bits_per_sample,
+                          int samples_per_second, int block_align) {
+  const bool is_known =
+      (channels == 1 || channels == 2) && (bits_per_sample == 8 || bits_per_sample == 16);
+  const int sample_bytes = bits_per_sample / 8;
+  if (!is_known || samples_per_second <= 0 || block_align < channels * sample_bytes) return;
+  const auto level = [sample_bytes](const uint8_t* sample) {
+    return sample_bytes == 1 ? *sample - 127 : Sample16(sample) / 256;
+  };
+
+  const std::lock_guard guard(lock_);
+  if (left_samples_.empty()) {
+    left_samples_.resize(size_t{kSoundSeconds} * static_cast<size_t>(samples_per_second));
+  }
+  const auto step = static_cast<size_t>(block_align);
+  for (; data.size() >= step; data = data.subspan(step)) {
+    left_samples_[sound_position_] = level(data.data());
+    sound_position_ = (sound_position_ + 1) % static_cast<int>(left_samples_.size());
+  }
+}

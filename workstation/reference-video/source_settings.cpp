@@ -1,0 +1,93 @@
+#include "workstation/reference-video/source_settings.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+
+#include "workstation/doors/doc.h"
+#include "workstation/reference-video/av_source.h"
+
+namespace {
+
+std::optional<int32_t> GetDeviceProperty(CAVSource& source, DeviceProperty property) {
+  int32_t value = 0;
+  int returned = 0;
+  if (!source.GetDevice().GetKSProperty(static_cast<long>(property), &value, sizeof value,
+                                        &returned)) {
+    return {};
+  }
+  return value;
+}
+
+}  // namespace
+
+int ReadDeviceSettings(CAVSource& source) {
+  for (const auto& [property, field] :
+       {std::pair(DeviceProperty::kExposure, &source.exposure),
+        {DeviceProperty::kLedIntensity, &source.led_intensity},
+        {DeviceProperty::kVideoType, &source.video_type},
+        {DeviceProperty::kFrameDecimation, &source.frame_decimation},
+        {DeviceProperty::kSizeDecimation, &source.size_decimation}}) {
+    *field = GetDeviceProperty(source, property).value_or(*field);
+  }
+  if (source.size_decimation == 0) source.size_decimation = 1;  // nobody has set it yet
+  const int rate = GetDeviceProperty(source, DeviceProperty::kFrameRate).value_or(0);
+  return rate == 50 || rate == 100 ? rate : 25;
+}
+
+void SetDeviceProperty(CAVSource& source, DeviceProperty property, int32_t value) {
+  const auto id = static_cast<long>(property);
+  if (property == DeviceProperty::kIRFilter) {
+    const uint8_t on = value != 0;
+    source.GetDevice().SetKSProperty(id, &on, sizeof on);
+  } else {
+    source.GetDevice().SetKSProperty(id, &value, sizeof value);
+  }
+}
+
+void SetAudioSource(CAVSource& source, const std::string& name) {
+  const bool was_playing = source.IsPlaying();
+  AVDevice& device = source.GetDevice();
+  // A device takes only one microphone, so the former one has to go first.
+  if (!source.audio_source.empty()) device.SetAudioSource("");
+  source.audio_source = !name.empty() && device.SetAudioSource(name.c_str()) ? name : "";
+  if (was_playing) source.Play();
+}
+
+std::vector<std::string> ListAudioSources() {
+  std::array<std::array<char, kAVNameSize>, kAVMaxNames> names{};
+  std::array<char*, kAVMaxNames> buffers;
+  std::ranges::transform(names, buffers.begin(), [](auto& name) { return name.data(); });
+  const int count = AVHelper::EnumerateAudioCaptureDevices(buffers.data());
+  return {buffers.begin(), buffers.begin() + count};
+}
+
+void MoveSource(CAVSource& source, const CVector3& position) {
+  CMatrix4 transform = source.GetTransform();
+  transform.SetTranslation(position);
+  source.SetTransform(transform);
+  if (source.IsFile()) return;
+  // A live source stands where its camera does.
+  CCameraBase& camera = source.GetCalibrationCamera();
+  camera.pose = transform;
+  camera.position = position;
+  camera.view = transform.Inverse();
+}
+
+std::vector<std::string> ListNewVideoDevices() {
+  std::vector<std::string> names;
+  AVHelper::GetCaptureDevices(&names);
+  std::erase_if(names, [](const std::string& name) {
+    return name == "Lumora Camera" || DocFindSceneAVCameraByName(name) != nullptr;
+  });
+  return names;
+}
+
+void AddVideoDevices(const std::vector<std::string>& names) {
+  for (const std::string& name : names) {
+    const int index = DocAddSceneAVCamera(name, 0);
+    if (DocGetSceneAVCamera(index) == nullptr) continue;
+    CurrentDocument().SetModifiedFlag(true);
+    DocSelectSceneAVCamera(index);
+  }
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "workstation/base/math3d.h"
+
+class CAVSource;
+
+// What the user sets on a video source beyond its plain fields. For the user interface's thread.
+
+// The numbered properties of the video cameras by the makers of the marker cameras.
+enum class DeviceProperty : int {
+  kIRFilter = 39,
+  kFrameRate = 44,
+  kExposure = 46,
+  kVideoType = 48,
+  kLedIntensity = 50,
+  kFrameDecimation = 52,
+  kSizeDecimation = 77,
+};
+
+// Takes over what such a camera is set to; what it doesn't tell stays. Returns its frames per
+// second: 25, 50 or 100, and 25 when it doesn't say one of them.
+int ReadDeviceSettings(CAVSource& source);
+void SetDeviceProperty(CAVSource& source, DeviceProperty property, int32_t value);
+
+// The source goes on playing. An empty name takes the microphone away.
+void SetAudioSource(CAVSource& source, const std::string& name);
+std::vector<std::string> ListAudioSources();
+
+// In metres; it looks where it did.
+void MoveSource(CAVSource& source, const CVector3& position);
+
+// The webcams that the scene doesn't have yet.
+std::vector<std::string> ListNewVideoDevices();
+// Each is selected, which leaves the last one active.
+void AddVideoDevices(const std::vector<std::string>& names);

@@ -1,0 +1,238 @@
+#include "workstation/reference-video/windows/av_pane.h"
+
+#include <QBoxLayout>
+#include <QContextMenuEvent>
+#include <QListWidget>
+#include <QMenu>
+#include <QSignalBlocker>
+#include <algorithm>
+
+#include "workstation/cameras/capture_state.h"
+#include "workstation/doors/doc.h"
+#include "workstation/reference-video/av_file.h"
+#include "workstation/reference-video/windows/av_wnd.h"
+#include "workstation/ui/controls/property_grid.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/ui/qt_text.h"
+#include "workstation/ui/widgets.h"
+
+namespace {
+
+constexpr int kSettingsWidth = 250;  // pixels, and the list's height
+constexpr int kKindRole = Qt::UserRole;
+constexpr int kIndexRole = Qt::UserRole + 1;
+enum ListedKind : int { kListedCamera = 1, kListedFile = 2 };
+
+std::vector<std::shared_ptr<CAVSource>> AllSceneVideos() {
+  std::vector<std::shared_ptr<CAVSource>> sources;
+  for (int i = 0; const auto camera = DocGetSceneAVCamera(i); ++i) sources.push_back(camera);
+  for (int i = 0; const auto file = DocGetSceneAVFile(i); ++i) sources.push_back(file);
+  return sources;
+}
+
+void FillSettings(PropertyItem& category, CAVSource& source) {
+  category
+      .AddChoice("Display Style", &source.style.display,
+                 {{"Raw", FrameStyle::kRaw},
+                  {"Contours", FrameStyle::kContours},
+                  {"Raw + Contours", FrameStyle::kRawAndContours},
+                  {"Threshold", FrameStyle::kThreshold}})
+      .SetDescription("Processing options for the raw video data.");
+  category.AddInteger("Threshold", &source.style.threshold)
+      .SetSlider(0, 255)
+      .SetDescription("Values below Threshold are truncated to 0.");
+  category.AddInteger("MinContourSize", &source.style.minimum_contour_size)
+      .SetSlider(0, 200)
+      .SetDescription("Contours smaller MinContourSize are filtered out.");
+  category.AddDecimal("ViewPlaneDistance", &source.view_plane_distance)
+      .SetSlider(0, 3000)
+      .SetDescription("Physical distance ( in mm ) from camera to view plane (e.g. face).");
+  category.AddDecimal("FieldOfView", &source.field_of_view, "%0.3f")
+      .SetSlider(0, 180)
+      .SetDescription("Field Of View (or View Angle) (degrees).");
+  category.AddSpin("X offset", &source.x_offset, "%0.3f")
+      .SetDescription("X offset of video plane (in world coords).");
+  category.AddDecimal("Y offset", &source.y_offset, "%0.3f")
+      .SetSlider(-20, 20)
+      .SetDescription("Y offset of video plane (in world coords).");
+  category.AddDecimal("Z offset", &source.z_offset, "%0.3f")
+      .SetSlider(-20, 20)
+      .SetDescription("Z offset of video plane (in world coords).");
+  category.AddDecimal("Opacity", &source.opacity, "%0.3f")
+      .SetDescription("Opacity of the displayed video image in the 3D view.");
+  category.AddButton("Reset", "Reset");
+}
+
+}  // namespace
+
+CAVPane::CAVPane()
+    : commands_(this),
+      settings_panel_(new QWidget),
+      list_(new QListWidget),
+      grid_(new PropertyGrid),
+      video_area_(new QWidget),
+      video_row_(new QHBoxLayout(video_area_)),
+      hint_(MakeEmptyHint("No video is open: right-click here and choose Show Properties")) {
+  setObjectName("video-source-pane");
+  setWindowTitle("DV Camera Window");
+  setAutoFillBackground(true);
+  list_->setObjectName("video-sources");
+  list_->setAccessibleName("Video sources");
+  list_->setTextElideMode(Qt::ElideLeft);  // a path ends with what tells files apart
+  list_->setFixedHeight(kSettingsWidth);
+  grid_->setObjectName("video-settings");
+  grid_->SetDivider(0.6);
+
+  auto* const column = new QVBoxLayout(settings_panel_);
+  column->setContentsMargins({});
+  column->setSpacing(Theme::kControlGap);
+  column->addWidget(list_);
+  column->addWidget(grid_, 1);
+  settings_panel_->setFixedWidth(kSettingsWidth);
+  settings_panel_->hide();
+  video_row_->setContentsMargins({});
+  video_row_->setSpacing(0);
+  video_row_->addWidget(hint_);
+  auto* const row = new QHBoxLayout(this);
+  row->setContentsMargins({});
+  row->addWidget(settings_panel_);
+  row->addWidget(video_area_, 1);
+
+  connect(list_, &QListWidget::itemChanged, this, &CAVPane::OnItemChecked);
+  connect(list_, &QListWidget::currentRowChanged, this, &CAVPane::ShowSettings);
+  commands_.Handle(
+      Command::kShowVideoProperties,
+      [this] {
+        const bool shows = settings_panel_->isHidden();
+        settings_panel_->setVisible(shows);
+        const int margin = shows ? Theme::kControlGap : 0;
+        layout()->setContentsMargins(margin, margin, margin, margin);
+      },
+      [this](CommandState& state) {
+        state.checked = !settings_panel_->isHidden();
+        // Opening a source closes another, whose recording would end.
+        list_->setEnabled(!TakeRecording);
+      });
+  commands_.GetAction(Command::kShowVideoProperties);
+}
+
+CAVPane::~CAVPane() {
+  for (CAVWnd* const window : std::exchange(windows_, {})) delete window;
+}
+
+// --- Sources ---
+
+bool CAVPane::HasWindow(const CAVSource& source) const {
+  return std::ranges::count(windows_, &source, &CAVWnd::GetSource) > 0;
+}
+
+bool CAVPane::ShowSource(CAVSource& source) {
+  if (HasWindow(source)) return false;
+  for (const std::shared_ptr<CAVSource>& known : AllSceneVideos()) {
+    if (known.get() != &source) continue;
+    auto* const window = new CAVWnd(source.GetName());
+    video_row_->addWidget(window, 1);
+    if (!window->OpenSource(known)) {
+      delete window;
+      return false;
+    }
+    windows_.push_back(window);
+    hint_->hide();
+    ShowChecks();
+    return true;
+  }
+  return false;
+}
+
+void CAVPane::CloseSource(CAVSource& source) {
+  const auto window = std::ranges::find(windows_, &source, &CAVWnd::GetSource);
+  if (window == windows_.end()) return;
+  CAVWnd* const doomed = *window;
+  windows_.erase(window);
+  delete doomed;
+  hint_->setVisible(windows_.empty());
+  ShowChecks();
+}
+
+bool CAVPane::IsSourceChecked(const std::string& name) const {
+  return std::ranges::count(windows_, name, &CAVWnd::GetSourceName) > 0;
+}
+
+// --- The list ---
+
+std::shared_ptr<CAVSource> CAVPane::SourceOf(const QListWidgetItem& item) const {
+  const int index = item.data(kIndexRole).toInt();
+  if (item.data(kKindRole).toInt() == kListedFile) return DocGetSceneAVFile(index);
+  return DocGetSceneAVCamera(index);
+}
+
+void CAVPane::RefreshSourceList() {
+  const int selected = list_->currentRow();
+  {
+    const QSignalBlocker quiet(list_);
+    list_->clear();
+    for (int cameras = 0, files = 0; const auto& source : AllSceneVideos()) {
+      auto* const item = new QListWidgetItem(ToQt(source->GetName()), list_);
+      item->setToolTip(item->text());
+      item->setData(kKindRole, source->IsFile() ? kListedFile : kListedCamera);
+      item->setData(kIndexRole, source->IsFile() ? files++ : cameras++);
+    }
+    list_->setCurrentRow(std::min(selected, list_->count() - 1));
+  }
+  ShowChecks();
+  ShowSettings();
+}
+
+void CAVPane::ShowChecks() {
+  const QSignalBlocker quiet(list_);
+  for (int row = 0; row < list_->count(); ++row) {
+    QListWidgetItem& item = *list_->item(row);
+    const std::shared_ptr<CAVSource> source = SourceOf(item);
+    item.setCheckState(source && HasWindow(*source) ? Qt::Checked : Qt::Unchecked);
+  }
+}
+
+void CAVPane::OnItemChecked(QListWidgetItem* item) {
+  const std::shared_ptr<CAVSource> source = SourceOf(*item);
+  const bool is_camera = source && !source->IsFile();
+  const int index = item->data(kIndexRole).toInt();
+  if (is_camera && item->checkState() == Qt::Unchecked) {
+    CloseSource(*source);
+  } else if (is_camera && !HasWindow(*source)) {
+    // One that was closed here is still the selected one.
+    if (DocGetCurrentSceneAVCamera() == source) DocSelectSceneAVCamera(-1);
+    if (!DocSelectSceneAVCamera(index)) {
+      GetPrompt().Tell("An error ocurred while attempting to add device.");
+    }
+  }
+  ShowChecks();  // files are opened from the assets
+}
+
+void CAVPane::ShowSettings() {
+  QListWidgetItem* const item = list_->currentItem();
+  const std::shared_ptr<CAVSource> source = item != nullptr ? SourceOf(*item) : nullptr;
+  grid_->Rebuild([&] {
+    if (source && !source->IsFile()) FillSettings(grid_->AddCategory("Settings"), *source);
+  });
+}
+
+// --- The window ---
+
+void CAVPane::showEvent(QShowEvent* event) {
+  RefreshSourceList();
+  VideoSourcePane::showEvent(event);
+}
+
+void CAVPane::moveEvent(QMoveEvent* event) {
+  for (CAVWnd* const window : windows_) window->Redraw();
+  VideoSourcePane::moveEvent(event);
+}
+
+void CAVPane::contextMenuEvent(QContextMenuEvent* event) {
+  auto* const menu = new QMenu(this);
+  menu->setAttribute(Qt::WA_DeleteOnClose);
+  constexpr Command kCommands[] = {Command::kShowVideoProperties};
+  commands_.FillMenu(menu, kCommands);
+  const bool by_key = event->reason() == QContextMenuEvent::Keyboard;
+  menu->popup(by_key ? mapToGlobal(QPoint(5, 5)) : event->globalPos());
+}
