@@ -14,9 +14,11 @@
 #include <QTemporaryDir>
 #include <algorithm>
 
+#include "camera-library/devices/camera_list.h"
 #include "workstation/calibration-modules/windows/calibration_dialog.h"
 #include "workstation/calibration-modules/windows/wand_status_view.h"
 #include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/start_options.h"
 #include "workstation/data/scene/kept_calibrations.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/doors/doc.h"
@@ -25,6 +27,7 @@
 #include "workstation/shell/desktop.h"
 #include "workstation/shell/mocap_app.h"
 #include "workstation/ui/testing/grid_user.h"
+#include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/ui/theme.h"
 
 namespace {
@@ -34,10 +37,15 @@ using Panel = cCorvCalibrationDialog;
 class Operator {
  public:
   Operator() {
-    application_.InitInstance(parts_, {true, true, {}});
-    SetCameraVideoType(-1, static_cast<int>(eVideoMode::kPrecision));
+    constexpr int kCameras = 8;  // of the scene
+    application_.InitInstance(parts_, {});
     panel_.reset(DocGetWandModule()->GetDialogForPage(9001, nullptr));
     panel_->show();
+    // On a busy machine they are found one after the other, and only those are used that are there.
+    RunUntil([] { return Vistrel::CameraList().Count() == kCameras; });
+    SelectCamerasOption = StartCamerasOption = true;
+    ApplyStartOptions();
+    SetCameraVideoType(-1, static_cast<int>(eVideoMode::kPrecision));
     // A camera that joins the wanding late would end it.
     const QDeadlineTimer all_deliver(3000);
     RunUntil([&] { return all_deliver.hasExpired(); });
@@ -55,12 +63,14 @@ class Operator {
     return static_cast<WandStatusView*>(Find(Panel::kStatusView))->GetStatus();
   }
 
-  // Returns the seconds that it took; throws when the engine fails, and after two minutes.
+  // Returns the seconds that it took; throws when the engine fails or something is asked, and after
+  // two minutes.
   double RunUntil(const std::function<bool()>& condition) {
     QElapsedTimer clock;
     clock.start();
     const auto is_stuck = [&] {
-      return clock.hasExpired(120'000) || GetStatus().title == WandStateName(WandState::kError);
+      return clock.hasExpired(120'000) || !prompt_.asked.empty() ||
+             GetStatus().title == WandStateName(WandState::kError);
     };
     QTimer updates;
     updates.callOnTimeout([&] {
@@ -70,7 +80,8 @@ class Operator {
     updates.start(100);
     application_.Run();
     if (is_stuck()) {
-      throw std::runtime_error("Stuck at " + GetStatus().title + ": " + GetStatus().summary);
+      throw std::runtime_error("Stuck at " + GetStatus().title + ": " + GetStatus().summary +
+                               (prompt_.asked.empty() ? "" : ", asked: " + prompt_.asked.front()));
     }
     return static_cast<double>(clock.elapsed()) / 1000;
   }
@@ -96,6 +107,7 @@ class Operator {
  private:
   QWidget* Find(int id) const { return panel_->findChild<QWidget*>(QString::number(id)); }
 
+  ScriptedPrompt prompt_;
   CMoCapApp application_;
   WindowParts parts_ = MakeWindowParts();
   std::unique_ptr<QWidget> panel_;
@@ -121,6 +133,7 @@ void Calibrate(benchmark::State& state, Operator* session, const char* mode) try
   state.counters["wand_mm"] = user.MeasureWand();
   uncalibrated.Restore();
 } catch (const std::exception& error) {
+  session->Click(Panel::kReset);
   state.SkipWithError(error.what());
 }
 

@@ -179,7 +179,10 @@ std::optional<SyncError> SyncChoices::Apply(eSyncMode mode) const {
   cModuleInterface& host = GetModuleHost();
   Vistrel::CameraManager& manager = Vistrel::CameraManager::X();
   const bool needs_device = mode != eSyncMode::kDefault;
-  if (needs_device && !manager.IsTBarPresent() && !host.IsSyncAuthorityPresent()) {
+  // A device that no longer answers is still known, but has no name, and gets no settings.
+  const bool has_device = (manager.IsTBarPresent() || host.IsSyncAuthorityPresent()) &&
+                          !manager.SyncDeviceName().empty();
+  if (needs_device && !has_device) {
     return UnableToChangeSync("Custom synchronization requires an Lumora Synchronziation Device.");
   }
   if (!host.AreCamerasUniform()) {

@@ -164,7 +164,7 @@ void CWandCalibrationEngine::TakeSamples(Frames frames, double time_stamp,
     singles += record.objectCount == 1;
   }
   const auto count = static_cast<int>(cameras.size());
-  mostCamerasSeeOneObject = singles >= count / 2;
+  mostCamerasSeeOneObject = singles > 0 && singles >= count / 2;
   if (100 * finders < settings.minCameraCoverage * count) return;
 
   for (int i = 0; i < count; ++i) cameras[i]->AppendSample(samples[i], settings.maxSamples);

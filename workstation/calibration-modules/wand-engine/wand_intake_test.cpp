@@ -72,6 +72,8 @@ TEST(WandIntake, BadWandingsEndWithTheirText) {
          };
        },
        "Unable to find camera overlap hierarchy."},
+      {"one camera", [](RigWanding& w) { w.live.tamper = [](auto& frames) { frames.resize(1); }; },
+       "Insufficient data for calculation."},
       {"no frames", [](RigWanding& w) { w.Set(&IntakeSettings::frameChannel, 1); },
        "No cameras to calibrate."},
       {"fewer groups than the quality needs",
@@ -223,6 +225,10 @@ TEST(WandIntake, NoticesOneMarkerInPlaceOfThree) {
   wanding.live.rig.marker_shares = {0.5};
   wanding.Wand(3);
   EXPECT_TRUE(wanding.engine.mostCamerasSeeOneObject);
+
+  RigWanding alone(WandRig::Ring(1, 1));
+  alone.Wand(30);
+  EXPECT_FALSE(alone.engine.mostCamerasSeeOneObject);
 }
 
 TEST(WandIntake, ALampIsWarnedOfButDoesNotKeepItsCameraFromCollecting) {

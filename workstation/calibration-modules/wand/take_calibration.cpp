@@ -8,6 +8,7 @@
 
 #include "workstation/base/text.h"
 #include "workstation/calibration-modules/wand/recorded_camera.h"
+#include "workstation/calibration-modules/wand/reprojection_error.h"
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/data/takes-2d/point_set_take.h"
 
@@ -22,6 +23,7 @@ std::shared_ptr<CCameraBase> MakeSolvedCamera(const CWandCameraDisplay& solved) 
   auto camera = std::make_shared<CCameraBase>(solved.serial);
   camera->SetCalibrationFromParts(solved.camera->Width(), solved.camera->Height(), lens,
                                   {position[0], position[1], position[2]}, orientation);
+  StoreReprojectionError(solved, *camera);
   return camera;
 }
 

@@ -6,6 +6,7 @@
 #include "camera-library/core/modules/frame_group.h"
 #include "camera-library/devices/camera.h"
 #include "workstation/calibration-modules/modules/module_interface.h"
+#include "workstation/calibration-modules/wand/reprojection_error.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
@@ -17,6 +18,14 @@ cModuleCorvCalibration::WindowMaker wand_window_maker;
 bool OnlySynchronises(const Vistrel::Frame& frame) {
   const auto* const device = dynamic_cast<const Vistrel::Camera*>(frame.GetCamera());
   return device != nullptr && !device->IsCamera() && device->IsSyncAuthority();
+}
+
+void StoreReprojectionErrors(const CWandDisplayStore& solution) {
+  for (const CWandCameraDisplay& solved : solution.cameras) {
+    if (const auto camera = DocFindCamera(solved.serial, true)) {
+      StoreReprojectionError(solved, *camera);
+    }
+  }
 }
 
 void FollowChangedCameras() {
@@ -98,6 +107,7 @@ void cModuleCorvCalibration::ApplyProgress() {
   if (!before_) present.emplace();
   if (!engine->ApplyPeriodically()) return;
   if (present) before_ = std::move(present);
+  StoreReprojectionErrors(engine->GetDisplay());
   FollowChangedCameras();
 }
 
@@ -131,6 +141,7 @@ bool cModuleCorvCalibration::ApplyResult(float residual) {
   const LockedWandEngine engine = GetEngine();
   if (!engine || !engine->ApplyToCameras(residual)) return false;
   before_.reset();
+  StoreReprojectionErrors(engine->GetDisplay());
   DocSetCalibrationLoaded(true);
   CurrentDocument().SetModifiedFlag(true);
   if (!CReconstruct3D::IsRunning()) CReconstruct3D::Start();

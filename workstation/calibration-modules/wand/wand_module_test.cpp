@@ -115,6 +115,14 @@ TEST_F(WandModule, AnAppliedResultStaysInEitherMode) {
     module_.Reset();
     EXPECT_TRUE(DocIsCalibrated());
     EXPECT_EQ(cameras_.GetAt(2)->position.x, result->cameras[2].GetParts().position[0]);
+    // What a file keeps of it says so, too.
+    CCameraBase reloaded;
+    reloaded.ApplyCalibResult(cameras_.GetAt(2)->calib_result);
+    for (const CCameraBase* const camera : {cameras_.GetAt(2).get(), &reloaded}) {
+      EXPECT_GT(camera->mean_error, 0);
+      EXPECT_EQ(camera->mean_error, result->cameras[2].meanReprojectionError);
+      EXPECT_EQ(camera->error_deviation, result->cameras[2].reprojectionDeviation);
+    }
   }
 }
 

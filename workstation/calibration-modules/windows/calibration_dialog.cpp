@@ -53,9 +53,9 @@ void cCorvCalibrationDialog::OnInitDialog() {
 }
 
 void cCorvCalibrationDialog::OnLoad() {
-  EnableItem(kStartWanding, !has_calculated_);
-  EnableItem(kCalculate, wanding_suffices_);
-  EnableItem(kApplyResult, has_calculated_);
+  EnableItem(kStartWanding, !has_calculated_ && !has_failed_);
+  EnableItem(kCalculate, wanding_suffices_ && !has_failed_);
+  EnableItem(kApplyResult, has_calculated_ && !has_failed_);
 }
 
 // --- The buttons ---
@@ -201,9 +201,10 @@ void cCorvCalibrationDialog::ShowStatus() {
   if (const LockedWandEngine engine = module_.GetEngine()) {
     status = DescribeWandStatus(*engine);
     wanding_suffices_ |= status.wanding_suffices;
+    has_failed_ = engine->GetState() == WandState::kError;
     shows_engine_ = true;
   } else {
-    wanding_suffices_ = has_calculated_ = shows_engine_ = false;
+    wanding_suffices_ = has_calculated_ = has_failed_ = shows_engine_ = false;
   }
   if (auto* const view = Item<WandStatusView>(kStatusView)) view->Show(std::move(status));
   Load();

@@ -83,6 +83,7 @@ class cCorvCalibrationDialog : public Form {
 
   bool wanding_suffices_ = false;
   bool has_calculated_ = false;
+  bool has_failed_ = false;  // Only a reset leads on.
 
   QElapsedTimer since_status_;
   bool status_is_current_ = false;  // else the next refresh doesn't wait

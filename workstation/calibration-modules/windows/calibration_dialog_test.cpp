@@ -208,6 +208,9 @@ TEST_F(WandPanel, ShowsWhatIsWrongWithAWanding) {
   Deliver(1);
   ASSERT_TRUE(UpdateUntil([&] { return Status().title == "Calibration Error"; }));
   EXPECT_THAT(Status().summary, testing::StartsWith("TBar devices are pre-calibrated."));
+  EXPECT_EQ(Enabled(), "");
+  Click(Panel::kReset);
+  EXPECT_EQ(Enabled(), "S");
 }
 
 TEST_F(WandPanel, AReportLeadsOnToTheGroundPlane) {

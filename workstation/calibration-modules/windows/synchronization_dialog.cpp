@@ -172,7 +172,8 @@ void cSynchronizationDialog::ShowDeviceName() {
 
 void cSynchronizationDialog::ShowInputs() {
   std::optional<SyncInputStatus> status(std::in_place);
-  if (!GetModuleHost().GetSyncInputStatus(*status)) status.reset();
+  // Of a device that has gone, the host still has the last signals.
+  if (device_name_->isEmpty() || !GetModuleHost().GetSyncInputStatus(*status)) status.reset();
   if (rows_.final_rate != nullptr) {
     rows_.final_rate->SetText(ToQt(choices_.DescribeFinalRate(status)));
   }

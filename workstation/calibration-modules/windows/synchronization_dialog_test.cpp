@@ -187,6 +187,21 @@ TEST_F(SyncPanel, ARefusalIsToldInEveryMode) {
   EXPECT_EQ(notices_, 0);
 }
 
+TEST_F(SyncPanel, ADeviceThatNoLongerAnswersIsNoDevice) {
+  FakeSyncDevice& device = FakeSyncDevice::Connect();
+  inputs_.rates.fill(100);
+  Open(eSyncMode::kCustom);
+  device.SetState(eCameraState::kDisconnected);
+  dialog_.RefreshStatus();
+  EXPECT_EQ(Grid().Text("Lo-Z"), "No Monitor");
+  Apply();
+  ASSERT_EQ(prompt_.task_dialogs.size(), 1U);
+  EXPECT_THAT(prompt_.task_dialogs[0].content,
+              EndsWith("requires an Lumora Synchronziation Device."));
+  EXPECT_TRUE(device.applied.empty());
+  EXPECT_TRUE(CanApply());
+}
+
 TEST_F(SyncPanel, OpenedAgainItKnowsADeviceThatCameMeanwhile) {
   Open(eSyncMode::kDefault);
   dialog_.GetPopup(nullptr)->close();
