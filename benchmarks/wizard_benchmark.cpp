@@ -215,11 +215,12 @@ void TwentyRuns(benchmark::State& state) {
 
     if (picture_folder.isEmpty()) continue;
     InNextDialog([&user](QWidget* dialog) {
+      QTest::qWait(400);  // for it to be painted
       user.Save("merge", dialog);
       dialog->close();
     });
     QTimer::singleShot(0, [] { GetMainCommands()->Run(Command::kCalibrationMerge); });
-    user.RunFor(1s);
+    user.RunFor(2s);
   }
 }
 

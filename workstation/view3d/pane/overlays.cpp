@@ -38,8 +38,12 @@ struct OverlayRows {
 void WriteCalibration(gfx::Canvas& canvas, const CCameraView::Calibration& calibration) {
   // A little further right than 80 and 90, where our type would lose its first letter.
   OverlayRows rows{canvas, 92, 102, 30, gfx::GetTextMetrics(TextSize::k15).height};
-  rows.Add("Std Dev Error", QString::asprintf("%0.3fpx", calibration.error_deviation));
-  rows.Add("Mean Error", QString::asprintf("%0.3fpx", calibration.mean_error));
+  // The files of some calibrations don't tell their errors, and zeros would pass for perfect ones.
+  const auto pixels = [&calibration](float error) {
+    return calibration.mean_error > 0 ? QString::asprintf("%0.3fpx", error) : "–";
+  };
+  rows.Add("Std Dev Error", pixels(calibration.error_deviation));
+  rows.Add("Mean Error", pixels(calibration.mean_error));
   rows.Add("kc1", QString::asprintf("%0.3f", calibration.first_coefficient));
   rows.Add("kc2", QString::asprintf("%0.3f", calibration.second_coefficient));
   rows.Add("Shear", QString::asprintf("%0.3f%%", calibration.shear));

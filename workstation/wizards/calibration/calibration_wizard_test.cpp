@@ -14,7 +14,9 @@
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/ui/qt_text.h"
+#include "workstation/view3d/pane/window.h"
 #include "workstation/view3d/selection/select_list.h"
+#include "workstation/view3d/views/view.h"
 #include "workstation/wizards/calibration/calculation_page.h"
 #include "workstation/wizards/calibration/end_pages.h"
 #include "workstation/wizards/calibration/ground_plane_page.h"
@@ -139,6 +141,7 @@ class CalibrationWizardTest : public WizardTest {
     settings.samplingSpeed = 100;
     DocGetWandModule()->SetSettings(settings);
     GoTo(CalPage::kWandModule);
+    ASSERT_TRUE(WorkUntil([&] { return CanPress(WandDialog::kStartWanding); }));
     Press(WandDialog::kStartWanding);
     Wave(300);
     // The wanding is graded now and then, as frames come.
@@ -308,7 +311,14 @@ TEST_F(CalibrationWizardTest, TheFloorAloneMovesTheCamerasOnceToTheSelectedL) {
     EXPECT_LT(Distance(back, ToVector(rig_.cameras[i].position)), 0.002F);
   }
 
+  const auto distance_of_view = [this] {
+    return Wizard().GetViewWindow(0)->GetViews()[C3DView::kUser]->GetEye().Length();
+  };
   GoTo(CalPage::kReview);
+  const float from_afar = distance_of_view();
+  Press(kBack);
+  EXPECT_TRUE(ShowUntil(kTrueL, [&] { return distance_of_view() < from_afar / 2; }));
+  Press(kNext);
   EXPECT_EQ(GetCaptureVolumeLimits().y_lower, 100);
   EnterInto(Find(1110), "250");
   EnterInto(Find(1106), "9000");
@@ -338,6 +348,12 @@ TEST_F(CalibrationWizardTest, ExitLosesNothingWhereverItComes) {
       {"capture", [&] { StartCapture(), Wave(5); }},
       {"calculation", [&] { CaptureOneMarker(), Press(kNext), Press(CalculationPage::kStart); }},
       {"solver", [&] { SolveThreeMarkers(); }},
+      {"reset of the solver",
+       [&] {
+         SolveThreeMarkers();
+         Press(WandDialog::kReset);
+         EXPECT_TRUE(GetCalibrations() == before);
+       }},
       {"floor and limits",
        [&] {
          StartWith({SourcePage::kGroundPlaneOnly});
@@ -362,6 +378,11 @@ TEST_F(CalibrationWizardTest, ExitLosesNothingWhereverItComes) {
     EXPECT_EQ(GetCaptureVolumeLimits(), CaptureVolumeLimits{});
     EXPECT_EQ(GetCommonCameraSettings().video_type, video_type);
   }
+  // No new frame has come, but the last one follows its cameras back.
+  EXPECT_TRUE(WorkUntil([] {
+    const auto markers = DocGet3DMarkerSet(-1);
+    return markers != nullptr && markers->DistanceToNearest({1, 0, 0.4F}) < 0.01F;
+  }));
 }
 
 TEST_F(CalibrationWizardTest, ExitFromEveryPageLeavesTheWorkstationAsItWas) {

@@ -139,9 +139,9 @@ void CCalWizTrackDlg::OnEnterPage(bool forward) {
     height_offset_ = facial ? 800 : 53;
     scales_ = !CalibrationChoices.UsesThreeMarkers();
     is_set_ = false;
-    seeks_markers_ = true;
     frame_.EnableReconstruction(true);
   }
+  seeks_markers_ = true;  // the next page has stepped back from them
   limits_ = GetCaptureVolumeLimits();
   SetCaptureVolumeLimits({});
   watch_ = {};

@@ -148,6 +148,7 @@ void CCalWizDataSourceDlg::ShowCameras() {
     auto* const item = new QTreeWidgetItem(
         {ToQt(choice.camera->name), QString("Camera %1").arg(choice.camera->number)});
     item->setCheckState(0, choice.checked ? Qt::Checked : Qt::Unchecked);
+    item->setSizeHint(0, {0, list->fontMetrics().height() + Theme::kStep});  // or the boxes touch
     list->addTopLevelItem(item);
   }
 }

@@ -228,6 +228,9 @@ void CWizardMainDlg::RestoreState() {
   DocSetCalibrationLoaded(saved_.calibrated);
   main_frame_.RefreshCameraViews();
   EnableReconstruction(saved_.reconstructing);
+  // The markers at hand stand where the wizard's calibration had put them.
+  DocRemove3DMarkerFrame(-1);
+  if (CReconstruct3D::IsRunning()) CReconstruct3D::ReloadCameras();
   TrackWizardModels(saved_.tracking);
 }
 
