@@ -112,6 +112,17 @@ TEST_F(UsbCapture, ABarWithADamagedCalibrationStaysUncalibratedAndTheLogSaysWhy)
               testing::HasSubstr("\"calibration.cal\" of Merlin:Ondrel 160001a can't be used"));
 }
 
+TEST_F(UsbCapture, ABarThatIsUnpluggedWhileConnectingIsLeftOut) {
+  Play(ShippedScene("bar"));
+  for (const sim::SceneCamera& camera : scene_.cameras) {
+    ASSERT_TRUE(Eventually([&] { return IsListed(camera.serial); }));
+  }
+  Vistrel::CameraManager::X().WaitForInitialization();
+  Order("unplug", 160001, "3");
+  ConnectCameras();
+  EXPECT_EQ(DocGetCameraCount(), 0);
+}
+
 struct ImageCase {
   const char* name;
   int revision;

@@ -90,6 +90,8 @@ std::vector<std::shared_ptr<CLumoraCam>> FindConnectedCameras() {
   WarmUp(cameras);
   for (const auto& camera : cameras) camera->Initialize();
   UseBarCalibrations(cameras);
+  // All this takes a while, in which a cable can be pulled.
+  std::erase_if(cameras, [](const auto& camera) { return camera->GetDevice()->IsDisconnected(); });
   std::ranges::stable_sort(cameras, {}, [](const auto& camera) { return camera->number; });
   return cameras;
 }

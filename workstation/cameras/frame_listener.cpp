@@ -93,6 +93,7 @@ bool CCameraFrameListener::DeliverNextGroup() {
   Vistrel::FrameGroup* const group = synchroniser_.GetFrameGroup();
   if (group == nullptr) return false;
   const bool is_current = !IsFromBeforeReset(*group);
+  if (is_current) KeepTimeFromGoingBack(*group);
   if (is_current && pauses_ == 0) {
     try {
       DocOnFrameGroup(*group);
@@ -123,6 +124,7 @@ void CCameraFrameListener::ResetTimeStamps() {
 void CCameraFrameListener::BeginTimeStamps() {
   DropWaitingGroups();
   groups_before_reset_ = Vistrel::Synchronizer::kCapacity;
+  latest_time_ = 0;
   synchroniser_.ResetTimeStamp();
 }
 
@@ -135,6 +137,13 @@ bool CCameraFrameListener::IsFromBeforeReset(const Vistrel::FrameGroup& group) {
   }
   groups_before_reset_ = 0;
   return false;
+}
+
+// Takes are searched by time. Where a group has the mean time of its frames, a camera whose thread
+// was held up can put it behind the next one.
+void CCameraFrameListener::KeepTimeFromGoingBack(Vistrel::FrameGroup& group) {
+  latest_time_ = std::max(latest_time_, group.TimeStamp());
+  group.SetTimeStamp(latest_time_);
 }
 
 void CCameraFrameListener::Pause() {

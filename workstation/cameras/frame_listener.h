@@ -64,6 +64,7 @@ class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
 
   // All of these under the lock.
   bool IsFromBeforeReset(const Vistrel::FrameGroup& group);
+  void KeepTimeFromGoingBack(Vistrel::FrameGroup& group);
   void BeginTimeStamps();
   void DropWaitingGroups();
   void RemoveMember(std::vector<Member>::iterator member);
@@ -76,6 +77,7 @@ class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
   int pauses_ = 0;
   bool reset_is_due_ = false;    // when the pause ends
   int groups_before_reset_ = 0;  // that may still come
+  double latest_time_ = 0;       // of the groups since the reset, in seconds
 
   ThreadInfo worker_;
 };

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "camera-library/core/testing/sync_test_camera.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/data/takes-2d/point_set.h"
 
@@ -68,6 +69,35 @@ TEST_F(FrameListener, DeliversNothingFromBeforeAResetOrDuringAPause) {
   ASSERT_EQ(times.size(), 5U);
   EXPECT_EQ(times[3], 0);
   EXPECT_GT(times[4], 0);
+}
+
+TEST_F(FrameListener, ALateCameraDoesNotTurnTimeBackBehindAnExternalSignal) {
+  auto& synchroniser = CCameraFrameListener::Get().GetSynchroniser();
+  synchroniser.SetTimeStampMode(Vistrel::cModuleSync::kFromFrames);
+  Vistrel::SyncTestCamera prompt, late;
+  late.decimation = 2;
+  synchroniser.AddCamera(&prompt, 0);
+  synchroniser.AddCamera(&late, 1);
+  CCameraFrameListener::Get().ResetTimeStamps();
+  std::mutex mutex;
+  std::vector<double> times;
+  on_group_ = [&](const Vistrel::FrameGroup& group) {
+    std::lock_guard guard(mutex);
+    times.push_back(group.TimeStamp());
+  };
+  prompt.Post(2, 1.00);
+  late.Post(2, 1.08);  // The group's mean is 1.04.
+  prompt.Post(3, 1.02);
+  prompt.Post(4, 1.04);
+  late.Post(4, 1.12);
+  EXPECT_TRUE(Eventually([&] {
+    std::lock_guard guard(mutex);
+    return times.size() == 3;
+  }));
+  const FrameGroupPause pause;  // The last group lets go of its frames.
+  EXPECT_THAT(times, ElementsAre(0, 0, testing::DoubleNear(0.04, 1e-9)));
+  synchroniser.RemoveAllCameras();
+  synchroniser.SetTimeStampMode(Vistrel::cModuleSync::kFromFrameID);
 }
 
 }  // namespace

@@ -38,6 +38,9 @@ UsbFailure FailureOf(int error) {
       return {UsbFailure::kHeld, text};
     case LIBUSB_ERROR_NO_DEVICE:
       return {UsbFailure::kGone, text};
+    case LIBUSB_ERROR_NO_MEM:
+      return {UsbFailure::kOther,
+              "the other USB devices leave no room for its transfers in the system's memory"};
     default:
       return {UsbFailure::kOther, text};
   }
@@ -207,7 +210,8 @@ UsbReadQueue::UsbReadQueue(UsbHandle& handle, int endpoint, std::size_t read_siz
     read.buffer = std::make_unique<std::uint8_t[]>(read_size);
     libusb_fill_bulk_transfer(read.transfer, handle.handle_, static_cast<unsigned char>(endpoint),
                               read.buffer.get(), static_cast<int>(read_size), Finished, &read, 0);
-    Submit(read);
+    const int result = Submit(read);
+    if (result != LIBUSB_SUCCESS && !refusal_) refusal_ = FailureOf(result);
   }
 }
 
@@ -225,14 +229,16 @@ UsbReadQueue::~UsbReadQueue() {
   for (Read& read : reads_) libusb_free_transfer(read.transfer);
 }
 
-void UsbReadQueue::Submit(Read& read) {
+int UsbReadQueue::Submit(Read& read) {
   {
     std::lock_guard guard(mutex_);
     read.state = Read::kQueued;
   }
-  if (libusb_submit_transfer(read.transfer) == LIBUSB_SUCCESS) return;
+  const int result = libusb_submit_transfer(read.transfer);
+  if (result == LIBUSB_SUCCESS) return result;
   std::lock_guard guard(mutex_);
   read.state = Read::kFailed;
+  return result;
 }
 
 void UsbReadQueue::Finished(libusb_transfer* transfer) {

@@ -73,7 +73,7 @@ class UsbContext {
 struct UsbFailure {
   enum Kind { kNoPermission, kHeld, kGone, kOther };
   Kind kind;
-  std::string text;  // libusb's own
+  std::string text;  // the reason, without a full stop
 };
 
 // An open device in its first configuration, with its first interface claimed.
@@ -115,6 +115,8 @@ class UsbReadQueue {
   UsbReadQueue(UsbHandle& handle, int endpoint, std::size_t read_size);
   ~UsbReadQueue();
 
+  // Why the system refused one of the first four reads; empty when it took them.
+  const std::optional<UsbFailure>& Refusal() const { return refusal_; }
   // Waits for the oldest read. Its bytes are valid until the next call, which queues it anew.
   Result Next(Bytes& data);
   // From any thread: Next returns at once from now on.
@@ -130,11 +132,12 @@ class UsbReadQueue {
   };
 
   static void Finished(libusb_transfer* transfer);
-  void Submit(Read& read);
+  int Submit(Read& read);  // a result of libusb's
 
   std::mutex mutex_;  // guards the states of the reads and the flag
   std::condition_variable changed_;
   std::array<Read, 4> reads_;
+  std::optional<UsbFailure> refusal_;
   bool interrupted_ = false;
   std::size_t oldest_ = 0;
   Read* given_out_ = nullptr;

@@ -23,12 +23,14 @@ UsbPipes::Endpoints AssignEndpoints(const std::vector<int>& all) {
 
 // ---- A reader ----
 
-bool CameraUSBIOReader::Start(UsbHandle& handle, int endpoint, std::size_t largest_block,
-                              cUSBListener& listener) {
-  if (thread_.IsThreadRunning()) return true;
+std::optional<UsbFailure> CameraUSBIOReader::Start(UsbHandle& handle, int endpoint,
+                                                   std::size_t largest_block,
+                                                   cUSBListener& listener) {
+  if (thread_.IsThreadRunning()) return std::nullopt;
   Stop();
   BlockJoiner joiner(largest_block);
   auto reads = std::make_unique<UsbReadQueue>(handle, endpoint, joiner.ReadSize());
+  if (reads->Refusal()) return reads->Refusal();
   {
     std::lock_guard guard(mutex_);
     reads_ = std::move(reads);
@@ -40,8 +42,9 @@ bool CameraUSBIOReader::Start(UsbHandle& handle, int endpoint, std::size_t large
     }
     if (!thread.StopRequested()) listener.Disconnect();
   });
-  if (started) thread_.SetHighestPropriority();
-  return started;
+  if (!started) return UsbFailure{UsbFailure::kOther, "the system has no thread to give"};
+  thread_.SetHighestPropriority();
+  return std::nullopt;
 }
 
 void CameraUSBIOReader::Stop() {
@@ -66,17 +69,18 @@ std::optional<UsbFailure> UsbPipes::Open(const UsbDevice& device, bool defer_dat
   if (handle_.IsOpen()) return std::nullopt;
   if (auto failure = handle_.Open(device)) return failure;
 
-  const auto give_up = [this](const char* reason) {
+  const auto give_up = [this](UsbFailure failure) {
     CloseLocked();
-    return UsbFailure{UsbFailure::kOther, reason};
+    return failure;
   };
   endpoints_ = AssignEndpoints(handle_.Endpoints());
-  if (endpoints_.reply == 0) return give_up("it has no pipes for commands and replies");
-  if (!defer_data_readers) largest_data_block_ = kLargeDataBlock;
-  if (!reply_reader_.Start(handle_, endpoints_.reply, kReplyBlock, listener_) ||
-      (!defer_data_readers && !StartDataReadersLocked())) {
-    return give_up("the system has no thread to give");
+  if (endpoints_.reply == 0) {
+    return give_up({UsbFailure::kOther, "it has no pipes for commands and replies"});
   }
+  if (!defer_data_readers) largest_data_block_ = kLargeDataBlock;
+  auto failure = reply_reader_.Start(handle_, endpoints_.reply, kReplyBlock, listener_);
+  if (!failure && !defer_data_readers) failure = StartDataReadersLocked();
+  if (failure) return give_up(*failure);
   std::lock_guard write_guard(write_mutex_);
   writable_ = true;
   return std::nullopt;
@@ -85,15 +89,19 @@ std::optional<UsbFailure> UsbPipes::Open(const UsbDevice& device, bool defer_dat
 bool UsbPipes::StartDataReaders(bool large) {
   std::lock_guard guard(control_mutex_);
   if (largest_data_block_ == 0) largest_data_block_ = large ? kLargeDataBlock : kSmallDataBlock;
-  return handle_.IsOpen() && StartDataReadersLocked();
+  return handle_.IsOpen() && !StartDataReadersLocked();
 }
 
-bool UsbPipes::StartDataReadersLocked() {
-  const auto start = [this](CameraUSBIOReader& reader, int endpoint) {
-    return endpoint == 0 || reader.Start(handle_, endpoint, largest_data_block_, listener_);
+std::optional<UsbFailure> UsbPipes::StartDataReadersLocked() {
+  std::optional<UsbFailure> failure;
+  const auto start = [&](CameraUSBIOReader& reader, int endpoint) {
+    if (endpoint == 0 || failure) return;
+    failure = reader.Start(handle_, endpoint, largest_data_block_, listener_);
   };
-  return start(data_reader_, endpoints_.data) && start(extra_readers_[0], endpoints_.extra[0]) &&
-         start(extra_readers_[1], endpoints_.extra[1]);
+  start(data_reader_, endpoints_.data);
+  start(extra_readers_[0], endpoints_.extra[0]);
+  start(extra_readers_[1], endpoints_.extra[1]);
+  return failure;
 }
 
 void UsbPipes::StopReading() {
@@ -106,7 +114,7 @@ bool UsbPipes::StartReading() {
   if (!handle_.IsOpen() || endpoints_.data == 0 || largest_data_block_ == 0) return true;
   data_reader_.Stop();  // a pipe can't be reset while reads are queued on it
   handle_.ResetPipe(endpoints_.data);
-  return data_reader_.Start(handle_, endpoints_.data, largest_data_block_, listener_);
+  return !data_reader_.Start(handle_, endpoints_.data, largest_data_block_, listener_);
 }
 
 int UsbPipes::Write(Bytes data) {

@@ -27,8 +27,9 @@ class CameraUSBIOReader {
  public:
   ~CameraUSBIOReader() { Stop(); }
 
-  // True also when it runs already.
-  bool Start(UsbHandle& handle, int endpoint, std::size_t largest_block, cUSBListener& listener);
+  // Empty on success, also when it runs already.
+  std::optional<UsbFailure> Start(UsbHandle& handle, int endpoint, std::size_t largest_block,
+                                  cUSBListener& listener);
   void Stop();
   // From any thread, without waiting: the reader ends as if a read had failed.
   void Fail();
@@ -60,7 +61,7 @@ class UsbPipes {
 
   // Empty on success.
   std::optional<UsbFailure> Open(const UsbDevice& device, bool defer_data_readers);
-  // False when the device is closed or a thread can't be started.
+  // False when the device is closed or a reader can't be started.
   bool StartDataReaders(bool large);
   // These two concern the data pipe alone.
   void StopReading();
@@ -72,7 +73,7 @@ class UsbPipes {
   void Close();
 
  private:
-  bool StartDataReadersLocked();
+  std::optional<UsbFailure> StartDataReadersLocked();
   void CloseLocked();
 
   cUSBListener& listener_;

@@ -49,6 +49,18 @@ TEST_F(UsbFaults, ADeviceThatAnotherProgramHoldsGetsItsSentence) {
   libusb_exit(other_program);
 }
 
+TEST_F(UsbFaults, ADeviceForWhichTheSystemHasNoRoomGetsItsSentenceAndAnotherTry) {
+  constexpr std::uint32_t kMostCameras = 28;  // whose reads fit into 16 MB
+  std::vector<sim::SceneCamera> cameras;
+  while (cameras.size() <= kMostCameras) cameras.push_back(BenchCamera(cameras.size() + 1, 12));
+  Play(SceneOfSpots(cameras));
+  EXPECT_TRUE(Eventually([] { return !CameraManager::X().UnavailableDevices().empty(); }));
+  EXPECT_THAT(CameraManager::X().UnavailableDevices(),
+              ElementsAre(AllOf(HasSubstr("Kestrel"), HasSubstr("no room"))));
+  Order("unplug", 1);
+  EXPECT_TRUE(Eventually([] { return CameraManager::X().UnavailableDevices().empty(); }));
+}
+
 TEST_F(UsbFaults, ADeviceThatNeverAnswersIsDisconnectedWhileTheOthersCapture) {
   Play(SceneOfSpots({BenchCamera(1, 12), BenchCamera(2, 12)}), {"mute 2"});
   EXPECT_EQ(Vistrel::CameraList().Count(), 2);
