@@ -1,8 +1,10 @@
 // Gives a scene of simulated cameras a project, as if somebody had set its studio up.
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <filesystem>
 #include <string>
+#include <thread>
 #include <variant>
 
 #include "camera-library/devices/camera_manager.h"
@@ -17,6 +19,7 @@
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/doors/doc.h"
 #include "workstation/reconstruction/capture_space.h"
 
 namespace {
@@ -38,10 +41,20 @@ bool ShowsFace(const std::string& scene) {
   });
 }
 
+// A camera that answers late on a busy machine would lack its calibration in the project for good.
+void ConnectAllCameras(const std::string& scene) {
+  constexpr int kMostTries = 20;
+  const auto expected = std::ssize(ReadSceneFile(scene).cameras);
+  for (int i = 0; i < kMostTries && DocGetCameraCount() < expected; ++i) {
+    if (i > 0) std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    ConnectCameras();
+  }
+}
+
 void WriteProject(const std::string& scene, const std::filesystem::path& project) {
   const TerminalHost host;
   CMoCapDoc document;
-  ConnectCameras();
+  ConnectAllCameras(scene);
   ApplyFrameRate(static_cast<int>(simulated_cameras::Stream().rate), true);
   UseCalibration(document, scene);
   AddSceneModels(scene);

@@ -71,6 +71,23 @@ TEST_F(PreviewTest, EachPageShowsTheMarkersThatItTalksAbout) {
   }
 }
 
+TEST_F(PreviewTest, ThePagesMarkersStayInSightDuringTheFlight) {
+  preview_.LoadTemplate(SkeletonTemplate::kBody34Markers);
+  for (const int page : {189, 190, 191, 192, 193, 194, 195, 216}) {
+    TurnTo(page);
+    const std::set<std::string> bones = GetMarkedBones();
+    for (int time = 1; time <= 10; ++time) {
+      preview_.Update(static_cast<float>(time));
+      for (const auto& marker : preview_.GetTemplateObject()->GetModel()->GetMarkers()) {
+        if (!bones.contains(marker->GetBone()->GetName())) continue;
+        const QPointF place = preview_.GetCurrentView()->Project(marker->position).value();
+        EXPECT_TRUE(preview_.rect().contains(place.toPoint()))
+            << marker->GetName() << " on page " << page << " at " << time;
+      }
+    }
+  }
+}
+
 TEST_F(PreviewTest, TheArmsPointForwardUntilAPageResetsThem) {
   preview_.LoadTemplate(SkeletonTemplate::kBody34Markers);
   for (const auto& [page, forward] : {std::pair{193, true}, {212, true}, {194, false}}) {

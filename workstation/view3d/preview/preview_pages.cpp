@@ -30,7 +30,7 @@ PreviewPage DescribePreviewPage(int page, bool has_toes) {
   // clang-format off
   const Row rows[] = {
       {{189, 340}, {{0, 1.6f, 0},    {0.5f, 2.1f, 1},    head,      kStored,      kBones, {4}}},
-      {{190},      {{0, 1.5f, 0},    {-0.5f, 2, -1},     back,      kStored,      kBones, {2}}},
+      {{190},      {{0, 1.38f, 0},   {-0.5f, 2, -1},     back,      kStored,      kBones, {2}}},
       {{214},      {{0, 1.5f, 0},    {-0.5f, 2, -1},     shoulders, kStored,      kBones, {6, 11}}},
       {{341},      {{0, 1.5f, 0},    {0.5f, 2, 1},       trunk,     kStored,      kBones, {2}}},
       {{191, 342}, {{0, 0.9f, 0},    {0.5f, 1.4f, 1},    trunk,     kStored,      kBones, {0}}},

@@ -157,7 +157,7 @@ void CSkelWizAssignDlg::BuildPage(FormRows& rows) {
   rows.Note(
       1252,
       "With the assign tool, click on a bone, then hold Ctrl and click on each marker that is "
-      "worn on it.");
+      "worn on it. To take markers off their bones, drag a box round them.");
   rows.Note(1388, "Use delete key to unassign the markers.");
 }
 
