@@ -335,15 +335,17 @@ TEST_F(Capture, AResizedWindowCostsTheRecordingNoFrame) {
   TestDisplay display;
   window.handle = display.Show(900, 500, 0);
   OpenCamera(device, "HD Webcam", output);
-  ASSERT_TRUE(device.Record()) << Log();
+  EXPECT_TRUE(device.Record() && window.WaitForMoreFrames(3));
+  window.TakeFrames();
   for (int i = 0; i < 150; ++i) {
     window.client = {0, 0, 300 + 50 * (i % 7), 200 + 40 * (i % 5)};
     device.ResizeWindow();
     std::this_thread::sleep_for(std::chrono::milliseconds(i % 20));
   }
-  EXPECT_TRUE(window.WaitForMoreFrames(5));
-  ASSERT_TRUE(device.Stop()) << Log();
-  EXPECT_THAT(Log(), AllOf(Not(HasSubstr("Error")), HasSubstr("Dropped Frames : 0")));
+  const std::vector<int> shown = window.TakeFrames();
+  EXPECT_TRUE(window.WaitForMoreFrames(3) && device.Uninitialize());
+  EXPECT_THAT(Log(), Not(HasSubstr("Error")));
+  EXPECT_THAT(DecodedVideo(output).numbers, IsSupersetOf(shown));
 }
 
 TEST_F(Capture, AnOutputThatCannotBeWrittenIsAFailure) {

@@ -51,6 +51,10 @@ VideoRendererWindow::VideoRendererWindow(uintptr_t owner, bool is_live) {
   size_filter_ = MakeCapsFilter("video/x-raw");
   const auto converter = MakeElement("videoconvert", "Color Space Converter");
   if (scaler) g_object_set(scaler.get(), "add-borders", FALSE, nullptr);
+  // A frame that is on its way when the size changes would else end the whole graph.
+  if (size_filter_) {
+    gst_util_set_object_arg(G_OBJECT(size_filter_.get()), "caps-change-mode", "delayed");
+  }
   // Nobody here asks for mouse events, so X hands them to the owner.
   g_object_set(sink_.get(), "handle-events", FALSE, "force-aspect-ratio", FALSE,
                "pixel-aspect-ratio", "1/1", nullptr);

@@ -23,12 +23,12 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Among the programs of the build that this library belongs to, whoever has loaded it.
+// In the folder "kinetra" beside this library, whoever has loaded it.
 fs::path PathOfMeshReader() {
   static const char kInThisLibrary = 0;
   Dl_info library{};
   if (dladdr(&kInThisLibrary, &library) == 0) return {};
-  return fs::path(library.dli_fname).parent_path() / "../bin/mesh-reader";
+  return fs::path(library.dli_fname).parent_path() / "kinetra/mesh-reader";
 }
 
 // The running reader of one file. It doesn't outlive this object.
