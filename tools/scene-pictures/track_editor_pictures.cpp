@@ -55,7 +55,7 @@ void PictureTrackEditor(Sitting& sitting) {
     const C3DTrack* const hip = track.GetTrack(CurrentFrame);
     if (hip != nullptr) sitting.LookFrom(hip->position + CVector3{1.8f, 0.5f, 2.2f}, hip->position);
   });
-  DragMouse(&editor.GetGraph(), {300, 20}, {300, 120}, Qt::MiddleButton);  // room for all three
+  DragMouse(&editor.GetGraph(), {300, 20}, {300, 520}, Qt::MiddleButton);  // room for all three
   SelectAndHover(editor.GetGraph(), {16, 24});
   sitting.RunFor(kSlowestFrames);
   sitting.Save("editor");

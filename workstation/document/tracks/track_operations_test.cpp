@@ -22,43 +22,23 @@ Stroke StrokeThrough(const std::vector<std::pair<int, float>>& points) {
 
 class TrackOperations : public DocumentTest {
  protected:
-  static constexpr int kFrames = 120;
-  static constexpr int kShortTrack = 4;
+  static constexpr int kFrames = DamagedTake::kFrames;
+  static constexpr int kShortTrack = DamagedTake::kShortTrack;
   static constexpr GapFilling kAllLinearly{20, GapFill::kLinear, TrackChoice::kAll};
 
   void ShowTrack(int track) override { shown_tracks_.push_back(track); }
 
-  // A body turns once a second about y; its first marker, 10 cm from the axis, is missing in frames
-  // 30 to 49. The second has a single sample between two gaps, and a fifth track has 20 frames.
   void AddDamagedTake() {
-    DocAddSkeleton(body_);
-    takes_.ProcessTake(true, 0, kFrames);
-    takes_.SetFrameRate(100);
-    for (int frame = 0; frame < kFrames; ++frame) {
-      for (int i = 0; i < 4; ++i) {
-        TrackAt(i).ReplaceAt(frame, C3DTrack(static_cast<float>(frame) / 100, Truth(i, frame), 5));
-      }
-    }
-    takes_.ProcessTake(false);
-    takes_.AppendToCurrentTake(std::make_unique<C3DTrackStream>(77, "Stick", 1, "Tip"));
-    TrackAt(kShortTrack).SetAtGrow(19, C3DTrack(0.19F, CVector3{1, 2, 3}));
-    CutGaps(kShortTrack, {});
-    CutGaps(0, {{30, 20}});
-    CutGaps(1, {{70, 2}, {73, 3}});
+    damaged_.Add();
     takes_.SetActive(true);
     takes_.SeekTime(0.6F);
     takes_.SetModified(false);
   }
-  CVector3 Truth(int marker, int frame) {
-    actor_.Place({0.3F, 1, 0.2F}, QuaternionFromAxis({0, 1, 0}, frame * 3.6F * kStageDegree));
-    return actor_.truth->GetMarker(marker)->position;
-  }
+  CVector3 Truth(int marker, int frame) { return damaged_.Truth(marker, frame); }
 
   C3DTrackStreamArray& takes_ = *document_->Get3DTakes();
-  const std::shared_ptr<CSkeleton2> body_ = MakeStageBody(
-      {{0.1F, 0, 0}, {-0.06F, 0.01F, -0.07F}, {-0.02F, -0.04F, 0.05F}, {0.01F, 0.05F, 0.03F}});
-  Stage stage_;
-  StageActor& actor_ = stage_.Add(body_);
+  DamagedTake damaged_;
+  const std::shared_ptr<CSkeleton2> body_ = damaged_.body;
   std::vector<int> shown_tracks_;
 };
 
@@ -158,9 +138,8 @@ TEST_F(TrackOperations, LeaveNoTraceWhenTheyChangeNothing) {
 
 TEST_F(TrackOperations, AreAllUndoneAfterTwoHundredRandomOnes) {
   AddDamagedTake();
-  const auto up_to = [&](int most) {
-    return std::uniform_int_distribution(0, most)(stage_.random);
-  };
+  std::mt19937 random{11};
+  const auto up_to = [&](int most) { return std::uniform_int_distribution(0, most)(random); };
   const auto track = [&] { return up_to(kShortTrack + 1); };
   const auto frame = [&] { return up_to(kFrames + 10) - 5; };
   const auto runs = [&] {

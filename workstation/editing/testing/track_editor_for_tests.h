@@ -48,6 +48,9 @@ class TrackEditorTest : public testing::Test {
     AddRisingTake("ramp", frames, 100);
     ShapeTrack(0, [](float frame) { return CVector3{0.01F * frame, 1, 2}; });
     ShowTake({0});
+    ShowOnlyX();
+  }
+  void ShowOnlyX() {
     PressTool(Command::kShowYTracks);
     PressTool(Command::kShowZTracks);
   }

@@ -5,8 +5,10 @@
 #include <QPushButton>
 #include <QSpinBox>
 
+#include "workstation/base/text.h"
 #include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/document/testing/take_files_for_tests.h"
+#include "workstation/document/tracks/track_lists.h"
 #include "workstation/editing/testing/track_editor_for_tests.h"
 
 namespace {
@@ -39,6 +41,30 @@ class TrackTools : public TrackEditorTest {
     Press(window, CSmoothDlg::kSmooth);
   }
   void GoTo(int frame) { bar_.GetSlider().SetPosition(frame, false); }
+  std::string ExportToC3d() {
+    const std::string path = folder_ / "a.c3d";
+    std::filesystem::remove(path);
+    user_.files = {path};
+    frame_.ExportData(DataKind::kC3d, 0);
+    return ContentOf(path);
+  }
+  // As take_3d_format_for_tests.py shows them, from the number of frames on.
+  static std::vector<std::string> TextsOfTracks() {
+    std::vector<std::string> texts;
+    for (int i = 0; i < std::ssize(ListTracks()); ++i) {
+      const C3DTrackStream& track = TrackAt(i);
+      std::string& text = texts.emplace_back(Format("|%d gaps", track.GetCount()));
+      for (const TrackGap& gap : track.GetSegments())
+        text += Format(" %d+%d", gap.start, gap.length);
+      text += '\n';
+      for (int frame = 0; frame < track.GetCount(); ++frame) {
+        if (!track.HasTrack(frame)) continue;
+        const auto [at, time, cameras] = *track.GetTrack(frame);
+        text += Format("%d: %.6g %.6g,%.6g,%.6g %d\n", frame, time, at.x, at.y, at.z, cameras);
+      }
+    }
+    return texts;
+  }
 };
 
 TEST_F(TrackTools, DeleteFindAndFillAGapAndTakeBothBack) {
@@ -240,34 +266,136 @@ TEST_F(TrackTools, DrawOnlyWhileATrackIsChosenAndNoOtherToolCame) {
   EXPECT_FALSE(draws());
 }
 
-TEST_F(TrackTools, LeaveEditsThatAreAskedAboutSavedAndExported) {
-  OpenTwoTakeFiles();
-  list_.SetListItemState(0, true);
-  DragBandOver(40, 49);
-  DeleteSelected();
-  user_.asked.clear();
-  user_.answers = {Answer::kYes};
+TEST_F(TrackTools, MakeEditsThatAreTakenBackExactlyOrSavedAndExported) {
+  DamagedTake damaged;
+  damaged.Add();
+  const std::string path = folder_ / "a.pt3";
+  user_.files = {path};
+  ASSERT_TRUE(frame_.GetDataCommands().SaveData(DataKind::k3DTake, 0, true));
+  std::filesystem::copy_file(path, folder_ / "damaged.pt3");
+  document_.LoadFile(Write3DTakeFile(folder_ / "b.pt3", "b", 200));
   SetCurrentTake(DataKind::k3DTake, 1);
-  EXPECT_THAT(user_.asked, ElementsAre("Save changes to " + folder_ / "a.pt3?"));
-  EXPECT_THAT(RunScript("take_3d_format_for_tests.py", "show " + folder_ / "a.pt3"),
-              HasSubstr("Tip|Wand|200 gaps 40+10\n"));
-  EXPECT_TRUE(graph_.GetSelection().IsEmpty());
-  DocUndo();
-  EXPECT_FALSE(takes_.IsModified());
+  ShowOnlyX();
 
-  SetCurrentTake(DataKind::k3DTake, 0);
-  list_.SetListItemState(0, true);
-  Press(OpenGapFill(), Gaps::kAllTracks);
-  Choose(OpenGapFill(), Gaps::kInterpolation, "Linear");
-  const auto export_frame_44 = [&] {
-    user_.files = {folder_ / "a.c3d"};
-    std::filesystem::remove(folder_ / "a.c3d");
-    frame_.ExportData(DataKind::kC3d, 0);
-    return RunScript("c3d_format_for_tests.py", folder_ / "a.c3d 44");
+  const auto show = [&](int track) { list_.SetListItemState(track, true); };
+  const auto label_into_short_track = [&](int source) {
+    Press(OpenLabel(), source);
+    Item<QComboBox>(OpenLabel(), CLabelTrackDlg::kTarget)->setCurrentIndex(2 + damaged.kShortTrack);
+    Press(OpenLabel(), CLabelTrackDlg::kLabel);
   };
-  const std::string with_gap = export_frame_44();
-  Press(OpenGapFill(), Gaps::kFillAllGaps);
-  EXPECT_NE(export_frame_44(), with_gap);
+  const auto fill_gap_of = [&](int track, int frame, const char* mode) {
+    show(track);
+    GoTo(frame - 1);
+    Choose(OpenGapFill(), Gaps::kInterpolation, mode);
+    Press(OpenGapFill(), Gaps::kFillGap);
+  };
+  const struct {
+    const char* name;
+    std::function<void()> edit;
+  } cases[] = {
+      {"all gaps",
+       [&] {
+         Choose(OpenGapFill(), Gaps::kInterpolation, "Linear");
+         Press(OpenGapFill(), Gaps::kAllTracks);
+         Press(OpenGapFill(), Gaps::kFillAllGaps);
+       }},
+      {"cubic beside a single sample", [&] { fill_gap_of(1, 70, "Cubic"); }},
+      {"angle",
+       [&] {
+         EnterInto(Item(OpenGapFill(), Gaps::kLongestGap), "20");
+         fill_gap_of(0, 30, "Angle");
+         ASSERT_TRUE(TrackAt(0).HasTrack(40));
+         EXPECT_LT(Distance(TrackAt(0).GetTrack(40)->position, damaged.Truth(0, 40)), 0.001);
+       }},
+      {"swap",
+       [&] {
+         show(2);
+         show(3);
+         EnterInto(Item(OpenSwapFix(), Swaps::kFromFrame), "20");
+         EnterInto(Item(OpenSwapFix(), Swaps::kToFrame), "25");
+         Press(OpenSwapFix(), Swaps::kApplySwap);
+         OpenSwapFix()->close();  // a new one takes the checked tracks
+       }},
+      {"label from the graph",
+       [&] {
+         show(2);
+         DragBandOver(90, 91);
+         label_into_short_track(CLabelTrackDlg::kFromGraph);
+       }},
+      {"label from the scene",
+       [&] {
+         show(2);
+         GoTo(60);
+         label_into_short_track(CLabelTrackDlg::kFromView);
+       }},
+      {"move",
+       [&] {
+         show(2);
+         DragBandOver(10, 20);
+         PressTool(Command::kMoveTracks);
+         const QPoint grip = PointOf(2, 15);
+         DragAlong({grip, grip - QPoint(0, 10), grip - QPoint(0, 25)});
+         PressTool(Command::kMoveTracks);
+       }},
+      {"delete",
+       [&] {
+         show(2);
+         show(3);
+         DragBandOver(10, 20);
+         DeleteSelected();
+       }},
+      {"draw",
+       [&] {
+         show(0);
+         OpenDraw();
+         DragAlong({PointOf(0, 25), PointOf(0, 55)});
+         OpenDraw()->close();
+       }},
+      {"smooth",
+       [&] {
+         show(2);
+         Smooth(OpenSmoothing(), {Answer::kYes});
+       }},
+  };
+  std::string saved_files;
+  std::vector<std::string> saved_tracks;
+  for (const auto& [name, edit] : cases) {
+    SCOPED_TRACE(name);
+    std::filesystem::copy_file(folder_ / "damaged.pt3", path,
+                               std::filesystem::copy_options::overwrite_existing);
+    SetCurrentTake(DataKind::k3DTake, 0);
+    const std::vector<TrackBits> before = BitsOfTracks();
+    const std::string exported = ExportToC3d();
+    edit();
+    const std::vector<TrackBits> after = BitsOfTracks();
+    EXPECT_FALSE(after == before);
+    EXPECT_FALSE(ExportToC3d() == exported);
+    if (name != std::string("smooth")) {
+      DocUndo();
+      EXPECT_TRUE(BitsOfTracks() == before);
+      EXPECT_TRUE(ExportToC3d() == exported);
+      edit();
+      EXPECT_TRUE(BitsOfTracks() == after);
+    }
+
+    std::ranges::move(TextsOfTracks(), std::back_inserter(saved_tracks));
+    user_.asked.clear();
+    user_.answers = {Answer::kYes};
+    SetCurrentTake(DataKind::k3DTake, 1);
+    EXPECT_THAT(user_.asked, ElementsAre("Save changes to " + path + "?"));
+    std::filesystem::copy_file(path, folder_ / name);
+    saved_files += " '" + folder_ / name + "'";
+    EXPECT_TRUE(graph_.GetSelection().IsEmpty());
+    DocUndo();
+    EXPECT_FALSE(takes_.IsModified());
+  }
+  const std::string shown = RunScript("take_3d_format_for_tests.py", "show" + saved_files);
+  size_t place = 0;
+  for (const std::string& track : saved_tracks) {
+    place = shown.find(track, place);
+    ASSERT_NE(place, std::string::npos) << track;
+    place += track.size();
+  }
 }
 
 TEST_F(TrackTools, DoNothingOnceTheirTakeIsClosed) {

@@ -104,7 +104,9 @@ void CRO3DMarkerDlg::Build(FormRows& rows) {
       ->setToolTip("Diameter of markers rendered in 3D view");
 }
 
-CRO3DMarkers::CRO3DMarkers() : CRenderObject(kType, "3D Markers"), dome_(MakeMarkerDome()) {}
+CRO3DMarkers::CRO3DMarkers() : CRenderObject(kType, "3D Markers"), dome_(MakeMarkerDome()) {
+  overlay_labels_ = true;
+}
 
 bool CRO3DMarkers::Update() {
   const bool trajectories = DocIs3DDataActive();
@@ -150,14 +152,9 @@ void CRO3DMarkers::Draw(gfx::Canvas& canvas, const C3DView& view) {
     instances.back() = {position, GetPaletteMaterial(kGlowingCyan).diffuse, gfx::Glow::kFull};
   };
   if (shows_trajectories_) {
-    const std::optional<MarkerList::HoveredTrack> hovered = GetMarkerList().GetHoveredTrack();
     for (int row = 0; row < std::ssize(trajectory_positions_); ++row) {
       const std::optional<CVector3>& position = trajectory_positions_[row];
-      if (!position || hidden_.contains(row)) continue;
-      add(row + 1, *position);
-      if (hovered && hovered->row == row) {
-        DrawTaggedLabel(canvas, view, *position, ToQt(hovered->name));
-      }
+      if (position && !hidden_.contains(row)) add(row + 1, *position);
     }
   } else if (!frame_.empty()) {
     for (int i = 0; i < std::ssize(frame_); ++i) {
@@ -177,6 +174,17 @@ void CRO3DMarkers::Draw(gfx::Canvas& canvas, const C3DView& view) {
                        CMatrix4::Scaling({radius, radius, radius}) * view.GetViewOrientation(),
                        instances);
   if (selected.size() == 2) DrawDistance(canvas, view, selected[0], selected[1]);
+}
+
+// The name of the trajectory that is hovered in the track editor, in front of all bodies.
+void CRO3DMarkers::DrawLabels(gfx::Canvas& canvas, const C3DView& view) {
+  const std::optional<MarkerList::HoveredTrack> hovered = GetMarkerList().GetHoveredTrack();
+  if (!shows_trajectories_ || !hovered || hidden_.contains(hovered->row)) return;
+  if (hovered->row >= std::ssize(trajectory_positions_)) return;
+  const std::optional<CVector3>& position = trajectory_positions_[hovered->row];
+  if (!position) return;
+  DrawTaggedLabel(canvas, view, *position, ToQt(hovered->name));
+  canvas.SetCamera(view.GetOverlayView(), view.GetOverlayProjection());
 }
 
 void CRO3DMarkers::DrawDistance(gfx::Canvas& canvas, const C3DView& view, const CVector3& a,

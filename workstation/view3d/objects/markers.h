@@ -42,6 +42,7 @@ class CRO3DMarkers : public CRenderObject {
 
   bool Update() override;
   void Draw(gfx::Canvas& canvas, const C3DView& view) override;
+  void DrawLabels(gfx::Canvas& canvas, const C3DView& view) override;
   // Hidden markers are picked too. A trajectory's id is its row in the marker list plus 1.
   std::unique_ptr<CSelectObject> PickInVolume(int& cursor, const PickVolume& volume) override;
   // The first that is hit, not the nearest.

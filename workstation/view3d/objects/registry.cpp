@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 #include <vector>
 
 #include "workstation/base/text.h"
@@ -122,7 +123,8 @@ void DrawRenderObjects(int window, gfx::Canvas& canvas, const C3DView& view) {
     }
   }
   use_space(true);
-  for (CRenderObject* const object : list) {
+  // The models come behind the markers in the list, and their boxes must not cover a marker's name.
+  for (CRenderObject* const object : list | std::views::reverse) {
     if (object->HasOverlayLabels()) object->DrawLabels(canvas, view);
   }
 }

@@ -80,9 +80,13 @@ void CRenderObject::DrawTaggedLabel(gfx::Canvas& canvas, const C3DView& view, co
   FillPixels(canvas, view, QRectF(0, -1, 60, 2).translated(*place),
              GetPaletteMaterial(kGlowingCyan));
   canvas.SetCamera(view.GetViewMatrix(), view.GetProjection());
-  canvas.Write({text.left(kLongestLabel), gfx::TextSize::k15,
-                QRectF(0, -7, 60, 2).translated(*place), Qt::AlignRight | Qt::AlignVCenter,
-                Qt::cyan});
+  // Shaded, since it may stand before a white body.
+  canvas.Write({.text = text.left(kLongestLabel),
+                .size = gfx::TextSize::k15,
+                .box = QRectF(0, -7, 60, 2).translated(*place),
+                .alignment = Qt::AlignRight | Qt::AlignVCenter,
+                .colour = Qt::cyan,
+                .shaded = true});
 }
 
 gfx::PackedColour PackColour(const QColor& colour) {

@@ -4,6 +4,7 @@
 
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/tracking/solvers/testing/stage_for_tests.h"
 #include "workstation/tracking/tracker.h"
 #include "workstation/view3d/testing/tools_for_tests.h"
 
@@ -118,6 +119,14 @@ TEST_F(SelectingTest, TrajectoriesGoByTheirRowsInTheMarkerList) {
   EXPECT_THAT(list.checked, ElementsAre(1));
   Mouse(QEvent::MouseButtonDblClick, {100, 100});
   EXPECT_THAT(list.checked, IsEmpty());
+
+  // A model's label doesn't cover it.
+  const auto prop = MakeStageProp();
+  prop->SetName("Prop");
+  AddModelObject(prop);
+  EXPECT_THAT(DrawnTexts(), IsSupersetOf({"Prop", "Tip"}));
+  const std::vector<std::string> texts = DrawnTexts();
+  EXPECT_LT(std::ranges::find(texts, "Prop"), std::ranges::find(texts, "Tip"));
 }
 
 class LiveSelectingTest : public StudioTest, public UserAtPane {
