@@ -1,15 +1,15 @@
 // The audio/video library. Budgets at 640 x 480, at the median: coding a frame 3 ms, a seek 10 ms.
 // A minute of 1280 x 720 loses no frame, and memory stays flat, also over many short recordings.
 #include <benchmark/benchmark.h>
-#include <unistd.h>
 
-#include <algorithm>
 #include <atomic>
 #include <random>
 #include <thread>
 
 #include "av-library/av_device.h"
 #include "av-library/filters/mjpeg_codec.h"
+#include "benchmarks/median.h"
+#include "benchmarks/process_usage.h"
 #include "tools/simulated-video/testing/simulated_video.h"
 
 namespace {
@@ -17,24 +17,6 @@ namespace {
 using namespace std::chrono_literals;
 
 const SimulatedVideo machine;
-
-double ResidentMegabytes() {
-  size_t pages = 0;
-  std::ifstream("/proc/self/statm") >> pages >> pages;
-  return static_cast<double>(pages * getpagesize()) / 1e6;
-}
-
-template <class Action>
-void ReportMedian(benchmark::State& state, Action action) {
-  std::vector<double> milliseconds;
-  for (auto _ : state) {
-    const auto start = std::chrono::steady_clock::now();
-    action();
-    milliseconds.push_back((std::chrono::steady_clock::now() - start) / 1.0ms);
-  }
-  std::ranges::sort(milliseconds);
-  state.counters["median_ms"] = milliseconds[milliseconds.size() / 2];
-}
 
 struct Recorder : AVWindow {
   explicit Recorder(const char* source) {

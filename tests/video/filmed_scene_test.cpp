@@ -197,6 +197,23 @@ TEST_F(FilmedScene, KeepsStepWithTheFrames) {
   }
 }
 
+TEST_F(FilmedScene, IsRecordedFromTheMomentOnInWhichTheRecordingBegins) {
+  constexpr int kVideoRate = 30;
+  Film({"HD Webcam", 0, 1});
+  EXPECT_TRUE(window.WaitForMoreFrames(3));
+  device.SetOutputFilename(Path("scene.avi").c_str());
+  ASSERT_TRUE(device.Record());
+  const uint64_t beginning = sim::FrameAt(std::chrono::steady_clock::now(), kRate);
+  EXPECT_TRUE(window.WaitForMoreFrames(10));
+  ASSERT_TRUE(device.Stop());
+  window.TakeFrames();
+  ASSERT_TRUE(device.SetSource(Path("scene.avi").c_str()));
+  device.SetCurrentFrame(0);
+  EXPECT_TRUE(window.WaitUntil([](const Notes& notes) { return !notes.frames.empty(); }));
+  const int late = static_cast<int16_t>(window.Read().frames.back() - beginning);
+  EXPECT_LT(std::abs(late), kRate / kVideoRate);
+}
+
 TEST_F(FilmedScene, IsAnEmptyFloorOnceTheSceneHasEnded) {
   const auto brightest = [](const Picture& picture) {
     int light = 0;

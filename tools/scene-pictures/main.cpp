@@ -11,11 +11,11 @@
 namespace {
 
 constexpr void (*kTopics[])(Sitting&) = {
-    PictureCameras,          PictureRays,        PictureCaptureVolume, PictureBackground,
-    PictureCalibrationLines, PictureCameraImage, PictureGizmos,        PictureMannequin,
-    PictureStride,           PictureFace,        PictureProps,         PictureCharacter,
-    PicturePreview,          PictureAssets,      PictureVideoSources,  PictureExports,
-    PictureTrackEditor,      PictureModules,
+    PictureSceneVideo, PictureCameras,          PictureRays,        PictureCaptureVolume,
+    PictureBackground, PictureCalibrationLines, PictureCameraImage, PictureGizmos,
+    PictureMannequin,  PictureStride,           PictureFace,        PictureProps,
+    PictureCharacter,  PicturePreview,          PictureAssets,      PictureVideoSources,
+    PictureExports,    PictureTrackEditor,      PictureModules,
 };
 
 }  // namespace

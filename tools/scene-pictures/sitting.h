@@ -42,6 +42,9 @@ class Sitting {
 void InComingDialog(std::function<void(QDialog&)> act);
 
 // The topics. Each begins after a Reset.
+
+// This one removes the project's video camera.
+void PictureSceneVideo(Sitting& sitting);
 void PictureCameras(Sitting& sitting);
 void PictureRays(Sitting& sitting);
 void PictureCaptureVolume(Sitting& sitting);

@@ -9,6 +9,7 @@
 #include <fstream>
 #include <map>
 #include <mutex>
+#include <thread>
 #include <utility>
 
 #include "av-library/api/ks_property_set.h"
@@ -132,7 +133,6 @@ bool IsUsable(void* element) {
   return true;
 }
 
-// Frames are made ahead of their time, until which the base class holds them back.
 std::chrono::steady_clock::time_point MomentOfNextFrame(Camera& camera) {
   GstElement* element = GST_ELEMENT(&camera);
   GstClock* clock = gst_element_get_clock(element);
@@ -174,6 +174,9 @@ GstFlowReturn CreateFrame(GstPushSrc* source, GstBuffer** frame) {
   *frame = gst_buffer_new_memdup(bytes.data(), bytes.size());
   (*frame)->pts = camera.next_time;
   (*frame)->duration = period;
+  // Frames are made ahead of their time. If the base class held them back, it would add the first
+  // one's delay to the time stamps of all.
+  std::this_thread::sleep_until(MomentOfNextFrame(camera));
   camera.next_time += period;
   return GST_FLOW_OK;
 }
@@ -202,11 +205,6 @@ void InitCameraClass(void* camera_class, void*) {
     CameraOf(camera).frame_number = CameraOf(camera).next_time = 0;
     delete std::exchange(CameraOf(camera).film, nullptr);
     return TRUE;
-  };
-  // The base class holds each frame back until its time.
-  source->get_times = [](GstBaseSrc*, GstBuffer* frame, GstClockTime* start, GstClockTime* end) {
-    *start = frame->pts;
-    *end = frame->pts + frame->duration;
   };
   GST_PUSH_SRC_CLASS(camera_class)->create = CreateFrame;
 }

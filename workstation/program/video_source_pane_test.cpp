@@ -1,10 +1,9 @@
-#include "workstation/reference-video/windows/av_pane.h"
-
 #include <QGuiApplication>
 #include <QListWidget>
 #include <QScreen>
 
 #include "workstation/document/testing/scene_video_for_tests.h"
+#include "workstation/reference-video/windows/av_pane.h"
 #include "workstation/reference-video/windows/av_wnd.h"
 #include "workstation/ui/controls/property_grid.h"
 #include "workstation/ui/testing/scripted_prompt.h"

@@ -18,7 +18,8 @@
 
 namespace {
 
-constexpr int kSettingsWidth = 250;  // pixels, and the list's height
+constexpr int kSettingsWidth = 300;  // pixels, for the longest caption and choice
+constexpr int kListHeight = 250;
 constexpr int kKindRole = Qt::UserRole;
 constexpr int kIndexRole = Qt::UserRole + 1;
 enum ListedKind : int { kListedCamera = 1, kListedFile = 2 };
@@ -79,9 +80,9 @@ CAVPane::CAVPane()
   list_->setObjectName("video-sources");
   list_->setAccessibleName("Video sources");
   list_->setTextElideMode(Qt::ElideLeft);  // a path ends with what tells files apart
-  list_->setFixedHeight(kSettingsWidth);
+  list_->setFixedHeight(kListHeight);
   grid_->setObjectName("video-settings");
-  grid_->SetDivider(0.6);
+  grid_->SetDivider(0.55);
 
   auto* const column = new QVBoxLayout(settings_panel_);
   column->setContentsMargins({});

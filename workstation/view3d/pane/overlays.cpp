@@ -96,7 +96,10 @@ void WriteOverlays(gfx::Canvas& canvas, const C3DView& view, bool is_active_wind
   const DisplayFlags& flags = SceneDisplay;
   if (flags.view_name) {
     const int letter = gfx::GetTextMetrics(TextSize::k18).average_width;
-    canvas.Write({ToQt(view.GetName()), TextSize::k18, QRectF(letter, Theme::kStep, 1, 1)});
+    canvas.Write({.text = ToQt(view.GetName()),
+                  .size = TextSize::k18,
+                  .box = QRectF(letter, Theme::kStep, 1, 1),
+                  .shaded = view.ShowsVideo()});
     if (const auto* image = dynamic_cast<const CGrayscaleView*>(&view)) {
       WriteImageStamp(canvas, *image);
     }
