@@ -1,7 +1,6 @@
 #include "workstation/base/settings.h"
 
 #include <algorithm>
-#include <charconv>
 #include <filesystem>
 #include <utility>
 
@@ -162,17 +161,6 @@ int Settings::GetInt(std::string_view name, int fallback, std::string_view secti
   return ParseInt(Read(section, name).value_or("")).value_or(fallback);
 }
 
-double Settings::GetDouble(std::string_view name, double fallback, std::string_view section) const {
-  return ParseDouble(Read(section, name).value_or("")).value_or(fallback);
-}
-
-bool Settings::GetBool(std::string_view name, bool fallback, std::string_view section) const {
-  const std::string value = Read(section, name).value_or("");
-  if (CaselessStringEqual(value, "true")) return true;
-  if (CaselessStringEqual(value, "false")) return false;
-  return ParseInt(value).value_or(fallback) != 0;
-}
-
 std::string Settings::GetString(std::string_view name, std::string_view fallback,
                                 std::string_view section) const {
   return Read(section, name).value_or(std::string(fallback));
@@ -180,17 +168,6 @@ std::string Settings::GetString(std::string_view name, std::string_view fallback
 
 void Settings::SetInt(std::string_view name, int value, std::string_view section) {
   Write(section, name, std::to_string(value));
-}
-
-void Settings::SetDouble(std::string_view name, double value, std::string_view section) {
-  // The shortest text that reads back as the same number.
-  char text[32];
-  const char* end = std::to_chars(text, text + sizeof(text), value).ptr;
-  Write(section, name, std::string_view(text, static_cast<size_t>(end - text)));
-}
-
-void Settings::SetBool(std::string_view name, bool value, std::string_view section) {
-  Write(section, name, value ? "1" : "0");
 }
 
 void Settings::SetString(std::string_view name, std::string_view value, std::string_view section) {

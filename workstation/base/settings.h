@@ -19,17 +19,11 @@ class Settings {
 
   // The fallback answers for a value that is missing or isn't of the type.
   int GetInt(std::string_view name, int fallback, std::string_view section = kDefaultSection) const;
-  double GetDouble(std::string_view name, double fallback,
-                   std::string_view section = kDefaultSection) const;
-  bool GetBool(std::string_view name, bool fallback,
-               std::string_view section = kDefaultSection) const;
   std::string GetString(std::string_view name, std::string_view fallback,
                         std::string_view section = kDefaultSection) const;
 
   // The value counts from now on even when it can't be saved; that goes to the log.
   void SetInt(std::string_view name, int value, std::string_view section = kDefaultSection);
-  void SetDouble(std::string_view name, double value, std::string_view section = kDefaultSection);
-  void SetBool(std::string_view name, bool value, std::string_view section = kDefaultSection);
   void SetString(std::string_view name, std::string_view value,
                  std::string_view section = kDefaultSection);
 

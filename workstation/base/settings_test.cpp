@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <limits>
-
 #include "workstation/base/testing/test_folder.h"
 
 namespace {
@@ -17,9 +15,6 @@ TEST(Settings, SurvivesARestart) {
   {
     Settings settings(path);
     settings.SetInt("WandSize", 500);
-    settings.SetDouble("Scale", 0.1);
-    settings.SetDouble("Smallest", std::numeric_limits<double>::denorm_min());
-    settings.SetBool("CheckNews", false);
     settings.SetInt("WandSize", 250, "Wizard");
     for (size_t i = 0; i < std::size(texts); ++i) {
       settings.SetString("Text" + std::to_string(i), texts[i]);
@@ -28,9 +23,6 @@ TEST(Settings, SurvivesARestart) {
   const Settings settings(path);
   EXPECT_EQ(settings.GetInt("WandSize", 0), 500);
   EXPECT_EQ(settings.GetInt("wandsize", 0, "wizard"), 250);
-  EXPECT_EQ(settings.GetDouble("Scale", 0), 0.1);
-  EXPECT_EQ(settings.GetDouble("Smallest", 0), std::numeric_limits<double>::denorm_min());
-  EXPECT_FALSE(settings.GetBool("CheckNews", true));
   for (size_t i = 0; i < std::size(texts); ++i) {
     EXPECT_EQ(settings.GetString("Text" + std::to_string(i), "missing"), texts[i]);
   }
@@ -38,12 +30,9 @@ TEST(Settings, SurvivesARestart) {
 
 TEST(Settings, MissingAndUnfitValuesGiveTheFallback) {
   const TestFolder folder;
-  WriteContent(folder / "kinetra.ini", "[Settings]\nWandSize=large\nCheckNews=maybe\nOn=true\n");
+  WriteContent(folder / "kinetra.ini", "[Settings]\nWandSize=large\n");
   const Settings settings(folder / "kinetra.ini");
   EXPECT_EQ(settings.GetInt("WandSize", 500), 500);
-  EXPECT_EQ(settings.GetDouble("WandSize", 0.5), 0.5);
-  EXPECT_TRUE(settings.GetBool("CheckNews", true));
-  EXPECT_TRUE(settings.GetBool("On", false));
   EXPECT_EQ(settings.GetString("SkyvelServer", "127.0.0.1"), "127.0.0.1");
 }
 
@@ -61,7 +50,7 @@ TEST(Settings, KeepsWhatItDoesNotKnow) {
                "x=1");
   Settings settings(path);
   settings.SetInt("WandSize", 250);
-  settings.SetBool("CheckNews", true);
+  settings.SetInt("CheckNews", 1);
   settings.SetInt("Y", 2, "New");
   EXPECT_EQ(ContentOf(path),
             "; my notes\n"

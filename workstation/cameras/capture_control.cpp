@@ -171,21 +171,20 @@ bool BeginTake(bool scratch) {
   return true;
 }
 
-// A take that can't be saved stays in the document, which then asks before it is closed, and the
-// user can try another place.
+// A take that can't be saved stays in the document, and the user can try another place.
 template <typename Takes>
 void SaveCurrentTake(Takes* takes) {
   if (takes == nullptr) return;
   try {
     takes->SaveTake(-1, takes->GetTakeFilePath(-1));
   } catch (const ArchiveError& error) {
-    CurrentDocument().SetModifiedFlag(true);
     GetHost().ShowMessage(Format("%s The recording is kept in %s.", error.what(),
                                  takes->GetRecordingPath(-1).c_str()));
   }
 }
 
 void KeepTake() {
+  CurrentDocument().SetModifiedFlag(true);  // The project's file doesn't know the take yet.
   const std::string title = next_take_title;
   next_take_title = CountUpTakeTitle(title);
   DocSet2DTakeDatedFilePath(-1, title);

@@ -61,7 +61,6 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
   void Start();
   void Stop();
   bool IsRunning() const { return run_state_ != RunState::kIdle; }
-  RunState GetRunState() const { return run_state_; }
   // While wand data is recorded for the calibration; the seconds are how long that will take.
   void BeginCalibrationCollection(int seconds);
   // A camera that was stopped meanwhile stays so.

@@ -31,7 +31,9 @@ TEST_F(LiveAndRecorded, ATakeShowsTheMarkersThatWereSeenLive) {
     ASSERT_EQ(frame->GetCount(), 1) << i;
     live[time] = frame->GetAt(0)->position;
   }
+  document_->SetModifiedFlag(false);
   StartStopAllCameras(false);
+  EXPECT_TRUE(document_->IsModified()) << "its file doesn't know the take";
   ASSERT_EQ(live.size(), kFrames);
   EXPECT_EQ(live.begin()->first, 0);
   EXPECT_EQ(DocGet2DTakeFrameCount(-1), kFrames);

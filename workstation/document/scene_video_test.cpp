@@ -306,9 +306,9 @@ TEST_F(SceneVideos, ComeBackWithAProjectThatWasMoved) {
     document_->LoadFile(old_place + "/" + name + ".pt2");
     DocAddSceneAVFile(old_place + "/" + name + "-2001.avi");
   }
+  const auto camera = DocGetSceneAVCamera(DocAddSceneAVCamera(kFilming, kFilmingId));
+  camera->GetCalibrationCamera().ApplyCalibResult(SomeCalibration());
   DocAddSceneAVCamera("HD Webcam", 0);
-  CAVCamera& camera = *DocGetSceneAVCamera(DocAddSceneAVCamera(kFilming, kFilmingId));
-  camera.GetCalibrationCamera().ApplyCalibResult(SomeCalibration());
   const std::string project = "/project.mcp";
   document_->SaveFile(old_place + project);
   document_->SetPathName(old_place + project);
@@ -331,8 +331,11 @@ TEST_F(SceneVideos, ComeBackWithAProjectThatWasMoved) {
   ASSERT_NE(file, nullptr);
   EXPECT_EQ(file->GetName(), new_place + "/walk-2001.avi");
   EXPECT_EQ(DocGetActiveSceneAVSource(), file);
-  EXPECT_EQ(file->GetTransform(), camera.GetCalibrationCamera().pose);
+  EXPECT_EQ(file->GetTransform(), camera->GetCalibrationCamera().pose);
   machine_.Mend("Lumora Camera.unplugged");
+  ASSERT_TRUE(document_->OnOpenDocument(new_place + project));
+  ASSERT_NE(DocGetCurrentSceneAVCamera(), nullptr);
+  EXPECT_EQ(DocGetCurrentSceneAVCamera()->GetID(), kFilmingId);
 
   // What is missing or damaged is named, and nothing else.
   std::filesystem::remove(new_place + "/run-2001.avi");

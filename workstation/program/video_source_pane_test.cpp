@@ -6,7 +6,6 @@
 #include "workstation/reference-video/windows/av_pane.h"
 #include "workstation/reference-video/windows/av_wnd.h"
 #include "workstation/ui/controls/property_grid.h"
-#include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/ui/testing/user_for_tests.h"
 
 namespace {
@@ -38,7 +37,6 @@ class VideoSourcePaneTest : public SceneVideoTest {
     return nullptr;
   }
 
-  ScriptedPrompt prompt_;
   std::unique_ptr<CAVPane> pane_ = std::make_unique<CAVPane>();
 };
 
@@ -60,8 +58,7 @@ TEST_F(VideoSourcePaneTest, ACheckOpensACameraInPlaceOfTheOneBeforeAndOneThatIsB
   machine_.Cause("HD Webcam.busy");
   Item(0).setCheckState(Qt::Checked);
   EXPECT_EQ(Checked(), "-x");
-  EXPECT_EQ(prompt_.told,
-            std::vector<std::string>{"An error ocurred while attempting to add device."});
+  EXPECT_EQ(shown_, std::vector<std::string>{"An error ocurred while attempting to add device."});
 
   pane_->findChild<QListWidget*>()->setCurrentRow(1);
   auto* const grid = pane_->findChild<PropertyGrid*>();

@@ -14,6 +14,7 @@
 #include "camera-library/core/toolkit/thread_info.h"
 #include "workstation/base/event.h"
 #include "workstation/base/frame_rate.h"
+#include "workstation/cameras/capture_state.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/scene/reconstruction_input.h"
 #include "workstation/data/takes-2d/point_set.h"
@@ -26,6 +27,8 @@
 namespace {
 
 using std::chrono::milliseconds;
+
+constexpr milliseconds kLongestSilence{500};
 
 class LatestResult {
  public:
@@ -136,7 +139,12 @@ class Driver {
                                &live_event,  &take_event,  &blank_event_};
     std::shared_ptr<C2DPointSetArray> last;
     while (!thread_.StopRequested()) {
-      const CEvent* event = events[*WaitForAny(events)];
+      const std::optional<size_t> signalled = WaitForAny(events, kLongestSilence);
+      if (!signalled) {
+        if (CamerasRunning) ForgetOldMarkers();
+        continue;
+      }
+      const CEvent* event = events[*signalled];
       if (event == &stop_event_) return;
       if (event == &played_event) {
         // The cameras' points come one after the other.
@@ -164,6 +172,16 @@ class Driver {
       Reconstruct(*frame);
       last = frame;
     }
+  }
+
+  // While any camera is left, its frames tell when nothing is seen.
+  void ForgetOldMarkers() {
+    const std::shared_ptr<C3DMarkerSet> old = latest_.Get().markers;
+    if (old == nullptr || old->GetCount() == 0) return;
+    C2DPointSetArray nothing;
+    nothing.SetTimeStamp(old->GetTimeStamp() +
+                         std::chrono::duration<float>(kLongestSilence).count());
+    Reconstruct(nothing);
   }
 
   void Reconstruct(const C2DPointSetArray& frame) {

@@ -6,6 +6,7 @@
 #include <thread>
 #include <vector>
 
+#include "workstation/cameras/capture_state.h"
 #include "workstation/data/scene/marker_2d.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
@@ -120,6 +121,20 @@ TEST(Reconstruct3DConcurrency, CountsEmptyFramesTooAndTellsEveryoneWhoWaits) {
     ASSERT_TRUE(document.frames.GetNewFrameEvent().Wait(seconds(20)));
     expect_it(CReconstruct3D::GetLatest());
   }
+}
+
+TEST(Reconstruct3DConcurrency, TheMarkersGoWithTheLastCamera) {
+  StudioDocument document;
+  CReconstruct3D::Start();
+  CamerasRunning = true;
+  for (const int number : {1, 2}) {
+    const uint64_t before = CReconstruct3D::GetLatest().count;
+    document.Show(number);
+    const CReconstruct3D::Result after = CReconstruct3D::WaitForNewer(before + 1, seconds(20));
+    EXPECT_EQ(after.count, before + 2);
+    EXPECT_EQ(after.markers->GetCount(), 0);
+  }
+  CamerasRunning = false;
 }
 
 TEST(Reconstruct3DConcurrency, FollowsTheCamerasIntoAnotherFrameOfTheWorld) {

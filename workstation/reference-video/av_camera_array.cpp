@@ -28,8 +28,10 @@ void LoadSceneCameras(CArchive& archive, bool enciphered) {
     if (source) source->GetCalibrationCamera().ApplyCalibResult(camera.calibration);
     DocRemoveCamera(camera.source_id, true);  // it films now and tracks no markers
   }
-  // Only one is shown. A camera that isn't there now leaves its place to another.
-  for (; last >= 0 && !DocSelectSceneAVCamera(last); --last) {
+  // Only one is shown. A camera that isn't there now leaves its place to another, and so does a
+  // webcam: it has no id, and its name isn't kept, so another camera would film in its place.
+  while (last >= 0 && (DocGetSceneAVCamera(last)->GetID() == 0 || !DocSelectSceneAVCamera(last))) {
+    --last;
   }
 }
 

@@ -180,7 +180,6 @@ void CAVSource::TakeFrame(double time, FramePicture picture) {
   frame_buffer_.assign(picture.bytes.begin(), picture.bytes.end());
   frame_width_ = picture.width;
   frame_height_ = picture.height;
-  last_sample_time_ = time;
   last_picture_came_ = Clock::now();
   ++frame_counter_;
 }

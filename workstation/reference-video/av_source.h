@@ -93,7 +93,6 @@ class CAVSource : public SceneVideoSource {
   std::span<const uint8_t> GetFrameBuffer() const override { return frame_buffer_; }
   Sound GetSound() const override { return {left_samples_, sound_position_}; }
   double GetOpacity() const override { return opacity; }
-  double GetLastSampleTime() const { return last_sample_time_; }  // seconds
 
   // --- For the library, which calls these with the source that installed them ---
 
@@ -157,7 +156,6 @@ class CAVSource : public SceneVideoSource {
   int frame_width_ = 0;  // pixels
   int frame_height_ = 0;
   uint64_t frame_counter_ = 0;
-  double last_sample_time_ = 0;  // seconds
   Clock::time_point last_picture_came_;
   std::vector<int32_t> left_samples_;
   int sound_position_ = 0;

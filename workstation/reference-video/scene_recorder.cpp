@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "workstation/base/archive.h"
+#include "workstation/base/log.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/doors/doc.h"
@@ -24,10 +25,7 @@ std::vector<std::shared_ptr<CAVCamera>> OpenSceneCameras() {
 
 class SceneRecorder : public SceneVideo {
  public:
-  SceneRecorder() {
-    AVHelper::SetMessageBox(
-        [](const std::string&, const std::string& text) { GetHost().ShowMessage(text); });
-  }
+  SceneRecorder() { ShowLibraryMessages(true); }
 
   void Play(bool on) override {
     for (const auto& camera : OpenSceneCameras()) {
@@ -95,5 +93,11 @@ class SceneRecorder : public SceneVideo {
 };
 
 }  // namespace
+
+void ShowLibraryMessages(bool on) {
+  AVHelper::SetMessageBox([on](const std::string&, const std::string& text) {
+    on ? GetHost().ShowMessage(text) : LogWarning("%s", text.c_str());
+  });
+}
 
 std::unique_ptr<SceneVideo> MakeSceneRecorder() { return std::make_unique<SceneRecorder>(); }

@@ -7,3 +7,7 @@ class SceneVideo;
 // Plays and records the document's video cameras with the marker cameras: see capture_control.h.
 // From the first on, what the video library has to tell the user goes to the host.
 std::unique_ptr<SceneVideo> MakeSceneRecorder();
+
+// Whether the video library's messages reach the user or only the log, for those who tell of a
+// failure themselves.
+void ShowLibraryMessages(bool on);

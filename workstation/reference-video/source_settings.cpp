@@ -5,7 +5,9 @@
 #include <optional>
 
 #include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
 #include "workstation/reference-video/av_source.h"
+#include "workstation/reference-video/scene_recorder.h"
 
 namespace {
 
@@ -83,11 +85,18 @@ std::vector<std::string> ListNewVideoDevices() {
   return names;
 }
 
+void SelectVideoDevice(int index) {
+  ShowLibraryMessages(false);
+  const bool is_open = DocSelectSceneAVCamera(index);
+  ShowLibraryMessages(true);
+  if (!is_open) GetHost().ShowMessage("An error ocurred while attempting to add device.");
+}
+
 void AddVideoDevices(const std::vector<std::string>& names) {
   for (const std::string& name : names) {
     const int index = DocAddSceneAVCamera(name, 0);
     if (DocGetSceneAVCamera(index) == nullptr) continue;
     CurrentDocument().SetModifiedFlag(true);
-    DocSelectSceneAVCamera(index);
+    SelectVideoDevice(index);
   }
 }

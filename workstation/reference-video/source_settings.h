@@ -35,5 +35,7 @@ void MoveSource(CAVSource& source, const CVector3& position);
 
 // The webcams that the scene doesn't have yet.
 std::vector<std::string> ListNewVideoDevices();
+// By the user, who is told in one sentence when it can't be opened.
+void SelectVideoDevice(int index);
 // Each is selected, which leaves the last one active.
 void AddVideoDevices(const std::vector<std::string>& names);

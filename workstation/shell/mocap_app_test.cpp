@@ -113,6 +113,17 @@ TEST(Application, StartsTheCamerasOnlyWithBothOptions) {
   });
 }
 
+TEST(Application, StartLeavesTheTakesForTheCameras) {
+  InOwnProcess([] {
+    Workstation workstation(Parsed({"-selectcameras"}));
+    ASSERT_TRUE(SetAppMode(AppMode::kEdit));
+    EXPECT_FALSE(workstation.commands().GetState(Command::kRecord).enabled);
+    EXPECT_TRUE(workstation.commands().Run(Command::kStartCameras));
+    EXPECT_TRUE(CamerasRunning);
+    EXPECT_EQ(CurrentAppMode, AppMode::kCapture);
+  });
+}
+
 TEST(Application, ASignalSavesTheTakeAndEndsEvenBehindAQuestion) {
   InOwnProcess([] {
     Workstation workstation(Parsed({"-selectcameras", "-startcameras"}));

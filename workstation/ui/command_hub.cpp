@@ -24,11 +24,6 @@ void CommandHub::Handle(Command command, std::function<void()> run, Update updat
   }
 }
 
-void CommandHub::Unhandle(Command command) {
-  handlers_.erase(command);
-  UpdateActions();
-}
-
 const CommandHub::Handler* CommandHub::FindHandler(Command command) const {
   const auto own = handlers_.find(command);
   if (own != handlers_.end()) return &own->second;

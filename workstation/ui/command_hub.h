@@ -46,7 +46,6 @@ class CommandHub : public QObject {
 
   // Replaces an earlier handler. Whatever `run` throws becomes a message, see RunGuarded.
   void Handle(Command command, std::function<void()> run, Update update = {});
-  void Unhandle(Command command);
 
   // False when nobody handles the command or it is disabled.
   bool Run(Command command);

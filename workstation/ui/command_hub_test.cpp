@@ -27,8 +27,7 @@ TEST(CommandHub, PassesWhatItDoesNotHandleFromPaneToFrameToApplication) {
 
   EXPECT_TRUE(pane.Run(57600));
   EXPECT_TRUE(pane.Run(33067));
-  pane.Unhandle(Command::kResetView);
-  EXPECT_TRUE(pane.Run(33067));
+  EXPECT_TRUE(frame.Run(33067));
   EXPECT_FALSE(pane.Run(Command::kUndo));
   EXPECT_THAT(ran, ElementsAre("application", "pane", "frame"));
 }

@@ -18,20 +18,15 @@ enum class Command : int {
   kOpenData = 32893,
   kSaveData = 32894,
   kExport = 32895,
-  kImport = 33089,
-  kCreateVideo = 33175,
-  kSelectSkin = 32847,
   kTrajectorize = 32907,
   kRefreshTakes = 32908,
   kDelete3DData = 32921,
   kUndo = 57643,
-  kRedo = 57644,
 
   // Cameras and playback.
   kSelectCameras = 32771,
   kStartCameras = 32781,
   kRecord = 33025,
-  kSynchButton = 33026,
   kSynchronization = 33208,
   kCalibrate = 32780,
   kCalibrationMerge = 33103,
@@ -57,7 +52,7 @@ enum class Command : int {
   kResetView = 33067,
   kFollow = 33085,
   kDetachView = 33190,
-  kFirstListedView = 50700,  // camera, custom and video views, by their place in the menu
+  kFirstListedView = 50700,  // custom views, by their place in the menu
   kLastListedView = 50800,
 
   // Skeletons.
@@ -136,7 +131,6 @@ enum class Command : int {
   kSmoothTracks = 32917,
   kLabelTracks = 33149,
   kDrawTracks = 33171,
-  kConnectTracks = 33159,
 };
 
 // How a command shows itself. What it hasn't is null.

@@ -165,6 +165,8 @@ int FlatStyle::pixelMetric(PixelMetric metric, const QStyleOption* option,
     case PM_LayoutHorizontalSpacing:
     case PM_LayoutVerticalSpacing:
       return kControlGap;
+    case PM_ToolBarExtensionExtent:
+      return kIconSize + kStep;
     case PM_MessageBoxIconSize:
       return 2 * kIconSize;
     default:

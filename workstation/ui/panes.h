@@ -30,8 +30,8 @@ class ScenePane : public QWidget {
   // See Host.
   virtual void ReleaseScene() = 0;
   virtual void CreateScene() = 0;
-  virtual void AddModel(const std::shared_ptr<CSkeleton2>& /*model*/) {}
-  virtual void RemoveModel(const CSkeleton2& /*model*/) {}
+  virtual void AddModel(const std::shared_ptr<CSkeleton2>& model) = 0;
+  virtual void RemoveModel(const CSkeleton2& model) = 0;
   virtual void RebuildCameraViews(AppMode mode) = 0;
   virtual void UpdateCameraViews() = 0;
   // CurrentCaptureSpace is another one: markers, gizmos and the preset views' eyes get their sizes.

@@ -38,6 +38,7 @@ QPushButton:disabled { background: $raised; border-color: $raised; color: $disab
 QCommandLinkButton { min-height: 48px; }
 QToolButton { border: none; border-radius: $corner; padding: 4px; }
 QToolBar QToolButton { padding: 5px; }
+QToolBar #qt_toolbar_ext_button { padding: 2px; }
 QToolButton:hover, QToolButton:focus { background: $button; }
 QToolButton:pressed { background: $well; }
 QToolButton:checked { background: $accent; }

@@ -2,6 +2,7 @@
 #include <QApplication>
 #include <QLabel>
 #include <QPushButton>
+#include <QTreeWidget>
 
 #include "workstation/base/archive.h"
 #include "workstation/cameras/camera_preview.h"
@@ -10,6 +11,7 @@
 #include "workstation/cameras/windows/camera_page.h"
 #include "workstation/cameras/windows/camera_window.h"
 #include "workstation/cameras/windows/capture_bar.h"
+#include "workstation/cameras/windows/select_camera_dialog.h"
 #include "workstation/data/takes-2d/object_filter.h"
 #include "workstation/ui/testing/user_for_tests.h"
 #include "workstation/ui/theme.h"
@@ -120,6 +122,21 @@ TEST_F(CameraWindows, ADraggedRectangleIsBlockedInTheImagesPixelsAndAClickIsNot)
 
   Click(Page::kRemoveBlocking);
   EXPECT_TRUE(second_.blocking_rectangles.empty());
+}
+
+// Each imager of a bar is a camera, with two more bits in its serial number.
+TEST_F(CameraWindows, TheImagersOfABarAreListedUnderTheNumberThatStandsOnIt) {
+  const auto imager = [](int bar, uint32_t bit) { return static_cast<int32_t>(bar | bit); };
+  AddDevice(imager(77, 1U << 31));
+  const std::vector<int32_t> expected{1, imager(88, 0), imager(88, 1U << 31), imager(88, 1U << 30)};
+  CSelectCameraDlg dialog(&expected);
+  dialog.Open();
+  const auto* const list = dialog.Item<QTreeWidget>(CSelectCameraDlg::kList);
+  ASSERT_EQ(list->topLevelItemCount(), 3);
+  EXPECT_EQ(list->findItems("77", Qt::MatchExactly, 2).size(), 1);
+  const auto* const note = dialog.Item<QLabel>(CSelectCameraDlg::kNote);
+  EXPECT_TRUE(note->text().endsWith("Expected but not connected: 88."))
+      << note->text().toStdString();
 }
 
 TEST_F(CameraWindows, ACameraThatGoesDuringATakeIsShownAndTheTakeGoesOn) {

@@ -20,6 +20,12 @@ const CameraChoice* FindChoice(const CameraChoices& list, int32_t id) {
   return found != list.end() ? &*found : nullptr;
 }
 
+// The number that stands on the device. Its two highest bits tell the imagers of a bar apart.
+QString SerialOnDevice(int32_t id) {
+  constexpr int32_t kSerialBits = 0x3FFFFFFF;
+  return QString::number(id & kSerialBits);
+}
+
 }  // namespace
 
 CSelectCameraDlg::CSelectCameraDlg(const std::vector<int32_t>* ids) : Form(0, "Select Cameras") {
@@ -78,10 +84,9 @@ void CSelectCameraDlg::ShowList(const CameraChoices& before) {
     if (const CameraChoice* const old = FindChoice(before, camera.GetId())) {
       choice.checked = old->checked;
     }
-    auto* const item =
-        new QTreeWidgetItem({QString("Camera %1").arg(camera.number), ToQt(camera.name),
-                             QString::number(camera.GetId()),
-                             QString("%1 × %2").arg(camera.image_width).arg(camera.image_height)});
+    auto* const item = new QTreeWidgetItem(
+        {QString("Camera %1").arg(camera.number), ToQt(camera.name), SerialOnDevice(camera.GetId()),
+         QString("%1 × %2").arg(camera.image_width).arg(camera.image_height)});
     item->setCheckState(0, choice.checked ? Qt::Checked : Qt::Unchecked);
     list->addTopLevelItem(item);
   }
@@ -114,8 +119,9 @@ QString CSelectCameraDlg::DescribeChoice() const {
                      .arg(choices_.size());
   QStringList missing;
   for (const int32_t id : proposed_.value_or(std::vector<int32_t>())) {
-    if (FindChoice(choices_, id) == nullptr) missing << QString::number(id);
+    if (FindChoice(choices_, id) == nullptr) missing << SerialOnDevice(id);
   }
+  missing.removeDuplicates();
   if (!missing.isEmpty()) text += " Expected but not connected: " + missing.join(", ") + ".";
   return text;
 }

@@ -33,7 +33,6 @@ class C3DTrackStream {
   C3DTrackStream(int32_t key, std::string marker_name);
 
   // The marker's id within its model in the low 16 bits, the model's id above.
-  int32_t GetKey() const { return key_; }
   int32_t GetModelId() const { return static_cast<uint32_t>(key_) >> 16; }
   int32_t GetMarkerId() const { return key_ & 0xFFFF; }
   const std::string& GetMarkerName() const { return marker_name_; }

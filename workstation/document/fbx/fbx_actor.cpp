@@ -1,5 +1,7 @@
 #include "workstation/document/fbx/fbx_actor.h"
 
+#include <algorithm>
+#include <iterator>
 #include <mutex>
 
 #include "workstation/base/text.h"
@@ -64,9 +66,16 @@ CVector3 OffsetFromActorHips(const ActorOffsets& offsets, int joint) {
   return OffsetFromActorHips(offsets, kActorJoints[joint].parent) + offsets[joint];
 }
 
+// In the skeleton's order, which its file keeps; a bone's own changes when the skeleton is loaded.
+BoneMarkers MarkersOf(const CSkeleton2& skeleton, const CBone2& bone) {
+  BoneMarkers markers;
+  std::ranges::copy_if(skeleton.GetMarkers(), std::back_inserter(markers),
+                       [&](const auto& marker) { return marker->GetBone() == &bone; });
+  return markers;
+}
+
 // Of a shin's two markers, the one at the ankle is farther from the knee.
-bool IsFartherOnShin(const CBone2& shin, int marker) {
-  const BoneMarkers& markers = shin.GetMarkers();
+bool IsFartherOnShin(const BoneMarkers& markers, int marker) {
   return markers[marker]->GetLocalPosition().SquaredLength() >
          markers[1 - marker]->GetLocalPosition().SquaredLength();
 }
@@ -109,19 +118,21 @@ void FbxActor::FillSlots(const CSkeleton2& skeleton, int joint, bool ankle_marke
     slots[slot] = {FbxMarkerName(skeleton.GetName(), marker.GetName()),
                    FbxMirrored(offset + kActorJoints[joint].slot_shift)};
   };
-  const int count = bone->GetMarkerCount();
-  for (int slot = 0; slot < count; ++slot) put(slot, *bone->GetMarkers()[slot], {});
+  const BoneMarkers markers = MarkersOf(skeleton, *bone);
+  const int count = static_cast<int>(markers.size());
+  for (int slot = 0; slot < count; ++slot) put(slot, *markers[slot], {});
   if (!ankle_marker_on_foot) return;
 
   using enum SegmentCode;
   const CBone2* const parent = bone->GetParent();
   if ((bone->code == kLeftShin || bone->code == kRightShin) && count == 2) {
     for (const int slot : {0, 1}) {
-      if (IsFartherOnShin(*bone, slot)) slots[slot].reset();
+      if (IsFartherOnShin(markers, slot)) slots[slot].reset();
     }
   } else if ((bone->code == kLeftFoot || bone->code == kRightFoot) && parent != nullptr &&
              parent->GetMarkerCount() == 2) {
-    put(count, *parent->GetMarkers()[IsFartherOnShin(*parent, 0) ? 0 : 1], bone->rest.offset);
+    const BoneMarkers on_shin = MarkersOf(skeleton, *parent);
+    put(count, *on_shin[IsFartherOnShin(on_shin, 0) ? 0 : 1], bone->rest.offset);
   }
 }
 

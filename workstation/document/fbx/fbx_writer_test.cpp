@@ -163,8 +163,9 @@ TEST_F(FbxExport, MovesTheAnkleMarkerToTheFootOnRequest) {
     CBone2* const wearer = skeleton->GetBone(bone);
     skeleton->AddMarker(std::make_shared<CBoneMarker>(name, wearer, offset), wearer);
   };
-  wear("Ankle", 17, {-0.03F, -0.4F, 0});
   wear("Knee", 17, {-0.05F, 0, 0});
+  wear("Ankle", 17, {-0.03F, -0.4F, 0});
+  skeleton->GetBone(17)->SortMarkers();  // which a loaded skeleton hasn't been through
   wear("Heel", 18, {0, 0, -0.05F});
   wear("Toe", 24, {0.01F, 0, 0});
   wear("Top", 4, {0, 0.2F, 0});
@@ -181,11 +182,11 @@ for slot in used:
     print(slot, *slots[slot + ".Name"], *(f"{value:g}" for value in slots[slot + ".TOffset"]), end="; "))";
   Export();
   EXPECT_EQ(Ask(question),
-            "LeftKnee1 Anna_Ankle 3 -40 0; LeftKnee2 Anna_Knee 5 0 0; LeftAnkle1 Anna_Heel 0 0 -5; "
+            "LeftKnee1 Anna_Knee 5 0 0; LeftKnee2 Anna_Ankle 3 -40 0; LeftAnkle1 Anna_Heel 0 0 -5; "
             "RightFoot1 Anna_Toe -1 0 0; Head1 Anna_Top 0 16 -2; ");
   Export([](CMoCapArchive& archive) { archive.fbx_ankle_marker_on_foot = true; });
   EXPECT_EQ(Ask(question),
-            "LeftKnee2 Anna_Knee 5 0 0; LeftAnkle1 Anna_Heel 0 0 -5; LeftAnkle2 Anna_Ankle 3 3.3 "
+            "LeftKnee1 Anna_Knee 5 0 0; LeftAnkle1 Anna_Heel 0 0 -5; LeftAnkle2 Anna_Ankle 3 3.3 "
             "2.2; RightFoot1 Anna_Toe -1 0 0; Head1 Anna_Top 0 16 -2; ");
 }
 

@@ -73,11 +73,15 @@ void Select2DTakeAndCameras(int take) {
   host.RefreshCameraViews();
 }
 
+bool IsPlayedTake(DataKind kind, int take) {
+  const bool is_active = kind == DataKind::k3DTake ? DocIs3DDataActive() : DocIs2DDataActive();
+  return is_active && take == CurrentDataItem(kind);
+}
+
 bool SetCurrentTake(DataKind kind, int take) {
   const bool is_3d = kind == DataKind::k3DTake;
-  const bool is_active = is_3d ? DocIs3DDataActive() : DocIs2DDataActive();
   const bool is_there = take >= 0 && take < std::ssize(ListDataItems(kind));
-  if (!is_there || (is_active && take == CurrentDataItem(kind))) return false;
+  if (!is_there || IsPlayedTake(kind, take)) return false;
   TakeCommand command;
   if (!command.Begin() || (is_3d && !command.MaySelect3DTake(take))) return false;
 

@@ -4,6 +4,9 @@
 
 // Which take is played. For the user interface's thread.
 
+// Whether this 2D or 3D take is the one that drives the playback.
+bool IsPlayedTake(DataKind kind, int take);
+
 // The user's "Set Current" of a 2D or a 3D take: its kind of data drives the playback from now on,
 // the greyscale take and the video that were recorded with it are shown, and the tracked models
 // start from their reference poses. Nothing happens when it is the played one already, while the

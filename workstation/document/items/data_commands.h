@@ -23,6 +23,8 @@ class DataCommands {
   // the first becomes current. The kind is kAny, one of the above or kSceneVideo.
   void OpenData(DataKind kind);
 
+  // Whether the document holds anything that kAny could save.
+  static bool IsAnythingToSave();
   // Saves an item (-1 see CurrentDataItem) in its own file, or where the user says when it has none
   // or with `always_ask`. A 3D take becomes current; with `select_first` and in edit mode a 2D take
   // does too. For kAny the file's name says what is saved. True only when the file is complete.

@@ -99,8 +99,7 @@ bool DataCommands::CloseData(DataKind kind, int index, bool ask) {
   if (questions == nullptr) return false;
   if (index < 0) index = CurrentDataItem(kind);
   std::string title = GetItemTexts({kind, index}).title;
-  const bool shows_untitled = IsModelKind(kind) || kind == DataKind::kGrayscaleTake;
-  if (title.empty() && shows_untitled) title = "untitled";
+  if (title.empty()) title = "untitled";  // as in the assets tree
   return Close(kind, {index}, ask ? questions->before_title + title + questions->behind_title : "");
 }
 

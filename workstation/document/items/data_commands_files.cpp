@@ -134,6 +134,12 @@ void DataCommands::OpenData(DataKind kind) {
   if (DocGet3DTakeCount(true) > first_3d) document->Get3DTakes()->SelectTake(first_3d);
 }
 
+bool DataCommands::IsAnythingToSave() {
+  return DocGetCameraCount() + DocGet2DTakeCount() + DocGet3DTakeCount(true) +
+             DocGetSkeletonCount() >
+         0;
+}
+
 bool DataCommands::SaveData(DataKind kind, int index, bool always_ask, bool select_first) {
   CMoCapDoc* const document = GetDocument();
   if (document == nullptr) return false;

@@ -110,6 +110,11 @@ TEST_P(TakesOfEitherKind, TheFirstOfSeveralIsCurrentAndItsNeighbourAfterClosing)
   EXPECT_GT(timeline_refreshes_, 0);
   EXPECT_EQ(asked_[1], kind_ == k2DTake ? "Close Take \"a\"?" : "Close Trajectory \"a\"?");
   EXPECT_THAT(shown_, IsEmpty());
+
+  RetitleItem({kind_, 0}, "", "");
+  confirms_ = false;
+  CloseData(kind_, 0);
+  EXPECT_THAT(asked_.back(), testing::EndsWith(" \"untitled\"?"));
 }
 
 TEST_P(TakesOfEitherKind, TheOtherKindIsPlayedWhenTheLastOneIsClosed) {

@@ -193,7 +193,9 @@ void AssetMenuBuilder::AddTakeGroup(const ItemCommandIds& ids) {
 
 void AssetMenuBuilder::AddTake(const ItemCommandIds& ids, int take) {
   const DataKind kind = ids.kind;
-  Add(ids.take.set_current, "Set C&urrent", [=] { PlayTakeInScene(kind, take); });
+  Add(
+      ids.take.set_current, "Set C&urrent", [=] { PlayTakeInScene(kind, take); },
+      !IsPlayedTake(kind, take));
   AddSeparator();
   AddItemFileCommands(ids, take);
   kind == DataKind::k2DTake ? AddTrajectorize(take) : AddExports(take);
@@ -266,7 +268,9 @@ void AssetMenuBuilder::AddModel(const ItemCommandIds& ids, int index) {
   }
   Add(ids.model.reset_position, "&Reset Position", [model] { ResetModelPosition(*model); });
   if (!is_mesh && ids.kind == DataKind::kSkeleton) {
-    Add(33086, "&Edit...", [=] { frame->EditSkeleton(index); });
+    Add(
+        33086, "&Edit...", [=] { frame->EditSkeleton(index); },
+        frame->GetCommands().GetState(ids.model.wizard).enabled);
     Add(33167, "Export &FBX...", [=] { frame->ExportSkeletonFbx(DataKind::kSkeletonFbx, index); });
   }
   AddSeparator();

@@ -115,9 +115,12 @@ TEST_F(AssetsTest, OffersWhatCanBeDoneWithTheSelection) {
     }
     return ids;
   };
+  const auto can_save = [&] { return frame_.GetCommands().GetState(Command::kSaveData).enabled; };
+  EXPECT_FALSE(can_save());
   EXPECT_THAT(ids_of({{AssetKind::k3DTakes}}, true), ElementsAre(33053, 33077, 33079));
   OpenTakes(DataKind::k2DTake, 3);
   OpenTakes(DataKind::k3DTake, 1);
+  EXPECT_TRUE(can_save());
   EXPECT_THAT(ids_of({{AssetKind::k2DTakes}}, false), ElementsAre(33052));
   EXPECT_THAT(ids_of({{AssetKind::k2DTake, 2}}, false), ElementsAre(33051));
   EXPECT_THAT(ids_of({{AssetKind::k2DTake, 2}, {AssetKind::k2DTake, 0}}, true),
@@ -126,7 +129,7 @@ TEST_F(AssetsTest, OffersWhatCanBeDoneWithTheSelection) {
 
   AddModel(SampleFace());
   EXPECT_THAT(ids_of({{AssetKind::k2DTake, 2}}, false), IsEmpty());
-  EXPECT_THAT(ids_of({{AssetKind::k3DTake, 0}}, false), ElementsAre(33060));
+  EXPECT_THAT(ids_of({{AssetKind::k3DTake, 0}}, false), ElementsAre(33062, 33060));
   AddModel(SampleRigidBody());
   EXPECT_THAT(ids_of({{AssetKind::k3DTakes}}, false), IsEmpty());
   EXPECT_THAT(ids_of({{AssetKind::kSkeletons}}, false), ElementsAre(33039, 33040));

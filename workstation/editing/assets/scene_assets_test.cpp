@@ -12,6 +12,7 @@
 #include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/editing/testing/assets_for_tests.h"
 #include "workstation/reference-video/av_file.h"
+#include "workstation/ui/controls/property_grid.h"
 
 namespace {
 
@@ -117,6 +118,14 @@ TEST_F(SceneAssetsTest, RawImagesOnASharedControllerAreTheUsersChoice) {
     EXPECT_EQ(raw.IsVirtual(), agrees);
   }
   EXPECT_THAT(user_.asked, testing::Each(testing::HasSubstr("sharing a USB controller")));
+}
+
+TEST_F(SceneAssetsTest, ACamerasPropertiesFollowItsFrameRate) {
+  Choose({{AssetKind::kCamera, 0}}, 33182);
+  Choose({{AssetKind::kSceneMarkerCamera, 0}}, 33138);
+  const auto* const rows = frame_.findChild<QWidget*>("397")->findChild<PropertyGrid*>();
+  frame_.SendMessage(HostMessage::kFrameRate, 50, 0);
+  EXPECT_EQ(rows->Find("Framerate")->GetInteger(), 50);
 }
 
 TEST_F(SceneAssetsTest, OffersWhatTheNodeIsFor) {

@@ -10,6 +10,7 @@
 #include "workstation/editing/assets/asset_tree.h"
 #include "workstation/editing/assets/file_manager.h"
 #include "workstation/reference-video/av_file.h"
+#include "workstation/reference-video/source_settings.h"
 #include "workstation/reference-video/windows/select_scene_camera_dialog.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/ui/prompt.h"
@@ -48,13 +49,13 @@ AssetMenuEntry PropertiesOfSource(int id, const char* text, CFileManagerDlg* pan
 
 // "Active" of a video camera and "Set Current" of a file; the selected one is given up.
 void ToggleSceneSource(CFileManagerDlg& pane, AssetItemData item) {
-  const auto toggle = [&](const auto& source, bool (*select)(int)) {
-    if (source != nullptr) select(source->active ? -1 : item.index);
-  };
-  if (item.kind == AssetKind::kSceneVideoDevice) {
-    toggle(DocGetSceneAVCamera(item.index), DocSelectSceneAVCamera);
-  } else {
-    toggle(DocGetSceneAVFile(item.index), DocSelectSceneAVFile);
+  if (const auto camera = DocGetSceneAVCamera(item.index);
+      item.kind == AssetKind::kSceneVideoDevice && camera != nullptr) {
+    camera->active ? void(DocSelectSceneAVCamera(-1)) : SelectVideoDevice(item.index);
+  }
+  if (const auto file = DocGetSceneAVFile(item.index);
+      item.kind == AssetKind::kSceneVideoFile && file != nullptr) {
+    DocSelectSceneAVFile(file->active ? -1 : item.index);
   }
   pane.ShowSelectedSourceProperties();
 }

@@ -24,6 +24,7 @@ void CFillGapDlg::Build(FormRows& rows) {
                 {kNextGap, "&Next Gap", [this] { editor_.bar.GoToNextGap(); }}});
   rows.Heading("Fill Gap Option");
   rows.Number(kLongestGap, "Max. Gap Size", {1, 1000, "frames"}, &filling_.longest);
+  rows.Note(0, "Longer gaps stay open.");
   rows.Choice(kInterpolation, "Interpolation", {}, &filling_.mode);
   rows.Heading("Fill All Gaps Option");
   rows.Radios({{kShownTracks, "Currently Shown Tracks Only"}, {kAllTracks, "All Tracks"}},

@@ -10,9 +10,9 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/doors/doc.h"
 #include "workstation/reference-video/av_file.h"
+#include "workstation/reference-video/source_settings.h"
 #include "workstation/reference-video/windows/av_wnd.h"
 #include "workstation/ui/controls/property_grid.h"
-#include "workstation/ui/prompt.h"
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/widgets.h"
 
@@ -202,9 +202,7 @@ void CAVPane::OnItemChecked(QListWidgetItem* item) {
   } else if (is_camera && !HasWindow(*source)) {
     // One that was closed here is still the selected one.
     if (DocGetCurrentSceneAVCamera() == source) DocSelectSceneAVCamera(-1);
-    if (!DocSelectSceneAVCamera(index)) {
-      GetPrompt().Tell("An error ocurred while attempting to add device.");
-    }
+    SelectVideoDevice(index);
   }
   ShowChecks();  // files are opened from the assets
 }

@@ -88,6 +88,8 @@ TEST_F(SceneCameraWindows, ChosenCamerasFilmTheScene) {
     auto* const list = dialog.Item<QListWidget>(CSelectSceneAVCamera::kList);
     auto* const ok = dialog.Item<QPushButton>(Form::kOkButton);
     EXPECT_EQ(list->count(), 3);
+    EXPECT_TRUE(list->item(0)->isSelected() && ok->isEnabled());
+    list->clearSelection();
     EXPECT_FALSE(ok->isEnabled());
     for (const int row : {0, 2}) list->item(row)->setSelected(true);
     EXPECT_TRUE(ok->isEnabled());

@@ -31,6 +31,7 @@ void CSelectSceneAVCamera::OnInitDialog() {
       item->setData(Qt::UserRole, slot);
     }
   }
+  list->setCurrentRow(0);  // where the keys begin
   Load();
 }
 

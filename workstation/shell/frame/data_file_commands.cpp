@@ -23,7 +23,9 @@ void DataFileCommands::HandleCommands(CommandHub& commands, std::function<bool()
   commands.Handle(
       Command::kOpenData, [this] { OpenData(DataKind::kAny); },
       [may_open](CommandState& state) { state.enabled = may_open(); });
-  commands.Handle(Command::kSaveData, [this] { SaveData(DataKind::kAny, -1, false); });
+  commands.Handle(
+      Command::kSaveData, [this] { SaveData(DataKind::kAny, -1, false); },
+      [](CommandState& state) { state.enabled = IsAnythingToSave(); });
 }
 
 bool DataFileCommands::Confirm(const std::string& question) {

@@ -65,12 +65,13 @@ void CMainFrame::HandleCameraCommands() {
   for (const auto& [command, id] : {std::pair(Command::kStartCameras, CaptureBar::kStartButton),
                                     std::pair(Command::kRecord, CaptureBar::kRecordButton)}) {
     const auto press = [bar, id] {
-      bar->Store();  // a title that is just being typed
+      SetAppMode(AppMode::kCapture);  // the bar's page is disabled while takes are edited
+      bar->Store();                   // a title that is just being typed
       bar->Item<QAbstractButton>(id)->click();
     };
     commands_.Handle(command, press, [bar, id](CommandState& state) {
       const auto* const button = bar->Item<QAbstractButton>(id);
-      state.enabled = button != nullptr && button->isEnabled();
+      state.enabled = button != nullptr && button->isEnabledTo(bar->GetWindow());
       const bool is_down = button != nullptr && button->isChecked();
       if (id == CaptureBar::kStartButton) {
         state.text = is_down ? "Stop" : "Start";

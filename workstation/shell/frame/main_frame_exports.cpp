@@ -1,8 +1,10 @@
 // The commands that make trajectories of recordings, and files for other programs of those.
+#include "workstation/base/timeline_values.h"
 #include "workstation/document/take_command.h"
 #include "workstation/document/take_export.h"
 #include "workstation/doors/doc.h"
 #include "workstation/shell/frame/main_frame.h"
+#include "workstation/shell/timeline/time_frame_bar.h"
 #include "workstation/tracking/tracker.h"
 #include "workstation/tracking/windows/record_3d_track_dialog.h"
 #include "workstation/ui/dialogs/export_progress_dialog.h"
@@ -42,6 +44,11 @@ FileRequest MakeExportRequest(DataKind kind, int index, const ExportOptions& opt
           .options = {.exporting = options}};
 }
 
+// Puts the models back where the playback is; the timeline begins anew with another take only.
+void FollowExport(bool dropped_take) {
+  dropped_take ? GetHost().RefreshTimeline() : CTimeFrameBar::SetCurrentFrame(CurrentFrame);
+}
+
 bool CanTrajectorize() {
   return TakeCommand::IsAllowed() && DocGet2DTakeCount() > 0 && DocGetSkeletonCount() > 0;
 }
@@ -68,8 +75,10 @@ void CMainFrame::ExportData(DataKind kind, int take) {
   FileRequest request = MakeExportRequest(
       kind, take, ProposeTakeExport(chooses_format ? kOfferedExports[0] : kind, take));
   ExportOptions& options = request.options.exporting;
+  bool drops_take = false;
   const auto may_go_on = [&] {
-    return !ExportDrops3DTake(take, options) || command.MayDrop3DTake();
+    drops_take = ExportDrops3DTake(take, options);
+    return !drops_take || command.MayDrop3DTake();
   };
   // Once more afterwards, because the panel lets the user choose other takes.
   if (!may_go_on() || !GetPrompt().ChooseFile(request)) return;
@@ -79,7 +88,7 @@ void CMainFrame::ExportData(DataKind kind, int take) {
   RunGuarded(
       [&] { Export3DTakes(take, options, request.path, ExportProgressDialog(this).GetWatcher()); });
   RefreshAssets(AssetGroup::k3DTakes);
-  RefreshTimeline();  // which also puts the models back where the playback is
+  FollowExport(drops_take);
 }
 
 void CMainFrame::ExportSkeletonFbx(DataKind kind, int skeleton) {
@@ -88,9 +97,10 @@ void CMainFrame::ExportSkeletonFbx(DataKind kind, int skeleton) {
   FileRequest request = MakeExportRequest(kind, skeleton, ProposeSkeletonExport(skeleton));
   const ExportOptions& options = request.options.exporting;
   if (!GetPrompt().ChooseFile(request)) return;
-  if (ExportDrops3DTake(0, options) && !command.MayDrop3DTake()) return;
+  const bool drops_take = ExportDrops3DTake(0, options);
+  if (drops_take && !command.MayDrop3DTake()) return;
   RunGuarded([&] { ExportModels(options, request.path, ExportProgressDialog(this).GetWatcher()); });
-  RefreshTimeline();
+  FollowExport(drops_take);
 }
 
 void CMainFrame::ExportGreyscaleAvi(DataKind kind, int take) {
@@ -98,10 +108,11 @@ void CMainFrame::ExportGreyscaleAvi(DataKind kind, int take) {
   if (!command.Begin() || std::max(take, 0) >= DocGetGrayscaleTakeCount()) return;
   FileRequest request = MakeExportRequest(kind, take, {.type = kind});
   if (!GetPrompt().ChooseFile(request)) return;
+  const int shown_take = DocGetGrayscaleCurrentTakeIndex();
   RunGuarded(
       [&] { ExportGrayscaleTakes(take, request.path, ExportProgressDialog(this).GetWatcher()); });
   RefreshAssets(AssetGroup::kSceneVideos);
-  RefreshTimeline();
+  FollowExport(DocGetGrayscaleCurrentTakeIndex() != shown_take);
 }
 
 void CMainFrame::Trajectorize(int take) {

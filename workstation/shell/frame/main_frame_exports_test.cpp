@@ -6,9 +6,11 @@
 #include <filesystem>
 
 #include "workstation/cameras/capture_state.h"
+#include "workstation/document/items/current_take.h"
 #include "workstation/document/testing/takes_2d_for_tests.h"
 #include "workstation/document/testing/takes_3d_for_tests.h"
 #include "workstation/shell/frame/main_frame.h"
+#include "workstation/shell/timeline/time_frame_bar.h"
 #include "workstation/tracking/tracker.h"
 #include "workstation/tracking/windows/record_3d_track_dialog.h"
 #include "workstation/ui/dialogs/export_progress_dialog.h"
@@ -70,6 +72,19 @@ TEST_F(ExportCommands, ShowOneDialogForAllTakesAndNoneWhenThereIsNothingToDo) {
   prompt_.files = {out_ / "nowhere/first.c3d"};
   frame_.ExportData(DataKind::kC3d, -1);
   EXPECT_THAT(prompt_.told, ElementsAre(HasSubstr("nowhere")));
+}
+
+TEST_F(ExportCommands, LeaveTheTimelineWhereItIsUnlessAnotherTakeIsShown) {
+  AddSaved3DTakes();
+  ActivateTakes(DataKind::k3DTake);
+  frame_.RefreshTimeline();
+  CTimeFrameBar::SetCurrentFrame(7);
+  for (const auto& [take, frame] : {std::pair(2, 7), {0, 0}}) {
+    prompt_.files = {out_ / "take.c3d"};
+    frame_.ExportData(DataKind::kC3d, take);
+    EXPECT_EQ(CurrentFrame, frame);
+  }
+  EXPECT_EQ(DocGet3DCurrentTakeIndex(), 0);
 }
 
 TEST_F(ExportCommands, AskOnceAboutEditsAndOnlyWhereTheyWouldBeLost) {

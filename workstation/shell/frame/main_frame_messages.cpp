@@ -34,7 +34,11 @@ int CMainFrame::SendMessage(HostMessage message, int first, int second) {
       break;
     case kFrameRate:
       ApplyFrameRate(first, second != 0);
-      if (second != 0) RefreshSettings(SettingsPage::kCameras);
+      if (second != 0) {
+        RefreshSettings(SettingsPage::kCameras);
+      } else if (assets_pane_ != nullptr) {
+        assets_pane_->UpdateAVPropertiesFrameRate();
+      }
       break;
     case kGetCameraPageValue:
     case kCameraPageValue:

@@ -40,6 +40,8 @@ class NotingScenePane : public ScenePane {
   bool PresentWindows() override { return notes_.Note("present"); }
   void ReleaseScene() override { notes_.Note("release scene"); }
   void CreateScene() override { notes_.Note("create scene"); }
+  void AddModel(const std::shared_ptr<CSkeleton2>&) override {}
+  void RemoveModel(const CSkeleton2&) override {}
   void RebuildCameraViews(AppMode) override { notes_.Note("rebuild views"); }
   void UpdateCameraViews() override { notes_.Note("update views"); }
   void FollowCaptureSpace() override { notes_.Note("capture space"); }

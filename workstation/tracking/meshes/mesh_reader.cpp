@@ -137,7 +137,3 @@ std::optional<std::string> FindMeshFile(const std::string& stored_path,
       FirstThatIsAFile({stored_path, fs::path(model_path).parent_path() / name, name});
   return found ? found : GetHost().LocateFile(DataKind::kMesh, stored_path);
 }
-
-bool IsMeshFileName(const std::string& path) {
-  return CaselessStringEqual(fs::path(path).extension().string(), ".x");
-}

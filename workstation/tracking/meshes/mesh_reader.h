@@ -22,6 +22,3 @@ MeshFile ReadMeshFile(const std::string& path,
 // folder, or where the user says. Empty when it is nowhere.
 std::optional<std::string> FindMeshFile(const std::string& stored_path,
                                         const std::string& model_path);
-
-// Whether the name ends in ".x" or ".X".
-bool IsMeshFileName(const std::string& path);

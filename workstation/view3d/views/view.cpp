@@ -46,10 +46,7 @@ bool C3DView::SetupProjection(int window_index, int width, int height) {
   return SetupProjection();
 }
 
-bool C3DView::SetupProjection() {
-  changed_ = true;
-  return BuildMatrices();
-}
+bool C3DView::SetupProjection() { return BuildMatrices(); }
 
 bool C3DView::BuildMatrices() {
   const float height = stance_.orthographic_height;

@@ -4,7 +4,6 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "workstation/base/math3d.h"
@@ -65,7 +64,6 @@ class C3DView : public CData {
   void FrameSkeleton(const CSkeleton2& skeleton);
   void SaveState() { saved_ = stance_; }
   void RestoreState();
-  bool TestChanged(bool clear) { return clear ? std::exchange(changed_, false) : changed_; }
 
   const CMatrix4& GetViewMatrix() const { return view_; }
   const CMatrix4& GetProjection() const { return projection_; }
@@ -134,7 +132,6 @@ class C3DView : public CData {
   int width_ = 0;
   int height_ = 0;
   bool perspective_;
-  bool changed_ = true;
   Stance saved_;
   std::optional<Drag> drag_;
   FollowedBone bone_;

@@ -5,6 +5,7 @@
 
 #include "workstation/doors/doc.h"
 #include "workstation/shell/bars/tool_bar.h"
+#include "workstation/ui/theme.h"
 #include "workstation/view3d/objects/registry.h"
 
 namespace {
@@ -21,6 +22,7 @@ WizardDisplays::WizardDisplays(CommandHub& commands)
       preview(new C3DHelperWnd) {
   auto* const tool_bar = new CCustomToolBar(commands, false);
   tool_bar->LoadToolBar(CCustomToolBar::kMainTools);
+  tool_bar->setIconSize({Theme::kIconSize, Theme::kIconSize});  // for all to fit beside a page
   auto* const column = new QVBoxLayout(view_3d);
   column->setContentsMargins({});
   column->setSpacing(0);

@@ -306,7 +306,6 @@ void CWizardMainDlg::AttachTemplatePreview(QWidget* host) {
 
 CVideoPane& CWizardMainDlg::GetCameraViews() { return *displays_->cameras; }
 CCameraControlDlg& CWizardMainDlg::GetCameraControlBar() { return displays_->capture_bar; }
-CTimeFrameBar& CWizardMainDlg::GetTimeFrameBar() { return *displays_->timeline; }
 C3DHelperWnd& CWizardMainDlg::GetTemplatePreview() { return *displays_->preview; }
 
 C3DWnd* CWizardMainDlg::GetViewWindow(int index) {

@@ -18,7 +18,6 @@ class CCameraControlDlg;
 class CMainFrame;
 class CROSkeleton;
 class CSkeleton2;
-class CTimeFrameBar;
 class CVideoPane;
 class WizardDisplays;
 class WizardWindow;
@@ -95,7 +94,6 @@ class CWizardMainDlg : public WizardFrame {
 
   CVideoPane& GetCameraViews();
   CCameraControlDlg& GetCameraControlBar();
-  CTimeFrameBar& GetTimeFrameBar();
   C3DHelperWnd& GetTemplatePreview();
   // Null beyond the four.
   C3DWnd* GetViewWindow(int index);

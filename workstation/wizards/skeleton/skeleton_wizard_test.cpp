@@ -198,6 +198,14 @@ TEST_F(SkeletonWizardTest, TheHeightPageChangesOnlyWhatIsTyped) {
   EXPECT_EQ(Shown(kHeight.centimetres), 180);
 }
 
+TEST_F(SkeletonWizardTest, TheToolBarFitsBesideThePageInTheSmallWindow) {
+  ASSERT_NO_FATAL_FAILURE(GoToHeightPage(WriteTake()));
+  Press(kNext);
+  Wizard().GetWindow()->resize(800, 640);
+  QApplication::processEvents();
+  EXPECT_TRUE(Find(static_cast<int>(Command::kCoordinateSpace))->isVisible());
+}
+
 TEST_F(SkeletonWizardTest, TheFitPageSwitchesWindowsAndKeepsWhatWasMovedByHand) {
   ASSERT_NO_FATAL_FAILURE(GoToHeightPage(WriteTake()));
   Press(kNext);
