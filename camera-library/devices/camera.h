@@ -263,6 +263,7 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   // The newest completed frame with a reference for the caller, or null; older ones are let go.
   Frame* GetLatestFrame();
   void ReleaseFrame(Frame* frame) override;
+  bool HasWaitingData() override;
   // All ten frames free, none completed. No user may hold a frame then.
   virtual void FlushFrameQueue();
   int AvailableFrames() const { return frame_pool_.AvailableCount(); }

@@ -77,6 +77,11 @@ Window Camera::ImageWindow() const { return *this; }
 
 // ---- Live packets ----
 
+bool Camera::HasWaitingData() {
+  cInputBase* const input = Input();
+  return input != nullptr && input->HasWaitingData();
+}
+
 void Camera::IncomingData(Bytes data) {
   ModuleIncomingData(data);
   PacketJunction(data);
@@ -159,6 +164,9 @@ bool Camera::DecodePacket(Frame& frame, Bytes data) {
 }
 
 void Camera::FinishLiveFrame(Frame& frame, Bytes data) {
+  if (cInputBase* const input = Input()) {
+    if (const auto arrival = input->ArrivalTime()) frame.SetTimeStamp(*arrival);
+  }
   frame.HouseKeeping();
   ModulePrePostFrame(frame);
   if (!ShouldPostFrame(frame)) {

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -73,6 +74,11 @@ class cInputBase {
   // Sends at once, past any queue.
   virtual int WriteDirect(Bytes data) { return static_cast<int>(data.size()); }
   virtual bool IsDisconnected() const = 0;
+  // For the listener, while it is given data: when that reached this computer, in the library's
+  // time. Nothing where the transport doesn't tell.
+  virtual std::optional<double> ArrivalTime() { return std::nullopt; }
+  // Whether data has reached this computer that the listener hasn't been given yet. For any thread.
+  virtual bool HasWaitingData() { return false; }
   virtual void StopReading() {}
   virtual void StartReading() {}
   virtual void SetOpenOption(bool /*option*/) {}

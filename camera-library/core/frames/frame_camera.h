@@ -48,6 +48,8 @@ class FrameCamera {
   virtual bool ExpectFrameID(int /*id*/) { return true; }  // false for IDs that the camera skips
   // Whether the user has masked this pixel of the image.
   virtual bool IsBlocked(int /*x*/, int /*y*/) const { return false; }
+  // Whether data waits for the camera's thread, as it does after the program was held up.
+  virtual bool HasWaitingData() { return false; }
   // Takes a frame back whose last holder has released it.
   virtual void ReleaseFrame(Frame* /*frame*/) {}
   // Decodes the packet that the frame keeps into the frame's image.

@@ -1,9 +1,12 @@
 #include "camera-library/core/modules/module_sync.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <limits>
+#include <thread>
+#include <utility>
 
 #include "camera-library/core/frames/bitmap.h"
 #include "camera-library/core/frames/frame.h"
@@ -31,6 +34,11 @@ constexpr double kNearby = 0.7;
 
 // Frames per camera that may come without a complete group before arrival decides.
 constexpr int kPatience = 10;
+
+// How long cameras may wait for each other and for the consumer after the program was held up, in
+// seconds. Whoever is still behind then is simply too slow.
+constexpr double kLongestCatchUp = 1;
+constexpr std::chrono::milliseconds kNap{1};
 
 constexpr int kOwnRateRevision = 21;
 
@@ -216,7 +224,7 @@ void cModuleSync::PostGroup(FrameGroup& group, FrameGroup::Modes mode, const Arr
 
 bool cModuleSync::PostFrame(FrameCamera* camera, Frame* frame) {
   frame->AddRef();
-  std::lock_guard guard(lock_);
+  std::unique_lock guard(lock_);
   Member* member = FindMember(camera);
   if (member == nullptr || frame->IsInvalid()) {
     frame->Release();
@@ -229,6 +237,7 @@ bool cModuleSync::PostFrame(FrameCamera* camera, Frame* frame) {
     for (const Member& other : members_) PostFrameIDGroups(other.frames, 0);
   }
   ReconsiderGrouping();
+  if (camera->IsEthernet()) LetOthersCatchUp(camera, guard);
   return true;
 }
 
@@ -255,6 +264,39 @@ void cModuleSync::ReconsiderGrouping() {
   if (++frames_since_proof_ <= kPatience * CameraCount()) return;
   grouping_by_arrival_ = !grouping_by_arrival_;
   frames_since_proof_ = 0;
+}
+
+// Holds the camera's thread back while its next frame would be lost or cost another one.
+void cModuleSync::LetOthersCatchUp(const FrameCamera* camera, std::unique_lock<LockItem>& guard) {
+  if (catching_up_ && !HasBacklog()) catching_up_ = false;
+  for (;;) {
+    const Member* const member = FindMember(camera);  // others may come and go during the naps
+    if (member == nullptr || !IsAhead(*member)) return;
+    if (!std::exchange(catching_up_, true)) catch_up_time_.CatchUp();
+    if (catch_up_time_.Elapsed() > kLongestCatchUp) return;
+    guard.unlock();
+    std::this_thread::sleep_for(kNap);
+    guard.lock();
+  }
+}
+
+bool cModuleSync::IsAhead(const Member& member) const {
+  // A camera has as many frames as there are groups.
+  const int groups = Synchronizer::kCapacity - group_pool_.AvailableCount();
+  if (member.frames.Count() + groups >= Synchronizer::kCapacity) return true;
+  const UnmatchedFrames::Entry& oldest = member.frames[UnmatchedFrames::kOldest];
+  if (oldest.frame == nullptr) return false;
+  return std::ranges::any_of(members_, [&](const Member& other) {
+    const bool is_behind =
+        other.frames.Known() == 0 || other.frames[0].time_stamp < oldest.time_stamp;
+    return is_behind && other.camera->HasWaitingData();
+  });
+}
+
+bool cModuleSync::HasBacklog() const {
+  if (group_pool_.AvailableCount() < Synchronizer::kCapacity / 2) return true;
+  return std::ranges::any_of(members_,
+                             [](const Member& member) { return member.camera->HasWaitingData(); });
 }
 
 void cModuleSync::ResetTimeStamp() {

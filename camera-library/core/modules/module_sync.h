@@ -14,6 +14,7 @@
 #include "camera-library/core/modules/synchronizer.h"
 #include "camera-library/core/modules/unmatched_frames.h"
 #include "camera-library/core/toolkit/lock_item.h"
+#include "camera-library/core/toolkit/precision_time_base.h"
 
 namespace Vistrel {
 
@@ -25,6 +26,10 @@ namespace Vistrel {
 //
 // Complete groups wait in a queue of ten. GetFrameGroup and FrameGroup::Release never wait for the
 // cameras' threads.
+//
+// When the program was held up, each camera's thread finds a backlog. An Ethernet camera that gets
+// ahead of the others, or of the consumer, then waits inside PostFrame, for a second at most until
+// all have caught up; the system keeps its data meanwhile.
 //
 // All time comes from the frames' own time stamps. In time-stamp mode kFromFrameID the groups'
 // times rise strictly.
@@ -118,6 +123,10 @@ class cModuleSync final : public cCameraModule {
   void DropFrames();
   void ReconsiderGrouping();
 
+  void LetOthersCatchUp(const FrameCamera* camera, std::unique_lock<LockItem>& guard);
+  bool IsAhead(const Member& member) const;
+  bool HasBacklog() const;
+
   bool PostFrameIDGroups(const UnmatchedFrames& frames, int expected_count);
   Match MatchFrameID(const UnmatchedFrames& frames, int age, int expected_count,
                      Selection& selection) const;
@@ -153,7 +162,9 @@ class cModuleSync final : public cCameraModule {
   double newest_arrival_ = -std::numeric_limits<double>::infinity();      // of all frames
   double last_group_arrival_ = -std::numeric_limits<double>::infinity();  // first of the last group
   GroupClock group_clock_;
-  double time_stamp_base_ = 0;  // seconds
+  bool catching_up_ = false;
+  cPrecisionTimeBase catch_up_time_;  // since it began
+  double time_stamp_base_ = 0;        // seconds
 
   std::atomic<bool> allow_incomplete_groups_{false};
   std::atomic<eTimeStampCalculation> time_stamp_mode_{kFromFrames};

@@ -97,6 +97,46 @@ TEST_F(ModuleSyncConcurrency, CamerasComeAndGoWhileAllPost) {
   ExpectAllFramesBack();
 }
 
+// The program was held up, and half a second of frames waits for each camera. One thread comes late
+// to its backlog, and so does the consumer.
+TEST_F(ModuleSyncConcurrency, LosesNothingOfABacklog) {
+  constexpr int kBacklog = 50;
+  sync_.SetAllowIncompleteGroups(true);
+  for (auto& camera : cameras_) {
+    camera->ethernet = camera->has_waiting_data = true;
+    sync_.AddCamera(camera.get(), 0);
+  }
+  std::atomic<int> posted_by_first = 0, lost = 0, finished = 0;
+  for (int i = 0; i < kCameras; ++i) {
+    threads_.emplace_back([&, i] {
+      while (i == kCameras - 1 && posted_by_first < UnmatchedFrames::kDepth) {
+        std::this_thread::yield();
+      }
+      for (int id = 0; id < kBacklog; ++id) {
+        cameras_[i]->has_waiting_data = id + 1 < kBacklog;
+        if (i == 0) ++posted_by_first;
+        if (!cameras_[i]->Post(id, 1 + id * 0.01)) ++lost;
+      }
+      ++finished;
+    });
+  }
+  while (sync_.AvailableFrameGroups() > 0 && finished < kCameras) std::this_thread::yield();
+  int complete_in_order = 0;
+  for (bool is_over = false; !is_over;) {
+    is_over = finished == kCameras;
+    while (FrameGroup* const group = sync_.GetFrameGroup()) {
+      Frame* const frame = group->GetFrame(0);
+      if (group->Count() == kCameras && frame->FrameID() == complete_in_order) ++complete_in_order;
+      frame->Release();
+      group->Release();
+    }
+  }
+  threads_.clear();
+  EXPECT_EQ(lost, 0);
+  EXPECT_EQ(complete_in_order, kBacklog);
+  ExpectAllFramesBack();
+}
+
 struct CountingListener : cModuleSyncListener {
   void FrameGroupAvailable() override { ++calls; }
   std::atomic<int> calls{0};

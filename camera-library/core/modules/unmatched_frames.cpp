@@ -35,6 +35,11 @@ void UnmatchedFrames::Clear() {
   known_ = 0;
 }
 
+int UnmatchedFrames::Count() const {
+  return static_cast<int>(
+      std::ranges::count_if(entries_, [](const Entry& entry) { return entry.frame != nullptr; }));
+}
+
 int UnmatchedFrames::FindNearest(double time_stamp, double tolerance, int id_byte) const {
   int nearest = kNotFound;
   for (int age = 0; age < kDepth; ++age) {

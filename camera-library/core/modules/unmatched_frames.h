@@ -35,6 +35,8 @@ class UnmatchedFrames {
   const Entry& operator[](int age) const { return entries_[(newest_ - age) & (kDepth - 1)]; }
   // How many entries tell something.
   int Known() const { return known_; }
+  // How many frames are still here.
+  int Count() const;
 
   // The age of the frame nearest to the time stamp among those with this low byte of the frame ID.
   // kNotFound when none lies within the tolerance, in seconds.

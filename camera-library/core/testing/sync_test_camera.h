@@ -68,6 +68,7 @@ class SyncTestCamera : public FrameCamera {
   int frame_rate = 0;
   int shutter_delay = 0;  // microseconds
   bool text_overlay = false;
+  std::atomic<bool> has_waiting_data{false};
 
   eCameraState State() const override { return state; }
   bool ExpectFrameID(int id) override {
@@ -78,6 +79,7 @@ class SyncTestCamera : public FrameCamera {
   int FrameRate() const override { return frame_rate; }
   int ShutterDelay() const override { return shutter_delay; }
   bool TextOverlay() const override { return text_overlay; }
+  bool HasWaitingData() override { return has_waiting_data; }
 
   void AttachModule(cCameraModule* module) override {
     std::lock_guard guard(module_mutex_);

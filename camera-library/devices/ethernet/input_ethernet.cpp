@@ -1,7 +1,10 @@
 #include "camera-library/devices/ethernet/input_ethernet.h"
 
+#include <algorithm>
 #include <array>
 #include <utility>
+
+#include "camera-library/core/toolkit/library_clock.h"
 
 namespace {
 
@@ -55,6 +58,20 @@ int cInputEthernet::Write(Bytes data) {
 int cInputEthernet::WriteDirect(Bytes data) {
   Send(data);
   return static_cast<int>(data.size());
+}
+
+std::optional<double> cInputEthernet::ArrivalTime() {
+  const double now = Vistrel::LibraryTime();
+  const double arrival = now - data_socket_.AgeOfLatestDatagram();
+  // The system stamps datagrams by the time of day, which somebody may set, and this thread may be
+  // held up between the two readings. The order of the data is certain.
+  last_arrival_ = std::clamp(arrival, std::min(last_arrival_, now), now);
+  return last_arrival_;
+}
+
+bool cInputEthernet::HasWaitingData() {
+  std::lock_guard guard(socket_lock_);
+  return data_socket_.IsOpen() && data_socket_.HasWaitingData();
 }
 
 int cInputEthernet::DeviceAddressInfo() const {

@@ -35,6 +35,8 @@ class cInputEthernet final : public cInputBase {
   int Write(Bytes data) override;
   int WriteDirect(Bytes data) override;
   bool IsDisconnected() const override { return false; }  // the device object is told instead
+  std::optional<double> ArrivalTime() override;
+  bool HasWaitingData() override;
   int ConnectionType() const override { return InputManager::kEthernet; }
   std::string DevicePath() const override { return device_path_; }
   int DeviceRevision() const override { return announcement_.revision; }
@@ -71,6 +73,7 @@ class cInputEthernet final : public cInputBase {
   // Of the receive thread.
   cPrecisionTimeBase last_received_;
   bool data_seen_ = false;
+  double last_arrival_ = 0;  // in the library's time, seconds
 
   std::atomic<bool> opened_{false};
   std::atomic<bool> close_requested_{false};

@@ -8,6 +8,7 @@
 #include <future>
 #include <thread>
 
+#include "camera-library/core/toolkit/library_clock.h"
 #include "camera-library/devices/ethernet/input_ethernet.h"
 #include "camera-library/devices/testing/eventually.h"
 #include "camera-library/devices/testing/fake_device.h"
@@ -105,6 +106,24 @@ TEST_F(EthernetConnection, OnlyTheDevicesOwnAddressCounts) {
   ASSERT_TRUE(Eventually([&] { return listener_.datagrams > 0; }));
   EXPECT_EQ(listener_.datagrams, 1);
   EXPECT_EQ(listener_.last_type, 0x1000);
+}
+
+// The system needs a moment until it stamps what comes.
+TEST_F(EthernetConnection, DataIsStampedWhenItCameAndNotWhenItIsRead) {
+  double data_waits_since = 0;
+  std::atomic<bool> stamped = false;
+  listener_.on_data = [&] {
+    stamped = input_->ArrivalTime().value() <= data_waits_since;
+    if (stamped) return;
+    SendToHost(kFrameData);
+    Eventually([&] { return input_->HasWaitingData(); });
+    data_waits_since = Vistrel::LibraryTime();
+  };
+  input_->Open();
+  SendToHost(kFrameData);
+  EXPECT_TRUE(Eventually([&] { return stamped.load(); }));
+  input_->Close();
+  EXPECT_FALSE(input_->HasWaitingData());
 }
 
 TEST_F(EthernetConnection, ClosingLetsTheLastCommandsArrive) {

@@ -1,11 +1,14 @@
 #include "camera-library/devices/ethernet/socket.h"
 
+#include <linux/sockios.h>
 #include <netdb.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <array>
+#include <chrono>
 #include <cstring>
 #include <utility>
 
@@ -54,6 +57,19 @@ int cSocket::Port() const {
   socklen_t size = sizeof(local);
   if (getsockname(handle_, reinterpret_cast<sockaddr*>(&local), &size) != 0) return 0;
   return FromSystem(local).port;
+}
+
+bool cSocket::HasWaitingData() const {
+  pollfd wait{handle_, POLLIN, 0};
+  return poll(&wait, 1, 0) > 0;
+}
+
+double cSocket::AgeOfLatestDatagram() const {
+  using std::chrono::system_clock;
+  timespec stamp{};
+  if (ioctl(handle_, SIOCGSTAMPNS, &stamp) != 0 || stamp.tv_sec == 0) return 0;
+  const auto arrival = std::chrono::seconds(stamp.tv_sec) + std::chrono::nanoseconds(stamp.tv_nsec);
+  return std::chrono::duration<double>(system_clock::now().time_since_epoch() - arrival).count();
 }
 
 int cSocket::Receive(std::span<std::uint8_t> buffer) const {

@@ -34,6 +34,12 @@ class cSocket {
   bool SetOption(int level, int name, int value) const;
   int Port() const;  // the local one; 0 when there is none
 
+  // Whether something has come that nobody has received yet.
+  bool HasWaitingData() const;
+  // How long ago the datagram that was received last reached this computer, in seconds. The system
+  // knows it from the first call on, and until then it is 0.
+  double AgeOfLatestDatagram() const;
+
   // Waits for data without a time limit. 0 when the other side has ended, negative on an error.
   int Receive(std::span<std::uint8_t> buffer) const;
   // Sends all of the text; returns what was sent, which is less only after an error.
