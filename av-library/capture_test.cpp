@@ -342,10 +342,15 @@ TEST_F(Capture, AResizedWindowCostsTheRecordingNoFrame) {
     device.ResizeWindow();
     std::this_thread::sleep_for(std::chrono::milliseconds(i % 20));
   }
-  const std::vector<int> shown = window.TakeFrames();
+  std::vector<int> shown = window.TakeFrames();
   EXPECT_TRUE(window.WaitForMoreFrames(3) && device.Uninitialize());
   EXPECT_THAT(Log(), Not(HasSubstr("Error")));
-  EXPECT_THAT(DecodedVideo(output).numbers, IsSupersetOf(shown));
+  const std::vector<int> recorded = DecodedVideo(output).numbers;
+  ASSERT_THAT(recorded, Not(IsEmpty()));
+  // On a slow machine the resizing has begun before the recording has.
+  std::erase_if(shown, [&](int number) { return number < recorded.front(); });
+  EXPECT_GT(shown.size(), 10U);
+  EXPECT_THAT(recorded, IsSupersetOf(shown));
 }
 
 TEST_F(Capture, AnOutputThatCannotBeWrittenIsAFailure) {

@@ -5,21 +5,26 @@
 //
 //   tools/build/in-test-network tools/build/on-test-display build/release/bin/long-run-benchmark 30
 //
-// Budgets: every group recorded, with the points of all cameras; memory, threads and open files
-// flat after the first take; from the last camera's datagram to the packet on the wire 4 ms at the
-// median and 8 ms at the 99th percentile.
+// Budgets: every group that was sent recorded, with the points of all cameras; memory, threads and
+// open files flat after the first take; from the last camera's datagram to the packet on the wire 4
+// ms at the median and 8 ms at the 99th percentile.
 
 #include <cmath>
 #include <filesystem>
 #include <numbers>
 
 #include "benchmarks/running_window.h"
+#include "camera-library/core/frames/frame.h"
+#include "camera-library/core/modules/camera_module.h"
+#include "camera-library/devices/camera.h"
+#include "camera-library/devices/camera_manager.h"
 #include "tools/common/calibration.h"
 #include "tools/common/scene_file.h"
 #include "tools/simulated-cameras/camera_protocol.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/capture_state.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/streaming/frame_builder.h"
 #include "workstation/streaming/streaming.h"
@@ -143,6 +148,21 @@ class TimedSender final : public FrameSender {
   double tracked_segments_ = 0;
 };
 
+// On a busy machine the simulated cameras are late themselves, and then leave out frames.
+class UnsentFrames final : public Vistrel::cCameraModule {
+ public:
+  bool PostFrame(Vistrel::FrameCamera* /*camera*/, Vistrel::Frame* frame) override {
+    if (last_id_ && TakeRecording) count_ += frame->FrameID() - *last_id_ - 1;
+    last_id_ = frame->FrameID();
+    return false;
+  }
+  int GetCount() const { return count_; }
+
+ private:
+  std::optional<int> last_id_;
+  int count_ = 0;
+};
+
 int CountEntries(const char* folder) {
   return static_cast<int>(std::distance(std::filesystem::directory_iterator(folder), {}));
 }
@@ -205,6 +225,10 @@ void ADayInTheStudio(benchmark::State& state) {
       return state.SkipWithError("nothing can be streamed");
     }
     const auto sender = std::make_shared<TimedSender>();
+    UnsentFrames unsent;
+    Vistrel::Camera* const first_camera =
+        Vistrel::CameraManager::X().GetCameraBySerial(static_cast<int>(scene.cameras[0].serial));
+    first_camera->AttachModule(&unsent);
     StartStopAllCameras(true);
     workstation.RunFor(kWarmUp);
     GetTracker().SetFrameSender(sender);
@@ -231,6 +255,8 @@ void ADayInTheStudio(benchmark::State& state) {
     if (heard.size() != 2) return state.SkipWithError("the client has heard nothing");
     state.counters["received_packets"] = heard[0].toInt();
     state.counters["missed_packets"] = heard[1].toInt();
+    first_camera->RemoveModule(&unsent);
+    state.counters["groups_never_sent"] = unsent.GetCount();
     sender->Report(state);
     CheckTakes(state, camera_count);
     cameras.terminate();

@@ -1,6 +1,7 @@
 """A monkey plays with the program's windows while simulated cameras run. KINETRA_MONKEY_SEED and KINETRA_MONKEY_STEPS
 repeat a find or make a long run of it."""
 
+import ctypes
 import os
 import subprocess
 
@@ -11,14 +12,19 @@ SEED = int(os.environ.get("KINETRA_MONKEY_SEED", 1))
 STEPS = int(os.environ.get("KINETRA_MONKEY_STEPS", 300))
 SCENES = ROOT / "tools/simulated-cameras/scenes"
 LAST_LINES = 40
+LANDLOCK_CREATE_RULESET, ASK_FOR_VERSION = 444, 1
+
+
+def can_confine_writes():
+    return ctypes.CDLL(None).syscall(LANDLOCK_CREATE_RULESET, None, 0, ASK_FOR_VERSION) > 0
 
 
 class Monkey(CameraRoadTest):
 
     def setUp(self):
         super().setUp()
-        if os.environ.get("KINETRA_TEST_NETWORK") != "private":
-            self.skipTest("It might reach other computers, because networks of its own are refused here.")
+        if os.environ.get("KINETRA_TEST_NETWORK") != "private" or not can_confine_writes():
+            self.skipTest("This machine can't keep it from other computers or files.")
         desktop = Desktop()
         self.addCleanup(desktop.close)
         libraries = PROGRAMS.resolve().parent / "lib"
@@ -30,7 +36,8 @@ class Monkey(CameraRoadTest):
     def run_program(self, name, *options):
         done = subprocess.run([PROGRAMS / name, *options], env=self.environment, cwd=self.folder, text=True,
                               errors="replace", stdout=subprocess.PIPE, stderr=subprocess.PIPE, check=False)
-        self.assertEqual(done.returncode, 0, "\n".join(done.stdout.splitlines()[-LAST_LINES:]) + "\n" + done.stderr)
+        self.assertEqual(done.returncode, 0, "\n".join(
+            [" ".join(map(str, done.args)), *done.stdout.splitlines()[-LAST_LINES:], done.stderr]))
         return done.stdout
 
     def test_the_program_bears_whatever_is_done_to_it_and_its_takes_open_again(self):

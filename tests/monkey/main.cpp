@@ -51,10 +51,12 @@ bool OpenAll(const std::string& folder) {
     CMoCapDoc document;
     try {
       document.LoadFile(path);
+      if (!host.HasShownMessages()) continue;  // as of a take that is there in part
     } catch (const ArchiveError& error) {
-      std::fprintf(stderr, "%s doesn't open: %s\n", path.c_str(), error.what());
-      are_good = false;
+      std::fprintf(stderr, "%s\n", error.what());
     }
+    std::fprintf(stderr, "%s is damaged.\n", path.c_str());
+    are_good = false;
   }
   return are_good;
 }

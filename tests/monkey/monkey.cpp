@@ -86,7 +86,7 @@ Monkey::Monkey(unsigned seed, int steps, std::vector<std::string> scenes)
     hands_.readAllStandardOutput();
     GoOn(kPause);
   });
-  // It ends when a window vanishes that it is asking about.
+  // It ends when a window vanishes that it is looking at.
   connect(&hands_, &QProcess::finished, this, &Monkey::TakeNewHands);
   TakeNewHands();
 }
@@ -134,8 +134,8 @@ void Monkey::GoOn(int pause) {
 }
 
 void Monkey::UseHands(const std::string& words) {
-  // Its answer tells that it has done the rest.
-  hands_.write((words + "\ngetmouselocation\n").c_str());
+  // The answer tells that the rest is done.
+  hands_.write((words + "\nversion\n").c_str());
 }
 
 QWidget* Monkey::ChooseWindow() {

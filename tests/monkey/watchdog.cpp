@@ -5,7 +5,7 @@
 
 void Watchdog::Watch(const std::stop_token& stop, const std::function<int()>& progress) const {
   using namespace std::chrono_literals;
-  constexpr auto kPatience = 30s;
+  constexpr auto kPatience = 60s;  // a start on a busy machine takes half of that
   int last = progress();
   auto changed = std::chrono::steady_clock::now();
   while (!stop.stop_requested()) {

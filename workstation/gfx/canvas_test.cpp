@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <QPainter>
+#include <cstdlib>
 #include <functional>
 
 #include "workstation/base/testing/test_folder.h"
@@ -213,6 +214,17 @@ TEST_F(CanvasTest, TextIsAlignedTranslucentUnclippedAndOnlyInItsPicture) {
   EXPECT_TRUE(AreaOf(paint(), Qt::white).isEmpty());
   Render([] {});
   EXPECT_TRUE(AreaOf(paint(), QColor(128, 128, 128)).isEmpty());
+}
+
+// As Qt does when the display has gone: exit() without an end of the application.
+TEST(Device, LetsTheProgramExitFromAnywhere) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  constexpr int kStatus = 3;
+  const auto draw_and_exit = [] {
+    Device::Get().Restore();
+    std::exit(kStatus);
+  };
+  EXPECT_EXIT(draw_and_exit(), testing::ExitedWithCode(kStatus), "");
 }
 
 }  // namespace

@@ -74,7 +74,9 @@ struct InstanceAttributes {
 
 namespace {
 
-std::unique_ptr<Device> the_device;
+// Ends with Qt's application. After that, or when the program exits without such an end, there is
+// no context left to be cleaned up.
+Device* the_device = nullptr;
 
 // Mesa's driver keeps a few tables for good. Once it is unloaded with the display, a leak checker
 // takes them for lost.
@@ -378,9 +380,9 @@ class Device::Context : private QOpenGLExtraFunctions {
 };
 
 Device& Device::Get() {
-  if (!the_device) {
-    the_device.reset(new Device);
-    qAddPostRoutine([] { the_device.reset(); });
+  if (the_device == nullptr) {
+    the_device = new Device;
+    qAddPostRoutine([] { delete std::exchange(the_device, nullptr); });
   }
   return *the_device;
 }

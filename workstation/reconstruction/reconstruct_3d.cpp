@@ -28,7 +28,7 @@ namespace {
 
 using std::chrono::milliseconds;
 
-constexpr milliseconds kLongestSilence{500};
+constexpr milliseconds kLongestSilence{2000};
 
 class LatestResult {
  public:

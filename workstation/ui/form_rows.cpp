@@ -8,6 +8,7 @@
 #include <QGridLayout>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMimeData>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRadioButton>
@@ -36,6 +37,14 @@ class WheelOnlyWithFocus : public Control {
  protected:
   void wheelEvent(QWheelEvent* event) override {
     this->hasFocus() ? Control::wheelEvent(event) : event->ignore();
+  }
+};
+
+// Qt 6.4 crashes when an empty clipboard is pasted.
+class LinesField : public QPlainTextEdit {
+ protected:
+  void insertFromMimeData(const QMimeData* source) override {
+    if (!source->formats().isEmpty()) QPlainTextEdit::insertFromMimeData(source);
   }
 };
 
@@ -202,7 +211,7 @@ QLineEdit* FormRows::Text(int id, const QString& label, Binding<std::string> val
 }
 
 QPlainTextEdit* FormRows::Lines(int id, const QString& label, Binding<std::string> value) {
-  auto* const field = new QPlainTextEdit;
+  auto* const field = new LinesField;
   field->setTabChangesFocus(true);
   field->setFixedHeight(2 * Theme::kControlHeight + Theme::kControlGap);
   QObject::connect(field, &QPlainTextEdit::textChanged,

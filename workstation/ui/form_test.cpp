@@ -3,9 +3,11 @@
 #include <gmock/gmock.h>
 
 #include <QCheckBox>
+#include <QClipboard>
 #include <QComboBox>
 #include <QDialog>
 #include <QLineEdit>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QSlider>
 #include <QSpinBox>
@@ -19,13 +21,14 @@ namespace {
 
 class SampleForm : public Form {
  public:
-  enum { kSlider = 10, kSliderNumber, kLength, kName, kOn, kKind, kFirst, kSecond, kDone };
+  enum { kSlider = 10, kSliderNumber, kLength, kName, kNotes, kOn, kKind, kFirst, kSecond, kDone };
 
   SampleForm() : Form(154) {}
 
   int threshold = 150;
   double length = 0.5;
   std::string name = "Take";
+  std::string notes = "Good";
   std::atomic<bool> on = true;
   int kind = 1;
   int which = 1;
@@ -41,6 +44,7 @@ class SampleForm : public Form {
     rows.Slider(kSlider, kSliderNumber, "Threshold", {0, 255}, &threshold, changed);
     rows.Decimal(kLength, "Length", {0, 10, "m"}, &length, changed);
     rows.Text(kName, "Name", &name, changed);
+    rows.Lines(kNotes, "Notes", &notes);
     rows.Check(kOn, "On", &on, changed);
     rows.Choice(kKind, "Kind", {"a", "b", "c"}, &kind, changed);
     rows.Radios({{kFirst, "First"}, {kSecond, "Second"}}, &which, changed);
@@ -90,6 +94,15 @@ TEST_F(FormTest, EachEditIsStoredAndRunsItsHandlerOnce) {
             std::tuple(123, 2.25, "Walk", 2, 0));
   EXPECT_FALSE(form_.on);
   EXPECT_EQ(form_.changes, 6);
+}
+
+TEST_F(FormTest, PastingFromAnEmptyClipboardChangesNothing) {
+  QApplication::clipboard()->clear();
+  form_.Item<QPlainTextEdit>(SampleForm::kNotes)->paste();
+  EXPECT_EQ(form_.notes, "Good");
+  QApplication::clipboard()->setText("Very ");
+  form_.Item<QPlainTextEdit>(SampleForm::kNotes)->paste();
+  EXPECT_EQ(form_.notes, "Very Good");
 }
 
 TEST_F(FormTest, ANumberBeyondTheRangeBecomesTheNearerBoundAndAnEmptiedFieldStays) {

@@ -23,9 +23,9 @@ constexpr double kNever = std::numeric_limits<double>::infinity();
 // the 256 frames after which the byte comes round, at up to 1,000 frames per second.
 constexpr double kFarApart = 0.1;
 
-// A time stamp that is older than the newest one by more than this, in seconds, means that the
-// clock has started again; less is a thread that was held up.
-constexpr double kClockRestart = 0.25;
+// A camera's first time stamp that is older than the newest one by more than this, in seconds,
+// means that the clock has started again; less is a thread that was held up.
+constexpr double kClockRestart = 1;
 
 // How near two frames must be to pass for one instant where no ID tells, in frame intervals. Above
 // one half, so that free-running cameras half an interval apart keep their partners while their
@@ -243,9 +243,9 @@ bool cModuleSync::PostFrame(FrameCamera* camera, Frame* frame) {
 
 void cModuleSync::File(Member& member, Frame* frame) {
   // A camera's own frames come in order; between cameras a thread may have been held up.
-  const bool goes_back =
-      member.frames.Known() > 0 && frame->TimeStamp() < member.frames[0].time_stamp;
-  if (goes_back || frame->TimeStamp() < newest_arrival_ - kClockRestart) RestartClock();
+  const double earliest_possible =
+      member.frames.Known() > 0 ? member.frames[0].time_stamp : newest_arrival_ - kClockRestart;
+  if (frame->TimeStamp() < earliest_possible) RestartClock();
   newest_arrival_ = std::max(newest_arrival_, frame->TimeStamp());
 
   if (grouping_by_arrival_) {

@@ -2,6 +2,7 @@
 #include <QMenu>
 #include <random>
 
+#include "workstation/cameras/capture_state.h"
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/tracking/solvers/testing/stage_for_tests.h"
@@ -131,8 +132,11 @@ TEST_F(SelectingTest, TrajectoriesGoByTheirRowsInTheMarkerList) {
 
 class LiveSelectingTest : public StudioTest, public UserAtPane {
  protected:
+  // Frames come only now and then, and the markers must not go meanwhile.
+  LiveSelectingTest() { CamerasRunning = false; }
   ~LiveSelectingTest() override {
     CReconstruct3D::Stop();
+    CamerasRunning = true;  // for them to be stopped
     SelectedRaysMask = 0;
     UntrackedRaysMask = 0;
   }
