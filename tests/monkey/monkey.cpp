@@ -24,15 +24,13 @@
 namespace {
 
 std::string Describe(const QWidget* widget) {
-  std::string text = widget->metaObject()->className();
-  const QString name = widget->objectName();
-  if (!name.isEmpty()) text += " " + name.toStdString();
-  if (const auto* button = qobject_cast<const QAbstractButton*>(widget)) {
-    text += " \"" + button->text().toStdString() + "\"";
-  }
+  const auto* const button = qobject_cast<const QAbstractButton*>(widget);
   const QWidget* const window = widget->window();
-  return text + " in \"" + window->windowTitle().toStdString() + "\" (" +
-         window->metaObject()->className() + ")";
+  return QString("%1 %2 \"%3\" in \"%4\" (%5)")
+      .arg(widget->metaObject()->className(), widget->objectName(),
+           button != nullptr ? button->text() : QString(), window->windowTitle(),
+           window->metaObject()->className())
+      .toStdString();
 }
 
 bool IsControl(const QWidget* widget) {

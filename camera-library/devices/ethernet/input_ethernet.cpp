@@ -12,6 +12,7 @@ constexpr double kSilenceLimit = 2.0;        // seconds, once the device has sen
 constexpr double kFirstSilenceLimit = 15.0;  // seconds, before
 constexpr std::chrono::milliseconds kDrainLimit{1000};
 constexpr std::size_t kLargestDatagram = 2048;
+constexpr double kSameMoment = 0.001;  // seconds
 
 }  // namespace
 
@@ -61,10 +62,13 @@ int cInputEthernet::WriteDirect(Bytes data) {
 }
 
 std::optional<double> cInputEthernet::ArrivalTime() {
-  const double now = Vistrel::LibraryTime();
-  const double arrival = now - data_socket_.AgeOfLatestDatagram();
-  // The system stamps datagrams by the time of day, which somebody may set, and this thread may be
-  // held up between the two readings. The order of the data is certain.
+  // Two clocks are read, which says nothing when the thread was held up in between.
+  double now, arrival;
+  do {
+    now = Vistrel::LibraryTime();
+    arrival = now - data_socket_.AgeOfLatestDatagram();
+  } while (Vistrel::LibraryTime() - now > kSameMoment);
+  // The system stamps datagrams by the time of day, which somebody may set. Their order is certain.
   last_arrival_ = std::clamp(arrival, std::min(last_arrival_, now), now);
   return last_arrival_;
 }

@@ -55,8 +55,9 @@ TEST_F(UsbFaults, ADeviceForWhichTheSystemHasNoRoomGetsItsSentenceAndAnotherTry)
   while (cameras.size() <= kMostCameras) cameras.push_back(BenchCamera(cameras.size() + 1, 12));
   Play(SceneOfSpots(cameras));
   EXPECT_TRUE(Eventually([] { return !CameraManager::X().UnavailableDevices().empty(); }));
+  // Two that are opened at once can take the last room from each other.
   EXPECT_THAT(CameraManager::X().UnavailableDevices(),
-              ElementsAre(AllOf(HasSubstr("Kestrel"), HasSubstr("no room"))));
+              testing::Each(AllOf(HasSubstr("Kestrel"), HasSubstr("no room"))));
   Order("unplug", 1);
   EXPECT_TRUE(Eventually([] { return CameraManager::X().UnavailableDevices().empty(); }));
 }
