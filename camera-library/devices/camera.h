@@ -299,6 +299,7 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   void IncomingFrame(const Frame& frame) override;
   void IncomingDebugMsg(std::string_view text) override;
   void IncomingDisconnect() override;
+  bool ShouldDataWait() override;
   void SendVirtualConfigurationData(const cVirtualConfigurationData& data) override;
   void IncomingXACTError() override;
 

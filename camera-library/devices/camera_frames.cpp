@@ -82,6 +82,12 @@ bool Camera::HasWaitingData() {
   return input != nullptr && input->HasWaitingData();
 }
 
+bool Camera::ShouldDataWait() {
+  std::lock_guard guard(module_lock_);
+  return std::ranges::any_of(modules_,
+                             [this](cCameraModule* module) { return module->IsAhead(this); });
+}
+
 void Camera::IncomingData(Bytes data) {
   ModuleIncomingData(data);
   PacketJunction(data);

@@ -31,6 +31,8 @@ class cInputListener {
  public:
   virtual ~cInputListener() = default;
   virtual void IncomingData(Bytes /*data*/) {}  // a block of frame data
+  // Whether the next block had better wait where it is.
+  virtual bool ShouldDataWait() { return false; }
   virtual void IncomingComm(Bytes /*data*/) {}  // a reply to a command
   // A frame that the input built itself.
   virtual void IncomingFrame(const Vistrel::Frame& /*frame*/) {}

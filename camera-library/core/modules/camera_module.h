@@ -28,6 +28,9 @@ class cCameraModule {
   // Sees every decoded frame. True keeps the frame: the module has added a reference and releases
   // it when done, and the frame doesn't go to the camera's own queue.
   virtual bool PostFrame(FrameCamera* /*camera*/, Frame* /*frame*/) { return false; }
+  // Whether the camera's next data had better wait, because its frame would be lost or cost another
+  // one. Asked only where the system keeps the data meanwhile.
+  virtual bool IsAhead(FrameCamera* /*camera*/) { return false; }
   // Sees every decoded frame before any module's PostFrame, and may change it.
   virtual void PrePostFrame(FrameCamera* /*camera*/, Frame* /*frame*/) {}
 

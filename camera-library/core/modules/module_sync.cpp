@@ -1,11 +1,9 @@
 #include "camera-library/core/modules/module_sync.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <limits>
-#include <thread>
 #include <utility>
 
 #include "camera-library/core/frames/bitmap.h"
@@ -38,7 +36,6 @@ constexpr int kPatience = 10;
 // How long cameras may wait for each other and for the consumer after the program was held up, in
 // seconds. Whoever is still behind then is simply too slow.
 constexpr double kLongestCatchUp = 1;
-constexpr std::chrono::milliseconds kNap{1};
 
 constexpr int kOwnRateRevision = 21;
 
@@ -224,7 +221,7 @@ void cModuleSync::PostGroup(FrameGroup& group, FrameGroup::Modes mode, const Arr
 
 bool cModuleSync::PostFrame(FrameCamera* camera, Frame* frame) {
   frame->AddRef();
-  std::unique_lock guard(lock_);
+  std::lock_guard guard(lock_);
   Member* member = FindMember(camera);
   if (member == nullptr || frame->IsInvalid()) {
     frame->Release();
@@ -237,7 +234,6 @@ bool cModuleSync::PostFrame(FrameCamera* camera, Frame* frame) {
     for (const Member& other : members_) PostFrameIDGroups(other.frames, 0);
   }
   ReconsiderGrouping();
-  if (camera->IsEthernet()) LetOthersCatchUp(camera, guard);
   return true;
 }
 
@@ -266,27 +262,22 @@ void cModuleSync::ReconsiderGrouping() {
   frames_since_proof_ = 0;
 }
 
-// Holds the camera's thread back while its next frame would be lost or cost another one.
-void cModuleSync::LetOthersCatchUp(const FrameCamera* camera, std::unique_lock<LockItem>& guard) {
+bool cModuleSync::IsAhead(FrameCamera* camera) {
+  std::lock_guard guard(lock_);
   if (catching_up_ && !HasBacklog()) catching_up_ = false;
-  for (;;) {
-    const Member* const member = FindMember(camera);  // others may come and go during the naps
-    if (member == nullptr || !IsAhead(*member)) return;
-    if (!std::exchange(catching_up_, true)) catch_up_time_.CatchUp();
-    if (catch_up_time_.Elapsed() > kLongestCatchUp) return;
-    guard.unlock();
-    std::this_thread::sleep_for(kNap);
-    guard.lock();
-  }
+  const Member* const member = FindMember(camera);
+  if (member == nullptr || HasRoomForNext(*member)) return false;
+  if (!std::exchange(catching_up_, true)) catch_up_time_.CatchUp();
+  return catch_up_time_.Elapsed() <= kLongestCatchUp;
 }
 
-bool cModuleSync::IsAhead(const Member& member) const {
+bool cModuleSync::HasRoomForNext(const Member& member) const {
   // A camera has as many frames as there are groups.
   const int groups = Synchronizer::kCapacity - group_pool_.AvailableCount();
-  if (member.frames.Count() + groups >= Synchronizer::kCapacity) return true;
+  if (member.frames.Count() + groups >= Synchronizer::kCapacity) return false;
   const UnmatchedFrames::Entry& oldest = member.frames[UnmatchedFrames::kOldest];
-  if (oldest.frame == nullptr) return false;
-  return std::ranges::any_of(members_, [&](const Member& other) {
+  if (oldest.frame == nullptr) return true;
+  return std::ranges::none_of(members_, [&](const Member& other) {
     const bool is_behind =
         other.frames.Known() == 0 || other.frames[0].time_stamp < oldest.time_stamp;
     return is_behind && other.camera->HasWaitingData();

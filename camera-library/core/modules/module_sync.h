@@ -27,9 +27,8 @@ namespace Vistrel {
 // Complete groups wait in a queue of ten. GetFrameGroup and FrameGroup::Release never wait for the
 // cameras' threads.
 //
-// When the program was held up, each camera's thread finds a backlog. An Ethernet camera that gets
-// ahead of the others, or of the consumer, then waits inside PostFrame, for a second at most until
-// all have caught up; the system keeps its data meanwhile.
+// When the program was held up, each camera's thread finds a backlog. IsAhead then holds back who
+// gets ahead of the others, or of the consumer, for a second at most until all have caught up.
 //
 // All time comes from the frames' own time stamps. In time-stamp mode kFromFrameID the groups'
 // times rise strictly.
@@ -96,6 +95,7 @@ class cModuleSync final : public cCameraModule {
   double LastFrameGroupSpread() const { return last_group_spread_; }
 
   bool PostFrame(FrameCamera* camera, Frame* frame) override;
+  bool IsAhead(FrameCamera* camera) override;
   void FrameRasterize(FrameCamera* camera, Frame* frame, Bitmap& bitmap) override;
 
  private:
@@ -123,8 +123,8 @@ class cModuleSync final : public cCameraModule {
   void DropFrames();
   void ReconsiderGrouping();
 
-  void LetOthersCatchUp(const FrameCamera* camera, std::unique_lock<LockItem>& guard);
-  bool IsAhead(const Member& member) const;
+  // Whether its next frame costs nobody else one.
+  bool HasRoomForNext(const Member& member) const;
   bool HasBacklog() const;
 
   bool PostFrameIDGroups(const UnmatchedFrames& frames, int expected_count);

@@ -30,8 +30,8 @@ class SyncTestCamera : public FrameCamera {
     }
   }
 
-  // Takes a frame from the pool and shows it to the modules, as a camera's input thread does.
-  // False when the pool is empty.
+  // Takes a frame from the pool and shows it to the modules, as a camera's input thread does; over
+  // Ethernet it then waits for the others. False when the pool is empty.
   bool Post(int frame_id, double time_stamp, bool invalid = false) {
     int index;
     if (!pool_.GetAvailableFrame(index)) return false;
@@ -44,13 +44,20 @@ class SyncTestCamera : public FrameCamera {
     Decode(frame);
     latest_id = frame_id;
 
-    std::lock_guard guard(module_mutex_);
-    bool kept = false;
-    for (cCameraModule* module : modules_) kept |= module->PostFrame(this, &frame);
-    if (!kept) pool_.ReleaseFrame(index);
+    {
+      std::lock_guard guard(module_mutex_);
+      bool kept = false;
+      for (cCameraModule* module : modules_) kept |= module->PostFrame(this, &frame);
+      if (!kept) pool_.ReleaseFrame(index);
+    }
+    while (ethernet && IsAhead()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return true;
   }
 
+  bool IsAhead() {
+    std::lock_guard guard(module_mutex_);
+    return std::ranges::any_of(modules_, [this](auto* module) { return module->IsAhead(this); });
+  }
   int FreeFrames() const { return pool_.AvailableCount(); }
   int ModuleCount() const {
     std::lock_guard guard(module_mutex_);

@@ -111,12 +111,24 @@ bool cInputEthernet::ReceiveUntilSilent() {
       const Bytes datagram(buffer.data(), static_cast<std::size_t>(length));
       send_queue_.TakeAcknowledgement(datagram);
       ToListener([datagram](cInputListener& listener) { listener.IncomingData(datagram); });
+      LetOthersCatchUp();
     } else if (IsSilent()) {
       return true;
     }
     send_queue_.ResendOverdue();
   }
   return false;
+}
+
+// Without any lock during the naps, so that whoever asks something of the camera isn't held up.
+void cInputEthernet::LetOthersCatchUp() {
+  constexpr std::chrono::milliseconds kNap{1};
+  const auto should_wait = [this] {
+    bool waits = false;
+    ToListener([&waits](cInputListener& listener) { waits = listener.ShouldDataWait(); });
+    return waits;
+  };
+  while (!close_requested_ && should_wait()) std::this_thread::sleep_for(kNap);
 }
 
 bool cInputEthernet::IsSilent() const {

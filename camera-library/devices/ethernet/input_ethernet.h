@@ -58,6 +58,8 @@ class cInputEthernet final : public cInputBase {
   void ReceiveProc();
   // False when it ended because the connection was closed.
   bool ReceiveUntilSilent();
+  // Leaves its data to the system while the camera is ahead of others.
+  void LetOthersCatchUp();
   bool IsSilent() const;
   void EndConnection();
   void Send(Bytes datagram);
