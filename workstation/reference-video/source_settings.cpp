@@ -6,7 +6,7 @@
 
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
-#include "workstation/reference-video/av_source.h"
+#include "workstation/reference-video/av_file.h"
 #include "workstation/reference-video/scene_recorder.h"
 
 namespace {
@@ -22,6 +22,13 @@ std::optional<int32_t> GetDeviceProperty(CAVSource& source, DeviceProperty prope
 }
 
 }  // namespace
+
+std::vector<std::shared_ptr<CAVSource>> ListVideoSources() {
+  std::vector<std::shared_ptr<CAVSource>> sources;
+  for (int i = 0; const auto camera = DocGetSceneAVCamera(i); ++i) sources.push_back(camera);
+  for (int i = 0; const auto file = DocGetSceneAVFile(i); ++i) sources.push_back(file);
+  return sources;
+}
 
 int ReadDeviceSettings(CAVSource& source) {
   for (const auto& [property, field] :

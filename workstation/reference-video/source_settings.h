@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -9,6 +10,9 @@
 class CAVSource;
 
 // What the user sets on a video source beyond its plain fields. For the user interface's thread.
+
+// The scene's cameras, then its files.
+std::vector<std::shared_ptr<CAVSource>> ListVideoSources();
 
 // The numbered properties of the video cameras by the makers of the marker cameras.
 enum class DeviceProperty : int {

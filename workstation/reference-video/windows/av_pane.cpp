@@ -24,13 +24,6 @@ constexpr int kKindRole = Qt::UserRole;
 constexpr int kIndexRole = Qt::UserRole + 1;
 enum ListedKind : int { kListedCamera = 1, kListedFile = 2 };
 
-std::vector<std::shared_ptr<CAVSource>> AllSceneVideos() {
-  std::vector<std::shared_ptr<CAVSource>> sources;
-  for (int i = 0; const auto camera = DocGetSceneAVCamera(i); ++i) sources.push_back(camera);
-  for (int i = 0; const auto file = DocGetSceneAVFile(i); ++i) sources.push_back(file);
-  return sources;
-}
-
 void FillSettings(PropertyItem& category, CAVSource& source) {
   category
       .AddChoice("Display Style", &source.style.display,
@@ -129,7 +122,7 @@ bool CAVPane::HasWindow(const CAVSource& source) const {
 
 bool CAVPane::ShowSource(CAVSource& source) {
   if (HasWindow(source)) return false;
-  for (const std::shared_ptr<CAVSource>& known : AllSceneVideos()) {
+  for (const std::shared_ptr<CAVSource>& known : ListVideoSources()) {
     if (known.get() != &source) continue;
     auto* const window = new CAVWnd(source.GetName());
     video_row_->addWidget(window, 1);
@@ -172,7 +165,7 @@ void CAVPane::RefreshSourceList() {
   {
     const QSignalBlocker quiet(list_);
     list_->clear();
-    for (int cameras = 0, files = 0; const auto& source : AllSceneVideos()) {
+    for (int cameras = 0, files = 0; const auto& source : ListVideoSources()) {
       auto* const item = new QListWidgetItem(ToQt(source->GetName()), list_);
       item->setToolTip(item->text());
       item->setData(kKindRole, source->IsFile() ? kListedFile : kListedCamera);

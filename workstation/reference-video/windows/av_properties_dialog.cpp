@@ -2,6 +2,7 @@
 
 #include <QBoxLayout>
 #include <QTimer>
+#include <algorithm>
 
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/lumora_camera.h"
@@ -42,14 +43,6 @@ PropertyItem& AddFrameDecimation(PropertyItem& settings, CAVSource& source) {
           "Controls the cameras auto-frame discarding (decimation) feature, this allows the camera "
           "to expose at fast shutter speeds while delivering a reduced number of frames (every "
           "Nth) to the PC.");
-}
-
-template <typename Item>
-bool IsListed(std::shared_ptr<Item> get(int), const void* wanted) {
-  for (int i = 0; const auto item = get(i); ++i) {
-    if (item.get() == wanted) return true;
-  }
-  return false;
 }
 
 bool IsActiveCamera(const CLumoraCam& camera) {
@@ -103,9 +96,8 @@ void CAVPropertiesDlg::ClearTarget() {
 }
 
 void CAVPropertiesDlg::ClearTargetIfGone() {
-  const bool is_source_gone = source_ != nullptr &&
-                              !IsListed(&DocGetSceneAVCamera, source_.get()) &&
-                              !IsListed(&DocGetSceneAVFile, source_.get());
+  const bool is_source_gone =
+      source_ != nullptr && std::ranges::count(ListVideoSources(), source_) == 0;
   const bool is_camera_gone =
       camera_ != nullptr && (!camera_->IsVirtual() || !IsActiveCamera(*camera_));
   if (is_source_gone || is_camera_gone) ClearTarget();
