@@ -7,15 +7,13 @@
 #include <benchmark/benchmark.h>
 
 #include <QApplication>
-#include <QTemporaryDir>
 
+#include "benchmarks/desktop.h"
 #include "workstation/base/text.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/editing/assets/asset_tree.h"
 #include "workstation/editing/assets/file_manager.h"
-#include "workstation/shell/desktop.h"
 #include "workstation/shell/frame/main_frame.h"
-#include "workstation/ui/theme.h"
 
 namespace {
 
@@ -47,10 +45,6 @@ BENCHMARK(RebuildTree)->Arg(500)->Unit(benchmark::kMillisecond)->UseRealTime();
 }  // namespace
 
 int main(int argc, char** argv) {
-  benchmark::Initialize(&argc, argv);
-  const QTemporaryDir home;
-  qputenv("HOME", home.path().toUtf8());
-  const std::unique_ptr<QApplication> qt = ConnectToDisplay(argc, argv);
-  Theme::Apply();
+  const BenchmarkDesktop desktop(argc, argv);
   benchmark::RunSpecifiedBenchmarks();
 }

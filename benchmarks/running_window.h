@@ -10,16 +10,15 @@
 #include <fstream>
 #include <nlohmann/json.hpp>
 
+#include "benchmarks/desktop.h"
 #include "benchmarks/process_usage.h"
 #include "workstation/base/timeline_values.h"
 #include "workstation/data/takes-2d/point_set.h"
 #include "workstation/doors/doc.h"
 #include "workstation/program/window_parts.h"
-#include "workstation/shell/desktop.h"
 #include "workstation/shell/mocap_app.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
 #include "workstation/ui/main_window.h"
-#include "workstation/ui/theme.h"
 #include "workstation/view3d/pane/pane.h"
 
 using namespace std::chrono_literals;
@@ -162,12 +161,7 @@ inline int RunWindowBenchmarks(int argc, char** argv) {
     RunEachCaseAlone(argv[0]);
     return 0;
   }
-  benchmark::Initialize(&argc, argv);
-  const QTemporaryDir home;
-  qputenv("HOME", home.path().toUtf8());
-  qputenv("VISTREL_NETWORK_ADAPTERS", "127.13.0.1/24");  // that of the simulated cameras
-  const std::unique_ptr<QApplication> qt = ConnectToDisplay(argc, argv);
-  Theme::Apply();
+  const BenchmarkDesktop desktop(argc, argv);
   benchmark::RunSpecifiedBenchmarks();
   return 0;
 }

@@ -8,17 +8,15 @@
 #include <benchmark/benchmark.h>
 
 #include <QApplication>
-#include <QTemporaryDir>
 #include <cmath>
 #include <random>
 
+#include "benchmarks/desktop.h"
 #include "benchmarks/process_usage.h"
 #include "workstation/document/items/current_take.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/editing/tracks/track_editor.h"
-#include "workstation/shell/desktop.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
-#include "workstation/ui/theme.h"
 
 namespace {
 
@@ -122,10 +120,6 @@ BENCHMARK_CAPTURE(FillAllGaps, undo, true)->Iterations(1)->Unit(benchmark::kMill
 }  // namespace
 
 int main(int argc, char** argv) {
-  benchmark::Initialize(&argc, argv);
-  const QTemporaryDir home;
-  qputenv("HOME", home.path().toUtf8());
-  const std::unique_ptr<QApplication> qt = ConnectToDisplay(argc, argv);
-  Theme::Apply();
+  const BenchmarkDesktop desktop(argc, argv);
   benchmark::RunSpecifiedBenchmarks();
 }

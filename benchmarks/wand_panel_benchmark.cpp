@@ -11,9 +11,9 @@
 
 #include <QAbstractButton>
 #include <QElapsedTimer>
-#include <QTemporaryDir>
 #include <algorithm>
 
+#include "benchmarks/desktop.h"
 #include "camera-library/devices/camera_list.h"
 #include "workstation/calibration-modules/windows/calibration_dialog.h"
 #include "workstation/calibration-modules/windows/wand_status_view.h"
@@ -24,11 +24,9 @@
 #include "workstation/doors/doc.h"
 #include "workstation/program/window_parts.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
-#include "workstation/shell/desktop.h"
 #include "workstation/shell/mocap_app.h"
 #include "workstation/ui/testing/grid_user.h"
 #include "workstation/ui/testing/scripted_prompt.h"
-#include "workstation/ui/theme.h"
 
 namespace {
 
@@ -140,11 +138,7 @@ void Calibrate(benchmark::State& state, Operator* session, const char* mode) try
 }  // namespace
 
 int main(int argc, char** argv) {
-  benchmark::Initialize(&argc, argv);
-  const QTemporaryDir home;
-  qputenv("HOME", home.path().toUtf8());
-  const std::unique_ptr<QApplication> qt = ConnectToDisplay(argc, argv);
-  Theme::Apply();
+  const BenchmarkDesktop desktop(argc, argv);
   Operator user;
   for (const char* const mode : {"Continuous", "Apply Button"}) {
     benchmark::RegisterBenchmark(mode, Calibrate, &user, mode)

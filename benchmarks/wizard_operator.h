@@ -11,14 +11,13 @@
 #include <fstream>
 #include <nlohmann/json.hpp>
 
+#include "benchmarks/desktop.h"
 #include "camera-library/devices/camera_list.h"
 #include "camera-library/devices/camera_manager.h"
 #include "workstation/program/window_parts.h"
-#include "workstation/shell/desktop.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/shell/mocap_app.h"
 #include "workstation/ui/testing/scripted_prompt.h"
-#include "workstation/ui/theme.h"
 #include "workstation/wizards/frame/wizard_main.h"
 
 // What the benchmarks of the wizards share.
@@ -158,13 +157,8 @@ class WizardOperator : QObject {
 
 // The program's argument, if it has one, is the folder for the pictures.
 inline void RunWizardBenchmarks(int argc, char** argv) {
-  benchmark::Initialize(&argc, argv);
+  const BenchmarkDesktop desktop(argc, argv);
   if (argc > 1) picture_folder = argv[1];
-  const QTemporaryDir home;
-  qputenv("HOME", home.path().toUtf8());
-  qputenv("VISTREL_NETWORK_ADAPTERS", "127.13.0.1/24");  // that of the simulated cameras
-  const std::unique_ptr<QApplication> qt = ConnectToDisplay(argc, argv);
-  Theme::Apply();
   wizard_application.emplace();
   benchmark::RunSpecifiedBenchmarks();
   wizard_application.reset();

@@ -256,6 +256,7 @@ bool DocSelectSceneAVFile(int i) {
       GetHost().ShowMessage("The video " + file->GetName() + " can't be played.");
     }
     GetHost().RefreshViews(CurrentAppMode);
+    RefreshTimelineOfImages();
     if (!is_open) return false;
   }
   if (file == nullptr) return true;
@@ -284,6 +285,10 @@ void SelectSceneVideoOfCurrentTake() {
   }
 }
 
+void RefreshTimelineOfImages() {
+  if (DocGet2DTakeCount() + DocGet3DTakeCount(false) == 0) GetHost().RefreshTimeline();
+}
+
 // --- Removing ---
 
 void DocRemoveSceneAVCamera(int i) {
@@ -297,6 +302,7 @@ void DocRemoveSceneAVFile(int i) {
   if (i < 0) return DocRemoveAllSceneAVFiles();
   if (sources == nullptr || TakeRecording) return;
   RemoveSceneSource(sources->files, sources->selected_file, i, AssetGroup::kSceneVideos);
+  RefreshTimelineOfImages();
 }
 
 void DocRemoveAllSceneAVCameras() {

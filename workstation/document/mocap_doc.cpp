@@ -106,10 +106,7 @@ void CMoCapDoc::DeleteContents() {
 
 void CMoCapDoc::OnNewDocument() {
   DeleteContents();
-  path_.clear();
-  title_ = kUntitled;
-  project_title = title_;
-  project_comments.clear();
+  ForgetName();
   Host& host = GetHost();
   host.CreateScene();
   host.RefreshAssets(AssetGroup::kProject);
@@ -117,11 +114,18 @@ void CMoCapDoc::OnNewDocument() {
   SetModifiedFlag(false);
 }
 
+void CMoCapDoc::ForgetName() {
+  path_.clear();
+  title_ = kUntitled;
+  project_title = title_;
+  project_comments.clear();
+}
+
 void CMoCapDoc::SetPathName(const std::string& path, bool add_to_recent_files) {
   const std::filesystem::path file(path);
   if (!CaselessStringEqual(file.extension().string(), kProjectExtension)) return;
   path_ = std::filesystem::absolute(file).lexically_normal();
-  title_ = file.stem();
+  title_ = file.filename();
   if (add_to_recent_files) GetHost().AddRecentFile(path_);
 }
 

@@ -43,7 +43,8 @@ class CMoCapDoc : public DocumentAccess {
   // Begins a new project.
   void OnNewDocument();
   // Empties the document and loads the file. False, with a message, when that fails: a file that
-  // can't be opened leaves the document as it is, a damaged one leaves it empty.
+  // can't be opened leaves the document as it is, a damaged one leaves it empty. What isn't a
+  // project becomes the content of a new one.
   bool OnOpenDocument(const std::string& path);
   // Ends whatever is going on and forgets everything but the project's name.
   void DeleteContents();
@@ -126,6 +127,7 @@ class CMoCapDoc : public DocumentAccess {
   SceneAVSources* GetSceneAVSources() override { return &scene_av_; }
 
  private:
+  void ForgetName();
   void LoadProject(CMoCapArchive& archive);
   void StoreProject(CMoCapArchive& archive);
   void LoadProjectCalibration(CMoCapArchive& archive);

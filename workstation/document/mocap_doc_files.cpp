@@ -86,10 +86,12 @@ bool CMoCapDoc::OnOpenDocument(const std::string& path) {
   Host& host = GetHost();
   bool is_emptied = false;
   try {
-    KindToLoad(path);  // before anything is lost
+    const FileKind kind = KindToLoad(path);  // before anything is lost
     CMoCapArchive archive(path, CArchive::load);
     DeleteContents();
     is_emptied = true;
+    // A take that is opened alone must not be saved over the project that it has replaced.
+    if (kind != FileKind::kProject) ForgetName();
     host.CreateScene();
     SetModifiedFlag(true);
     if (archive.Size() > 0) Serialize(archive);

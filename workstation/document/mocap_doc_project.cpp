@@ -313,7 +313,8 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
   components.Load(project.grayscale_takes,
                   [&](CMoCapArchive& take) { grayscale_takes_.Serialize(take); });
   grayscale_takes_.LoadTake(0);
-  SetAppMode(AppMode::kEdit);
+  // Where takes were played before, this alone takes over how the cameras were synchronised.
+  if (!SetAppMode(AppMode::kEdit)) DocReload2DTake();
 
   components.Load(project.calibrations, [&](CMoCapArchive& calibration) {
     if (calibration.make_current) ConnectCamerasOfCalibration(calibration.GetFilePath());

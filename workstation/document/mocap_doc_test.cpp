@@ -61,6 +61,7 @@ TEST_F(Project, AnEmptyFileOpensAsAnEmptyDocument) {
   WriteContent(folder_ / "empty.pt2", "");
   EXPECT_TRUE(document_->OnOpenDocument(folder_ / "empty.pt2"));
   ExpectNothingIn(*document_);
+  EXPECT_EQ(document_->GetPathName(), "") << "saving would replace the project that was there";
 }
 
 TEST_F(Project, WhatCannotBeOpenedCostsNothing) {
@@ -92,7 +93,7 @@ TEST_F(Project, OnlyAProjectFileNamesIt) {
   }
   document_->SetPathName(folder_ / "Dance.MCP");
   EXPECT_EQ(document_->GetPathName(), folder_ / "Dance.MCP");
-  EXPECT_EQ(document_->GetTitle(), "Dance");
+  EXPECT_EQ(document_->GetTitle(), "Dance.MCP");
   EXPECT_EQ(DocGetTakeFolder(), folder_.path());
   EXPECT_THAT(recent_files_, ElementsAre(own_path, folder_ / "Dance.MCP"));
 }
@@ -165,6 +166,12 @@ TEST_F(Recordings, ArePlayedWithTheSynchronisationThatTheyWereMadeWith) {
   SetSynchronisationState(static_cast<int>(Synchronisation::kFrameId));
   document_->OnNewDocument();
   document_->LoadFile(path);
+  EXPECT_EQ(GetReconstructionSettings().synchronisation, Synchronisation::kTime);
+
+  const std::string project = folder_ / "show.mcp";
+  ASSERT_TRUE(document_->SaveFile(project));
+  SetSynchronisationState(static_cast<int>(Synchronisation::kFrameId));
+  ASSERT_TRUE(document_->OnOpenDocument(project));
   EXPECT_EQ(GetReconstructionSettings().synchronisation, Synchronisation::kTime);
 }
 

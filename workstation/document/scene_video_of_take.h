@@ -3,3 +3,7 @@
 // Selects the video that was recorded with the take that is played. For a take without one, a video
 // stays selected only when it belongs to no other take either.
 void SelectSceneVideoOfCurrentTake();
+
+// Greyscale takes and videos drive the timeline only while there are no other takes. For when one
+// of them has gone, or another one was selected.
+void RefreshTimelineOfImages();

@@ -43,10 +43,10 @@ TEST_F(DocumentSessionTest, SavesUnderTheChosenNameAndOpensThatAgain) {
   user_.files = {folder_ / "dance.mcp"};
   user_.edit_file_options = [](FileOptions& options) { options.comments = "Second day"; };
   ASSERT_TRUE(session_.Save());
-  EXPECT_EQ(session_.GetTitle(), "dance");
+  EXPECT_EQ(session_.GetTitle(), "dance.mcp");
   ASSERT_TRUE(session_.New());
   ASSERT_TRUE(session_.Open(folder_ / "dance.mcp"));
-  EXPECT_EQ(session_.GetTitle(), "dance");
+  EXPECT_EQ(session_.GetTitle(), "dance.mcp");
   EXPECT_EQ(document_.project_title, "Studio");
   EXPECT_EQ(document_.project_comments, "Second day");
   EXPECT_THAT(user_.asked, testing::IsEmpty());
@@ -57,7 +57,7 @@ TEST_F(DocumentSessionTest, AFileThatIsNotThereLeavesTheProjectAndTheRecentFiles
   DocumentSession::AddRecentFile(folder_ / "gone.cal");
   user_.answers = {Answer::kNo};
   EXPECT_FALSE(session_.Open(folder_ / "gone.cal"));
-  EXPECT_EQ(session_.GetTitle(), "present*");
+  EXPECT_EQ(session_.GetTitle(), "present.mcp*");
   EXPECT_THAT(DocumentSession::GetRecentFiles(),
               testing::Not(testing::Contains(folder_ / "gone.cal")));
 }

@@ -1,11 +1,10 @@
-#include <cstdarg>
-#include <cstdio>
 #include <string>
 
 #include "camera-library/core/frames/bitmap.h"
 #include "camera-library/core/frames/frame.h"
 #include "camera-library/core/frames/frame_camera.h"
 #include "camera-library/core/frames/pixel.h"
+#include "camera-library/core/toolkit/text_format.h"
 
 namespace Vistrel {
 namespace {
@@ -19,15 +18,6 @@ constexpr int kLineHeight = 11;  // pixels
 constexpr int kSmallAdvance = 6;
 constexpr int kMediumAdvance = 8;
 constexpr int kLargeAdvance = 10;
-
-[[gnu::format(printf, 1, 2)]] std::string Text(const char* format, ...) {
-  char text[64];
-  va_list arguments;
-  va_start(arguments, format);
-  std::vsnprintf(text, sizeof text, format, arguments);
-  va_end(arguments);
-  return text;
-}
 
 std::string ModeText(eVideoMode mode) {
   switch (mode) {
@@ -44,7 +34,7 @@ std::string ModeText(eVideoMode mode) {
     case eVideoMode::kNone:
       return "Unknown Mode";
     default:
-      return Text("Unknown Mode (%d)", static_cast<int>(mode));
+      return Core::Format("Unknown Mode (%d)", static_cast<int>(mode));
   }
 }
 
@@ -81,7 +71,7 @@ void DrawObjects(const Frame& frame, const Window::Edges& window, int colour, Bi
 void DrawObjectNumbers(const Frame& frame, const Window::Edges& window, Bitmap& bitmap) {
   for (int i = 0; i < frame.ObjectCount(); ++i) {
     const cObject& object = *frame.Object(i);
-    const std::string number = Text("%d", i);
+    const std::string number = Core::Format("%d", i);
     const int half_width = kSmallAdvance / 2 * static_cast<int>(number.length());
     bitmap.Print(TruncateToPixel(object.X()) - window.left - half_width,
                  TruncateToPixel(object.Y()) - window.top - 3, number.c_str(), kWhite);
@@ -97,20 +87,20 @@ void DrawFrameTexts(const Frame& frame, const FrameCamera& camera, Bitmap& bitma
   const bool has_segments = type == eVideoMode::kSegment || type == eVideoMode::kPrecision;
 
   bitmap.PrintLarge(5, 5, ModeText(type).c_str(), kWhite);
-  print(23, Text("Data    %3.1fKB/s", camera.DataRate() / 1000));
-  print(34, Text("Time    %.2fs", frame.TimeStamp()));
-  print(48, Text("FrameID %03d", frame.FrameID()));
+  print(23, Core::Format("Data    %3.1fKB/s", camera.DataRate() / 1000));
+  print(34, Core::Format("Time    %.2fs", frame.TimeStamp()));
+  print(48, Core::Format("FrameID %03d", frame.FrameID()));
   int y = 59;
   if (type != eVideoMode::kGrayscale) {
-    print(y, Text("Objects %03d", frame.ObjectCount()));
+    print(y, Core::Format("Objects %03d", frame.ObjectCount()));
     y += kLineHeight;
   }
   if (has_segments) {
-    print(y, Text("Segment %04d", frame.SegmentCount()));
+    print(y, Core::Format("Segment %04d", frame.SegmentCount()));
     y += kLineHeight;
   }
   if (has_segments || type == eVideoMode::kObject) {
-    print(y, Text("Merge   %04d", frame.LinkCount()));
+    print(y, Core::Format("Merge   %04d", frame.LinkCount()));
     y += 2 * kLineHeight;
   }
   if (frame.IsEmpty()) print(y, "Empty Frame", kWarningColor);
@@ -135,17 +125,17 @@ void DrawCameraTexts(const FrameCamera& camera, int image_width, Bitmap& bitmap)
   };
   int y = DrawCameraName(camera.Name(), image_width, bitmap);
   if (camera.CustomFPGABits()) {
-    print(y, Text("%.1f%% Custom Bitstream", camera.CustomFPGABitDifference() * 100));
+    print(y, Core::Format("%.1f%% Custom Bitstream", camera.CustomFPGABitDifference() * 100));
     y += kLineHeight;
   }
   print(y, CameraStateText(camera.State()));
   if (camera.CameraIDValid()) {
     y += kLineHeight;
-    print(y, Text("Camera ID %3d", camera.CameraID()));
+    print(y, Core::Format("Camera ID %3d", camera.CameraID()));
   }
-  print(y + 14, Text("Exposure  %3d", camera.Exposure()));
-  print(y + 25, Text("Threshold %3d", camera.Threshold()));
-  print(y + 36, Text("Intensity %3d", camera.Intensity()));
+  print(y + 14, Core::Format("Exposure  %3d", camera.Exposure()));
+  print(y + 25, Core::Format("Threshold %3d", camera.Threshold()));
+  print(y + 36, Core::Format("Intensity %3d", camera.Intensity()));
 }
 
 }  // namespace

@@ -44,7 +44,7 @@ double GroupClock::FromFrameID(const Reading& reading, double arrival) {
   }
   if (id_time_ + reading.shutter_delay == counted) {
     offset_ = counted - arrival;
-    best_offset_ = std::clamp(best_offset_, offset_, offset_ + kLongestPause);
+    best_offset_ = started_ ? std::clamp(best_offset_, offset_, offset_ + kLongestPause) : offset_;
   }
   started_ = from_id_ = true;
   return time_ = time;

@@ -140,6 +140,15 @@ TEST_F(C3DExport, ExpressesPositionsInTheModelsFrame) {
   ASSERT_TRUE(Export({.model_frame = true}));
   EXPECT_THAT(Show("2"), HasSubstr("2: 20,1000,2000,0"));
   EXPECT_EQ(solved_last, -1) << "the models are back where the playback is";
+
+  // The take was opened after another model, which has taken the id.
+  FakeModel wand(7, "Wand", {"Tip"});
+  wand.options.root_frame = true;
+  hips.id = 8;
+  document_.models = {&wand, &hips};
+  tracks_.BindTakeModels();
+  ASSERT_TRUE(Export({.model_frame = true}));
+  EXPECT_THAT(Show("2"), HasSubstr("2: 20,1000,2000,0"));
 }
 
 TEST_F(C3DExport, IncludesUnlabelledTracksWhenAsked) {

@@ -3,6 +3,7 @@
 #include "workstation/document/items/current_take.h"
 #include "workstation/document/items/data_commands.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/document/scene_video_of_take.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/tracking/tracker.h"
 
@@ -77,7 +78,7 @@ void Remove3DTakes(CMoCapDoc& document, const std::vector<int>& takes) {
 void RemoveGrayscaleTakes(const std::vector<int>& takes) {
   for (const int take : takes) DocRemoveGrayscaleTake(take, true);
   GetHost().RefreshAssets(AssetGroup::kSceneVideos);
-  GetHost().RefreshTimeline();
+  RefreshTimelineOfImages();
 }
 
 void RemoveModels(const std::vector<int>& models) {
@@ -89,7 +90,6 @@ void RemoveModels(const std::vector<int>& models) {
   Host& host = GetHost();
   host.RefreshSettings(SettingsPage::kDisplay);
   host.RefreshSettings(SettingsPage::kTracking);
-  host.RefreshTimeline();  // which offers trajectorizing only while there are models
 }
 
 }  // namespace

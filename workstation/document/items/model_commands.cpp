@@ -58,6 +58,7 @@ bool MarkerRenaming::Rename(int marker, const std::string& name) {
   if (found == nullptr || found->GetName() == name) return false;
   found->SetName(name);
   model_->BumpReaders();
+  CurrentDocument().SetModifiedFlag(true);
   return changed_ = true;
 }
 

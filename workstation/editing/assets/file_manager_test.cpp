@@ -8,8 +8,10 @@
 #include <QTest>
 #include <filesystem>
 
+#include "workstation/base/timeline_values.h"
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/editing/testing/assets_for_tests.h"
+#include "workstation/shell/timeline/time_frame_bar.h"
 #include "workstation/tracking/files/model_file.h"
 
 namespace {
@@ -176,6 +178,20 @@ TEST_F(AssetsTest, SwitchesAModelsTrackingOffAndOn) {
   EXPECT_TRUE(model->IsEnabled());
 }
 
+TEST_F(AssetsTest, ClosingAModelLeavesTheTimelineWhereItIs) {
+  SetAppMode(AppMode::kEdit);
+  OpenTakes(DataKind::k2DTake, 1);
+  AddModel(SampleRigidBody());
+  const auto* const trajectorize = frame_.GetTimeline().findChild<QWidget*>("1033");
+  EXPECT_TRUE(trajectorize->isEnabled());
+  CTimeFrameBar::SetCurrentFrame(7);
+  user_.answers = {Answer::kYes};
+  Choose({{AssetKind::kRigidBody, 0}}, 33047);
+  EXPECT_EQ(DocGetSkeletonCount(), 0);
+  EXPECT_EQ(CurrentFrame, 7);
+  EXPECT_FALSE(trajectorize->isEnabled());
+}
+
 class RenameMarkersetTest : public AssetsTest {
  protected:
   RenameMarkersetTest() {
@@ -199,8 +215,10 @@ class RenameMarkersetTest : public AssetsTest {
 
 TEST_F(RenameMarkersetTest, RenamesAtOnceAndTakesItBackOnlyWhenAskedTo) {
   ASSERT_EQ(list_->topLevelItemCount(), 4);
+  document_.SetModifiedFlag(false);
   list_->topLevelItem(1)->setText(0, "Tip");
   EXPECT_EQ(Names()[1], "Tip");
+  EXPECT_TRUE(document_.IsModified());
   frame_.SendMessage(HostMessage::kResetCameraWindow, 0, 0);
   PressKey(dialog_, Qt::Key_Escape);
   dialog_->close();

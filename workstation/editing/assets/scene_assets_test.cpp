@@ -6,12 +6,14 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "workstation/base/timeline_values.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/editing/testing/assets_for_tests.h"
 #include "workstation/reference-video/av_file.h"
+#include "workstation/shell/timeline/time_frame_bar.h"
 #include "workstation/ui/controls/property_grid.h"
 
 namespace {
@@ -148,9 +150,11 @@ TEST_F(SceneAssetsTest, OffersWhatTheNodeIsFor) {
 
 class SceneFilesTest : public AssetsTest {
  protected:
-  void OpenVideo(const std::string& name) {
+  void OpenVideo(const std::string& name, int seconds = 1) {
     const std::string path = folder_ / name;
-    const std::string make = "ffmpeg -v error -f lavfi -i color=size=64x48:rate=25:duration=1 ";
+    const std::string make =
+        "ffmpeg -v error -f lavfi -i color=size=64x48:rate=25:duration=" + std::to_string(seconds) +
+        " ";
     ASSERT_EQ(std::system((make + path).c_str()), 0);
     DocAddSceneAVFile(path);
   }
@@ -188,6 +192,29 @@ TEST_F(SceneFilesTest, ATakeBringsItsVideoAlong) {
   EXPECT_THAT(Files(), ElementsAre("*b-2001.avi", "a-2001.avi"));
   Choose({video}, 33173);
   EXPECT_THAT(Files(), ElementsAre("b-2001.avi", "a-2001.avi"));
+}
+
+TEST_F(SceneFilesTest, TheTimelineFollowsThemOnlyWithoutTakes) {
+  SetAppMode(AppMode::kEdit);
+  OpenVideo("short.avi", 2);
+  OpenVideo("long.avi", 4);
+  Choose({{AssetKind::kSceneVideoFile, 1}}, 33173);
+  EXPECT_EQ(RangeEnd, 400);
+  Choose({{AssetKind::kSceneVideoFile, 0}}, 33173);
+  EXPECT_EQ(RangeEnd, 200);
+  user_.answers = {Answer::kYes, Answer::kYes, Answer::kYes};
+  Choose({{AssetKind::kSceneVideoFile, 0}}, 33136);
+  EXPECT_EQ(RangeEnd, 100);
+
+  OpenTakes(DataKind::k2DTake, 1);
+  RunScript("grayscale_take_format_for_tests.py", "make 1 " + folder_ / "images.grs");
+  document_.LoadFile(folder_ / "images.grs");
+  CTimeFrameBar::SetCurrentFrame(7);
+  Choose({{AssetKind::kSceneVideoFile, 0}}, 33173);
+  Choose({{AssetKind::kSceneVideoFile, 0}}, 33136);
+  Choose({{AssetKind::kGrayscaleTake, 0}}, 33136);
+  EXPECT_EQ(DocGetGrayscaleTakeCount() + DocGetSceneAVFileCount(), 0);
+  EXPECT_EQ(CurrentFrame, 7);
 }
 
 TEST_F(SceneFilesTest, AreClosedWhenTheUserAgrees) {

@@ -17,6 +17,7 @@
 #include "workstation/shell/frame/main_view.h"
 #include "workstation/shell/frame/wizard_frame.h"
 #include "workstation/shell/news/help_commands.h"
+#include "workstation/shell/timeline/time_frame_bar.h"
 #include "workstation/ui/controls/timeline_access.h"
 #include "workstation/ui/document_session.h"
 #include "workstation/ui/prompt.h"
@@ -208,6 +209,9 @@ CToolPageDlg* CMainFrame::FindPage(SettingsPage page) { return settings_->FindPa
 
 void CMainFrame::RefreshAssets(AssetGroup group) {
   if (assets_pane_ != nullptr) assets_pane_->UpdateTree(group);
+  if (group >= AssetGroup::kSkeletons && group <= AssetGroup::kFaceTemplates) {
+    CTimeFrameBar::UpdateTrajectorizeButtons();
+  }
   const bool may_have_videos = group == AssetGroup::kProject ||
                                group == AssetGroup::kSceneCameras ||
                                group == AssetGroup::kSceneVideos;

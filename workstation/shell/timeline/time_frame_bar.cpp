@@ -86,15 +86,19 @@ void CTimeFrameBar::UpdateBar(bool reset) {
   PlaybackSpeed = std::min(source.rate, kMaxPlaybackSpeed);
   PlaybackStep = 1;
   PlaybackLoop = true;
-  const bool can_trajectorize = CanTrajectorizeTimelineSource();
+  UpdateTrajectorizeButtons();
   for (CTimeFrameBar* const bar : timeline_bars) {
-    bar->trajectorize_->setEnabled(can_trajectorize);
     // Before it hears of any frame: what it shows may be gone.
     if (bar->editor_ != nullptr) bar->editor_->Reload();
   }
   SetFrameRange(std::max(source.total, kLeastTotal), source.first, source.last);
   SetCurrentFrame(RangeStart);
   ShowPlayback();
+}
+
+void CTimeFrameBar::UpdateTrajectorizeButtons() {
+  const bool is_possible = CanTrajectorizeTimelineSource();
+  for (CTimeFrameBar* const bar : timeline_bars) bar->trajectorize_->setEnabled(is_possible);
 }
 
 void CTimeFrameBar::ExtendRange(int frames) {

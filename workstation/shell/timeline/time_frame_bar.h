@@ -32,6 +32,8 @@ class CTimeFrameBar : public QWidget, public TimelineAccess, private CTimer::Tar
   // Stops playback. With `reset` the timeline begins anew with the data that is active: its range,
   // its rate, its first frame.
   void UpdateBar(bool reset);
+  // Of all bars, for when models have come or gone: trajectorizing needs one.
+  static void UpdateTrajectorizeButtons();
   // Makes the range reach that far, unless the take has a marked one.
   void ExtendRange(int frames);
   // Of all bars. The operator may choose a range up to `total`; one that is too short grows.

@@ -94,7 +94,6 @@ std::shared_ptr<CSkeleton2> CSkeleton2::Clone() const {
   copy->symmetry = symmetry;
   copy->label_bone = label_bone;
   copy->editing = editing;
-  copy->create_mode = create_mode;
   copy->recording = recording;
   copy->attached_views = attached_views;
 

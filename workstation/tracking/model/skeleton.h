@@ -195,7 +195,6 @@ class CSkeleton2 : public CData, public CModel, public std::enable_shared_from_t
   int32_t symmetry = 0;        // kSymmetricLengths, kSymmetricOrientation
   int32_t label_bone = 0;      // the place of the bone that the name is shown at
   bool editing = false;        // in a wizard, where single bones can be deleted
-  bool create_mode = false;    // a face template that is being put together
   bool marker_driven = false;  // from its first marker until its last goes or it repeats another
   ModelRecordingOptions recording;
   std::vector<AttachedView> attached_views;

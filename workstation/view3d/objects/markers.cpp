@@ -70,6 +70,15 @@ bool AreAllMarkersGone() {
   return CReconstruct3D::IsRunning() && latest != nullptr && latest->GetCount() == 0;
 }
 
+// The selected markers learn where they are now. Null stands for one that isn't there, and leaves
+// its entry as it was.
+void FollowSelection(const std::function<std::shared_ptr<C3DMarker>(int32_t id)>& find_marker) {
+  for (const CSelectList::Entry& entry : GetSelectList().GetAll()) {
+    if (entry->GetType() != SceneItemType::k3DMarker) continue;
+    if (const auto marker = find_marker(entry->GetId())) entry->FollowMarker(*marker);
+  }
+}
+
 }  // namespace
 
 void SetMarkerDiameter(int millimetres) {
@@ -128,16 +137,20 @@ void CRO3DMarkers::FetchFrame() {
   const std::shared_ptr<C3DMarkerSet> frame = AreAllMarkersGone() ? nullptr : DocGet3DMarkerSet(-1);
   frame_.clear();
   if (frame) frame_ = frame->GetAll();
-  for (const CSelectList::Entry& entry : GetSelectList().GetAll()) {
-    if (entry->GetType() != SceneItemType::k3DMarker) continue;
-    const auto same = std::ranges::find(frame_, entry->GetId(), &C3DMarker::GetId);
-    if (same != frame_.end()) entry->FollowMarker(**same);
-  }
+  FollowSelection([this](int32_t id) {
+    const auto same = std::ranges::find(frame_, id, &C3DMarker::GetId);
+    return same != frame_.end() ? *same : nullptr;
+  });
 }
 
 void CRO3DMarkers::FetchTrajectories() {
   trajectory_positions_ = GetTrajectoryPositions();
   shows_trajectories_ = !trajectory_positions_.empty();
+  FollowSelection([this](int32_t id) -> std::shared_ptr<C3DMarker> {
+    if (id < 1 || id > std::ssize(trajectory_positions_)) return nullptr;
+    const std::optional<CVector3>& position = trajectory_positions_[id - 1];
+    return position ? std::make_shared<C3DMarker>(id, *position) : nullptr;
+  });
 }
 
 void CRO3DMarkers::Draw(gfx::Canvas& canvas, const C3DView& view) {

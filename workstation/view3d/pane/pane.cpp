@@ -34,7 +34,8 @@ C3DPane::C3DPane(Role role)
     window->on_custom_view_moved = [this](const CCustomView& view) {
       for (C3DWnd* const other : windows_) other->FollowCustomView(view);
     };
-    window->toggle_detached = [this, window] { ToggleDetached(*window); };
+    // A guest's windows go with its page.
+    if (role == Role::kMain) window->toggle_detached = [this, window] { ToggleDetached(*window); };
   }
   splitter_ = new CSplitCtrl(CSplitCtrl::Type::kBothBars, Theme::kStep,
                              {windows_[0], windows_[1], windows_[2], windows_[3]});

@@ -94,6 +94,15 @@ TEST_F(ScenePaneTest, AVideoCamerasViewStandsWhereItFilmsAndGoesWithIt) {
   document_->GetSceneAVSources()->selected_file = 0;
   pane_.RebuildCameraViews(CurrentAppMode);
   EXPECT_EQ(ViewName(), "take-2001.avi");
+
+  // Back before the cameras, it is the view of the one whose picture is shown.
+  DocAddSceneAVCamera("Lumora Camera2002", 2002);
+  document_->GetSceneAVSources()->selected_camera = 1;
+  pane_.RebuildCameraViews(AppMode::kCapture);
+  EXPECT_EQ(ViewName(), "Lumora (2002)");
+  pane_.RebuildCameraViews(CurrentAppMode);
+  EXPECT_EQ(ViewName(), "take-2001.avi");
+
   DocRemoveSceneAVFile(0);
   pane_.RebuildCameraViews(CurrentAppMode);
   EXPECT_EQ(ViewName(), "User");
@@ -140,8 +149,10 @@ TEST_F(ScenePaneTest, CameraAndCustomViewsStayCurrentWhenTheCamerasChange) {
   pane_.AddCustomView("Mine");
   C3DWnd& other = pane_.GetWindow(1);
   other.GetCommands().Run(Command::kFirstListedView);
+  EXPECT_TRUE(window_.GetCommands().GetState(Command::kResetView).enabled);
   pane_.RunViewCommand(Command{50601});
   EXPECT_EQ(ViewName(), "Camera 3");
+  EXPECT_FALSE(window_.GetCommands().GetState(Command::kResetView).enabled);
 
   DocRemoveCamera(102, false);
   pane_.RebuildCameraViews(AppMode::kCapture);
@@ -172,6 +183,9 @@ TEST_F(ScenePaneTest, LayoutsShowTheirWindowsAndADetachedOneComesBack) {
   pane_.RunViewCommand(Command::kDetachView);
   EXPECT_TRUE(!window_.isWindow() && window_.IsDrawable());
   EXPECT_EQ(window_.geometry(), place);
+
+  C3DPane guest(C3DPane::Role::kGuest);
+  EXPECT_FALSE(guest.GetWindow(0).GetCommands().GetState(Command::kDetachView).visible);
 }
 
 TEST_F(ScenePaneTest, AutomaticRotationGoesOnUntilTheNextClick) {

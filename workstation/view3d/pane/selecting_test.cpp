@@ -130,6 +130,20 @@ TEST_F(SelectingTest, TrajectoriesGoByTheirRowsInTheMarkerList) {
   EXPECT_LT(std::ranges::find(texts, "Prop"), std::ranges::find(texts, "Tip"));
 }
 
+TEST_F(SelectingTest, ASelectedTrajectoryTellsWhereItIsNow) {
+  auto track = std::make_unique<C3DTrackStream>(1, "Wand", 1, "Tip");
+  track->SetAtGrow(0, C3DTrack(0, CVector3{0.5f, 1.3f, 0}));
+  track->SetAtGrow(1, C3DTrack(0.01f, CVector3{0.5f, 1, 0}));
+  C3DTrackStreamArray& takes = *document_->Get3DTakes();
+  takes.AppendToCurrentTake(std::move(track));
+  takes.SetCurrentFrame(0);
+  DocSet3DDataActive(true);
+  EXPECT_THAT(DrawnTexts(), Not(Contains("3D Marker")));
+  Click({550, 150});
+  takes.SetCurrentFrame(1);
+  EXPECT_THAT(DrawnTexts(), Contains("0.500, 1.000, 0.000"));
+}
+
 class LiveSelectingTest : public StudioTest, public UserAtPane {
  protected:
   // Frames come only now and then, and the markers must not go meanwhile.
@@ -266,6 +280,15 @@ TEST_F(DeletingTest, EachModelIsAskedAboutOnceAndTrackingGoesOn) {
     DrawFrame();
     GetTracker().Stop();
   }
+}
+
+TEST_F(DeletingTest, AModelThatAWizardIsMakingStaysWithoutAQuestion) {
+  AddPerson();
+  const std::shared_ptr<CSkeleton2> made = LoadSkeletonTemplate(SkeletonTemplate::kRigidBody);
+  selection_.AddNew(*made->GetRootBone());
+  PressKey(&window_, Qt::Key_Delete);
+  EXPECT_THAT(prompt_.asked, IsEmpty());
+  EXPECT_EQ(DocGetSkeletonCount(), 1);
 }
 
 TEST_F(DeletingTest, AnEditedSkeletonLosesOnlyItsSelectedBones) {

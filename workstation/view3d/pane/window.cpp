@@ -152,9 +152,15 @@ void C3DWnd::MakeCurrent(C3DView& view) {
 }
 
 void C3DWnd::RebuildCameraViews(AppMode mode) {
-  const std::optional<int32_t> shown = CameraIdOf(*current_);
+  std::optional<int32_t> shown = CameraIdOf(*current_);
   const SceneItemType kind = current_->GetTypeCode();
-  const bool shows_scene_video = kind == SceneItemType::kSceneCameraView;
+  const auto* const video = dynamic_cast<const CSceneCameraView*>(current_);
+  if (video != nullptr && video->IsOfFile() && mode == AppMode::kCapture) {
+    // Whichever camera has filmed it, the picture is the current one's from now on.
+    const std::shared_ptr<CAVCamera> camera = DocGetCurrentSceneAVCamera();
+    if (camera) shown = camera->GetID();
+  }
+  const bool shows_scene_video = video != nullptr;
   RemoveCameraViews();
   for (int i = 0; const std::shared_ptr<CCameraBase> camera = DocGetCamera(i); ++i) {
     AddCameraView(i, *camera);

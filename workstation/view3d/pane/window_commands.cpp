@@ -7,6 +7,7 @@
 #include "workstation/view3d/selection/select_list.h"
 #include "workstation/view3d/selection/surroundings.h"
 #include "workstation/view3d/tools/edit_commands.h"
+#include "workstation/view3d/views/camera_view.h"
 #include "workstation/view3d/views/custom_view.h"
 
 namespace {
@@ -28,6 +29,11 @@ constexpr int kMostListedViews = 100;
 constexpr Command kPresetCommands[] = {
     Command::kViewFront, Command::kViewLeft,   Command::kViewRight, Command::kViewTop,
     Command::kViewBack,  Command::kViewBottom, Command::kViewUser};
+
+// It stands where its camera does, whatever the user wants.
+bool IsBoundToCamera(const C3DView& view) {
+  return dynamic_cast<const CCameraView*>(&view) != nullptr;
+}
 
 }  // namespace
 
@@ -64,15 +70,19 @@ void C3DWnd::HandleCommands() {
       [this](CommandState& state) { state.checked = current_->IsPerspective(); });
   handle(Command::kRotateClockwise, [this] { StartRotating(true); });
   handle(Command::kRotateCounterClockwise, [this] { StartRotating(false); });
-  handle(Command::kResetView, [this] {
-    current_->ResetEye();
-    ReportMove();
-  });
+  handle(
+      Command::kResetView,
+      [this] {
+        current_->ResetEye();
+        ReportMove();
+      },
+      [this](CommandState& state) { state.enabled = !IsBoundToCamera(*current_); });
   handle(
       Command::kFollow, [this] { ToggleFollowing(); },
       [this](CommandState& state) {
         state.checked = current_->IsFollowing();
-        state.enabled = *state.checked || GetSelectList().FindType(SceneItemType::kBone) >= 0;
+        state.enabled = *state.checked || (!IsBoundToCamera(*current_) &&
+                                           GetSelectList().FindType(SceneItemType::kBone) >= 0);
       });
   HandleHideCommands(commands_);
   handle(

@@ -8,6 +8,8 @@
 #include "workstation/view3d/objects/registry.h"
 #include "workstation/view3d/objects/scene_state.h"
 #include "workstation/view3d/preview/preview_pages.h"
+#include "workstation/view3d/selection/select_list.h"
+#include "workstation/view3d/selection/surroundings.h"
 
 namespace {
 
@@ -110,11 +112,17 @@ bool C3DHelperWnd::Render() {
 
 // --- Events ---
 
-void C3DHelperWnd::showEvent(QShowEvent*) { blink_timer_.start(); }
+// What is selected in the main window blinks by a timer of its own, and the two would undo each
+// other's changes.
+void C3DHelperWnd::showEvent(QShowEvent*) {
+  GetToolPane().SetBlinking(false);
+  blink_timer_.start();
+}
 
 void C3DHelperWnd::hideEvent(QHideEvent*) {
   blink_timer_.stop();
   SelectionBlinkColour = kSelectionColour;
+  GetToolPane().SetBlinking(GetSelectList().GetCount() > 0);
 }
 
 void C3DHelperWnd::mousePressEvent(QMouseEvent* event) {

@@ -4,6 +4,8 @@
 #include "workstation/ui/testing/user_for_tests.h"
 #include "workstation/view3d/models/skeleton_object.h"
 #include "workstation/view3d/selection/mouse_handler.h"
+#include "workstation/view3d/selection/select_list.h"
+#include "workstation/view3d/selection/surroundings.h"
 #include "workstation/view3d/testing/objects_for_tests.h"
 
 namespace {
@@ -117,6 +119,22 @@ TEST_F(PreviewTest, TheEyeFliesRoundThePartAndItsMarkersBlink) {
   preview_.Update(3);
   EXPECT_EQ(view.GetEye(), (CVector3{0.5f, 0.5f, 1}));
   EXPECT_FALSE(LitArea(Picture()).isEmpty());  // the floor
+}
+
+TEST_F(PreviewTest, WhatIsSelectedElsewhereDoesNotBlinkMeanwhile) {
+  struct : ToolPane {
+    void SetBlinking(bool on) override { blinks = on; }
+    bool blinks = false;
+  } pane;
+  SetToolPane(&pane);
+  C3DMarker marker(1, {});
+  GetSelectList().AddNew(marker);
+  preview_.hide();
+  EXPECT_TRUE(pane.blinks);
+  preview_.show();
+  EXPECT_FALSE(pane.blinks);
+  GetSelectList().RemoveAll();
+  SetToolPane(nullptr);
 }
 
 }  // namespace

@@ -45,6 +45,8 @@ bool DeleteBoneOrModel(const CSelectObject& entry, std::set<int32_t>& asked) {
   if (bone == nullptr) return false;
   const bool edited = bone->GetOwner()->editing;
   const int32_t model_id = bone->GetOwner()->GetId();
+  // One that a wizard is still making can't be closed.
+  if (!edited && DocFindSkeletonById(model_id) != bone->GetOwner()) return false;
   if (!edited && !(asked.insert(model_id).second &&
                    GetPrompt().Confirm(QuestionBeforeClosing(*bone->GetOwner())))) {
     return false;

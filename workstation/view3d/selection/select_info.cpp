@@ -94,12 +94,14 @@ std::string JoinInfoColumn(const InfoRows& rows, std::string CSelectObject::Info
 
 InfoRows CSelectObject::GetInfo(InfoOptions options) const {
   const std::shared_ptr<CData> object = GetObject();
-  const CVector3 place = position.value_or(CVector3{});
   if (const std::shared_ptr<CBoneMarker> marker = GetBoneMarker()) {
-    return {
-        {"Type", "3D Marker"}, {"Name", marker->GetName()}, {"Position(m)", PlaceAsText(place)}};
+    return {{"Type", "3D Marker"},
+            {"Name", marker->GetName()},
+            {"Position(m)", PlaceAsText(marker->GetWorldPosition())}};
   }
-  if (marker_copy_ != nullptr) return DescribeMarker(*marker_copy_, place);
+  if (marker_copy_ != nullptr) {
+    return DescribeMarker(*marker_copy_, position.value_or(CVector3{}));
+  }
   if (const auto* const bone = dynamic_cast<CBone2*>(object.get())) {
     return DescribeBone(*bone, options);
   }

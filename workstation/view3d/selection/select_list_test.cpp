@@ -103,6 +103,9 @@ TEST_F(SelectListTest, EachKindIsDescribed) {
     EXPECT_EQ(entry->GetInfoHeader({true, true}), labels);
     EXPECT_EQ(entry->GetInfoText({true, true}), values);
   }
+  bone.SetPosePosition({0, 2, 0});
+  EXPECT_EQ(selection_.GetAt(selection_.Find(spot))->GetInfoText(),
+            "3D Marker;Spot;0.000, 2.500, 0.000;");
 }
 
 }  // namespace

@@ -22,9 +22,10 @@ void AppendRays(std::vector<gfx::Vertex>& ends, const CMarkerRaySet& rays) {
 bool CRORays::Update() {
   if (SelectedRaysMask == 0 && UntrackedRaysMask == 0) return true;
   const bool stale = GetSelectList().GetChanges().HasChanges(this, 1, true) || SceneDirty;
-  if (DocIs3DDataActive() && (DocHas3DTracksChanged(this, 1, true) || stale) &&
-      FetchFromTrajectories()) {
-    return true;
+  of_trajectories_ &= DocIs3DDataActive();
+  if (DocIs3DDataActive() && (DocHas3DTracksChanged(this, 1, true) || stale)) {
+    of_trajectories_ = FetchFromTrajectories();
+    if (of_trajectories_) return true;
   }
   const bool new_frame = DocHas3DMarkerStreamChanged(this, 1, true);
   // The document drops frames without markers, yet those are the ones whose rays tell the most.
@@ -60,7 +61,7 @@ bool CRORays::FetchFromTrajectories() {
 }
 
 void CRORays::FetchFromFrame(const C3DMarkerSet* frame) {
-  selected_.clear();
+  if (!of_trajectories_) selected_.clear();
   untracked_.clear();
   if (frame == nullptr) return;
   if (const std::shared_ptr<CMarkerRaySetList> unused = frame->GetRayList()) {
@@ -68,7 +69,8 @@ void CRORays::FetchFromFrame(const C3DMarkerSet* frame) {
       if (of_camera != nullptr) AppendRays(untracked_, *of_camera);
     }
   }
-  if (GetSelectList().GetCount() == 0) return;
+  // A trajectory's id would pass for that of a marker.
+  if (of_trajectories_ || GetSelectList().GetCount() == 0) return;
   for (const auto& marker : frame->GetAll()) {
     if (IsMarkerSelected(marker->GetId())) AppendRays(selected_, marker->rays);
   }

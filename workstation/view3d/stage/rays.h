@@ -34,6 +34,7 @@ class CRORays : public CRenderObject {
   bool FetchFromTrajectories();
   void FetchFromFrame(const C3DMarkerSet* frame);
 
+  bool of_trajectories_ = false;  // the selected rays
   std::vector<gfx::Vertex> selected_;
   std::vector<gfx::Vertex> untracked_;
   gfx::PackedColour selected_colour_ = 0x00FF00;

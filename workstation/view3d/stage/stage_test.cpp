@@ -196,6 +196,9 @@ TEST_F(StageTest, ASelectedTrajectoryHasALineToEachStoredCameraThatSawIt) {
   C3DMarker second(2, at);
   GetSelectList().AddNew(second);
   Render();
+  // The take's 2D data is reconstructed meanwhile, and its markers have the same ids.
+  AddFrame({at, at})->GetAt(1)->rays.Add(std::make_shared<CMarkerRay>(at, at));
+  Render();
   std::vector<CVector3> ends;
   for (const gfx::Vertex& end : rays.GetSelectedRays()) ends.push_back(end.position);
   EXPECT_THAT(ends, ElementsAre(CVector3{0, 2, 0}, at, CVector3{3, 2, 0}, at));

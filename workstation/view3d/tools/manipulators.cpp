@@ -58,6 +58,12 @@ void EditSelectedBoneMarkers(const std::function<void(CBoneMarker&)>& edit) {
   }
 }
 
+// In the world.
+CQuaternion ParentRotationOf(const CBone2& bone) {
+  const auto model_lock = bone.LockOwner();
+  return bone.IsRoot() ? CQuaternion() : bone.GetParent()->GetWorldRotation();
+}
+
 bool IsBoneOfCharacter(const CBone2& bone) {
   return bone.GetOwner()->GetTypeCode() == SceneItemType::kSkinnedMesh;
 }
@@ -166,9 +172,8 @@ void C3DRotateModifier::OnDrag(const C3DView& view, QPoint point) {
   if (CoordinateSpace == GizmoSpace::kLocal) {
     return ApplyOrientation(QuaternionProduct(turn, item_start_orientation_));
   }
-  if (const std::shared_ptr<CBone2> bone = ManipulatedBone(); bone != nullptr && !bone->IsRoot()) {
-    const auto model_lock = bone->LockOwner();
-    const CQuaternion parent = bone->GetParent()->GetWorldRotation();
+  if (const std::shared_ptr<CBone2> bone = ManipulatedItem()->GetBone()) {
+    const CQuaternion parent = ParentRotationOf(*bone);
     turn = QuaternionProduct(QuaternionProduct(parent, turn), parent.Conjugate());
   }
   ApplyOrientation(QuaternionProduct(item_start_orientation_, turn));
@@ -185,7 +190,7 @@ void C3DRotateModifier::ApplyOrientation(const CQuaternion& rotation) {
       NoteModelEdit(*item->GetBone());
       break;
     case SceneItemType::kBoneMarker:
-      EditSelectedBoneMarkers([&](CBoneMarker& marker) { marker.UpdateForRotation(rotation); });
+      SwingBoneMarkers(*item->GetBone(), rotation);
       break;
     case SceneItemType::kCustomView:
       for (CCustomView* const view : GetToolPane().GetCopiesOfCustomView(item->GetId())) {
@@ -201,6 +206,18 @@ void C3DRotateModifier::ApplyOrientation(const CQuaternion& rotation) {
     default:
       gizmo_matrix_ = {};
   }
+}
+
+// Their bones may stand in any way, so it is the turn in the world that they share.
+void C3DRotateModifier::SwingBoneMarkers(const CBone2& bone, const CQuaternion& rotation) const {
+  const CQuaternion parent = ParentRotationOf(bone);
+  const CQuaternion before = QuaternionProduct(item_start_orientation_, parent);
+  const CQuaternion turn =
+      QuaternionProduct(before.Conjugate(), QuaternionProduct(rotation, parent));
+  EditSelectedBoneMarkers([&turn](CBoneMarker& marker) {
+    const auto model_lock = marker.GetBone()->LockOwner();
+    marker.UpdateForRotation(QuaternionProduct(marker.GetBone()->GetWorldRotation(), turn));
+  });
 }
 
 void C3DRotateModifier::RotateBone(CBone2& bone, const CQuaternion& rotation) const {

@@ -52,6 +52,8 @@ class C3DRotateModifier : public C3DModifier {
   // Radians; not finite when the drag tells none.
   float GetDraggedAngle(const C3DView& view, QPoint point) const;
   void RotateBone(CBone2& bone, const CQuaternion& rotation) const;
+  // All selected ones, by as much as takes the bone from where it stands to this rotation.
+  void SwingBoneMarkers(const CBone2& bone, const CQuaternion& rotation) const;
   // The selected bone markers keep the places that they were swung to.
   void CaptureMarkerOffsets();
 };

@@ -158,6 +158,24 @@ TEST_F(ManipulatorsTest, BoneMarkersMoveAloneAndSwingTogether) {
               IsPointNear(TransformPoint({0, -0.6f, -0.3f}, turn), 0.01));
 }
 
+TEST_F(ManipulatorsTest, BoneMarkersSwingAlikeHoweverTheirBonesStand) {
+  root_.SetRotation(QuaternionFromYawPitchRoll(0.7f, 0.4f, 0));
+  left_arm_.SetRotation(QuaternionFromAxis({0, 0, 1}, 0.3f));
+  CoordinateSpace = GizmoSpace::kWorld;
+  CBoneMarker& first = AddBoneMarker(left_arm_, {0.2f, 0.1f, 0});
+  CBoneMarker& second = AddBoneMarker(right_arm_, {0, 0.1f, 0.2f});
+  const auto from_joint = [](CBoneMarker& marker) {
+    return marker.GetWorldPosition() - marker.GetBone()->GetWorldPosition();
+  };
+  const CVector3 before[] = {from_joint(first), from_joint(second)};
+  Manipulate(first, Command::kRotateTool);
+  selection_.AddNew(second);
+  DragGizmo(OnRing(30), OnRing(60));
+  const CMatrix4 turn = CMatrix4::RotationZ(0.5f);
+  EXPECT_THAT(from_joint(first), IsPointNear(TransformNormal(before[0], turn), 0.01));
+  EXPECT_THAT(from_joint(second), IsPointNear(TransformNormal(before[1], turn), 0.01));
+}
+
 TEST_F(ManipulatorsTest, AViewMovesAndTurnsInEveryWindowAndALineAsAWhole) {
   pane_.AddCustomView("Mine");
   const auto line = std::make_shared<C3DLine>(1, std::vector<CVector3>{});

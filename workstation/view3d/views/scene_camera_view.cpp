@@ -42,9 +42,10 @@ CSceneCameraView::CSceneCameraView(const CAVSource& source)
   name_ = NameOf(source);
 }
 
+bool CSceneCameraView::IsOfFile() const { return key_ == kFileKey; }
+
 bool CSceneCameraView::LooksThrough(const CAVSource& source) const {
-  return source.IsFile() ? key_ == kFileKey && source_name_ == source.GetName()
-                         : key_ == source.GetID();
+  return source.IsFile() ? IsOfFile() && source_name_ == source.GetName() : key_ == source.GetID();
 }
 
 std::shared_ptr<CAVSource> CSceneCameraView::FindSource() const {

@@ -14,6 +14,7 @@ class CSceneCameraView : public CCameraView {
 
   SceneItemType GetTypeCode() const override { return SceneItemType::kSceneCameraView; }
 
+  bool IsOfFile() const;
   // A file is found by its name, a camera by its id. Cameras without an id share the view through
   // the active source.
   bool LooksThrough(const CAVSource& source) const;

@@ -171,6 +171,19 @@ TEST_F(FaceWizardTest, LabelsAreTypedOrLoadedAndSaved) {
 
 TEST_F(FaceWizardTest, ACustomFaceGetsItsSegmentsTheirFreedomAndAnOrigin) {
   ASSERT_NO_FATAL_FAILURE(GoToCreatePage(FaceKind::kCustom, WriteTake()));
+  CreateOf(cap_);
+  CreateOf({6, 25});  // a slip
+  const auto delete_bone = [this](CBone2& bone) {
+    GetSelectList().RemoveAll();
+    GetSelectList().AddNew(bone);
+    PressKey(Wizard().GetViewWindow(0), Qt::Key_Delete);
+  };
+  delete_bone(*Face()->GetRootBone()->GetChildren()[0]);
+  EXPECT_EQ(Face()->GetMarkerCount(), 4);
+  delete_bone(*Face()->GetRootBone());
+  EXPECT_TRUE(WorkUntil([this] { return !CanPress(kNext); }));
+  EXPECT_THAT(prompt_.asked, IsEmpty());
+
   for (const std::vector<int>& places : {std::vector{0, 1}, cap_, {6}, {6, 7}, {25, 26}}) {
     CreateOf(places);
   }

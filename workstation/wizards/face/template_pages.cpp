@@ -46,7 +46,9 @@ void CFaceWizCreateDlg::BuildPage(FormRows& rows) {
   rows.Note(kStandardInstructions,
             "Advance to a frame with all markers visible.\n\nSelect head markers and click on "
             "Create button. ");
-  rows.Note(0, "Drag a box round the markers. Hold Ctrl to add more.");
+  rows.Note(0,
+            "Drag a box round the markers. Hold Ctrl to add more. To drop a segment, click on the "
+            "line between its markers and press Delete.");
   rows.Button(kCreate, "Create", [this] { Create(); });
 
   rows.Heading("Marker Selection", 1542);
@@ -56,10 +58,17 @@ void CFaceWizCreateDlg::BuildPage(FormRows& rows) {
   rows.Button(kUnhideAll, "Unhide All", [] { DrawnMarkers().ClearHiddenMarkers(); });
 }
 
+bool CFaceWizCreateDlg::HasHead() const {
+  return GetModel() != nullptr && GetModel()->GetRootBone()->GetMarkerCount() > 0;
+}
+
+void CFaceWizCreateDlg::OnTick() { frame_.EnableControl(CWizardMainDlg::kNext, HasHead()); }
+
 void CFaceWizCreateDlg::OnEnterPage(bool forward) {
-  frame_.EnableControl(CWizardMainDlg::kNext, GetModel() != nullptr);
+  OnTick();
   ShowTake();
-  if (GetModel() != nullptr) GetModel()->create_mode = true;
+  if (GetModel() != nullptr) GetModel()->editing = true;
+  StartTicks();
   if (!forward) return;
   ShowItem(kCustomInstructions, FaceTemplateType == FaceKind::kCustom);
   ShowItem(kStandardInstructions, FaceTemplateType != FaceKind::kCustom);
@@ -67,7 +76,7 @@ void CFaceWizCreateDlg::OnEnterPage(bool forward) {
 }
 
 void CFaceWizCreateDlg::OnLeavePage(bool) {
-  if (GetModel() != nullptr) GetModel()->create_mode = false;
+  if (GetModel() != nullptr) GetModel()->editing = false;
   DrawnMarkers().ClearHiddenMarkers();
 }
 
@@ -75,7 +84,7 @@ void CFaceWizCreateDlg::OnCancelPage() { DrawnMarkers().ClearHiddenMarkers(); }
 
 void CFaceWizCreateDlg::Create() {
   const bool is_custom = FaceTemplateType == FaceKind::kCustom;
-  const bool has_head = GetModel() != nullptr;
+  const bool has_head = HasHead();
   if (has_head && !is_custom) return GetPrompt().Tell("There are already head markers selected.");
   const std::shared_ptr<C3DMarkerSet> frame = GetCurrentMarkers();
   const std::shared_ptr<C3DMarkerSet> selected = GetSelectedMarkers(*frame);
@@ -94,7 +103,7 @@ void CFaceWizCreateDlg::CreateTemplate(C3DMarkerSet& frame, const C3DMarkerSet& 
                                     : CreateBareFace(FaceTemplateType, head_markers);
   if (face == nullptr) return GetPrompt().Tell("Could not identify markers.");
   face->SetId(CSkeleton2::kWizardId);
-  face->create_mode = true;
+  face->editing = true;
   frame_.SetWizardModel(slot_, face);
 
   CROSkeleton& object = *frame_.ShowWizardModel(slot_);
@@ -102,7 +111,7 @@ void CFaceWizCreateDlg::CreateTemplate(C3DMarkerSet& frame, const C3DMarkerSet& 
   object.masks.label = 0;  // also while it has only its head
   object.SetItemColour(CROSkeleton::kBonesItem, 0x7A7A7A);
   object.SetItemColour(CROSkeleton::kMeshItem, 0xE6E6E6);
-  frame_.EnableControl(CWizardMainDlg::kNext, true);
+  OnTick();
 }
 
 // --- Labels ---

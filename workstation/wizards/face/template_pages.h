@@ -8,7 +8,7 @@ class C3DMarkerSet;
 
 // The first press of "Create" makes the head of the selected markers and, for a standard layout,
 // the whole face of all others that aren't hidden. For a custom face each further press adds a
-// segment.
+// segment. The Delete key takes single segments away, and with the head all of them.
 class CFaceWizCreateDlg : public ModelPage {
  public:
   enum Control : int {
@@ -28,6 +28,9 @@ class CFaceWizCreateDlg : public ModelPage {
 
  private:
   void BuildPage(FormRows& rows) override;
+  // The wizard goes on only while there is a head.
+  void OnTick() override;
+  bool HasHead() const;
   void Create();
   void CreateTemplate(C3DMarkerSet& frame, const C3DMarkerSet& head_markers);
 };

@@ -90,7 +90,9 @@ std::shared_ptr<CSkeleton2> ReadSkeletonToEdit(const std::string& path) {
   }
   skeleton->SetId(CSkeleton2::kWizardId);
   skeleton->SetTrackCount(1);
-  skeleton->SetBoneLevels(0);
+  const int32_t layout = skeleton->marker_layout;
+  skeleton->SetBoneLevels(0);  // so that no bone is asked for markers
+  skeleton->marker_layout = layout;
   return skeleton;
 }
 

@@ -386,6 +386,7 @@ TEST_F(SkeletonEditTest, TheSavedFileDiffersOnlyInWhatWasEdited) {
     for (const char* knee : {"LShin", "RShin"})
       expected.at(knee) = 0.45F * Normalized(expected.at(knee));
     expected.at(marker_name).y = static_cast<float>(height) / 1000;
+    EXPECT_EQ(ReadModelFile(folder_ / "edited.skl").model->marker_layout, 36);
     const auto saved = ReadOffsetsInPython(folder_ / "edited.skl");
     ASSERT_EQ(saved.size(), 24U + 36U);
     for (const auto& [name, offset] : saved)
