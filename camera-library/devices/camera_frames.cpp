@@ -79,7 +79,7 @@ Window Camera::ImageWindow() const { return *this; }
 
 bool Camera::HasWaitingData() {
   cInputBase* const input = Input();
-  return input != nullptr && input->HasWaitingData();
+  return input != nullptr && input->HasWaitingData(0);
 }
 
 bool Camera::ShouldDataWait() {

@@ -79,8 +79,9 @@ class cInputBase {
   // For the listener, while it is given data: when that reached this computer, in the library's
   // time. Nothing where the transport doesn't tell.
   virtual std::optional<double> ArrivalTime() { return std::nullopt; }
-  // Whether data has reached this computer that the listener hasn't been given yet. For any thread.
-  virtual bool HasWaitingData() { return false; }
+  // Whether data has reached this computer that the listener hasn't been given yet, or that the
+  // receiver of a bar's imager 1 or 2 hasn't. For any thread.
+  virtual bool HasWaitingData(int /*imager*/) { return false; }
   virtual void StopReading() {}
   virtual void StartReading() {}
   virtual void SetOpenOption(bool /*option*/) {}

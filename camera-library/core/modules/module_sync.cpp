@@ -1,15 +1,16 @@
 #include "camera-library/core/modules/module_sync.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 #include <limits>
+#include <string>
 #include <utility>
 
 #include "camera-library/core/frames/bitmap.h"
 #include "camera-library/core/frames/frame.h"
 #include "camera-library/core/frames/frame_camera.h"
 #include "camera-library/core/toolkit/error.h"
+#include "camera-library/core/toolkit/text_format.h"
 
 namespace Vistrel {
 namespace {
@@ -278,8 +279,10 @@ bool cModuleSync::HasRoomForNext(const Member& member) const {
   const UnmatchedFrames::Entry& oldest = member.frames[UnmatchedFrames::kOldest];
   if (oldest.frame == nullptr) return true;
   return std::ranges::none_of(members_, [&](const Member& other) {
-    const bool is_behind =
-        other.frames.Known() == 0 || other.frames[0].time_stamp < oldest.time_stamp;
+    // USB cameras' frames are stamped only when their turn comes, so their IDs have to tell.
+    const bool is_behind = other.frames.Known() == 0 ||
+                           other.frames[0].time_stamp < oldest.time_stamp ||
+                           (!grouping_by_arrival_ && !other.frames.HasPassed(oldest.id));
     return is_behind && other.camera->HasWaitingData();
   });
 }
@@ -490,12 +493,10 @@ void cModuleSync::FrameRasterize(FrameCamera* camera, Frame* /*frame*/, Bitmap& 
                                            : "Sync: None");
   if (mode == FrameGroup::kNone) return;
 
-  char spread[48];
-  std::snprintf(
-      spread, sizeof(spread),
+  const std::string spread = Core::Format(
       mode == FrameGroup::kSoftware ? "Frame Spread: %.1fms" : "USB Packet Spread: %.1fms",
       last_group_spread_ * 1000);
-  print(y + 11, spread);
+  print(y + 11, spread.c_str());
 }
 
 }  // namespace Vistrel

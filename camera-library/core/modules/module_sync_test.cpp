@@ -176,6 +176,20 @@ TEST_F(ModuleSyncTest, ReportsAFullQueueAndCatchesUpWhenAGroupIsFree) {
   EXPECT_EQ(late[0].ids[0], 10);
 }
 
+// Each has a backlog, whose frames are stamped only when they are read.
+TEST_F(ModuleSyncTest, HoldsBackACameraWhoseNextFrameWouldCostALateOneItsPartner) {
+  AddCameras(2);
+  Camera(1).has_waiting_data = true;
+  for (int id = 0; id < UnmatchedFrames::kDepth; ++id) Camera(0).Post(id, 1);
+  EXPECT_TRUE(Camera(0).IsAhead());
+  Camera(1).Post(0, 1.001);
+  EXPECT_FALSE(Camera(0).IsAhead());
+  Camera(0).Post(UnmatchedFrames::kDepth, 1.002);
+  EXPECT_TRUE(Camera(0).IsAhead());
+  Camera(1).has_waiting_data = false;  // it may have stopped
+  EXPECT_FALSE(Camera(0).IsAhead());
+}
+
 TEST_F(ModuleSyncTest, ReclaimsWaitingAndDanglingGroups) {
   AddCameras(2);
   for (int id = 0; id < 4; ++id) PostToAll(id, 1 + id * 0.01);
@@ -500,6 +514,14 @@ TEST_F(CaptureTest, RisesWhenCountersStartAgain) {
   Capture({{0, 900000}, {1, 900000}}, 1, 3.5);
   EXPECT_EQ(CountMode(FrameGroup::kHardware), 300);
   EXPECT_NEAR(groups_.back().time - groups_.front().time, 3.49, 0.02);
+  ExpectSoundTake(0.005);
+}
+
+TEST_F(CaptureTest, DoesNotLeapWithTheCounters) {
+  AddCameras(2);
+  Capture({{0}, {1}}, 1, 5);
+  Capture({{0, 150}, {1, 150}}, 1, 6);  // 50 IDs in no time
+  EXPECT_EQ(CountMode(FrameGroup::kHardware), 200);
   ExpectSoundTake(0.005);
 }
 

@@ -73,7 +73,7 @@ std::optional<double> cInputEthernet::ArrivalTime() {
   return last_arrival_;
 }
 
-bool cInputEthernet::HasWaitingData() {
+bool cInputEthernet::HasWaitingData(int /*imager*/) {
   std::lock_guard guard(socket_lock_);
   return data_socket_.IsOpen() && data_socket_.HasWaitingData();
 }

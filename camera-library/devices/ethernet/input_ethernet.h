@@ -36,7 +36,7 @@ class cInputEthernet final : public cInputBase {
   int WriteDirect(Bytes data) override;
   bool IsDisconnected() const override { return false; }  // the device object is told instead
   std::optional<double> ArrivalTime() override;
-  bool HasWaitingData() override;
+  bool HasWaitingData(int imager) override;
   int ConnectionType() const override { return InputManager::kEthernet; }
   std::string DevicePath() const override { return device_path_; }
   int DeviceRevision() const override { return announcement_.revision; }

@@ -116,14 +116,14 @@ TEST_F(EthernetConnection, DataIsStampedWhenItCameAndNotWhenItIsRead) {
     stamped = input_->ArrivalTime().value() <= data_waits_since;
     if (stamped) return;
     SendToHost(kFrameData);
-    Eventually([&] { return input_->HasWaitingData(); });
+    Eventually([&] { return input_->HasWaitingData(0); });
     data_waits_since = Vistrel::LibraryTime();
   };
   input_->Open();
   SendToHost(kFrameData);
   EXPECT_TRUE(Eventually([&] { return stamped.load(); }));
   input_->Close();
-  EXPECT_FALSE(input_->HasWaitingData());
+  EXPECT_FALSE(input_->HasWaitingData(0));
 }
 
 TEST_F(EthernetConnection, ClosingLetsTheLastCommandsArrive) {

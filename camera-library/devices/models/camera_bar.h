@@ -167,6 +167,9 @@ class CameraRev16Child : public BarImager {
   void SetContinuousIR(bool on) override;
 
   void WriteToInput(Bytes /*data*/) override {}
+  bool HasWaitingData() override {
+    return shared_input_ != nullptr && shared_input_->HasWaitingData(imager_);
+  }
   void Internal_PopulateKnownConfigInfo() override;
   void Internal_InitializeCamera() override;
   void Internal_SetIRFilter(bool on) override;

@@ -41,22 +41,29 @@ void cInputUSB::SetImagerReceiver(int imager, cInputListener* receiver) {
   receivers_.at(imager - 1) = receiver;
 }
 
-void cInputUSB::IncomingData(int pipe, Bytes data) {
-  const Vistrel::UsbPipes::Endpoints& endpoints = device_.Pipes().Addresses();
+template <typename Deliver>
+void cInputUSB::ToReceiver(int pipe, Deliver&& deliver) {
+  const std::array<int, 2>& extra = device_.Pipes().Addresses().extra;
   std::lock_guard guard(listener_lock_);
   for (std::size_t i = 0; i < receivers_.size(); ++i) {
-    if (pipe == endpoints.extra[i] && receivers_[i] != nullptr) {
-      receivers_[i]->IncomingData(data);
-      return;
-    }
+    if (pipe == extra[i] && receivers_[i] != nullptr) return deliver(*receivers_[i]);
   }
-  ToListener([&](cInputListener& listener) {
-    if (pipe == endpoints.reply) {
-      listener.IncomingComm(data);
-    } else {
-      listener.IncomingData(data);
-    }
+  ToListener(deliver);
+}
+
+void cInputUSB::IncomingData(int pipe, Bytes data) {
+  const bool is_reply = pipe == device_.Pipes().Addresses().reply;
+  ToReceiver(pipe, [&](cInputListener& receiver) {
+    is_reply ? receiver.IncomingComm(data) : receiver.IncomingData(data);
   });
+}
+
+bool cInputUSB::ShouldDataWait(int pipe) {
+  bool waits = false;
+  if (pipe != device_.Pipes().Addresses().reply) {
+    ToReceiver(pipe, [&](cInputListener& receiver) { waits = receiver.ShouldDataWait(); });
+  }
+  return waits;
 }
 
 void cInputUSB::Disconnect() {

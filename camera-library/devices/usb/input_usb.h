@@ -25,6 +25,7 @@ class cInputUSB : public cInputBase, public cUSBListener {
   int Write(Bytes data) override;
   // The device object hears of a loss through IncomingDisconnect.
   bool IsDisconnected() const override { return false; }
+  bool HasWaitingData(int imager) override { return device_.Pipes().HasWaitingData(imager); }
   void StopReading() override;
   void StartReading() override;
   // True: Open leaves the data pipes to StartDataReaders.
@@ -36,10 +37,15 @@ class cInputUSB : public cInputBase, public cUSBListener {
   void SetImagerReceiver(int imager, cInputListener* receiver) override;
 
   void IncomingData(int pipe, Bytes data) override;
+  bool ShouldDataWait(int pipe) override;
   void Disconnect() override;
   void XACTError() override;
 
  private:
+  // Whoever gets the blocks of this pipe.
+  template <typename Deliver>
+  void ToReceiver(int pipe, Deliver&& deliver);
+
   Vistrel::CameraManagerCamera device_;
   std::atomic<bool> ended_{false};
   std::atomic<bool> defer_data_readers_{false};

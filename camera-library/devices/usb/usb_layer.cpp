@@ -262,6 +262,11 @@ UsbReadQueue::Result UsbReadQueue::Next(Bytes& data) {
   return Result::kData;
 }
 
+bool UsbReadQueue::HasData() {
+  std::lock_guard guard(mutex_);
+  return reads_[oldest_].state == Read::kDone;
+}
+
 void UsbReadQueue::Interrupt() {
   std::lock_guard guard(mutex_);
   interrupted_ = true;

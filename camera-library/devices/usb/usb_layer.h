@@ -119,6 +119,8 @@ class UsbReadQueue {
   const std::optional<UsbFailure>& Refusal() const { return refusal_; }
   // Waits for the oldest read. Its bytes are valid until the next call, which queues it anew.
   Result Next(Bytes& data);
+  // From any thread: whether Next would return data at once.
+  bool HasData();
   // From any thread: Next returns at once from now on.
   void Interrupt();
 

@@ -1,5 +1,7 @@
 #include "camera-library/devices/usb/usb_pipes.h"
 
+#include <chrono>
+#include <thread>
 #include <utility>
 
 #include "camera-library/core/frames/frame.h"
@@ -39,6 +41,10 @@ std::optional<UsbFailure> CameraUSBIOReader::Start(UsbHandle& handle, int endpoi
     Bytes read;
     while (reads_->Next(read) == UsbReadQueue::Result::kData) {
       joiner.Add(read, [&](Bytes block) { listener.IncomingData(endpoint, block); });
+      // Without any lock, so that whoever asks something of the device isn't held up.
+      while (!thread.StopRequested() && listener.ShouldDataWait(endpoint)) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      }
     }
     if (!thread.StopRequested()) listener.Disconnect();
   });
@@ -54,6 +60,11 @@ void CameraUSBIOReader::Stop() {
   std::unique_ptr<UsbReadQueue> reads;  // cancelled outside the lock
   std::lock_guard guard(mutex_);
   reads.swap(reads_);
+}
+
+bool CameraUSBIOReader::HasWaitingData() {
+  std::lock_guard guard(mutex_);
+  return reads_ != nullptr && reads_->HasData();
 }
 
 void CameraUSBIOReader::Fail() {

@@ -15,6 +15,8 @@ class cUSBListener {
  public:
   virtual ~cUSBListener() = default;
   virtual void IncomingData(int pipe, Bytes data) = 0;  // `pipe` is the endpoint's address
+  // Whether the pipe's next block had better wait where it is.
+  virtual bool ShouldDataWait(int pipe) = 0;
   virtual void Disconnect() = 0;
   virtual void XACTError() = 0;  // libusb doesn't tell these from other failures
 };
@@ -31,6 +33,8 @@ class CameraUSBIOReader {
   std::optional<UsbFailure> Start(UsbHandle& handle, int endpoint, std::size_t largest_block,
                                   cUSBListener& listener);
   void Stop();
+  // From any thread: whether a read has ended that the listener hasn't been given yet.
+  bool HasWaitingData();
   // From any thread, without waiting: the reader ends as if a read had failed.
   void Fail();
 
@@ -66,6 +70,10 @@ class UsbPipes {
   // These two concern the data pipe alone.
   void StopReading();
   bool StartReading();
+  // Of the pipe with the frames of this imager, for any thread.
+  bool HasWaitingData(int imager) {
+    return (imager == 0 ? data_reader_ : extra_readers_.at(imager - 1)).HasWaitingData();
+  }
   // The number of bytes written: all, or 0. The listener hears of a failure on the reply pipe's
   // thread, since a writer may hold locks that the readers need.
   int Write(Bytes data);

@@ -1,6 +1,10 @@
 #include <gmock/gmock.h>
 #include <libusb.h>
 
+#include <atomic>
+#include <chrono>
+#include <thread>
+
 #include "tests/usb/testing/usb_bench.h"
 
 namespace {
@@ -82,6 +86,43 @@ TEST_F(UsbFaults, ACameraOutlivesAnAbortedDataPipeAndItsLastRelease) {
     camera->Internal_AbortDataPipe();
     camera->Internal_ResetDataPipe();
     EXPECT_FALSE(camera.Unbroken(3).empty()) << camera->Name();
+  }
+}
+
+// Holds a camera back, as the synchroniser does with one that has got ahead of the others.
+struct HoldingModule : Vistrel::cCameraModule {
+  bool IsAhead(Vistrel::FrameCamera* /*camera*/) override { return holds; }
+  void PrePostFrame(Vistrel::FrameCamera* /*camera*/, Vistrel::Frame* frame) override {
+    if (frames++ > 0 && ((frame->FrameID() - last_id) & 0xFF) != 1) ++gaps;
+    last_id = frame->FrameID();
+  }
+
+  std::atomic<bool> holds = false;
+  std::atomic<int> frames = 0, gaps = 0;
+  int last_id = 0;
+};
+
+TEST_F(UsbFaults, ACameraThatIsAheadWaitsAndLosesNothing) {
+  Play(SceneOfSpots(
+      {BenchCamera(1, 12), BenchCamera(2, 16), BenchCamera(2, 16, 1), BenchCamera(2, 16, 2)}));
+  for (const sim::SceneCamera& entry : scene_.cameras) {
+    HeldCamera camera(entry.serial);
+    camera->Start();
+    EXPECT_FALSE(camera.Unbroken(3).empty());
+    HoldingModule module;
+    camera->AttachModule(&module);
+    module.holds = true;
+    int seen = 0;
+    EXPECT_TRUE(Eventually([&] {
+      seen = module.frames;
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      return module.frames == seen;
+    }));
+    EXPECT_TRUE(camera->HasWaitingData()) << camera->Name();
+    module.holds = false;
+    EXPECT_TRUE(Eventually([&] { return module.frames > seen + 10; }));
+    EXPECT_EQ(module.gaps, 0) << camera->Name();
+    camera->RemoveModule(&module);
   }
 }
 

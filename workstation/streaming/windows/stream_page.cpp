@@ -99,6 +99,12 @@ void BuildStreamTransport(FormRows& rows) {
             field(&StreamingConnection::multicast_address));
 }
 
+// Asks for its least height only, and takes what room the page has left.
+class ModelTree : public QTreeWidget {
+ public:
+  QSize sizeHint() const override { return {0, minimumHeight()}; }
+};
+
 QTreeWidgetItem* MakeStreamItem(const QString& text, int32_t model_id, StreamList list) {
   auto* const item = new QTreeWidgetItem({text});
   item->setData(0, kModelIdRole, model_id);
@@ -147,11 +153,11 @@ void COtherParamPageDlg::BuildLocalAddress(FormRows& rows) {
 
 void COtherParamPageDlg::BuildModelTree(FormRows& rows) {
   constexpr int kLeastRows = 4;
-  QTreeWidget* const tree = rows.Add(kModelTree, {}, new QTreeWidget, true);
+  QTreeWidget* const tree = rows.Add(kModelTree, {}, new ModelTree, true);
   tree->setHeaderHidden(true);
   tree->setAccessibleName("Streamed models");
   tree->setToolTip("Select stream data type for individual skeletons");
-  tree->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
+  tree->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Expanding);
   tree->setMinimumHeight(kLeastRows * Theme::kControlHeight);
   (new QVBoxLayout(tree->viewport()))
       ->addWidget(MakeEmptyHint("Start Streaming Frames lists the project's models here."));

@@ -109,6 +109,20 @@ TEST_F(FaceWizardTest, MarkersThatAreNoSuchFaceKeepNextOff) {
   EXPECT_EQ(Face(), nullptr);
 }
 
+TEST_F(FaceWizardTest, AMissingMarkerIsNoticedInEveryLayout) {
+  for (const FaceKind kind : {FaceKind::k23Markers, FaceKind::k33Markers, FaceKind::k37Markers}) {
+    SCOPED_TRACE(static_cast<int>(kind));
+    document_->OnNewDocument();
+    Wear(kind);
+    worn_.pop_back();
+    ASSERT_NO_FATAL_FAILURE(GoToCreatePage(kind, WriteTake()));
+    CreateOf(cap_);
+    EXPECT_THAT(TakeMessages(), ElementsAre("Could not identify markers."));
+    EXPECT_FALSE(CanPress(kNext));
+    ExitWizard();
+  }
+}
+
 TEST_F(FaceWizardTest, TrajectoriesOfA3DTakeCanBeHiddenToo) {
   ASSERT_NO_FATAL_FAILURE(GoToCreatePage(FaceKind::k23Markers, WriteTake()));
   CreateOf(cap_);
