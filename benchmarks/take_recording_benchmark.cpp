@@ -5,16 +5,15 @@
 // 5 ms until the next group; a seek below 1 ms.
 
 #include <benchmark/benchmark.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
-#include <fstream>
 #include <memory>
 #include <random>
 #include <thread>
 #include <vector>
 
+#include "benchmarks/process_usage.h"
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"
@@ -47,13 +46,6 @@ class Studio {
   FrameGroupMaker groups_;
   std::vector<FrameGroupMaker::Blob> blobs_;
 };
-
-double ResidentMegabytes() {
-  std::ifstream file("/proc/self/statm");
-  double total = 0, resident = 0;
-  file >> total >> resident;
-  return resident * static_cast<double>(sysconf(_SC_PAGESIZE)) / 1e6;
-}
 
 // At the cameras' own pace. The figures are in the counters; the time is just the take's length.
 void RecordTake(benchmark::State& state) {

@@ -7,7 +7,6 @@
 #pragma once
 
 #include <atomic>
-#include <optional>
 
 #include "av-library/engine/engine_log.h"
 #include "av-library/engine/video_renderer_window.h"

@@ -304,9 +304,9 @@ void AviWriter::CatchUpWith(int64_t time, std::chrono::seconds limit) {
   frame_limit_ = std::llround(double(time) * rate_ / scale_ / GST_SECOND);
   while (frames_ < frame_limit_ && !pictures_ended_ && !failed_) {
     const int64_t before = frames_;
-    if (!changed_.wait_for(lock, limit, [&] { return frames_ > before || pictures_ended_; })) {
-      RepeatFrameUntil(frame_limit_);
-    }
+    const bool has_come = changed_.wait_for(
+        lock, limit, [&] { return frames_ > before || pictures_ended_ || failed_; });
+    if (!has_come) RepeatFrameUntil(frame_limit_);
   }
 }
 

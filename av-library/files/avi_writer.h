@@ -10,6 +10,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
+#include <optional>
 
 #include "av-library/common/gstreamer.h"
 #include "av-library/files/avi_header.h"

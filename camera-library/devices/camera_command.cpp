@@ -11,8 +11,6 @@ constexpr int kBarChunk = 128;          // bytes
 
 }  // namespace
 
-void cCommand_TurnVideoOff::Execute() { camera_->Internal_TurnVideoOff(); }
-
 void cCommand_ReadConfigData::Execute() { camera_->Internal_ReadConfigData(); }
 
 void cCommand_ReadConfigData::CameraResponse(Bytes reply) {

@@ -84,6 +84,7 @@ class cCommand_LongCall : public cCommand_Call<Operation, Arguments...> {
 };
 
 using cCommand_Open = cCommand_Call<&Camera::Internal_Open, bool>;
+using cCommand_TurnVideoOff = cCommand_Call<&Camera::Internal_TurnVideoOff>;
 using cCommand_Start = cCommand_Call<&Camera::Internal_Start>;
 using cCommand_Stop = cCommand_Call<&Camera::Internal_Stop, bool>;
 using cCommand_SetExposure = cCommand_Call<&Camera::Internal_SetExposure, int>;
@@ -130,11 +131,6 @@ using cCommand_FlashFirmware = cCommand_LongCall<&Camera::Internal_FlashFirmware
 class cCommand_Barrier : public cWaitingCommand {
  public:
   void Execute() override { ForceComplete(); }
-};
-
-class cCommand_TurnVideoOff : public cCameraCommand {
- public:
-  void Execute() override;
 };
 
 // Asks the device for its configuration; the reply fills the camera's identity.

@@ -13,8 +13,8 @@ constexpr std::size_t kMinimumPacketSize = 12;  // bytes: the header and the foo
 // Byte 1 of a packet: its type and whether the footer goes without a check.
 constexpr int kPacketTypeMask = 0x3F;
 constexpr int kNoFooterCheck = 0x80;
-constexpr eVideoMode kSecondMJPEGType{
-    7};  // some models' recordings have MJPEG packets of this type
+// Some models' recordings have MJPEG packets of this type.
+constexpr eVideoMode kSecondMJPEGType{7};
 
 eVideoMode PacketType(Bytes packet) { return eVideoMode{packet[1] & kPacketTypeMask}; }
 

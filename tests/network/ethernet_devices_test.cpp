@@ -8,6 +8,7 @@
 #include "camera-library/devices/startup_settings.h"
 #include "camera-library/devices/sync_settings.h"
 #include "tests/usb/testing/usb_bench.h"
+#include "tools/simulated-cameras/frame_clock.h"
 #include "tools/simulated-cameras/simulation.h"
 
 namespace {
@@ -120,12 +121,8 @@ TEST_F(SyncDeviceBench, ItAndTheCamerasFormGroupsAtTheRateOfTheChosenInput) {
     (*held)->Start();
   }
 
-  // The simulator's frame numbers are those of the machine's clock at their rate.
-  const auto present_frame = [] {
-    const std::chrono::duration<double> now = std::chrono::steady_clock::now().time_since_epoch();
-    return static_cast<std::uint32_t>(now.count() * 50);
-  };
-  const std::uint32_t start = present_frame() - 1;
+  const auto present_frame = [] { return sim::FrameAt(std::chrono::steady_clock::now(), 50); };
+  const std::uint64_t start = present_frame() - 1;
   int in_a_row = 0, last_id = 0;
   EXPECT_TRUE(Eventually([&] {
     Vistrel::FrameGroup* const group = synchroniser.GetFrameGroup();

@@ -11,7 +11,6 @@ from shapes import Subset
 @dataclass
 class Marker:
     name: str
-    bone: str
     position: np.ndarray
 
 
@@ -28,7 +27,7 @@ class Template:
             return np.array(element.get("Pos").strip("[]").split(), float)
 
         joint = self.joints[bone.get("Name")] = parent_joint + offset(bone)
-        self.markers += [Marker(mkr.get("Name"), bone.get("Name"), joint + offset(mkr)) for mkr in bone.findall("Mkr")]
+        self.markers += [Marker(mkr.get("Name"), joint + offset(mkr)) for mkr in bone.findall("Mkr")]
         for child in bone.findall("Bone"):
             self.add_bone(child, joint)
 

@@ -18,8 +18,8 @@
 
 namespace {
 
-constexpr std::chrono::seconds kSlowestFrames{
-    2};  // for the scene to follow without a graphics card
+// For the scene to follow without a graphics card.
+constexpr std::chrono::seconds kSlowestFrames{2};
 
 // Selects some frames, and leaves the mouse on the first track's x at the current frame.
 void SelectAndHover(CGraphWnd& graph, FrameSpan selected) {

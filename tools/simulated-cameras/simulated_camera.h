@@ -21,8 +21,8 @@ namespace simulated_cameras {
 // What all cameras of the test network share. The sockets stay open while any camera lives.
 struct Network {
   Endpoint everyone;  // where the cameras broadcast to
-  UdpSocket
-      broadcasts;  // hears those of the host, and sends for cameras without an address of their own
+  // Hears those of the host, and sends for cameras without an address of their own.
+  UdpSocket broadcasts;
   UdpSocket interloper;    // an address that belongs to no camera
   SyncDevice sync_device;  // never locked when the scene has none
 };

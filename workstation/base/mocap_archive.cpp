@@ -1,7 +1,6 @@
 #include "workstation/base/mocap_archive.h"
 
 #include <array>
-#include <cstring>
 #include <filesystem>
 #include <optional>
 

@@ -5,10 +5,10 @@
 #include <utility>
 
 #include "camera-library/core/math/distortion_model.h"
-#include "camera-library/core/toolkit/serializer.h"
 #include "camera-library/devices/camera.h"
 #include "workstation/base/archive.h"
 #include "workstation/base/log.h"
+#include "workstation/calibration-engine/files/calibration_file.h"
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/doors/host.h"
@@ -108,12 +108,7 @@ void Store(CArchive& archive, CameraList cameras, const SettingsRecord& settings
   CalibrationProfile profile;
   for (const auto& camera : cameras) profile.cameras.push_back(MakeRecord(*camera, use));
   profile.settings.push_back(settings);
-  Core::cSerializer stored;
-  profile.Save(stored);
-  std::vector<uint8_t> bytes(stored.Size());
-  stored.ReadData(bytes.data(), bytes.size());
-  archive.WriteCount(bytes.size());
-  archive.WriteBytes(bytes.data(), bytes.size());
+  WriteCalibration(archive, profile);
 }
 
 }  // namespace
@@ -130,41 +125,10 @@ void StoreTakeCameras(CArchive& archive, CameraList cameras, const SettingsRecor
 
 // ---- Loading ----
 
-namespace {
-
-const char* Describe(CalibrationProfileError error) {
-  switch (error) {
-    case CalibrationProfileError::kTooOld:
-      return "The calibration comes from a version that is too old. Please recalibrate.";
-    case CalibrationProfileError::kNoProfile:
-      return "This isn't a calibration file.";
-    default:
-      return "The calibration is damaged.";
-  }
-}
-
-}  // namespace
-
 std::optional<CalibrationProfile> LoadCalibrationProfile(CArchive& archive) {
   if (archive.BytesLeft() == 0) return std::nullopt;
-  Core::cSerializer stored;
-  const auto first_word = archive.Read<int32_t>();
-  size_t size;
-  if (first_word == CalibrationProfile::kHeader) {  // a profile without its length in front
-    stored.WriteInt(first_word);
-    size = archive.BytesLeft();
-  } else {
-    if (first_word == CalibrationProfile::kRetiredSize) {
-      throw ArchiveDataError(CalibrationProfile::kRetiredText);
-    }
-    size = archive.CheckCount(first_word, 1);
-  }
-  std::vector<uint8_t> bytes(size);
-  archive.ReadBytes(bytes.data(), bytes.size());
-  stored.WriteData(bytes.data(), bytes.size());
-
   CalibrationProfile profile;
-  if (!profile.Load(stored)) throw ArchiveDataError(Describe(profile.error_code));
+  ReadCalibration(archive, profile);
   return profile;
 }
 

@@ -106,6 +106,7 @@ TEST(CameraProfile, RefusesWhatItCannotRead) {
   retired[0] = 0x20;  // 8480
   retired[1] = 0x21;
   EXPECT_EQ(error_of(retired), CalibrationProfile::kRetiredText);
+  EXPECT_EQ(error_of(std::vector<uint8_t>(8480, 7)), CalibrationProfile::kRetiredText);
   EXPECT_NE(error_of({good.begin(), good.end() - 1}), "none") << "cut off";
   EXPECT_NE(error_of({1, 0, 0, 0, 5}), "none") << "something else";
   EXPECT_EQ(error_of({}), "none") << "an old take";

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
-#include <memory>
-#include <vector>
 
 #include "camera-library/core/toolkit/error.h"
 #include "camera-library/devices/camera_manager.h"

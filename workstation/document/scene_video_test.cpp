@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <cmath>
 #include <cstring>
 
 #include "av-library/testing/video_fixture.h"

@@ -23,14 +23,18 @@ namespace {
 // "video.2001.temppt2-a1b2c3.d4e5f6": the source, the markers' recording, and six random letters.
 constexpr const char* kVideoFolderName = "video.";
 
-// -1 when another program has it, or has just deleted it.
-int LockFolder(const std::string& folder) {
+// -1 when it can't be had, with the reason in errno: EWOULDBLOCK when another program has it,
+// ENOENT when one has just deleted it. Where the file system knows no locks, only its maker gets
+// it.
+int LockFolder(const std::string& folder, bool is_maker) {
   const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
   if (descriptor < 0) return -1;
-  // Where the file system knows no locks, nobody adopts anything.
-  const bool is_taken = flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
-  if (!is_taken && access(folder.c_str(), F_OK) == 0) return descriptor;
+  const bool is_ours =
+      flock(descriptor, LOCK_EX | LOCK_NB) == 0 || (is_maker && errno != EWOULDBLOCK);
+  if (is_ours && access(folder.c_str(), F_OK) == 0) return descriptor;
+  const int reason = errno;
   close(descriptor);
+  errno = reason;
   return -1;
 }
 
@@ -42,11 +46,14 @@ VideoRecording::VideoRecording(int32_t source_id, const std::string& take_record
   while (descriptor_ < 0) {
     folder_ = Format("%s/%s%d.%s.XXXXXX", parent.c_str(), kVideoFolderName, source_id,
                      take_recording_.c_str());
-    if (mkdtemp(folder_.data()) == nullptr) {
+    const bool is_made = mkdtemp(folder_.data()) != nullptr;
+    if (is_made) descriptor_ = LockFolder(folder_, true);
+    // A program that starts just now may take it for one that was left behind.
+    const bool was_adopted = is_made && (errno == EWOULDBLOCK || errno == ENOENT);
+    if (descriptor_ < 0 && !was_adopted) {
       throw ArchiveFileError("No video can be recorded in \"" + parent +
                              "\": " + FileProblem(errno) + ".");
     }
-    descriptor_ = LockFolder(folder_);
   }
 }
 
@@ -75,7 +82,7 @@ std::vector<std::unique_ptr<VideoRecording>> VideoRecording::AdoptAll() {
   std::ranges::sort(folders);
   std::vector<std::unique_ptr<VideoRecording>> videos;
   for (std::string& folder : folders) {
-    const int descriptor = LockFolder(folder);
+    const int descriptor = LockFolder(folder, false);
     if (descriptor < 0) continue;
     videos.push_back(
         std::unique_ptr<VideoRecording>(new VideoRecording(std::move(folder), descriptor)));

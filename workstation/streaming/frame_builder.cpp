@@ -132,7 +132,9 @@ void FrameBuilder::AddModelBodies(const CSkeleton2& model) {
   std::lock_guard guard(model.GetLock());
   if (!model.IsEnabled()) return;
   if (options_.pause_when_rigid_body_fails && !AreAllBonesTracked(model)) return;
-  const int bones = model.IsSingleBody() ? std::min(model.GetBoneCount(), 1) : model.GetBoneCount();
+  // Of a face, only the head.
+  const int bones =
+      model.IsFaceTemplate() ? std::min(model.GetBoneCount(), 1) : model.GetBoneCount();
 
   if (!IsStreamedAsSkeleton(model, options_)) {
     const int taken = static_cast<int>(rigid_bodies_.records.size());

@@ -1,8 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <chrono>
-#include <thread>
 
 #include "workstation/document/testing/tracks_for_tests.h"
 #include "workstation/document/tracks/track_operations.h"
@@ -31,15 +29,6 @@ class StreamingConcurrencyTest : public StreamingTest {
     }
   }
 
-  template <typename Condition>
-  static bool Eventually(Condition condition) {
-    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(60);
-    while (!condition()) {
-      if (std::chrono::steady_clock::now() > limit) return false;
-      std::this_thread::sleep_for(std::chrono::microseconds(200));
-    }
-    return true;
-  }
   static bool Grows(const std::atomic<int>& counter) {
     return Eventually([&counter, before = counter.load()] { return counter > before; });
   }

@@ -30,7 +30,7 @@ class BvhSampler {
     start_ = takes.GetFrameTime(first_frame_);
     if (start_ < 0) start_ = static_cast<double>(first_frame_) / takes.GetFrameRate();
   }
-  ~BvhSampler() { GetTracker().SolveSkeletonsAtFrame(-1, kSolveMode); }
+  ~BvhSampler() { GetTracker().SolveSkeletonsAtFrame(-1, CModelSolver::kFromTrajectories); }
   BvhSampler(const BvhSampler&) = delete;
   BvhSampler& operator=(const BvhSampler&) = delete;
 
@@ -40,7 +40,9 @@ class BvhSampler {
     return static_cast<int>(std::min<int64_t>(steps + 1, std::numeric_limits<int>::max()));
   }
 
-  void Solve(int sample) const { GetTracker().SolveSkeletonsAtFrame(FrameOf(sample), kSolveMode); }
+  void Solve(int sample) const {
+    GetTracker().SolveSkeletonsAtFrame(FrameOf(sample), CModelSolver::kFromTrajectories);
+  }
 
   // The first sample at which the skeleton is found; GetCount when it never is.
   int FindFirstSighting(CSkeleton2& skeleton) const {
@@ -55,8 +57,6 @@ class BvhSampler {
   }
 
  private:
-  static constexpr int kSolveMode = 2;  // from the trajectories
-
   int FrameOf(int sample) const {
     if (rate_ == takes_.GetFrameRate()) return first_frame_ + sample;
     const auto time = static_cast<float>(start_ + static_cast<double>(sample) / rate_);

@@ -42,7 +42,7 @@ class C3DTracker : public CModelSolver {
   bool IsPaused() const { return paused_; }
 
   // Works whether the thread runs or not. A frame always gives the same poses, whichever frames
-  // were solved before it. The mode is always 2.
+  // were solved before it.
   void SolveSkeletonsAtFrame(int frame, int mode) override;
 
   // Null for nobody. A frame that is on its way may still reach the former sender.

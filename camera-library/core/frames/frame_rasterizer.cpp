@@ -1,6 +1,7 @@
 #include <string>
 
 #include "camera-library/core/frames/bitmap.h"
+#include "camera-library/core/frames/bitmap_fonts.h"
 #include "camera-library/core/frames/frame.h"
 #include "camera-library/core/frames/frame_camera.h"
 #include "camera-library/core/frames/pixel.h"
@@ -13,11 +14,6 @@ constexpr int kWhite = 0xFFFFFF;
 constexpr int kTextColor = 0xFFBEBE;
 constexpr int kWarningColor = 0xFF8C8C;
 constexpr int kLineHeight = 11;  // pixels
-
-// Pixels from one character to the next.
-constexpr int kSmallAdvance = 6;
-constexpr int kMediumAdvance = 8;
-constexpr int kLargeAdvance = 10;
 
 std::string ModeText(eVideoMode mode) {
   switch (mode) {
@@ -72,7 +68,7 @@ void DrawObjectNumbers(const Frame& frame, const Window::Edges& window, Bitmap& 
   for (int i = 0; i < frame.ObjectCount(); ++i) {
     const cObject& object = *frame.Object(i);
     const std::string number = Core::Format("%d", i);
-    const int half_width = kSmallAdvance / 2 * static_cast<int>(number.length());
+    const int half_width = kSmallFont.advance / 2 * static_cast<int>(number.length());
     bitmap.Print(TruncateToPixel(object.X()) - window.left - half_width,
                  TruncateToPixel(object.Y()) - window.top - 3, number.c_str(), kWhite);
   }
@@ -111,16 +107,16 @@ void DrawFrameTexts(const Frame& frame, const FrameCamera& camera, Bitmap& bitma
 int DrawCameraName(const std::string& name, int image_width, Bitmap& bitmap) {
   const int length = static_cast<int>(name.length());
   if (image_width >= 640) {
-    bitmap.PrintLarge(image_width - kLargeAdvance * length - 5, 5, name.c_str(), kWhite);
+    bitmap.PrintLarge(image_width - kLargeFont.advance * length - 5, 5, name.c_str(), kWhite);
     return 23;
   }
-  bitmap.PrintMedium(image_width - kMediumAdvance * length - 5, 5, name.c_str(), kWhite);
+  bitmap.PrintMedium(image_width - kMediumFont.advance * length - 5, 5, name.c_str(), kWhite);
   return 19;
 }
 
 void DrawCameraTexts(const FrameCamera& camera, int image_width, Bitmap& bitmap) {
   const auto print = [&](int y, const std::string& text) {
-    const int x = image_width - kMediumAdvance * static_cast<int>(text.length()) - 15;
+    const int x = image_width - kMediumFont.advance * static_cast<int>(text.length()) - 15;
     bitmap.PrintMedium(x, y, text.c_str(), kTextColor);
   };
   int y = DrawCameraName(camera.Name(), image_width, bitmap);

@@ -4,8 +4,8 @@ namespace Core {
 
 class Matrix;
 
-// The older of the two 3-vectors: the one that Matrix and the point and line functions take.
-// Vector3 has the full set of operators.
+// The 3-vector that Matrix and the point and line functions take. Vector3 has the full set of
+// operators.
 class Vector {
  public:
   Vector() = default;

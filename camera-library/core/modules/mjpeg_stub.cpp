@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "camera-library/core/frames/bitmap.h"
+#include "camera-library/core/frames/bitmap_fonts.h"
 #include "camera-library/core/frames/frame.h"
 
 namespace Vistrel {
@@ -22,10 +23,10 @@ bool cModuleMJPEGStub::PostMJPEGData(FrameCamera* /*camera*/, Bytes /*data*/, Fr
   constexpr std::string_view kTitle = "-- JPEG Image --";
   constexpr std::string_view kReason = "(No Decoder)";
   constexpr int kWhite = 0xFFFFFF;
-  bitmap.PrintLarge(width / 2 - 5 * static_cast<int>(kTitle.size()), height / 2, kTitle.data(),
-                    kWhite);
-  bitmap.PrintMedium(width / 2 - 4 * static_cast<int>(kReason.size()), height / 2 + 20,
-                     kReason.data(), kWhite);
+  bitmap.PrintLarge(width / 2 - kLargeFont.advance / 2 * static_cast<int>(kTitle.size()),
+                    height / 2, kTitle.data(), kWhite);
+  bitmap.PrintMedium(width / 2 - kMediumFont.advance / 2 * static_cast<int>(kReason.size()),
+                     height / 2 + 20, kReason.data(), kWhite);
   return true;
 }
 

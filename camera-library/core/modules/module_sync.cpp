@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "camera-library/core/frames/bitmap.h"
+#include "camera-library/core/frames/bitmap_fonts.h"
 #include "camera-library/core/frames/frame.h"
 #include "camera-library/core/frames/frame_camera.h"
 #include "camera-library/core/toolkit/error.h"
@@ -40,7 +41,9 @@ constexpr double kLongestCatchUp = 1;
 
 constexpr int kOwnRateRevision = 21;
 
-int TextWidth(const char* text) { return 8 * static_cast<int>(std::strlen(text)); }
+int TextWidth(const char* text) {
+  return kMediumFont.advance * static_cast<int>(std::strlen(text));
+}
 
 }  // namespace
 

@@ -5,7 +5,7 @@
 namespace Core {
 namespace {
 
-// This angle has always been converted with more digits of pi than the library's other angles.
+// With more digits of pi than the library's other angles are converted with.
 constexpr double kIncidenceDegreesPerRadian = 57.29577951308;
 
 double AngleOfIncidenceOf(double depth_difference, double distance) {

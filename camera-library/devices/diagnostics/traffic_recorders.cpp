@@ -1,6 +1,7 @@
 #include "camera-library/devices/diagnostics/traffic_recorders.h"
 
 #include "camera-library/core/frames/bitmap.h"
+#include "camera-library/core/frames/bitmap_fonts.h"
 #include "camera-library/core/toolkit/text_format.h"
 #include "camera-library/core/toolkit/utilities.h"
 #include "camera-library/devices/camera.h"
@@ -33,8 +34,8 @@ void cTrafficRecorder::Write(std::string_view head, Bytes body) {
 void cTrafficRecorder::ShowNotice(const FrameCamera& camera, Bitmap& bitmap, std::string_view text,
                                   int pixels_from_bottom) const {
   if (!IsOpen() || !camera.TextOverlay()) return;
-  constexpr int kHalfLetter = 3, kWhite = 0xFFFFFF;
-  bitmap.Print(bitmap.PixelWidth() / 2 - kHalfLetter * static_cast<int>(text.size()),
+  constexpr int kWhite = 0xFFFFFF;
+  bitmap.Print(bitmap.PixelWidth() / 2 - kSmallFont.advance / 2 * static_cast<int>(text.size()),
                bitmap.PixelHeight() - pixels_from_bottom, std::string(text).c_str(), kWhite);
 }
 

@@ -2,13 +2,14 @@
 
 #include <algorithm>
 
+#include "camera-library/devices/ethernet/wire.h"
+
 namespace Vistrel::Discovery {
 namespace {
 
 constexpr std::uint16_t kDiscoveryType = 4;
-constexpr std::uint16_t kDeviceLevelType = 23;
 
-enum eHostMessage : std::uint32_t { kRequest = 1, kAssign = 2, kSoftReset = 4 };
+enum eHostMessage : std::uint32_t { kRequest = 1, kAssign = 2, kSoftReset = wire::kSoftReset };
 
 Message HostMessage(std::uint16_t type, std::uint16_t flags, eHostMessage kind) {
   Message message{};
@@ -55,7 +56,7 @@ std::optional<DeviceMessage> DecodeDeviceMessage(Bytes datagram) {
   return message;
 }
 
-Message RequestMessage() { return HostMessage(kDeviceLevelType, 0, kRequest); }
+Message RequestMessage() { return HostMessage(wire::kDeviceLevel, 0, kRequest); }
 
 Message AssignMessage(const Identity& identity, const IPv4Address& device_address, int data_port,
                       const IPv4Address& subnet_mask) {
@@ -68,7 +69,7 @@ Message AssignMessage(const Identity& identity, const IPv4Address& device_addres
 }
 
 Message SoftResetMessage(const Identity& identity) {
-  Message message = HostMessage(kDeviceLevelType, 0, kSoftReset);
+  Message message = HostMessage(wire::kDeviceLevel, 0, kSoftReset);
   Place(message, 8, identity);
   return message;
 }

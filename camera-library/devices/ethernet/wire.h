@@ -13,9 +13,10 @@ constexpr std::size_t kValueOffset = 4;  // of most host messages: one 32-bit va
 constexpr std::size_t kIdentitySize = 16;
 
 enum Flags : std::uint8_t {
-  kAcknowledgement =
-      0x28,          // both bits: the command with the datagram's sequence number has arrived
-  kResponse = 0xA0,  // both bits: an answer to the oldest command that waits for one
+  // Both bits: the command with the datagram's sequence number has arrived.
+  kAcknowledgement = 0x28,
+  // Both bits: an answer to the oldest command that waits for one.
+  kResponse = 0xA0,
   kFromHost = 0x80,
   kReceipt = 0x90,
 };

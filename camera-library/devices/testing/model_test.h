@@ -9,6 +9,7 @@
 #include "camera-library/devices/camera_command.h"
 #include "camera-library/devices/camera_manager.h"
 #include "camera-library/devices/startup_settings.h"
+#include "camera-library/devices/testing/shown_text.h"
 #include "camera-library/devices/testing/usb_packets.h"
 #include "camera-library/devices/testing/usb_test_device.h"
 
@@ -64,12 +65,7 @@ class OnScript : public Model {
     return {this->GetFrame(), [](Vistrel::Frame* frame) { frame->Release(); }};
   }
 
-  bool Shows(std::string_view text) {
-    for (int i = 0; i < this->Health().ItemCount(); ++i) {
-      if (this->Health().ItemText(i) == text) return true;
-    }
-    return false;
-  }
+  bool Shows(std::string_view text) { return ShowsText(*this, text); }
 
   ScriptedInput input;
 };

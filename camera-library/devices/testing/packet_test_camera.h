@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "camera-library/devices/camera.h"
+#include "camera-library/devices/testing/shown_text.h"
+#include "camera-library/devices/testing/usb_packets.h"
 
 // A camera without a device, for tests that feed it packets by hand. Too large for a stack: it
 // holds its ten frames.
@@ -24,16 +26,7 @@ class PacketTestCamera : public Vistrel::Camera {
 
   void SetRunning(bool on) { running_ = on; }
 
-  // Whether the camera's picture would show this text.
-  bool Shows(std::string_view text) {
-    for (int i = 0; i < Health().ItemCount(); ++i) {
-      if (Health().ItemText(i) == text) return true;
-    }
-    for (int i = 0; i < Health().InverseCount(); ++i) {
-      if (Health().InverseText(i) == text) return true;
-    }
-    return false;
-  }
+  bool Shows(std::string_view text) { return ShowsText(*this, text); }
 };
 
 using ByteVector = std::vector<std::uint8_t>;
@@ -55,11 +48,9 @@ inline ByteVector MakePacket(int type, int frame_id, const ByteVector& payload, 
 
 // The payload's record of one run, its ends in half pixels.
 inline ByteVector RunRecord(int y, int start, int stop) {
-  const auto bit = [](int value, int from, int to) { return (value >> from & 1) << to; };
-  const int high = bit(stop, 8, 0) | bit(start, 8, 1) | bit(y, 8, 2) | bit(stop, 9, 3) |
-                   bit(start, 9, 4) | bit(y, 9, 5) | bit(stop, 10, 6) | bit(start, 10, 7);
-  return {static_cast<std::uint8_t>(y), static_cast<std::uint8_t>(start),
-          static_cast<std::uint8_t>(stop), static_cast<std::uint8_t>(high)};
+  ByteVector record;
+  usb_packets::AppendRun(record, y, start, stop);
+  return record;
 }
 
 // The payload's record of one blob's sums.

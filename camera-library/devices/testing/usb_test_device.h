@@ -6,6 +6,7 @@
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/device_images.h"
 #include "camera-library/devices/testing/scripted_input.h"
+#include "camera-library/devices/testing/shown_text.h"
 
 // A device of the generic USB protocol, for tests: its script and the packets that it sends.
 namespace usb_device {
@@ -63,12 +64,7 @@ class TestCamera : public Vistrel::Camera {
     input.SetListener(this);
   }
 
-  bool Shows(std::string_view text) {
-    for (int i = 0; i < Health().ItemCount(); ++i) {
-      if (Health().ItemText(i) == text) return true;
-    }
-    return false;
-  }
+  bool Shows(std::string_view text) { return ShowsText(*this, text); }
 };
 
 // Keeps the texts that a camera reports.

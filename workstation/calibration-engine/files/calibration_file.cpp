@@ -7,21 +7,6 @@
 
 namespace {
 
-enum class Layout { kWithLength, kProfileOnly, kRetired };
-
-// Of a whole file. Leaves the archive at its first byte.
-Layout FindLayout(CArchive& archive) {
-  const auto first = archive.Read<int32_t>();
-  const auto second = archive.Read<int32_t>();
-  const auto size = archive.Size();
-  archive.Rewind();
-  constexpr int32_t kRetiredSize = CalibrationProfile::kRetiredSize;
-  if (size == kRetiredSize || first == kRetiredSize) return Layout::kRetired;
-  // A length may have the header's value, but then the header follows.
-  const bool starts_with_header = first == CalibrationProfile::kHeader && second != first;
-  return starts_with_header ? Layout::kProfileOnly : Layout::kWithLength;
-}
-
 const char* Describe(CalibrationProfileError error) {
   switch (error) {
     case CalibrationProfileError::kTooOld:
@@ -45,14 +30,28 @@ void WriteCalibration(CArchive& archive, CalibrationProfile& profile) {
 }
 
 void ReadCalibration(CArchive& archive, CalibrationProfile& profile) {
-  const Layout layout = archive.Position() == 0 ? FindLayout(archive) : Layout::kWithLength;
-  if (layout == Layout::kRetired) throw ArchiveDataError(CalibrationProfile::kRetiredText);
-  const size_t length = layout == Layout::kWithLength ? archive.ReadCount(1)
-                                                      : static_cast<size_t>(archive.BytesLeft());
+  constexpr int32_t kHeader = CalibrationProfile::kHeader;
+  constexpr int32_t kRetiredSize = CalibrationProfile::kRetiredSize;
+  const bool is_bare_block = archive.Position() == 0 && archive.Size() == kRetiredSize;
+  const auto first = archive.Read<int32_t>();
+  if (is_bare_block || first == kRetiredSize) {
+    throw ArchiveDataError(CalibrationProfile::kRetiredText);
+  }
 
-  std::vector<uint8_t> stored(length);
-  archive.ReadBytes(stored.data(), length);
   Core::cSerializer serializer;
-  serializer.WriteData(stored.data(), length);
+  size_t left = 0;
+  if (first == kHeader) {
+    // A length may have the header's value, but then the header follows.
+    const auto second = archive.Read<int32_t>();
+    const bool is_length = second == kHeader;
+    if (!is_length) serializer.WriteInt(first);
+    serializer.WriteInt(second);
+    left = is_length ? archive.CheckCount(first - int64_t{sizeof(second)}, 1) : archive.BytesLeft();
+  } else {
+    left = archive.CheckCount(first, 1);
+  }
+  std::vector<uint8_t> stored(left);
+  archive.ReadBytes(stored.data(), stored.size());
+  serializer.WriteData(stored.data(), stored.size());
   if (!profile.Load(serializer)) throw ArchiveDataError(Describe(profile.error_code));
 }

@@ -8,7 +8,7 @@ class CalibrationProfile;
 
 void WriteCalibration(CArchive& archive, CalibrationProfile& profile);
 
-// Also reads ".cal" files in which the profile stands without its length. Throws an ArchiveError
-// with a sentence for the user when there is nothing to read; the profile's records are then as
-// they were.
+// Also reads a profile that stands without its length and fills the rest of the file. Throws an
+// ArchiveError with a sentence for the user when there is nothing to read; the profile's records
+// are then as they were.
 void ReadCalibration(CArchive& archive, CalibrationProfile& profile);

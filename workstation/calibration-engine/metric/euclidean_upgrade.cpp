@@ -2,7 +2,6 @@
 
 #include <Eigen/Geometry>
 #include <Eigen/LU>
-#include <cmath>
 
 #include "workstation/calibration-engine/matrices/matrix_decompositions.h"
 #include "workstation/calibration-engine/metric/camera_decomposition.h"

@@ -1,7 +1,6 @@
 #include "workstation/calibration-engine/projective/filling_strategies.h"
 
 #include <algorithm>
-#include <numeric>
 #include <utility>
 
 #include "workstation/calibration-engine/matrices/matrix_decompositions.h"

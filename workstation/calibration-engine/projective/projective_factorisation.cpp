@@ -4,7 +4,6 @@
 #include <Eigen/LU>
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "workstation/calibration-engine/matrices/matrix_decompositions.h"
 #include "workstation/calibration-engine/matrices/matrix_toolbox.h"

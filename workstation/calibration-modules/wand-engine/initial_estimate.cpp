@@ -1,7 +1,6 @@
 #include "workstation/calibration-modules/wand-engine/initial_estimate.h"
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 #include "camera-library/core/math/matrix.h"

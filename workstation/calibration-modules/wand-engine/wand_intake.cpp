@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <utility>
 
 #include "camera-library/devices/camera.h"
 #include "workstation/calibration-modules/modules/module_interface.h"

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
-
 #include "camera-library/devices/testing/eventually.h"
 #include "workstation/calibration-modules/testing/rig_document.h"
 

@@ -9,6 +9,7 @@
 #include "camera-library/core/toolkit/error.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/data/greyscale/mjpeg_decoder.h"
+#include "workstation/data/takes/timecode_record.h"
 
 namespace {
 
@@ -151,11 +152,7 @@ void CGrayscaleFrameSet::SetImage(int slot, Image image) {
 void CGrayscaleFrameSet::Store(CArchive& archive, const std::vector<int>& slots,
                                float start_time) const {
   archive.Write<float>(time_stamp_ - start_time);
-  archive.Write<uint8_t>(timecode_.valid ? 1 : 0);
-  if (timecode_.valid) {
-    archive.Write<uint32_t>(timecode_.timeCodeWord);
-    archive.Write<int32_t>(timecode_.subFrame);
-  }
+  StoreTimecode(timecode_, archive);
   archive.WriteCount(slots.size());
   for (const int slot : slots) {
     const Image image = GetImage(slot);
@@ -167,12 +164,7 @@ void CGrayscaleFrameSet::Store(CArchive& archive, const std::vector<int>& slots,
 void CGrayscaleFrameSet::Load(CMoCapArchive& archive, int frame_record_version) {
   images_.clear();
   time_stamp_ = archive.Read<float>();
-  timecode_ = {};
-  if (archive.version >= 3 && archive.Read<uint8_t>() != 0) {
-    timecode_.timeCodeWord = archive.Read<uint32_t>();
-    timecode_.subFrame = archive.Read<int32_t>();
-    timecode_.valid = true;
-  }
+  timecode_ = archive.version >= 3 ? LoadTimecode(archive) : Vistrel::sTimeCode();
   for (size_t left = archive.ReadCount(sizeof(int32_t)); left > 0; --left) {
     const auto slot = archive.Read<int32_t>();
     if (slot == -1) continue;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <utility>
-#include <vector>
 
 #include "workstation/data/scene/marker_set_3d.h"
 

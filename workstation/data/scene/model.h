@@ -80,6 +80,8 @@ class CModel {
 // The solver that puts models onto the markers of a frame.
 class CModelSolver {
  public:
+  static constexpr int kFromTrajectories = 2;  // the only mode
+
   virtual ~CModelSolver() = default;
   // Assigns the labelled trajectory points of a frame (-1: the current one) to all enabled models
   // and solves their bones.

@@ -1,7 +1,6 @@
 #include "workstation/data/scene/reconstruction_input.h"
 
 #include <mutex>
-#include <utility>
 
 namespace {
 

@@ -9,6 +9,7 @@
 #include "workstation/base/archive.h"
 #include "workstation/data/takes-2d/object_filter.h"
 #include "workstation/data/takes/held_frame.h"
+#include "workstation/data/takes/timecode_record.h"
 #include "workstation/doors/doc.h"
 
 namespace {
@@ -110,11 +111,7 @@ C2DPointSetArray::Content C2DPointSetArray::FromFrameGroup(const Vistrel::FrameG
 void C2DPointSetArray::Store(CArchive& archive, float start_time) const {
   archive.WriteCount(sets_.size());
   archive.Write<float>(time_stamp_ - start_time);
-  archive.Write<uint8_t>(timecode_.valid ? 1 : 0);
-  if (timecode_.valid) {
-    archive.Write<uint32_t>(timecode_.timeCodeWord);
-    archive.Write<int32_t>(timecode_.subFrame);
-  }
+  StoreTimecode(timecode_, archive);
   for (const auto& set : sets_) {
     archive.WriteCount(set != nullptr ? set->points.size() : 0);
     if (set == nullptr || set->points.empty()) continue;
@@ -133,13 +130,8 @@ void C2DPointSetArray::Load(CArchive& archive, int version) {
   sets_.clear();
   sets_.resize(slot_count);
   time_stamp_ = archive.Read<float>();
-  timecode_ = {};
   arrival_.reset();
-  if (version >= 9 && archive.Read<uint8_t>() != 0) {
-    timecode_.timeCodeWord = archive.Read<uint32_t>();
-    timecode_.subFrame = archive.Read<int32_t>();
-    timecode_.valid = true;
-  }
+  timecode_ = version >= 9 ? LoadTimecode(archive) : Vistrel::sTimeCode();
   const size_t point_size = version >= 8 ? sizeof(s2DPoint) : offsetof(s2DPoint, area);
   for (auto& slot : sets_) {
     const size_t count = archive.ReadCount(point_size);

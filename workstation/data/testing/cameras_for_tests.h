@@ -96,7 +96,6 @@ class SyntheticCamera {
            pixel.x <= optics_.width - border && pixel.y <= optics_.height - border;
   }
 
-  const Optics& GetOptics() const { return optics_; }
   CVector3 GetPosition() const {
     return {static_cast<float>(centre_[0]), static_cast<float>(centre_[1]),
             static_cast<float>(centre_[2])};

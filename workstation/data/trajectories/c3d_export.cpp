@@ -93,20 +93,18 @@ class ModelFrame {
   }
   // The models go back to where the playback is.
   ~ModelFrame() {
-    if (solver_) solver_->SolveSkeletonsAtFrame(-1, kSolveMode);
+    if (solver_) solver_->SolveSkeletonsAtFrame(-1, CModelSolver::kFromTrajectories);
   }
   ModelFrame(const ModelFrame&) = delete;
   ModelFrame& operator=(const ModelFrame&) = delete;
 
   // The identity when positions stay in the world.
   CMatrix4 FromWorldAt(int frame) const {
-    if (solver_) solver_->SolveSkeletonsAtFrame(frame, kSolveMode);
+    if (solver_) solver_->SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
     return model_ ? model_->GetRootMatrix().Inverse() : CMatrix4{};
   }
 
  private:
-  static constexpr int kSolveMode = 2;  // from the trajectories
-
   CModel* model_ = nullptr;
   CModelSolver* solver_ = nullptr;
 };

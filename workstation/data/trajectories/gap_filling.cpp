@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <optional>
 
 #include "workstation/data/scene/model.h"
@@ -95,7 +94,7 @@ class MarkerCarrier {
     const bool needs_parent = parent_ && !bone_.TurnsWithParent();
     bone_.ClearSolvedCount();
     if (needs_parent) parent_->ClearSolvedCount();
-    solver_.SolveSkeletonsAtFrame(frame, kSolveMode);
+    solver_.SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
     if (bone_.GetSolvedCount() <= 0) return {};
     if (needs_parent && parent_->GetSolvedCount() <= 0) return {};
     return Pose{bone_.GetPosition(), bone_.GetRotation(),
@@ -104,7 +103,7 @@ class MarkerCarrier {
 
   // The marker's place when everything but its bone stands as solved for the frame.
   CVector3 MarkerBetween(const Pose& before, const Pose& after, float fraction, int frame) {
-    solver_.SolveSkeletonsAtFrame(frame, kSolveMode);
+    solver_.SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
     if (parent_ && bone_.TurnsWithParent()) {
       parent_->SetRotation(
           QuaternionSlerp(before.parent_rotation, after.parent_rotation, fraction));
@@ -115,8 +114,6 @@ class MarkerCarrier {
   }
 
  private:
-  static constexpr int kSolveMode = 2;  // from the trajectories
-
   static std::optional<MarkerCarrier> OfMarker(CModel& model, int index) {
     CModelSolver* const solver = DocGetModelSolver();
     ModelMarker* const marker = model.GetMarker(index);

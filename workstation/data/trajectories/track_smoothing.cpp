@@ -118,10 +118,6 @@ int EstimateDelay(const Series& input, const Series& output) {
   return static_cast<int>(sum / count + (sum % count * 2 > count ? 1 : 0));
 }
 
-float& Coordinate(CVector3& point, Axis axis) {
-  return axis == Axis::kX ? point.x : axis == Axis::kY ? point.y : point.z;
-}
-
 }  // namespace
 
 bool C3DTrackStream::SmoothAxis(Axis axis, int first_frame, int end_frame, int cutoff) {

@@ -121,7 +121,7 @@ int C3DTrackStream::RebuildSegments() {
 
 void C3DTrackStream::OffsetAxis(Axis axis, float value, int first_frame, int count) {
   CVector3 offset;
-  (axis == Axis::kX ? offset.x : axis == Axis::kY ? offset.y : offset.z) = value;
+  Coordinate(offset, axis) = value;
   const int end = static_cast<int>(std::min<int64_t>(int64_t{first_frame} + count, GetCount()));
   for (int frame = std::max(first_frame, 0); frame < end; ++frame) {
     samples_[frame].position += offset;

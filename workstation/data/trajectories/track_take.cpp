@@ -4,6 +4,7 @@
 #include <exception>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/data/takes/timecode_record.h"
 
 namespace {
 
@@ -44,23 +45,6 @@ void CompleteLastTrack(C3DTakeContent::Tracks& tracks) {
     tracks.back()->RebuildSegments();
     tracks.back()->SetModified(false);
   }
-}
-
-void StoreTimecode(const Vistrel::sTimeCode& timecode, CMoCapArchive& archive) {
-  archive.Write<uint8_t>(timecode.valid ? 1 : 0);
-  if (!timecode.valid) return;
-  archive.Write<uint32_t>(timecode.timeCodeWord);
-  archive.Write<int32_t>(timecode.subFrame);
-}
-
-Vistrel::sTimeCode LoadTimecode(CMoCapArchive& archive) {
-  Vistrel::sTimeCode timecode;
-  timecode.valid = archive.Read<uint8_t>() != 0;
-  if (timecode.valid) {
-    timecode.timeCodeWord = archive.Read<uint32_t>();
-    timecode.subFrame = archive.Read<int32_t>();
-  }
-  return timecode;
 }
 
 }  // namespace

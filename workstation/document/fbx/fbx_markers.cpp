@@ -53,14 +53,14 @@ void WriteFbxSegments(FbxText& text, const FbxTake& take) {
 void WriteFbxMarkerCurve(FbxText& text, const std::string& name, int64_t start, int sample_count,
                          const std::function<CVector3(int sample)>& place) {
   text.Line(10, R"(Model: "Model::C3D:%s"{)", name.c_str());
-  text.Transform([&](FbxChannel channel, int axis) {
+  text.Transform([&](FbxChannel channel, Axis axis) {
     const int count = channel == FbxChannel::kTranslation ? sample_count : 0;
     text.BeginKeys(count + 1);
     text.PutNumber(kFbxTick);
     text.Put(channel == FbxChannel::kScaling ? ",1,U,a,n" : ",0,U,a,n");
     for (int sample = 0; sample < count; ++sample) {
       text.Put(",");
-      text.PutKey(start + (sample + 2) * kFbxTick, FbxAxis(place(sample), axis));
+      text.PutKey(start + (sample + 2) * kFbxTick, Coordinate(place(sample), axis));
       text.WrapKeysBehind(sample);
     }
     text.EndLine();

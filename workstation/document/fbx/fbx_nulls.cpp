@@ -6,6 +6,7 @@
 #include "workstation/document/fbx/fbx_take.h"
 #include "workstation/document/fbx/fbx_text.h"
 #include "workstation/tracking/files/bvh_writer.h"
+#include "workstation/tracking/model/geometry.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/tracking/tracker.h"
 
@@ -17,12 +18,13 @@ std::string FbxNullName(const CSkeleton2& model, const CBone2& bone) {
          "Null";
 }
 
-void WriteFbxNullKeys(FbxText& text, const std::vector<CVector3>& values, int axis, int64_t start) {
+void WriteFbxNullKeys(FbxText& text, const std::vector<CVector3>& values, Axis axis,
+                      int64_t start) {
   const auto count = static_cast<int>(values.size());
   text.BeginKeys(count);
   for (int sample = 0; sample < count; ++sample) {
     if (sample > 0) text.Put(",");
-    text.PutKey(start + sample * kFbxTick, FbxAxis(values[sample], axis));
+    text.PutKey(start + sample * kFbxTick, Coordinate(values[sample], axis));
     text.WrapKeysBehind(sample);
   }
   text.EndLine();
@@ -67,8 +69,6 @@ void FbxNulls::WriteConnections(FbxText& text) const {
 
 std::vector<FbxNulls::Motion> FbxNulls::Sample(const FbxTake& take, C3DTrackStreamArray& takes,
                                                const std::function<void()>& sample_done) const {
-  constexpr int kFromTrajectories = 2;
-  constexpr float kDegreesPerRadian = 57.2957763671875F;
   const int count = take.GetSampleCount();
   std::vector<Motion> motions(nulls_.size());
   for (Motion& motion : motions) motion.degrees.reserve(count);
@@ -78,11 +78,11 @@ std::vector<FbxNulls::Motion> FbxNulls::Sample(const FbxTake& take, C3DTrackStre
   for (int sample = 0; sample < count; ++sample) {
     // By the frame's number, because the takes seek only while they drive the playback.
     const int frame = takes.FindNearestFrame(take.GetTime(sample));
-    GetTracker().SolveSkeletonsAtFrame(frame, kFromTrajectories);
+    GetTracker().SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
     for (size_t i = 0; i < nulls_.size(); ++i) {
       const CBone2& bone = *nulls_[i].bone;
       if (nulls_[i].is_root) motions[i].places.push_back(FbxPlace(bone.GetPosition()));
-      motions[i].degrees.push_back(MirroredEulerAngles(bone.GetRotation()) * kDegreesPerRadian);
+      motions[i].degrees.push_back(MirroredEulerAngles(bone.GetRotation()) * kDegreesInRadian);
     }
     sample_done();
   }
@@ -96,7 +96,7 @@ void FbxNulls::WriteCurves(FbxText& text, const FbxTake& take, C3DTrackStreamArr
   const std::vector<Motion> motions = Sample(take, takes, sample_done);
   for (size_t i = 0; i < nulls_.size(); ++i) {
     text.Line(8, R"(Model: "%s"{)", nulls_[i].name.c_str());
-    text.Transform([&](FbxChannel channel, int axis) {
+    text.Transform([&](FbxChannel channel, Axis axis) {
       if (channel == FbxChannel::kScaling) {
         text.Line(24, "Default: 1");
       } else if (channel == FbxChannel::kRotation) {
@@ -104,7 +104,7 @@ void FbxNulls::WriteCurves(FbxText& text, const FbxTake& take, C3DTrackStreamArr
       } else if (nulls_[i].is_root) {
         WriteFbxNullKeys(text, motions[i].places, axis, take.GetStart());
       } else {
-        text.Line(24, "Default: %0.3f", FbxAxis(nulls_[i].offset, axis));
+        text.Line(24, "Default: %0.3f", Coordinate(nulls_[i].offset, axis));
       }
     });
   }

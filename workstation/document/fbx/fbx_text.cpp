@@ -130,13 +130,13 @@ void FbxText::ModelSettings(bool multi_take, const char* type, char shading) {
   Lines(8, {"}", "GeometryVersion: 124"});
 }
 
-void FbxText::Transform(const std::function<void(FbxChannel, int)>& write_curve) {
+void FbxText::Transform(const std::function<void(FbxChannel, Axis)>& write_curve) {
   Lines(12, {"Version: 1.1", R"(Channel: "Transform" {)"});
   for (int layer = 1; layer <= 3; ++layer) {
     Line(16, R"(Channel: "%c" {)", "TRS"[layer - 1]);
     for (int axis = 0; axis < 3; ++axis) {
       Line(20, R"(Channel: "%c" {)", "XYZ"[axis]);
-      write_curve(FbxChannel{layer}, axis);
+      write_curve(FbxChannel{layer}, Axis{axis});
       Line(24, "Color: %d,%d,%d", axis == 0, axis == 1, axis == 2);
       Line(20, "}");
     }

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "workstation/base/math3d.h"
+#include "workstation/data/scene/axis.h"
 
 class CArchive;
 
@@ -56,7 +57,7 @@ class FbxText {
   void ModelSettings(bool multi_take, const char* type, char shading);
 
   // A model's animation, behind the line that names it. The function writes the curve of one axis.
-  void Transform(const std::function<void(FbxChannel channel, int axis)>& write_curve);
+  void Transform(const std::function<void(FbxChannel channel, Axis axis)>& write_curve);
   // A curve up to where its first key is put. The caller ends the last line of keys.
   void BeginKeys(int count);
   void PutKey(int64_t time, float value);
@@ -66,7 +67,3 @@ class FbxText {
  private:
   CArchive& archive_;
 };
-
-inline float FbxAxis(const CVector3& vector, int axis) {
-  return axis == 0 ? vector.x : axis == 1 ? vector.y : vector.z;
-}

@@ -29,10 +29,9 @@ bool FillChosenTracks(const GapFilling& filling, const TrackChange& fill) {
     return ChangeChosenTracks(TrackEdit::Undo::kOwnStep, filling.tracks, fill);
   };
   if (filling.mode != GapFill::kByModel) return run();
-  constexpr int kFromTrajectories = 2;
   const TrackerPause pause;  // the fill puts the models into the frames around each gap
   const bool has_filled = run();
-  GetTracker().SolveSkeletonsAtFrame(-1, kFromTrajectories);
+  GetTracker().SolveSkeletonsAtFrame(-1, CModelSolver::kFromTrajectories);
   return has_filled;
 }
 
@@ -186,8 +185,7 @@ bool DrawLine(int track, Axis axis, const Stroke& stroke) {
       C3DTrack sample = drawn->HasTrack(frame) ? *drawn->GetTrack(frame)
                                                : C3DTrack(TrackFrameTime(edit.GetTakes(), frame),
                                                           PlaceBetween(before, after, fraction));
-      CVector3& place = sample.position;
-      (axis == Axis::kX ? place.x : axis == Axis::kY ? place.y : place.z) = stroke.GetValue(frame);
+      Coordinate(sample.position, axis) = stroke.GetValue(frame);
       drawn->SetAtGrow(frame, sample);
     }
   });

@@ -162,28 +162,25 @@ void AssetTree::startDrag(Qt::DropActions) {
   drag->exec(Qt::MoveAction);
 }
 
-std::optional<AssetItemData> AssetTree::FindDropTarget(const QDropEvent& event) const {
+bool AssetTree::IsAcceptedThere(const QDropEvent& event) const {
   const QTreeWidgetItem* const item = itemAt(event.position().toPoint());
-  if (!dragged_ || item == nullptr || !accepts_drop(*dragged_, DataOf(*item))) return {};
-  return DataOf(*item);
+  return dragged_ && item != nullptr && accepts_drop(*dragged_, DataOf(*item));
 }
 
 void AssetTree::dragEnterEvent(QDragEnterEvent* event) { event->setAccepted(dragged_.has_value()); }
 
 void AssetTree::dragMoveEvent(QDragMoveEvent* event) {
   QTreeWidget::dragMoveEvent(event);  // scrolls at the edges, and marks the node
-  event->setAccepted(FindDropTarget(*event).has_value());
+  event->setAccepted(IsAcceptedThere(*event));
 }
 
 void AssetTree::dropEvent(QDropEvent* event) {
-  const std::optional<AssetItemData> target = FindDropTarget(*event);
-  event->setAccepted(target.has_value());
+  event->setAccepted(IsAcceptedThere(*event));
   stopAutoScroll();
   setState(NoState);
   viewport()->update();
-  if (!target) return;
+  if (!event->isAccepted()) return;
   // What follows may ask the user, for which the drag has to be over.
   QMetaObject::invokeMethod(
-      this, [this, dragged = *dragged_, target = *target] { on_drop(dragged, target); },
-      Qt::QueuedConnection);
+      this, [this, dragged = *dragged_] { on_drop(dragged); }, Qt::QueuedConnection);
 }

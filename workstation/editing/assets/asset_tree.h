@@ -22,7 +22,7 @@ class AssetTree : public QTreeWidget {
   // follows when it is dropped there.
   std::function<bool(AssetItemData)> may_drag;
   std::function<bool(AssetItemData dragged, AssetItemData target)> accepts_drop;
-  std::function<void(AssetItemData dragged, AssetItemData target)> on_drop;
+  std::function<void(AssetItemData dragged)> on_drop;
 
   // Takes the place of the project's or a group's node with the same data.
   void ShowNode(const AssetNode& node);
@@ -46,8 +46,8 @@ class AssetTree : public QTreeWidget {
   QTreeWidgetItem* MakeItem(const AssetNode& node) const;
   void RestoreExpansion(QTreeWidgetItem& item, const AssetNode& node,
                         const std::set<AssetItemData>& open);
-  // Where the dragged node would be dropped; empty where it is of no use.
-  std::optional<AssetItemData> FindDropTarget(const QDropEvent& event) const;
+  // Whether the node under the event has a use for the dragged one.
+  bool IsAcceptedThere(const QDropEvent& event) const;
 
   std::map<AssetImage, QIcon> icons_;
   std::optional<AssetItemData> dragged_;

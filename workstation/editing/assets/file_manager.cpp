@@ -55,9 +55,7 @@ CFileManagerDlg::CFileManagerDlg(CMainFrame& frame)
           &CFileManagerDlg::ShowSelectedSourceProperties);
   tree_->may_drag = MayDragAsset;
   tree_->accepts_drop = AcceptsAsset;
-  tree_->on_drop = [this](AssetItemData dragged, AssetItemData) {
-    RunGuarded([&] { OnDrop(dragged); });
-  };
+  tree_->on_drop = [this](AssetItemData dragged) { RunGuarded([&] { OnDrop(dragged); }); };
   UpdateTree(AssetGroup::kProject);
 }
 

@@ -107,7 +107,7 @@ CAVPane::CAVPane()
         // Opening a source closes another, whose recording would end.
         list_->setEnabled(!TakeRecording);
       });
-  commands_.GetAction(Command::kShowVideoProperties);
+  commands_.GetAction(Command::kShowVideoProperties);  // from now on it is updated
 }
 
 CAVPane::~CAVPane() {

@@ -45,13 +45,6 @@ PropertyItem& AddFrameDecimation(PropertyItem& settings, CAVSource& source) {
           "Nth) to the PC.");
 }
 
-bool IsActiveCamera(const CLumoraCam& camera) {
-  for (int i = 0; const auto each = DocGetCamera(i); ++i) {
-    if (each.get() == &camera) return true;
-  }
-  return false;
-}
-
 }  // namespace
 
 CAVPropertiesDlg::CAVPropertiesDlg(QWidget* parent)
@@ -99,7 +92,8 @@ void CAVPropertiesDlg::ClearTargetIfGone() {
   const bool is_source_gone =
       source_ != nullptr && std::ranges::count(ListVideoSources(), source_) == 0;
   const bool is_camera_gone =
-      camera_ != nullptr && (!camera_->IsVirtual() || !IsActiveCamera(*camera_));
+      camera_ != nullptr &&
+      (!camera_->IsVirtual() || DocFindCamera(camera_->GetId(), true) != camera_);
   if (is_source_gone || is_camera_gone) ClearTarget();
 }
 

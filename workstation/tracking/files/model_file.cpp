@@ -1,7 +1,6 @@
 #include "workstation/tracking/files/model_file.h"
 
 #include <filesystem>
-#include <mutex>
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
@@ -67,12 +66,6 @@ void WriteModelFile(CMoCapArchive& archive, const ModelFile& file) {
   archive.Write<int32_t>(kModelsPerFile);
   archive.Write<int32_t>(static_cast<int32_t>(file.model->GetTypeCode()));
   file.model->Serialize(archive);
-}
-
-const char* ModelFileExtension(const CSkeleton2& model) {
-  std::lock_guard guard(model.GetLock());
-  if (model.IsFaceTemplate()) return ".fct";
-  return model.IsRigidBody() ? ".rgb" : ".skl";
 }
 
 bool IsModelFileName(const std::string& path) {

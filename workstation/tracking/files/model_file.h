@@ -22,7 +22,5 @@ ModelFile ReadModelFile(CMoCapArchive& archive);
 void WriteModelFile(const std::string& path, const ModelFile& file);
 void WriteModelFile(CMoCapArchive& archive, const ModelFile& file);
 
-// ".fct" for a face template, ".rgb" for a rigid body, else ".skl".
-const char* ModelFileExtension(const CSkeleton2& model);
-// Whether the name ends in one of the three, in upper or lower case.
+// Whether the name ends in .skl, .rgb or .fct, in upper or lower case.
 bool IsModelFileName(const std::string& path);

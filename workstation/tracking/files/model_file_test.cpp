@@ -13,6 +13,10 @@
 
 namespace {
 
+const char* ExtensionOf(const CSkeleton2& model) {
+  return model.IsFaceTemplate() ? ".fct" : model.IsRigidBody() ? ".rgb" : ".skl";
+}
+
 // Gives every field that a file holds a value of its own.
 std::shared_ptr<CSkeleton2> WithEveryFieldSet(std::shared_ptr<CSkeleton2> model) {
   model->SetId(12);
@@ -78,7 +82,7 @@ void ExpectSameModel(CSkeleton2& read, CSkeleton2& saved) {
 
 std::vector<uint8_t> ModelFileBytes(const std::shared_ptr<CSkeleton2>& model) {
   std::vector<uint8_t> bytes;
-  CMoCapArchive archive(&bytes, std::string("a") + ModelFileExtension(*model));
+  CMoCapArchive archive(&bytes, std::string("a") + ExtensionOf(*model));
   WriteModelFile(archive, {"", "", model});
   archive.Close();
   return bytes;
@@ -89,7 +93,7 @@ TEST(ModelFile, KeepsEveryFieldOfEveryKind) {
   for (const auto& [model, header] :
        {std::pair(SampleSkeleton(), "KSKL"), {SampleRigidBody(), "KRGB"}, {SampleFace(), "KFCT"}}) {
     SCOPED_TRACE(header);
-    const std::string path = folder / "model" + ModelFileExtension(*WithEveryFieldSet(model));
+    const std::string path = folder / "model" + ExtensionOf(*WithEveryFieldSet(model));
     model->GetRootBone()->Translate({3, 2, 1});  // as if it were tracked
     WriteModelFile(path, {"A title", "Two\nlines", model});
     model->ResetToReference();
@@ -163,7 +167,7 @@ TEST(ModelFile, IsRefusedWhenItIsCutAtAnyByte) {
     CSkeletonArray models;
     for (size_t length = 0; length < bytes.size(); ++length) {
       CMoCapArchive cut(std::span<const uint8_t>(bytes).first(length),
-                        std::string("a") + ModelFileExtension(*model));
+                        std::string("a") + ExtensionOf(*model));
       ASSERT_THROW(models.Serialize(cut), ArchiveError) << length;
     }
     EXPECT_EQ(models.GetCount(), 0);

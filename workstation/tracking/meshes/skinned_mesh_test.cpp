@@ -157,7 +157,7 @@ TEST_F(CharacterTest, NeedsNormalsButNoKnownNames) {
   WriteContent(folder_ / "prop.x", TriangleFile());
   prop.LoadFromFile(folder_ / "prop.x");
   EXPECT_EQ(prop.GetBone(0)->code, kUnknown);
-  EXPECT_STREQ(ModelFileExtension(prop), ".skl");
+  EXPECT_FALSE(prop.IsRigidBody()) << "it is saved as a character";
   prop.GetBone(0)->Translate({1, 0, 0});
   EXPECT_THAT(Skin(prop), testing::Contains(CVector3{1, 1.8F, 0}));
 }

@@ -209,8 +209,6 @@ class CBone2 : public CData, public ModelBone, public std::enable_shared_from_th
 
   const BoneMarkers& GetMarkers() const { return markers_; }
   int GetMarkerCount() const { return static_cast<int>(markers_.size()); }
-  // Its markers alone say how it stands.
-  bool IsRigid() const { return GetMarkerCount() >= 3; }
   int GetAssignedCount() const;
   // Between two of its markers, by their places in GetMarkers; always up to date.
   float GetMarkerDistance(int first, int second) const;

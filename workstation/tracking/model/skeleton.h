@@ -78,8 +78,6 @@ class CSkeleton2 : public CData, public CModel, public std::enable_shared_from_t
   bool IsRigidBody() const {
     return GetTypeCode() == SceneItemType::kSkeleton && !IsFaceTemplate() && GetBoneCount() <= 1;
   }
-  // Only its first bone is streamed.
-  bool IsSingleBody() const { return IsFaceTemplate(); }
   ModelRecordingOptions GetRecordingOptions() const override;
 
   // With bones, markers, pose and settings of its own. It repeats no other model, none repeats it

@@ -54,7 +54,6 @@ TEST(Skeleton, GivesMarkersTheSmallestFreeId) {
   const auto model = SampleSkeleton();
   CBone2* hip = model->GetRootBone();
   hip->RemoveMarker(2);
-  EXPECT_FALSE(hip->IsRigid());
   std::vector<int32_t> ids;
   for (const int32_t wanted : {0, 4, 9}) {
     const auto marker = std::make_shared<CBoneMarker>("new", hip, CVector3{});

@@ -196,8 +196,8 @@ class PropertyGrid::Tree : public QTreeWidget {
     }
     const bool is_letter = !event->text().isEmpty() && event->text().front().isPrint() &&
                            !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier));
-    is_letter&& editor_ != nullptr ? editor_->Begin(event->text())
-                                   : QTreeWidget::keyPressEvent(event);
+    if (is_letter && editor_ != nullptr) return editor_->Begin(event->text());
+    QTreeWidget::keyPressEvent(event);
   }
 
   // --- The mouse ---

@@ -35,27 +35,12 @@ class ShapeBuilder {
   }
   void AddDisc(float radius) {
     constexpr int kSides = 20;
+    const auto corner = [radius](int side) {
+      const float angle = 2 * std::numbers::pi_v<float> * side / kSides;
+      return CVector3{-radius * std::cos(angle), radius * std::sin(angle), 0};
+    };
     for (int side = 0; side < kSides; ++side) {
-      AddTriangle({}, OnRim(side, kSides, radius, 0), OnRim(side + 1, kSides, radius, 0),
-                  {0, 0, -1});
-    }
-  }
-  // The matrix turns the z axis to where it points. It glows, so its normals don't matter.
-  void AddArrow(const CMatrix4& turn) {
-    constexpr int kSides = 6;
-    constexpr float kTail = -0.0025f, kNeck = 0.1f, kTip = 0.15f;
-    constexpr float kShaftRadius = 0.005f, kHeadRadius = 0.01f;
-    for (int side = 0; side < kSides; ++side) {
-      const auto at = [&](int step, float radius, float z) {
-        return TransformPoint(OnRim(side + step, kSides, radius, z), turn);
-      };
-      const CVector3 up{0, 1, 0};
-      AddTriangle(at(0, kShaftRadius, kTail), at(1, kShaftRadius, kTail),
-                  at(0, kShaftRadius, kNeck), up);
-      AddTriangle(at(1, kShaftRadius, kTail), at(1, kShaftRadius, kNeck),
-                  at(0, kShaftRadius, kNeck), up);
-      AddTriangle(at(0, 0, kTip), at(0, kHeadRadius, kNeck), at(1, kHeadRadius, kNeck), up);
-      AddTriangle(at(0, 0, kNeck), at(0, kHeadRadius, kNeck), at(1, kHeadRadius, kNeck), up);
+      AddTriangle({}, corner(side), corner(side + 1), {0, 0, -1});
     }
   }
 
@@ -66,17 +51,11 @@ class ShapeBuilder {
   }
 
  private:
-  static CVector3 OnRim(int corner, int corners, float radius, float z) {
-    const float angle = 2 * std::numbers::pi_v<float> * corner / corners;
-    return {-radius * std::cos(angle), radius * std::sin(angle), z};
-  }
-
   std::vector<gfx::Vertex> vertices_;
   std::vector<std::vector<std::uint32_t>> subsets_;
 };
 
 gfx::Mesh MakeBoneShapes() {
-  constexpr float kQuarterTurn = std::numbers::pi_v<float> / 2;
   ShapeBuilder shapes;
   shapes.BeginSubset();
   shapes.AddPyramid(0, kJointRadius, kJointRadius);
@@ -88,11 +67,6 @@ gfx::Mesh MakeBoneShapes() {
   for (const float radius : {kMarkerDiscRadius, kMarkerDiscRadius / 4}) {
     shapes.BeginSubset();
     shapes.AddDisc(radius);
-  }
-  for (const CMatrix4& turn :
-       {CMatrix4::RotationY(kQuarterTurn), CMatrix4::RotationX(-kQuarterTurn), CMatrix4()}) {
-    shapes.BeginSubset();
-    shapes.AddArrow(turn);
   }
   return shapes.Finish();
 }

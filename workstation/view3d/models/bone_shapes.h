@@ -9,9 +9,6 @@ enum BoneShapeSubset : int {
   kSpikeShape,   // a long one that narrows from there
   kMarkerDisc,   // these face -z
   kSmallMarkerDisc,
-  kArrowAlongX,
-  kArrowAlongY,
-  kArrowAlongZ,
 };
 const gfx::Mesh& GetBoneShapes();
 

@@ -6,6 +6,7 @@
 #include "workstation/view3d/models/bone_shapes.h"
 #include "workstation/view3d/models/marker_sides.h"
 #include "workstation/view3d/models/skeleton_object.h"
+#include "workstation/view3d/objects/axis.h"
 #include "workstation/view3d/objects/palette.h"
 #include "workstation/view3d/objects/scene_state.h"
 #include "workstation/view3d/selection/mouse_handler.h"
@@ -182,13 +183,10 @@ class CROSkeleton::Painter {
 
   void DrawOriginAxes() {
     const Bone& bone = model_.bones.front();
-    for (const auto& [arrow, colour] : {std::pair{kArrowAlongX, kGlowingRed},
-                                        {kArrowAlongY, kGlowingGreen},
-                                        {kArrowAlongZ, kGlowingBlue}}) {
+    for (const auto& [colour, turn] : GetAxisLooks()) {
       const gfx::Material material =
           GetPaletteMaterial(Blinks(bone) ? SelectionBlinkColour : colour);
-      canvas_.Draw(GetBoneShapes(), arrow, {.material = material, .depth = false, .cull = false},
-                   bone.world);
+      canvas_.Draw(GetAxisArrow(), 0, {.material = material, .depth = false}, turn * bone.world);
     }
   }
 

@@ -8,7 +8,6 @@
 
 namespace {
 
-// In the overlay space, where a window is 2 high.
 gfx::Mesh MakeAxisArrow() {
   constexpr int kSides = 6;
   constexpr float kTail = -0.0025f;
@@ -43,20 +42,26 @@ gfx::Mesh MakeAxisArrow() {
 
 }  // namespace
 
-CROAxis::CROAxis() : CRenderObject(kType, "Axis"), arrow_(MakeAxisArrow()) {}
+const gfx::Mesh& GetAxisArrow() {
+  static const gfx::Mesh kArrow = MakeAxisArrow();
+  return kArrow;
+}
+
+std::array<AxisLook, 3> GetAxisLooks() {
+  constexpr float kQuarterTurn = std::numbers::pi_v<float> / 2;
+  return {{{kGlowingRed, {}},
+           {kGlowingGreen, CMatrix4::RotationZ(kQuarterTurn)},
+           {kGlowingBlue, CMatrix4::RotationY(-kQuarterTurn)}}};
+}
 
 void CROAxis::Draw(gfx::Canvas& canvas, const C3DView& view) {
   if (view.GetHeight() <= 0) return;
   constexpr float kFromEdges = 0.2f;
   constexpr float kBeforeScene = -100;  // at 0 the floor would hide it in the view from the top
-  constexpr float kQuarterTurn = std::numbers::pi_v<float> / 2;
   const float aspect = static_cast<float>(view.GetWidth()) / view.GetHeight();
   const CMatrix4 triad = view.GetViewOrientation().Inverse() *
                          CMatrix4::Translation({kFromEdges - aspect, kFromEdges - 1, kBeforeScene});
-  const std::pair<int, CMatrix4> arrows[] = {{kGlowingRed, {}},
-                                             {kGlowingGreen, CMatrix4::RotationZ(kQuarterTurn)},
-                                             {kGlowingBlue, CMatrix4::RotationY(-kQuarterTurn)}};
-  for (const auto& [entry, turn] : arrows) {
-    canvas.Draw(arrow_, 0, {.material = GetPaletteMaterial(entry)}, turn * triad);
+  for (const auto& [colour, turn] : GetAxisLooks()) {
+    canvas.Draw(GetAxisArrow(), 0, {.material = GetPaletteMaterial(colour)}, turn * triad);
   }
 }

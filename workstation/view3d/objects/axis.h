@@ -1,6 +1,16 @@
 #pragma once
 
+#include <array>
+
 #include "workstation/view3d/objects/render_object.h"
+
+// An arrow along x, 0.15 long, and what makes it that of x, y and z.
+const gfx::Mesh& GetAxisArrow();
+struct AxisLook {
+  int colour;  // of the palette
+  CMatrix4 turn;
+};
+std::array<AxisLook, 3> GetAxisLooks();
 
 // Three arrows in a window's lower left corner, turned as its view sees the world's axes: x red, y
 // green and z blue.
@@ -8,12 +18,9 @@ class CROAxis : public CRenderObject {
  public:
   static constexpr RenderType kType = RenderType::kAxis;
 
-  CROAxis();
+  CROAxis() : CRenderObject(kType, "Axis") {}
 
   bool IsShared() const override { return false; }
   bool UsesOverlaySpace(const C3DView&) const override { return true; }
   void Draw(gfx::Canvas& canvas, const C3DView& view) override;
-
- private:
-  gfx::Mesh arrow_;  // along x
 };

@@ -36,7 +36,7 @@ struct OverlayRows {
 };
 
 void WriteCalibration(gfx::Canvas& canvas, const CCameraView::Calibration& calibration) {
-  // A little further right than 80 and 90, where our type would lose its first letter.
+  // A little further right than an image's stamp: the longest label would lose its first letter.
   OverlayRows rows{canvas, 92, 102, 30, gfx::GetTextMetrics(TextSize::k15).height};
   // The files of some calibrations don't tell their errors, and zeros would pass for perfect ones.
   const auto pixels = [&calibration](float error) {

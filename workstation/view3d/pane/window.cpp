@@ -107,12 +107,12 @@ void C3DWnd::paintEvent(QPaintEvent*) {
 
 void C3DWnd::resizeEvent(QResizeEvent*) { current_->SetupProjection(index_, width(), height()); }
 
-// A detached window goes back by its menu; closed, it would be lost.
 bool C3DWnd::event(QEvent* event) {
   const bool is_key = event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease;
   return (is_key && SteerTimeline(*static_cast<QKeyEvent*>(event))) || QWidget::event(event);
 }
 
+// A detached window goes back by its menu; closed, it would be lost.
 void C3DWnd::closeEvent(QCloseEvent* event) { event->setAccepted(!event->spontaneous()); }
 
 // --- Views ---

@@ -6,16 +6,8 @@ void CMouseHandler::OnLButtonDown(const SceneWindow&, MouseFlags, QPoint point) 
   left_press_ = current_ = point;
 }
 
-void CMouseHandler::OnLButtonUp(const SceneWindow&, MouseFlags, QPoint point) {
-  left_release_ = point;
-}
-
 void CMouseHandler::OnRButtonDown(const SceneWindow&, MouseFlags, QPoint point) {
   if (active_) right_press_ = current_ = point;
-}
-
-void CMouseHandler::OnRButtonUp(const SceneWindow&, MouseFlags, QPoint point) {
-  if (active_) right_release_ = point;
 }
 
 void CMouseHandler::OnMouseMove(const SceneWindow&, MouseFlags, QPoint point) { current_ = point; }

@@ -34,10 +34,10 @@ class CMouseHandler {
   virtual ~CMouseHandler() = default;
 
   virtual void OnLButtonDown(const SceneWindow& window, MouseFlags flags, QPoint point);
-  virtual void OnLButtonUp(const SceneWindow& window, MouseFlags flags, QPoint point);
+  virtual void OnLButtonUp(const SceneWindow&, MouseFlags, QPoint) {}
   // The right button is the view's; its points are noted only while the tool is active.
   virtual void OnRButtonDown(const SceneWindow& window, MouseFlags flags, QPoint point);
-  virtual void OnRButtonUp(const SceneWindow& window, MouseFlags flags, QPoint point);
+  virtual void OnRButtonUp(const SceneWindow&, MouseFlags, QPoint) {}
   virtual void OnMouseMove(const SceneWindow& window, MouseFlags flags, QPoint point);
   virtual bool IsActive() const { return active_; }
   virtual void SetActive(bool on) { active_ = on; }
@@ -49,9 +49,7 @@ class CMouseHandler {
 
  protected:
   QPoint left_press_;
-  QPoint left_release_;
   QPoint right_press_;
-  QPoint right_release_;
   QPoint current_;
   bool active_ = false;
 

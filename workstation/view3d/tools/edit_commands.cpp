@@ -59,11 +59,6 @@ void HandleEditCommands(CommandHub& commands) {
   commands.Handle(Command::kResetPose, [] { ResetSelectedPose(false); });
   commands.Handle(Command::kResetPoseOfChildren, [] { ResetSelectedPose(true); });
   commands.Handle(Command::kSetTPose, SetTPoseOfSelected);
-  // They stand in no menu, and a key needs its action.
-  for (const Command key :
-       {Command::kResetPose, Command::kResetPoseOfChildren, Command::kSetTPose}) {
-    commands.GetAction(key);
-  }
 }
 
 void HandleHideCommands(CommandHub& commands) {

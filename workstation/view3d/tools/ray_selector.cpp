@@ -43,8 +43,7 @@ void CRaySelector::OnLButtonUp(const SceneWindow& window, MouseFlags flags, QPoi
   NoteModelEdit(*bones.front());
 }
 
-void CRaySelector::OnRButtonUp(const SceneWindow& window, MouseFlags flags, QPoint point) {
-  C3DSelector::OnRButtonUp(window, flags, point);
+void CRaySelector::OnRButtonUp(const SceneWindow& window, MouseFlags, QPoint point) {
   if (IsWithinPixels(point, right_press_, kRayClickPixels)) rays_.erase(window.GetWindowIndex());
 }
 

@@ -44,8 +44,7 @@ void C3DSelector::OnMouseMove(const SceneWindow& window, MouseFlags flags, QPoin
   if (flags.left && rubber_band_) Select(window, flags, point);
 }
 
-void C3DSelector::OnLButtonUp(const SceneWindow& window, MouseFlags flags, QPoint point) {
-  CMouseHandler::OnLButtonUp(window, flags, point);
+void C3DSelector::OnLButtonUp(const SceneWindow&, MouseFlags, QPoint point) {
   if (rubber_band_ && GetSelectList().GetCount() == 0 && !IsWithinPixels(point, left_press_, 20)) {
     GetMarkerList().ClearListItemStates();
   }

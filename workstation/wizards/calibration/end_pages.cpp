@@ -163,7 +163,7 @@ bool CCalWizSaveDlg::CanLeavePage(bool forward) {
   FileRequest request{.purpose = FileRequest::Purpose::kSave,
                       .title = "Save Calibration Result",
                       .path = ProposeCalibrationPath(),
-                      .filters = {{"Calibration Result (*.cal)", {".cal"}}},
+                      .filters = {*DataFileFilter(DataKind::kCalibration)},
                       .panel = FilePanel::kTitleAndComments};
   if (!GetPrompt().ChooseFile(request)) return true;
   SetCameraVideoType(-1, frame_.GetSavedVideoType());  // the file holds it

@@ -19,7 +19,7 @@ void AddMergeFileRows(FormRows& rows, int id, std::string& path, const FileFilte
 }  // namespace
 
 void CCalibMergeDlg::Build(FormRows& rows) {
-  const FileFilter calibrations{"Calibration Result (*.cal)", {".cal"}};
+  const FileFilter calibrations = *DataFileFilter(DataKind::kCalibration);
   rows.Heading("Calibration 1");
   rows.Radios({{1026, "Current Calibration"}, {1027, "Calibration File"}},
               {[this] { return uses_current_calibration ? 0 : 1; },

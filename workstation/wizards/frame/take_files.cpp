@@ -8,8 +8,6 @@
 
 namespace {
 
-FileFilter PointDataFilter() { return {"2D Point Data (*.pt2)", {".pt2"}}; }
-
 C2DTakeBody ReadWholeTake(const std::string& path) {
   if (path.empty()) throw ArchiveError("Please choose the file with the recorded data.");
   if (!path.ends_with(".pt2")) {
@@ -55,7 +53,7 @@ bool SaveScratchTake(const std::string& dialog_title, const std::string& propose
   FileRequest request{.purpose = FileRequest::Purpose::kSave,
                       .title = dialog_title,
                       .path = proposed_name,
-                      .filters = {PointDataFilter()},
+                      .filters = {*DataFileFilter(DataKind::k2DTake)},
                       .panel = FilePanel::kTitleAndComments};
   if (!GetPrompt().ChooseFile(request)) return true;
   return RunGuarded([&] {
@@ -68,6 +66,7 @@ bool SaveScratchTake(const std::string& dialog_title, const std::string& propose
 }
 
 void BrowseForTake(std::string& path, const std::string& proposed_name) {
-  FileRequest request{.path = path.empty() ? proposed_name : path, .filters = {PointDataFilter()}};
+  FileRequest request{.path = path.empty() ? proposed_name : path,
+                      .filters = {*DataFileFilter(DataKind::k2DTake)}};
   if (GetPrompt().ChooseFile(request)) path = request.path;
 }

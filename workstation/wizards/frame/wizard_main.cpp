@@ -343,7 +343,8 @@ void CWizardMainDlg::SelectTool(Tool tool) {
 }
 
 void CWizardMainDlg::EnableReconstruction(bool on) {
-  on&& DocGetCameraCount() > 0 ? CReconstruct3D::Start() : CReconstruct3D::Stop();
+  const bool starts = on && DocGetCameraCount() > 0;
+  starts ? CReconstruct3D::Start() : CReconstruct3D::Stop();
   SceneDirty = true;
 }
 
