@@ -8,6 +8,7 @@ import itertools
 import json
 import os
 import pathlib
+import shutil
 import subprocess
 import sys
 import tempfile
@@ -44,6 +45,17 @@ def environment_in(folder):
         "ASAN_OPTIONS": "verify_asan_link_order=0:" + os.environ.get("ASAN_OPTIONS", "")}
 
 
+def install(folder):
+    """Puts Kinetra into the folder's usr/, as "cmake --install" does. Returns that place, and the environment for its
+    user, in which the simulated libusb is all that is within reach of the build."""
+    prefix = folder / "usr"
+    # Naming the component that holds everything keeps the list that a real installation has left in the build.
+    subprocess.run(["cmake", "--install", PROGRAMS.parent, "--prefix", prefix, "--component", "Unspecified"],
+                   check=True, stdout=subprocess.DEVNULL)
+    shutil.copy(PROGRAMS.parent / "lib/libsimulated-libusb.so", folder)
+    return prefix, environment_in(folder) | {"LD_LIBRARY_PATH": str(folder)}
+
+
 def wait_until(condition, what, patience=PATIENCE):
     """Waits until the condition holds and returns its value."""
     deadline = time.monotonic() + patience
@@ -55,14 +67,14 @@ def wait_until(condition, what, patience=PATIENCE):
 
 
 class Program:
-    """A running program that prints JSON lines.
+    """A running program that prints JSON lines: one of the build's by its name, or any by its path.
 
     They go to a file, so that the program never waits for its reader. The folder is the user's home, unless `env`,
     which is added to the environment, says otherwise.
     """
 
     def __init__(self, folder, name, *options, env=None):
-        output, self._errors = (pathlib.Path(tempfile.mkstemp(dir=folder, prefix=name)[1])
+        output, self._errors = (pathlib.Path(tempfile.mkstemp(dir=folder, prefix=pathlib.Path(name).name)[1])
                                 for _ in range(2))
         self._name = name
         self._output = output.open(encoding="utf-8")

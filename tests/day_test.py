@@ -6,7 +6,7 @@ import math
 import subprocess
 import sys
 
-from camera_road import PATIENCE, PROGRAMS, ROOT, CameraRoadTest, Program, run_tests, wait_until
+from camera_road import PATIENCE, PROGRAMS, ROOT, CameraRoadTest, Program, install, run_tests, wait_until
 from desktop import Desktop
 from screen_reader import ScreenReader
 from trajectories_test import KNEES_AND_ELBOWS, places, read_bvh, read_c3d
@@ -52,6 +52,7 @@ class Day(CameraRoadTest):
 
     def setUp(self):
         super().setUp()
+        self.prefix, self.environment = install(self.folder)
         self.desktop = Desktop()
         self.addCleanup(self.desktop.close)
 
@@ -59,10 +60,11 @@ class Day(CameraRoadTest):
         reader = ScreenReader()
         self.addCleanup(reader.close)
         libraries = PROGRAMS.resolve().parent / "lib"
-        program = Program(self.folder, "kinetra", *options, env=self.desktop.environment | reader.environment | {
+        environment = self.environment | self.desktop.environment | reader.environment | {
             "GST_PLUGIN_PATH": str(libraries / "gstreamer"),
             "GST_REGISTRY": str(self.folder / "gstreamer-registry"),
-            "SIMULATED_VIDEO_SCENE": "kinetra-simulated-cameras-127.13.0.255"})
+            "SIMULATED_VIDEO_SCENE": "kinetra-simulated-cameras-127.13.0.255"}
+        program = Program(self.folder, self.prefix / "bin/kinetra", *options, env=environment)
         self.addCleanup(program.end)
         self.user = WindowUser(self.desktop, reader)
         self.desktop.wait_for("Kinetra$")
@@ -341,14 +343,14 @@ class Day(CameraRoadTest):
         self.assert_export_is_true(self.folder / "exported", truths)
         self.user.click("Save Project", window=MAIN_WINDOW)
         self.user.save("Save Project As", "day")
-        self.desktop.wait_for("^day - ")
+        self.desktop.wait_for(r"^day\.mcp - ")
         self.quit(program)
         self.cameras.end()
 
         moved = (self.folder / "Kinetra").rename(self.folder / "moved")
         program = self.open_program(moved / "day.mcp")
         self.user.click("Cancel", window="Select Cameras")
-        self.desktop.wait_for("^day - ")
+        self.desktop.wait_for(r"^day\.mcp - ")
         self.user.click("Take_t02", "tree item", times=2)  # the trajectories stand below the recordings
         self.export(self.folder / "again")
         self.quit(program)

@@ -5,11 +5,10 @@ import json
 import os
 import pathlib
 import re
-import shutil
 import subprocess
 import sys
 
-from camera_road import PROGRAMS, ROOT, SMALL_SCENE, CameraRoadTest, environment_in, run_tests, wait_until
+from camera_road import ROOT, SMALL_SCENE, CameraRoadTest, install, run_tests, wait_until
 from desktop import Desktop
 
 sys.path.append(str(ROOT / "workstation/streaming/testing"))
@@ -20,13 +19,7 @@ class Install(CameraRoadTest):
 
     def setUp(self):
         super().setUp()
-        self.prefix = self.folder / "usr"
-        # Naming the component that holds everything keeps the list that a real installation has left in the build.
-        subprocess.run(["cmake", "--install", PROGRAMS.parent, "--prefix", self.prefix, "--component", "Unspecified"],
-                       check=True, stdout=subprocess.DEVNULL)
-        # The only thing of the build that stays within reach.
-        shutil.copy(PROGRAMS.parent / "lib/libsimulated-libusb.so", self.folder)
-        self.environment = environment_in(self.folder) | {"LD_LIBRARY_PATH": str(self.folder)}
+        self.prefix, self.environment = install(self.folder)
 
     def start(self, *command, **options):
         process = subprocess.Popen(command, cwd=self.folder, env=self.environment, **options)
