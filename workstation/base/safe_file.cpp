@@ -242,16 +242,16 @@ std::string MakeUniqueFileName(const std::string& folder, const std::string& nam
   };
   if (name.empty() || !is_taken(path)) return name.empty() ? "" : path.string();
 
-  int number = 1;
+  int64_t number = 1;
   const size_t bracket = stem.rfind('(');
   if (bracket != std::string::npos && stem.ends_with(')')) {
     if (const auto old = ParseInt(stem.substr(bracket + 1, stem.size() - bracket - 2))) {
-      number = *old + 1;
+      number = int64_t{*old} + 1;
       stem = stem.substr(0, bracket);
     }
   }
   do {
-    path = place / (stem + Format("(%d)", number++) + extension);
+    path = place / (stem + "(" + std::to_string(number++) + ")" + extension);
   } while (is_taken(path));
   return path.string();
 }

@@ -233,15 +233,20 @@ TEST(FileNameFromTitle, LeavesNothingThatCouldLeadElsewhere) {
 
 TEST(MakeUniqueFileName, CountsOnUntilTheNameIsFree) {
   const TestFolder folder;
-  for (const char* name :
-       {"walk.pt3", "run.pt3", "run(1).pt3", "run(2).pt3", "jump(4).pt3", "a (b).pt3", "plain"}) {
+  for (const char* name : {"walk.pt3", "run.pt3", "run(1).pt3", "run(2).pt3", "jump(4).pt3",
+                           "a (b).pt3", "plain", "last(2147483647)"}) {
     WriteContent(folder / name, "");
   }
   const struct {
     std::string wanted, unique;
   } cases[] = {
-      {"new.pt3", "new.pt3"},         {"walk.pt3", "walk(1).pt3"},   {"run.pt3", "run(3).pt3"},
-      {"jump(4).pt3", "jump(5).pt3"}, {"a (b).pt3", "a (b)(1).pt3"}, {"plain", "plain(1)"},
+      {"new.pt3", "new.pt3"},
+      {"walk.pt3", "walk(1).pt3"},
+      {"run.pt3", "run(3).pt3"},
+      {"jump(4).pt3", "jump(5).pt3"},
+      {"a (b).pt3", "a (b)(1).pt3"},
+      {"plain", "plain(1)"},
+      {"last(2147483647)", "last(2147483648)"},
   };
   for (const auto& [wanted, unique] : cases) {
     EXPECT_EQ(MakeUniqueFileName(folder.path(), wanted), folder / unique);
