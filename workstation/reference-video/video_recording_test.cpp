@@ -11,6 +11,9 @@
 namespace {
 
 TEST(VideoRecording, IsRefusedWhenTheProgramHasTooManyFilesOpen) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "The sanitizer needs a file of its own to look at an exception.";
+#endif
   const TestFolder folder;
   setenv("XDG_CACHE_HOME", folder.path().c_str(), 1);
   rlimit usual;
