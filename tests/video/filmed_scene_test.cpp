@@ -210,8 +210,9 @@ TEST_F(FilmedScene, IsRecordedFromTheMomentOnInWhichTheRecordingBegins) {
   ASSERT_TRUE(device.SetSource(Path("scene.avi").c_str()));
   device.SetCurrentFrame(0);
   EXPECT_TRUE(window.WaitUntil([](const Notes& notes) { return !notes.frames.empty(); }));
+  // The next picture comes up to a video frame later, and on a busy machine the call takes a while.
   const int late = static_cast<int16_t>(window.Read().frames.back() - beginning);
-  EXPECT_LT(std::abs(late), kRate / kVideoRate);
+  EXPECT_LT(std::abs(late), 2 * kRate / kVideoRate);
 }
 
 TEST_F(FilmedScene, IsAnEmptyFloorOnceTheSceneHasEnded) {

@@ -148,9 +148,11 @@ class CalibrationWizardTest : public WizardTest {
     ASSERT_TRUE(WorkUntil([&] { return Wave(1), CanPress(WandDialog::kCalculate); }));
     const auto before = GetCalibrations();
     Press(WandDialog::kCalculate);
+    // Where the solver is slow, its first results are still some millimetres off.
     ASSERT_TRUE(WorkUntil([&] {
-      return GetCalibrations() != before &&
-             DocGetWandModule()->GetEngine()->GetState() >= WandState::kGlobalInitial;
+      const CWandCalibrationEngine& engine = *DocGetWandModule()->GetEngine();
+      return GetCalibrations() != before && engine.GetState() >= WandState::kGlobalInitial &&
+             engine.GetDisplay().meanWandErrorMm < 1;
     }));
   }
   void SetFloor(const RigPoints& markers) {
