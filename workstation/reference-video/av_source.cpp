@@ -57,11 +57,14 @@ bool CAVSource::InstallCallbacks(bool grab_video) {
 bool CAVSource::Open(const std::string& name, int32_t id) {
   id_ = id;
   playing_ = false;
-  audio_source.clear();
   open_ = device_.SetSource(name.c_str());
   // Their first format is for marker cameras. One that can't change may need to be opened anew.
   if (open_ && IsOwnCameraSource() && !device_.SetFormat(1)) {
     open_ = device_.SetSource(name.c_str());
+  }
+  // The device has forgotten its microphone.
+  if (open_ && !audio_source.empty() && !device_.SetAudioSource(audio_source.c_str())) {
+    audio_source.clear();
   }
   AVRect size;
   device_.GetSourceRect(size);

@@ -55,6 +55,10 @@ void SetDeviceProperty(CAVSource& source, DeviceProperty property, int32_t value
 }
 
 void SetAudioSource(CAVSource& source, const std::string& name) {
+  if (!source.IsOpen()) {
+    source.audio_source = name;  // for when it is opened
+    return;
+  }
   const bool was_playing = source.IsPlaying();
   AVDevice& device = source.GetDevice();
   // A device takes only one microphone, so the former one has to go first.

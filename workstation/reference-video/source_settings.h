@@ -30,7 +30,8 @@ enum class DeviceProperty : int {
 int ReadDeviceSettings(CAVSource& source);
 void SetDeviceProperty(CAVSource& source, DeviceProperty property, int32_t value);
 
-// The source goes on playing. An empty name takes the microphone away.
+// The source goes on playing, and has the microphone again whenever it is opened. An empty name
+// takes it away.
 void SetAudioSource(CAVSource& source, const std::string& name);
 std::vector<std::string> ListAudioSources();
 

@@ -168,6 +168,7 @@ void CAVPane::RefreshSourceList() {
     for (int cameras = 0, files = 0; const auto& source : ListVideoSources()) {
       auto* const item = new QListWidgetItem(ToQt(source->GetName()), list_);
       item->setToolTip(item->text());
+      item->setSizeHint({0, list_->sizeHintForRow(list_->count() - 1)});  // as wide as the list
       item->setData(kKindRole, source->IsFile() ? kListedFile : kListedCamera);
       item->setData(kIndexRole, source->IsFile() ? files++ : cameras++);
     }

@@ -185,6 +185,7 @@ void CAVPropertiesDlg::AddSourceRows() {
 }
 
 void CAVPropertiesDlg::Reset() {
+  source_->audio_source.clear();
   source_->Reopen();
   Refill();
 }

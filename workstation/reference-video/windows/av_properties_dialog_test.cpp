@@ -76,12 +76,25 @@ TEST_F(SourceProperties, AMicrophoneRecordsAlongUntilItIsTakenAway) {
   dialog_.ShowSource(DocGetSceneAVCamera(0));
   EXPECT_EQ(grid_.Text("Audio Source"), "Microphone");
 
+  const auto open_anew = [&] {
+    camera.Uninitialize();
+    return ShowSceneVideo(camera) && camera.Play();
+  };
+  const int heard_before = hears();
+  ASSERT_TRUE(open_anew());
+  EXPECT_TRUE(WorkUntil([&] { return hears() != heard_before; }));
+
   grid_.Choose("Audio Source", "[None]");
   EXPECT_TRUE(camera.IsPlaying());
   const int heard = hears();
   const uint64_t seen = sees();
   EXPECT_TRUE(WorkUntil([&] { return sees() > seen + 5; }));
   EXPECT_EQ(hears(), heard);
+
+  camera.Uninitialize();
+  grid_.Choose("Audio Source", "Microphone");
+  ASSERT_TRUE(open_anew());
+  EXPECT_TRUE(WorkUntil([&] { return hears() != heard; }));
 }
 
 TEST_F(SourceProperties, AWebcamIsPlacedByHandAndKeepsItsIdWhenItIsReset) {

@@ -53,7 +53,8 @@ CMainFrame::CMainFrame(WindowParts& parts, CommandHub* application_commands)
   help_ = new HelpCommands(this, commands_);
   CreateMenus();
   if (QWidget* const videos = parts.video_source_pane.get()) {
-    videos->setParent(this, Qt::Window);
+    // As a dialog it stays in front of the main window.
+    videos->setParent(this, Qt::Dialog | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint);
     videos->setGeometry(100, 100, 800, 600);
   }
   view_->setFocus();
