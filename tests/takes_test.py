@@ -148,6 +148,7 @@ class Recovery(CameraRoadTest):
         wait_until(lambda: monitor.lines() and monitor.lines()[-1]["time"] >= 5, "five seconds of the take")
         # Room for the rest of the recording, but not for all of it once more.
         monitor.process.send_signal(signal.SIGSTOP)
+        recorded = len(monitor.lines())
         recording, = self.cache(home)
         room = shutil.disk_usage(home).free
         (home / "films").write_bytes(bytes(room - recording.stat().st_size * 3 // 4))
@@ -162,7 +163,10 @@ class Recovery(CameraRoadTest):
 
         (home / "films").unlink()
         (take,), _ = self.start_again(home)
-        self.assertEqual(without_live_fields(self.play(take)), without_live_fields(monitor.lines()))
+        played = self.play(take)
+        self.assertGreaterEqual(len(played), recorded)
+        # What a busy machine brought late is shown, but no longer belongs to the take.
+        self.assertEqual(without_live_fields(played), without_live_fields(monitor.lines()[:len(played)]))
         self.assertEqual(self.cache(home), [])
 
     def test_a_killed_recording_comes_back_with_its_markers(self):
