@@ -12,7 +12,7 @@
 #include "camera-library/devices/models/kestrel_r2.h"
 #include "camera-library/devices/models/nodwise5.h"
 #include "camera-library/devices/models/osprey.h"
-#include "camera-library/devices/testing/fake_device.h"
+#include "camera-library/devices/testing/fake_wire_device.h"
 #include "camera-library/devices/testing/model_test.h"
 #include "tools/mutate-inputs/input_kind.h"
 #include "tools/simulated-cameras/frame_encoder.h"

@@ -190,10 +190,10 @@ TEST(Reconstruct3DConcurrency, TakesInWhatIsPlayedCameraByCamera) {
     EXPECT_GT(stream.FeedReconstruction(set), 0);
   }
   std::shared_ptr<C3DMarkerSet> frame;
-  do {
-    frame = document.WaitForFrame();
-    ASSERT_NE(frame, nullptr);
-  } while (frame->GetCount() < kMarkers);  // a slow machine also sees some cameras alone
+  do {  // a slow machine also sees some cameras alone, or one, which gives no frame at all
+    ASSERT_TRUE(document.frames.GetNewFrameEvent().Wait(seconds(20)));
+    frame = document.frames.GetFrame();
+  } while (frame == nullptr || frame->GetCount() < kMarkers);
   ExpectMarkers(*frame, document.studio.GetMarkers(7));
 }
 

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "camera-library/devices/testing/fake_device.h"
+#include "camera-library/devices/testing/fake_wire_device.h"
 
 namespace Vistrel::Discovery {
 namespace {

@@ -11,7 +11,7 @@
 #include "camera-library/core/toolkit/library_clock.h"
 #include "camera-library/devices/ethernet/input_ethernet.h"
 #include "camera-library/devices/testing/eventually.h"
-#include "camera-library/devices/testing/fake_device.h"
+#include "camera-library/devices/testing/fake_wire_device.h"
 
 namespace {
 

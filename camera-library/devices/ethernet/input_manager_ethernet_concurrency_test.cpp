@@ -6,7 +6,7 @@
 
 #include "camera-library/devices/ethernet/input_manager_ethernet.h"
 #include "camera-library/devices/testing/eventually.h"
-#include "camera-library/devices/testing/fake_device.h"
+#include "camera-library/devices/testing/fake_wire_device.h"
 
 namespace {
 

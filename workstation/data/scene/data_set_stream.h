@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "workstation/base/record_search.h"
 #include "workstation/data/scene/map_status.h"
 
 enum class StreamMode : int {
@@ -216,15 +217,8 @@ class CDataSetStream {
     frames_.push_back(std::move(frame));
     return Size() - 1;
   }
-  // Halves the range as often as it takes, so that it ends whatever the times are.
   int FindByTime(float time) const {
-    int not_later = kRingLength;
-    int later = Size();
-    while (later - not_later > 1) {
-      const int middle = not_later + (later - not_later) / 2;
-      (frames_[middle]->GetTimeStamp() > time ? later : not_later) = middle;
-    }
-    return not_later;
+    return kRingLength + FindRecordByTime(std::span(frames_).subspan(kRingLength), time);
   }
 
   mutable std::mutex lock_;

@@ -6,8 +6,8 @@
 
 #include "workstation/base/log.h"
 #include "workstation/base/mocap_archive.h"
+#include "workstation/base/record_search.h"
 #include "workstation/data/takes-2d/frame_id_search.h"
-#include "workstation/data/takes/stream.h"
 
 namespace {
 

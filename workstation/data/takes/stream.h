@@ -18,23 +18,8 @@
 #include "camera-library/core/toolkit/thread_info.h"
 #include "workstation/base/event.h"
 #include "workstation/base/log.h"
+#include "workstation/base/record_search.h"
 #include "workstation/data/takes/recording_file.h"
-
-// The index of the record that is in force at a time: the last one that isn't later, or the first
-// one for a time before it. -1 when there are no records. Where times run backwards the answer is
-// some record near the time.
-template <typename Record>
-int FindRecordByTime(const std::vector<Record>& records, float time) {
-  // Halves the range, so that it ends whatever the times are.
-  int not_later = 0;
-  int later = static_cast<int>(records.size());
-  if (later == 0) return -1;
-  while (later - not_later > 1) {
-    const int middle = not_later + (later - not_later) / 2;
-    (records[middle]->GetTimeStamp() > time ? later : not_later) = middle;
-  }
-  return not_later;
-}
 
 // Records of one kind in the order in which they were captured, and the one that readers treat as
 // "now". A record is anything with a GetTimeStamp() in seconds.
