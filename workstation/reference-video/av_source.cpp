@@ -8,6 +8,7 @@
 #include "workstation/base/log.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/reference-video/calibration_block.h"
+#include "workstation/reference-video/source_settings.h"
 #include "workstation/reference-video/video_recording.h"
 
 namespace {
@@ -62,10 +63,7 @@ bool CAVSource::Open(const std::string& name, int32_t id) {
   if (open_ && IsOwnCameraSource() && !device_.SetFormat(1)) {
     open_ = device_.SetSource(name.c_str());
   }
-  // The device has forgotten its microphone.
-  if (open_ && !audio_source.empty() && !device_.SetAudioSource(audio_source.c_str())) {
-    audio_source.clear();
-  }
+  if (open_) RestoreDeviceSettings(*this);
   AVRect size;
   device_.GetSourceRect(size);
   {

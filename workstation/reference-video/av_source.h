@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -17,6 +18,7 @@
 #include "workstation/reference-video/scene_video_source.h"
 
 class VideoRecording;
+enum class DeviceProperty : int;
 
 // A video camera or a video file in the scene: it shows its pictures in a window, keeps the last
 // one and the latest sound for the 3D windows, and has a camera of its own that says from where it
@@ -124,6 +126,7 @@ class CAVSource : public SceneVideoSource {
   int32_t size_decimation = 0;
   int32_t ir_filter = 1;
   std::string audio_source;  // the microphone that records along; empty for none
+  std::map<DeviceProperty, int32_t> waiting_settings;  // were changed while the device was closed
 
   CVector3 position;            // of the matching marker camera, metres
   float horizontal_factor = 1;  // of the lens, as the view through the active source takes it

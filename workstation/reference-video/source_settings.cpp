@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <optional>
+#include <utility>
 
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
@@ -12,6 +13,8 @@
 namespace {
 
 std::optional<int32_t> GetDeviceProperty(CAVSource& source, DeviceProperty property) {
+  const auto waiting = source.waiting_settings.find(property);
+  if (waiting != source.waiting_settings.end()) return waiting->second;
   int32_t value = 0;
   int returned = 0;
   if (!source.GetDevice().GetKSProperty(static_cast<long>(property), &value, sizeof value,
@@ -45,6 +48,10 @@ int ReadDeviceSettings(CAVSource& source) {
 }
 
 void SetDeviceProperty(CAVSource& source, DeviceProperty property, int32_t value) {
+  if (!source.IsOpen()) {
+    source.waiting_settings[property] = value;
+    return;
+  }
   const auto id = static_cast<long>(property);
   if (property == DeviceProperty::kIRFilter) {
     const uint8_t on = value != 0;
@@ -56,7 +63,7 @@ void SetDeviceProperty(CAVSource& source, DeviceProperty property, int32_t value
 
 void SetAudioSource(CAVSource& source, const std::string& name) {
   if (!source.IsOpen()) {
-    source.audio_source = name;  // for when it is opened
+    source.audio_source = name;
     return;
   }
   const bool was_playing = source.IsPlaying();
@@ -65,6 +72,16 @@ void SetAudioSource(CAVSource& source, const std::string& name) {
   if (!source.audio_source.empty()) device.SetAudioSource("");
   source.audio_source = !name.empty() && device.SetAudioSource(name.c_str()) ? name : "";
   if (was_playing) source.Play();
+}
+
+void RestoreDeviceSettings(CAVSource& source) {
+  for (const auto& [property, value] : std::exchange(source.waiting_settings, {})) {
+    SetDeviceProperty(source, property, value);
+  }
+  std::string& microphone = source.audio_source;
+  if (!microphone.empty() && !source.GetDevice().SetAudioSource(microphone.c_str())) {
+    microphone.clear();
+  }
 }
 
 std::vector<std::string> ListAudioSources() {

@@ -28,11 +28,12 @@ enum class DeviceProperty : int {
 // Takes over what such a camera is set to; what it doesn't tell stays. Returns its frames per
 // second: 25, 50 or 100, and 25 when it doesn't say one of them.
 int ReadDeviceSettings(CAVSource& source);
+// What is set while the source is closed waits for it to be opened.
 void SetDeviceProperty(CAVSource& source, DeviceProperty property, int32_t value);
-
-// The source goes on playing, and has the microphone again whenever it is opened. An empty name
-// takes it away.
+// The source goes on playing. An empty name takes the microphone away.
 void SetAudioSource(CAVSource& source, const std::string& name);
+// For a source that has just been opened. Its device has forgotten the microphone.
+void RestoreDeviceSettings(CAVSource& source);
 std::vector<std::string> ListAudioSources();
 
 // In metres; it looks where it did.

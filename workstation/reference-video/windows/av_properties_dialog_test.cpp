@@ -58,6 +58,15 @@ TEST_F(SourceProperties, OfTheMakersCamerasReachTheDeviceAndComeFromIt) {
   EXPECT_EQ(grid_.Text("LED Intensity"), "9");
   EXPECT_EQ(grid_.Text("Framerate"), "25") << "60 isn't offered";
   EXPECT_EQ(camera.exposure, 321);
+
+  camera.Uninitialize();
+  grid_.Enter("Exposure", "77");
+  grid_.Choose("Framerate", "100");
+  dialog_.ShowSource(DocGetSceneAVCamera(0));
+  EXPECT_EQ(grid_.Text("Exposure") + grid_.Text("Framerate"), "77100");
+  ASSERT_TRUE(ShowSceneVideo(camera));
+  EXPECT_EQ(DeviceHas(camera, DeviceProperty::kExposure), 77);
+  EXPECT_EQ(DeviceHas(camera, DeviceProperty::kFrameRate), 100);
 }
 
 TEST_F(SourceProperties, AMicrophoneRecordsAlongUntilItIsTakenAway) {
