@@ -303,9 +303,15 @@ TEST_F(CalibrationWizardTest, TheFloorAloneMovesTheCamerasOnceToTheSelectedL) {
   GoTo(CalPage::kGroundPlane);
   ASSERT_TRUE(ShowUntil(markers, [&] { return Text(FloorPage::kMarkerCount) == "4 Markers"; }));
   EXPECT_FALSE(CanPress(FloorPage::kSetGroundPlane));
-  for (const auto& marker : DocGet3DMarkerSet(-1)->GetAll()) {
-    if (marker->position.y < 1) GetSelectList().AddNew(*marker);
-  }
+  // On a busy machine a marker may go for a moment, and is no longer selected when it returns.
+  ASSERT_TRUE(ShowUntil(markers, [&] {
+    for (const auto& marker : DocGet3DMarkerSet(-1)->GetAll()) {
+      if (marker->position.y < 1 && !IsMarkerSelected(marker->GetId())) {
+        GetSelectList().AddNew(*marker);
+      }
+    }
+    return CanPress(FloorPage::kSetGroundPlane);
+  }));
   SetFloor(markers);
   EXPECT_FALSE(CanPress(FloorPage::kSetGroundPlane));
   for (int i = 0; i < kCameras; ++i) {
