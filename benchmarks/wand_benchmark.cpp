@@ -2,15 +2,19 @@
 // 0.1 px of noise and lenses that are up to 2 % off. Times are the processor's. Budgets:
 //
 // - "Ready to Apply" within 2 s for 8 cameras and within 12 s for 24.
-// - A whole take within 15 s at the median. Of ten takes, eight with a mean error of at most
-//   0.14 px, a wand error of at most 0.6 mm, fresh points within 2 mm rms and the scale within
-//   0.15 %; the worst camera's centre within 35 mm at the median. Also with frames missing.
+// - A whole take within 15 s at the median. Of 50 takes, 49 with a mean error of at most 0.14 px, a
+//   wand error of at most 0.6 mm, fresh points within 2 mm rms and the scale within 0.15 %; the
+//   worst camera's centre within 35 mm at the median. Also with frames missing; 47 takes of a
+//   volume of 3 m, and 45 in which half-hidden markers are 3 px off.
 // - Two minutes of wanding with 24 cameras at 120 groups a second: 0.3 ms a group, 100 MB.
 
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
 #include <cstdio>
+#include <functional>
+#include <numbers>
+#include <random>
 #include <vector>
 
 #include "benchmarks/process_usage.h"
@@ -20,6 +24,7 @@
 namespace {
 
 constexpr int kTakes = 10;
+constexpr int kWholeTakes = 50;
 constexpr int kFrames = 3000;
 
 double Median(std::vector<double> values) {
@@ -76,8 +81,26 @@ BENCHMARK(ReadyToApply)
     ->UseManualTime()
     ->Unit(benchmark::kSecond);
 
-// Args: percent of the cameras' frames that are missing from the groups after the first, and the
-// width of the volume in centimetres. 240 is that of the wand scenes; the budget is for that.
+// So many percent of the blobs lie 3 px off, in any direction.
+std::function<void(C2DPointSetArray&)> HideMarkersHalf(int64_t percent, unsigned seed) {
+  return [percent, random = std::mt19937(seed)](C2DPointSetArray& instant) mutable {
+    for (int slot = 0; slot < instant.GetCount(); ++slot) {
+      if (instant.GetAt(slot) == nullptr) continue;
+      auto set = std::make_unique<CS2DPointSet>(*instant.GetAt(slot));
+      for (s2DPoint& point : set->points) {
+        if (static_cast<int>(random() % 100) >= percent) continue;
+        const auto angle = static_cast<float>(random() % 360) * std::numbers::pi_v<float> / 180;
+        point.x += 3 * std::cos(angle);
+        point.y += 3 * std::sin(angle);
+      }
+      instant.SetAt(slot, std::move(set));
+    }
+  };
+}
+
+// Args: percent of the cameras' frames that are missing from the groups after the first; the width
+// of the volume in centimetres, of which 240 is that of the wand scenes; percent of half-hidden
+// markers.
 void WholeTake(benchmark::State& state) {
   constexpr int kCameras = 8;
   std::vector<double> times, centres;
@@ -87,6 +110,7 @@ void WholeTake(benchmark::State& state) {
     const auto seed = static_cast<unsigned>(times.size() + 1);
     LiveRig live(WandRig::Ring(kCameras, seed));
     live.rig.reach = live.rig.reach * (static_cast<double>(state.range(1)) / 240);
+    live.retouch = HideMarkersHalf(state.range(2), seed);
     SharedWandSettings settings;
     const auto clock = std::make_shared<TestWandClock>(kCameras);
     CWandCalibrationEngine engine(settings, clock);
@@ -114,10 +138,11 @@ void WholeTake(benchmark::State& state) {
   state.counters["median_centre_mm"] = Median(centres);
 }
 BENCHMARK(WholeTake)
-    ->Args({0, 240})
-    ->Args({10, 240})
-    ->Args({0, 300})
-    ->Iterations(kTakes)
+    ->Args({0, 240, 0})
+    ->Args({10, 240, 0})
+    ->Args({0, 300, 0})
+    ->Args({0, 240, 1})
+    ->Iterations(kWholeTakes)
     ->UseManualTime()
     ->Unit(benchmark::kSecond);
 

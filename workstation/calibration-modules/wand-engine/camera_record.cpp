@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
 
 #include "camera-library/core/math/distortion_model.h"
 #include "camera-library/devices/camera.h"
@@ -42,10 +41,6 @@ CWandCameraRecord::CWandCameraRecord(Vistrel::Camera& device,
                                      const CWandCalibrationSettings& settings)
     : camera(device), serial(device.Serial()), cameraId(device.CameraID()) {
   camera.AddRef();
-  auto selector = std::make_unique<Core::cLinearWandSelector>();
-  selector_ = selector.get();
-  tracker_.SetSelector(std::move(selector));
-
   lens.imagerWidth = camera.ImagerWidth() / 1000.0;
   lens.imagerHeight = camera.ImagerHeight() / 1000.0;
   lens.imageWidth = camera.PhysicalPixelWidth();
@@ -74,8 +69,8 @@ bool CWandCameraRecord::LoadCalibration() {
 
 // --- Wanding ---
 
-void CWandCameraRecord::TrackMarkers(Vistrel::Frame& frame,
-                                     const CWandCalibrationSettings& settings) {
+void CWandCameraRecord::FindCandidates(Vistrel::Frame& frame,
+                                       const CWandCalibrationSettings& settings) {
   const bool blocks = settings.stationaryMarkers == 1;
   if (blocks) {
     blocker_.BeginFrame(frame.TimeStamp());
@@ -85,38 +80,62 @@ void CWandCameraRecord::TrackMarkers(Vistrel::Frame& frame,
     blocker_.Process();
   }
 
-  tracker_.BeginFrame();
+  candidates_.clear();
   objectCount = 0;
-  int tracked = 0;
   for (int i = 0; i < frame.ObjectCount(); ++i) {
     Vistrel::cObject& object = *frame.Object(i);
     if (blocks && blocker_.IsBlocked(object.X(), object.Y())) continue;
     ++objectCount;
-    if (tracked == kMarkersOfWand || !CouldBeWandMarker(object, lens, settings)) continue;
-    tracker_.AddPoint(object.X(), object.Y(), object.Area(), object.Width(), object.Height());
-    ++tracked;
+    if (!CouldBeWandMarker(object, lens, settings)) continue;
+    const auto marker = Core::MakeTracker2DMarker(object.X(), object.Y(), object.Area(),
+                                                  object.Width(), object.Height());
+    if (marker) candidates_.push_back(*marker);
   }
-  selector_->SetWandLength(static_cast<float>(settings.wandLength));
-  selector_->SetWandCenterOffset(static_cast<float>(settings.wandCenterOffset));
-  selector_->SetMinimumFeatureSize(static_cast<float>(settings.minFeatureSize));
-  tracker_.Process();
+}
+
+std::optional<CWandCameraRecord::WandImage> CWandCameraRecord::FindWand(
+    const CWandCalibrationSettings& settings) {
+  // Among more, some three often look like a wand by chance, and the frame thread can't wait.
+  constexpr size_t kMostCandidates = 10;
+  const size_t count = candidates_.size();
+  if (count > kMostCandidates) return {};
+  selector_.SetWandLength(static_cast<float>(settings.wandLength));
+  selector_.SetWandCenterOffset(static_cast<float>(settings.wandCenterOffset));
+  selector_.SetMinimumFeatureSize(static_cast<float>(settings.minFeatureSize));
+  std::optional<WandImage> wand;
+  Core::cTracker2DFrame three;
+  for (size_t i = 0; i < count; ++i) {
+    for (size_t j = i + 1; j < count; ++j) {
+      for (size_t k = j + 1; k < count; ++k) {
+        three.Clear();
+        for (const size_t chosen : {i, j, k}) three.Add(candidates_[chosen]);
+        selector_.Process(three);
+        if (selector_.GetSelectionCount() < kMarkersOfWand) continue;
+        if (wand) return {};
+        wand.emplace();
+        for (int marker = 0; marker < kMarkersOfWand; ++marker) {
+          const Core::cTracker2DMarker& selected = *selector_.GetSelection(marker);
+          (*wand)[marker] = {selected.x, selected.y};
+        }
+      }
+    }
+  }
+  return wand;
 }
 
 CWandSample CWandCameraRecord::DetectWand(Vistrel::Frame& frame, int32_t group_index,
                                           double time_stamp,
                                           const CWandCalibrationSettings& settings) {
-  TrackMarkers(frame, settings);
   CWandSample sample;
   sample.groupIndex = group_index;
   sample.frameId = frame.FrameID();
   sample.timeStamp = time_stamp;
-  if (selector_->GetSelectionCount() < kMarkersOfWand) return sample;
+  FindCandidates(frame, settings);
+  const auto wand = FindWand(settings);
+  if (!wand) return sample;
 
-  const auto selection = [&](int i) {
-    return WandPixel{selector_->GetSelection(i)->x, selector_->GetSelection(i)->y};
-  };
-  sample.ends = {selection(0), selection(2)};
-  sample.middle = selection(1);
+  sample.ends = {(*wand)[0], (*wand)[2]};
+  sample.middle = (*wand)[1];
   const bool is_too_near =
       ComputeSamplePose(sample, settings) < settings.minCameraDistance / 1000.0;
   sample.found = !is_too_near;
@@ -183,8 +202,7 @@ float CWandCameraRecord::GetCoverage() const {
 
 void CWandCameraRecord::UpdateRays() {
   for (SelectedWandSample& sample : selected) {
-    // One that was rejected is still among the pairs of its markers.
-    if (!sample.found && !sample.reprojected) continue;
+    if (!sample.found) continue;
     for (const int end : {kEndA, kEndB}) {
       sample.corrected[end] = CorrectLens(sample.ends[end]);
       sample.rayPoints[end] = RayPointOfIdeal(sample.corrected[end]);
@@ -209,12 +227,12 @@ void CWandCameraRecord::UpdateReprojectionErrors() {
   reprojectionDeviation = SampleDeviation(count, sum, squares);
 }
 
-void CWandCameraRecord::RejectOutliers() {
+void CWandCameraRecord::FindOutliers(std::vector<SelectedWandSample*>& outliers) {
   const double limit = 5 * reprojectionDeviation;
   for (SelectedWandSample& sample : selected) {
     if (!sample.IsMeasured()) continue;
     const double worse =
         std::max(SquaredReprojectionError(sample, kEndA), SquaredReprojectionError(sample, kEndB));
-    if (worse > limit * limit) sample.found = false;
+    if (worse > limit * limit) outliers.push_back(&sample);
   }
 }

@@ -3,12 +3,12 @@
 #include <array>
 #include <cstdint>
 #include <deque>
+#include <optional>
 #include <vector>
 
 #include "camera-library/core/math/marker.h"
 #include "camera-library/core/trackers/linear_markers.h"
 #include "camera-library/core/trackers/linear_wand_selector.h"
-#include "camera-library/core/trackers/marker_tracker_2d.h"
 #include "camera-library/core/trackers/stationary_blocker.h"
 #include "workstation/calibration-modules/wand-engine/wand_geometry.h"
 #include "workstation/calibration-modules/wand-engine/wand_settings.h"
@@ -70,8 +70,8 @@ class CWandCameraRecord : public WandCameraModel {
   // To be called when the model has changed, before the selected samples are measured.
   void UpdateRays();
   void UpdateReprojectionErrors();
-  // Selected samples with errors far beyond the others' no longer count as found.
-  void RejectOutliers();
+  // Adds the selected samples whose errors are far beyond the others'.
+  void FindOutliers(std::vector<SelectedWandSample*>& outliers);
 
   Vistrel::Camera& camera;
   const int32_t serial;
@@ -89,12 +89,18 @@ class CWandCameraRecord : public WandCameraModel {
   double reprojectionDeviation = 0;        // pixels
 
  private:
-  void TrackMarkers(Vistrel::Frame& frame, const CWandCalibrationSettings& settings);
+  // End A, the middle marker and end B.
+  using WandImage = std::array<WandPixel, 3>;
+
+  // Leaves the blobs that could be markers of the wand in candidates_.
+  void FindCandidates(Vistrel::Frame& frame, const CWandCalibrationSettings& settings);
+  // The three candidates that are a wand. Empty when none are, or when it could be several.
+  std::optional<WandImage> FindWand(const CWandCalibrationSettings& settings);
   // Returns the wand's mean distance along the camera's axis in metres.
   double ComputeSamplePose(CWandSample& sample, const CWandCalibrationSettings& settings);
 
   Core::cStationaryBlocker blocker_;
-  Core::cMarkerTracker2D tracker_;
-  Core::cLinearWandSelector* selector_;  // the tracker's
+  std::vector<Core::cTracker2DMarker> candidates_;  // of the latest frame
+  Core::cLinearWandSelector selector_;
   Core::cLinearMarkers singleWand_;
 };

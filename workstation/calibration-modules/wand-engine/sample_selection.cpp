@@ -1,6 +1,7 @@
 #include "workstation/calibration-modules/wand-engine/sample_selection.h"
 
 #include <algorithm>
+#include <set>
 #include <vector>
 
 namespace {
@@ -153,4 +154,23 @@ bool SelectSamples(const WandCameras& cameras, int budget, int max_selected, Wan
     if (!TopUpSelection(cameras, max_selected, random)) return false;
   }
   return has_budget();
+}
+
+void EnrichSelection(const WandCameras& cameras, int views, int max_selected) {
+  for (const auto& camera : cameras) {
+    const auto wanted = views - std::ranges::count(camera->selected, true, &CWandSample::found);
+    if (wanted <= 0) continue;
+    std::set<int32_t> chosen;
+    for (const CWandSample& sample : camera->selected) chosen.insert(sample.groupIndex);
+    std::vector<size_t> others;
+    for (size_t group = 0; group < camera->samples.size(); ++group) {
+      const CWandSample& sample = camera->samples[group];
+      if (sample.found && !chosen.contains(sample.groupIndex)) others.push_back(group);
+    }
+    SamplePace pace{std::max(1.0F, static_cast<float>(others.size()) / static_cast<float>(wanted))};
+    for (const size_t group : others) {
+      if (std::ssize(camera->selected) >= max_selected) return;
+      if (pace.Step()) SelectGroup(cameras, group, max_selected);
+    }
+  }
 }

@@ -242,7 +242,33 @@ TEST(WandIntake, ALampIsWarnedOfButDoesNotKeepItsCameraFromCollecting) {
     };
     wanding.Wand(300);
     EXPECT_TRUE(wanding.engine.manyObjectsAtStart);
-    EXPECT_EQ(wanding.CountFound(0) > 70, blocks == 1) << wanding.CountFound(0);
+    EXPECT_GT(wanding.CountFound(0), 70) << blocks;
+  }
+}
+
+TEST(WandIntake, FindsTheWandBesideMovingReflectionsUnlessItCouldBeTwo) {
+  const struct {
+    const char* name;
+    std::vector<s2DPoint> others;
+    int found;
+  } cases[] = {{"one", {{0, 500, 60}}, 20},
+               {"several", {{0, 500, 60}, {0, 90, 300}, {0, 700, 90}, {0, 620, 500}}, 20},
+               {"a second wand", {{0, 500, 60}, {0, 535, 60}, {0, 600, 60}}, 0}};
+  for (const auto& [name, others, found] : cases) {
+    PaintedWanding wanding(2);
+    wanding.live.retouch = [&, paint = wanding.live.retouch](C2DPointSetArray& instant) {
+      paint(instant);
+      auto set = std::make_unique<CS2DPointSet>(*instant.GetAt(0));
+      for (s2DPoint other : others) {
+        other.x += static_cast<float>(7 * (wanding.live.frame % 5));
+        other.area = 20;
+        set->points.insert(set->points.begin(), other);
+      }
+      instant.SetAt(0, std::move(set));
+    };
+    wanding.Wand(20);
+    EXPECT_EQ(wanding.CountFound(0), found) << name;
+    EXPECT_EQ(wanding.CountFound(1), 20) << name;
   }
 }
 

@@ -124,6 +124,17 @@ void WandMarkers::Triangulate() {
   UpdateStatistics(GetLengthErrors());
 }
 
+void WandMarkers::Reject(const std::vector<SelectedWandSample*>& views) {
+  for (SelectedWandSample* const view : views) view->found = false;
+  Triangulate();
+}
+
+void WandMarkers::RejectOutliers() {
+  std::vector<SelectedWandSample*> outliers;
+  for (const auto& camera : cameras_) camera->FindOutliers(outliers);
+  Reject(outliers);
+}
+
 std::vector<WandMarkerDisplay> WandMarkers::TriangulateAll() {
   std::vector<WandMarkerDisplay> wands;
   LengthErrors errors;

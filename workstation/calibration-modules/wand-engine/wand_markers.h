@@ -56,6 +56,11 @@ class WandMarkers {
 
   // Makes the markers anew from the cameras' selected samples.
   void Triangulate();
+  // These views, selected samples of any camera, no longer count as found, and the markers are made
+  // anew without them.
+  void Reject(const std::vector<SelectedWandSample*>& views);
+  // The same with those whose errors are far beyond their camera's others.
+  void RejectOutliers();
   // The wand in all samples, for the display. The wand's errors are then those of all samples.
   std::vector<WandMarkerDisplay> TriangulateAll();
   // Moves the markers to where the cameras see them now.

@@ -44,6 +44,11 @@ void SharedWandSettings::Assign(const CWandCalibrationSettings& settings) {
     settings_.wandLength = kStandardWands[settings.wandType].length;
     settings_.wandCenterOffset = kStandardWands[settings.wandType].center_offset;
   }
+  // People measure from either end.
+  const double from_other_end = settings_.wandLength - settings_.wandCenterOffset;
+  if (from_other_end > 0) {
+    settings_.wandCenterOffset = std::min(settings_.wandCenterOffset, from_other_end);
+  }
 }
 
 bool SharedWandSettings::TakeRequest(bool CWandCalibrationSettings::*request) {

@@ -77,7 +77,8 @@ class SharedWandSettings {
   SharedWandSettings();
 
   CWandCalibrationSettings Get() const;
-  // A standard wand's type decides both its lengths, and the sampling speed stays within 0 to 100.
+  // A standard wand's type decides both its lengths, a custom one's middle marker may be measured
+  // from either end, and the sampling speed stays within 0 to 100.
   void Assign(const CWandCalibrationSettings& settings);
   // Whether the request was set; it isn't afterwards.
   bool TakeRequest(bool CWandCalibrationSettings::*request);

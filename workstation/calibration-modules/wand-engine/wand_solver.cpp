@@ -7,6 +7,7 @@
 #include "workstation/calibration-modules/wand-engine/camera_search.h"
 #include "workstation/calibration-modules/wand-engine/initial_estimate.h"
 #include "workstation/calibration-modules/wand-engine/sample_selection.h"
+#include "workstation/calibration-modules/wand-engine/wand_adjustment.h"
 
 namespace {
 
@@ -205,7 +206,7 @@ void WandSolver::RunRefinement() {
   markers_.Triangulate();
   Recentre();
   markers_.Triangulate();
-  RejectOutliers();
+  markers_.RejectOutliers();
   PublishMarkers();
 }
 
@@ -256,6 +257,7 @@ void WandSolver::RunGlobalRound(bool is_first) {
   const bool reselects = settings_.level != chosenLevel_;
   if (reselects) ReselectSamples();
   if (is_first || restarts || reselects) {
+    AdjustAll();
     BeginGlobalPhase();
   } else if (!is_final) {
     MonitorGlobalPhase();
@@ -278,9 +280,23 @@ void WandSolver::ReselectSamples() {
   chosenLevel_ = settings_.level;
   SelectForLevel();
   markers_.Triangulate();
-  RejectOutliers();
-  markers_.Triangulate();
+  markers_.RejectOutliers();
   EnterState(WandState::kGlobalInitial);
+}
+
+// The search would take minutes for the last part of the way, and half-hidden markers would lead it
+// astray.
+void WandSolver::AdjustAll() {
+  // What a level asks for is too little for the lenses of two cameras, or of many that each share
+  // views with few: they would fit any errors.
+  constexpr int kFewestViews = 20, kWantedViews = 60;
+  for (const int views : {kFewestViews, kWantedViews}) {
+    EnrichSelection(cameras_, views, settings_.maxSelected);
+  }
+  markers_.Triangulate();
+  const WandAdjustment adjustment =
+      AdjustTogether(cameras_, markers_.GetMarkers(), settings_, session_.state, *thread_);
+  if (adjustment.succeeded) markers_.Reject(adjustment.far_off);
 }
 
 void WandSolver::BeginGlobalPhase() {
@@ -444,10 +460,6 @@ void WandSolver::Recentre() {
   for (const CWandMarker& wand : wands) (centre += wand.positions[kEndA]) += wand.positions[kEndB];
   centre /= 2.0 * static_cast<double>(wands.size());
   for (const auto& camera : cameras_) camera->pose.position -= centre;
-}
-
-void WandSolver::RejectOutliers() {
-  for (const auto& camera : cameras_) camera->RejectOutliers();
 }
 
 // --- Publishing ---

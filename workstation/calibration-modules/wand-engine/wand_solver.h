@@ -47,6 +47,7 @@ class WandSolver {
   void RunGlobalRound(bool is_first);
   void RefreshDisplayWhenDue();
   void ReselectSamples();
+  void AdjustAll();
   void BeginGlobalPhase();
   void MonitorGlobalPhase();
 
@@ -62,7 +63,6 @@ class WandSolver {
   void EndSweep(WandState state);
 
   void Recentre();
-  void RejectOutliers();
   void PublishMarkers();
   void PublishResults();
 

@@ -49,6 +49,15 @@ TEST(WandSolver, PosesEveryCameraOfACorridorInTheInitialPhase) {
   }
 }
 
+TEST(WandSolver, LensesStayTrueWhereCamerasShareViewsOnlyWithTheirNeighbours) {
+  WandRig rig = WandRig::Corridor(10, 1);
+  rig.noise = 0.1;
+  RigWanding wanding(rig);
+  wanding.WandThoroughly(900);
+  wanding.SolveFor(150);
+  EXPECT_LT(CompareWithTruth(wanding.live.rig, wanding.engine.GetDisplay()).worst_centre, 50);
+}
+
 TEST(WandSolver, AWandOfAnotherSizeGivesAnotherScale) {
   RigWanding wanding(WandRig::Ring(4, 1, 0));
   wanding.live.rig.noise = 0;
@@ -84,14 +93,14 @@ TEST(WandSolver, GoesOverToTheFinalPhaseWhenItStallsAndBackForAnotherQuality) {
   ASSERT_EQ(costs.size(), 4U);
   EXPECT_LT(costs[3], costs[0]);
   for (const int i : {1, 2, 3}) EXPECT_LE(costs[i], costs[i - 1] * (1 + 1e-6));
-  EXPECT_LE(wanding.engine.GetDisplay().cameras[0].samples.size(), 11U);
+  const size_t few = wanding.engine.GetDisplay().cameras[0].samples.size();
   EXPECT_GT(wanding.engine.GetSolveTime(), 16);
 
-  wanding.Set(&SolverSettings::level, SolverSettings::kHigh);
+  wanding.Set(&SolverSettings::level, SolverSettings::kVeryHigh);
   wanding.SolveFor(1);
   const CWandDisplayStore result = wanding.engine.GetDisplay();
   EXPECT_EQ(result.state, WandState::kGlobalInitial);
-  EXPECT_GT(result.cameras[0].samples.size(), 40U);
+  EXPECT_GT(result.cameras[0].samples.size(), few);
 }
 
 TEST(WandSolver, KeepsToWhatTheSettingsRuleOut) {

@@ -6,6 +6,7 @@
 #include "workstation/calibration-modules/wand-engine/initial_estimate.h"
 #include "workstation/calibration-modules/wand-engine/ray_error.h"
 #include "workstation/calibration-modules/wand-engine/sample_selection.h"
+#include "workstation/calibration-modules/wand-engine/wand_adjustment.h"
 #include "workstation/calibration-modules/wand-engine/wand_markers.h"
 
 // The solver's steps, each by itself.
@@ -71,7 +72,6 @@ TEST_F(WandSteps, TrueCamerasHaveNoErrorsAndTheWrongLengthShows) {
 
 TEST_F(WandSteps, EvaluatingOneCameraGivesWhatEvaluatingAllGives) {
   WandAndSelect(0.3);
-  cameras_[0]->selected[4].found = false;
   cameras_[2]->pose.position += {0.02, 0, 0};
   markers_.Isolate(1);
   cameras_[1]->pose.position += {0, 0.01, 0};
@@ -127,9 +127,56 @@ TEST_F(WandSteps, RejectsOnlyTheSampleThatIsFarOff) {
       *std::ranges::find_if(camera.selected, &SelectedWandSample::IsMeasured);
   spoilt.ends[kEndB].y += 20;
   markers_.Triangulate();
-  camera.RejectOutliers();
+  markers_.RejectOutliers();
   EXPECT_FALSE(spoilt.found);
   EXPECT_EQ(count_found(), before - 1);
+}
+
+TEST_F(WandSteps, ARejectedViewNoLongerPullsOnTheMarkers) {
+  WandAndSelect(0);
+  std::ranges::find_if(cameras_[0]->selected, &SelectedWandSample::IsMeasured)->ends[kEndB].y += 20;
+  markers_.Triangulate();
+  EXPECT_GT(markers_.GetStatistics().meanError, 0.1);
+  markers_.RejectOutliers();
+  markers_.Evaluate();
+  EXPECT_LT(markers_.GetStatistics().meanError, 1e-3);
+}
+
+TEST_F(WandSteps, AdjustingAllAtOnceFindsTheCamerasBesideHalfHiddenMarkers) {
+  WandAndSelect(0.1);
+  EnrichSelection(cameras_, 60, 500);
+  for (int i = 0; i < kCameras; ++i) {
+    CWandCameraRecord& camera = *cameras_[i];
+    for (size_t group = i; group < camera.selected.size(); group += 20) {
+      camera.selected[group].ends[kEndA].x += 3;
+    }
+    camera.lens.fx = camera.lens.fy = camera.lens.fx * (1 + 0.02 * (i - 1));
+    camera.pose.position += {0.05 * i, -0.03, 0.02};
+  }
+  markers_.Triangulate();
+  EXPECT_GT(markers_.GetStatistics().meanError, 2);
+  const ThreadInfo thread;
+  const WandAdjustment adjustment =
+      AdjustTogether(cameras_, markers_.GetMarkers(), settings_, WandState::kGlobalInitial, thread);
+  EXPECT_TRUE(adjustment.succeeded);
+  EXPECT_NEAR(adjustment.noise, 0.1, 0.02);
+  for (int i = 0; i < kCameras; ++i) {
+    EXPECT_NEAR(cameras_[i]->lens.fx, live_.rig.cameras[i].fx, 3) << i;
+  }
+}
+
+TEST_F(WandSteps, ASelectionIsEnrichedForTheCamerasThatHaveFewViews) {
+  Share(0, 1, 200);
+  Share(1, 2, 30);
+  const auto count_views = [&](int camera) {
+    return std::ranges::count(cameras_[camera]->selected, true, &CWandSample::found);
+  };
+  SelectSamples(cameras_, 10, 500, random_);
+  EnrichSelection(cameras_, 60, 500);
+  EXPECT_EQ(count_views(0), 60);
+  EXPECT_EQ(count_views(2), 30);  // It has no more.
+  EnrichSelection(cameras_, 200, 100);
+  EXPECT_EQ(cameras_[1]->selected.size(), 100U);
 }
 
 TEST_F(WandSteps, CamerasAreLinkedByMoreThanTenGroupsUnderTheBestConnectedOne) {

@@ -35,7 +35,7 @@ bool SweepClock::Tick(const WandSweep& sweep) {
   // The first sweep of the final phase is the last one over all cameras; the rounds begin with it.
   if (sweep.state != WandState::kGlobalFinal || final_sweeps_++ % camera_count_ != 0) return true;
   const double before = std::exchange(cost_before_round_, sweep.globalCost);
-  return final_sweeps_ == 1 || sweep.globalCost < 0.99 * before;
+  return final_sweeps_ == 1 || sweep.globalCost < 0.999 * before;
 }
 
 class WandTakeCalibration::ReportingClock : public SweepClock {

@@ -18,7 +18,7 @@ class WandCalibrationError : public std::runtime_error {
 };
 
 // Counts 50 ms for each sweep of the solver, and ends it after 3,000 of them or as soon as a whole
-// round of the final phase has brought less than one percent.
+// round of the final phase has brought less than a thousandth.
 class SweepClock : public WandClock {
  public:
   explicit SweepClock(int camera_count) : camera_count_(camera_count) {}

@@ -77,12 +77,12 @@ TEST(WandTake, APoorResultIsRefused) {
   EXPECT_THROW(calibration.Solve(), WandCalibrationError);
 }
 
-TEST(SweepClock, EndsAfterARoundThatBroughtLessThanOnePercentOrWhenItRunsOut) {
+TEST(SweepClock, EndsAfterARoundThatBroughtLessThanAThousandthOrWhenItRunsOut) {
   SweepClock clock(2);
-  for (const double cost : {100.0, 99.9, 98.0, 97.9}) {
+  for (const double cost : {100.0, 99.99, 99.8, 99.79}) {
     EXPECT_TRUE(clock.Tick({WandState::kGlobalFinal, cost})) << cost;
   }
-  EXPECT_FALSE(clock.Tick({WandState::kGlobalFinal, 97.1}));
+  EXPECT_FALSE(clock.Tick({WandState::kGlobalFinal, 99.71}));
 
   SweepClock endless(2);
   while (endless.Tick({WandState::kGlobalInitial, 0})) {

@@ -1,0 +1,375 @@
+#include "workstation/calibration-modules/wand-engine/wand_adjustment.h"
+
+#include <Eigen/Cholesky>
+#include <Eigen/Geometry>
+#include <algorithm>
+#include <cmath>
+
+#include "workstation/calibration-modules/wand-engine/camera_search.h"
+
+namespace {
+
+// A camera's parameters: a turn about its own axes, its position, its lens.
+enum CameraParameter { kTurn = 0, kPlace = 3, kFx = 6, kFy, kCx, kCy, kK1, kK2, kK3, kCameraSize };
+constexpr int kWandSize = 6;  // both ends
+
+using Rotation = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
+using CameraStep = Eigen::Matrix<double, kCameraSize, 1>;
+using WandStep = Eigen::Matrix<double, kWandSize, 1>;
+using WandEnds = std::array<Eigen::Vector3d, 2>;
+
+struct Solution {
+  std::vector<WandCameraModel> cameras;
+  std::vector<WandEnds> wands;
+};
+
+// What one camera saw of one wand.
+struct View {
+  int camera;
+  SelectedWandSample* sample;
+};
+
+// How far an image point is from where it should be, in pixels without lens distortion.
+struct PointError {
+  Eigen::Vector2d error;
+  Eigen::Matrix<double, 2, kCameraSize> by_camera;
+  Eigen::Matrix<double, 2, 3> by_point;
+};
+
+std::array<bool, kCameraSize> VariedParameters(WandState state,
+                                               const CWandCalibrationSettings& settings) {
+  // By the search's parameters, whose turn has four numbers.
+  constexpr std::array<int, CWandCameraPose::kParameterCount> kSameHere{
+      kTurn, kTurn + 1, kTurn + 2, kTurn + 2, kPlace, kPlace + 1, kPlace + 2,
+      kFx,   kFy,       kK1,       kK2,       kCx,    kCy,        kK3};
+  std::array<bool, kCameraSize> varied{};
+  for (const int parameter : BuildParameterList(state, settings)) {
+    varied[kSameHere[parameter]] = true;
+  }
+  return varied;
+}
+
+WandCameraModel Moved(WandCameraModel camera, const CameraStep& step, bool single_focal) {
+  Eigen::Map<Rotation> rotation(camera.pose.rotation.data());
+  const Eigen::Vector3d turn = step.segment<3>(kTurn);
+  const double angle = turn.norm();
+  if (angle > 0) rotation = (rotation * Eigen::AngleAxisd(angle, turn / angle)).eval();
+  camera.pose.position += {step[kPlace], step[kPlace + 1], step[kPlace + 2]};
+  WandLens& lens = camera.lens;
+  lens.fx += step[kFx];
+  lens.fy = single_focal ? lens.fx : lens.fy + step[kFy];
+  lens.cx += step[kCx];
+  lens.cy += step[kCy];
+  lens.k1 += step[kK1];
+  lens.k2 += step[kK2];
+  lens.k3 += step[kK3];
+  return camera;
+}
+
+class Adjustment {
+ public:
+  Adjustment(const WandCameras& cameras, const std::vector<CWandMarker>& markers,
+             const CWandCalibrationSettings& settings, WandState state)
+      : varied_(VariedParameters(state, settings)),
+        single_focal_(settings.singleFocal == 1),
+        with_length_(settings.wandConstraint == CWandCalibrationSettings::kConstraintAlways),
+        wand_length_(settings.wandLength) {
+    for (const auto& camera : cameras) {
+      solution_.cameras.push_back(*camera);
+      units_.push_back((camera->lens.fx + camera->lens.fy) / 2);
+    }
+    for (const CWandMarker& marker : markers) {
+      WandEnds& ends = solution_.wands.emplace_back();
+      for (const int end : {kEndA, kEndB}) {
+        const Core::Vector& point = marker.positions[end];
+        ends[end] = {point.X(), point.Y(), point.Z()};
+      }
+      std::vector<View>& views = views_.emplace_back();
+      for (int i = 0; i < std::ssize(cameras); ++i) {
+        SelectedWandSample& sample = cameras[i]->selected[marker.group];
+        if (sample.IsMeasured()) views.push_back({i, &sample});
+      }
+    }
+  }
+
+  const Solution& GetSolution() const { return solution_; }
+
+  // By the median, so that it is that of the ordinary image points.
+  double MeasureNoise() const {
+    constexpr double kMedianPerDeviation = 1.1774;  // of the length of a normal error in the plane
+    constexpr double kLeast = 0.01;  // pixels; without noise all that is left would be far off
+    std::vector<double> errors;
+    ForEachPoint([&](size_t wand, const View& view, int end) {
+      errors.push_back(ErrorOf(solution_, wand, view, end).norm());
+    });
+    if (errors.empty()) return kLeast;
+    const auto middle = errors.begin() + std::ssize(errors) / 2;
+    std::ranges::nth_element(errors, middle);
+    // The more is varied, the closer it comes to whatever errors there are.
+    const auto numbers = 2 * static_cast<double>(errors.size());
+    const auto varied = static_cast<double>(std::ranges::count(varied_, true) * units_.size() +
+                                            (kWandSize - with_length_) * views_.size());
+    const double freedom = std::max(numbers - varied, 0.1 * numbers);
+    return std::max(*middle / kMedianPerDeviation * std::sqrt(numbers / freedom), kLeast);
+  }
+
+  // Those with an end that is so far off.
+  std::vector<View> FindViewsBeyond(double limit) const {
+    std::vector<View> views;
+    ForEachPoint([&](size_t wand, const View& view, int end) {
+      if (ErrorOf(solution_, wand, view, end).norm() <= limit) return;
+      if (views.empty() || views.back().sample != view.sample) views.push_back(view);
+    });
+    return views;
+  }
+
+  // Levenberg and Marquardt's way down, with this idea of the noise.
+  void Descend(double noise, const ThreadInfo& thread) {
+    constexpr int kMostSteps = 50;
+    constexpr double kWorthwhile = 1e-5;  // of the cost
+    noise_ = noise;
+    double damping = 1e-3;
+    double cost = CostOf(solution_);
+    for (int step = 0; step < kMostSteps && damping < 1e6 && !thread.StopRequested(); ++step) {
+      const Solution trial = Improved(damping);
+      const double trial_cost = CostOf(trial);
+      if (!(trial_cost < cost)) {
+        damping *= 10;
+        continue;
+      }
+      const double gain = 1 - trial_cost / cost;
+      solution_ = trial;
+      cost = trial_cost;
+      damping = std::max(damping / 10, 1e-9);
+      if (gain < kWorthwhile) break;
+    }
+  }
+
+ private:
+  // Beyond so many deviations an error counts ever less.
+  static constexpr double kOrdinary = 3;
+  // By how much a wand's length may differ from one instant to the next; metres.
+  static constexpr double kLengthDeviation = 0.0002;
+
+  template <typename Action>
+  void ForEachPoint(Action action) const {
+    for (size_t w = 0; w < views_.size(); ++w) {
+      for (const View& view : views_[w]) {
+        for (const int end : {kEndA, kEndB}) action(w, view, end);
+      }
+    }
+  }
+
+  Eigen::Vector2d ErrorOf(const Solution& solution, size_t wand, const View& view, int end) const {
+    const WandCameraModel& camera = solution.cameras[view.camera];
+    const Eigen::Vector3d& point = solution.wands[wand][end];
+    const WandPixel seen = camera.CorrectLens(view.sample->ends[end]);
+    const WandPixel expected = camera.Project({point.x(), point.y(), point.z()});
+    return units_[view.camera] * Eigen::Vector2d((seen.x - expected.x) / camera.lens.fx,
+                                                 (seen.y - expected.y) / camera.lens.fy);
+  }
+
+  PointError Derive(size_t wand, const View& view, int end) const {
+    const WandCameraModel& camera = solution_.cameras[view.camera];
+    const WandLens& lens = camera.lens;
+    const Eigen::Map<const Rotation> rotation(camera.pose.rotation.data());
+    const Core::Vector& place = camera.pose.position;
+    const Eigen::Vector3d local =
+        rotation.transpose() *
+        (solution_.wands[wand][end] - Eigen::Vector3d(place.X(), place.Y(), place.Z()));
+    const double a = local.x() / local.z(), b = local.y() / local.z();
+    Eigen::Matrix<double, 2, 3> by_local;
+    by_local << 1, 0, -a, 0, 1, -b;
+    by_local *= -1 / local.z();
+
+    const double x = (view.sample->ends[end].x - lens.cx) / lens.fx,
+                 y = (view.sample->ends[end].y - lens.cy) / lens.fy, r2 = x * x + y * y;
+    const double growth = 1 + r2 * (lens.k1 + r2 * (lens.k2 + r2 * lens.k3));
+    const double slope = 2 * (lens.k1 + r2 * (2 * lens.k2 + r2 * 3 * lens.k3));
+    Eigen::Matrix2d by_observed;
+    by_observed << growth + x * x * slope, x * y * slope, x * y * slope, growth + y * y * slope;
+
+    PointError result;
+    result.error = {x * growth - a, y * growth - b};
+    result.by_point = by_local * rotation.transpose();
+    Eigen::Matrix3d cross;
+    cross << 0, -local.z(), local.y(), local.z(), 0, -local.x(), -local.y(), local.x(), 0;
+    result.by_camera.middleCols<3>(kTurn) = by_local * cross;
+    result.by_camera.middleCols<3>(kPlace) = -result.by_point;
+    result.by_camera.col(kFx) = by_observed.col(0) * (-x / lens.fx);
+    result.by_camera.col(kFy) = by_observed.col(1) * (-y / lens.fy);
+    if (single_focal_) result.by_camera.col(kFx) += result.by_camera.col(kFy);
+    result.by_camera.col(kCx) = by_observed.col(0) * (-1 / lens.fx);
+    result.by_camera.col(kCy) = by_observed.col(1) * (-1 / lens.fy);
+    const Eigen::Vector2d along(x, y);
+    result.by_camera.col(kK1) = along * r2;
+    result.by_camera.col(kK2) = along * r2 * r2;
+    result.by_camera.col(kK3) = along * r2 * r2 * r2;
+    for (int i = 0; i < kCameraSize; ++i) {
+      if (!varied_[i]) result.by_camera.col(i).setZero();
+    }
+    const double unit = units_[view.camera];
+    result.error *= unit;
+    result.by_point *= unit;
+    result.by_camera *= unit;
+    return result;
+  }
+
+  double LengthWeight() const { return with_length_ ? std::pow(noise_ / kLengthDeviation, 2) : 0; }
+
+  double CostOf(const Solution& solution) const {
+    const double square_limit = std::pow(kOrdinary * noise_, 2);
+    double cost = 0;
+    for (size_t w = 0; w < views_.size(); ++w) {
+      const double miss = (solution.wands[w][0] - solution.wands[w][1]).norm() - wand_length_;
+      cost += LengthWeight() * miss * miss;
+      for (const View& view : views_[w]) {
+        for (const int end : {kEndA, kEndB}) {
+          cost += square_limit *
+                  std::log1p(ErrorOf(solution, w, view, end).squaredNorm() / square_limit);
+        }
+      }
+    }
+    return cost;
+  }
+
+  // How one wand's errors change with its ends, and with the cameras that see it.
+  struct WandEquations {
+    struct Coupling {
+      int camera;
+      Eigen::Matrix<double, kCameraSize, kWandSize> with_ends;
+    };
+    std::vector<Coupling> couplings;                      // by ascending camera
+    Eigen::Matrix<double, kWandSize, kWandSize> inverse;  // of its own, damped block
+    WandStep gradient = WandStep::Zero();
+  };
+
+  // Adds the cameras' own parts to their system.
+  WandEquations Linearize(size_t wand, double damping, Eigen::MatrixXd& system,
+                          Eigen::VectorXd& gradient) const {
+    const double square_limit = std::pow(kOrdinary * noise_, 2);
+    WandEquations equations;
+    Eigen::Matrix<double, kWandSize, kWandSize> own;
+    own.setZero();
+    for (const View& view : views_[wand]) {
+      const int row = kCameraSize * view.camera;
+      auto& coupling = equations.couplings.emplace_back();
+      coupling.camera = view.camera;
+      for (const int end : {kEndA, kEndB}) {
+        const PointError point = Derive(wand, view, end);
+        const double weight = 1 / (1 + point.error.squaredNorm() / square_limit);
+        const Eigen::Matrix<double, kCameraSize, 2> camera = weight * point.by_camera.transpose();
+        const Eigen::Matrix<double, 3, 2> ends = weight * point.by_point.transpose();
+        system.block<kCameraSize, kCameraSize>(row, row) += camera * point.by_camera;
+        gradient.segment<kCameraSize>(row) += camera * point.error;
+        coupling.with_ends.middleCols<3>(3 * end) = camera * point.by_point;
+        own.block<3, 3>(3 * end, 3 * end) += ends * point.by_point;
+        equations.gradient.segment<3>(3 * end) += ends * point.error;
+      }
+    }
+    const auto& [a, b] = solution_.wands[wand];
+    WandStep length_by_ends;
+    length_by_ends << (a - b).normalized(), (b - a).normalized();
+    own += LengthWeight() * length_by_ends * length_by_ends.transpose();
+    equations.gradient += LengthWeight() * ((a - b).norm() - wand_length_) * length_by_ends;
+    own.diagonal() *= 1 + damping;
+    equations.inverse = own.inverse();
+    return equations;
+  }
+
+  // The solution after one step. The wands are eliminated first, which leaves a system of the size
+  // of the cameras, of which only the lower half is filled.
+  Solution Improved(double damping) const {
+    const auto size = kCameraSize * static_cast<int>(solution_.cameras.size());
+    Eigen::MatrixXd system = Eigen::MatrixXd::Zero(size, size);
+    Eigen::VectorXd gradient = Eigen::VectorXd::Zero(size);
+    std::vector<WandEquations> wands;
+    for (size_t w = 0; w < views_.size(); ++w) {
+      wands.push_back(Linearize(w, damping, system, gradient));
+    }
+    for (double& element : system.diagonal()) {
+      element = element > 0 ? element * (1 + damping) : 1;  // 1 for what isn't varied
+    }
+    for (const WandEquations& wand : wands) {
+      for (const auto& first : wand.couplings) {
+        const Eigen::Matrix<double, kCameraSize, kWandSize> eliminated =
+            first.with_ends * wand.inverse;
+        const int row = kCameraSize * first.camera;
+        gradient.segment<kCameraSize>(row) -= eliminated * wand.gradient;
+        for (const auto& second : wand.couplings) {
+          if (second.camera > first.camera) break;
+          system.block<kCameraSize, kCameraSize>(row, kCameraSize * second.camera) -=
+              eliminated * second.with_ends.transpose();
+        }
+      }
+    }
+
+    const Eigen::VectorXd step =
+        -Eigen::LDLT<Eigen::MatrixXd, Eigen::Lower>(system).solve(gradient);
+    const auto step_of = [&](int camera) {
+      return step.segment<kCameraSize>(kCameraSize * camera);
+    };
+    Solution improved = solution_;
+    for (int i = 0; i < std::ssize(improved.cameras); ++i) {
+      improved.cameras[i] = Moved(solution_.cameras[i], step_of(i), single_focal_);
+    }
+    for (size_t w = 0; w < views_.size(); ++w) {
+      WandStep pull = wands[w].gradient;
+      for (const auto& [camera, with_ends] : wands[w].couplings) {
+        pull += with_ends.transpose() * step_of(camera);
+      }
+      const WandStep move = -wands[w].inverse * pull;
+      improved.wands[w][kEndA] += move.head<3>();
+      improved.wands[w][kEndB] += move.tail<3>();
+    }
+    return improved;
+  }
+
+  const std::array<bool, kCameraSize> varied_;
+  const bool single_focal_;
+  const bool with_length_;
+  const double wand_length_;              // metres
+  std::vector<double> units_;             // of each camera, pixels in a focal length
+  std::vector<std::vector<View>> views_;  // of each wand
+  Solution solution_;
+  double noise_ = 0;  // pixels
+};
+
+// Whether half of some camera's views are far off. Those are no accidents.
+bool IsAnyCameraInDoubt(const WandCameras& cameras, const std::vector<View>& far_off) {
+  for (int i = 0; i < std::ssize(cameras); ++i) {
+    const auto measured =
+        std::ranges::count_if(cameras[i]->selected, &SelectedWandSample::IsMeasured);
+    if (2 * std::ranges::count(far_off, i, &View::camera) > measured) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+WandAdjustment AdjustTogether(const WandCameras& cameras, const std::vector<CWandMarker>& markers,
+                              const CWandCalibrationSettings& settings, WandState state,
+                              const ThreadInfo& thread) {
+  constexpr int kMostRounds = 6;
+  constexpr double kSettled = 0.95;  // of the noise before
+  constexpr double kFarOff = 6;      // times the noise
+  Adjustment adjustment(cameras, markers, settings, state);
+  const double before = adjustment.MeasureNoise();
+  WandAdjustment result{.noise = before};
+  for (int round = 0; round < kMostRounds; ++round) {
+    adjustment.Descend(result.noise, thread);
+    const double left = adjustment.MeasureNoise();
+    const bool has_settled = !(left < kSettled * result.noise);
+    result.noise = left;
+    if (has_settled) break;
+  }
+  const std::vector<View> far_off = adjustment.FindViewsBeyond(kFarOff * result.noise);
+  const std::vector<WandCameraModel>& found = adjustment.GetSolution().cameras;
+  result.succeeded = !thread.StopRequested() && result.noise <= before &&
+                     std::ranges::all_of(found, &WandCameraModel::IsUsable) &&
+                     !IsAnyCameraInDoubt(cameras, far_off);
+  if (!result.succeeded) return result;
+  for (const View& view : far_off) result.far_off.push_back(view.sample);
+  for (size_t i = 0; i < cameras.size(); ++i) cameras[i]->SetModel(found[i]);
+  return result;
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <vector>
+
+#include "camera-library/core/toolkit/thread_info.h"
+#include "workstation/calibration-modules/wand-engine/wand_markers.h"
+
+struct WandAdjustment {
+  bool succeeded = false;
+  double noise = 0;  // the standard deviation of an ordinary image point along one axis, pixels
+  std::vector<SelectedWandSample*> far_off = {};  // views that don't fit the others
+};
+
+// A bundle adjustment: the cameras and the wands of the selected samples are all moved at once, to
+// where the image points and the wand's length are explained best. Points that are far off, like
+// those of half-hidden markers, hardly pull.
+//
+// Starts from the cameras and markers as they are, and varies what the settings allow in this
+// state. It doesn't succeed, and the cameras stay as they were, when it finds nothing better, when
+// half of some camera's views don't fit or when the thread is asked to stop.
+WandAdjustment AdjustTogether(const WandCameras& cameras, const std::vector<CWandMarker>& markers,
+                              const CWandCalibrationSettings& settings, WandState state,
+                              const ThreadInfo& thread);
