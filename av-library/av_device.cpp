@@ -44,7 +44,11 @@ bool AVDevice::SetSource(const char* source) {
 const char* AVDevice::GetSource() { return engine_->GetSource().c_str(); }
 
 bool AVDevice::SetAudioSource(const char* name) {
-  return !Failed(engine_->SetAudioSource(TextOrEmpty(name)));
+  return !Failed(engine_->SetAudioSource(TextOrEmpty(name), false));
+}
+
+bool AVDevice::AwaitAudioSource(const char* name) {
+  return !Failed(engine_->SetAudioSource(TextOrEmpty(name), true));
 }
 
 bool AVDevice::SetFormat(int index) { return !Failed(engine_->SetFormat(index)); }

@@ -45,6 +45,9 @@ class AVDevice {
   const char* GetSource();
   // Adds a microphone to the current device, once; an empty name takes it away again.
   bool SetAudioSource(const char* name);
+  // The same for a microphone that may be away: its sound joins as soon as it is there. One that
+  // goes away, however it was added, joins again in the same way, also in the midst of a recording.
+  bool AwaitAudioSource(const char* name);
   // Opens the current device anew with a format of EnumerateSourceFormats. False without a device.
   bool SetFormat(int index);
   // "640x480,MEDIATYPE_Video,MEDIASUBTYPE_YUY2"; empty without a device.

@@ -293,6 +293,71 @@ TEST_F(Capture, ABrokenMicrophoneIsRefusedAndCostsNoPicture) {
   EXPECT_GT(DecodedVideo(output).numbers.back(), shown);
 }
 
+// A day with one camera and one microphone, which is pulled and plugged between takes and in them.
+TEST_F(Capture, EveryTakeHasItsPictureAndSoundWhereverThereWasAMicrophone) {
+  const auto pull = [&] { machine.Cause("Microphone.unplugged"); };
+  const auto plug = [&] { machine.Mend("Microphone.unplugged"); };
+  const auto film = [&](double seconds) {
+    std::this_thread::sleep_for(std::chrono::duration<double>(seconds));
+  };
+  const auto listen = [&] {
+    const size_t heard = window.Read().sound.size();
+    ASSERT_TRUE(window.WaitUntil([&](const Notes& n) { return n.sound.size() > heard + 4410; }));
+  };
+  OpenCamera(device, "HD Webcam", output);
+  device.EnableAudioSampleGrabber(true);
+  ASSERT_TRUE(device.SetAudioSource("Microphone")) << Log();
+  ASSERT_TRUE(device.Play(0, 0, 0));
+  listen();
+  const struct {
+    const char* what;
+    std::function<void()> before, during;
+    bool is_heard_first, is_heard_last;
+  } kTakes[] = {
+      {"there", [] {}, [] {}, true, true},
+      {"pulled during the take", [] {}, pull, true, false},
+      {"still away", [] {}, [] {}, false, false},
+      {"plugged during the take", [] {}, [&] { plug(), listen(); }, false, true},
+      {"pulled before the take", [&] { pull(), film(0.3); }, [] {}, false, false},
+      {"plugged before the take", [&] { plug(), listen(); }, [] {}, true, true},
+  };
+  for (const auto& take : kTakes) {
+    SCOPED_TRACE(take.what);
+    take.before();
+    ASSERT_TRUE(device.Record()) << Log();
+    film(0.5);
+    take.during();
+    film(0.5);
+    ASSERT_TRUE(device.Stop() && device.Play(0, 0, 0)) << Log();
+    const int frames = std::stoi(ProbeOf(output, "v", "nb_read_frames"));
+    EXPECT_GE(frames, 25);
+    const std::string sound = OutputOf("ffmpeg -v error -i " + output + " -f s8 -");
+    EXPECT_NEAR(sound.size() / 44100.0, frames / 30.0, 0.1);
+    const auto is_heard = [&](size_t from) {
+      return std::ranges::count_if(sound.substr(from, 4410), [](char c) { return c != 0; }) > 2000;
+    };
+    EXPECT_EQ(is_heard(8820), take.is_heard_first);
+    EXPECT_EQ(is_heard(sound.size() - 8820), take.is_heard_last);
+  }
+}
+
+TEST_F(Capture, AMicrophoneThatIsAwaitedJoinsWhenItIsThere) {
+  machine.Cause("Microphone.unplugged");
+  OpenCamera(device, "HD Webcam", output);
+  device.EnableAudioSampleGrabber(true);
+  EXPECT_FALSE(device.SetAudioSource("Microphone"));
+  boxes.clear();
+  EXPECT_TRUE(device.AwaitAudioSource("Microphone"));
+  RecordFrames(10);
+  machine.Mend("Microphone.unplugged");
+  EXPECT_TRUE(window.WaitUntil([](const Notes& notes) { return notes.sound.size() > 8820; }));
+  ASSERT_TRUE(device.Stop()) << Log();
+  EXPECT_EQ(boxes, "");
+  const std::string sound = OutputOf("ffmpeg -v error -i " + output + " -f s8 -");
+  EXPECT_EQ(sound[4410], 0);
+  EXPECT_GT(std::ranges::count_if(sound, [](char c) { return c != 0; }), 4410);
+}
+
 TEST_F(Capture, RecordingAgainGoesOnInTheSameFile) {
   OpenCamera(device, "Lumora Camera", output);
   RecordFrames(3);
@@ -351,6 +416,25 @@ TEST_F(Capture, AResizedWindowCostsTheRecordingNoFrame) {
   std::erase_if(shown, [&](int number) { return number < recorded.front(); });
   EXPECT_GT(shown.size(), 10U);
   EXPECT_THAT(recorded, IsSupersetOf(shown));
+}
+
+TEST_F(Capture, ACompressorThatWritesNothingReadableIsRefusedBeforeTheRecording) {
+  OpenCamera(device, "HD Webcam", output);
+  for (const std::string& name : NamesFrom(AVHelper::EnumerateCompressors)) {
+    SCOPED_TRACE(name);
+    std::filesystem::remove(output);
+    OpenCamera(device, "HD Webcam", output);
+    device.SetCompressor(name.c_str());
+    const bool records = device.Record();
+    ASSERT_TRUE(device.Play(0, 0, 0) && window.WaitForMoreFrames(5)) << Log();
+    const bool is_finished = device.Stop();
+    const bool is_there = std::filesystem::exists(output);
+    const bool is_readable = is_there && device.SetSource(output.c_str());
+    EXPECT_TRUE(is_finished);
+    EXPECT_EQ(is_there, records);
+    EXPECT_EQ(is_readable, records);
+  }
+  EXPECT_THAT(CaptureFiles(), IsEmpty());
 }
 
 TEST_F(Capture, AnOutputThatCannotBeWrittenIsAFailure) {

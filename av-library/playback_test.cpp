@@ -1,4 +1,8 @@
 // Opening, seeking, playing, showing and converting files.
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
 #include <random>
 
 #include "av-library/testing/video_fixture.h"
@@ -76,7 +80,8 @@ TEST_F(Playback, SeeksExactlyWhateverTheCodecContainerAndRate) {
   } kCases[] = {{"a.avi", "-c:v mjpeg", "100"},
                 {"b.avi", "-c:v mpeg4 -q:v 3", "25"},
                 {"c.mkv", "-c:v mjpeg", "30000/1001"},
-                {"d.mp4", "-c:v mpeg4 -q:v 3", "30000/1001"}};
+                {"d.mp4", "-c:v mpeg4 -q:v 3", "30000/1001"},
+                {"e.avi", "-c:v libx264 -pix_fmt yuv420p", "25"}};
   for (const auto& [file, options, rate] : kCases) {
     SCOPED_TRACE(file);
     MakeNumberedVideo(Path(file), 60, 160, 48, options, rate);
@@ -84,6 +89,36 @@ TEST_F(Playback, SeeksExactlyWhateverTheCodecContainerAndRate) {
     ExpectExactSeeks(60, 30);
     UseOwnDecoder();  // which the later ones use or pass over
   }
+}
+
+TEST_F(Playback, FetchesNothingForAVideoThatIsReallyAPlaylist) {
+  const int listener = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+  ASSERT_EQ(listen(listener, 5), 0);
+  getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+  const std::string url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/";
+  const std::pair<const char*, std::string> kPlaylists[] = {
+      {"HLS", "#EXTM3U\n#EXT-X-TARGETDURATION:9\n#EXTINF:9,\n" + url + "a.ts\n#EXT-X-ENDLIST\n"},
+      {"HLS of lists",
+       "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1,CODECS=\"avc1.42e00a\"\n" + url + "a.m3u8\n"},
+      {"DASH",
+       "<?xml version=\"1.0\"?><MPD xmlns=\"urn:mpeg:dash:schema:mpd:2011\" type=\"static\" "
+       "mediaPresentationDuration=\"PT9S\" minBufferTime=\"PT1S\"><BaseURL>" +
+           url +
+           "</BaseURL><Period><AdaptationSet mimeType=\"video/mp4\"><Representation id=\"1\" "
+           "bandwidth=\"1\"><BaseURL>a.mp4</BaseURL></Representation></AdaptationSet></Period>"
+           "</MPD>"},
+  };
+  for (const auto& [what, playlist] : kPlaylists) {
+    std::ofstream(video) << playlist;
+    EXPECT_FALSE(device.SetSource(video.c_str())) << what;
+    EXPECT_EQ(accept(listener, nullptr, nullptr), -1) << what;
+  }
+  close(listener);
 }
 
 TEST_F(Playback, DeliversPackedRowsBottomUpAtAnOddWidth) {
@@ -207,6 +242,50 @@ TEST_F(Playback, PassesOverADamagedFrameAndReportsATruncatedFile) {
   EXPECT_FALSE(device.SetCurrentFrame(95));
   EXPECT_TRUE(device.SetCurrentFrame(10)) << Log();
   EXPECT_EQ(device.Convert(video.c_str(), Path("o.avi").c_str(), "", 0, 0, nullptr, nullptr), -1);
+}
+
+// As many capture programs store them, the frames 10 to 14 and 116 to 119 are empty.
+TEST_F(Playback, ShowsThePictureBeforeFramesThatWereDropped) {
+  MakeNumberedVideo(video, 120, 160, 48,
+                    "-vf \"select='not(between(n,10,14)+between(n,116,118))'\" -vsync passthrough "
+                    "-c:v mjpeg",
+                    "30");
+  std::string bytes = ContentsOf(video);
+  const size_t index = bytes.find("idx1");
+  const size_t last_frame = bytes.rfind("00dc", index), last_entry = bytes.rfind("00dc");
+  ASSERT_TRUE(index != bytes.npos && last_frame > 4 && last_entry > index);
+  std::fill_n(&bytes[last_frame + 4], 4, 0);
+  std::fill_n(&bytes[last_entry + 12], 4, 0);
+  std::ofstream(video) << bytes;
+
+  UseOwnDecoder();
+  ASSERT_TRUE(device.SetSource(video.c_str())) << Log();
+  ASSERT_EQ(device.GetFrameCount(), 120);
+  const std::pair<long, int> kShown[] = {{12, 9},  {10, 9},    {9, 9},     {14, 9},
+                                         {15, 15}, {117, 115}, {119, 115}, {50, 50}};
+  for (const auto& [frame, shown] : kShown) {
+    EXPECT_TRUE(device.SetCurrentFrame(frame)) << Log();
+    EXPECT_THAT(window.TakeFrames(), ElementsAre(shown)) << frame;
+    EXPECT_EQ(device.GetCurrentFrame(), frame);
+  }
+  device.SetCurrentFrame(14);
+  device.DrawPoster();
+  EXPECT_EQ(window.TakeFrames().back(), 15);
+
+  std::vector<int> whole = Numbers(0, 119);
+  std::fill(&whole[10], &whole[15], 9);
+  std::fill(&whole[116], &whole[119] + 1, 115);
+  const std::string output = Path("converted.avi");
+  for (const auto& [first, last] : {std::pair(0, 0), {12, 20}, {5, 13}, {110, 0}}) {
+    SCOPED_TRACE(first);
+    const int end = last != 0 ? last : 120;
+    EXPECT_EQ(
+        device.Convert(video.c_str(), output.c_str(), kOwnCodec, first, last, nullptr, nullptr),
+        end - first)
+        << Log();
+    EXPECT_EQ(DecodedVideo(output).numbers,
+              std::vector(whole.begin() + first, whole.begin() + end));
+  }
 }
 
 // KINETRA_DAMAGED_FILES asks for more of them.

@@ -84,29 +84,6 @@ PictureSize GetVideoSize(GstElement* filter) {
   return SizeOf(Ref<GstCaps>(input ? gst_pad_get_current_caps(input.get()) : nullptr).get());
 }
 
-Result TrySource(GstElement* source) {
-  // One that only takes its time hasn't failed.
-  constexpr GstClockTime kFirstSampleLimit = 3 * GST_SECOND;
-  const Ref<GstElement> graph = Hold(gst_pipeline_new(nullptr));
-  const Ref<GstElement> sink = MakeElement("fakesink");
-  Result result = AddChain(graph.get(), {source, sink.get()});
-  if (!Failed(result) &&
-      gst_element_set_state(graph.get(), GST_STATE_PLAYING) == GST_STATE_CHANGE_FAILURE) {
-    result = kFail;
-  }
-  if (!Failed(result)) {
-    const Ref<GstBus> bus(gst_element_get_bus(graph.get()));
-    const auto outcomes = GstMessageType(GST_MESSAGE_ERROR | GST_MESSAGE_ASYNC_DONE);
-    if (GstMessage* outcome = gst_bus_timed_pop_filtered(bus.get(), kFirstSampleLimit, outcomes)) {
-      if (GST_MESSAGE_TYPE(outcome) == GST_MESSAGE_ERROR) result = kFail;
-      gst_message_unref(outcome);
-    }
-  }
-  gst_element_set_state(graph.get(), GST_STATE_NULL);
-  DiscardFilter(source);
-  return result;
-}
-
 Result SetAudioBufferMs(GstElement* source, int milliseconds) {
   if (!g_object_class_find_property(G_OBJECT_GET_CLASS(source), "latency-time")) {
     return kNoInterface;

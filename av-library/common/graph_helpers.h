@@ -25,9 +25,6 @@ Result RemoveFilterAndReconnect(GstElement* filter);
 
 // Of the pictures that enter the filter; 0 x 0 before the first.
 PictureSize GetVideoSize(GstElement* filter);
-// Runs a live source that is in no graph until its first sample, and stops it again. One that opens
-// may still fail to stream, and would then stop the whole graph that it has joined.
-Result TrySource(GstElement* source);
 // Asks a microphone for buffers of this length.
 Result SetAudioBufferMs(GstElement* source, int milliseconds);
 

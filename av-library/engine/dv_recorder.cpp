@@ -16,7 +16,6 @@ namespace {
 // One device name stands for all cameras of ours; a property chooses among them.
 constexpr std::string_view kOwnCameraName = "Lumora Camera";
 constexpr int kCameraNumberProperty = 32;
-constexpr int kMicrophoneBufferMs = 50;
 constexpr char kIndexNotSupported[] = "[DVRecorder] Index not supported by device.";
 
 }  // namespace
@@ -221,29 +220,37 @@ Result DVRecorder::Rebuild() {
   return was_running && !Failed(result) ? VideoPlay(0, 0, 0) : result;
 }
 
-Result DVRecorder::SetAudioSource(const std::string& name) {
+Result DVRecorder::SetAudioSource(const std::string& name, bool may_be_away) {
+  constexpr std::chrono::seconds kFirstSampleLimit{3};
   if (name.empty()) return Rebuild();
   if (!device_) {
     log_.Log("Unable to add audio source.  Error : " + GetErrorText(kNotConnected));
     return kNotConnected;
   }
   if (graph_->AudioTee()) return kFail;
-  return WhileHalted([&] {
-    const Ref<GstElement> microphone = FindAudioCaptureDevice(name).filter;
-    if (!microphone) {
-      log_.Log("Failed to create capture device");
+  Ref<GstElement> opened = FindAudioCaptureDevice(name, !may_be_away).filter;
+  if (!opened && !may_be_away) {
+    log_.Log("Failed to create capture device");
+    return kFail;
+  }
+  auto microphone = std::make_unique<Microphone>(name, std::move(opened), log_);
+  if (!may_be_away) {
+    // One that opens may still fail to deliver.
+    microphone->Device().Run(true);
+    if (!microphone->Device().WaitForStart(kFirstSampleLimit)) {
+      log_.Log("Unable to connect audio source.  Error : " + GetErrorText(kFail));
       return kFail;
     }
-    gst_object_set_name(GST_OBJECT(microphone.get()), "VideoVelk Audio Capture");
-    SetAudioBufferMs(microphone.get(), kMicrophoneBufferMs);
-    Result result = TrySource(microphone.get());
-    if (!Failed(result)) result = graph_->AddSound(microphone.get());
+    microphone->Device().Run(false);  // until the camera does
+  }
+  return WhileHalted([&] {
+    const Result result = graph_->AddSound(std::move(microphone));
     if (Failed(result)) {
       log_.Log("Unable to connect audio source.  Error : " + GetErrorText(result));
-      return result;
+    } else if (audio_grabber_wanted_) {
+      InsertAudioGrabber();
     }
-    if (audio_grabber_wanted_) InsertAudioGrabber();
-    return kOk;
+    return result;
   });
 }
 

@@ -21,7 +21,7 @@ class DVRecorder {
   Result Teardown();
   Result SetSource(const std::string& text);
   const std::string& GetSource() const { return source_; }
-  Result SetAudioSource(const std::string& name);
+  Result SetAudioSource(const std::string& name, bool may_be_away);
   Result SetFormat(int index);
   const std::string& GetFormat();
   std::vector<std::string> EnumerateSourceFormats() const;
@@ -89,15 +89,25 @@ class DVRecorder {
 
   // Prerolls a file's graph without the callback seeing its first frame.
   Result OpenQuietly();
-  // Pauses a file there. Playing on will end with the stop frame, if that lies ahead.
+  // Pauses a file there. Playing on will end with the stop frame, if that lies ahead. A frame that
+  // was dropped when the file was made shows the picture before it.
   Result ShowFrame(long frame);
-  // The last frame with a picture, given one that has none any more. Empty when reading fails.
-  std::optional<long> FindLastPicture(long beyond);
+  Result SeekTo(long frame);
+  // Whether the picture that stands there belongs to a later frame.
+  bool IsPast(long frame) const;
+  // The last frame up to this one that has a picture, when this one has none. Empty when there is
+  // none, or reading fails.
+  std::optional<long> FindLastPicture(long frame);
+  // Of a file; the recording gets its pictures from this frame on.
+  Result RecordFrom(long frame);
   Result RunGraph();
 
   void CreateCompressor();
   std::vector<CustomHeaderEntry> HeaderEntries() const;
   Result StartWriter();
+  // Some compressors refuse a size or a rate only with the first frame, or write what nobody can
+  // read.
+  bool CompressorWorks();
   // Success when nothing is being recorded. Without `may_replace` an older output file stays.
   Result FinishRecording(bool may_replace = true);
   // For calls whose result is about something else. The next Stop reports a failure.
@@ -130,6 +140,7 @@ class DVRecorder {
   PlayState play_state_ = PlayState::kStopped;
   bool use_clock_ = true;
   long current_frame_ = 0;          // the last one sought
+  long picture_frame_ = 0;          // the one whose picture it shows
   std::optional<long> stop_frame_;  // of the last range that was played
   bool can_resume_ = false;         // the file's graph stands where playing should go on
 
@@ -149,7 +160,8 @@ class DVRecorder {
   AVAudioFrameCallback audio_callback_ = nullptr;
   void* audio_user_ = nullptr;
   std::atomic<bool> deliver_frames_ = true;
-  std::mutex frame_callback_mutex_;  // for the next three
+  std::atomic<int64_t> deliver_until_ = INT64_MAX;  // in the source, units of 100 ns
+  std::mutex frame_callback_mutex_;                 // for the next three
   AVFrameCallback frame_callback_ = nullptr;
   void* frame_user_ = nullptr;
   std::vector<uint8_t> bottom_up_frame_;

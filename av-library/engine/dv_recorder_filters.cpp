@@ -17,7 +17,7 @@ constexpr char kAudioGrabberName[] = "Audio Grabber";
 
 Ref<GstElement> DVRecorder::FindFilter(const std::string& name) const {
   if (name == "Compressor" && compressor_) return Hold(compressor_.get());
-  return graph_ ? FindFilterByName(graph_->Pipeline(), name) : nullptr;
+  return graph_ ? graph_->FindFilter(name) : nullptr;
 }
 
 void DVRecorder::SetFrameCallback(AVFrameCallback callback, void* user) {
@@ -28,7 +28,7 @@ void DVRecorder::SetFrameCallback(AVFrameCallback callback, void* user) {
 
 void DVRecorder::OnVideoSample(const DSVideoSampleGrabber::Sample& sample) {
   std::lock_guard lock(frame_callback_mutex_);
-  if (!frame_callback_ || !frame_user_ || !deliver_frames_) return;
+  if (!frame_callback_ || !frame_user_ || !deliver_frames_ || sample.start > deliver_until_) return;
   const PictureSize size = SizeOf(sample.type);
   const MappedBuffer picture(sample.buffer, GST_MAP_READWRITE);
   if (picture.Bytes().size() < size.Bytes()) return;

@@ -1,5 +1,6 @@
 // Recording and converting, and the header of the files that they write.
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include "av-library/common/texts.h"
@@ -77,10 +78,16 @@ Result DVRecorder::StartWriter() {
     log_.Log("SetRecordOutput warning : no video hookup to restore.");
     return kFail;
   }
+  if (!CompressorWorks()) {
+    log_.Log("Unable to build output chain.  Error : " + compressor_name_ +
+             " can't compress these pictures.");
+    return kFail;
+  }
   writer_ = AviWriter::Start({.output = output_,
                               .compressor = compressor_.get(),
                               .header = HeaderEntries(),
                               .has_sound = graph_->AudioTee() != nullptr,
+                              .sound_format = graph_->SettleSoundFormat(),
                               .is_live = graph_->IsLive(),
                               .on_failure = [this](const std::string& reason) {
                                 log_.Log("File recording error.  " + reason);
@@ -96,6 +103,42 @@ Result DVRecorder::StartWriter() {
     log_.Log("Unable to build output chain.  Error : " + GetErrorText(kFail));
   }
   return kFail;
+}
+
+bool DVRecorder::CompressorWorks() {
+  if (!compressor_ || compressor_name_ == kMJPEGCodecName) return true;
+  auto [rate, scale] = std::pair(timing_.rate, timing_.scale);
+  if (!IsFile()) {
+    const CaptureFormat& format =
+        formats_[size_t(format_index_) < formats_.size() ? format_index_ : 0];
+    std::tie(rate, scale) = std::pair(format.rate, format.scale);
+  }
+  const Ref<GstCaps> type(gst_caps_from_string(
+      Format(
+          "video/x-raw, format=BGR, width=%d, height=%d, framerate=%d/%d, pixel-aspect-ratio=1/1",
+          source_size_.width, source_size_.height, rate, scale)
+          .c_str()));
+  const Ref<GstBuffer> black(gst_buffer_new_allocate(nullptr, source_size_.Bytes(), nullptr));
+  gst_buffer_memset(black.get(), 0, 0, source_size_.Bytes());
+  const auto trial = AviWriter::Start({.output = StateFile("trial.avi"),
+                                       .compressor = compressor_.get(),
+                                       .header = {},
+                                       .sound_format = {},
+                                       .on_failure = [this](const std::string& reason) {
+                                         log_.Log("File recording error.  " + reason);
+                                       }});
+  if (!trial) return false;
+  trial->AddPicture(black.get(), type.get(), 0);
+  bool works = trial->Finish();
+  if (works) {
+    EngineLog unheard;
+    MediaGraph reader(unheard, 0, false);
+    works = !Failed(reader.ConnectFile(trial->CaptureFile(), {})) &&
+            !Failed(reader.Seek(0, GST_CLOCK_TIME_NONE));
+  }
+  std::error_code ignored;
+  std::filesystem::remove(trial->CaptureFile(), ignored);
+  return works;
 }
 
 bool DVRecorder::CanContinueRecording() const {
@@ -118,9 +161,7 @@ Result DVRecorder::Record() {
 
   Result result = kOk;
   if (IsFile()) {
-    const long frame = GetCurrentFrame();
-    graph_->Record(writer_, timing_.StartOf(frame));
-    result = ShowFrame(frame);
+    result = RecordFrom(GetCurrentFrame());
   }
   if (!Failed(result)) result = RunGraph();
   if (Failed(result)) {
@@ -134,6 +175,17 @@ Result DVRecorder::Record() {
   }
   play_state_ = PlayState::kRecording;
   return kOk;
+}
+
+Result DVRecorder::RecordFrom(long frame) {
+  // A recording that begins in a gap needs the picture before it, which has to be found first.
+  const bool was_delivering = deliver_frames_.exchange(false);
+  const Result result = ShowFrame(frame);
+  deliver_frames_ = was_delivering;
+  if (Failed(result)) return result;
+  if (current_frame_ != frame) return kNotFound;
+  graph_->Record(writer_, timing_.StartOf(frame));
+  return SeekTo(picture_frame_);
 }
 
 void DVRecorder::InterruptRecording() {
@@ -187,13 +239,12 @@ long DVRecorder::Convert(long first, long last, AVProgressCallback progress, voi
   const long count = end - first;
   graph_->SetMuted(true);
   graph_->UseClock(false);
-  graph_->Record(writer_, timing_.StartOf(first));
-  writer_->LimitTo(count);
+  writer_->LimitTo(count, timing_.is_whole && end - 1 <= timing_.last_frame);
   stop_frame_ = end - 1;
   const std::shared_ptr<AviWriter> writer = writer_;
   is_converting_ = true;
   long done = 0;
-  if (!Failed(ShowFrame(first)) && !Failed(graph_->Run())) {
+  if (!Failed(RecordFrom(first)) && !Failed(graph_->Run())) {
     for (; done < count && writer_ == writer && writer->WaitForFrames(done + 1, kStepLimit);
          ++done) {
       log_.PostGraphEvent(kStepCompleteEvent, 0, 0);

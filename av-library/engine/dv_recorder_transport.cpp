@@ -15,22 +15,33 @@ Result DVRecorder::OpenQuietly() {
   return result;
 }
 
+Result DVRecorder::SeekTo(long frame) {
+  const long last = stop_frame_.value_or(-1);
+  const bool has_end = last >= current_frame_ && last <= timing_.last_frame;
+  return graph_->Seek(timing_.StartOf(frame),
+                      has_end ? timing_.MiddleOf(last) : GST_CLOCK_TIME_NONE);
+}
+
+bool DVRecorder::IsPast(long frame) const { return graph_->Position() > timing_.MiddleOf(frame); }
+
 Result DVRecorder::ShowFrame(long frame) {
   if (graph_->HasFailed()) {
     graph_->Halt();
     OpenQuietly();
   }
-  current_frame_ = std::clamp<long>(frame, 0, timing_.last_frame);
-  const long last = stop_frame_.value_or(-1);
-  const bool has_end = last >= current_frame_ && last <= timing_.last_frame;
-  const Result result = graph_->Seek(timing_.StartOf(current_frame_),
-                                     has_end ? timing_.MiddleOf(last) : GST_CLOCK_TIME_NONE);
+  current_frame_ = picture_frame_ = std::clamp<long>(frame, 0, timing_.last_frame);
+  deliver_until_ = ToReferenceTime(timing_.MiddleOf(current_frame_));
+  Result result = SeekTo(current_frame_);
+  deliver_until_ = INT64_MAX;
   // A length that is reckoned from the duration is too great where the sound outlasts the pictures.
-  if (result == kNotFound && !timing_.is_counted && !has_end && !writer_ && current_frame_ > 0) {
-    if (const std::optional<long> found = FindLastPicture(current_frame_)) {
-      timing_.last_frame = int32_t(*found);
-      return ShowFrame(*found);
-    }
+  const bool is_beyond_end = result == kNotFound && !timing_.is_counted;
+  const bool is_gap =
+      result == kNotFound ? timing_.is_whole : !Failed(result) && IsPast(current_frame_);
+  if (is_beyond_end || is_gap) {
+    const std::optional<long> found = FindLastPicture(current_frame_);
+    if (found && is_beyond_end) timing_.last_frame = int32_t(current_frame_ = *found);
+    picture_frame_ = found.value_or(current_frame_);
+    result = SeekTo(picture_frame_);
   }
   can_resume_ = !Failed(result);
   if (Failed(result)) {
@@ -40,23 +51,31 @@ Result DVRecorder::ShowFrame(long frame) {
   return result;
 }
 
-std::optional<long> DVRecorder::FindLastPicture(long beyond) {
+std::optional<long> DVRecorder::FindLastPicture(long frame) {
   const bool was_delivering = deliver_frames_.exchange(false);
-  long last = 0;
   bool is_readable = true;
-  while (is_readable && beyond - last > 1) {
-    const long frame = std::midpoint(last, beyond);
-    const Result result = graph_->Seek(timing_.StartOf(frame), GST_CLOCK_TIME_NONE);
+  const auto has_picture = [&](long earlier) {
+    const Result result = graph_->Seek(timing_.StartOf(earlier), GST_CLOCK_TIME_NONE);
     is_readable = result == kNotFound || !Failed(result);
-    (Failed(result) ? beyond : last) = frame;
+    return !Failed(result) && !IsPast(frame);
+  };
+  long beyond = frame;       // has none
+  std::optional<long> last;  // has one
+  // Most gaps are short.
+  for (long step = 1; is_readable && !last && beyond > 0; step *= 2) {
+    const long earlier = std::max(frame - step, 0L);
+    has_picture(earlier) ? void(last = earlier) : void(beyond = earlier);
+  }
+  while (is_readable && last && beyond - *last > 1) {
+    const long middle = std::midpoint(*last, beyond);
+    has_picture(middle) ? void(last = middle) : void(beyond = middle);
   }
   deliver_frames_ = was_delivering;
-  return is_readable ? std::optional(last) : std::nullopt;
+  return is_readable ? last : std::nullopt;
 }
 
 Result DVRecorder::RunGraph() {
-  // A recording whose microphone has failed goes on.
-  if (graph_->HasFailed() && !writer_) graph_->Halt();
+  if (graph_->HasFailed()) graph_->Halt();
   graph_->UseClock(use_clock_);
   const Result result = graph_->Run();
   if (Failed(result) && device_) {
@@ -140,7 +159,9 @@ void DVRecorder::Redraw() {
 }
 
 long DVRecorder::GetCurrentFrame() const {
-  return IsFile() ? timing_.FrameAt(graph_->Position()) : 0;
+  if (!IsFile()) return 0;
+  const long frame = timing_.FrameAt(graph_->Position());
+  return frame == picture_frame_ ? current_frame_ : frame;
 }
 
 }  // namespace mediaweave

@@ -18,6 +18,7 @@ FileTiming FileTiming::Read(const std::string& path, GstElement* tee) {
       timing.frame_count = header->length;
       timing.last_frame = timing.frame_count - 1;
       timing.is_counted = true;
+      timing.is_whole = IsWholeAviFile(path);
       return timing;
     }
   } else {

@@ -1,7 +1,9 @@
 #include "av-library/engine/media_graph.h"
 
+#include <gst/app/gstappsrc.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "av-library/common/graph_helpers.h"
@@ -13,6 +15,10 @@ namespace {
 
 constexpr GstClockTime kPrerollLimit = 20 * GST_SECOND;
 constexpr GstClockTime kFirstPictureLimit = 3 * GST_SECOND;
+constexpr std::chrono::milliseconds kLoudspeakerLimit{500};
+// A loudspeaker needs a file's sound a little before its time. A microphone's comes after it.
+constexpr GstClockTimeDiff kFileSoundAhead = 100 * GST_MSECOND;
+constexpr GstClockTimeDiff kLiveSoundDelay = 200 * GST_MSECOND;
 
 // The renderer would take a damaged frame's empty sample for an error. A gap keeps the picture.
 void PassOverDamagedFrames(GstElement* decoder) {
@@ -43,14 +49,14 @@ bool DemultiplexerGaveUp(GstElement* splitter) {
   return found;
 }
 
-// Null on a machine without a sound server.
-Ref<GstElement> OpenLoudspeaker() {
-  Ref<GstElement> sink = Hold(gst_element_factory_make("pulsesink", "Audio Renderer"));
-  if (sink && gst_element_set_state(sink.get(), GST_STATE_READY) == GST_STATE_CHANGE_FAILURE) {
-    DiscardFilter(sink.get());
-    sink.reset();
-  }
-  return sink;
+// A file may be a playlist of web addresses, whatever its name: it would be fetched merely because
+// somebody has opened a project. Exposed instead, it holds no video.
+int PlugUnlessItUsesTheNetwork(GstElement*, GstPad*, GstCaps*, GstElementFactory* factory) {
+  constexpr int kTry = 0, kExpose = 1;  // decodebin publishes no names for them
+  const std::string_view kind =
+      gst_element_factory_get_metadata(factory, GST_ELEMENT_METADATA_KLASS);
+  const bool uses_network = kind.find("Adaptive") != kind.npos || kind.find("Network") != kind.npos;
+  return uses_network ? kExpose : kTry;
 }
 
 }  // namespace
@@ -75,9 +81,8 @@ MediaGraph::~MediaGraph() {
   gst_element_set_state(Pipeline(), GST_STATE_NULL);
   gst_bus_set_sync_handler(Ref<GstBus>(gst_element_get_bus(Pipeline())).get(), nullptr, nullptr,
                            nullptr);
-  // These were opened before they joined, and the pipeline may never have been.
+  // It was opened before it joined, and the pipeline may never have been.
   DiscardFilter(device_.get());
-  DiscardFilter(loudspeaker_.get());
 }
 
 void MediaGraph::OnMessage(GstMessage* message) {
@@ -168,6 +173,8 @@ Result MediaGraph::ConnectFile(const std::string& path, std::vector<Ref<GstEleme
     GST_ELEMENT_ERROR(element, STREAM, WRONG_TYPE, ("The file holds no video."), (nullptr));
   };
   g_signal_connect(splitter_.get(), "autoplug-continue", G_CALLBACK(needs_decoding), this);
+  g_signal_connect(splitter_.get(), "autoplug-select", G_CALLBACK(PlugUnlessItUsesTheNetwork),
+                   nullptr);
   g_signal_connect(splitter_.get(), "pad-added", G_CALLBACK(on_stream), this);
   g_signal_connect(splitter_.get(), "no-more-pads", G_CALLBACK(on_all_streams), this);
   return ConnectPictures({});
@@ -207,33 +214,85 @@ void MediaGraph::OnFileStream(GstPad* stream) {
                                                     : converter.get()) == GST_PAD_LINK_OK;
 }
 
-Result MediaGraph::AddSound(GstElement* microphone) {
+Result MediaGraph::AddSound(std::unique_ptr<Microphone> microphone) {
   auto converter = MakeElement("audioconvert");
-  const auto format =
-      MakeCapsFilter("audio/x-raw, format=S16LE, layout=interleaved, channels=[1,2]");
+  const auto resampler = MakeElement("audioresample");
+  auto format = MakeCapsFilter("audio/x-raw, format=S16LE, layout=interleaved, channels=[1,2]");
   auto tee = MakeElement("tee", "Audio Tee");
-  std::vector<GstElement*> chain = {converter.get(), format.get(), tee.get()};
-  if (microphone) chain.insert(chain.begin(), microphone);
+  std::vector<GstElement*> chain = {converter.get(), resampler.get(), format.get(), tee.get()};
+  if (microphone) chain.insert(chain.begin(), microphone->Output());
   if (const Result result = AddChain(Pipeline(), chain); Failed(result)) {
     for (GstElement* filter : chain) DiscardFilter(filter);
     return result;
   }
   g_object_set(tee.get(), "allow-not-linked", TRUE, nullptr);
   sound_converter_ = std::move(converter);
+  sound_format_ = std::move(format);
   audio_tee_ = std::move(tee);
+  microphone_ = std::move(microphone);
   Tap(AudioTee(), kSound);
 
-  loudspeaker_ = OpenLoudspeaker();
-  // Without a loudspeaker something else must hold a file's sound to its time.
-  if (!loudspeaker_) loudspeaker_ = MakeElement("fakesink", "Audio Renderer");
-  if (const Result result = AddSoundSink(loudspeaker_.get()); Failed(result)) {
+  // Holds a file's sound to its time, whatever becomes of the loudspeaker.
+  sound_timer_ = MakeElement("fakesink");
+  if (const Result result = AddSoundSink(sound_timer_.get()); Failed(result)) {
     log_.Log("Unable to render audio tee.  Error : " + GetErrorText(result));
     return kOk;
   }
-  AddProbe(
-      loudspeaker_.get(), "sink", GST_PAD_PROBE_TYPE_BUFFER,
-      [this](GstPad*, GstPadProbeInfo*) { return muted_ ? GST_PAD_PROBE_DROP : GST_PAD_PROBE_OK; });
+  if (!is_live_) g_object_set(sound_timer_.get(), "ts-offset", -kFileSoundAhead, nullptr);
+  g_object_set(sound_timer_.get(), "signal-handoffs", TRUE, nullptr);
+  g_signal_connect(sound_timer_.get(), "handoff",
+                   G_CALLBACK(+[](GstElement*, GstBuffer* sound, GstPad* pad, MediaGraph* graph) {
+                     graph->OnSoundDue(sound, pad);
+                   }),
+                   this);
+  loudspeaker_ = std::make_unique<Loudspeaker>(log_);
   return kOk;
+}
+
+void MediaGraph::OnSoundDue(GstBuffer* sound, GstPad* pad) {
+  const Ref<GstEvent> segment_event(gst_pad_get_sticky_event(pad, GST_EVENT_SEGMENT, 0));
+  const Ref<GstCaps> type(gst_pad_get_current_caps(pad));
+  if (!segment_event || !type || !GST_BUFFER_PTS_IS_VALID(sound)) return;
+  const GstSegment* segment = nullptr;
+  gst_event_parse_segment(segment_event.get(), &segment);
+  const GstClockTime time = gst_segment_to_running_time(segment, GST_FORMAT_TIME, sound->pts);
+  if (!GST_CLOCK_TIME_IS_VALID(time)) return;
+  const GstClockTimeDiff delay = is_live_ ? kLiveSoundDelay : 0;
+  loudspeaker_->Play(sound, type.get(),
+                     GstClockTimeDiff(time + gst_element_get_base_time(Pipeline())) + delay);
+}
+
+void MediaGraph::RunSoundDevices(bool on) {
+  if (microphone_) microphone_->Device().Run(on);
+  // A file that is read as fast as it can be has no sound to listen to.
+  const bool is_heard = on && !muted_ && (is_live_ || uses_clock_);
+  if (loudspeaker_) loudspeaker_->Device().Run(is_heard);
+  // Nothing of a file's sound should be missed.
+  if (is_heard && !is_live_) loudspeaker_->Device().WaitForStart(kLoudspeakerLimit);
+}
+
+std::optional<GstAudioInfo> MediaGraph::SettleSoundFormat() {
+  if (!microphone_ || settled_format_) return settled_format_;
+  GstAudioInfo delivered;
+  gst_audio_info_set_format(&delivered, GST_AUDIO_FORMAT_S16LE, 44100, 2, nullptr);
+  const Ref<GstCaps> type(gst_app_src_get_caps(GST_APP_SRC(microphone_->Output())));
+  if (type) gst_audio_info_from_caps(&delivered, type.get());
+  gst_audio_info_set_format(&settled_format_.emplace(), GST_AUDIO_FORMAT_S16LE, delivered.rate,
+                            std::min(delivered.channels, 2), nullptr);
+  g_object_set(sound_format_.get(), "caps",
+               Ref<GstCaps>(gst_audio_info_to_caps(&*settled_format_)).get(), nullptr);
+  return settled_format_;
+}
+
+Ref<GstElement> MediaGraph::FindFilter(const std::string& name) const {
+  Ref<GstElement> filter = FindFilterByName(Pipeline(), name);
+  if (!filter && microphone_) {
+    filter = FindFilterByName(microphone_->Device().Pipeline().get(), name);
+  }
+  if (!filter && loudspeaker_) {
+    filter = FindFilterByName(loudspeaker_->Device().Pipeline().get(), name);
+  }
+  return filter;
 }
 
 Result MediaGraph::AddSoundSink(GstElement* sink) {
@@ -256,7 +315,8 @@ Result MediaGraph::AddSoundSink(GstElement* sink) {
 }
 
 void MediaGraph::UseClock(bool use) {
-  for (GstElement* sink : {renderer_.Sink(), loudspeaker_.get()}) {
+  uses_clock_ = use;
+  for (GstElement* sink : {renderer_.Sink(), sound_timer_.get()}) {
     if (sink) g_object_set(sink, "sync", gboolean{use}, nullptr);
   }
 }
@@ -280,9 +340,14 @@ void MediaGraph::OnTapped(Stream stream, GstPad* pad, GstPadProbeInfo* info) {
   lock.unlock();
 
   if (stream == kPictures && event == GST_EVENT_FLUSH_STOP) has_picture_ = false;
-  if (stream == kPictures && event == GST_EVENT_GAP) has_picture_ = true;
+  if (stream == kPictures && event == GST_EVENT_GAP) {
+    GstClockTime time = GST_CLOCK_TIME_NONE;
+    gst_event_parse_gap(gst_pad_probe_info_get_event(info), &time, nullptr);
+    if (GST_CLOCK_TIME_IS_VALID(time)) position_ = time;
+    has_picture_ = true;
+  }
   if (writer && event == GST_EVENT_EOS)
-    stream == kSound ? writer->EndSound() : writer->EndPictures();
+    stream == kSound ? writer->EndSound() : writer->EndPictures(true);
   if (!GST_IS_BUFFER(info->data)) return;
 
   GstBuffer* sample = gst_pad_probe_info_get_buffer(info);
@@ -310,6 +375,7 @@ void MediaGraph::Record(std::shared_ptr<AviWriter> writer, int64_t origin) {
 }
 
 Result MediaGraph::Halt() {
+  RunSoundDevices(false);
   const bool halted =
       gst_element_set_state(Pipeline(), GST_STATE_READY) != GST_STATE_CHANGE_FAILURE;
   // A device that was unplugged may be back when it is opened anew.
@@ -336,6 +402,7 @@ Result MediaGraph::AwaitState(GstClockTime limit) {
 }
 
 Result MediaGraph::Pause() {
+  RunSoundDevices(false);
   return gst_element_set_state(Pipeline(), GST_STATE_PAUSED) == GST_STATE_CHANGE_FAILURE ? kFail
                                                                                          : kOk;
 }
@@ -358,6 +425,7 @@ Result MediaGraph::Seek(GstClockTime start, GstClockTime stop) {
 }
 
 Result MediaGraph::Run() {
+  RunSoundDevices(true);
   if (gst_element_set_state(Pipeline(), GST_STATE_PLAYING) == GST_STATE_CHANGE_FAILURE) {
     failure_ = kFail;
   }

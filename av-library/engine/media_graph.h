@@ -4,11 +4,16 @@
 //   microphone, or the file's sound -> PCM -> "Audio Tee" -> loudspeaker, "Audio Grabber"
 //
 // A recording takes what enters the two tees. Filters are added and removed only while halted.
+//
+// Microphone and loudspeaker have pipelines of their own, so that no sound device that fails costs
+// a picture.
 #pragma once
 
 #include <atomic>
 
 #include "av-library/engine/engine_log.h"
+#include "av-library/engine/loudspeaker.h"
+#include "av-library/engine/microphone.h"
 #include "av-library/engine/video_renderer_window.h"
 #include "av-library/files/avi_writer.h"
 #include "av-library/lookup/capture_formats.h"
@@ -32,11 +37,16 @@ class MediaGraph {
   // Known after the first Preroll.
   bool FileHasSound() const { return file_has_sound_; }
   // From a microphone, or with null from the file. Nothing is left after a failure.
-  Result AddSound(GstElement* microphone);
+  Result AddSound(std::unique_ptr<Microphone> microphone);
+  // A recording has one format of sound. What the microphone delivers, also when it is away at
+  // first, is converted to this one from the first call on. Empty without a microphone.
+  std::optional<GstAudioInfo> SettleSoundFormat();
   // Behind the audio tee, on a thread of its own.
   Result AddSoundSink(GstElement* sink);
   void SetMuted(bool muted) { muted_ = muted; }
   void UseClock(bool use);
+  // Also those of microphone and loudspeaker, while these are there.
+  Ref<GstElement> FindFilter(const std::string& name) const;
 
   // Stops all streaming; a device stays open. Clears a failure.
   Result Halt();
@@ -48,6 +58,7 @@ class MediaGraph {
   // For a device, waits a while for its first picture: only then is it known to be free.
   Result Run();
   bool IsRunning() const;
+  // Whether no more pictures will come.
   bool HasFailed() const { return failure_ != kOk; }
   // Nanoseconds for which a device has run since it was halted.
   int64_t RunningTime() const;
@@ -66,6 +77,8 @@ class MediaGraph {
   GstElement* DecoderFor(const GstCaps* type) const;
   void Tap(GstElement* tee, Stream stream);
   void OnTapped(Stream stream, GstPad* pad, GstPadProbeInfo* info);
+  void OnSoundDue(GstBuffer* sound, GstPad* pad);
+  void RunSoundDevices(bool on);
   Result AwaitState(GstClockTime limit);
 
   EngineLog& log_;
@@ -78,12 +91,17 @@ class MediaGraph {
   Ref<GstElement> picture_converter_;
   Ref<GstElement> video_tee_;
   Ref<GstElement> sound_converter_;
+  Ref<GstElement> sound_format_;
   Ref<GstElement> audio_tee_;
-  Ref<GstElement> loudspeaker_;
+  Ref<GstElement> sound_timer_;
+  std::unique_ptr<Microphone> microphone_;
+  std::unique_ptr<Loudspeaker> loudspeaker_;
+  std::optional<GstAudioInfo> settled_format_;
+  bool muted_ = false;
+  bool uses_clock_ = true;
 
   std::atomic<Result> failure_ = kOk;
   std::atomic<bool> file_has_sound_ = false;
-  std::atomic<bool> muted_ = false;
   std::atomic<GstClockTime> position_ = 0;
   std::atomic<bool> has_picture_ = false;  // since the last halt or seek
 

@@ -143,4 +143,17 @@ std::optional<AviStreamHeader> ReadVideoStreamHeader(const std::string& path) {
                          ReadNumber(file, found->offset + 32)};
 }
 
+bool IsWholeAviFile(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  const uint64_t size = file.seekg(0, std::ios::end).tellg();
+  uint64_t end = 0;
+  // A long one has several.
+  while (file && end + kChunkHeaderSize <= size && ReadText(file, end, 4) == "RIFF") {
+    const uint32_t chunk_size = ReadNumber(file, end + 4);
+    if (chunk_size == 0) return false;  // it was never finished
+    end += kChunkHeaderSize + chunk_size;
+  }
+  return end > 0 && end <= size;
+}
+
 }  // namespace mediaweave

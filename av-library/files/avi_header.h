@@ -33,4 +33,7 @@ std::optional<std::vector<uint8_t>> ReadHeaderEntry(const std::string& path,
                                                     const std::string& name);
 std::optional<AviStreamHeader> ReadVideoStreamHeader(const std::string& path);
 
+// Whether nothing was cut off at the end of an AVI file.
+bool IsWholeAviFile(const std::string& path);
+
 }  // namespace mediaweave

@@ -22,6 +22,8 @@ constexpr uint64_t kFileBacklogBytes = 16 << 20;
 // More than half a frame, so that a device's jitter doesn't drop and repeat frames by turns.
 constexpr double kFrameTolerance = 0.75;
 constexpr int64_t kSoundTolerance = 40 * GST_MSECOND;
+// Without sound for so long, the microphone is away.
+constexpr int64_t kLongestSoundDelay = GST_SECOND;
 // A longer gap is a broken time stamp, and filling it would fill the disk.
 constexpr int64_t kLongestGap = 3600 * GST_SECOND;
 constexpr auto kStuckAfter = 15s;
@@ -110,6 +112,7 @@ bool AviWriter::BuildPipeline() {
     sound_input_ = MakeInput();
     gst_bin_add(GST_BIN(pipeline_.get()), sound_input_.get());
     if (!gst_element_link_pads(sound_input_.get(), "src", muxer.get(), "audio_%u")) return false;
+    if (settings_.sound_format) SetSoundFormat(*settings_.sound_format);
   }
   g_object_set(file.get(), "location", capture_file_.c_str(), "sync", FALSE, "async", FALSE,
                nullptr);
@@ -197,6 +200,8 @@ void AviWriter::AddPicture(GstBuffer* picture, GstCaps* type, int64_t time) {
   RepeatFrameUntil(frame);
   last_picture_.reset(gst_buffer_ref(picture));
   if (frame >= frames_ - kFrameTolerance && frames_ < frame_limit_) WriteFrame();
+  // The multiplexer takes no picture without the sound before it.
+  if (settings_.is_live) FillSoundUntil(TimeOfFrame(frames_) - kLongestSoundDelay);
   changed_.notify_all();
 }
 
@@ -278,9 +283,10 @@ void AviWriter::EndSound() {
   CloseSound();
 }
 
-void AviWriter::EndPictures() {
+void AviWriter::EndPictures(bool source_has_ended) {
   std::lock_guard lock(mutex_);
   if (std::exchange(pictures_ended_, true)) return;
+  if (source_has_ended && fills_up_ && last_picture_) RepeatFrameUntil(double(frame_limit_));
   gst_app_src_end_of_stream(GST_APP_SRC(picture_input_.get()));
   changed_.notify_all();
   if (!settings_.is_live) return;
@@ -293,9 +299,10 @@ bool AviWriter::TakesPictures() {
   return !failed_ && !pictures_ended_;
 }
 
-void AviWriter::LimitTo(int64_t frames) {
+void AviWriter::LimitTo(int64_t frames, bool fills_up) {
   std::lock_guard lock(mutex_);
   frame_limit_ = frames;
+  fills_up_ = fills_up;
 }
 
 void AviWriter::CatchUpWith(int64_t time, std::chrono::seconds limit) {

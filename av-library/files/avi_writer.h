@@ -24,7 +24,8 @@ class AviWriter {
     GstElement* compressor = nullptr;  // null: uncompressed. Borrowed until Finish
     std::vector<CustomHeaderEntry> header;
     bool has_sound = false;
-    bool is_live = false;  // a device can't be made to wait for the disk
+    std::optional<GstAudioInfo> sound_format;  // of a device's, from which nothing may come
+    bool is_live = false;                      // a device can't be made to wait for the disk
     std::function<void(const std::string& reason)> on_failure;  // once, on any thread
   };
 
@@ -35,14 +36,16 @@ class AviWriter {
   // For the streaming threads. Times count from the file's start, in nanoseconds.
   void AddPicture(GstBuffer* picture, GstCaps* type, int64_t time);
   void AddSound(GstBuffer* sound, GstCaps* type, int64_t time);
-  void EndPictures();
+  // `source_has_ended` when no picture will come any more.
+  void EndPictures(bool source_has_ended = false);
   void EndSound();
 
   // False after a failure and after the pictures' end.
   bool TakesPictures();
 
-  // Frames beyond this many are left out.
-  void LimitTo(int64_t frames);
+  // Frames beyond this many are left out. When the source ends before and `fills_up`, its last
+  // frames were dropped, and the last picture is repeated for them.
+  void LimitTo(int64_t frames, bool fills_up);
   // Ends the file at `time`, and waits for the frames before it that are still on their way,
   // for each at most `limit`.
   void CatchUpWith(int64_t time, std::chrono::seconds limit);
@@ -98,6 +101,7 @@ class AviWriter {
   std::atomic<int64_t> frames_ = 0;
   std::atomic<int64_t> repeated_frames_ = 0;
   int64_t frame_limit_ = INT64_MAX;
+  bool fills_up_ = false;
   bool pictures_ended_ = false;
 
   std::optional<GstAudioInfo> sound_format_;

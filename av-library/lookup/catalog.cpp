@@ -79,9 +79,9 @@ std::vector<std::string> FriendlyNames(const std::vector<Ref<T>>& entries) {
   return names;
 }
 
-CaptureDevice BindDevice(const char* category, const std::string& name) {
+CaptureDevice BindDevice(const char* category, const std::string& name, bool tells_user) {
   const auto devices = EnumerateDeviceCategory(category);
-  if (devices.empty()) ShowErrorBox("Couldn't retrieve class enumerator.");
+  if (devices.empty() && tells_user) ShowErrorBox("Couldn't retrieve class enumerator.");
   for (const Ref<GstDevice>& device : devices) {
     if (FriendlyName(device) != name) continue;
     Ref<GstElement> filter = Hold(gst_device_create_element(device.get(), nullptr));
@@ -90,8 +90,10 @@ CaptureDevice BindDevice(const char* category, const std::string& name) {
       return {std::move(filter), Ref<GstCaps>(gst_device_get_caps(device.get()))};
     }
     if (filter) gst_element_set_state(filter.get(), GST_STATE_NULL);
-    ShowErrorBox(
-        Format("Unable to bind capture device \"%s\".  Is it already in use?\n", name.c_str()));
+    if (tells_user) {
+      ShowErrorBox(
+          Format("Unable to bind capture device \"%s\".  Is it already in use?\n", name.c_str()));
+    }
     break;
   }
   return {};
@@ -128,10 +130,12 @@ bool IsDeviceName(const std::string& text) {
   return false;
 }
 
-CaptureDevice FindCaptureDevice(const std::string& name) { return BindDevice(kVideoInputs, name); }
+CaptureDevice FindCaptureDevice(const std::string& name) {
+  return BindDevice(kVideoInputs, name, true);
+}
 
-CaptureDevice FindAudioCaptureDevice(const std::string& name) {
-  return BindDevice(kAudioInputs, name);
+CaptureDevice FindAudioCaptureDevice(const std::string& name, bool tells_user) {
+  return BindDevice(kAudioInputs, name, tells_user);
 }
 
 Ref<GstElement> FindAndCreateCompressionFilter(const std::string& name) {

@@ -22,7 +22,8 @@ struct CaptureDevice {
   Ref<GstCaps> capabilities;
 };
 CaptureDevice FindCaptureDevice(const std::string& name);
-CaptureDevice FindAudioCaptureDevice(const std::string& name);
+// Whoever looks for one again and again does it quietly.
+CaptureDevice FindAudioCaptureDevice(const std::string& name, bool tells_user = true);
 
 // Null when there is none.
 Ref<GstElement> FindAndCreateCompressionFilter(const std::string& name);

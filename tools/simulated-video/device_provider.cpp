@@ -12,8 +12,11 @@ struct Device {
 };
 
 GstPadProbeReturn FailWhenBroken(GstPad* pad, GstPadProbeInfo* info, void*) {
-  if (!HasTrouble("Microphone.broken")) return GST_PAD_PROBE_OK;
-  GST_ELEMENT_ERROR(GST_PAD_PARENT(pad), RESOURCE, READ, ("The microphone is broken."), (nullptr));
+  const bool is_unplugged = HasTrouble("Microphone.unplugged");
+  if (!is_unplugged && !HasTrouble("Microphone.broken")) return GST_PAD_PROBE_OK;
+  GST_ELEMENT_ERROR(GST_PAD_PARENT(pad), RESOURCE, READ,
+                    ("The microphone %s.", is_unplugged ? "has been unplugged" : "is broken"),
+                    (nullptr));
   gst_buffer_unref(gst_pad_probe_info_get_buffer(info));
   GST_PAD_PROBE_INFO_FLOW_RETURN(info) = GST_FLOW_ERROR;
   return GST_PAD_PROBE_HANDLED;
@@ -60,8 +63,10 @@ void InitProviderClass(void* provider_class, void*) {
   gst_device_provider_class_set_static_metadata(provider, "Simulated devices", "Source/Video/Audio",
                                                 "Two cameras and a microphone", "Halvard");
   provider->probe = [](GstDeviceProvider*) {
+    GList* cameras = AppendCamera<Model::kLumora>(AppendCamera<Model::kWebcam>(nullptr));
+    if (HasTrouble("Microphone.unplugged")) return cameras;
     return g_list_append(
-        AppendCamera<Model::kLumora>(AppendCamera<Model::kWebcam>(nullptr)),
+        cameras,
         NewDevice("Microphone", "Audio/Source",
                   gst_caps_from_string("audio/x-raw, format=S16LE, rate=44100, channels=1"),
                   CreateMicrophone));

@@ -33,9 +33,7 @@ int FindSceneSource(const std::vector<std::shared_ptr<Source>>& sources, const s
 // --- Selecting ---
 
 void CloseInHost(const std::shared_ptr<CAVSource>& source) {
-  if (source == nullptr) return;
-  source->active = source->shown = false;
-  GetHost().CloseSceneVideo(*source);
+  if (source != nullptr) GetHost().CloseSceneVideo(*source);
 }
 
 template <typename Source>
@@ -43,17 +41,17 @@ bool OpenSelected(const std::vector<std::shared_ptr<Source>>& sources, int& sele
   const std::shared_ptr<Source> source = SceneSourceAt(sources, i);
   Host& host = GetHost();
   if (source == nullptr) return false;
-  if (!host.IsSceneVideoShown(source->GetName()) && !host.ShowSceneVideo(*source)) return false;
-  source->active = source->shown = true;
-  selected = i;
-  return true;
+  selected = i;  // the windows show it as soon as it is open
+  if (host.IsSceneVideoShown(source->GetName()) || host.ShowSceneVideo(*source)) return true;
+  selected = -1;
+  return false;
 }
 
 // When the new one can't be opened, the former one comes back.
 template <typename Source>
 bool ExchangeSelected(const std::vector<std::shared_ptr<Source>>& sources, int& selected, int i) {
-  CloseInHost(SceneSourceAt(sources, selected));
   const int former = std::exchange(selected, -1);
+  CloseInHost(SceneSourceAt(sources, former));
   const bool is_done = i == -1 || OpenSelected(sources, selected, i);
   if (!is_done) OpenSelected(sources, selected, former);
   // The tree marks the selected ones. It follows later, because a list that the user is just
@@ -87,20 +85,10 @@ void MeasureViewPlane(CAVSource& source) {
       std::abs(source.position.z - sum / markers->GetCount()) * kMillimetres;
 }
 
-// A file was filmed from where the camera with its id stands.
+// A file that doesn't tell was filmed from where the camera with its id stands.
 void TakeOverSceneCamera(CAVFile& file) {
   const std::shared_ptr<CAVCamera> camera = DocFindSceneAVCameraById(file.GetID());
-  if (camera == nullptr) return;
-  const CCameraBase& calibration = camera->GetCalibrationCamera();
-  if (!calibration.calibrated && file.GetCalibrationCamera().calibrated) return;
-  if (!file.GetCalibrationCamera().calibrated) {
-    file.GetCalibrationCamera().CopySettings(calibration);
-  }
-  file.SetTransform(camera->GetTransform());
-  file.position = calibration.position;
-  file.horizontal_factor = calibration.pixel_aspect;
-  file.lens_scale = calibration.skew;
-  file.field_of_view = camera->GetFieldOfView();
+  if (camera != nullptr && !file.TellsFilmedFrom()) file.SetFilmedFrom(camera->GetFilmedFrom());
 }
 
 void ShowPresentFrame(CAVFile& file) {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <numbers>
 
 #include "av-library/testing/video_fixture.h"
 #include "workstation/base/testing/small_disk_for_tests.h"
@@ -10,6 +11,8 @@
 #include "workstation/document/recording_rescue.h"
 #include "workstation/document/testing/scene_video_for_tests.h"
 #include "workstation/document/testing/take_files_for_tests.h"
+#include "workstation/reference-video/calibration_block.h"
+#include "workstation/reference-video/source_settings.h"
 #include "workstation/reference-video/video_recording.h"
 
 namespace {
@@ -308,6 +311,7 @@ TEST_F(SceneVideos, ComeBackWithAProjectThatWasMoved) {
   const auto camera = DocGetSceneAVCamera(DocAddSceneAVCamera(kFilming, kFilmingId));
   camera->GetCalibrationCamera().ApplyCalibResult(SomeCalibration());
   DocAddSceneAVCamera("HD Webcam", 0);
+  ASSERT_TRUE(DocSelectSceneAVCamera(0));
   const std::string project = "/project.mcp";
   document_->SaveFile(old_place + project);
   document_->SetPathName(old_place + project);
@@ -320,7 +324,8 @@ TEST_F(SceneVideos, ComeBackWithAProjectThatWasMoved) {
 
   machine_.Cause("Lumora Camera.unplugged");
   ASSERT_TRUE(document_->OnOpenDocument(new_place + project));
-  EXPECT_THAT(shown_, IsEmpty());
+  EXPECT_THAT(shown_, ElementsAre(HasSubstr(kFilming)));
+  shown_.clear();
   ASSERT_EQ(DocGetSceneAVCameraCount(), 2);
   const auto loaded = DocFindSceneAVCameraById(kFilmingId);
   ASSERT_NE(loaded, nullptr);
@@ -344,6 +349,129 @@ TEST_F(SceneVideos, ComeBackWithAProjectThatWasMoved) {
                                         Not(HasSubstr("walk")))));
   EXPECT_EQ(DocGetSceneAVFileCount(), 1);
   EXPECT_EQ(DocGetSceneAVCameraCount(), 0);
+}
+
+// --- Cameras that a project had ---
+
+// A webcam with a microphone, placed by hand, and another one that is never there.
+class SceneVideosOfAWebcam : public SceneVideos {
+ protected:
+  const std::string project_ = Project() + "/project.mcp";
+
+  void AddWebcam() {
+    document_->SetPathName(project_);
+    AddDevice(1);
+    DocAddSceneAVCamera("HD Webcam", 0);
+    DocAddSceneAVCamera("Other Webcam", 0);
+    ASSERT_TRUE(DocSelectSceneAVCamera(0));
+    CAVCamera& webcam = *DocGetCurrentSceneAVCamera();
+    MoveSource(webcam, {1.5F, 1.2F, -3});
+    webcam.field_of_view = 38;
+    SetAudioSource(webcam, "Microphone");
+  }
+  void Reopen() {
+    StartStopAllCameras(false);
+    document_->SaveFile(project_);
+    document_->OnNewDocument();
+    ASSERT_TRUE(document_->OnOpenDocument(project_));
+    document_->SetPathName(project_);
+    SetAppMode(AppMode::kCapture);
+    DocRemoveCamera(1, false);  // the take's
+    DocActivateCamera(1);
+    StartStopAllCameras(true);
+  }
+  static bool HasSound(const std::string& video) {
+    const std::string sound = OutputOf("ffmpeg -v error -i " + Quoted(video) + " -f s8 -");
+    return std::ranges::count_if(sound, [](char sample) { return sample != 0; }) > 4410;
+  }
+  void Film(double seconds) {
+    Record(true, [&] { std::this_thread::sleep_for(std::chrono::duration<double>(seconds)); });
+  }
+};
+
+TEST_F(SceneVideosOfAWebcam, GoOnWhenTheProjectIsReopened) {
+  AddWebcam();
+  const CMatrix4 place = DocGetCurrentSceneAVCamera()->GetTransform();
+  StartStopAllCameras(true);
+  Film(0.7);
+  for (int round = 0; round < 2; ++round) {
+    Reopen();
+    ASSERT_EQ(DocGetSceneAVCameraCount(), 2);
+    EXPECT_EQ(DocGetSceneAVCamera(1)->GetName(), "Other Webcam");
+    const auto webcam = DocGetCurrentSceneAVCamera();
+    ASSERT_NE(webcam, nullptr);
+    EXPECT_EQ(webcam->GetName(), "HD Webcam");
+    EXPECT_EQ(webcam->GetTransform(), place);
+    EXPECT_NEAR(webcam->field_of_view, 38, 1e-4);
+    ASSERT_TRUE(DeliversPictures(*webcam));
+    Film(0.7);
+  }
+  EXPECT_THAT(shown_, IsEmpty());
+  ASSERT_EQ(Videos().size(), 3U);
+  for (const std::string& video : Videos()) EXPECT_TRUE(HasSound(video)) << video;
+
+  // What is changed now belongs to later takes.
+  MoveSource(*DocGetCurrentSceneAVCamera(), {});
+  StartStopAllCameras(false);
+  ASSERT_TRUE(SetAppMode(AppMode::kEdit));
+  const CCameraBase& filmed = DocGetCurrentSceneAVFile()->GetCalibrationCamera();
+  EXPECT_EQ(filmed.pose, place);
+  EXPECT_NEAR(filmed.field_of_view * 180 / std::numbers::pi, 38, 1e-4);
+}
+
+TEST_F(SceneVideosOfAWebcam, TellInOneSentenceWhatIsMissing) {
+  AddWebcam();
+  const struct {
+    const char *missing, *on_opening, *after_take;
+    bool has_video, has_sound;
+  } cases[] = {
+      {"Microphone.unplugged", nullptr, "\"Microphone\"", true, false},
+      {"HD Webcam.unplugged", "\"HD Webcam\"", "\"HD Webcam\"", false, false},
+      {"nothing", nullptr, nullptr, true, true},
+  };
+  const auto expect_sentence = [&](const char* about) {
+    EXPECT_EQ(shown_.size(), about ? 1U : 0U);
+    for (const std::string& sentence : shown_) EXPECT_THAT(sentence, HasSubstr(about ? about : ""));
+    shown_.clear();
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.missing);
+    machine_.Cause(c.missing);
+    Reopen();
+    expect_sentence(c.on_opening);
+    const size_t videos = Videos().size();
+    Film(0.7);
+    expect_sentence(c.after_take);
+    ASSERT_EQ(Videos().size(), videos + (c.has_video ? 1 : 0));
+    EXPECT_EQ(c.has_video && HasSound(Videos().back()), c.has_sound);
+    machine_.Mend(c.missing);
+    Film(0.7);
+    shown_.clear();
+    EXPECT_EQ(Videos().size(), videos + (c.has_video ? 2 : 1)) << "what is back joins again";
+  }
+}
+
+// As older programs write them and read them.
+TEST_F(SceneVideosOfAWebcam, HaveAnEightThousandByteBlockInFrontOfTheirNames) {
+  AddWebcam();
+  document_->SaveFile(project_);
+  const std::string path = Project() + "/sceneav.cal";
+  const std::string content = ContentOf(path);
+  const auto cameras = ReadCalibrationBlock(
+      {reinterpret_cast<const uint8_t*>(content.data()), size_t{kCalibrationBlockSize}}, true);
+  ASSERT_TRUE(cameras && cameras->size() == 2);
+  CCameraBase webcam;
+  webcam.ApplyCalibResult(cameras->front().calibration);
+  EXPECT_EQ(webcam.position, (CVector3{1.5F, 1.2F, -3}));
+
+  const FilmedFrom older[] = {{kFilmingId, SomeCalibration()}, {0, {}}, {0, {}}};
+  const std::vector<uint8_t> block = MakeCalibrationBlock(older, true);
+  WriteContent(path, std::string(block.begin(), block.end()));
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  EXPECT_THAT(shown_, ElementsAre(HasSubstr("names of webcams")));
+  ASSERT_EQ(DocGetSceneAVCameraCount(), 1);
+  EXPECT_EQ(DocGetCurrentSceneAVCamera()->GetName(), kFilming);
+  EXPECT_EQ(DocGetCurrentSceneAVCamera()->GetFilmedFrom(), SomeCalibration());
 }
 
 }  // namespace

@@ -52,6 +52,8 @@ TEST_F(VideoSourcePaneTest, ACheckOpensACameraInPlaceOfTheOneBeforeAndOneThatIsB
 
   Item(1).setCheckState(Qt::Unchecked);
   EXPECT_EQ(Window(), nullptr);
+  EXPECT_EQ(DocGetCurrentSceneAVCamera(), nullptr)
+      << "the tree and the recording follow the document";
   Item(1).setCheckState(Qt::Checked);
   EXPECT_EQ(Checked(), "-x");
 

@@ -33,12 +33,19 @@ bool CAVFile::Open(const std::string& path, int32_t id) {
   if (!CAVSource::Open(path, id)) return false;
   AVFileInfo info;
   if (GetDevice().GetFileInfo(&info) && info.frameRate > 0) frame_rate_ = info.frameRate;
-  if (const auto filmed_from = ReadFilmedFrom(GetDevice())) {
-    CCameraBase& camera = GetCalibrationCamera();
-    camera.ApplyCalibResult(*filmed_from);
-    if (camera.calibrated) SetTransform(camera.pose);
-  }
+  const auto filmed_from = ReadFilmedFrom(GetDevice());
+  if (filmed_from) SetFilmedFrom(*filmed_from);
+  tells_filmed_from_ = filmed_from && GetCalibrationCamera().calibrated;
   return true;
+}
+
+void CAVFile::SetFilmedFrom(const StoredCalibResult& calibration) {
+  CAVSource::SetFilmedFrom(calibration);
+  const CCameraBase& camera = GetCalibrationCamera();
+  if (!camera.calibrated) return;
+  SetTransform(camera.pose);
+  horizontal_factor = camera.pixel_aspect;
+  lens_scale = camera.skew;
 }
 
 bool CAVFile::IsPlayable(const std::string& path) {

@@ -10,6 +10,9 @@ class CAVFile : public CAVSource {
   bool IsFile() const override { return true; }
   bool IsOwnCameraSource() const override { return false; }
   bool Open(const std::string& path, int32_t id) override;
+  void SetFilmedFrom(const StoredCalibResult& calibration) override;
+  // Whether its own header says from where it was filmed.
+  bool TellsFilmedFrom() const { return tells_filmed_from_; }
   // Whether the file holds a video that can be shown. It is opened without a window for that.
   static bool IsPlayable(const std::string& path);
 
@@ -25,4 +28,5 @@ class CAVFile : public CAVSource {
  private:
   double frame_rate_ = 30.0;
   int current_frame_ = 0;
+  bool tells_filmed_from_ = false;
 };

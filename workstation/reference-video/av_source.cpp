@@ -1,14 +1,20 @@
 #include "workstation/reference-video/av_source.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <cstring>
 #include <numbers>
+#include <tuple>
 
+#include "camera-library/core/math/distortion_model.h"
 #include "workstation/base/archive.h"
 #include "workstation/base/log.h"
+#include "workstation/base/text.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/reference-video/calibration_block.h"
 #include "workstation/reference-video/source_settings.h"
+#include "workstation/reference-video/unseen_window.h"
 #include "workstation/reference-video/video_recording.h"
 
 namespace {
@@ -18,6 +24,7 @@ constexpr int kSoundSeconds = 10;
 // Longer than any exposure; who stays away longer was unplugged.
 constexpr std::chrono::seconds kLongestPause{2};
 
+constexpr double kDegree = std::numbers::pi / 180;
 constexpr float kUsualFieldOfView = 46;  // between top and bottom, degrees
 constexpr float kUsualPixelAspect = 1.4F;
 
@@ -108,6 +115,45 @@ bool CAVCamera::Open(const std::string& name, int32_t id) {
   return true;
 }
 
+bool CAVCamera::IsAvailable(const std::string& name) {
+  UnseenWindow window;
+  AVDevice device;
+  const bool is_available = device.Initialize(&window) && device.SetSource(name.c_str());
+  device.Uninitialize();  // before the window goes
+  return is_available;
+}
+
+// --- Where it stands ---
+
+StoredCalibResult CAVSource::GetFilmedFrom() const {
+  const CMatrix4 pose = GetTransform();
+  const bool was_placed = pose != CMatrix4() || field_of_view != kUsualFieldOfView;
+  if (id_ != 0 || !was_placed) return calibration_camera_->calib_result;
+  auto [width, height] = GetSourceSize();
+  if (width < 1 || height < 1) std::tie(width, height) = std::pair(640, 480);
+  Core::DistortionModel lens;
+  lens.cx = width / 2.0;
+  lens.cy = height / 2.0;
+  lens.fy = lens.cy / std::tan(std::clamp<double>(field_of_view, 1, 179) * kDegree / 2);
+  lens.fx = lens.fy / horizontal_factor;
+  std::array<float, 9> orientation;
+  for (int axis = 0; axis < 3; ++axis) {
+    // Ours point right, up and forward.
+    const float sign = axis == 1 ? 1 : -1;
+    for (int i = 0; i < 3; ++i) orientation[axis + 3 * i] = sign * pose.m[axis][i];
+  }
+  CCameraBase camera;
+  camera.SetCalibrationFromParts(width, height, lens, pose.GetTranslation(), orientation);
+  return camera.calib_result;
+}
+
+void CAVSource::SetFilmedFrom(const StoredCalibResult& calibration) {
+  calibration_camera_->ApplyCalibResult(calibration);
+  if (!calibration_camera_->calibrated) return;
+  position = calibration_camera_->position;
+  field_of_view = calibration_camera_->field_of_view / kDegree;
+}
+
 // --- Recording ---
 
 bool CAVSource::Record(const std::string& take_recording) {
@@ -118,14 +164,16 @@ bool CAVSource::Record(const std::string& take_recording) {
     LogWarning("%s", error.what());
     return false;
   }
-  const FilmedFrom filmed_from{id_, calibration_camera_->calib_result};
+  const FilmedFrom filmed_from{id_, GetFilmedFrom()};
   const std::vector<uint8_t> block = MakeCalibrationBlock({&filmed_from, 1}, true);
   const bool keeps_stills = false;
   constexpr int kStillsProperty = 33;
   device_.SetKSProperty("Compressor", kStillsProperty, &keeps_stills, 1);
   {
     const std::lock_guard guard(lock_);
-    last_picture_came_ = Clock::now();
+    last_picture_came_ = last_sound_came_ = Clock::now();
+    longest_silence_ = {};
+    was_heard_ = false;
   }
   recording_ = device_.SetOutputFilename(video_->GetOutputPath().c_str()) &&
                device_.File_AddCustomHeaderData(kCalibrationBlockName, block.data(),
@@ -139,10 +187,19 @@ std::unique_ptr<VideoRecording> CAVSource::StopRecording(bool& whole) {
   {
     const std::lock_guard guard(lock_);
     whole = Clock::now() - last_picture_came_ < kLongestPause;
+    longest_silence_ = std::max(longest_silence_, Clock::now() - last_sound_came_);
   }
   // One that was closed meanwhile has ended its recording already.
   whole = recording_ && Stop() && whole;
   return std::move(video_);
+}
+
+std::string CAVSource::TellMissingSound() const {
+  const std::lock_guard guard(lock_);
+  if (audio_source.empty() || (was_heard_ && longest_silence_ < kLongestPause)) return {};
+  return Format(was_heard_ ? "For a part of the take no sound came from the microphone \"%s\"."
+                           : "The take has no sound, as none came from the microphone \"%s\".",
+                audio_source.c_str());
 }
 
 std::string CAVSource::GetOutputFilename() const { return video_ ? video_->Find() : std::string(); }
@@ -204,6 +261,9 @@ void CAVSource::TakeSound(std::span<const uint8_t> data, int channels, int bits_
   };
 
   const std::lock_guard guard(lock_);
+  longest_silence_ = std::max(longest_silence_, Clock::now() - last_sound_came_);
+  last_sound_came_ = Clock::now();
+  was_heard_ = true;
   if (left_samples_.empty()) {
     left_samples_.resize(size_t{kSoundSeconds} * static_cast<size_t>(samples_per_second));
   }

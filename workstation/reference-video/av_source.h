@@ -68,6 +68,8 @@ class CAVSource : public SceneVideoSource {
   // Ends the recording. Null when there is none. `whole` tells whether it could be finished and
   // pictures came until now.
   std::unique_ptr<VideoRecording> StopRecording(bool& whole);
+  // In one sentence, what the last recording lacks of the microphone's sound; empty for nothing.
+  std::string TellMissingSound() const;
 
   // --- What it is ---
 
@@ -82,6 +84,10 @@ class CAVSource : public SceneVideoSource {
   // From the source to the world; that of the calibration camera for a live one.
   virtual CMatrix4 GetTransform() const { return transform_; }
   virtual void SetTransform(const CMatrix4& transform) { transform_ = transform; }
+  // From where it films, as files keep it. A source without an id is placed by hand: what the user
+  // has set tells it.
+  StoredCalibResult GetFilmedFrom() const;
+  virtual void SetFilmedFrom(const StoredCalibResult& calibration);
   // Width and height in pixels; 0 until it is open. Takes the lock.
   std::pair<int, int> GetSourceSize() const;
   void SetRegion(const Region& region);
@@ -131,8 +137,6 @@ class CAVSource : public SceneVideoSource {
   CVector3 position;            // of the matching marker camera, metres
   float horizontal_factor = 1;  // of the lens, as the view through the active source takes it
   float lens_scale = 0;
-  bool shown = false;   // it has a window
-  bool active = false;  // it is the document's selected camera or file
 
  protected:
   bool burns_in_time_ = true;  // settled before the first picture
@@ -160,6 +164,9 @@ class CAVSource : public SceneVideoSource {
   int frame_height_ = 0;
   uint64_t frame_counter_ = 0;
   Clock::time_point last_picture_came_;
+  Clock::time_point last_sound_came_;
+  Clock::duration longest_silence_{};  // of the recording
+  bool was_heard_ = false;             // in the recording
   std::vector<int32_t> left_samples_;
   int sound_position_ = 0;
   Region region_;
@@ -170,5 +177,7 @@ class CAVCamera : public CAVSource {
  public:
   // It plays at once when the cameras run.
   bool Open(const std::string& name, int32_t id) override;
+  // Whether the device can be opened now. It is, without a window, for that.
+  static bool IsAvailable(const std::string& name);
   CMatrix4 GetTransform() const override { return GetCalibrationCamera().pose; }
 };

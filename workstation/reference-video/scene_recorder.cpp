@@ -1,8 +1,8 @@
 #include "workstation/reference-video/scene_recorder.h"
 
+#include <optional>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "workstation/base/archive.h"
 #include "workstation/base/log.h"
@@ -15,12 +15,15 @@
 
 namespace {
 
-std::vector<std::shared_ptr<CAVCamera>> OpenSceneCameras() {
-  std::vector<std::shared_ptr<CAVCamera>> cameras;
-  for (int i = 0; const auto camera = DocGetSceneAVCamera(i); ++i) {
-    if (camera->IsOpen()) cameras.push_back(camera);
+// One that was away when it should have been opened is tried again.
+std::shared_ptr<CAVCamera> GetCameraInUse() {
+  const auto camera = DocGetCurrentSceneAVCamera();
+  if (camera != nullptr && !camera->IsOpen()) {
+    ShowLibraryMessages(false);
+    GetHost().ShowSceneVideo(*camera);
+    ShowLibraryMessages(true);
   }
-  return cameras;
+  return camera;
 }
 
 class SceneRecorder : public SceneVideo {
@@ -28,39 +31,33 @@ class SceneRecorder : public SceneVideo {
   SceneRecorder() { ShowLibraryMessages(true); }
 
   void Play(bool on) override {
-    for (const auto& camera : OpenSceneCameras()) {
-      if (!camera->IsRecording()) on ? camera->Play() : camera->Stop();
-    }
+    const auto camera = on ? GetCameraInUse() : DocGetCurrentSceneAVCamera();
+    if (camera == nullptr || !camera->IsOpen() || camera->IsRecording()) return;
+    on ? camera->Play() : camera->Stop();
   }
 
   void StartRecording(const std::string& take_recording) override {
-    recordings_.clear();
-    for (const auto& camera : OpenSceneCameras()) {
-      camera->Record(take_recording);
-      recordings_.push_back({camera});
-    }
+    recording_.reset();
+    const auto camera = GetCameraInUse();
+    if (camera == nullptr) return;
+    camera->Record(take_recording);
+    recording_ = {camera};
   }
 
   void StopRecording() override {
-    for (Recording& recording : recordings_) {
-      recording.video = recording.camera->StopRecording(recording.is_whole);
-    }
+    if (recording_) recording_->video = recording_->camera->StopRecording(recording_->is_whole);
   }
 
   // The take has been saved, so whatever fails here is only told.
   void KeepRecordings(const std::string& take_path) override {
-    std::string failures;
-    for (const Recording& recording : std::exchange(recordings_, {})) {
-      const std::string failure = Keep(recording, take_path);
-      if (!failure.empty()) failures += (failures.empty() ? "" : " ") + failure;
-    }
-    if (!failures.empty()) GetHost().ShowMessage(failures);
+    const std::optional<Recording> recording = std::exchange(recording_, {});
+    const std::string failure = recording ? Keep(*recording, take_path) : "";
+    if (!failure.empty()) GetHost().ShowMessage(failure);
   }
 
   void DropRecordings() override {
-    for (const Recording& recording : std::exchange(recordings_, {})) {
-      if (recording.video) recording.video->Discard();
-    }
+    const std::optional<Recording> recording = std::exchange(recording_, {});
+    if (recording && recording->video) recording->video->Discard();
   }
 
  private:
@@ -79,7 +76,7 @@ class SceneRecorder : public SceneVideo {
       const std::string path =
           recording.video->MoveTo(TakeVideoPath(take_path, recording.video->GetSourceId()));
       DocAddSceneAVFile(path);
-      if (recording.is_whole) return {};
+      if (recording.is_whole) return recording.camera->TellMissingSound();
       return Format(
           "The video of \"%s\" broke off before the take's end: what there is of it lies in %s.",
           name, path.c_str());
@@ -89,7 +86,7 @@ class SceneRecorder : public SceneVideo {
     }
   }
 
-  std::vector<Recording> recordings_;
+  std::optional<Recording> recording_;
 };
 
 }  // namespace

@@ -4,7 +4,8 @@
 
 class SceneVideo;
 
-// Plays and records the document's video cameras with the marker cameras: see capture_control.h.
+// Plays and records the document's current video camera with the marker cameras: see
+// capture_control.h.
 // From the first on, what the video library has to tell the user goes to the host.
 std::unique_ptr<SceneVideo> MakeSceneRecorder();
 

@@ -5,9 +5,11 @@
 #include <optional>
 #include <utility>
 
+#include "workstation/base/text.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reference-video/av_file.h"
+#include "workstation/reference-video/scene_av_sources.h"
 #include "workstation/reference-video/scene_recorder.h"
 
 namespace {
@@ -22,6 +24,14 @@ std::optional<int32_t> GetDeviceProperty(CAVSource& source, DeviceProperty prope
     return {};
   }
   return value;
+}
+
+// Whoever calls this tells the user himself.
+bool SelectQuietly(int index) {
+  ShowLibraryMessages(false);
+  const bool is_open = DocSelectSceneAVCamera(index);
+  ShowLibraryMessages(true);
+  return is_open;
 }
 
 }  // namespace
@@ -78,9 +88,8 @@ void RestoreDeviceSettings(CAVSource& source) {
   for (const auto& [property, value] : std::exchange(source.waiting_settings, {})) {
     SetDeviceProperty(source, property, value);
   }
-  std::string& microphone = source.audio_source;
-  if (!microphone.empty() && !source.GetDevice().SetAudioSource(microphone.c_str())) {
-    microphone.clear();
+  if (!source.audio_source.empty()) {
+    source.GetDevice().AwaitAudioSource(source.audio_source.c_str());
   }
 }
 
@@ -93,6 +102,7 @@ std::vector<std::string> ListAudioSources() {
 }
 
 void MoveSource(CAVSource& source, const CVector3& position) {
+  CurrentDocument().SetModifiedFlag(true);
   CMatrix4 transform = source.GetTransform();
   transform.SetTranslation(position);
   source.SetTransform(transform);
@@ -114,10 +124,21 @@ std::vector<std::string> ListNewVideoDevices() {
 }
 
 void SelectVideoDevice(int index) {
-  ShowLibraryMessages(false);
-  const bool is_open = DocSelectSceneAVCamera(index);
-  ShowLibraryMessages(true);
-  if (!is_open) GetHost().ShowMessage("An error ocurred while attempting to add device.");
+  if (!SelectQuietly(index)) {
+    GetHost().ShowMessage("An error ocurred while attempting to add device.");
+  }
+}
+
+void UseVideoDeviceAgain(int index) {
+  const auto camera = DocGetSceneAVCamera(index);
+  if (camera == nullptr || SelectQuietly(index)) return;
+  // Without windows nothing is opened, and then nothing is wrong.
+  if (CAVCamera::IsAvailable(camera->GetName())) return;
+  // It stays the one in use, and films again when it is back.
+  CurrentDocument().GetSceneAVSources()->selected_camera = index;
+  GetHost().ShowMessage(
+      Format("The video camera \"%s\" can't be opened, so takes are recorded without its video.",
+             camera->GetName().c_str()));
 }
 
 void AddVideoDevices(const std::vector<std::string>& names) {

@@ -32,7 +32,8 @@ int ReadDeviceSettings(CAVSource& source);
 void SetDeviceProperty(CAVSource& source, DeviceProperty property, int32_t value);
 // The source goes on playing. An empty name takes the microphone away.
 void SetAudioSource(CAVSource& source, const std::string& name);
-// For a source that has just been opened. Its device has forgotten the microphone.
+// For a source that has just been opened. Its device has forgotten the microphone, which may be
+// away now.
 void RestoreDeviceSettings(CAVSource& source);
 std::vector<std::string> ListAudioSources();
 
@@ -43,5 +44,7 @@ void MoveSource(CAVSource& source, const CVector3& position);
 std::vector<std::string> ListNewVideoDevices();
 // By the user, who is told in one sentence when it can't be opened.
 void SelectVideoDevice(int index);
+// With a project, which had it in use; -1 for none. The user is told when it can't be opened.
+void UseVideoDeviceAgain(int index);
 // Each is selected, which leaves the last one active.
 void AddVideoDevices(const std::vector<std::string>& names);

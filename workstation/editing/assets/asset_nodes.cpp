@@ -57,10 +57,9 @@ AssetNode DescribeCameras(const CameraListing& listing) {
   return cameras;
 }
 
-AssetNode DescribeSceneSource(const CAVSource& source, const std::string& name,
-                              AssetItemData data) {
+AssetNode DescribeSceneSource(const std::string& name, bool is_in_use, AssetItemData data) {
   return {name.empty() ? "untitled" : name,
-          source.active ? AssetImage::kActiveSceneSource : AssetImage::kCamera, data};
+          is_in_use ? AssetImage::kActiveSceneSource : AssetImage::kCamera, data};
 }
 
 AssetNode DescribeSceneCameras(const CameraListing& listing) {
@@ -74,8 +73,8 @@ AssetNode DescribeSceneCameras(const CameraListing& listing) {
   for (int i = 0; const auto source = DocGetSceneAVCamera(i); ++i) {
     const std::string name =
         source->IsOwnCameraSource() ? Format("Lumora (%d)", source->GetID()) : source->GetName();
-    cameras.children.push_back(
-        DescribeSceneSource(*source, name, {AssetKind::kSceneVideoDevice, i}));
+    cameras.children.push_back(DescribeSceneSource(name, source == DocGetCurrentSceneAVCamera(),
+                                                   {AssetKind::kSceneVideoDevice, i}));
   }
   return cameras;
 }
@@ -142,8 +141,9 @@ AssetNode DescribeItems(const ItemGroupLook& look) {
   }
   if (look.kind != DataKind::kGrayscaleTake) return group;
   for (int i = 0; const auto file = DocGetSceneAVFile(i); ++i) {
-    group.children.push_back(DescribeSceneSource(
-        *file, std::filesystem::path(file->GetName()).filename(), {AssetKind::kSceneVideoFile, i}));
+    group.children.push_back(DescribeSceneSource(std::filesystem::path(file->GetName()).filename(),
+                                                 file == DocGetCurrentSceneAVFile(),
+                                                 {AssetKind::kSceneVideoFile, i}));
   }
   return group;
 }

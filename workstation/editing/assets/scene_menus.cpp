@@ -51,11 +51,12 @@ AssetMenuEntry PropertiesOfSource(int id, const char* text, CFileManagerDlg* pan
 void ToggleSceneSource(CFileManagerDlg& pane, AssetItemData item) {
   if (const auto camera = DocGetSceneAVCamera(item.index);
       item.kind == AssetKind::kSceneVideoDevice && camera != nullptr) {
-    camera->active ? void(DocSelectSceneAVCamera(-1)) : SelectVideoDevice(item.index);
+    const bool is_in_use = camera == DocGetCurrentSceneAVCamera();
+    is_in_use ? void(DocSelectSceneAVCamera(-1)) : SelectVideoDevice(item.index);
   }
   if (const auto file = DocGetSceneAVFile(item.index);
       item.kind == AssetKind::kSceneVideoFile && file != nullptr) {
-    DocSelectSceneAVFile(file->active ? -1 : item.index);
+    DocSelectSceneAVFile(file == DocGetCurrentSceneAVFile() ? -1 : item.index);
   }
   pane.ShowSelectedSourceProperties();
 }

@@ -183,20 +183,19 @@ void CAVPane::ShowChecks() {
   for (int row = 0; row < list_->count(); ++row) {
     QListWidgetItem& item = *list_->item(row);
     const std::shared_ptr<CAVSource> source = SourceOf(item);
-    item.setCheckState(source && HasWindow(*source) ? Qt::Checked : Qt::Unchecked);
+    const bool is_in_use =
+        source && (source == DocGetCurrentSceneAVCamera() || source == DocGetCurrentSceneAVFile());
+    item.setCheckState(is_in_use ? Qt::Checked : Qt::Unchecked);
   }
 }
 
 void CAVPane::OnItemChecked(QListWidgetItem* item) {
   const std::shared_ptr<CAVSource> source = SourceOf(*item);
   const bool is_camera = source && !source->IsFile();
-  const int index = item->data(kIndexRole).toInt();
   if (is_camera && item->checkState() == Qt::Unchecked) {
-    CloseSource(*source);
-  } else if (is_camera && !HasWindow(*source)) {
-    // One that was closed here is still the selected one.
-    if (DocGetCurrentSceneAVCamera() == source) DocSelectSceneAVCamera(-1);
-    SelectVideoDevice(index);
+    DocSelectSceneAVCamera(-1);
+  } else if (is_camera) {
+    SelectVideoDevice(item->data(kIndexRole).toInt());
   }
   ShowChecks();  // files are opened from the assets
 }

@@ -153,6 +153,27 @@ void CAVPropertiesDlg::AddPlacementRows(PropertyItem& settings) {
   }
 }
 
+void CAVPropertiesDlg::AddMicrophoneRow(PropertyItem& settings) {
+  std::vector<std::string> names = ListAudioSources();
+  const std::string& current = source_->audio_source;
+  // One that is away now is still the chosen one.
+  if (!current.empty() && std::ranges::count(names, current) == 0) names.push_back(current);
+  PropertyChoices microphones{{"[None]", 0}};
+  int chosen = 0;
+  for (const std::string& name : names) {
+    const int place = static_cast<int>(microphones.size());
+    microphones.push_back({ToQt(name), place});
+    if (name == current) chosen = place;
+  }
+  PropertyItem& sound = settings.AddChoice("Audio Source", chosen, microphones);
+  sound.SetDescription("Sets the audio source device for this camera.");
+  locked_in_takes_.push_back(&sound);
+  changes_[&sound] = [this](const PropertyItem& row) {
+    SetAudioSource(*source_, row.GetInteger() > 0 ? row.GetText().toStdString() : "");
+    CurrentDocument().SetModifiedFlag(true);
+  };
+}
+
 void CAVPropertiesDlg::AddSourceRows() {
   CAVSource& source = *source_;
   PropertyItem& settings = grid_->AddCategory("Settings").SetDescription("Settings Category");
@@ -160,9 +181,12 @@ void CAVPropertiesDlg::AddSourceRows() {
   settings.AddDecimal("ViewPlaneDistance", &source.view_plane_distance)
       .SetSlider(0, 3000)
       .SetDescription("Physical distance ( in mm ) from camera to view plane (e.g. face).");
-  settings.AddDecimal("FieldOfView", &source.field_of_view, "%0.3f")
-      .SetSlider(0, 180)
-      .SetDescription("Field Of View (or View Angle) (degrees).");
+  PropertyItem& field_of_view =
+      settings.AddDecimal("FieldOfView", &source.field_of_view, "%0.3f").SetSlider(0, 180);
+  field_of_view.SetDescription("Field Of View (or View Angle) (degrees).");
+  changes_[&field_of_view] = [](const PropertyItem&) {
+    CurrentDocument().SetModifiedFlag(true);  // a project keeps it, as it keeps the place
+  };
   for (const auto& [axis, offset] :
        {std::pair('X', &source.x_offset), {'Y', &source.y_offset}, {'Z', &source.z_offset}}) {
     settings.AddSpin(QString("%1 offset").arg(axis), offset, "%0.3f")
@@ -170,6 +194,7 @@ void CAVPropertiesDlg::AddSourceRows() {
   }
   settings.AddDecimal("Opacity", &source.opacity, "%0.3f")
       .SetDescription("Opacity of the displayed video image in the 3D view.");
+  if (!source.IsFile()) AddMicrophoneRow(settings);
   locked_in_takes_.push_back(&settings.AddButton("Reset", "Reset"));
   PropertyItem& clock = settings.AddCheck("Enable Clock", &source.enable_clock);
   clock.SetDescription("Turns on/off low level audio/video synch clock.");
@@ -204,19 +229,7 @@ void CAVPropertiesDlg::AddDeviceRows() {
     return row;
   };
 
-  PropertyChoices microphones{{"[None]", 0}};
-  int chosen = 0;
-  for (const std::string& name : ListAudioSources()) {
-    const int place = static_cast<int>(microphones.size());
-    microphones.push_back({ToQt(name), place});
-    if (name == source.audio_source) chosen = place;
-  }
-  PropertyItem& sound = settings.AddChoice("Audio Source", chosen, microphones);
-  sound.SetDescription("Sets the audio source device for this camera.");
-  locked_in_takes_.push_back(&sound);
-  changes_[&sound] = [this](const PropertyItem& row) {
-    SetAudioSource(*source_, row.GetInteger() > 0 ? row.GetText().toStdString() : "");
-  };
+  AddMicrophoneRow(settings);
   settings.AddSpin("Audio Waveform Scale", &source.waveform_scale, "%0.2f")
       .SetDescription("Scales the audio values for display.");
 

@@ -37,6 +37,7 @@ class CAVPropertiesDlg : public QDialog {
 
   // There are rows only while the window is open, because they are bound to the source's fields.
   void Refill();
+  void AddMicrophoneRow(PropertyItem& settings);
   void AddSourceRows();
   void AddPlacementRows(PropertyItem& settings);
   void AddDeviceRows();

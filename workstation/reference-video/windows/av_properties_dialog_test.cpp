@@ -115,6 +115,8 @@ TEST_F(SourceProperties, AWebcamIsPlacedByHandAndKeepsItsIdWhenItIsReset) {
   EXPECT_EQ(grid_.Text("Calibration Matrix/41"), "1.500");
   grid_.Enter("FieldOfView", "60");
   EXPECT_EQ(camera.field_of_view, 60);
+  grid_.Choose("Audio Source", "Microphone");
+  EXPECT_EQ(camera.audio_source, "Microphone");
 
   ASSERT_TRUE(camera.Play());
   auto* const grid = dialog_.findChild<PropertyGrid*>();
@@ -131,7 +133,7 @@ TEST_F(SourceProperties, AWebcamIsPlacedByHandAndKeepsItsIdWhenItIsReset) {
 TEST_F(SourceProperties, OnlyOtherDevicesThanThoseOfTheSceneAreOffered) {
   EXPECT_EQ(ListNewVideoDevices(), std::vector<std::string>{"HD Webcam"});
   AddVideoDevices({"HD Webcam"});
-  EXPECT_TRUE(DocGetSceneAVCamera(0)->active);
+  EXPECT_EQ(DocGetCurrentSceneAVCamera(), DocGetSceneAVCamera(0));
   EXPECT_TRUE(ListNewVideoDevices().empty());
 }
 
