@@ -421,6 +421,7 @@ TEST_F(Capture, AResizedWindowCostsTheRecordingNoFrame) {
 TEST_F(Capture, ACompressorThatWritesNothingReadableIsRefusedBeforeTheRecording) {
   OpenCamera(device, "HD Webcam", output);
   for (const std::string& name : NamesFrom(AVHelper::EnumerateCompressors)) {
+    if (!name.starts_with("libav")) continue;  // what else there is depends on the machine
     SCOPED_TRACE(name);
     std::filesystem::remove(output);
     OpenCamera(device, "HD Webcam", output);

@@ -1,7 +1,5 @@
 // Recording and playing while a real sound server comes and goes.
-#include <signal.h>
-#include <sys/wait.h>
-#include <unistd.h>
+#include "av-library/testing/sound_server.h"
 
 #include <set>
 
@@ -9,63 +7,18 @@
 
 namespace {
 
-// A PulseAudio server of the test's own, with a microphone that hears 1 kHz, and a loudspeaker.
 class SoundServer : public VideoFixture {
  protected:
   void SetUp() override {
-    if (system("command -v pulseaudio >/dev/null") != 0)
-      GTEST_SKIP() << "pulseaudio isn't installed";
-    Start();
-  }
-  ~SoundServer() override { Kill(); }
-
-  void Start() {
-    const std::string socket = Path("no-server");  // where this process looks for one
-    std::filesystem::remove(socket);
-    const std::string listen = "module-native-protocol-unix auth-anonymous=1 socket=" + socket;
-    const char* const arguments[] = {"pulseaudio",
-                                     "-n",
-                                     "--daemonize=no",
-                                     "--exit-idle-time=-1",
-                                     "--use-pid-file=no",
-                                     "--disable-shm=yes",
-                                     "--realtime=no",
-                                     "--high-priority=no",
-                                     "--log-target=null",
-                                     "-L",
-                                     listen.c_str(),
-                                     "-L",
-                                     "module-null-sink sink_name=speaker",
-                                     "-L",
-                                     "module-null-sink sink_name=room",
-                                     "-L",
-                                     "module-sine sink=room frequency=1000",
-                                     "-L",
-                                     "module-remap-source master=room.monitor source_name=mic "
-                                     "source_properties=device.description=Mic",
-                                     nullptr};
-    server_ = fork();
-    if (server_ == 0) {
-      setenv("HOME", Path("").c_str(), 1);
-      setenv("PULSE_RUNTIME_PATH", Path("pulse").c_str(), 1);
-      execvp(arguments[0], const_cast<char**>(arguments));
-      _exit(127);
-    }
-    for (int i = 0; i < 1000 && !std::filesystem::exists(socket); ++i) usleep(10'000);
-    ASSERT_TRUE(std::filesystem::exists(socket));
-  }
-  void Kill() {
-    if (server_ <= 0) return;
-    kill(server_, SIGKILL);
-    waitpid(server_, nullptr, 0);
-    server_ = -1;
+    if (!TestSoundServer::IsInstalled()) GTEST_SKIP() << "pulseaudio isn't installed";
+    ASSERT_TRUE(server.Start());
   }
   bool HearsMore() {
     const size_t before = window.Read().sound.size();
     return window.WaitUntil([&](const Notes& notes) { return notes.sound.size() > before + 9000; });
   }
 
-  pid_t server_ = -1;
+  TestSoundServer server;
 };
 
 TEST_F(SoundServer, CostsNoPictureWhenItDiesAndIsHeardAgainWhenItIsBack) {
@@ -77,15 +30,15 @@ TEST_F(SoundServer, CostsNoPictureWhenItDiesAndIsHeardAgainWhenItIsBack) {
   const struct {
     const char* what;
     std::function<void()> before, during;
+    bool has_sound;
   } kTakes[] = {
-      {"it dies and comes back in the take", [] {}, [&] { Kill(), Start(), HearsMore(); }},
-      {"it has restarted between the takes", [&] { Kill(), Start(), HearsMore(); }, [] {}},
-      {"it is away", [&] { Kill(); }, [] {}},
+      {"it restarts in the take", [] {}, [&] { server.Start(), HearsMore(); }, true},
+      {"it has restarted between the takes", [&] { server.Start(), HearsMore(); }, [] {}, true},
+      {"it is away", [&] { server.Kill(); }, [] {}, false},
   };
   for (const auto& take : kTakes) {
     SCOPED_TRACE(take.what);
     take.before();
-    const bool is_there = server_ > 0;
     ASSERT_TRUE(device.Record()) << Log();
     ASSERT_TRUE(window.WaitForMoreFrames(15));
     take.during();
@@ -94,7 +47,7 @@ TEST_F(SoundServer, CostsNoPictureWhenItDiesAndIsHeardAgainWhenItIsBack) {
     const std::vector<int> numbers = DecodedVideo(output).numbers;
     EXPECT_GE(std::set(numbers.begin(), numbers.end()).size(), 25U);
     const std::string sound = OutputOf("ffmpeg -v error -i " + output + " -f s8 -");
-    EXPECT_EQ(std::ranges::count_if(sound, [](char c) { return c != 0; }) > 4410, is_there);
+    EXPECT_EQ(std::ranges::count_if(sound, [](char c) { return c != 0; }) > 4410, take.has_sound);
   }
 }
 
@@ -105,10 +58,10 @@ TEST_F(SoundServer, LetsAPausedFilePlayOnWithoutIt) {
   for (int round = 0; round < 3; ++round) {
     ASSERT_TRUE(device.Play(0, 0, 0) && window.WaitForMoreFrames(10));
     ASSERT_TRUE(device.Pause());
-    Kill();
+    server.Kill();
     ASSERT_TRUE(device.Play(-1, 0, 0)) << Log();
     ASSERT_TRUE(window.WaitForMoreFrames(10) && device.Pause());
-    Start();
+    ASSERT_TRUE(server.Start());
   }
   EXPECT_TRUE(device.Uninitialize());
 }

@@ -49,6 +49,14 @@ Ref<GstElement> BuildPipeline(Ref<GstElement> device, GstElement* output) {
   return pipeline;
 }
 
+bool HasSoundServer() {
+  const Ref<GstElement> sink = Hold(gst_element_factory_make("pulsesink", nullptr));
+  const bool is_there =
+      sink && gst_element_set_state(sink.get(), GST_STATE_READY) != GST_STATE_CHANGE_FAILURE;
+  DiscardFilter(sink.get());
+  return is_there;
+}
+
 // The first time it takes the opened device, which may also never run.
 SoundDevice::Builder MakeBuilder(const std::string& name, Ref<GstElement> device,
                                  GstElement* output) {
@@ -58,9 +66,12 @@ SoundDevice::Builder MakeBuilder(const std::string& name, Ref<GstElement> device
                                                  delete unused;
                                                });
   const std::shared_ptr<GstElement> target = Hold(output);
-  return [name, first, target] {
+  return [name, first, target, unanswered = 0]() mutable {
     Ref<GstElement> opened = std::move(*first);
-    if (!opened) opened = FindAudioCaptureDevice(name, false).filter;
+    // GStreamer loses 20 kB in every search while no sound server answers, so these become rarer.
+    unanswered = opened || HasSoundServer() ? 0 : unanswered + 1;
+    const bool looks = unanswered < 5 || unanswered % 8 == 0;
+    if (!opened && looks) opened = FindAudioCaptureDevice(name, false).filter;
     return BuildPipeline(std::move(opened), target.get());
   };
 }

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <numbers>
 
+#include "av-library/testing/sound_server.h"
 #include "av-library/testing/video_fixture.h"
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/calibration-engine/calibration.h"
@@ -448,6 +449,56 @@ TEST_F(SceneVideosOfAWebcam, TellInOneSentenceWhatIsMissing) {
     Film(0.7);
     shown_.clear();
     EXPECT_EQ(Videos().size(), videos + (c.has_video ? 2 : 1)) << "what is back joins again";
+  }
+}
+
+// One webcam and one microphone, at a real sound server.
+TEST_F(SceneVideosOfAWebcam, HaveTheirPictureAllDayAndSoundWhereverThereIsAMicrophone) {
+  if (!TestSoundServer::IsInstalled()) GTEST_SKIP() << "pulseaudio isn't installed";
+  TestSoundServer server;
+  ASSERT_TRUE(server.Start());
+  AddWebcam();
+  SetAudioSource(*DocGetCurrentSceneAVCamera(), "Mic");
+  StartStopAllCameras(true);
+  const auto hear = [] {
+    const auto webcam = DocGetCurrentSceneAVCamera();
+    const auto position = [&] {
+      const std::lock_guard guard(webcam->GetLock());
+      return webcam->GetSound().write_position;
+    };
+    const int before = position();
+    EXPECT_TRUE(Eventually([&] { return position() != before; }));
+  };
+  const auto see = [] { EXPECT_TRUE(DeliversPictures(*DocGetCurrentSceneAVCamera())); };
+  const auto nothing = [] {};
+  const struct {
+    const char* what;
+    std::function<void()> before, during;
+    bool has_sound;
+  } takes[] = {
+      {"the first take", hear, nothing, true},
+      {"the microphone was pulled", [&] { server.Start(false); }, nothing, false},
+      {"the microphone is plugged in the take", nothing, [&] { server.Start(), hear(); }, true},
+      {"the microphone is pulled in the take", nothing, [&] { server.Start(false); }, true},
+      {"the server has restarted", [&] { server.Start(), hear(); }, nothing, true},
+      {"the webcam is pulled in the take", see,
+       [&] { machine_.Cause("HD Webcam.unplugged"), hear(); }, true},
+      {"the webcam was plugged again", [&] { machine_.Mend("HD Webcam.unplugged"); }, nothing,
+       true},
+      {"the project was reopened", [&] { Reopen(), hear(); }, nothing, true},
+  };
+  for (const auto& take : takes) {
+    SCOPED_TRACE(take.what);
+    const size_t videos = Videos().size();
+    take.before();
+    Record(true, [&] {
+      std::this_thread::sleep_for(std::chrono::seconds(1));
+      take.during();
+      std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    });
+    ASSERT_EQ(Videos().size(), videos + 1);
+    EXPECT_GT(DecodedVideo(Videos().back()).numbers.size(), 20U);
+    EXPECT_EQ(HasSound(Videos().back()), take.has_sound);
   }
 }
 
