@@ -6,17 +6,19 @@
     fbx.curve("Take 1", "Model::C3D:Body_Hip", "T", "X")  # [(seconds, value), ...]
 """
 
+import bisect
 import dataclasses
 import pathlib
 import re
 
 UNITS_PER_SECOND = 46_186_158_000
 SCENE = "Model::Scene"
-_FIELDS_PER_KEY = 5  # time, value and three letters for the interpolation
+# What follows a key's time, value and kind of interpolation: a smooth curve has automatic slopes or brings its own.
+_LINEAR, _SMOOTH = "L", "U"
 
 _TOKEN = re.compile(r"""
     (?P<skip>[ \t]+|\r\n|;[^\r\n]*)
-  | (?P<name>[A-Za-z_][\w. ]*):
+  | (?P<name>[A-Za-z_]\w*|"[^"\r\n]+"):
   | "(?P<text>[^"\r\n]*)"
   | (?P<number>[-+]?\d+(?P<fraction>(\.\d*)?([eE][-+]?\d+)?))(?![\w.])
   | (?P<word>[A-Za-z_][\w+]*)
@@ -69,7 +71,7 @@ def parse(text):
         token = _TOKEN.match(text, position) or fail("not understood")
         kind = token.lastgroup
         if kind == "name":
-            node, may_take_value = Node(token[kind]), True
+            node, may_take_value = Node(token[kind].strip('"')), True
             open_nodes[-1].children.append(node)
         elif token[0] == "}":
             if len(open_nodes) == 1:
@@ -98,20 +100,52 @@ def parse(text):
     return open_nodes[0]
 
 
+@dataclasses.dataclass
+class Key:
+    time: float  # seconds
+    value: float
+    is_linear: bool  # up to the next one
+
+
 def keys_of(channel):
-    """[(seconds, value), ...]; as many as the channel says it has, and in the order of their times."""
+    """As many as the channel says it has, and in the order of their times."""
     if not channel.all("KeyCount"):
         return []
-    count = channel.one("KeyCount").values[0]
-    fields = channel.one("Key").values if channel.all("Key") else []
-    if len(fields) != count * _FIELDS_PER_KEY:
-        raise FbxError(f"channel {channel.values} counts {count} keys and has {len(fields) / _FIELDS_PER_KEY}")
-    times, values = fields[0::_FIELDS_PER_KEY], fields[1::_FIELDS_PER_KEY]
-    if any(isinstance(field, str) for field in times + values):
-        raise FbxError(f"channel {channel.values} has a key that is no number")
-    if any(later <= earlier for earlier, later in zip(times, times[1:])):
+    count, = channel.one("KeyCount").values
+    fields = iter(channel.one("Key").values)
+    keys = []
+    for time in fields:
+        value, interpolation = next(fields), next(fields)
+        if not isinstance(time, int) or isinstance(value, str) or interpolation not in (_LINEAR, _SMOOTH):
+            raise FbxError(f"channel {channel.values} has the key {time}, {value}, {interpolation}")
+        if interpolation == _SMOOTH and (next(fields), next(fields)) != ("a", "n"):
+            raise FbxError(f"channel {channel.values} has slopes that this reader doesn't know")
+        keys.append(Key(time / UNITS_PER_SECOND, value, interpolation == _LINEAR))
+    if len(keys) != count:
+        raise FbxError(f"channel {channel.values} counts {count} keys and has {len(keys)}")
+    if any(later.time <= earlier.time for earlier, later in zip(keys, keys[1:])):
         raise FbxError(f"the times of channel {channel.values} don't rise")
-    return [(time / UNITS_PER_SECOND, value) for time, value in zip(times, values)]
+    return keys
+
+
+def value_at(keys, time):
+    """As animation programs read the curve: it stands still outside its keys, and a smooth piece arrives and leaves
+    with the slope between the neighbours."""
+    after = bisect.bisect_right(keys, time, key=lambda key: key.time)
+    if after in (0, len(keys)):
+        return keys[min(after, len(keys) - 1)].value
+    start, end = keys[after - 1], keys[after]
+    fraction = (time - start.time) / (end.time - start.time)
+    if start.is_linear:
+        return start.value + (end.value - start.value) * fraction
+
+    def slope(index):
+        first, last = keys[max(index - 1, 0)], keys[min(index + 1, len(keys) - 1)]
+        return (last.value - first.value) / (last.time - first.time) * (end.time - start.time)
+
+    rest = 1 - fraction
+    return (start.value * (1 + 2 * fraction) * rest ** 2 + slope(after - 1) * fraction * rest ** 2 +
+            end.value * (1 + 2 * rest) * fraction ** 2 - slope(after) * rest * fraction ** 2)
 
 
 class Fbx:
@@ -124,6 +158,7 @@ class Fbx:
         # (kind, child, parent) and, for kind "OP", the parent's property
         self.connections = [tuple(node.values) for node in self.root.one("Connections").all("Connect")]
         self.takes = {node.values[0]: node for node in self.root.one("Takes").all("Take")}
+        self._keys = {}
 
         for _, child, parent, *_ in self.connections:
             for name in (child, parent):
@@ -149,11 +184,13 @@ class Fbx:
         return transform.one("Channel", kind).one("Channel", axis)
 
     def curve(self, take, model, kind, axis):
-        return keys_of(self.channel(take, model, kind, axis))
+        """[(seconds, value), ...]"""
+        return [(key.time, key.value) for key in keys_of(self.channel(take, model, kind, axis))]
 
-    def value(self, take, model, kind, axis, key):
-        """That of the key with this index; of a channel without keys, its default."""
-        channel = self.channel(take, model, kind, axis)
-        if not channel.all("Key"):
-            return channel.one("Default").values[0]
-        return channel.one("Key").values[key * _FIELDS_PER_KEY + 1]
+    def value(self, take, model, kind, axis, time):
+        """At any time, in seconds; of a channel without keys, its default."""
+        name = take, model, kind, axis
+        if name not in self._keys:
+            channel = self.channel(*name)
+            self._keys[name] = keys_of(channel) or [Key(0, channel.one("Default").values[0], True)]
+        return value_at(self._keys[name], time)

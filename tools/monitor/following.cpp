@@ -34,7 +34,9 @@ bool StartFollowing(const Options& options) {
   if (!options.stream) return true;
 
   const std::string problem = StartLocalStream(
-      *options.stream == "unicast" ? SkyvelServer::kUnicast : SkyvelServer::kMulticast);
+      *options.stream == "unicast" ? SkyvelServer::kUnicast : SkyvelServer::kMulticast,
+      {.pause_when_markers_missing = options.pause_markers,
+       .pause_when_rigid_body_fails = options.pause_bodies});
   if (!problem.empty()) {
     std::fprintf(stderr, "%s\n", problem.c_str());
     return false;

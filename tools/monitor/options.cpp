@@ -19,6 +19,8 @@ const char* const kUsage =
     "                      send markers and models to clients on this computer (127.0.0.1); a "
     "take\n"
     "                      is then played at its own pace\n"
+    "  --pause-markers     don't stream the markers of a model while any of them is missing\n"
+    "  --pause-bodies      don't stream the bones of a model while any of them isn't tracked\n"
     "  --help              show this text\n";
 
 Options ReadOptions(CommandLine& line) {
@@ -29,7 +31,9 @@ Options ReadOptions(CommandLine& line) {
                         .calibration = line.File("--calibration"),
                         .scene = line.File("--scene"),
                         .models = line.Files("--model"),
-                        .stream = line.Choice("--stream", {"multicast", "unicast"})};
+                        .stream = line.Choice("--stream", {"multicast", "unicast"}),
+                        .pause_markers = line.Flag("--pause-markers"),
+                        .pause_bodies = line.Flag("--pause-bodies")};
   if (!options.record.empty() && !options.play.empty()) {
     throw UsageError("--record and --play exclude each other");
   }

@@ -16,6 +16,9 @@ struct Options {
   std::string scene;        // path of the simulated cameras' scene; empty: none is known
   std::vector<std::string> models;    // their paths; none: those that come with the scene
   std::optional<std::string> stream;  // "multicast" or "unicast"
+  // Models that aren't seen whole are left out of the stream, instead of standing still in it.
+  bool pause_markers = false;
+  bool pause_bodies = false;
 };
 
 extern const char* const kUsage;

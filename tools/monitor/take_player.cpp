@@ -11,6 +11,7 @@
 #include "tools/monitor/json_line.h"
 #include "tools/monitor/model_figures.h"
 #include "tools/monitor/options.h"
+#include "workstation/base/timeline_values.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/streaming/streaming.h"
@@ -40,6 +41,8 @@ bool PlayTake(const Options& options) {
   FrameMarkers markers;
   int marker_count = 0;
   ModelFigures model_figures;
+  TimelineFrameRate = take.GetFrameRate();  // by which the stream counts
+  PlaybackSpeed = take.GetFrameRate();
   const auto start = std::chrono::steady_clock::now();
   for (const auto& frame : take.GetAll()) {
     if (options.stream) {  // clients expect frames as they were taken

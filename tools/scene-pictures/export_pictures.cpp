@@ -5,7 +5,6 @@
 #include <QDialog>
 #include <QKeyEvent>
 #include <QProgressBar>
-#include <QSpinBox>
 #include <QTemporaryDir>
 
 #include "tools/scene-pictures/sitting.h"
@@ -55,8 +54,6 @@ void PictureExports(Sitting& sitting) {
       QKeyEvent down(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
       QApplication::sendEvent(formats, &down);
     }
-    dialog.findChild<QSpinBox*>("1441")->setValue(120);
-    sitting.Save("export-fbx-at-another-rate", &dialog);
     dialog.reject();
   });
   GetMainFrame()->ExportData(DataKind::kAny, 0);

@@ -1,10 +1,8 @@
 // Follows models through a 2D take without a window, and saves or exports their trajectories.
-#include <algorithm>
 #include <cstdio>
-#include <deque>
 #include <filesystem>
+#include <set>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "tools/common/calibration.h"
@@ -14,9 +12,9 @@
 #include "tools/common/tool_main.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
-#include "workstation/base/text.h"
-#include "workstation/document/fbx/fbx_writer.h"
+#include "workstation/document/file_kinds.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/document/take_export.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/tracking/awaited_progress.h"
 #include "workstation/tracking/model/skeleton.h"
@@ -29,8 +27,9 @@ constexpr const char* kUsage =
     "  TAKE.pt2            the take\n"
     "  --model FILE        a skeleton (.skl), rigid body (.rgb) or face template (.fct);\n"
     "                      may be repeated\n"
-    "  --out FILE          a 3D take (.pt3), its markers (.c3d), the motion of the first\n"
-    "                      skeleton (.bvh), or markers and models (.fbx); may be repeated\n"
+    "  --out FILE          a 3D take (.pt3), its markers (.c3d), the motion of a skeleton (.bvh;\n"
+    "                      each further one gets a file with its name behind yours), or markers\n"
+    "                      and models (.fbx); may be repeated\n"
     "  --calibration FILE  the cameras of a calibration (.cal) or of a scene (JSON), in place\n"
     "                      of the take's own\n"
     "  --help              show this text\n";
@@ -51,54 +50,97 @@ Options ReadOptions(CommandLine& line) {
   return options;
 }
 
-bool HasExtension(const std::string& path, std::string_view extension) {
-  return CaselessStringEqual(std::filesystem::path(path).extension().string(), extension);
-}
-
-// Among the document's models; -1 when there is none.
-int FindFirstSkeleton() {
-  const auto models = DocHoldSkeletons();
-  const auto found = std::ranges::find_if(
-      models, [](const auto& model) { return !model->IsRigidBody() && !model->IsFaceTemplate(); });
-  return found == models.end() ? -1 : static_cast<int>(found - models.begin());
+// The enabled skeletons' places among the document's models.
+std::vector<int> FindSkeletons() {
+  std::vector<int> skeletons;
+  for (int index = 0; const auto model = DocHoldSkeleton(index); ++index) {
+    if (!model->IsRigidBody() && !model->IsFaceTemplate()) skeletons.push_back(index);
+  }
+  return skeletons;
 }
 
 // Before the work takes its time.
 void CheckOutput(const std::string& path) {
-  if (HasExtension(path, ".bvh")) {
-    if (FindFirstSkeleton() < 0) {
-      throw ArchiveDataError("\"" + path + "\" needs a skeleton: name one with --model.");
-    }
-  } else if (!HasExtension(path, ".pt3") && !HasExtension(path, ".c3d") &&
-             !HasExtension(path, ".fbx")) {
+  const DataKind kind = DataKindOf(path);
+  if (kind == DataKind::kBvh && FindSkeletons().empty()) {
+    throw ArchiveDataError("\"" + path + "\" needs a skeleton: name one with --model.");
+  }
+  if (kind != DataKind::k3DTake && kind != DataKind::kC3d && kind != DataKind::kBvh &&
+      kind != DataKind::kFbx) {
     throw ArchiveDataError("\"" + path + "\" is no .pt3, .c3d, .bvh or .fbx file.");
   }
   CheckThatFileCanBeSaved(path);
 }
 
-// No older file is replaced before all new ones are written.
-void WriteOutputs(CMoCapDoc& document, const std::vector<std::string>& paths) {
-  std::deque<SafeFile> files;
+// A file to write, and which skeleton goes into it when it holds only one.
+struct Output {
+  std::string path;
+  int skeleton = 0;
+};
+
+// As they were asked for, but a BVH file holds one skeleton: the others get files beside it, which
+// are named after them.
+std::vector<Output> ListOutputs(const std::vector<std::string>& paths) {
+  std::vector<Output> outputs;
   for (const std::string& path : paths) {
-    CMoCapArchive archive(files.emplace_back(path));
+    if (DataKindOf(path) != DataKind::kBvh) {
+      outputs.push_back({path});
+      continue;
+    }
+    std::set<std::string> taken;
+    for (const int skeleton : FindSkeletons()) {
+      std::filesystem::path own = path;
+      if (!taken.empty()) {
+        const std::string stem =
+            own.stem().string() + "_" + FileNameFromTitle(DocHoldSkeleton(skeleton)->GetName());
+        own.replace_filename(stem + own.extension().string());
+        for (int number = 2; taken.contains(own); ++number) {
+          own.replace_filename(stem + "_" + std::to_string(number) + own.extension().string());
+        }
+      }
+      taken.insert(own);
+      outputs.push_back({own, skeleton});
+    }
+  }
+  return outputs;
+}
+
+void WriteOutput(CMoCapDoc& document, const Output& output) {
+  SafeFile file(output.path);
+  CMoCapArchive archive(file);
+  const DataKind kind = DataKindOf(output.path);
+  ExportReport report;
+  if (kind == DataKind::k3DTake) {
     archive.take_index = DocGet3DCurrentTakeIndex();
-    archive.export_frame_rate = HasExtension(path, ".fbx") ? kFbxFrameRate : DocGet3DFrameRate();
-    archive.fbx_take = archive.take_index;
-    archive.bvh_skeleton = FindFirstSkeleton();
-    archive.bvh_single_joint_torso = false;
-    archive.bvh_toes = true;
     document.Serialize(archive);
-    archive.Close();
+  } else {
+    ExportOptions options = ProposeTakeExport(kind, DocGet3DCurrentTakeIndex());
+    options.bvh = {.skeleton = output.skeleton, .single_joint_torso = false, .toes = true};
+    WriteExport(archive, options, report);
   }
-  for (SafeFile& file : files) {
-    file.Commit();
-    std::fprintf(stderr, "Saved %s\n", file.GetPath().c_str());
+  file.Commit();
+  std::fprintf(stderr, "Saved %s\n", output.path.c_str());
+  if (!report.remark.empty()) std::fprintf(stderr, "%s\n", report.remark.c_str());
+}
+
+// One that can't be written doesn't cost the others. False when there was any.
+bool WriteOutputs(CMoCapDoc& document, const std::vector<std::string>& paths) {
+  bool all_written = true;
+  for (const Output& output : ListOutputs(paths)) {
+    try {
+      WriteOutput(document, output);
+    } catch (const ArchiveError& error) {
+      std::fprintf(stderr, "%s: %s\n", output.path.c_str(), error.what());
+      all_written = false;
+    }
   }
+  return all_written;
 }
 
 // A model that is never found leaves trajectories without a single sample, which nobody should have
-// to open the file to learn.
-void ReportModels(const C3DTrackStreamArray& takes) {
+// to open the file to learn. False when there is one.
+bool ReportModels(const C3DTrackStreamArray& takes) {
+  bool all_found = true;
   const int frame_count = DocGet3DFrameCount(-1);
   for (const auto& model : DocHoldSkeletons()) {
     int found = 0;
@@ -112,10 +154,13 @@ void ReportModels(const C3DTrackStreamArray& takes) {
     }
     std::fprintf(stderr, "%s: found in %d of %d frames\n", model->GetName().c_str(), found,
                  frame_count);
+    all_found = all_found && found > 0;
   }
+  return all_found;
 }
 
-// False when it failed, and when only a part of a damaged take could be used.
+// False when anything failed, when a model was never found, and when only a part of a damaged take
+// could be used.
 bool Run(const Options& options) {
   const TerminalHost host;
   CMoCapDoc document;
@@ -130,9 +175,9 @@ bool Run(const Options& options) {
   CReconstruct3D::Stop();  // Its thread would take the signals that are held below.
 
   const SignalsHeld held;
-  WriteOutputs(document, options.outs);
-  ReportModels(*document.Get3DTakes());
-  return !host.HasShownMessages();
+  const bool all_written = WriteOutputs(document, options.outs);
+  const bool all_found = ReportModels(*document.Get3DTakes());
+  return all_written && all_found && !host.HasShownMessages();
 }
 
 }  // namespace

@@ -2,22 +2,12 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <functional>
 
 #include "camera-library/core/toolkit/serializer.h"
 #include "workstation/base/archive.h"
 
-// Ends an export about which nothing is left to say: the user has cancelled it, or was told why.
-class ExportStopped : public ArchiveError {
- public:
-  ExportStopped() : ArchiveError("The export was stopped.") {}
-};
-
-// Is told, often, how much of an export is done, from 0 to 1. It may throw ExportStopped.
-using ExportProgress = std::function<void(double share)>;
-
 // The archive of the workstation's own file formats: a common header that names the kind of file
-// and its format version, and what the caller wants loaded or exported.
+// and its format version, and what the caller wants loaded or stored.
 class CMoCapArchive : public CArchive {
  public:
   using CArchive::CArchive;
@@ -43,31 +33,6 @@ class CMoCapArchive : public CArchive {
   bool include_in_memory_take = false;
   // Cleared when the camera list reads the block that stands behind a 2D take.
   bool camera_block_stands_alone = true;
-
-  // Exports of a 3D take.
-  int32_t export_frame_rate = 100;    // frames per second
-  int32_t export_first_frame = 0;     // C3D: hundredths of a second
-  int32_t export_end_frame = 0;       // exclusive; C3D: hundredths of a second
-  bool export_ignores_marks = false;  // C3D: only 0 to 0 means the whole take, and it always does
-  ExportProgress export_progress = [](double) {};
-  float export_scale = 1.0F;
-  int32_t export_rotation = 0;          // degrees about the vertical axis
-  int32_t take_first_track = 0;         // the take's first trajectory
-  int32_t take_track_count = 0;         // and their number
-  bool export_unlabeled_tracks = true;  // C3D
-  bool export_in_model_frame = false;   // C3D: positions relative to the first model's root
-  int32_t bvh_skeleton = 0;             // position in the document's list of models
-  bool bvh_single_joint_torso = true;
-  bool bvh_hands_downward = false;
-  bool bvh_arms_downward = false;
-  bool bvh_toes = false;
-  bool fbx_export_skeletons = true;
-  int32_t fbx_skeleton = -1;  // position in the document's list of models; -1 for all
-  bool fbx_export_tracks = true;
-  int32_t fbx_take = -1;  // -1 for all
-  bool fbx_marker_curves = true;
-  bool fbx_skeleton_nulls = true;
-  bool fbx_ankle_marker_on_foot = false;
 };
 
 // Lets objects of the camera library, which store themselves through a serializer, be part of an

@@ -18,6 +18,7 @@ UndoStack* UndoActions() { return CurrentDocument().GetUndoStack(); }
 void AfterSkeletonsChanged() {
   Delegate(CurrentDocument().Get3DTakes(), &C3DTrackStreamArray::BindTakeModels, -1);
   CurrentDocument().SetModifiedFlag(true);
+  GetHost().RefreshSettings(SettingsPage::kStreaming);  // which lists them
 }
 
 }  // namespace

@@ -71,10 +71,10 @@ class CMoCapDoc : public DocumentAccess {
   // Adds what the file holds to the document. See CMoCapArchive for the index and make_current.
   void LoadFile(const std::string& path, int index = 0, bool make_current = true);
   // Saves the item with the index, -1 for the current one. False when there is nothing to save, and
-  // then an older file stays. A ".c3d" or ".bvh" gets that 3D take at its own rate, an ".fbx"
-  // that take with all models.
+  // then an older file stays. A file for other programs gets that 3D take as ProposeTakeExport has
+  // it.
   bool SaveFile(const std::string& path, int index = -1);
-  // The same through an archive of the caller's, as exports with options need it.
+  // The same through an archive of the caller's.
   void Serialize(CMoCapArchive& archive);
 
   // --- Cameras ---
@@ -141,10 +141,7 @@ class CMoCapDoc : public DocumentAccess {
   void Load3DTake(CMoCapArchive& archive);
   void Store3DTake(CMoCapArchive& archive);
   bool Save3DTake(const std::string& path, int index);
-  void SelectTakeToExport(int index);
-  void ExportC3D(CMoCapArchive& archive);
-  void ExportBvh(CMoCapArchive& archive);
-  void ExportFbx(CMoCapArchive& archive);
+  void ExportTake(CMoCapArchive& archive);
   void LoadGrayscaleTake(CMoCapArchive& archive);
   void StoreGrayscaleTake(CMoCapArchive& archive);
   void LoadCalibration(CMoCapArchive& archive);

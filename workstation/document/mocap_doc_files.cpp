@@ -1,5 +1,5 @@
+#include <algorithm>
 #include <filesystem>
-#include <string_view>
 
 #include "workstation/base/app_mode.h"
 #include "workstation/base/mocap_archive.h"
@@ -7,8 +7,9 @@
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
-#include "workstation/document/fbx/fbx_writer.h"
+#include "workstation/document/file_kinds.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/document/take_export.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/tracking/tracker.h"
@@ -24,9 +25,7 @@ enum class FileKind {
   kModel,
   kMesh,
   kVideo,
-  kC3d,
-  kFbx,
-  kBvh
+  kExport
 };
 
 // A project counts as one, because its takes are loaded and saved with it.
@@ -36,30 +35,36 @@ bool IsTake(FileKind kind) {
 
 // Throws for a file that belongs to another program.
 FileKind KindOf(const std::string& path) {
-  struct Known {
-    std::string_view extension;
-    FileKind kind;
-  };
-  static constexpr Known kKnown[] = {
-      {".x", FileKind::kMesh},          {".mcp", FileKind::kProject},
-      {".pt2", FileKind::k2DTake},      {".grs", FileKind::kGrayscaleTake},
-      {".cal", FileKind::kCalibration}, {".skl", FileKind::kModel},
-      {".rgb", FileKind::kModel},       {".fct", FileKind::kModel},
-      {".pt3", FileKind::k3DTake},      {".c3d", FileKind::kC3d},
-      {".bvh", FileKind::kBvh},         {".fbx", FileKind::kFbx},
-      {".avi", FileKind::kVideo},
-  };
-  const std::string extension = std::filesystem::path(path).extension();
-  for (const Known& known : kKnown) {
-    if (CaselessStringEqual(known.extension, extension)) return known.kind;
+  using enum DataKind;
+  switch (const DataKind kind = DataKindOf(path)) {
+    case kProject:
+      return FileKind::kProject;
+    case k2DTake:
+      return FileKind::k2DTake;
+    case k3DTake:
+      return FileKind::k3DTake;
+    case kGrayscaleTake:
+      return FileKind::kGrayscaleTake;
+    case kCalibration:
+      return FileKind::kCalibration;
+    case kSkeleton:
+    case kRigidBody:
+    case kFaceTemplate:
+      return FileKind::kModel;
+    case kMesh:
+      return FileKind::kMesh;
+    case kSceneVideo:
+      return FileKind::kVideo;
+    default:
+      if (std::ranges::count(ExportKinds(), kind) > 0) return FileKind::kExport;
+      throw ArchiveDataError("\"" + path + "\" isn't a kind of file that Kinetra knows.");
   }
-  throw ArchiveDataError("\"" + path + "\" isn't a kind of file that Kinetra knows.");
 }
 
 // Also throws for a file that is only ever written.
 FileKind KindToLoad(const std::string& path) {
   const FileKind kind = KindOf(path);
-  if (kind == FileKind::kC3d || kind == FileKind::kBvh || kind == FileKind::kFbx) {
+  if (kind == FileKind::kExport) {
     throw ArchiveDataError("\"" + path + "\" is a kind of file that Kinetra only exports.");
   }
   return kind;
@@ -76,8 +81,6 @@ FileKind KindToStore(const std::string& path) {
   }
   return kind;
 }
-
-constexpr char kNothingToExport[] = "Data needs to be trajectorized before it can be exported.";
 
 }  // namespace
 
@@ -105,7 +108,8 @@ bool CMoCapDoc::OnOpenDocument(const std::string& path) {
 }
 
 void CMoCapDoc::LoadFile(const std::string& path, int index, bool make_current) {
-  CMoCapArchive archive(path, CArchive::load);
+  // The document keeps the path, and takes a relative one for a file in the take folder.
+  CMoCapArchive archive(std::filesystem::absolute(path), CArchive::load);
   archive.take_index = index;
   archive.make_current = make_current;
   Serialize(archive);
@@ -125,11 +129,7 @@ bool CMoCapDoc::SaveFile(const std::string& path, int index) {
       return SaveModel(path, index);
     case FileKind::k3DTake:
       return Save3DTake(path, index);
-    case FileKind::kC3d:
-    case FileKind::kBvh:
-    case FileKind::kFbx:
-      SelectTakeToExport(index);
-      break;
+    case FileKind::kExport:
     case FileKind::kProject:
     case FileKind::kCalibration:
     case FileKind::kMesh:
@@ -139,8 +139,6 @@ bool CMoCapDoc::SaveFile(const std::string& path, int index) {
   SafeFile file(path);
   CMoCapArchive archive(file);
   archive.take_index = index;
-  archive.export_frame_rate = kind == FileKind::kFbx ? kFbxFrameRate : takes_3d_.GetFrameRate();
-  archive.fbx_take = takes_3d_.GetCurrentTake();
   Serialize(archive);
   file.Commit();
   return true;
@@ -178,14 +176,8 @@ void CMoCapDoc::Serialize(CMoCapArchive& archive) {
     case FileKind::k3DTake:
       loading ? Load3DTake(archive) : Store3DTake(archive);
       break;
-    case FileKind::kC3d:
-      ExportC3D(archive);
-      break;
-    case FileKind::kBvh:
-      ExportBvh(archive);
-      break;
-    case FileKind::kFbx:
-      ExportFbx(archive);
+    case FileKind::kExport:
+      ExportTake(archive);
       break;
   }
   GetHost().RefreshAssets(AssetGroup::kProject);
@@ -237,30 +229,14 @@ bool CMoCapDoc::Save3DTake(const std::string& path, int index) {
   return true;
 }
 
-// An export that has nothing to write throws, so that nobody puts an empty file in an old one's
-// place.
-void CMoCapDoc::SelectTakeToExport(int index) {
-  if (index < 0) index = takes_3d_.GetCurrentTake();
-  if (index < 0 || !takes_3d_.SelectTake(index)) throw ArchiveDataError(kNothingToExport);
-}
-
-void CMoCapDoc::ExportC3D(CMoCapArchive& archive) {
-  SelectTakeToExport(archive.take_index);
-  const TrackerPause pause;  // The export may solve frames of its own choice.
-  if (!takes_3d_.ExportC3D(archive)) throw ArchiveDataError(kNothingToExport);
-}
-
-void CMoCapDoc::ExportBvh(CMoCapArchive& archive) {
-  SelectTakeToExport(archive.take_index);
-  skeletons_.WriteBvh(archive);
-}
-
-void CMoCapDoc::ExportFbx(CMoCapArchive& archive) {
-  WriteFbxFile(*this, archive);
-  if (archive.Size() == 0) {
-    throw ArchiveDataError(
-        "There is nothing to export as FBX: no labelled trajectory, body or face is selected.");
-  }
+// As it is proposed to the user.
+void CMoCapDoc::ExportTake(CMoCapArchive& archive) {
+  const int take = archive.take_index;
+  ExportReport report;
+  WriteExport(archive,
+              ProposeTakeExport(DataKindOf(archive.GetFilePath()),
+                                take < 0 ? takes_3d_.GetCurrentTake() : take),
+              report);
 }
 
 // --- Greyscale takes ---
@@ -310,6 +286,7 @@ void CMoCapDoc::LoadModel(CMoCapArchive& archive) {
   skeletons_.Serialize(archive);
   takes_3d_.BindTakeModels();
   RefreshModelAssets();
+  GetHost().RefreshSettings(SettingsPage::kStreaming);
   GetTracker().Start();
   GetHost().RefreshTimeline();
 }

@@ -7,6 +7,7 @@
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/start_options.h"
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/document/file_kinds.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/project_file.h"
 #include "workstation/document/scene_video_of_take.h"

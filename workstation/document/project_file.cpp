@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "workstation/base/mocap_archive.h"
-#include "workstation/base/safe_file.h"
 #include "workstation/tracking/model/skeleton.h"
 
 namespace {
@@ -19,16 +18,6 @@ constexpr PathList kPathLists[] = {
     {&ProjectFile::calibrations, -1},   {&ProjectFile::models, -1},
     {&ProjectFile::grayscale_takes, 4}, {&ProjectFile::scene_video_calibrations, 3},
     {&ProjectFile::scene_videos, 2},
-};
-
-constexpr std::pair<DataKind, std::string_view> kDataFileExtensions[] = {
-    {DataKind::kProject, ".mcp"},       {DataKind::kCalibration, ".cal"},
-    {DataKind::k2DTake, ".pt2"},        {DataKind::k3DTake, ".pt3"},
-    {DataKind::kSkeleton, ".skl"},      {DataKind::kRigidBody, ".rgb"},
-    {DataKind::kFaceTemplate, ".fct"},  {DataKind::kBvh, ".bvh"},
-    {DataKind::kC3d, ".c3d"},           {DataKind::kTrc, ".trc"},
-    {DataKind::kSceneVideo, ".avi"},    {DataKind::kFbx, ".fbx"},
-    {DataKind::kGrayscaleTake, ".grs"}, {DataKind::kMotion, ".mtn"},
 };
 
 void StoreProjectFile(const ProjectFile& project, CMoCapArchive& archive) {
@@ -70,21 +59,4 @@ void ProjectFile::Serialize(CMoCapArchive& archive) {
 DataKind KindOfModel(const CSkeleton2& model) {
   if (model.IsFaceTemplate()) return DataKind::kFaceTemplate;
   return model.IsRigidBody() ? DataKind::kRigidBody : DataKind::kSkeleton;
-}
-
-std::string_view DataFileExtension(DataKind kind) {
-  for (const auto& [its_kind, extension] : kDataFileExtensions) {
-    if (its_kind == kind) return extension;
-  }
-  return {};
-}
-
-std::string MakeUniqueFileName(const std::string& folder, std::string name, DataKind kind) {
-  if (name.empty() || DataFileExtension(kind).empty()) return {};
-  for (const auto& [other_kind, extension] : kDataFileExtensions) {
-    if (other_kind == DataKind::kProject || !name.ends_with(extension)) continue;
-    name.resize(name.size() - extension.size());
-    break;
-  }
-  return MakeUniqueFileName(folder, name.append(DataFileExtension(kind)));
 }

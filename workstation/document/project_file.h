@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "workstation/base/app_mode.h"
@@ -37,10 +36,3 @@ struct ProjectFile {
 
 // kSkeleton, kRigidBody or kFaceTemplate.
 DataKind KindOfModel(const CSkeleton2& model);
-
-// With its point, as ".pt2". Empty for the kinds that have none of their own.
-std::string_view DataFileExtension(DataKind kind);
-
-// A path that no file has yet, as by the function of safe_file.h, with the kind's extension in
-// place of that of any other data file. Empty for an empty name and for a kind without extension.
-std::string MakeUniqueFileName(const std::string& folder, std::string name, DataKind kind);

@@ -8,6 +8,7 @@
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/start_options.h"
+#include "workstation/document/file_kinds.h"
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/reconstruction/capture_space.h"
 #include "workstation/reconstruction/settings_storage.h"
@@ -320,7 +321,7 @@ TEST(UniqueDataFileName, HasTheExtensionOfItsKind) {
   for (const auto& [name, kind, unique] : cases) {
     EXPECT_EQ(MakeUniqueFileName("", folder / name, kind), folder / unique);
   }
-  EXPECT_EQ(MakeUniqueFileName("", folder / "walk", DataKind::kMesh), "");
+  EXPECT_EQ(MakeUniqueFileName("", folder / "walk", DataKind::kAny), "");
   EXPECT_EQ(MakeUniqueFileName(folder.path(), "", DataKind::k3DTake), "");
 }
 

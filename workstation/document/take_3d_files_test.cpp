@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/document/take_export.h"
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/tracking/solvers/testing/stage_for_tests.h"
 #include "workstation/tracking/testing/bvh_for_tests.h"
@@ -35,12 +36,12 @@ class Take3DFiles : public DocumentTest {
 
   BvhText Export(int rate, int first_frame, int end_frame) {
     std::vector<uint8_t> bytes;
-    CMoCapArchive archive(&bytes, "dance.bvh");
-    archive.export_frame_rate = rate;
-    archive.export_first_frame = first_frame;
-    archive.export_end_frame = end_frame;
-    archive.bvh_single_joint_torso = false;
-    document_->Serialize(archive);
+    CArchive archive(&bytes);
+    ExportReport report;
+    WriteExport(
+        archive,
+        {.take = 0, .span = {first_frame, end_frame, rate}, .bvh = {.single_joint_torso = false}},
+        report);
     archive.Close();
     return BvhText({bytes.begin(), bytes.end()});
   }
@@ -62,22 +63,24 @@ TEST_F(Take3DFiles, BvhHoldsTheTrackedJointsOfTheFramesThatAreAskedFor) {
   Record();
   const struct {
     int rate, first, end, count;
-  } cases[] = {{100, 0, 0, 100}, {100, 90, 500, 10}, {25, 10, 51, 11}, {50, 7, 8, 1}};
+  } cases[] = {
+      {0, 0, TakeSpan::kToTheEnd, 100}, {100, 90, 500, 10}, {25, 10, 51, 11}, {50, 7, 8, 1}};
   for (const auto& [rate, first, end, count] : cases) {
     const BvhText text = Export(rate, first, end);
     ASSERT_EQ(text.frame_count, count);
     ASSERT_TRUE(text.HasAllValues());
-    EXPECT_NEAR(text.frame_time, 1.0 / rate, 1e-8);
-    for (int i = 0; i < count; ++i) ExpectTrackedJoints(text, i, first + i * 100 / rate);
+    const int step = rate > 0 ? 100 / rate : 1;
+    EXPECT_NEAR(text.frame_time, 0.01 * step, 1e-8);
+    for (int i = 0; i < count; ++i) ExpectTrackedJoints(text, i, first + i * step);
   }
   EXPECT_THROW(Export(100, 20, 20), ArchiveError);
-  EXPECT_THROW(Export(0, 0, 0), ArchiveError);
+  EXPECT_THROW(Export(-1, 0, 100), ArchiveError);
   EXPECT_FALSE(GetTracker().IsPaused());
 }
 
 TEST_F(Take3DFiles, ADancerWhoComesInLateWaitsAtTheEntranceInBvh) {
   Record(kEntrance);
-  ExpectTrackedJoints(Export(100, 0, 0), 0, kEntrance);
+  ExpectTrackedJoints(Export(100, 0, kFrames), 0, kEntrance);
 }
 
 TEST_F(Take3DFiles, ASavedTakeIsPlayedWhenItIsOpened) {

@@ -5,7 +5,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/trajectories/track_stream_array.h"
-#include "workstation/document/project_file.h"
+#include "workstation/document/file_kinds.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 

@@ -4,15 +4,17 @@
 #include <filesystem>
 
 #include "workstation/base/hundredths.h"
-#include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/fbx/fbx_writer.h"
+#include "workstation/document/file_kinds.h"
 #include "workstation/document/mocap_doc.h"
-#include "workstation/document/project_file.h"
 #include "workstation/tracking/model/skeleton.h"
+#include "workstation/tracking/tracker.h"
 
 namespace {
+
+constexpr char kNothingToExport[] = "Data needs to be trajectorized before it can be exported.";
 
 DataKind ExportFormatOf(DataKind kind) { return IsFbx(kind) ? DataKind::kFbx : kind; }
 
@@ -22,83 +24,62 @@ std::string WithExportExtension(const std::string& path, DataKind kind) {
 }
 
 // The take whose frames go into the file; below 0 for none and for all.
-int FindExportedTake(int take, const ExportOptions& options) {
-  if (!IsFbx(options.type)) return take;
-  return options.export_tracks ? options.fbx_take : -1;
+int FindExportedTake(const ExportOptions& options) {
+  if (!IsFbx(options.type)) return options.take;
+  return options.fbx.tracks ? options.fbx.take : -1;
 }
 
-void SetExportRange(CMoCapArchive& archive, const ExportOptions& options, const TakeExtent& take) {
-  const int first = options.first_frame;
-  const int end = std::min(options.last_frame, take.frame_count);
-  if (end <= first) throw ArchiveDataError("The take can't be exported: there are no frames.");
-  if (options.type != DataKind::kC3d) {
-    archive.export_first_frame = first;
-    archive.export_end_frame = end;
-    return;
+void WriteC3dExport(CArchive& archive, const ExportOptions& options, ExportReport& report) {
+  C3dOptions c3d = options.c3d;
+  c3d.scale *= static_cast<float>(options.scale_percent) / 100;
+  const TrackerPause pause;  // The export may solve frames of its own choice.
+  if (!CurrentDocument().Get3DTakes()->ExportC3D(archive, c3d, options.span, report)) {
+    throw ArchiveDataError(kNothingToExport);
   }
-  archive.export_ignores_marks = true;  // They have had their say in the proposal.
-  if (first == 0 && end == take.frame_count) return;
-  archive.export_first_frame = FramesToHundredths(first, take.frame_rate);
-  archive.export_end_frame =
-      std::max(FramesToHundredths(end, take.frame_rate), archive.export_first_frame + 1);
 }
 
-void SetExportOptions(CMoCapArchive& archive, const ExportOptions& options) {
-  archive.export_frame_rate = options.frames_per_second;
-  archive.export_scale = static_cast<float>(options.scale_percent) / 100;
-  archive.export_unlabeled_tracks = options.export_unlabeled_tracks;
-  archive.export_in_model_frame = options.no_head_movement;
-  archive.bvh_skeleton = options.bvh_skeleton;
-  archive.bvh_single_joint_torso = options.single_joint_torso;
-  archive.bvh_hands_downward = options.hands_downward;
-  archive.bvh_arms_downward = options.arms_downward;
-  archive.bvh_toes = options.toes;
-  archive.fbx_export_skeletons = options.export_skeleton;
-  archive.fbx_skeleton = options.fbx_skeleton;
-  archive.fbx_export_tracks = options.export_tracks;
-  archive.fbx_take = options.fbx_take;
-  archive.fbx_marker_curves = options.include_marker_nulls;
-  archive.fbx_skeleton_nulls = options.include_skeleton_nulls;
-  archive.fbx_ankle_marker_on_foot = options.ankle_marker_on_foot;
+void WriteBvhExport(CArchive& archive, const ExportOptions& options, const ExportReport& report) {
+  BvhOptions bvh = options.bvh;
+  bvh.scale *= static_cast<float>(options.scale_percent) / 100;
+  CurrentDocument().GetSkeletons()->WriteBvh(archive, bvh, options.span, report);
 }
 
-void WriteExportFile(int take, const ExportOptions& options, const std::string& path,
-                     const ExportProgress& progress) {
-  CMoCapDoc& document = *GetDocument();
+void WriteFbxExport(CArchive& archive, const ExportOptions& options, ExportReport& report) {
+  WriteFbxFile(CurrentDocument(), archive, options.fbx, options.span, report);
+  if (archive.Size() > 0) return;
+  throw ArchiveDataError(
+      "There is nothing to export as FBX: no labelled trajectory, body or face is selected.");
+}
+
+// What the user should know about the file is returned.
+std::string WriteExportFile(const ExportOptions& options, const std::string& path,
+                            const ExportProgress& progress) {
   SafeFile file(path);  // first, so that a wrong folder changes nothing
-  CMoCapArchive archive(file);
-  SetExportOptions(archive, options);
-  archive.export_progress = progress;
-  archive.take_index = FindExportedTake(take, options);
-  if (!IsFbx(options.type) || options.export_tracks) {
-    DocSet2DDataActive(false);
-    DocSet3DDataActive(true);
-  }
-  if (archive.take_index >= 0) {
-    C3DTrackStreamArray& takes = *document.Get3DTakes();
-    if (!takes.SelectWholeTake(archive.take_index)) return;  // and the user knows
-    archive.take_first_track = takes.GetTakeFirstTrack(-1);
-    archive.take_track_count = takes.GetTakeTrackCount(-1);
-    SetExportRange(archive, options, GetTakeExtent(archive.take_index));
-  }
-  document.Serialize(archive);
+  CArchive archive(file);
+  const int take = FindExportedTake(options);
+  if (take >= 0 && !CurrentDocument().Get3DTakes()->SelectWholeTake(take)) return {};  // was told
+  ExportReport report{progress};
+  WriteExport(archive, options, report);
   file.Commit();
+  return report.remark;
 }
 
 // Has the items from the first up to the end written, each into its file. What is wrong with single
 // ones is told in one message, so that a long export doesn't wait for anybody.
-void ExportEach(DataKind kind, int first, int end, const std::string& first_path,
-                const ExportWatcher& watcher,
-                const std::function<void(int, const std::string&, const ExportProgress&)>& write) {
+void ExportEach(
+    DataKind kind, int first, int end, const std::string& first_path, const ExportWatcher& watcher,
+    const std::function<std::string(int, const std::string&, const ExportProgress&)>& write) {
   const std::string folder = std::filesystem::absolute(first_path).parent_path();
   std::string faults;
+  std::string remark;  // one is enough: the others would say the same
   for (int index = first; index < end; ++index) {
     const std::string path = index == first ? WithExportExtension(first_path, kind)
                                             : ProposeExportPath(kind, index, folder);
     try {
-      write(index, path, [&](double share) {
+      const std::string said = write(index, path, [&](double share) {
         if (watcher && !watcher(path, index - first + 1, end - first, share)) throw ExportStopped();
       });
+      if (remark.empty()) remark = said;
     } catch (const ExportStopped&) {
       break;
     } catch (const ArchiveDataError& error) {
@@ -107,6 +88,8 @@ void ExportEach(DataKind kind, int first, int end, const std::string& first_path
       faults += error.what();
     }
   }
+  if (!faults.empty() && !remark.empty()) faults += "\n";
+  faults += remark;
   if (!faults.empty()) GetHost().ShowMessage(faults);
 }
 
@@ -126,32 +109,28 @@ TakeExtent GetTakeExtent(int take_3d) {
   return extent;
 }
 
-int ProposeExportRate(DataKind kind, const TakeExtent& take) {
-  return IsFbx(kind) ? kFbxFrameRate : take.frame_rate;
-}
-
 ExportOptions ProposeTakeExport(DataKind kind, int take) {
   const int first = std::max(take, 0);
   const TakeExtent extent = GetTakeExtent(first);
   const auto models = DocHoldSkeletons();
   const auto body = std::ranges::find_if(
       models, [](const auto& model) { return model->IsEnabled() && !model->IsFaceTemplate(); });
-  return {.type = kind,
-          .take = first,
-          .frames_per_second = ProposeExportRate(kind, extent),
-          .first_frame = extent.first_frame,
-          .last_frame = extent.end_frame,
-          .fixed_frame_range = take < 0 && DocGet3DTakeCount(true) > 1,
-          .bvh_skeleton = body != models.end() ? static_cast<int>(body - models.begin()) : 0,
-          .fbx_take = first};
+  ExportOptions options{
+      .type = kind,
+      .take = first,
+      .span = {extent.first_frame, extent.end_frame, extent.frame_rate},
+      .fixed_frame_range = take < 0 && DocGet3DTakeCount(true) > 1,
+  };
+  if (body != models.end()) options.bvh.skeleton = static_cast<int>(body - models.begin());
+  options.fbx.take = first;
+  return options;
 }
 
 ExportOptions ProposeSkeletonExport(int skeleton) {
-  return {.type = DataKind::kSkeletonFbx,
-          .fbx_skeleton = skeleton,
-          .export_tracks = false,
-          .include_marker_nulls = false,
-          .include_skeleton_nulls = false};
+  return {
+      .type = DataKind::kSkeletonFbx,
+      .fbx = {
+          .skeleton = skeleton, .tracks = false, .marker_curves = false, .skeleton_nulls = false}};
 }
 
 std::string ProposeExportPath(DataKind kind, int index, const std::string& folder) {
@@ -169,23 +148,49 @@ std::string ProposeExportPath(DataKind kind, int index, const std::string& folde
 }
 
 bool ExportDrops3DTake(int take, const ExportOptions& options) {
-  if (IsFbx(options.type) && !options.export_tracks) return false;
-  const int exported = options.fixed_frame_range ? -1 : FindExportedTake(take, options);
+  if (IsFbx(options.type) && !options.fbx.tracks) return false;
+  const int exported = options.fixed_frame_range ? -1
+                       : IsFbx(options.type)     ? options.fbx.take
+                                                 : take;
   return exported < 0 ? DocGet3DTakeCount(true) > 1 : exported != DocGet3DCurrentTakeIndex();
+}
+
+void WriteExport(CArchive& archive, const ExportOptions& options, ExportReport& report) {
+  const WaitCursor wait;
+  const int take = FindExportedTake(options);
+  if (!IsFbx(options.type) || options.fbx.tracks) {
+    DocSet2DDataActive(false);
+    DocSet3DDataActive(true);
+    if (take >= DocGet3DTakeCount(true)) throw ArchiveDataError(kNothingToExport);
+    if (take >= 0 && !CurrentDocument().Get3DTakes()->SelectWholeTake(take)) throw ExportStopped();
+  }
+  switch (options.type) {
+    case DataKind::kC3d:
+      return WriteC3dExport(archive, options, report);
+    case DataKind::kBvh:
+      return WriteBvhExport(archive, options, report);
+    case DataKind::kFbx:
+    case DataKind::kSkeletonFbx:
+      return WriteFbxExport(archive, options, report);
+    default:
+      throw ArchiveDataError("Temporarily Disabled");
+  }
 }
 
 void Export3DTakes(int take, const ExportOptions& options, const std::string& path,
                    const ExportWatcher& watcher) {
+  // What was proposed for the first take says nothing about the others.
+  const bool has_own_rate = options.span.frame_rate == GetTakeExtent(std::max(take, 0)).frame_rate;
   const auto write = [&](int index, const std::string& file, const ExportProgress& progress) {
-    if (options.type == DataKind::kTrc) return GetHost().ShowMessage("Temporarily Disabled");
     ExportOptions own = options;
+    own.take = index;
     if (options.fixed_frame_range) {
       const TakeExtent extent = GetTakeExtent(index);
-      own.first_frame = extent.first_frame;
-      own.last_frame = extent.end_frame;
-      own.fbx_take = index;
+      own.span = {extent.first_frame, extent.end_frame,
+                  has_own_rate ? extent.frame_rate : options.span.frame_rate};
+      own.fbx.take = index;
     }
-    WriteExportFile(index, own, file, progress);
+    return WriteExportFile(own, file, progress);
   };
   ExportEach(options.type, std::max(take, 0), take < 0 ? DocGet3DTakeCount(true) : take + 1, path,
              watcher, write);
@@ -197,16 +202,18 @@ void ExportModels(const ExportOptions& options, const std::string& path,
 }
 
 void ExportGrayscaleTakes(int take, const std::string& path, const ExportWatcher& watcher) {
-  const auto write = [](int index, const std::string& file, const ExportProgress& progress) {
+  const auto write = [](int index, const std::string& file,
+                        const ExportProgress& progress) -> std::string {
     CGrayscaleStreamManager& takes = *CurrentDocument().GetGrayscaleTakes();
     // Of a file that can't be read the user is told there.
-    if (!takes.LoadTake(index) && !DocGetGrayscaleTakeFilePath(index).empty()) return;
+    if (!takes.LoadTake(index) && !DocGetGrayscaleTakeFilePath(index).empty()) return "";
     const AviResult result = takes.ExportTakeAvi(index, file, progress);
     if (result == AviResult::kBadArgument) {
       throw ArchiveDataError("\"" + DocGetGrayscaleTakeTitle(index) +
                              "\" has no images to export.");
     }
     if (result != AviResult::kOk) throw ExportStopped();
+    return "";
   };
   ExportEach(DataKind::kSceneVideo, std::max(take, 0),
              take < 0 ? DocGetGrayscaleTakeCount() : take + 1, path, watcher, write);

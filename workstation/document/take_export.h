@@ -3,6 +3,7 @@
 #include <functional>
 #include <string>
 
+#include "workstation/base/export_report.h"
 #include "workstation/document/export_options.h"
 
 // Exports of the current document: what is proposed to the user, and how their choices become
@@ -27,8 +28,6 @@ TakeExtent GetTakeExtent(int take_3d);
 inline bool IsFbx(DataKind kind) {
   return kind == DataKind::kFbx || kind == DataKind::kSkeletonFbx;
 }
-// The rate at which the format holds the take as it is.
-int ProposeExportRate(DataKind kind, const TakeExtent& take);
 
 ExportOptions ProposeTakeExport(DataKind kind, int take);
 ExportOptions ProposeSkeletonExport(int skeleton);
@@ -42,9 +41,15 @@ std::string ProposeExportPath(DataKind kind, int index, const std::string& folde
 bool ExportDrops3DTake(int take, const ExportOptions& options);
 
 // --- Writing ---
-// The first file gets the path, with the format's extension where that is missing; the others get
-// free names beside it. A take that can't be exported is told to the user and leaves no file. A
-// file that can't be written throws an ArchiveFileError, which ends the export; an older one stays.
+
+// Writes the content of one file. The take that was exported last stays current. Throws an
+// ArchiveError when it can't be done, also when there is nothing to write.
+void WriteExport(CArchive& archive, const ExportOptions& options, ExportReport& report);
+
+// These write files. The first one gets the path, with the format's extension where that is
+// missing; the others get free names beside it. A take that can't be exported is told to the user
+// and leaves no file. A file that can't be written throws an ArchiveFileError, which ends the
+// export; an older one stays.
 
 // Is told, often, which file of how many is being written, and how much of it is done, from 0 to 1.
 // False cancels that file and those after it.

@@ -8,7 +8,7 @@
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/data/testing/grayscale_images_for_tests.h"
 #include "workstation/data/testing/scripts_for_tests.h"
-#include "workstation/document/project_file.h"
+#include "workstation/document/file_kinds.h"
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/document/testing/fbx_for_tests.h"
 #include "workstation/document/testing/takes_3d_for_tests.h"
@@ -59,8 +59,9 @@ TEST_F(TakeExport, C3dHoldsTheFramesThatWereChosen) {
   for (int take = 0; const auto& one : cases) {
     ExportOptions options = ProposeTakeExport(DataKind::kC3d, take);
     EXPECT_NE(DocGet3DCurrentTakeIndex(), take);
-    EXPECT_EQ(options.frames_per_second, one.rate);
-    if (one.chosen.second > 0) std::tie(options.first_frame, options.last_frame) = one.chosen;
+    EXPECT_EQ(options.span.frame_rate, one.rate);
+    if (one.chosen.second > 0)
+      std::tie(options.span.first_frame, options.span.end_frame) = one.chosen;
     Export3DTakes(take++, options, out_ / "chosen");
     EXPECT_EQ(ReadC3d("chosen.c3d"), one.expected) << "take " << take;
   }
@@ -84,9 +85,10 @@ TEST_F(TakeExport, AllTakesGoIntoFilesOfTheirOwnEachOverItsOwnRange) {
 
   Export3DTakes(-1, ProposeTakeExport(DataKind::kFbx, -1), out_ / "chosen.fbx");
   const std::string question =
-      "for take in fbx.takes: print(take, fbx.curve(take, 'Model::C3D:Prop_M1', 'T', 'Z')[-1])";
-  EXPECT_EQ(AskFbxReader(out_ / "chosen.fbx", question), "first (0.41, 4.68)\n");
-  EXPECT_EQ(AskFbxReader(out_ / "marked.fbx", question), "marked (1.0, 23.76)\n");
+      "for take in fbx.takes: print(take, *(f'{part:.4f}' for part in "
+      "fbx.curve(take, 'Model::C3D:Prop_M1', 'T', 'Z')[-1]))";
+  EXPECT_EQ(AskFbxReader(out_ / "chosen.fbx", question), "first 0.4083 4.9000\n");
+  EXPECT_EQ(AskFbxReader(out_ / "marked.fbx", question), "marked 0.9917 23.9000\n");
 }
 
 TEST_F(TakeExport, BvhOpensInAnotherProgramAndSkipsTakesWithoutThePerson) {
@@ -124,10 +126,11 @@ TEST_F(TakeExport, WhatFailsIsOneSentenceAndLeavesTheOlderFile) {
   } cases[] = {
       {kC3d, 0, "deleted.pt3"},
       {kC3d, 1, "cut.pt3"},
-      {kFbx, 2, "deleted.pt3", [](auto& options) { options.fbx_take = ExportOptions::kAll; }},
+      {kFbx, 2, "deleted.pt3", [](auto& options) { options.fbx.take = FbxOptions::kAll; }},
       {kBvh, 2, "there is no skeleton"},
-      {kFbx, 2, "nothing to export", [](auto& options) { options.export_tracks = false; }},
-      {kFbx, 2, "no frames", [](auto& options) { options.first_frame = options.last_frame; }},
+      {kFbx, 2, "nothing to export", [](auto& options) { options.fbx.tracks = false; }},
+      {kFbx, 2, "no frames",
+       [](auto& options) { options.span.first_frame = options.span.end_frame; }},
       {kTrc, 2, "Temporarily Disabled"},
   };
   for (const auto& one : cases) {

@@ -98,6 +98,7 @@ std::shared_ptr<C3DMarkerSet> PointCloudEngine::Reconstruct(const C2DPointSetArr
   auto result = MakeFrame(identities_.Identify(solver_.GetMarkers()), settings);
   result->SetTimeStamp(frame.GetTimeStamp());
   result->arrival = frame.GetArrival();
+  result->timecode = frame.GetTimecode();
   return result;
 }
 

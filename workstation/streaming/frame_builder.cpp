@@ -1,6 +1,7 @@
 #include "workstation/streaming/frame_builder.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <mutex>
 #include <span>
@@ -32,6 +33,23 @@ bool AreAllBonesTracked(const CSkeleton2& model) {
   return std::ranges::all_of(model.GetBones(), &CBone2::IsTracked);
 }
 
+struct PlayedFrame {
+  int number = 0;  // in the take
+  Vistrel::sTimeCode timecode;
+};
+
+// What the models stand on. By now the timeline may be elsewhere.
+PlayedFrame FindPlayedFrame(const C3DMarkerSet* markers) {
+  if (markers != nullptr) {
+    const float frame = markers->GetTimeStamp() * static_cast<float>(TimelineFrameRate);
+    return {static_cast<int>(std::lround(frame)), markers->timecode};
+  }
+  const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
+  if (takes == nullptr) return {};
+  std::lock_guard guard(takes->GetLock());
+  return {takes->GetCurrentFrame(), takes->GetFrameTimecode(takes->GetCurrentFrame())};
+}
+
 }  // namespace
 
 void FrameBuilder::SendStreamingFrame(float latency, const C3DMarkerSet* markers) {
@@ -40,7 +58,7 @@ void FrameBuilder::SendStreamingFrame(float latency, const C3DMarkerSet* markers
   const ServerSlot slot;
   if (slot.server == nullptr) return;
   slot.server->PacketizeFrameOfMocapData(frame, &packet_);
-  slot.server->SendPacket(&packet_);
+  slot.server->PostPacket(&packet_);
 }
 
 const sFrameOfMocapData* FrameBuilder::BuildFrame(float latency, const C3DMarkerSet* markers) {
@@ -49,7 +67,7 @@ const sFrameOfMocapData* FrameBuilder::BuildFrame(float latency, const C3DMarker
   HoldListedModels();
   if (marker_models_.empty() && body_models_.empty() && !options_.unlabeled_markers) return nullptr;
 
-  BeginFrame(latency);
+  BeginFrame(latency, markers);
   if (options_.marker_positions) {
     for (const auto& model : marker_models_) AddModelMarkers(*model);
     if (options_.unlabeled_markers) AddOtherMarkers(markers);
@@ -79,11 +97,10 @@ void FrameBuilder::HoldListedModels() {
   }
 }
 
-void FrameBuilder::BeginFrame(float latency) {
-  Vistrel::sTimeCode timecode;
-  DocGetCurrentTimeCode(&timecode);
+void FrameBuilder::BeginFrame(float latency, const C3DMarkerSet* markers) {
+  const auto [played_number, timecode] = FindPlayedFrame(markers);
   frame_.frame_number =
-      CurrentAppMode == AppMode::kEdit ? CurrentFrame.load() : GetStreamFrameNumber(true);
+      CurrentAppMode == AppMode::kEdit ? played_number : GetStreamFrameNumber(true);
   frame_.latency = latency;
   frame_.timecode = timecode.timeCodeWord;
   frame_.timecode_sub_frame = timecode.subFrame;

@@ -37,7 +37,7 @@ class FrameBuilder final : public FrameSender {
 
   bool IsFrameDue();
   void HoldListedModels();
-  void BeginFrame(float latency);
+  void BeginFrame(float latency, const C3DMarkerSet* markers);
   void AddModelMarkers(const CSkeleton2& model);
   void AddOtherMarkers(const C3DMarkerSet* markers);
   void AddModelBodies(const CSkeleton2& model);

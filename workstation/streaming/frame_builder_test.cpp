@@ -166,18 +166,29 @@ TEST_F(FrameBuilderTest, TakesNumberTimecodeAndOtherMarkersFromThePlayedTake) {
   takes.ProcessTake(false);
   takes.GetTrackStream(1)->SetAtGrow(1, C3DTrack(0.01F, CVector3{7, 8, 9}));
   CurrentAppMode = AppMode::kEdit;
-  CurrentFrame = 41;
+  CurrentFrame = 41;  // where the timeline has gone meanwhile
   DocSet2DDataActive(false);
   DocSet3DDataActive(true);
-  DocSetTimecodeTracking(true);
   DocSetPlaybackTime(0.01F);
 
   SetStreamingOptions({.unlabeled_markers = true});
   const sFrameOfMocapData* const frame = builder_->BuildFrame(0, nullptr);
   ASSERT_THAT(Text(frame), testing::EndsWith("other(-7000 8000 9000)(-4000 6000 6000)"));
-  EXPECT_EQ(frame->frame_number, 41);
+  EXPECT_EQ(frame->frame_number, 1);
   EXPECT_EQ(frame->timecode, 0x01020304U);
   EXPECT_EQ(frame->timecode_sub_frame, 5U);
+}
+
+TEST_F(FrameBuilderTest, TakesNumberAndTimecodeFromTheMarkersThatThePlayedTakeGives) {
+  TimelineFrameRate = 120;
+  cloud_.SetTimeStamp(0.25F);
+  cloud_.timecode = {0x01020304U, 5, 0, true};
+  EXPECT_EQ(Build({})->frame_number, 0) << "live frames are counted";
+  CurrentAppMode = AppMode::kEdit;
+  EXPECT_EQ(Build({})->frame_number, 30);
+  EXPECT_EQ(Build({})->timecode, 0x01020304U);
+  EXPECT_EQ(Build({})->timecode_sub_frame, 5U);
+  TimelineFrameRate = 100;
 }
 
 TEST_F(FrameBuilderTest, StopsAtWhatAFrameHolds) {

@@ -12,6 +12,7 @@
 #include "workstation/streaming/server/skyvel_helper.h"
 #include "workstation/streaming/server/socket_errors.h"
 #include "workstation/streaming/server_slot.h"
+#include "workstation/tracking/files/skeleton_array.h"
 #include "workstation/tracking/tracker.h"
 
 namespace {
@@ -72,11 +73,17 @@ std::string WhyServerCannotStart(int error, const ServerAddresses& addresses) {
   }
 }
 
+// Clients learn of them when they ask for the descriptions again.
+void ListNewModels(bool on) {
+  if (CSkeletonArray* const models = CurrentDocument().GetSkeletons()) models->ListNewModels(on);
+}
+
 std::string StreamAllModels(const StreamingConnection& connection) {
   DocListSkeleton(-1, StreamList::kBoth);
   const std::string problem = CreateStreamingServer(connection);
   if (problem.empty()) {
     GetTracker().SetFrameSender(std::make_shared<FrameBuilder>());
+    ListNewModels(true);
     StreamingStarted = true;
   }
   return problem;
@@ -119,10 +126,14 @@ std::string StartStreaming() {
   return problem;
 }
 
-void StopStreaming() { StreamingStarted = false; }
+void StopStreaming() {
+  StreamingStarted = false;
+  ListNewModels(false);
+}
 
-std::string StartLocalStream(SkyvelServer::ConnectionType type) {
-  SetStreamingOptions({.rigid_body_data = true});
+std::string StartLocalStream(SkyvelServer::ConnectionType type, StreamingOptions options) {
+  options.rigid_body_data = true;
+  SetStreamingOptions(options);
   SetStreamingConnection({.multicast = type == SkyvelServer::kMulticast});
   return StreamAllModels(GetStreamingConnection());
 }

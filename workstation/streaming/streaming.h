@@ -26,15 +26,16 @@ class StreamingLifetime {
   StreamingLifetime& operator=(const StreamingLifetime&) = delete;
 };
 
-// Puts all of the document's models into both streaming lists, starts a new server with the present
-// connection and remembers its local address.
+// Puts all of the document's models into both streaming lists, and those that come later, too;
+// starts a new server with the present connection and remembers its local address.
 [[nodiscard]] std::string StartStreaming();
 // No more frames are sent; the server goes on answering requests.
 void StopStreaming();
 
-// For programs without a streaming page: streams markers and bodies of all models that the document
-// has now to clients on this computer. All other settings become the defaults.
-[[nodiscard]] std::string StartLocalStream(SkyvelServer::ConnectionType type);
+// For programs without a streaming page: streams markers and bodies of all models to clients on
+// this computer, with these options.
+[[nodiscard]] std::string StartLocalStream(SkyvelServer::ConnectionType type,
+                                           StreamingOptions options = {});
 
 // Only replaces the workstation's server; unicast clients have to connect again.
 [[nodiscard]] std::string CreateStreamingServer(const StreamingConnection& connection);

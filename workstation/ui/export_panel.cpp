@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "workstation/document/fbx/fbx_writer.h"
 #include "workstation/doors/doc.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/ui/file_request.h"
@@ -33,7 +32,6 @@ enum ExportControl : int {
   kFbxSkeleton = 1586,
   kFbxTake = 1587,
   kFormatHeading = 1588,
-  kSpeedNote = 1589,
 };
 
 constexpr int kBonesWithToes = 26;
@@ -86,11 +84,6 @@ void ExportPanel::ShowOptions(DataKind type) {
   using enum DataKind;
   if (type != kBvh && type != kC3d && type != kFbx && type != kSkeletonFbx) return;
   Store();
-  // A rate that the user has entered stays.
-  if (const TakeExtent* const take = FindExtent(options_.take);
-      take != nullptr && options_.frames_per_second == ProposeExportRate(options_.type, *take)) {
-    options_.frames_per_second = ProposeExportRate(type, *take);
-  }
   options_.type = type;
   Load();
 }
@@ -101,12 +94,17 @@ const TakeExtent* ExportPanel::FindExtent(int take) const {
 
 void ExportPanel::FollowTake() {
   const int take =
-      IsFbx(options_.type) && options_.fbx_take >= 0 ? options_.fbx_take : options_.take;
+      IsFbx(options_.type) && options_.fbx.take >= 0 ? options_.fbx.take : options_.take;
   const TakeExtent* const extent = FindExtent(take);
   if (extent == nullptr) return;
-  if (take != std::exchange(frames_take_, take)) {
-    options_.first_frame = extent->first_frame;
-    options_.last_frame = extent->end_frame;
+  if (const int former = std::exchange(frames_take_, take); take != former) {
+    options_.span.first_frame = extent->first_frame;
+    options_.span.end_frame = extent->end_frame;
+    // A rate that the user has entered stays.
+    const TakeExtent* const former_extent = FindExtent(former);
+    if (former_extent != nullptr && options_.span.frame_rate == former_extent->frame_rate) {
+      options_.span.frame_rate = extent->frame_rate;
+    }
   }
   for (const int id : {kFirstFrame, kLastFrame}) SetItemRange(id, 0, extent->frame_count);
 }
@@ -125,45 +123,41 @@ void ExportPanel::Build(FormRows& rows) {
 
 void ExportPanel::BuildCommonOptions(FormRows& rows) {
   rows.Heading("Export Options");
-  rows.Number(kExportRate, "FPS", {1, 250}, &options_.frames_per_second);
-  Theme::SetRole(
-      rows.Note(kSpeedNote,
-                QString("The motion's speed will change: FBX plays at %1.").arg(kFbxFrameRate)),
-      Theme::Role::kWarning);
+  rows.Number(kExportRate, "FPS", {1, 250}, &options_.span.frame_rate);
   rows.Number(kExportScale, "Scale(%)", {1, 10'000}, &options_.scale_percent);
-  rows.Number(kFirstFrame, "Frames", {0, options_.last_frame}, &options_.first_frame);
-  rows.Number(kLastFrame, "to", {0, options_.last_frame}, &options_.last_frame);
+  rows.Number(kFirstFrame, "Frames", {0, options_.span.end_frame}, &options_.span.first_frame);
+  rows.Number(kLastFrame, "to", {0, options_.span.end_frame}, &options_.span.end_frame);
 }
 
 void ExportPanel::BuildFormatOptions(FormRows& rows) {
   NumberedChoices bvh_skeletons, fbx_skeletons, fbx_takes;
-  fbx_skeletons.Add("All Skeletons", ExportOptions::kAll);
+  fbx_skeletons.Add("All Skeletons", FbxOptions::kAll);
   for (const ExportChoices::Body& body : choices_.bodies) {
     bvh_skeletons.Add(body.name, body.index);
     fbx_skeletons.Add(body.name, body.index);
   }
-  if (!choices_.bodies.empty()) options_.bvh_skeleton = choices_.bodies.front().index;
-  if (!options_.fixed_frame_range) fbx_takes.Add("All Tracks", ExportOptions::kAll);
+  if (!choices_.bodies.empty()) options_.bvh.skeleton = choices_.bodies.front().index;
+  if (!options_.fixed_frame_range) fbx_takes.Add("All Tracks", FbxOptions::kAll);
   for (int take = 0; take < std::ssize(choices_.takes); ++take) {
     fbx_takes.Add(choices_.takes[take].title, take);
   }
 
   rows.Heading({}, kFormatHeading);
-  bvh_skeletons.AddRow(rows, kBvhSkeleton, "Skeleton:", options_.bvh_skeleton);
-  rows.Check(kSingleJointTorso, "Single Joint Torso", &options_.single_joint_torso);
-  rows.Check(kHandsDownward, "Hands Downward", &options_.hands_downward);
-  rows.Check(kToes, "Toes", &options_.toes);
+  bvh_skeletons.AddRow(rows, kBvhSkeleton, "Skeleton:", options_.bvh.skeleton);
+  rows.Check(kSingleJointTorso, "Single Joint Torso", &options_.bvh.single_joint_torso);
+  rows.Check(kHandsDownward, "Hands Downward", &options_.bvh.hands_downward);
+  rows.Check(kToes, "Toes", &options_.bvh.toes);
 
-  rows.Check(kUnlabeledTracks, "Export Unlabeled Tracks", &options_.export_unlabeled_tracks);
-  rows.Check(kNoHeadMovement, "No Head Movement", &options_.no_head_movement);
+  rows.Check(kUnlabeledTracks, "Export Unlabeled Tracks", &options_.c3d.unlabeled_tracks);
+  rows.Check(kNoHeadMovement, "No Head Movement", &options_.c3d.in_model_frame);
 
-  rows.Check(kExportSkeleton, "Export Skeleton", &options_.export_skeleton);
-  fbx_skeletons.AddRow(rows, kFbxSkeleton, {}, options_.fbx_skeleton);
-  rows.Check(kAnkleMarkerOnFoot, "Ankle Marker On Foot", &options_.ankle_marker_on_foot);
-  rows.Check(kExportTracks, "Export Tracks", &options_.export_tracks);
-  fbx_takes.AddRow(rows, kFbxTake, {}, options_.fbx_take);
-  rows.Check(kMarkerNulls, "Include Marker Nulls", &options_.include_marker_nulls);
-  rows.Check(kSkeletonNulls, "Include Skeleton Nulls", &options_.include_skeleton_nulls);
+  rows.Check(kExportSkeleton, "Export Skeleton", &options_.fbx.skeletons);
+  fbx_skeletons.AddRow(rows, kFbxSkeleton, {}, options_.fbx.skeleton);
+  rows.Check(kAnkleMarkerOnFoot, "Ankle Marker On Foot", &options_.fbx.ankle_marker_on_foot);
+  rows.Check(kExportTracks, "Export Tracks", &options_.fbx.tracks);
+  fbx_takes.AddRow(rows, kFbxTake, {}, options_.fbx.take);
+  rows.Check(kMarkerNulls, "Include Marker Nulls", &options_.fbx.marker_curves);
+  rows.Check(kSkeletonNulls, "Include Skeleton Nulls", &options_.fbx.skeleton_nulls);
 }
 
 void ExportPanel::OnLoad() {
@@ -178,7 +172,6 @@ void ExportPanel::OnLoad() {
     bool shown;
     bool enabled = true;
   } controls[] = {
-      {kSpeedNote, fbx && options_.export_tracks && options_.frames_per_second != kFbxFrameRate},
       {kExportScale, true, !fbx},
       {kBvhSkeleton, bvh},
       {kSingleJointTorso, bvh},
@@ -187,12 +180,12 @@ void ExportPanel::OnLoad() {
       {kUnlabeledTracks, c3d},
       {kNoHeadMovement, c3d && choices_.has_face},
       {kExportSkeleton, fbx},
-      {kFbxSkeleton, fbx, options_.export_skeleton},
-      {kAnkleMarkerOnFoot, fbx, options_.export_skeleton},
+      {kFbxSkeleton, fbx, options_.fbx.skeletons},
+      {kAnkleMarkerOnFoot, fbx, options_.fbx.skeletons},
       {kExportTracks, fbx},
-      {kFbxTake, fbx, options_.export_tracks && !options_.fixed_frame_range},
-      {kMarkerNulls, fbx, options_.export_tracks},
-      {kSkeletonNulls, fbx, options_.export_tracks},
+      {kFbxTake, fbx, options_.fbx.tracks && !options_.fixed_frame_range},
+      {kMarkerNulls, fbx, options_.fbx.tracks},
+      {kSkeletonNulls, fbx, options_.fbx.tracks},
   };
   for (const auto& control : controls) {
     ShowItem(control.id, control.shown);
@@ -200,7 +193,7 @@ void ExportPanel::OnLoad() {
   }
   SetItemText(kFormatHeading, bvh ? "BVH Options" : c3d ? "C3D Options" : "FBX Options");
 
-  const bool all_takes = fbx && options_.fbx_take == ExportOptions::kAll;
+  const bool all_takes = fbx && options_.fbx.take == FbxOptions::kAll;
   for (const int id : {kFirstFrame, kLastFrame}) {
     EnableItem(id, !options_.fixed_frame_range && !all_takes);
   }

@@ -7,8 +7,10 @@
 #include <QHeaderView>
 #include <QTreeView>
 #include <algorithm>
+#include <utility>
 
 #include "workstation/base/archive.h"
+#include "workstation/document/file_kinds.h"
 #include "workstation/doors/doc.h"
 #include "workstation/ui/export_panel.h"
 #include "workstation/ui/form_rows.h"
@@ -112,6 +114,7 @@ CCustomFileDialog::CCustomFileDialog(FileRequest request, QWidget* parent)
   setNameFilters(filters);
   selectNameFilter(filters.value(request_.filter));
   Propose(ToQt(request_.path));
+  connect(this, &QFileDialog::filterSelected, this, [this] { FollowFilter(); });
   AddPanel();
   Tidy();
 }
@@ -141,6 +144,18 @@ void CCustomFileDialog::Propose(const QString& path) {
   selectFile(proposal.fileName());
 }
 
+// Qt has given the name the filter's extension by now. What the user has typed stays.
+void CCustomFileDialog::FollowFilter() {
+  const int former = std::exchange(proposal_, GetChosenFilter());
+  if (proposal_ >= std::ssize(request_.proposals) || former == proposal_) return;
+  const auto stem_of = [](const QString& path) { return QFileInfo(path).completeBaseName(); };
+  const QStringList present = selectedFiles();
+  if (present.isEmpty() || stem_of(present.front()) != stem_of(ToQt(request_.proposals[former]))) {
+    return;
+  }
+  selectFile(QFileInfo(ToQt(request_.proposals[proposal_])).fileName());
+}
+
 void CCustomFileDialog::AddPanel() {
   FileOptions& options = request_.options;
   switch (request_.panel) {
@@ -156,9 +171,8 @@ void CCustomFileDialog::AddPanel() {
     case FilePanel::kExport: {
       auto panel = std::make_unique<ExportPanel>(options.exporting, ExportChoices::OfDocument());
       connect(this, &QFileDialog::filterSelected, this, [this, panel = panel.get()] {
-        constexpr DataKind kByFilter[] = {DataKind::kBvh, DataKind::kC3d, DataKind::kFbx};
-        if (request_.filters.size() < 2 || GetChosenFilter() >= std::ssize(kByFilter)) return;
-        panel->ShowOptions(kByFilter[GetChosenFilter()]);
+        const FileFilter& chosen = request_.filters[GetChosenFilter()];
+        panel->ShowOptions(DataKindOf("any" + chosen.extensions.front()));
       });
       panel_ = std::move(panel);
       break;

@@ -19,6 +19,7 @@ class CCustomFileDialog : public QFileDialog {
 
  private:
   void Propose(const QString& path);
+  void FollowFilter();
   void AddPanel();
   void Tidy();
   int GetChosenFilter() const;
@@ -26,5 +27,6 @@ class CCustomFileDialog : public QFileDialog {
   bool MayBeSavedAs(const QString& path);
 
   FileRequest request_;
+  int proposal_ = 0;  // the filter whose proposal was made last
   std::unique_ptr<Form> panel_;
 };

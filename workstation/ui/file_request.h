@@ -42,6 +42,8 @@ struct FileRequest {
   // The proposed file or folder, then the chosen file. A name to be saved under ends in one of the
   // chosen filter's extensions, and the user has agreed to replace what is there.
   std::string path = {};
+  // By filter, when each has a proposal of its own; the first one is the path.
+  std::vector<std::string> proposals = {};
   std::vector<FileFilter> filters = {};
   int filter = 0;                  // which of them, before and after
   bool name_decides_kind = false;  // a name with the extension of any filter is complete
@@ -50,7 +52,7 @@ struct FileRequest {
   std::vector<std::string> paths = {};  // all that were chosen
 };
 
-// Empty for kinds that are only exported.
+// Empty for a kind that file dialogs never offer.
 std::optional<FileFilter> DataFileFilter(DataKind kind);
 FileFilter AllFilesFilter();
 

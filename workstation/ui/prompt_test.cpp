@@ -98,6 +98,23 @@ TEST_F(FileDialogTest, TakesTheExtensionOfTheChosenFilter) {
   }
 }
 
+TEST_F(FileDialogTest, ProposesForEachTypeWhatIsFreeForItUntilTheUserTypesAName) {
+  request_.path = folder_ / "walk(1).bvh";
+  request_.proposals = {request_.path, folder_ / "walk.c3d"};
+  request_.filters = {*DataFileFilter(DataKind::kBvh), *DataFileFilter(DataKind::kC3d)};
+  CCustomFileDialog dialog(request_, nullptr);
+  dialog.show();
+  auto* const name = dialog.findChild<QLineEdit*>("fileNameEdit");
+  auto* const types = dialog.findChild<QComboBox*>("fileTypeCombo");
+  PressKey(types, Qt::Key_Down);
+  EXPECT_EQ(name->text(), "walk.c3d");
+  PressKey(types, Qt::Key_Up);
+  EXPECT_EQ(name->text(), "walk(1).bvh");
+  name->setText("mine.bvh");
+  PressKey(types, Qt::Key_Down);
+  EXPECT_EQ(name->text(), "mine.c3d");
+}
+
 TEST_F(FileDialogTest, ChangesTitleAndCommentsOnlyWithOk) {
   for (const bool ok : {false, true}) {
     InNextDialog([ok](QWidget* dialog) {
@@ -129,7 +146,7 @@ TEST(ExportPanel, OffersWhatTheFormatAndTheDocumentAllow) {
                     {.bodies = {{3, "Walker", 26}}, .has_face = true, .takes = {{"a"}, {"b"}}});
   panel.Open()->show();
   const auto offered = [&](int id) { return panel.Item(id)->isVisible(); };
-  EXPECT_EQ(options.bvh_skeleton, 3);
+  EXPECT_EQ(options.bvh.skeleton, 3);
   EXPECT_TRUE(offered(1452));  // toes
   EXPECT_FALSE(offered(1453));
 
@@ -141,33 +158,27 @@ TEST(ExportPanel, OffersWhatTheFormatAndTheDocumentAllow) {
   EXPECT_FALSE(panel.Item(1443)->isEnabled());  // frames mean nothing for all takes
   panel.Item<QComboBox>(1587)->setCurrentText("b");
   panel.Item<QComboBox>(1586)->setCurrentText("Walker");
-  EXPECT_EQ(std::pair(options.fbx_take, options.fbx_skeleton), std::pair(1, 3));
+  EXPECT_EQ(std::pair(options.fbx.take, options.fbx.skeleton), std::pair(1, 3));
   EXPECT_TRUE(panel.Item(1443)->isEnabled());
 }
 
-TEST(ExportPanel, ProposesTheRateOfTheFormatAndTheFramesOfTheTake) {
-  ExportOptions options{
-      .take = 0, .frames_per_second = 120, .first_frame = 10, .last_frame = 50, .fbx_take = 0};
+TEST(ExportPanel, ProposesTheRateAndTheFramesOfTheTake) {
+  ExportOptions options{.take = 0, .span = {10, 50, 120}, .fbx = {.take = 0}};
   ExportPanel panel(options, {.takes = {{"a", {120, 601, 10, 50}}, {"b", {100, 900, 700, 800}}}});
   panel.Open()->show();
-  const auto warns_of_speed = [&] { return panel.Item(1589)->isVisible(); };
   EnterInto(panel.Item(1445), "601");
-  EXPECT_EQ(options.last_frame, 601) << "beyond the marks";
+  EXPECT_EQ(options.span.end_frame, 601) << "beyond the marks";
 
   panel.ShowOptions(DataKind::kFbx);
-  EXPECT_EQ(options.frames_per_second, 100);
-  EXPECT_FALSE(warns_of_speed());
+  EXPECT_EQ(options.span, TakeSpan(10, 601, 120));
   panel.Item<QComboBox>(1587)->setCurrentText("b");
-  EXPECT_EQ(std::pair(options.first_frame, options.last_frame), std::pair(700, 800));
+  EXPECT_EQ(options.span, TakeSpan(700, 800, 100));
   panel.ShowOptions(DataKind::kC3d);
-  EXPECT_EQ(std::tuple(options.frames_per_second, options.first_frame, options.last_frame),
-            std::tuple(120, 10, 50));
+  EXPECT_EQ(options.span, TakeSpan(10, 50, 120));
 
   EnterInto(panel.Item(1441), "60");
-  EXPECT_FALSE(warns_of_speed());
   panel.ShowOptions(DataKind::kFbx);
-  EXPECT_EQ(options.frames_per_second, 60);
-  EXPECT_TRUE(warns_of_speed());
+  EXPECT_EQ(options.span.frame_rate, 60) << "which the user has entered";
 }
 
 TEST(ExportPanel, OffersNoChoiceOfAllTakesWithAFixedRange) {
@@ -175,7 +186,7 @@ TEST(ExportPanel, OffersNoChoiceOfAllTakesWithAFixedRange) {
   ExportPanel panel(options, {.takes = {{"a"}, {"b"}}});
   panel.Open();
   EXPECT_EQ(panel.Item<QComboBox>(1587)->findText("All Tracks"), -1);
-  EXPECT_EQ(options.fbx_take, 0);
+  EXPECT_EQ(options.fbx.take, 0);
   EXPECT_FALSE(panel.Item(1445)->isEnabled());
 }
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "camera-library/core/frames/time_code.h"
+#include "workstation/base/export_report.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/data/greyscale/avi_writer.h"
 #include "workstation/data/greyscale/grayscale_frame.h"

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "workstation/base/export_report.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/data/greyscale/grayscale_stream.h"
 #include "workstation/data/greyscale/picture_cache.h"

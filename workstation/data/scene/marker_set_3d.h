@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 
+#include "camera-library/core/frames/time_code.h"
 #include "workstation/base/event.h"
 #include "workstation/base/math3d.h"
 #include "workstation/data/scene/axis.h"
@@ -24,6 +25,8 @@ class C3DMarkerSet : public CDataSet<C3DMarker> {
 
   // That of the live 2D frame which it was made from; set before the frame is shared.
   std::optional<std::chrono::steady_clock::time_point> arrival;
+  // That of the 2D frame; set as early.
+  Vistrel::sTimeCode timecode;
 
   // The frame's rays that no marker used, or null.
   std::shared_ptr<CMarkerRaySetList> GetRayList() const;

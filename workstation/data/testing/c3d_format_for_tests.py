@@ -69,7 +69,12 @@ def main(path, shown_frames):
         return parameters[name][1][0]
 
     assert value("POINT:USED") & 0xFFFF == point_count
-    assert value("POINT:FRAMES") & 0xFFFF == frame_count
+    # Integers have a sign, so a long take says its length in a float, and in two words for each end.
+    assert value("POINT:FRAMES") == frame_count
+    if frame_count > 0x7FFF:
+        ends = [parameters[f"TRIAL:ACTUAL_{end}_FIELD"] for end in ("START", "END")]
+        assert [dimensions for dimensions, _ in ends] == [(2,), (2,)]
+        assert [(low & 0xFFFF) + (high << 16) for _, (low, high) in ends] == [first, last]
     assert value("POINT:DATA_START") == data_block and (data_block - 1) * BLOCK == parameter_end
     assert value("POINT:RATE") == rate and value("POINT:SCALE") == scale
     labels = read_labels(parameters)

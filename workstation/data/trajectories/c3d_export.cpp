@@ -1,75 +1,20 @@
 #include <algorithm>
-#include <cstdint>
-#include <limits>
 #include <optional>
-#include <stdexcept>
+#include <utility>
 
-#include "workstation/base/mocap_archive.h"
+#include "workstation/base/export_report.h"
 #include "workstation/base/text.h"
 #include "workstation/data/scene/model.h"
+#include "workstation/data/trajectories/c3d_options.h"
 #include "workstation/data/trajectories/c3d_writer.h"
+#include "workstation/data/trajectories/export_names.h"
+#include "workstation/data/trajectories/take_samples.h"
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/doors/doc.h"
 
 namespace {
 
-constexpr int kHundredths = 100;  // in a second
-
-struct Range {
-  int start = 0;  // hundredths of a second
-  int end = 0;    // hundredths of a second
-
-  bool operator==(const Range&) const = default;
-};
-
-// What the archive asks for, else what is marked on the take; nothing for the whole take.
-std::optional<Range> GetRange(const C3DTrackStreamArray& tracks, const CMoCapArchive& archive) {
-  Range marks;
-  const bool has_marks = tracks.GetTakeRange(-1, marks.start, marks.end);
-  const Range asked{archive.export_first_frame, archive.export_end_frame};
-  if (archive.export_ignores_marks) return asked == Range{} ? std::nullopt : std::optional(asked);
-  if (asked.start <= 0 && asked.end <= 0) return has_marks ? std::optional(marks) : std::nullopt;
-  // Without marks, the end that is asked for is the number of frames.
-  if (!has_marks && asked == Range{0, tracks.GetTakeFrameCount(-1)}) return {};
-  return asked;
-}
-
-// Which frames of the take the file gets, one after another.
-class ExportedFrames {
- public:
-  ExportedFrames(const C3DTrackStreamArray& tracks, const CMoCapArchive& archive)
-      : tracks_(tracks), rate_(archive.export_frame_rate) {
-    if (rate_ <= 0) throw ArchiveDataError("The take can't be exported: its frame rate is 0.");
-    const std::optional<Range> range = GetRange(tracks, archive);
-    if (range && range->end < range->start) {
-      throw ArchiveDataError("The take can't be exported: the range ends before it starts.");
-    }
-    int64_t count = 0;
-    if (range) {
-      start_ = std::max(range->start, 0) / double{kHundredths};
-      count = (int64_t{range->end} - std::max(range->start, 0)) * rate_ / kHundredths;
-    } else {
-      one_to_one_ = rate_ == tracks.GetFrameRate();
-      count = int64_t{tracks.GetTakeFrameCount(-1)} * rate_ / tracks.GetFrameRate();
-    }
-    if (count == 0) throw ArchiveDataError("The take can't be exported: there are no frames.");
-    count_ = static_cast<int>(std::min<int64_t>(count, std::numeric_limits<int>::max()));
-  }
-
-  int GetRate() const { return rate_; }
-  int GetCount() const { return count_; }
-  int GetAt(int index) const {
-    if (one_to_one_) return index;
-    return tracks_.FindNearestFrame(static_cast<float>(start_ + double(index) / rate_));
-  }
-
- private:
-  const C3DTrackStreamArray& tracks_;
-  int rate_;          // frames per second
-  double start_ = 0;  // seconds
-  int count_ = 0;
-  bool one_to_one_ = false;  // every frame of the take, whatever its time
-};
+constexpr size_t kLongestLabel = 255;  // the format gives its length one byte
 
 // Models get their ids as they are opened, so the one in a take's file may be another's by now.
 CModel* FindModelOf(const C3DTrackStream& first_track, const C3DTrackStreamArray& tracks) {
@@ -83,9 +28,9 @@ CModel* FindModelOf(const C3DTrackStream& first_track, const C3DTrackStreamArray
 // The frame of reference of the take's first model, when positions are to be expressed in it.
 class ModelFrame {
  public:
-  ModelFrame(const C3DTrackStreamArray& tracks, const CMoCapArchive& archive) {
+  ModelFrame(const C3DTrackStreamArray& tracks, const C3dOptions& options) {
     const C3DTrackStream* first = tracks.GetTrackStream(0);
-    if (!archive.export_in_model_frame || !first) return;
+    if (!options.in_model_frame || !first) return;
     CModel* const model = FindModelOf(*first, tracks);
     if (!model || !model->GetRecordingOptions().root_frame) return;
     model_ = model;
@@ -122,76 +67,81 @@ CVector3 TurnAboutVertical(const CVector3& point, int degrees) {
   }
 }
 
-C3DPoint MakePoint(const C3DTrack* sample, const CMatrix4& from_world,
-                   const CMoCapArchive& archive) {
+C3DPoint MakePoint(const CVector3& position, const CMatrix4& from_world,
+                   const C3dOptions& options) {
   constexpr float kMillimetres = 1000;
-  if (!sample) return {};
-  const CVector3 place =
-      TransformPoint(sample->position, from_world) * (archive.export_scale * kMillimetres);
-  const CVector3 turned = TurnAboutVertical(place, archive.export_rotation);
+  const CVector3 place = TransformPoint(position, from_world) * (options.scale * kMillimetres);
+  const CVector3 turned = TurnAboutVertical(place, options.rotation);
   return {turned.x, turned.z, turned.y, 0};
 }
 
-// A single missing frame is bridged by the one before it.
-const C3DTrack* GetLabeledSample(const C3DTrackStream& track, int frame) {
-  const C3DTrack* sample = track.GetTrack(frame);
-  return sample || frame >= track.GetCount() ? sample : track.GetTrack(frame - 1);
+// A single missing frame is bridged. What is missing longer stays a gap, in which nobody may take
+// anything for measured.
+std::optional<CVector3> FindLabeledPosition(const C3DTrackStream& track, int frame) {
+  if (const C3DTrack* const sample = track.GetTrack(frame)) return sample->position;
+  const C3DTrack* const before = track.GetTrack(frame - 1);
+  const C3DTrack* const after = track.GetTrack(frame + 1);
+  if (before == nullptr || after == nullptr) return {};
+  const CVector3 middle = Lerp(before->position, after->position, 0.5F);
+  const C3DTrack* const earlier = track.GetTrack(frame - 2);
+  const C3DTrack* const later = track.GetTrack(frame + 2);
+  if (earlier == nullptr || later == nullptr) return middle;
+  // The curve through all four goes on as the marker did.
+  return middle + (middle - Lerp(earlier->position, later->position, 0.5F)) / 3;
 }
 
 void SetLabels(C3DFileHeader& header, std::vector<std::string> labels) {
   constexpr size_t kShortest = 5;
-  constexpr size_t kBlanks = 5;     // behind the longest label, at least
-  constexpr size_t kLongest = 255;  // the format gives it one byte
+  constexpr size_t kBlanks = 5;  // behind the longest label, at least
   size_t length = kShortest;
-  for (const std::string& label : labels) {
-    length = std::max(length, Utf8ToWindows1252(label).size() + 1);
-  }
-  header.label_length = static_cast<int>(std::min(length + kBlanks, kLongest));
+  for (const std::string& label : labels) length = std::max(length, label.size() + 1);
+  header.label_length = static_cast<int>(std::min(length + kBlanks, kLongestLabel));
   header.labels = std::move(labels);
 }
 
 }  // namespace
 
-bool C3DTrackStreamArray::ExportC3D(CMoCapArchive& archive) {
-  if (archive.take_index >= 0) {
-    if (!FindTake(archive.take_index)) throw std::out_of_range("no such 3D take");
-    if (!SelectTake(archive.take_index)) return false;
-  }
-  const auto& tracks = Current().tracks;
-  const int unlabeled_count = archive.export_unlabeled_tracks ? GetUnlabeledCount() : 0;
+bool C3DTrackStreamArray::ExportC3D(CArchive& archive, const C3dOptions& options,
+                                    const TakeSpan& span, ExportReport& report) const {
+  ExportNames models;
+  ExportNames names(kLongestLabel);
   std::vector<std::string> labels;
-  for (const auto& track : tracks) {
-    labels.push_back(track->GetModelName() + "_" + track->GetMarkerName());
+  for (auto& name : NameTrajectories(*this, &Utf8ToWindows1252, models, names)) {
+    labels.push_back(std::move(name.full));
   }
+  const int unlabeled_count = options.unlabeled_tracks ? GetUnlabeledCount() : 0;
   for (int i = 0; i < unlabeled_count; ++i) {
-    labels.push_back(GetUnlabeledTrack(i)->GetMarkerName());
+    labels.push_back(names.Add(Utf8ToWindows1252(GetUnlabeledTrack(i)->GetMarkerName())));
   }
   if (labels.empty()) return false;
 
-  const ExportedFrames frames(*this, archive);
+  const TakeSamples samples(*this, span);
   C3DFileHeader header;
   SetLabels(header, std::move(labels));
-  header.frame_count = frames.GetCount();
-  header.frame_rate = frames.GetRate();
-  const Vistrel::sTimeCode timecode = GetFrameTimecode(frames.GetAt(0));
+  header.frame_count = samples.GetCount();
+  header.frame_rate = samples.GetRate();
+  const Vistrel::sTimeCode timecode = GetFrameTimecode(samples.GetAt(0).GetNearest());
   if (timecode.valid) header.timecode = timecode;
 
   C3DWriter writer(archive, header);
-  const ModelFrame model_frame(*this, archive);
+  const ModelFrame model_frame(*this, options);
   std::vector<C3DPoint> points;
-  for (int i = 0; i < frames.GetCount(); ++i) {
-    const int frame = frames.GetAt(i);
+  for (int i = 0; i < samples.GetCount(); ++i) {
+    const int frame = samples.GetAt(i).GetNearest();
     const CMatrix4 from_world = model_frame.FromWorldAt(frame);
     points.clear();
-    for (const auto& track : tracks) {
-      points.push_back(MakePoint(GetLabeledSample(*track, frame), from_world, archive));
+    for (const auto& track : Current().tracks) {
+      const auto position = FindLabeledPosition(*track, frame);
+      points.push_back(position ? MakePoint(*position, from_world, options) : C3DPoint{});
     }
     for (int k = 0; k < unlabeled_count; ++k) {
-      points.push_back(MakePoint(GetUnlabeledTrack(k)->GetTrack(frame), from_world, archive));
+      const C3DTrack* const sample = GetUnlabeledTrack(k)->GetTrack(frame);
+      points.push_back(sample ? MakePoint(sample->position, from_world, options) : C3DPoint{});
     }
     writer.WriteFrame(points);
-    archive.export_progress((i + 1.0) / frames.GetCount());
+    report.progress((i + 1.0) / samples.GetCount());
   }
   writer.Finish();
+  report.remark = models.GetRemark().empty() ? names.GetRemark() : models.GetRemark();
   return true;
 }

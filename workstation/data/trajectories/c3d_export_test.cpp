@@ -2,16 +2,18 @@
 #include <gtest/gtest.h>
 
 #include <memory>
-#include <stdexcept>
 #include <string>
+#include <utility>
 
-#include "workstation/base/mocap_archive.h"
+#include "workstation/base/export_report.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/testing/test_folder.h"
 #include "workstation/base/text.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/testing/models_for_tests.h"
 #include "workstation/data/testing/scripts_for_tests.h"
+#include "workstation/data/trajectories/c3d_options.h"
+#include "workstation/data/trajectories/take_samples.h"
 #include "workstation/data/trajectories/track_stream_array.h"
 
 namespace {
@@ -22,16 +24,6 @@ using testing::StartsWith;
 
 class C3DExport : public testing::Test {
  protected:
-  // What an export gets apart from the file.
-  struct Options {
-    int rate = 120;
-    int start = 0;
-    int end = 0;
-    int rotation = 0;
-    bool unlabeled = true;
-    bool model_frame = false;
-  };
-
   // Trajectories at 120 frames a second. In frame i, the first is at (i / 100, 2, 3) metres.
   void MakeTake(int frame_count, int track_count = 1) {
     tracks_.NewTake();
@@ -46,18 +38,13 @@ class C3DExport : public testing::Test {
     }
   }
 
-  bool Export(const Options& options) {
+  bool Export(const C3dOptions& options, const TakeSpan& span = {}) {
     SafeFile file(path_);
-    CMoCapArchive archive(file);
-    archive.take_index = -1;
-    archive.export_frame_rate = options.rate;
-    archive.export_first_frame = options.start;
-    archive.export_end_frame = options.end;
-    archive.export_rotation = options.rotation;
-    archive.export_unlabeled_tracks = options.unlabeled;
-    archive.export_in_model_frame = options.model_frame;
-    if (!tracks_.ExportC3D(archive)) return false;
+    CArchive archive(file);
+    ExportReport report;
+    if (!tracks_.ExportC3D(archive, options, span, report)) return false;
     file.Commit();
+    remark_ = report.remark;
     return true;
   }
   // What another program finds in the exported file.
@@ -69,14 +56,15 @@ class C3DExport : public testing::Test {
   std::string path_ = folder_ / "walk.c3d";
   ModelDocument document_;
   C3DTrackStreamArray tracks_;
+  std::string remark_;
 };
 
 TEST_F(C3DExport, WritesEveryFrameOnce) {
   for (const int count : {600, 601}) {
     MakeTake(count);
     // Both ways of asking for the whole take.
-    for (const int end : {0, count}) {
-      ASSERT_TRUE(Export({.end = end}));
+    for (const int end : {TakeSpan::kToTheEnd, count}) {
+      ASSERT_TRUE(Export({}, {.end_frame = end}));
       EXPECT_EQ(Show("0 1 599"), Format("%d frames, 120 a second, mm  \n", count) +
                                      "[Hips_M000      ]\n"
                                      "0: 0,3000,2000,0\n"
@@ -86,12 +74,11 @@ TEST_F(C3DExport, WritesEveryFrameOnce) {
   }
 }
 
-TEST_F(C3DExport, WritesTheMarkedRange) {
+TEST_F(C3DExport, WritesTheChosenFrames) {
   MakeTake(800, 3);
-  tracks_.SetTakeRange(-1, 100, 600);
   tracks_.SetFrameTimecode(100, {0x01020304, 0, 0, true});
   tracks_.SetFrameTimecode(120, {0x0A0B0C0D, 0, 0, true});
-  ASSERT_TRUE(Export({.start = 100, .end = 600}));
+  ASSERT_TRUE(Export({}, {120, 720}));
   EXPECT_THAT(ContentOf(path_),
               StartsWith(std::string("\x02\x50\x03\x00\x00\x00\x01\x00\x58\x02\x0A\x00\x00\x00\x80"
                                      "\xBF\x0C\x00\x00\x00\x00\x00\xF0\x42\x00",
@@ -101,18 +88,49 @@ TEST_F(C3DExport, WritesTheMarkedRange) {
   EXPECT_THAT(shown, HasSubstr("0: 1200,3000,2000,0 1200,4000,2000,0 1200,5000,2000,0\n"
                                "599: 7190,3000,2000,0"));
   // The take may be exported at another rate than its own.
-  ASSERT_TRUE(Export({.rate = 60, .start = 100, .end = 600}));
+  ASSERT_TRUE(Export({}, {120, 720, 60}));
   EXPECT_THAT(Show("299"), HasSubstr("299: 7180,"));
 }
 
-TEST_F(C3DExport, BridgesASingleMissingFrame) {
-  MakeTake(6);
-  tracks_.GetTrackStream(0)->DeleteFrames(2, 2);
+TEST_F(C3DExport, BridgesSingleMissingFramesAndLeavesGapsAsTheyAre) {
+  MakeTake(9);
+  for (const auto& [first, count] : {std::pair(0, 1), {2, 1}, {4, 2}, {8, 1}}) {
+    tracks_.GetTrackStream(0)->DeleteFrames(first, count);
+  }
   ASSERT_TRUE(Export({}));
-  EXPECT_THAT(Show("1 2 3 4"), HasSubstr("1: 10,3000,2000,0\n"
-                                         "2: 10,3000,2000,0\n"
-                                         "3: 0,0,0,-1\n"
-                                         "4: 40,3000,2000,0\n"));
+  EXPECT_THAT(Show("0 1 2 3 4 5 6 7 8"), HasSubstr("0: 0,0,0,-1\n"
+                                                   "1: 10,3000,2000,0\n"
+                                                   "2: 20,3000,2000,0\n"
+                                                   "3: 30,3000,2000,0\n"
+                                                   "4: 0,0,0,-1\n"
+                                                   "5: 0,0,0,-1\n"
+                                                   "6: 60,3000,2000,0\n"
+                                                   "7: 70,3000,2000,0\n"
+                                                   "8: 0,0,0,-1\n"));
+}
+
+TEST_F(C3DExport, CountsTheFramesOfALongTakeForReadersWithSignedNumbers) {
+  for (const int count : {32767, 32768, 65535}) {
+    MakeTake(count);
+    ASSERT_TRUE(Export({}));
+    EXPECT_THAT(Show(), StartsWith(std::to_string(count) + " frames,"));
+  }
+}
+
+TEST_F(C3DExport, TellsModelsApartWhoseNamesTheFormatCantHold) {
+  tracks_.NewTake();
+  for (const auto& [id, name] : {std::pair(1, "花子"), {2, "太郎"}, {3, "Anna"}}) {
+    for (const char* const marker : {"LFWT", "RFWT"}) {
+      auto track = std::make_unique<C3DTrackStream>(id, name, 1, marker);
+      track->SetAtGrow(0, C3DTrack());
+      tracks_.AppendToCurrentTake(std::move(track));
+    }
+  }
+  ASSERT_TRUE(Export({}));
+  EXPECT_THAT(Show(),
+              HasSubstr("[??_LFWT        ][??_RFWT        ][??_2_LFWT      ][??_2_RFWT      ]"
+                        "[Anna_LFWT      ][Anna_RFWT      ]"));
+  EXPECT_THAT(remark_, HasSubstr("\"??_2\""));
 }
 
 TEST_F(C3DExport, TurnsTheWorldAboutTheVertical) {
@@ -134,10 +152,10 @@ TEST_F(C3DExport, ExpressesPositionsInTheModelsFrame) {
     solved_last = frame;
     hips.bone.position = {0, 0, static_cast<float>(frame)};
   };
-  ASSERT_TRUE(Export({.model_frame = true}));
+  ASSERT_TRUE(Export({.in_model_frame = true}));
   EXPECT_THAT(Show("2"), HasSubstr("2: 20,3000,2000,0")) << "the model doesn't want it";
   hips.options.root_frame = true;
-  ASSERT_TRUE(Export({.model_frame = true}));
+  ASSERT_TRUE(Export({.in_model_frame = true}));
   EXPECT_THAT(Show("2"), HasSubstr("2: 20,1000,2000,0"));
   EXPECT_EQ(solved_last, -1) << "the models are back where the playback is";
 
@@ -147,7 +165,7 @@ TEST_F(C3DExport, ExpressesPositionsInTheModelsFrame) {
   hips.id = 8;
   document_.models = {&wand, &hips};
   tracks_.BindTakeModels();
-  ASSERT_TRUE(Export({.model_frame = true}));
+  ASSERT_TRUE(Export({.in_model_frame = true}));
   EXPECT_THAT(Show("2"), HasSubstr("2: 20,1000,2000,0"));
 }
 
@@ -157,11 +175,11 @@ TEST_F(C3DExport, IncludesUnlabelledTracksWhenAsked) {
   markers.AddMarker(std::make_shared<C3DMarker>(0, CVector3{1, 2, 3}, 1U));
   tracks_.AddUnlabeledFrame(4, 0.04F, markers, 0.1F, false);
   tracks_.ProcessTake(false);
-  ASSERT_TRUE(Export({.rate = 100}));
+  ASSERT_TRUE(Export({}));
   EXPECT_THAT(Show("3 4"), HasSubstr("[Unlabeled1      ]\n3: 0,0,0,-1\n4: 1000,3000,2000,0\n"));
 
   WriteContent(path_, "old");
-  EXPECT_FALSE(Export({.unlabeled = false})) << "there is nothing else";
+  EXPECT_FALSE(Export({.unlabeled_tracks = false})) << "there is nothing else";
   EXPECT_EQ(ContentOf(path_), "old");
 }
 
@@ -182,9 +200,9 @@ TEST_F(C3DExport, SplitsLabelsThatDontFitTogether) {
 
 TEST_F(C3DExport, RefusesWhatTheFormatCantHold) {
   WriteContent(path_, "old");
-  const auto reason = [&](const Options& options) -> std::string {
+  const auto reason = [&](const TakeSpan& span) -> std::string {
     try {
-      return Export(options) ? "exported" : "nothing";
+      return Export({}, span) ? "exported" : "nothing";
     } catch (const ArchiveError& error) {
       return error.what();
     }
@@ -192,17 +210,13 @@ TEST_F(C3DExport, RefusesWhatTheFormatCantHold) {
   EXPECT_EQ(reason({}), "nothing") << "there is no take";
   MakeTake(65536);
   EXPECT_THAT(reason({}), HasSubstr("at most 65535 frames"));
-  EXPECT_THAT(reason({.end = 2000000000}), HasSubstr("at most 65535 frames"));
-  EXPECT_THAT(reason({.start = 200, .end = 100}), HasSubstr("ends before it starts"));
-  EXPECT_THAT(reason({.start = 200, .end = 200}), HasSubstr("no frames"));
-  EXPECT_THAT(reason({.rate = 0}), HasSubstr("frame rate"));
+  EXPECT_THAT(reason({.end_frame = 2000000000}), HasSubstr("at most 65535 frames"));
+  EXPECT_THAT(reason({200, 100}), HasSubstr("no frames"));
+  EXPECT_THAT(reason({200, 200}), HasSubstr("no frames"));
+  EXPECT_THAT(reason({.frame_rate = -1}), HasSubstr("frame rate"));
   MakeTake(1, 9000);
   EXPECT_THAT(reason({}), HasSubstr("names"));
   EXPECT_EQ(ContentOf(path_), "old");
-
-  CMoCapArchive archive(nullptr);
-  archive.take_index = 9;
-  EXPECT_THROW(tracks_.ExportC3D(archive), std::out_of_range);
 }
 
 }  // namespace

@@ -20,6 +20,8 @@ constexpr float kFloatingPoints = -1;  // a scale factor below 0 says that point
 constexpr size_t kFewestParameterBlocks = 10;
 constexpr size_t kMostParameterBlocks = 255;
 constexpr int kMostFrames = std::numeric_limits<uint16_t>::max();
+// Beyond it a reader may take the format's integers for negative ones.
+constexpr int kMostFramesInInteger = std::numeric_limits<int16_t>::max();
 // Dimensions have one byte, the distance to the next parameter has two with a sign.
 constexpr int kMostLabelsTogether = 255;
 constexpr int kMostLabelBytesTogether = 32000;
@@ -89,7 +91,7 @@ void AddLabels(ParameterSection& section, const C3DFileHeader& header) {
     const int end = std::min(first + together, count);
     std::string text;
     for (int i = first; i < end; ++i) {
-      std::string label = Utf8ToWindows1252(header.labels[i]);
+      std::string label = header.labels[i];
       label.resize(length, ' ');
       text += label;
     }
@@ -111,6 +113,16 @@ void AddTimecode(ParameterSection& section, const Vistrel::sTimeCode& timecode) 
                        word(timecode.Frame())});
 }
 
+// The first and the last frame, each as two words with the low one first. Readers of long takes
+// look here, because the header's 16 bits have a sign for some of them.
+void AddTrial(ParameterSection& section, int frame_count) {
+  const auto last = static_cast<uint32_t>(frame_count);
+  section.AddGroup("TRIAL");
+  section.AddIntegers("ACTUAL_START_FIELD", {2}, {1, 0});
+  section.AddIntegers("ACTUAL_END_FIELD", {2},
+                      {static_cast<uint16_t>(last), static_cast<uint16_t>(last >> 16)});
+}
+
 // The section's records; the block where the points start is among them.
 std::vector<uint8_t> MakeParameters(const C3DFileHeader& header, size_t data_block) {
   ParameterSection section;
@@ -119,11 +131,17 @@ std::vector<uint8_t> MakeParameters(const C3DFileHeader& header, size_t data_blo
   section.AddFloat("SCALE", kFloatingPoints);
   section.AddFloat("RATE", static_cast<float>(header.frame_rate));
   section.AddInteger("DATA_START", data_block);
-  section.AddInteger("FRAMES", header.frame_count);
+  const bool is_long = header.frame_count > kMostFramesInInteger;
+  if (is_long) {
+    section.AddFloat("FRAMES", static_cast<float>(header.frame_count));
+  } else {
+    section.AddInteger("FRAMES", header.frame_count);
+  }
   section.AddText("UNITS", {4}, "mm  ");
   AddLabels(section, header);
   section.AddText("DESCRIPTIONS", {0, 0}, "");
   if (header.timecode) AddTimecode(section, *header.timecode);
+  if (is_long) AddTrial(section, header.frame_count);
   return section.GetBytes();
 }
 

@@ -19,7 +19,7 @@ struct C3DPoint {
 
 // What a C3D file says before its points.
 struct C3DFileHeader {
-  std::vector<std::string> labels;  // one for each point
+  std::vector<std::string> labels;  // one for each point, in Windows-1252
   int label_length = 0;             // characters to which all of them are filled up or cut
   int frame_count = 0;
   int frame_rate = 0;                          // frames per second

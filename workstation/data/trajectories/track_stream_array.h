@@ -12,7 +12,11 @@
 #include "workstation/data/trajectories/track_take.h"
 
 class C3DMarkerSet;
+class CArchive;
 class CModel;
+struct C3dOptions;
+struct ExportReport;
+struct TakeSpan;
 
 // Which pairs of trajectories a search for swaps looks at.
 enum class SwapSearch : int { kGivenPair = 0, kSelectedPairs = 1, kAllPairs = 2 };
@@ -207,11 +211,10 @@ class C3DTrackStreamArray {
   // written.
   bool Serialize(CMoCapArchive& archive);
   void MarkTakeSaved(int take, const std::string& path);
-  // Writes the take that the archive names as a C3D file, after making it the current one. Without
-  // a range in the archive or marks on the take, all frames are written. False when the take has
-  // no trajectories, and then nothing is written. Throws std::out_of_range when there is no such
-  // take and an ArchiveError when the format can't hold it.
-  bool ExportC3D(CMoCapArchive& archive);
+  // Writes the current take as a C3D file. False when it has no trajectories, and then nothing is
+  // written. Throws an ArchiveError when the format can't hold it.
+  bool ExportC3D(CArchive& archive, const C3dOptions& options, const TakeSpan& span,
+                 ExportReport& report) const;
 
  private:
   struct Take {

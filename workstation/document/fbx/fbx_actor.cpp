@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <iterator>
 #include <mutex>
+#include <utility>
 
 #include "workstation/base/text.h"
-#include "workstation/document/fbx/fbx_take.h"
 #include "workstation/document/fbx/fbx_text.h"
 #include "workstation/tracking/model/skeleton.h"
 
@@ -92,7 +92,9 @@ bool FbxActor::Suits(const CSkeleton2& skeleton) {
   return !skeleton.IsFaceTemplate() && (bones == kActorBones || bones == kActorBonesWithToes);
 }
 
-FbxActor::FbxActor(CSkeleton2& skeleton, int ordinal, bool ankle_marker_on_foot) {
+FbxActor::FbxActor(CSkeleton2& skeleton, int ordinal, std::vector<Marker> markers,
+                   bool ankle_marker_on_foot)
+    : markers_(std::move(markers)) {
   const std::string number = ordinal == 0 ? "" : Format(" %d", ordinal + 1);
   name_ = "Constraint::Actor" + number;
   marker_set_name_ = "MarkerSet::MarkerSet" + number;
@@ -115,7 +117,9 @@ void FbxActor::FillSlots(const CSkeleton2& skeleton, int joint, bool ankle_marke
   const auto put = [&](int slot, const CBoneMarker& marker, const CVector3& origin) {
     if (slot >= std::ssize(slots)) return;
     const CVector3 offset = (marker.GetLocalPosition() - origin) * 100;
-    slots[slot] = {FbxMarkerName(skeleton.GetName(), marker.GetName()),
+    const auto place =
+        std::ranges::find(skeleton.GetMarkers(), &marker, &BoneMarkers::value_type::get);
+    slots[slot] = {markers_[place - skeleton.GetMarkers().begin()],
                    FbxMirrored(offset + kActorJoints[joint].slot_shift)};
   };
   const BoneMarkers markers = MarkersOf(skeleton, *bone);
@@ -164,7 +168,8 @@ void FbxActor::WriteMarkerSet(FbxText& text) const {
       const std::string name = Format("%s%d", kActorJoints[joint].name, number++);
       const auto [marker, offset] = slot.value_or(Slot{});
       text.Line(12, R"(Property: "%s.Used", "bool", "",%d)", name.c_str(), slot.has_value());
-      text.Line(12, R"(Property: "%s.Name", "KString", "", "%s")", name.c_str(), marker.c_str());
+      text.Line(12, R"(Property: "%s.Name", "KString", "", "%s")", name.c_str(),
+                marker.name.c_str());
       text.Line(12, R"(Property: "%s.Model", "object", "")", name.c_str());
       text.Line(12, R"(Property: "%s.TOffset", "Vector3D", "",%0.5f,%0.5f,%0.5f)", name.c_str(),
                 offset.x, offset.y, offset.z);
@@ -215,9 +220,10 @@ void FbxActor::WriteSlotConnections(FbxText& text) const {
   for (int joint = 0; joint < kActorJointCount; ++joint) {
     for (int number = 0; const std::optional<Slot>& slot : slots_[joint]) {
       ++number;
-      if (!slot) continue;
-      text.Line(4, R"(Connect: "OP", "Model::C3D:%s", "%s", "%s%d.Model")", slot->marker.c_str(),
-                marker_set_name_.c_str(), kActorJoints[joint].name, number);
+      if (!slot || !slot->marker.is_in_file) continue;
+      text.Line(4, R"(Connect: "OP", "Model::C3D:%s", "%s", "%s%d.Model")",
+                slot->marker.name.c_str(), marker_set_name_.c_str(), kActorJoints[joint].name,
+                number);
     }
   }
 }

@@ -3,6 +3,7 @@
 #include <array>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "workstation/base/math3d.h"
 
@@ -22,8 +23,15 @@ class FbxActor {
  public:
   // Only the bodies of the templates, with or without toes.
   static bool Suits(const CSkeleton2& skeleton);
-  // Leaves the skeleton in its reference pose. The file's actors are counted from 0.
-  FbxActor(CSkeleton2& skeleton, int ordinal, bool ankle_marker_on_foot);
+  // What a marker of the skeleton is called, and whether the file has it.
+  struct Marker {
+    std::string name;
+    bool is_in_file = false;
+  };
+  // Leaves the skeleton in its reference pose. The file's actors are counted from 0; the markers
+  // are in the skeleton's order.
+  FbxActor(CSkeleton2& skeleton, int ordinal, std::vector<Marker> markers,
+           bool ankle_marker_on_foot);
 
   const std::string& GetName() const { return name_; }
   const std::string& GetMarkerSetName() const { return marker_set_name_; }
@@ -35,7 +43,7 @@ class FbxActor {
 
  private:
   struct Slot {
-    std::string marker;
+    Marker marker;
     CVector3 offset;  // centimetres, in the file's world
   };
   using Slots = std::array<std::optional<Slot>, 5>;
@@ -49,6 +57,7 @@ class FbxActor {
 
   std::string name_;
   std::string marker_set_name_;
+  std::vector<Marker> markers_;
   std::array<Slots, kActorJointCount> slots_;
   ActorOffsets offsets_;  // as fitted
   std::array<NodeScale, kActorJointCount> scales_;

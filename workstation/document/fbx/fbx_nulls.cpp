@@ -1,6 +1,8 @@
 #include "workstation/document/fbx/fbx_nulls.h"
 
+#include <algorithm>
 #include <mutex>
+#include <utility>
 
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/document/fbx/fbx_take.h"
@@ -8,36 +10,36 @@
 #include "workstation/tracking/files/bvh_writer.h"
 #include "workstation/tracking/model/geometry.h"
 #include "workstation/tracking/model/skeleton.h"
-#include "workstation/tracking/tracker.h"
+#include "workstation/tracking/take_poses.h"
 
 namespace {
 
-std::string FbxNullName(const CSkeleton2& model, const CBone2& bone) {
-  constexpr size_t kLongest = 49;
-  return "Model::" + FbxName(model.GetName(), kLongest) + ":" + FbxName(bone.GetName(), kLongest) +
-         "Null";
-}
-
 void WriteFbxNullKeys(FbxText& text, const std::vector<CVector3>& values, Axis axis,
-                      int64_t start) {
-  const auto count = static_cast<int>(values.size());
-  text.BeginKeys(count);
-  for (int sample = 0; sample < count; ++sample) {
-    if (sample > 0) text.Put(",");
-    text.PutKey(start + sample * kFbxTick, Coordinate(values[sample], axis));
-    text.WrapKeysBehind(sample);
+                      const FbxTake& take) {
+  text.BeginKeys(static_cast<int>(values.size()));
+  for (int sample = 0; const CVector3& value : values) {
+    text.PutKey(take.GetTime(sample++), Coordinate(value, axis));
   }
-  text.EndLine();
+  text.EndKeys();
 }
 
 }  // namespace
 
-void FbxNulls::Add(const std::shared_ptr<CSkeleton2>& model) {
+void FbxNulls::Add(const std::shared_ptr<CSkeleton2>& model, const std::string& name) {
   std::lock_guard guard(model->GetLock());
+  const size_t first = nulls_.size();
   for (int i = 0; const CBone2* const bone = model->GetBone(i); ++i) {
-    nulls_.push_back({model, bone, bone->IsRoot(), FbxNullName(*model, *bone),
-                      bone->IsRoot() ? "Model::Scene" : FbxNullName(*model, *bone->GetParent()),
-                      FbxPlace(bone->rest.offset)});
+    Null null{model,
+              bone,
+              bone->IsRoot(),
+              names_.Add("Model::" + name + ":" + FbxName(bone->GetName(), kLongestFbxModelName) +
+                         "Null"),
+              "Model::Scene",
+              FbxPlace(bone->rest.offset)};
+    for (size_t other = first; other < nulls_.size(); ++other) {
+      if (nulls_[other].bone == bone->GetParent()) null.parent_name = nulls_[other].name;
+    }
+    nulls_.push_back(std::move(null));
     if (model->IsFaceTemplate()) break;
   }
 }
@@ -69,30 +71,40 @@ void FbxNulls::WriteConnections(FbxText& text) const {
 
 std::vector<FbxNulls::Motion> FbxNulls::Sample(const FbxTake& take, C3DTrackStreamArray& takes,
                                                const std::function<void()>& sample_done) const {
-  const int count = take.GetSampleCount();
   std::vector<Motion> motions(nulls_.size());
-  for (Motion& motion : motions) motion.degrees.reserve(count);
+  for (Motion& motion : motions) motion.degrees.reserve(take.GetSampleCount());
 
-  const TrackerPause pause;
-  takes.BindTakeModels();
-  for (int sample = 0; sample < count; ++sample) {
-    // By the frame's number, because the takes seek only while they drive the playback.
-    const int frame = takes.FindNearestFrame(take.GetTime(sample));
-    GetTracker().SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
+  const TakePoses poses(takes, take.GetSamples());
+  std::vector<int> first_sightings;
+  for (const Null& null : nulls_) {
+    first_sightings.push_back(null.is_root ? poses.FindFirstSighting(*null.model)
+                                           : first_sightings.back());
+  }
+  std::vector<CVector3> angles(nulls_.size());  // radians, in the last sample
+  for (int sample = 0; sample < take.GetSampleCount(); ++sample) {
+    poses.Solve(sample);
     for (size_t i = 0; i < nulls_.size(); ++i) {
       const CBone2& bone = *nulls_[i].bone;
       if (nulls_[i].is_root) motions[i].places.push_back(FbxPlace(bone.GetPosition()));
-      motions[i].degrees.push_back(MirroredEulerAngles(bone.GetRotation()) * kDegreesInRadian);
+      const CVector3 turn = MirroredEulerAngles(bone.GetRotation());
+      angles[i] = sample > 0 ? NearestEulerAngles(turn, angles[i]) : turn;
+      motions[i].degrees.push_back(angles[i] * kDegreesInRadian);
     }
     sample_done();
   }
-  takes.SeekTime(take.GetTime(count - 1));
+  // Who comes in late waits at the first sighting.
+  for (size_t i = 0; i < nulls_.size(); ++i) {
+    for (auto* const values : {&motions[i].places, &motions[i].degrees}) {
+      const int first = first_sightings[i];
+      if (first < std::ssize(*values)) std::fill_n(values->begin(), first, (*values)[first]);
+    }
+  }
   return motions;
 }
 
 void FbxNulls::WriteCurves(FbxText& text, const FbxTake& take, C3DTrackStreamArray& takes,
                            const std::function<void()>& sample_done) const {
-  if (IsEmpty() || take.GetSampleCount() == 0) return;
+  if (IsEmpty()) return;
   const std::vector<Motion> motions = Sample(take, takes, sample_done);
   for (size_t i = 0; i < nulls_.size(); ++i) {
     text.Line(8, R"(Model: "%s"{)", nulls_[i].name.c_str());
@@ -100,9 +112,9 @@ void FbxNulls::WriteCurves(FbxText& text, const FbxTake& take, C3DTrackStreamArr
       if (channel == FbxChannel::kScaling) {
         text.Line(24, "Default: 1");
       } else if (channel == FbxChannel::kRotation) {
-        WriteFbxNullKeys(text, motions[i].degrees, axis, take.GetStart());
+        WriteFbxNullKeys(text, motions[i].degrees, axis, take);
       } else if (nulls_[i].is_root) {
-        WriteFbxNullKeys(text, motions[i].places, axis, take.GetStart());
+        WriteFbxNullKeys(text, motions[i].places, axis, take);
       } else {
         text.Line(24, "Default: %0.3f", Coordinate(nulls_[i].offset, axis));
       }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "workstation/base/math3d.h"
+#include "workstation/data/trajectories/export_names.h"
 
 class C3DTrackStreamArray;
 class CBone2;
@@ -16,8 +17,10 @@ class FbxText;
 // Models in an FBX file as trees of animated nulls: one for each bone, and one for a whole face.
 class FbxNulls {
  public:
-  void Add(const std::shared_ptr<CSkeleton2>& model);
+  // The name is the model's in the file.
+  void Add(const std::shared_ptr<CSkeleton2>& model, const std::string& name);
   bool IsEmpty() const { return nulls_.empty(); }
+  const std::string& GetRemark() const { return names_.GetRemark(); }
 
   void WriteObjects(FbxText& text) const;
   void WriteRelations(FbxText& text) const;
@@ -45,4 +48,5 @@ class FbxNulls {
                              const std::function<void()>& sample_done) const;
 
   std::vector<Null> nulls_;
+  ExportNames names_;
 };

@@ -152,17 +152,18 @@ void FbxText::BeginKeys(int count) {
   Line(24, "KeyCount: %d", count);
   Indent(24);
   Put("Key: ");
+  keys_ = 0;
 }
 
-void FbxText::PutKey(int64_t time, float value) {
+void FbxText::PutKey(int64_t time, float value, bool is_straight) {
+  constexpr int kKeysInLine = 4;
+  if (keys_ > 0 && keys_ % kKeysInLine == 0) {
+    EndLine();
+    Indent(29);
+  }
+  if (keys_++ > 0) Put(",");
   PutNumber(time);
   Put(",");
   PutValue(value);
-  Put(",U,a,n");
-}
-
-void FbxText::WrapKeysBehind(int sample) {
-  if (sample % 4 != 2) return;
-  EndLine();
-  Indent(29);
+  Put(is_straight ? ",L" : ",U,a,n");
 }

@@ -11,12 +11,13 @@
 
 class CArchive;
 
-// A hundredth of a second in the format's units of time. Keys lie one tick apart, whatever the rate
-// at which a take is sampled.
-inline constexpr int64_t kFbxTick = 461'861'580;
+// A second in the format's units of time.
+inline constexpr int64_t kFbxSecond = 46'186'158'000;
+
+inline constexpr size_t kLongestFbxName = 99;
 
 // Windows-1252, without what would end a quoted text or its line.
-std::string FbxName(std::string_view name, size_t longest = 99);
+std::string FbxName(std::string_view name, size_t longest = kLongestFbxName);
 
 // From our world to the file's: x is negated, and metres become centimetres. Negating alone would
 // make "-0.000" of a zero.
@@ -58,12 +59,13 @@ class FbxText {
 
   // A model's animation, behind the line that names it. The function writes the curve of one axis.
   void Transform(const std::function<void(FbxChannel channel, Axis axis)>& write_curve);
-  // A curve up to where its first key is put. The caller ends the last line of keys.
+  // The keys of one curve, between its first and its last line of keys.
   void BeginKeys(int count);
-  void PutKey(int64_t time, float value);
-  // Lines hold four samples' keys, the first one three.
-  void WrapKeysBehind(int sample);
+  // Readers go on to the next key in a smooth curve, or straight.
+  void PutKey(int64_t time, float value, bool is_straight = false);
+  void EndKeys() { EndLine(); }
 
  private:
   CArchive& archive_;
+  int keys_ = 0;  // of the present curve
 };

@@ -2,15 +2,18 @@
 
 #include <algorithm>
 #include <cinttypes>
+#include <map>
 #include <string_view>
+#include <utility>
 #include <vector>
 
-#include "workstation/base/mocap_archive.h"
+#include "workstation/base/export_report.h"
 #include "workstation/base/resources.h"
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/document/fbx/fbx_actor.h"
 #include "workstation/document/fbx/fbx_markers.h"
 #include "workstation/document/fbx/fbx_nulls.h"
+#include "workstation/document/fbx/fbx_options.h"
 #include "workstation/document/fbx/fbx_take.h"
 #include "workstation/doors/doc.h"
 #include "workstation/tracking/model/skeleton.h"
@@ -19,16 +22,23 @@ namespace {
 
 class FbxFileWriter {
  public:
-  FbxFileWriter(C3DTrackStreamArray& takes, CMoCapArchive& archive)
-      : takes_(takes), archive_(archive), text_(archive) {
-    if (archive.fbx_export_tracks) SelectTakes();
-    if (archive.fbx_export_skeletons) SelectModels();
-    const int first_frame = archive.fbx_take >= 0 ? archive.export_first_frame : 0;
-    has_timecode_ = takes.GetFrameTimecode(first_frame).valid;
+  FbxFileWriter(C3DTrackStreamArray& takes, CArchive& archive, const FbxOptions& options,
+                const TakeSpan& span, ExportReport& report)
+      : takes_(takes),
+        options_(options),
+        span_(options.take != FbxOptions::kAll ? span : TakeSpan{.frame_rate = span.frame_rate}),
+        report_(report),
+        text_(archive) {
+    if (options.tracks) SelectTakes();
+    if (options.skeletons) SelectModels();
   }
 
   void Write() {
     if (marker_count_ == 0 && !has_body_or_face_) return;
+    for (const std::string& remark : {marker_remark_, model_names_.GetRemark(),
+                                      take_name_list_.GetRemark(), nulls_.GetRemark()}) {
+      if (report_.remark.empty()) report_.remark = remark;
+    }
     std::string_view rest = FindResource("fbx/template.fbx");
     while (!rest.empty() && !rest.starts_with("<END>")) {
       const std::string_view line = rest.substr(0, std::min(rest.find('\n'), rest.size() - 1) + 1);
@@ -42,42 +52,82 @@ class FbxFileWriter {
   // long as writing each marker so often.
   static constexpr int kSolvingWork = 8;
 
+  // The file declares the markers of the first one.
   void SelectTakes() {
     for (int take = 0; take < takes_.GetTakeCount(); ++take) {
-      if (archive_.fbx_take != -1 && archive_.fbx_take != take) continue;
+      if (options_.take != FbxOptions::kAll && options_.take != take) continue;
       selected_takes_.push_back(take);
       marker_count_ += takes_.GetTakeTrackCount(take);
     }
-    if (marker_count_ == 0) selected_takes_.clear();
+    if (marker_count_ == 0) return selected_takes_.clear();
+    for (const int take : selected_takes_) {
+      take_names_[take] = take_name_list_.Add(FbxName(takes_.GetTakeName(take)));
+    }
+    const FbxTake first = Open(selected_takes_.front());
+    marker_names_ = first.GetMarkerNames();
+    marker_remark_ = first.GetRemark();
+    model_names_ = first.GetModelNames();
+    frame_rate_ = first.GetSamples().GetRate();
   }
 
   void SelectModels() {
-    std::vector<std::shared_ptr<CSkeleton2>> selected;
+    std::vector<std::pair<std::shared_ptr<CSkeleton2>, std::string>> selected;
     for (int index = 0; const auto model = DocHoldSkeleton(index); ++index) {
       if (model->GetTypeCode() != SceneItemType::kSkeleton) continue;
-      if (archive_.fbx_skeleton != -1 && archive_.fbx_skeleton != index) continue;
-      selected.push_back(model);
+      if (options_.skeleton != FbxOptions::kAll && options_.skeleton != index) continue;
+      const std::string name = NameModel(*model);
+      selected.emplace_back(model, name);
       if (FbxActor::Suits(*model)) {
-        actors_.emplace_back(*model, CountActors(), archive_.fbx_ankle_marker_on_foot);
+        actors_.emplace_back(*model, CountActors(), NameMarkers(*model, name),
+                             options_.ankle_marker_on_foot);
       }
       has_body_or_face_ = has_body_or_face_ || !actors_.empty() || model->IsFaceTemplate();
     }
-    if (!archive_.fbx_skeleton_nulls || !has_body_or_face_) return;
-    for (const auto& model : selected) nulls_.Add(model);
+    if (!options_.skeleton_nulls || !has_body_or_face_) return;
+    for (const auto& [model, name] : selected) nulls_.Add(model, name);
+  }
+
+  // Of a model's marker among the first take's trajectories; -1 when that has none.
+  int FindTrajectory(const CSkeleton2& model, int marker) const {
+    const C3DTrackStream* const wanted = takes_.FindTrackStream(model.GetId(), marker);
+    for (int i = 0; wanted != nullptr && i < std::ssize(marker_names_); ++i) {
+      if (takes_.GetTrackStream(i) == wanted) return i;
+    }
+    return -1;
+  }
+
+  std::string NameModel(const CSkeleton2& model) {
+    const int trajectory = FindTrajectory(model, 0);
+    if (trajectory >= 0) return marker_names_[trajectory].model;
+    return model_names_.Add(FbxName(model.GetName(), kLongestFbxModelName));
+  }
+
+  std::vector<FbxActor::Marker> NameMarkers(const CSkeleton2& model,
+                                            const std::string& name) const {
+    std::vector<FbxActor::Marker> markers;
+    for (const auto& marker : model.GetMarkers()) {
+      const int trajectory = FindTrajectory(model, static_cast<int>(markers.size()));
+      if (trajectory >= 0) {
+        markers.push_back({marker_names_[trajectory].full, true});
+      } else {
+        markers.push_back({FbxName(name + "_" + marker->GetName()), false});
+      }
+    }
+    return markers;
   }
 
   int CountActors() const { return static_cast<int>(actors_.size()); }
 
   FbxTake Open(int take) {
-    FbxTake opened(takes_, take, archive_);
+    FbxTake opened(takes_, take, span_);
     has_timecode_ = has_timecode_ || opened.HasTimecode();
     return opened;
   }
 
   void Advance(double work) {
-    const int per_marker = 1 + archive_.fbx_marker_curves + (nulls_.IsEmpty() ? 0 : kSolvingWork);
+    const int per_marker = 1 + options_.marker_curves + (nulls_.IsEmpty() ? 0 : kSolvingWork);
     work_done_ += work;
-    archive_.export_progress(std::min(work_done_ / (marker_count_ * per_marker), 1.0));
+    report_.progress(std::min(work_done_ / (marker_count_ * per_marker), 1.0));
   }
 
   void WriteInPlaceOf(std::string_view line) {
@@ -86,6 +136,7 @@ class FbxFileWriter {
     if (line.starts_with("<RELATIONS>")) return WriteRelations();
     if (line.starts_with("<CONNECTIONS>")) return WriteConnections();
     if (line.starts_with("<TIMEFORMAT>")) return text_.Line(8, "TimeFormat: %d", !has_timecode_);
+    if (line.starts_with("<FRAMERATE>")) return text_.Line(8, R"(FrameRate: "%d")", frame_rate_);
     if (line.starts_with("<STARTSTOPSTEPTIME>")) {
       return text_.Lines(8, {R"(StartTime: "0")", R"(StopTime: "0")", R"(StepTime: "1")"});
     }
@@ -113,9 +164,7 @@ class FbxFileWriter {
   void WriteObjects() {
     text_.Line(0, "Objects:  {");
     if (!selected_takes_.empty()) {
-      const FbxTake first = Open(selected_takes_.front());
-      marker_names_ = first.GetMarkerNames();
-      WriteFbxMarkerObjects(text_, first);
+      WriteFbxMarkerObjects(text_, Open(selected_takes_.front()));
     }
     WriteActors(true);
     nulls_.WriteObjects(text_);
@@ -140,7 +189,7 @@ class FbxFileWriter {
     if (!selected_takes_.empty()) {
       BeginFbxMarkerRelations(text_, marker_names_);
       for (const int take : selected_takes_) {
-        WriteFbxRawData(text_, Open(take), [this] { Advance(1); });
+        WriteFbxRawData(text_, Open(take), take_names_[take], [this] { Advance(1); });
       }
       EndFbxMarkerRelations(text_);
     }
@@ -172,15 +221,15 @@ class FbxFileWriter {
 
   void WriteTakes() {
     const std::string first_name =
-        selected_takes_.empty() ? "" : FbxName(takes_.GetTakeName(selected_takes_.front()));
+        selected_takes_.empty() ? "" : take_names_[selected_takes_.front()];
     text_.Line(0, "Takes:  {");
     text_.Line(4, R"(Current: "%s")", first_name.c_str());
-    for (const int take : selected_takes_) WriteTake(Open(take));
+    for (const int take : selected_takes_) WriteTake(Open(take), take_names_[take]);
     text_.Put("}");  // The template ends the line.
   }
 
-  void WriteTake(const FbxTake& take) {
-    text_.Line(4, R"(Take: "%s" {)", take.GetName().c_str());
+  void WriteTake(const FbxTake& take, const std::string& name) {
+    text_.Line(4, R"(Take: "%s" {)", name.c_str());
     text_.Line(8, R"(FileName: "short.tak")");
     for (const char* const span : {"LocalTime", "ReferenceTime"}) {
       text_.Line(8, "%s: %" PRId64 ",%" PRId64, span, take.GetStart(), take.GetStop());
@@ -190,7 +239,7 @@ class FbxFileWriter {
     text_.Lines(8, {"}", "LayerNames:  {"});
     text_.Lines(12, {"Version: 100", R"(LN: 1, "Layer  1")", "CurrentLayer: 0"});
     text_.Line(8, "}");
-    if (archive_.fbx_marker_curves) WriteFbxMarkerCurves(text_, take, [this] { Advance(1); });
+    if (options_.marker_curves) WriteFbxMarkerCurves(text_, take, [this] { Advance(1); });
     nulls_.WriteCurves(text_, take, takes_, [&] {
       Advance(static_cast<double>(kSolvingWork) * take.GetMarkerCount() / take.GetSampleCount());
     });
@@ -198,12 +247,19 @@ class FbxFileWriter {
   }
 
   C3DTrackStreamArray& takes_;
-  CMoCapArchive& archive_;
+  const FbxOptions options_;
+  const TakeSpan span_;
+  ExportReport& report_;
   FbxText text_;
 
   std::vector<int> selected_takes_;        // none unless they have any trajectory
-  int marker_count_ = 0;                   // of all of them
-  std::vector<std::string> marker_names_;  // of the first
+  std::map<int, std::string> take_names_;  // by take
+  ExportNames take_name_list_{kLongestFbxName};
+  int marker_count_ = 0;                      // of all of them
+  std::vector<TrajectoryName> marker_names_;  // of the first
+  std::string marker_remark_;
+  ExportNames model_names_{kLongestFbxModelName};
+  int frame_rate_ = 100;  // samples a second
   std::vector<FbxActor> actors_;
   FbxNulls nulls_;
   bool has_body_or_face_ = false;
@@ -213,8 +269,9 @@ class FbxFileWriter {
 
 }  // namespace
 
-void WriteFbxFile(DocumentAccess& document, CMoCapArchive& archive) {
+void WriteFbxFile(DocumentAccess& document, CArchive& archive, const FbxOptions& options,
+                  const TakeSpan& span, ExportReport& report) {
   if (C3DTrackStreamArray* const takes = document.Get3DTakes()) {
-    FbxFileWriter(*takes, archive).Write();
+    FbxFileWriter(*takes, archive, options, span, report).Write();
   }
 }

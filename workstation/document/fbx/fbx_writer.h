@@ -1,16 +1,17 @@
 #pragma once
 
-class CMoCapArchive;
+class CArchive;
 class DocumentAccess;
+struct ExportReport;
+struct FbxOptions;
+struct TakeSpan;
 
-// Samples per second at which the motion in an FBX file keeps its speed.
-inline constexpr int kFbxFrameRate = 100;
-
-// Writes the 3D takes and models that the archive selects as an ASCII FBX 6.0 file, by filling in
-// the resource "fbx/template.fbx". Writes nothing when the selection holds neither a trajectory nor
-// a body nor a face. The archive's scale has no effect, and its frames only on a single take.
+// Writes the 3D takes and models that are chosen as an ASCII FBX 6.0 file, by filling in the
+// resource "fbx/template.fbx". Writes nothing when there is neither a trajectory nor a body nor a
+// face among them. Of all takes together, only the span's rate counts.
 //
 // The take that was written last stays current, so unsaved edits of another one are lost. Bodies
-// are left in their reference pose, or, with nulls, in that of the last sample. Throws an
-// ArchiveError when it can't be done.
-void WriteFbxFile(DocumentAccess& document, CMoCapArchive& archive);
+// are left in their reference pose, or, with nulls, where the playback is. Throws an ArchiveError
+// when it can't be done.
+void WriteFbxFile(DocumentAccess& document, CArchive& archive, const FbxOptions& options,
+                  const TakeSpan& span, ExportReport& report);

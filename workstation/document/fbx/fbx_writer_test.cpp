@@ -3,9 +3,10 @@
 #include <gmock/gmock.h>
 
 #include <sstream>
+#include <tuple>
 
-#include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
+#include "workstation/document/take_export.h"
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/document/testing/fbx_for_tests.h"
 #include "workstation/document/testing/takes_3d_for_tests.h"
@@ -15,13 +16,16 @@ namespace {
 
 class FbxExport : public DocumentTest {
  protected:
-  // All takes and models at 100 frames a second, unless the options are changed.
-  void Export(const std::function<void(CMoCapArchive&)>& change = [](auto&) {}) {
+  // All takes and models, unless the options say otherwise.
+  void Export(
+      const FbxOptions& options = {}, const TakeSpan& span = {},
+      const ExportProgress& progress = [](double) {}) {
     SafeFile file(path_);
-    CMoCapArchive archive(file);
-    change(archive);
-    document_->Serialize(archive);
+    CArchive archive(file);
+    ExportReport report{progress};
+    WriteExport(archive, {.type = DataKind::kFbx, .span = span, .fbx = options}, report);
     file.Commit();
+    remark_ = report.remark;
   }
   std::string Ask(const std::string& statements) const { return AskFbxReader(path_, statements); }
   static std::shared_ptr<CSkeleton2> AddModel(const std::string& name, SkeletonTemplate id) {
@@ -32,58 +36,73 @@ class FbxExport : public DocumentTest {
   }
 
   const std::string path_ = folder_ / "take.fbx";
+  std::string remark_;
 };
 
-TEST_F(FbxExport, MarkerCurvesBeginWithAZeroKeyAndCountFromTheTimecode) {
-  C3DTrackStreamArray& takes = AddRisingTake("walk", 100, 100);
+TEST_F(FbxExport, EachFrameHasAKeyAtItsTimeCountedFromTheTimecode) {
   const std::string question = R"(
 for marker in "123":
     keys = fbx.curve("walk", "Model::C3D:Prop_M" + marker, "T", "X")
-    print(len(keys), keys[0], keys[1], keys[-1], {value for _, value in keys[1:]})
-print(fbx.root.one("Definitions").one("Count").values, fbx.root.one("Version5").one("Settings").one("TimeFormat").values,
-      [time / UNITS_PER_SECOND for time in fbx.takes["walk"].one("LocalTime").values])
+    print(len(keys), keys[0], round(keys[1][0], 6), round(keys[-1][0], 6), {value for _, value in keys})
+settings = fbx.root.one("Version5").one("Settings")
+print(settings.one("FrameRate").values, settings.one("TimeFormat").values,
+      [round(time / UNITS_PER_SECOND, 6) for time in fbx.takes["walk"].one("LocalTime").values])
 )";
-  Export();
-  std::string curve = "100 (0.01, 0) (0.02, -25.0) (1.0, -25.0) {-25.0}\n";
-  EXPECT_EQ(Ask(question), curve + curve + curve + "[4] [1] [0.0, 0.99]\n");
+  for (const auto& [rate, curve, settings] :
+       {std::tuple(100, "100 (0.0, -25.0) 0.01 0.99 {-25.0}\n", "['100'] [1] [0.0, 0.99]\n"),
+        {120, "100 (0.0, -25.0) 0.008333 0.825 {-25.0}\n", "['120'] [1] [0.0, 0.825]\n"}}) {
+    AddRisingTake("walk", 100, rate);
+    Export({.take = document_->Get3DTakes()->GetCurrentTake()});
+    EXPECT_EQ(Ask(question), std::string(curve) + curve + curve + settings);
+  }
 
+  C3DTrackStreamArray& takes = AddRisingTake("walk", 100, 100);
   takes.SetFrameTimecode(0, {.timeCodeWord = 0x01000000, .valid = true});
-  Export();
-  curve = "100 (0.01, 0) (3600.02, -25.0) (3601.0, -25.0) {-25.0}\n";
-  EXPECT_EQ(Ask(question), curve + curve + curve + "[4] [0] [3600.0, 3600.99]\n");
+  Export({.take = takes.GetCurrentTake()});
+  const std::string curve = "100 (3600.0, -25.0) 3600.01 3600.99 {-25.0}\n";
+  EXPECT_EQ(Ask(question), curve + curve + curve + "['100'] [0] [3600.0, 3600.99]\n");
+  EXPECT_THAT(Ask(R"(print(fbx.root.one("Definitions").one("Count").values))"), "[4]\n");
 }
 
 TEST_F(FbxExport, SamplesTheChosenFramesAtTheChosenRate) {
-  C3DTrackStreamArray& takes = AddRisingTake("walk", 121, 120, 2);
-  for (const int frame : {12, 13}) takes.GetTrackStream(0)->ReplaceAt(frame, {});
+  AddRisingTake("walk", 121, 120, 2);
   const struct {
-    int rate, first, end;
+    TakeSpan span;
     const char* expected;  // the number of samples, then z of the first, second and last
   } cases[] = {
-      {100, 0, -1, "100 0.0 0.12 11.88\n"}, {50, 60, 97, "15 6.0 6.24 9.36\n"},
-      {120, 1, 8, "6 0.1 0.2 0.6\n"},     // whose span is a little less than 6 / 120 in floats
-      {240, 13, 16, "4 1.4 1.4 1.45\n"},  // at the edge of a gap the one sample counts
-      {240, 12, 15, "4 0.0 0.0 1.4\n"},
+      {{0, TakeSpan::kToTheEnd, 100}, "101 0.0 0.12 12.0\n"},
+      {{60, 97, 50}, "16 6.0 6.24 9.6\n"},
+      {{1, 8}, "7 0.1 0.2 0.7\n"},
+      {{13, 16, 240}, "5 1.3 1.35 1.5\n"},
   };
-  for (const auto& one : cases) {
-    Export([&](CMoCapArchive& archive) {
-      archive.fbx_take = 0;
-      archive.export_frame_rate = one.rate;
-      archive.export_first_frame = one.first;
-      archive.export_end_frame = one.end;
-    });
+  for (const auto& [span, expected] : cases) {
+    Export({.take = 0}, span);
     EXPECT_EQ(Ask(R"(
-z = [value for _, value in fbx.curve("walk", "Model::C3D:Prop_M1", "T", "Z")[1:]]
+keys = fbx.curve("walk", "Model::C3D:Prop_M1", "T", "Z")
+z = [value for _, value in keys]
 raw = next(node for node in fbx.root.walk() if node.name == "RawSegs").values
 assert raw[3] == len(z) and raw[6:4 + 3 * len(z):3] == z
+assert abs(raw[2] / UNITS_PER_SECOND - keys[1][0] + keys[0][0]) < 1e-9
 print(len(z), z[0], z[1], z[-1]))"),
-              one.expected);
+              expected);
   }
+}
 
-  for (const int marker : {0, 1}) takes.GetTrackStream(marker)->ReplaceAt(120, {});
+TEST_F(FbxExport, AGapHasNeitherKeysNorRawData) {
+  C3DTrackStreamArray& takes = AddRisingTake("walk", 10, 100, 3);
+  for (const int frame : {0, 3, 6, 7}) takes.GetTrackStream(1)->ReplaceAt(frame, {});
+  takes.GetTrackStream(2)->ClearSamples();
   Export();
-  EXPECT_EQ(Ask(R"(print(len(fbx.curve("walk", "Model::C3D:Prop_M2", "T", "Y"))))"), "101\n")
-      << "a take whose last frame is empty";
+  EXPECT_EQ(Ask(R"(
+print([round(time * 100) for time, _ in fbx.curve("walk", "Model::C3D:Prop_M2", "T", "Z")],
+      fbx.objects["Model::C3D:Prop_M2"].properties()["Lcl Translation"], fbx.curve("walk", "Model::C3D:Prop_M3", "T", "Z"))
+take = fbx.root.one("Relations").one("Model", "Model::C3D:optical").one("OpticalTakes").one("Take")
+tick = take.one("Period").values[0]
+print(take.one("RawSegs").values[0], take.one("Segs").values[0],
+      [[start // tick, stop // tick] for start, stop in zip(take.one("Segs").values[2::6], take.one("Segs").values[3::6])],
+      [marker.one("Segs").values for marker in take.one("Markers").all("Marker")]))"),
+            "[1, 2, 4, 5, 8, 9] [-25.0, 200.0, 0.1] []\n"
+            "4 4 [[0, 9], [1, 2], [4, 5], [8, 9]] [[1, 0], [3, 1, 2, 3], [0]]\n");
 }
 
 TEST_F(FbxExport, HoldsAllTakesAndTheMarkersOfTheFirstUnderNamesThatCanBeRead) {
@@ -106,8 +125,25 @@ print([take.one("RawSegs").values[0] for take in fbx.root.one("Relations").one("
   EXPECT_THAT(text, testing::StartsWith("; FBX 6.0.0 project file\r\n"));
   EXPECT_THAT(text, testing::EndsWith("\r\n    }\r\n}\r\n"));
   EXPECT_THAT(text, testing::HasSubstr("Prop_M6\"\r\n        \r\n        MODELRIGIDBODIES: \r\n"));
-  EXPECT_THAT(text, testing::HasSubstr("1847446320,0.200,U,a,n\r\n" + std::string(29, ' ') +
-                                       ",2309307900,0.300,U,a,n,"));
+  EXPECT_THAT(text, testing::HasSubstr("1385584740,0.300,U,a,n\r\n" + std::string(29, ' ') +
+                                       ",1847446320,0.400,U,a,n,"));
+}
+
+TEST_F(FbxExport, TellsPartsApartWhoseNamesTheFormatCantHold) {
+  const auto first = AddModel("花子", SkeletonTemplate::kBody36Markers);
+  const auto second = AddModel("太郎", SkeletonTemplate::kBody36Markers);
+  for (const int bone : {1, 2}) second->GetBone(bone)->SetName("腰");
+  AddDancingTake("踊り", second, 3, 100).SaveTake(-1, folder_ / "first.pt3");
+  AddDancingTake("歩き", second, 3, 100);
+  // The file's parts are connected by name, which the reader checks.
+  Export({.skeleton = 1});
+  EXPECT_EQ(Ask(R"(
+slots = fbx.objects["MarkerSet::MarkerSet"].properties()
+print(*{value[0][:4] for slot, value in slots.items() if slot.endswith(".Name") and value[0]},
+      *{name[7:11] for name in fbx.objects if name.endswith("Null")}, *fbx.takes)
+print(*(fbx.parent_of(f"Model::??_2:?Null{end}") for end in ("", "_2"))))"),
+            "??_2 ??_2 ?? ??_2\nModel::??_2:HipNull Model::??_2:?Null\n");
+  EXPECT_THAT(remark_, testing::HasSubstr("??_2"));
 }
 
 TEST_F(FbxExport, FitsTheActorToTheSkeletonAndKeepsItsArmsUncrossed) {
@@ -146,13 +182,12 @@ print([node.values[0] for node in fbx.root.walk() if node.name == "ACTOR"],
             "['Constraint::Actor', 'Constraint::Actor 2'] "
             "['Constraint::Actor', 'Constraint::Actor 2']\n");
 
-  Export([](CMoCapArchive& archive) { archive.fbx_skeleton = 3; });
+  Export({.skeleton = 3});
   EXPECT_EQ(Ask(question), "[]\n{'Face': 1}\n[] []\n");
 
   const std::string older = ContentOf(path_);
-  EXPECT_THROW(Export([](auto& archive) { archive.fbx_skeleton = 1; }), ArchiveDataError);
-  EXPECT_THROW(Export([](auto& archive) { archive.fbx_export_skeletons = false; }),
-               ArchiveDataError);
+  EXPECT_THROW(Export({.skeleton = 1}), ArchiveDataError);
+  EXPECT_THROW(Export({.skeletons = false}), ArchiveDataError);
   EXPECT_THROW(document_->LoadFile(path_), ArchiveDataError);
   EXPECT_TRUE(ContentOf(path_) == older);
 }
@@ -184,7 +219,7 @@ for slot in used:
   EXPECT_EQ(Ask(question),
             "LeftKnee1 Anna_Knee 5 0 0; LeftKnee2 Anna_Ankle 3 -40 0; LeftAnkle1 Anna_Heel 0 0 -5; "
             "RightFoot1 Anna_Toe -1 0 0; Head1 Anna_Top 0 16 -2; ");
-  Export([](CMoCapArchive& archive) { archive.fbx_ankle_marker_on_foot = true; });
+  Export({.ankle_marker_on_foot = true});
   EXPECT_EQ(Ask(question),
             "LeftKnee1 Anna_Knee 5 0 0; LeftAnkle1 Anna_Heel 0 0 -5; LeftAnkle2 Anna_Ankle 3 3.3 "
             "2.2; RightFoot1 Anna_Toe -1 0 0; Head1 Anna_Top 0 16 -2; ");
@@ -196,22 +231,22 @@ TEST_F(FbxExport, NullsPutEachJointWhereItWasTrackedWhicheverDataIsActive) {
   Export();
   std::istringstream joints(Ask(R"(
 import math
-def place(name, key):
+def place(name, time):
     point = [0, 0, 0]
     while name != SCENE:
         for axis, a, b in (("Z", 0, 1), ("X", 1, 2), ("Y", 2, 0)):
-            angle = math.radians(fbx.value("dance", name, "R", axis, key))
+            angle = math.radians(fbx.value("dance", name, "R", axis, time))
             point[a], point[b] = (point[a] * math.cos(angle) - point[b] * math.sin(angle),
                                   point[a] * math.sin(angle) + point[b] * math.cos(angle))
-        point = [part + fbx.value("dance", name, "T", axis, key) for part, axis in zip(point, "XYZ")]
+        point = [part + fbx.value("dance", name, "T", axis, time) for part, axis in zip(point, "XYZ")]
         name = fbx.parent_of(name)
     return point
-assert [time for time, _ in fbx.curve("dance", "Model::Anna:HipNull", "T", "Y")] == [key / 100 for key in range(40)]
-for key in range(40):
+assert len(fbx.curve("dance", "Model::Anna:HipNull", "T", "Y")) == 41
+for key in range(41):
     for name in fbx.objects:
         if name.endswith("Null"):
-            print(*place(name, key)))"));
-  for (int frame = 0; frame < 40; ++frame) {
+            print(*place(name, key / 100)))"));
+  for (int frame = 0; frame < 41; ++frame) {
     GetTracker().SolveSkeletonsAtFrame(frame, 2);
     ASSERT_GT(person->GetRootBone()->GetSolvedCount(), 0);
     for (const auto& bone : person->GetBones()) {
@@ -223,12 +258,10 @@ for key in range(40):
     }
   }
 
-  const auto fail_while_sampling = [](CMoCapArchive& archive) {
-    archive.export_progress = [](double) {
-      if (GetTracker().IsPaused()) throw ExportStopped();
-    };
+  const auto fail_while_sampling = [](double) {
+    if (GetTracker().IsPaused()) throw ExportStopped();
   };
-  EXPECT_THROW(Export(fail_while_sampling), ExportStopped);
+  EXPECT_THROW(Export({}, {}, fail_while_sampling), ExportStopped);
   EXPECT_FALSE(GetTracker().IsPaused());
 }
 

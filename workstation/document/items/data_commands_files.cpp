@@ -5,6 +5,7 @@
 #include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/document/file_kinds.h"
 #include "workstation/document/items/current_take.h"
 #include "workstation/document/items/data_commands.h"
 #include "workstation/document/mocap_doc.h"

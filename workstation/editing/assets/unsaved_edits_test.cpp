@@ -75,7 +75,7 @@ std::vector<UnsavedEdits::GuardedCommand> UnsavedEdits::ListGuardedCommands() {
   constexpr AssetItemData kOther{AssetKind::k3DTake, 2};
   constexpr Answer kYes = Answer::kYes;
   const auto export_other_take_by_the_panel = [=, this] {
-    user_.edit_file_options = [](FileOptions& options) { options.exporting.fbx_take = 0; };
+    user_.edit_file_options = [](FileOptions& options) { options.exporting.fbx.take = 0; };
     Choose({kEdited}, 33168);
     user_.edit_file_options = {};
   };

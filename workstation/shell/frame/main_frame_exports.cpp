@@ -1,5 +1,6 @@
 // The commands that make trajectories of recordings, and files for other programs of those.
 #include "workstation/base/timeline_values.h"
+#include "workstation/document/file_kinds.h"
 #include "workstation/document/take_command.h"
 #include "workstation/document/take_export.h"
 #include "workstation/doors/doc.h"
@@ -12,36 +13,22 @@
 
 namespace {
 
-// What "Export..." offers, in the order of its filters.
-constexpr DataKind kOfferedExports[] = {DataKind::kBvh, DataKind::kC3d, DataKind::kFbx};
-
-std::vector<FileFilter> ExportFilters(DataKind kind) {
-  const FileFilter bvh{"Biovision (*.bvh)", {".bvh"}};
-  const FileFilter c3d{"Vicon (*.c3d)", {".c3d"}};
-  switch (kind) {
-    case DataKind::kAny:
-      return {bvh, c3d, {"MotionBuilder FBX(*.fbx)", {".fbx"}}};
-    case DataKind::kBvh:
-      return {bvh};
-    case DataKind::kC3d:
-      return {c3d};
-    case DataKind::kTrc:
-      return {{"Motion Analysis (*.trc)", {".trc"}}};
-    case DataKind::kSceneVideo:
-      return {*DataFileFilter(kind)};
-    default:
-      return {{"MotionBuilder FBX (*.fbx)", {".fbx"}}};
-  }
-}
-
 FileRequest MakeExportRequest(DataKind kind, int index, const ExportOptions& options) {
   const bool has_options = kind != DataKind::kSceneVideo && kind != DataKind::kTrc;
-  return {.purpose = FileRequest::Purpose::kSave,
-          .title = "Export",
-          .path = ProposeExportPath(options.type, index),
-          .filters = ExportFilters(kind),
-          .panel = has_options ? FilePanel::kExport : FilePanel::kNone,
-          .options = {.exporting = options}};
+  FileRequest request{.purpose = FileRequest::Purpose::kSave,
+                      .title = "Export",
+                      .path = ProposeExportPath(options.type, index),
+                      .panel = has_options ? FilePanel::kExport : FilePanel::kNone,
+                      .options = {.exporting = options}};
+  if (kind != DataKind::kAny) {
+    request.filters = {*DataFileFilter(kind == DataKind::kSkeletonFbx ? DataKind::kFbx : kind)};
+    return request;
+  }
+  for (const DataKind offered : ExportKinds()) {
+    request.filters.push_back(*DataFileFilter(offered));
+    request.proposals.push_back(ProposeExportPath(offered, index));
+  }
+  return request;
 }
 
 // Puts the models back where the playback is; the timeline begins anew with another take only.
@@ -73,7 +60,7 @@ void CMainFrame::ExportData(DataKind kind, int take) {
   }
   const bool chooses_format = kind == DataKind::kAny;
   FileRequest request = MakeExportRequest(
-      kind, take, ProposeTakeExport(chooses_format ? kOfferedExports[0] : kind, take));
+      kind, take, ProposeTakeExport(chooses_format ? ExportKinds().front() : kind, take));
   ExportOptions& options = request.options.exporting;
   bool drops_take = false;
   const auto may_go_on = [&] {
@@ -82,7 +69,7 @@ void CMainFrame::ExportData(DataKind kind, int take) {
   };
   // Once more afterwards, because the panel lets the user choose other takes.
   if (!may_go_on() || !GetPrompt().ChooseFile(request)) return;
-  if (chooses_format) options.type = kOfferedExports[request.filter];
+  if (chooses_format) options.type = ExportKinds().at(request.filter);
   if (!may_go_on()) return;
 
   RunGuarded(

@@ -68,6 +68,11 @@ TEST_F(ExportCommands, ShowOneDialogForAllTakesAndNoneWhenThereIsNothingToDo) {
     EXPECT_TRUE(std::filesystem::exists(out_ / name)) << name;
   }
 
+  WriteContent(folder_ / "fall.bvh", "older");
+  Run(Command::kExport);
+  EXPECT_THAT(prompt_.file_requests.back().proposals,
+              ElementsAre(folder_ / "fall(1).bvh", folder_ / "fall.c3d", folder_ / "fall.fbx"));
+
   prompt_.told.clear();
   prompt_.files = {out_ / "nowhere/first.c3d"};
   frame_.ExportData(DataKind::kC3d, -1);
@@ -112,7 +117,7 @@ TEST_F(ExportCommands, AskOnceAboutEditsAndOnlyWhereTheyWouldBeLost) {
     prompt_.answers = {one.answer};
     if (one.chooses_file) prompt_.files = {out_ / "take.fbx"};
     prompt_.edit_file_options = [&](FileOptions& options) {
-      options.exporting.fbx_take = one.listed_take;
+      options.exporting.fbx.take = one.listed_take;
     };
     frame_.ExportData(DataKind::kFbx, one.take);
     EXPECT_EQ(prompt_.asked.size(), one.questions);

@@ -1,14 +1,18 @@
 #include "workstation/streaming/server/server_core.h"
 
 #include <arpa/inet.h>
+#include <linux/errqueue.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <memory>
+#include <utility>
 
 #include "workstation/base/log.h"
 #include "workstation/base/settings.h"
+#include "workstation/base/text.h"
 #include "workstation/streaming/server/skyvel_helper.h"
 #include "workstation/streaming/server/socket_errors.h"
 
@@ -22,11 +26,11 @@ int DatagramSize(const sPacket& packet) {
                           std::min<size_t>(packet.nDataBytes, sPacket::kCapacity));
 }
 
-// A client that the network can't reach must not hold up the thread that sends to it.
-int SendWithoutWaiting(const cSocket& socket, const sPacket& packet, const sockaddr_in& client) {
+// What the network can't take is dropped: nobody waits for it.
+int SendWithoutWaiting(const cSocket& socket, const sPacket& packet, const sockaddr_in& receiver) {
   return static_cast<int>(sendto(socket.Handle(), &packet, DatagramSize(packet),
                                  MSG_NOSIGNAL | MSG_DONTWAIT,
-                                 reinterpret_cast<const sockaddr*>(&client), sizeof(client)));
+                                 reinterpret_cast<const sockaddr*>(&receiver), sizeof(receiver)));
 }
 
 int TracedSocketError(int system_error) {
@@ -56,7 +60,7 @@ int ServerCore::Initialize(const char* local_address, uint16_t command_port, uin
                                 &SkyvelHelper::CreateSocketForBroadcasting);
   if (error != 0) return error;
   ConfigureMulticast();
-  StartListener();
+  StartThreads();
   WriteServerInformation(kProtocolName, kProtocolVersion, announcement_);
   SendPacket(announcement_);
   return 0;
@@ -90,18 +94,25 @@ void ServerCore::ConfigureMulticast() {
   SetTracedSocketOption(socket, IPPROTO_IP, IP_MTU_DISCOVER, int{IP_PMTUDISC_DONT});
 }
 
-void ServerCore::StartListener() {
+void ServerCore::StartThreads() {
   stop_requested_ = false;
+  has_posted_ = false;
   listener_ = std::thread(&ServerCore::Listen, this);
+  sender_ = std::thread(&ServerCore::SendPostedPackets, this);
 }
 
 int ServerCore::Uninitialize() {
   if (listener_.joinable()) {
-    stop_requested_ = true;
+    {
+      std::lock_guard guard(posted_lock_);
+      stop_requested_ = true;
+    }
+    posted_changed_.notify_one();
     command_socket_.EndWaits();
     listener_.join();
+    sender_.join();
   }
-  // Only now, or the listener might use a handle that has become somebody else's.
+  // Only now, or the threads might use a handle that has become somebody else's.
   command_socket_.Close();
   data_socket_.Close();
   return SkyvelHelper::UninitializeWinsock();
@@ -168,13 +179,40 @@ void ServerCore::PacketizeDescriptions(const sDataDescriptions& descriptions, sP
 }
 
 int ServerCore::SendPacket(const sPacket& packet) {
-  in_addr group;
-  if (inet_aton(GetMulticastAddress().c_str(), &group) == 0) {
+  sockaddr_in group{};
+  group.sin_family = AF_INET;
+  group.sin_port = htons(data_port_);
+  if (inet_aton(GetMulticastAddress().c_str(), &group.sin_addr) == 0) {
     TracedSocketError(EINVAL);
     return -1;
   }
-  return SkyvelHelper::SendToAddress(data_socket_.Handle(), data_port_, group.s_addr, &packet,
-                                     DatagramSize(packet));
+  if (!data_socket_.IsOpen()) return 0;
+  const int sent = SendWithoutWaiting(data_socket_, packet, group);
+  if (sent < 0) SkyvelHelper::ProcessSocketError();
+  return sent;
+}
+
+void ServerCore::PostPacket(const sPacket& packet) {
+  {
+    std::lock_guard guard(posted_lock_);
+    std::memcpy(&posted_, &packet, DatagramSize(packet));
+    has_posted_ = true;
+  }
+  posted_changed_.notify_one();
+}
+
+void ServerCore::SendPostedPackets() {
+  const auto packet = std::make_unique<sPacket>();
+  while (true) {
+    {
+      std::unique_lock guard(posted_lock_);
+      posted_changed_.wait(guard, [this] { return has_posted_ || stop_requested_; });
+      if (stop_requested_) return;
+      std::memcpy(packet.get(), &posted_, DatagramSize(posted_));
+      has_posted_ = false;
+    }
+    SendPacket(*packet);
+  }
 }
 
 void ServerCore::SetMulticastAddress(const char* address) {
@@ -198,23 +236,67 @@ int UnicastServerCore::Initialize(const char* local_address, uint16_t command_po
   // Frames for a computer that has gone wait in the send buffer while the system looks for it, and
   // would leave no room in one of the usual size for those of the other clients.
   SetTracedSocketOption(GetDataSocket().Handle(), SOL_SOCKET, SO_SNDBUF, kLargeSocketBuffer);
-  StartListener();
+  SetTracedSocketOption(GetDataSocket().Handle(), IPPROTO_IP, IP_RECVERR, 1);
+  StartThreads();
   return 0;
 }
 
 void UnicastServerCore::OnConnect(const sockaddr_in& client) {
   std::lock_guard guard(client_lock_);
-  if (std::ranges::count(clients_, FromSystem(client), FromSystem) == 0) clients_.push_back(client);
+  if (std::ranges::count(clients_, FromSystem(client), FromSystem) > 0) return;
+  if (clients_.size() < kMostClients) {
+    clients_.push_back(client);
+    refusal_logged_ = false;
+  } else if (!std::exchange(refusal_logged_, true)) {
+    char address[SkyvelHelper::kAddressTextSize];
+    SkyvelHelper::IPAddress_LongToString(client.sin_addr.s_addr, address);
+    LogWarning(Format("%s gets no frames: %d clients are the most that are streamed to.", address,
+                      static_cast<int>(kMostClients))
+                   .c_str());
+  }
 }
 
 int UnicastServerCore::SendPacket(const sPacket& packet) {
   if (!GetDataSocket().IsOpen()) return 0;
   std::lock_guard guard(client_lock_);
+  TakeReportsOfUnreachablePorts();
   int result = 0;
   for (const sockaddr_in& client : clients_) {
-    const int sent = SendWithoutWaiting(GetDataSocket(), packet, client);
+    const int sent = SendToClient(packet, client);
     if (sent < 0) SkyvelHelper::ProcessSocketError();
     if (result >= 0) result = sent;
   }
+  std::erase_if(clients_, [this](const sockaddr_in& client) {
+    return std::ranges::count(gone_, FromSystem(client)) > 0;
+  });
+  gone_.clear();
   return result;
+}
+
+// What the network reports on one client fails the next packet, whoever that is for.
+int UnicastServerCore::SendToClient(const sPacket& packet, const sockaddr_in& client) {
+  const int sent = SendWithoutWaiting(GetDataSocket(), packet, client);
+  if (sent >= 0 || errno == EAGAIN) return sent;
+  TakeReportsOfUnreachablePorts();
+  return SendWithoutWaiting(GetDataSocket(), packet, client);
+}
+
+void UnicastServerCore::TakeReportsOfUnreachablePorts() {
+  while (true) {
+    sockaddr_in client{};
+    alignas(cmsghdr) char control[512];
+    msghdr message{};
+    message.msg_name = &client;
+    message.msg_namelen = sizeof(client);
+    message.msg_control = control;
+    message.msg_controllen = sizeof(control);
+    if (recvmsg(GetDataSocket().Handle(), &message, MSG_ERRQUEUE | MSG_DONTWAIT) < 0) return;
+    for (cmsghdr* part = CMSG_FIRSTHDR(&message); part != nullptr;
+         part = CMSG_NXTHDR(&message, part)) {
+      if (part->cmsg_level != IPPROTO_IP || part->cmsg_type != IP_RECVERR) continue;
+      sock_extended_err error;
+      std::memcpy(&error, CMSG_DATA(part), sizeof(error));
+      if (error.ee_errno == ECONNREFUSED) gone_.push_back(FromSystem(client));
+    }
+  }
 }

@@ -3,6 +3,7 @@
 #include <netinet/in.h>
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <mutex>
 #include <string>
@@ -14,8 +15,8 @@
 #include "workstation/streaming/server/skyvel_server.h"
 
 // What SkyvelServer is a facade of; its header says what the operations do. A core has a command
-// socket, on which its listener thread answers requests, and a data socket for frames. This one
-// sends them to a multicast group.
+// socket, on which its listener thread answers requests, and a data socket for frames, with a
+// thread that sends those that were posted. This one sends them to a multicast group.
 class ServerCore {
  public:
   ServerCore() = default;
@@ -27,6 +28,7 @@ class ServerCore {
   virtual int Initialize(const char* local_address, uint16_t command_port, uint16_t data_port);
   int Uninitialize();
   virtual int SendPacket(const sPacket& packet);
+  void PostPacket(const sPacket& packet);
 
   void PacketizeFrame(const sFrameOfMocapData& frame, sPacket& packet);
   void PacketizeDescriptions(const sDataDescriptions& descriptions, sPacket& packet);
@@ -45,13 +47,14 @@ class ServerCore {
   // Stops the core, then opens both sockets or none. Returns 0 or the error's code.
   int OpenSockets(const char* local_address, uint16_t command_port, uint16_t data_port,
                   SocketMaker make_socket);
-  void StartListener();
+  void StartThreads();
   // On the listener's thread, before the reply goes out.
   virtual void OnConnect(const sockaddr_in& /*client*/) {}
 
  private:
   void ConfigureMulticast();
   void Listen();
+  void SendPostedPackets();
   bool ReceiveRequest(sockaddr_in& sender);
   void BuildReply();
 
@@ -60,6 +63,12 @@ class ServerCore {
   uint32_t local_interface_ = INADDR_ANY;
   uint16_t command_port_ = SkyvelServer::kDefaultCommandPort;
   uint16_t data_port_ = SkyvelServer::kDefaultDataPort;
+
+  std::thread sender_;
+  std::mutex posted_lock_;
+  std::condition_variable posted_changed_;
+  bool has_posted_ = false;  // under the lock, as the packet
+  sPacket posted_;
 
   std::thread listener_;
   std::atomic<bool> stop_requested_{false};
@@ -78,15 +87,23 @@ class ServerCore {
   std::string multicast_address_ = SkyvelServer::kDefaultMulticastAddress;
 };
 
-// Sends frames to every client that has ever connected, at the address and port it connected from.
+// Sends frames to every client that has connected, at the address and port it connected from, until
+// that port is reported unreachable.
 class UnicastServerCore final : public ServerCore {
  public:
   int Initialize(const char* local_address, uint16_t command_port, uint16_t data_port) override;
   int SendPacket(const sPacket& packet) override;
 
+  // Whoever asks could otherwise have the whole stream sent as often as they like.
+  static constexpr size_t kMostClients = 100;
+
  private:
   void OnConnect(const sockaddr_in& client) override;
+  int SendToClient(const sPacket& packet, const sockaddr_in& client);
+  void TakeReportsOfUnreachablePorts();
 
   std::mutex client_lock_;
   std::vector<sockaddr_in> clients_;  // under the lock, in the order of arrival
+  std::vector<IPv4Endpoint> gone_;    // under the lock; those among them that can't be reached
+  bool refusal_logged_ = false;       // under the lock; since the last one that was refused
 };

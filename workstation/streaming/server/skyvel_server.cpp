@@ -47,6 +47,8 @@ int SkyvelServer::PacketizeDataDescriptions(const sDataDescriptions* description
 
 int SkyvelServer::SendPacket(const sPacket* packet) { return core_->SendPacket(*packet); }
 
+void SkyvelServer::PostPacket(const sPacket* packet) { core_->PostPacket(*packet); }
+
 int SkyvelServer::SetMessageResponseCallback(ResponseCallback callback, void* user_value) {
   core_->SetResponseCallback(callback, user_value);
   return 0;

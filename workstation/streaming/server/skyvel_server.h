@@ -14,7 +14,7 @@ class ServerCore;
 //   server.SetMessageResponseCallback(&AnswerRequest, &my_data);
 //   if (server.Initialize("127.0.0.1") != 0) ...
 //   server.PacketizeFrameOfMocapData(&frame, &packet);  // for every frame
-//   server.SendPacket(&packet);
+//   server.SendPacket(&packet);  // or PostPacket
 //
 // While one thread starts or stops the server, no other may send or ask for its sockets; apart from
 // that any thread may call anything. Starting, stopping and the destructor wait for the response
@@ -59,6 +59,9 @@ class SkyvelServer {
   // Returns the datagram's length; 0 when there was nobody to send it to; -1 when it couldn't be
   // sent to the group or to one of the clients, which doesn't keep it from the others.
   int SendPacket(const sPacket* packet);
+  // For whoever must not wait for a network: the server's own thread sends the packet. There is
+  // room for one, so a later one takes the place of one that hasn't gone yet.
+  void PostPacket(const sPacket* packet);
 
   // Returns 0.
   int SetMessageResponseCallback(ResponseCallback callback, void* user_value = nullptr);

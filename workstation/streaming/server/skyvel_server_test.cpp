@@ -3,12 +3,19 @@
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sched.h>
 
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
 #include <memory>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <tuple>
+#include <vector>
 
+#include "camera-library/devices/testing/eventually.h"
 #include "workstation/streaming/server/skyvel_helper.h"
 #include "workstation/streaming/server/socket_errors.h"
 #include "workstation/streaming/testing/clients_for_tests.h"
@@ -244,6 +251,78 @@ TEST_F(SkyvelServerTest, SendsOnceToEachClientThatHasConnected) {
     EXPECT_EQ(client->Receive().payload, "abc");
     EXPECT_EQ(client->Ask(kMessageFrameRequest).message_id, kMessageUnrecognised);
   }
+}
+
+TEST_F(SkyvelServerTest, ForgetsAClientWhosePortIsGoneWithoutLosingAFrameOfTheOthers) {
+  SkyvelServer server(SkyvelServer::kUnicast);
+  ASSERT_EQ(Start(server), 0);
+  for (int visit = 0; visit < 20; ++visit) RawClient(ports_.command).Ask(kMessageConnect);
+  client_.Ask(kMessageConnect);
+  for (int frame = 0; frame < 50; ++frame) {
+    EXPECT_EQ(server.SendPacket(&frame_), 7);
+    EXPECT_EQ(client_.Receive().payload, "abc");
+  }
+
+  SkyvelServer deserted(SkyvelServer::kUnicast);
+  server.Uninitialize();
+  ASSERT_EQ(Start(deserted), 0);
+  RawClient(ports_.command).Ask(kMessageConnect);
+  EXPECT_TRUE(Eventually([&] { return deserted.SendPacket(&frame_) == 0; }));
+}
+
+TEST_F(SkyvelServerTest, StreamsToAHundredClientsAtMost) {
+  SkyvelServer server(SkyvelServer::kUnicast);
+  ASSERT_EQ(Start(server), 0);
+  std::vector<std::unique_ptr<RawClient>> clients;
+  for (int i = 0; i < 102; ++i) {
+    clients.push_back(std::make_unique<RawClient>(ports_.command));
+    EXPECT_EQ(clients.back()->Ask(kMessageConnect).message_id, kMessageServerInformation);
+  }
+  server.SendPacket(&frame_);
+  for (int i = 0; i < 100; ++i) EXPECT_EQ(clients[i]->Receive().payload, "abc");
+  EXPECT_EQ(clients[100]->Receive(0).message_id, -1);
+
+  clients.erase(clients.begin());  // which makes room
+  EXPECT_TRUE(Eventually([&] {
+    clients.back()->Ask(kMessageConnect);
+    server.SendPacket(&frame_);
+    return clients.back()->Receive(20).message_id == kMessageFrame;
+  }));
+}
+
+// On a loopback network of this thread's own that carries 100 kbit/s. False without the right to
+// it.
+bool EnterSlowNetwork() {
+  return unshare(CLONE_NEWNET) == 0 &&
+         std::system(
+             "PATH=$PATH:/usr/sbin:/sbin; ip link set lo up && tc qdisc add dev lo root tbf "
+             "rate 100kbit burst 30kb latency 60s") == 0;
+}
+
+TEST(SkyvelServerOnASlowLink, NobodyWaitsForTheNetwork) {
+  bool has_network = false;
+  std::chrono::duration<double> longest{0};
+  std::chrono::duration<double> end{0};
+  std::thread([&] {
+    has_network = EnterSlowNetwork();
+    if (!has_network) return;
+    const auto since = [](auto start) { return std::chrono::steady_clock::now() - start; };
+    SkyvelServer server;
+    ASSERT_EQ(server.Initialize("127.0.0.1", 1510, 1511), 0);
+    const sPacket packet{kMessageFrame, sPacket::kCapacity};
+    for (int frame = 0; frame < 400; ++frame) {
+      const auto start = std::chrono::steady_clock::now();
+      frame % 2 == 0 ? server.PostPacket(&packet) : void(server.SendPacket(&packet));
+      longest = std::max<std::chrono::duration<double>>(longest, since(start));
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    const auto start = std::chrono::steady_clock::now();
+    server.Uninitialize();
+    end = since(start);
+  }).join();
+  if (!has_network) GTEST_SKIP() << "needs the right to make a network of its own";
+  EXPECT_LT(longest.count(), 0.5);
+  EXPECT_LT(end.count(), 0.5);
 }
 
 TEST_F(SkyvelServerTest, AClientThatCannotBeReachedDoesNotSilenceTheOthers) {

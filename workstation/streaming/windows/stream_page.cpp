@@ -105,11 +105,19 @@ class ModelTree : public QTreeWidget {
   QSize sizeHint() const override { return {0, minimumHeight()}; }
 };
 
-QTreeWidgetItem* MakeStreamItem(const QString& text, int32_t model_id, StreamList list) {
+// Until the stream starts, which it does with all models, the lists mean nothing.
+bool IsStreamed(int32_t model_id, StreamList list) {
+  return !StreamingStarted ||
+         std::ranges::count(DocHoldStreamedSkeletons(list), model_id,
+                            [](const auto& model) { return model->GetId(); }) > 0;
+}
+
+QTreeWidgetItem* MakeStreamItem(const QString& text, int32_t model_id, StreamList list,
+                                bool is_checked) {
   auto* const item = new QTreeWidgetItem({text});
   item->setData(0, kModelIdRole, model_id);
   item->setData(0, kStreamListRole, static_cast<int>(list));
-  item->setCheckState(0, Qt::Checked);
+  item->setCheckState(0, is_checked ? Qt::Checked : Qt::Unchecked);
   return item;
 }
 
@@ -179,19 +187,25 @@ void COtherParamPageDlg::ShowAnew() {
   box->clear();
   for (const std::string& choice : GetLocalAddressChoices()) box->addItem(ToQt(choice));
   box->setCurrentIndex(box->findText(ToQt(GetStreamingConnection().local_address)));
+  ShowModels();
+  Load();
+}
 
+void COtherParamPageDlg::ShowModels() {
   auto* const tree = Item<QTreeWidget>(kModelTree);
   tree->clear();
   for (const auto& model : DocHoldSkeletons()) {
     const int32_t id = model->GetId();
-    QTreeWidgetItem* const root = MakeStreamItem(ToQt(model->GetName()), id, StreamList::kBoth);
-    root->addChild(MakeStreamItem("Marker", id, StreamList::kMarkers));
-    root->addChild(MakeStreamItem("Rigid Body", id, StreamList::kBodies));
+    const bool markers = IsStreamed(id, StreamList::kMarkers);
+    const bool bodies = IsStreamed(id, StreamList::kBodies);
+    QTreeWidgetItem* const root =
+        MakeStreamItem(ToQt(model->GetName()), id, StreamList::kBoth, markers || bodies);
+    root->addChild(MakeStreamItem("Marker", id, StreamList::kMarkers, markers));
+    root->addChild(MakeStreamItem("Rigid Body", id, StreamList::kBodies, bodies));
     tree->addTopLevelItem(root);
   }
   tree->expandAll();
   tree->viewport()->findChild<QLabel*>()->setVisible(tree->topLevelItemCount() == 0);
-  Load();
 }
 
 void COtherParamPageDlg::StartOrStop() {
@@ -202,7 +216,10 @@ void COtherParamPageDlg::StartOrStop() {
 }
 
 void COtherParamPageDlg::UpdatePage(bool reset) {
-  if (!reset) return;
+  if (!reset) {
+    if (HasWindow()) ShowModels();
+    return;
+  }
   ResetStreamingSettings();
   problem_.clear();
   ShowAnew();

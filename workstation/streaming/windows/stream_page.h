@@ -46,6 +46,7 @@ class COtherParamPageDlg : public CToolPageDlg {
   void StartOrStop();
   // Fills the lists of addresses and models, then shows all values.
   void ShowAnew();
+  void ShowModels();
 
   std::string problem_;  // why the last start failed
 };

@@ -93,13 +93,26 @@ TEST_F(StreamPageTest, TheTreeTakesModelsOutOfTheirListsWhereverTheyStandByNow) 
   StartButton().click();
   DocDeleteSkeleton(0);
   const auto* const tree = page_.Item<QTreeWidget>(Page::kModelTree);
-  tree->topLevelItem(1)->child(1)->setCheckState(0, Qt::Unchecked);
+  tree->topLevelItem(0)->child(1)->setCheckState(0, Qt::Unchecked);
   EXPECT_EQ(DocGetStreamedSkeletonCount(StreamList::kMarkers), 2);
   EXPECT_THAT(DocHoldStreamedSkeletons(StreamList::kBodies),
               testing::ElementsAre(DocHoldSkeleton(1)));
-  tree->topLevelItem(2)->setCheckState(0, Qt::Unchecked);
+  tree->topLevelItem(1)->setCheckState(0, Qt::Unchecked);
   EXPECT_EQ(DocGetStreamedSkeletonCount(StreamList::kMarkers), 1);
   EXPECT_EQ(DocGetStreamedSkeletonCount(StreamList::kBodies), 0);
+}
+
+TEST_F(StreamPageTest, AModelThatComesWhileStreamingIsStreamedAndListedAtOnce) {
+  Add(MakeStreamedBox("A"));
+  StartButton().click();
+  const auto* const tree = page_.Item<QTreeWidget>(Page::kModelTree);
+  tree->topLevelItem(0)->child(0)->setCheckState(0, Qt::Unchecked);
+  Add(MakeStreamedBox("B"));
+  EXPECT_EQ(DocHoldStreamedSkeletons(StreamList::kMarkers), std::vector{DocHoldSkeleton(1)});
+  EXPECT_EQ(DocGetStreamedSkeletonCount(StreamList::kBodies), 2);
+  ASSERT_EQ(tree->topLevelItemCount(), 2);
+  EXPECT_EQ(tree->topLevelItem(0)->child(0)->checkState(0), Qt::Unchecked);
+  EXPECT_EQ(tree->topLevelItem(1)->child(0)->checkState(0), Qt::Checked);
 }
 
 TEST_F(StreamPageTest, AProjectThatWasSavedWhileStreamingStreamsItsModelsAgain) {

@@ -6,8 +6,9 @@
 #include <numbers>
 #include <string_view>
 
-#include "workstation/base/mocap_archive.h"
+#include "workstation/base/archive.h"
 #include "workstation/base/text.h"
+#include "workstation/data/scene/axis.h"
 #include "workstation/tracking/model/skeleton.h"
 
 namespace {
@@ -60,8 +61,24 @@ CVector3 MirroredEulerAngles(const CQuaternion& rotation) {
           std::atan2(sine * m[1][2] - cosine * m[1][0], cosine * m[0][0] - sine * m[0][2])};
 }
 
-BvhWriter::BvhWriter(CMoCapArchive& archive, const CSkeleton2& skeleton, int frame_count)
-    : archive_(archive), skeleton_(skeleton) {
+CVector3 NearestEulerAngles(const CVector3& angles, const CVector3& before) {
+  constexpr float kHalfTurn = std::numbers::pi_v<float>;
+  const auto wound_on = [&](CVector3 result) {
+    for (const Axis axis : {Axis::kX, Axis::kY, Axis::kZ}) {
+      float& angle = Coordinate(result, axis);
+      angle += 2 * kHalfTurn * std::round((Coordinate(before, axis) - angle) / (2 * kHalfTurn));
+    }
+    return result;
+  };
+  const CVector3 same = wound_on(angles);
+  const CVector3 other =
+      wound_on({kHalfTurn - angles.x, angles.y + kHalfTurn, angles.z + kHalfTurn});
+  return Distance(other, before) < Distance(same, before) ? other : same;
+}
+
+BvhWriter::BvhWriter(CArchive& archive, const CSkeleton2& skeleton, const BvhOptions& options,
+                     int frame_count, int frame_rate)
+    : archive_(archive), skeleton_(skeleton), options_(options) {
   std::string text;
   AddBvhLine(text, 0, "HIERARCHY");
   {
@@ -70,19 +87,19 @@ BvhWriter::BvhWriter(CMoCapArchive& archive, const CSkeleton2& skeleton, int fra
   }
   AddBvhLine(text, 0, "MOTION");
   AddBvhLine(text, 0, Format("Frames: %d", frame_count));
-  AddBvhLine(text, 0, Format("Frame Time: %.9f", 1.0 / archive.export_frame_rate));
+  AddBvhLine(text, 0, Format("Frame Time: %.9f", 1.0 / frame_rate));
   archive_.WriteBytes(text.data(), text.size());
 }
 
 // With all that hangs on it.
 void BvhWriter::AddJoint(const CBone2& first, const CQuaternion& parent_axes, int depth,
                          std::string& text) {
-  const bool merges = archive_.bvh_single_joint_torso && CarriesOnlyTheChest(first);
+  const bool merges = options_.single_joint_torso && CarriesOnlyTheChest(first);
   const CBone2& bone = merges ? *first.GetFirstChild() : first;
   const CVector3 offset = merges ? first.GetOffset() + bone.GetOffset() : bone.GetOffset();
 
   CQuaternion axes = parent_axes;
-  const bool arms_hang = archive_.bvh_hands_downward || archive_.bvh_arms_downward;
+  const bool arms_hang = options_.hands_downward || options_.arms_downward;
   if (arms_hang && IsUpperArmBone(bone) && bone.GetFirstChild() != nullptr) {
     axes = QuaternionFromVectors(bone.GetFirstChild()->GetOffset(), {0, -1, 0});
   }
@@ -98,7 +115,7 @@ void BvhWriter::AddJoint(const CBone2& first, const CQuaternion& parent_axes, in
              is_root ? "CHANNELS 6 Xposition Yposition Zposition Yrotation Xrotation Zrotation"
                      : "CHANNELS 3 Yrotation Xrotation Zrotation");
   for (const CBone2* const child : bone.GetChildren()) {
-    if (child->IsEndSite() || (IsToeBone(*child) && !archive_.bvh_toes)) {
+    if (child->IsEndSite() || (IsToeBone(*child) && !options_.toes)) {
       AddEndSite(InBvhAxes(child->GetOffset(), axes), depth + 1, text);
     } else {
       AddJoint(*child, axes, depth + 1, text);
@@ -117,7 +134,7 @@ void BvhWriter::AddEndSite(const CVector3& offset, int depth, std::string& text)
 
 std::string BvhWriter::PlaceAsText(const CVector3& place) const {
   constexpr double kCentimetres = 100;
-  const double factor = kCentimetres * archive_.export_scale;
+  const double factor = kCentimetres * options_.scale;
   // Negating alone would make "-0.000000" of a zero.
   return Format("%.6f %.6f %.6f", 0 - place.x * factor, place.y * factor, place.z * factor);
 }
@@ -128,12 +145,14 @@ void BvhWriter::WriteFrame() {
   {
     std::lock_guard guard(skeleton_.GetLock());
     line = PlaceAsText(joints_.front().bone->GetPosition());
-    for (const Joint& joint : joints_) {
+    for (Joint& joint : joints_) {
       CQuaternion turn = QuaternionProduct(joint.own_axes.Conjugate(), joint.bone->GetRotation());
       if (joint.merged_parent) turn = QuaternionProduct(turn, joint.merged_parent->GetRotation());
       turn = QuaternionProduct(turn, joint.parent_axes);
       turn.Normalize();
-      const CVector3 angles = MirroredEulerAngles(turn);
+      CVector3 angles = MirroredEulerAngles(turn);
+      if (joint.angles) angles = NearestEulerAngles(angles, *joint.angles);
+      joint.angles = angles;
       line +=
           Format(" %.6f %.6f %.6f", angles.y * kDegrees, angles.x * kDegrees, angles.z * kDegrees);
     }

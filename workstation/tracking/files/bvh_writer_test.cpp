@@ -2,9 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include <functional>
-
-#include "workstation/base/mocap_archive.h"
+#include "workstation/base/archive.h"
 #include "workstation/tracking/solvers/testing/stage_for_tests.h"
 #include "workstation/tracking/testing/bvh_for_tests.h"
 
@@ -13,13 +11,10 @@ namespace {
 class BvhWriting : public testing::Test {
  protected:
   // The skeleton as it stands, with toes and the whole torso unless the options say otherwise.
-  std::string Write(const std::function<void(CMoCapArchive&)>& choose = [](CMoCapArchive&) {}) {
+  std::string Write(const BvhOptions& options = {.single_joint_torso = false, .toes = true}) {
     std::vector<uint8_t> bytes;
-    CMoCapArchive archive(&bytes);
-    archive.bvh_single_joint_torso = false;
-    archive.bvh_toes = true;
-    choose(archive);
-    BvhWriter(archive, *actor_.truth, 1).WriteFrame();
+    CArchive archive(&bytes);
+    BvhWriter(archive, *actor_.truth, options, 1, 100).WriteFrame();
     archive.Close();
     return {bytes.begin(), bytes.end()};
   }
@@ -42,10 +37,10 @@ TEST_F(BvhWriting, GivesEveryJointItsPlaceInAnyPoseScaleAndRestPose) {
   for (int pose = 0; pose < 20; ++pose) {
     stage_.StrikeAnyPose(actor_, stage_.AnyPlace());
     const float scale = stage_.Uniform(0.01F, 10);
-    const BvhText text(Write([&](CMoCapArchive& archive) {
-      archive.export_scale = scale;
-      archive.bvh_hands_downward = pose % 2 == 1;
-    }));
+    const BvhText text(Write({.scale = scale,
+                              .single_joint_torso = false,
+                              .hands_downward = pose % 2 == 1,
+                              .toes = true}));
     ExpectEveryBone(text, scale);
   }
 }
@@ -60,7 +55,7 @@ TEST_F(BvhWriting, StaysExactWhereAJointIsBentByAQuarterTurn) {
 }
 
 TEST_F(BvhWriting, LetsTheArmsHangAtRestWithHandsDownward) {
-  const auto rest = BvhText(Write([](auto& a) { a.bvh_hands_downward = true; })).GetPlaces(-1);
+  const auto rest = BvhText(Write({.hands_downward = true})).GetPlaces(-1);
   for (const std::string side : {"L", "R"}) {
     EXPECT_LT(Normalized(rest.at(side + "Hand") - rest.at(side + "UArm")).y, -0.99F);
   }
@@ -68,10 +63,7 @@ TEST_F(BvhWriting, LetsTheArmsHangAtRestWithHandsDownward) {
 
 TEST_F(BvhWriting, JoinsTheTorsoAndEndsTheFeetAtTheToes) {
   stage_.StrikeAnyPose(actor_, {1, 1, 1});
-  const BvhText text(Write([](CMoCapArchive& archive) {
-    archive.bvh_single_joint_torso = true;
-    archive.bvh_toes = false;
-  }));
+  const BvhText text(Write({}));
   ASSERT_TRUE(text.HasAllValues());
   const auto places = text.GetPlaces(0);
   const auto place = [&](SegmentCode code) { return PlaceInBvh(Bone(code).GetWorldPosition()); };

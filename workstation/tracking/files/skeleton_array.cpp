@@ -69,6 +69,9 @@ int CSkeletonArray::Append(Entry entry) {
     std::lock_guard model_guard(entry.model->GetLock());  // a wizard may have it tracked
     entry.model->SetId(id);
   }
+  if (lists_new_models_) {
+    for (auto* listed : ListsOf(StreamList::kBoth)) listed->push_back(entry.model);
+  }
   entries_.push_back(std::move(entry));
   return static_cast<int>(entries_.size()) - 1;
 }
@@ -136,6 +139,11 @@ void CSkeletonArray::List(int index, StreamList list) {
       if (is_meant && std::ranges::count(*listed, model) == 0) listed->push_back(model);
     }
   }
+}
+
+void CSkeletonArray::ListNewModels(bool on) {
+  std::lock_guard guard(lock_);
+  lists_new_models_ = on;
 }
 
 void CSkeletonArray::Unlist(int index, StreamList list) {

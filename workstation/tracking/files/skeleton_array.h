@@ -8,8 +8,12 @@
 
 #include "workstation/doors/doc.h"
 
+class CArchive;
 class CMoCapArchive;
 class CSkeleton2;
+struct BvhOptions;
+struct ExportReport;
+struct TakeSpan;
 
 // The document's skeletons, rigid bodies and face templates, each with its file's path, title and
 // comments, and the two lists of those that are streamed.
@@ -46,6 +50,8 @@ class CSkeletonArray {
 
   // Appends the model to the lists that it isn't in yet; all models for an index below 0.
   void List(int index, StreamList list);
+  // While it is on, models that are added are appended at once.
+  void ListNewModels(bool on);
   void Unlist(int index, StreamList list);
   void UnlistObject(const CSkeleton2* model, StreamList list);
   // Of one list; empty for kBoth.
@@ -68,10 +74,10 @@ class CSkeletonArray {
   void LoadCharacter(const std::string& path);
   // The index that -1 stands for there.
   int ResolveIndex(int index) const { return index == -1 ? GetCount() - 1 : index; }
-  // Writes how the archive's bvh_skeleton moves through the 3D take that the archive names, after
-  // making that the current one; see BvhWriter. Without an end frame it goes on to the last one.
-  // Throws an ArchiveError when it can't be done, also when the take never shows the skeleton.
-  void WriteBvh(CMoCapArchive& archive) const;
+  // Writes how one of the skeletons moves through the current 3D take. Throws an ArchiveError when
+  // it can't be done, also when the take never shows the skeleton.
+  void WriteBvh(CArchive& archive, const BvhOptions& options, const TakeSpan& span,
+                const ExportReport& report) const;
 
  private:
   struct Entry {
@@ -94,4 +100,5 @@ class CSkeletonArray {
   std::vector<Entry> entries_;
   std::vector<Model> streamed_markers_;
   std::vector<Model> streamed_bodies_;
+  bool lists_new_models_ = false;
 };

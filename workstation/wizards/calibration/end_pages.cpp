@@ -6,8 +6,8 @@
 #include <algorithm>
 
 #include "workstation/cameras/camera_controls.h"
+#include "workstation/document/file_kinds.h"
 #include "workstation/document/mocap_doc.h"
-#include "workstation/document/project_file.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/prompt.h"
 #include "workstation/ui/theme.h"
