@@ -43,7 +43,7 @@ struct SoundDevice::Shared : std::enable_shared_from_this<Shared> {
   std::mutex report_mutex;
   Report report;  // empty once nobody listens
 
-  std::mutex mutex;  // for all below; never held while GStreamer is called
+  std::mutex mutex;  // for all below; never held while a device is opened, started or closed
   std::condition_variable changed;
   Wish wish = Wish::kRest;
   Condition condition = Condition::kResting;

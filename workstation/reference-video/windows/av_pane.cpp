@@ -94,6 +94,10 @@ CAVPane::CAVPane()
 
   connect(list_, &QListWidget::itemChanged, this, &CAVPane::OnItemChecked);
   connect(list_, &QListWidget::currentRowChanged, this, &CAVPane::ShowSettings);
+  // Of these settings a project keeps only this one.
+  connect(grid_, &PropertyGrid::ValueChanged, this, [](const PropertyItem* row) {
+    if (row->GetCaption() == "FieldOfView") CurrentDocument().SetModifiedFlag(true);
+  });
   commands_.Handle(
       Command::kShowVideoProperties,
       [this] {
