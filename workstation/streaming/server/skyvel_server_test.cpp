@@ -290,13 +290,13 @@ TEST_F(SkyvelServerTest, StreamsToAHundredClientsAtMost) {
   }));
 }
 
-// On a loopback network of this thread's own that carries 100 kbit/s. False without the right to
-// it.
+// On a loopback network of this thread's own that carries 1 Mbit/s and queues the rest. False
+// without the right to it.
 bool EnterSlowNetwork() {
   return unshare(CLONE_NEWNET) == 0 &&
          std::system(
              "PATH=$PATH:/usr/sbin:/sbin; ip link set lo up && tc qdisc add dev lo root tbf "
-             "rate 100kbit burst 30kb latency 60s") == 0;
+             "rate 1mbit burst 30kb limit 100mb") == 0;
 }
 
 TEST(SkyvelServerOnASlowLink, NobodyWaitsForTheNetwork) {
