@@ -14,27 +14,30 @@ install(FILES workstation/program/kinetra.desktop DESTINATION share/applications
 install(FILES workstation/ui/icons/program.svg DESTINATION share/icons/hicolor/scalable/apps RENAME kinetra.svg)
 install(FILES ${CMAKE_BINARY_DIR}/70-kinetra.rules DESTINATION lib/udev/rules.d)
 
-# The libraries, with the headers that are meant for outside programs or included by those. Such a
+# The libraries, with the headers that outside programs may include, and those that these include. Such a
 # program calls find_package(kinetra) and links kinetra::Vistrel, for example. It needs no other package,
 # so the libraries mark those of their public ones as BUILD_INTERFACE.
 function(_kinetra_install_library library)
-  file(GLOB headers CONFIGURE_DEPENDS ${ARGN})
-  list(FILTER headers EXCLUDE REGEX /testing/)
+  file(GLOB_RECURSE waiting CONFIGURE_DEPENDS ${ARGN})
+  list(FILTER waiting EXCLUDE REGEX /testing/)
+  set(headers)
+  while(waiting)
+    list(POP_FRONT waiting header)
+    list(APPEND headers ${header})
+    file(STRINGS ${header} included REGEX "^#include \"")
+    list(TRANSFORM included REPLACE "^#include \"(.*)\".*" "${CMAKE_SOURCE_DIR}/\\1")
+    list(APPEND waiting ${included})
+    list(REMOVE_DUPLICATES waiting)
+    list(REMOVE_ITEM waiting ${headers})
+  endwhile()
   target_sources(${library} INTERFACE FILE_SET HEADERS BASE_DIRS ${CMAKE_SOURCE_DIR} FILES ${headers})
   target_compile_features(${library} INTERFACE cxx_std_20)
   set_target_properties(${library} PROPERTIES INSTALL_RPATH $ORIGIN)
   install(TARGETS ${library} EXPORT kinetra DESTINATION lib FILE_SET HEADERS DESTINATION include/kinetra)
 endfunction()
-set(devices camera-library/devices)
-_kinetra_install_library(Vistrel camera-library/core/*/*.h
-  ${devices}/blocking_mask.h ${devices}/camera.h ${devices}/camera_list.h ${devices}/camera_listener.h
-  ${devices}/camera_manager.h ${devices}/data_storage.h ${devices}/device_images.h ${devices}/input.h
-  ${devices}/startup_settings.h ${devices}/sync_settings.h ${devices}/usb/usb_ids.h)
+_kinetra_install_library(Vistrel camera-library/*.h)
 _kinetra_install_library(Mediaweave av-library/av_device.h av-library/api/*.h)
-set(engine workstation/calibration-engine)
-set(server workstation/streaming/server)
 _kinetra_install_library(workstation-core
-  ${engine}/calibration.h ${engine}/run/calibration_records.h ${engine}/run/engine_output.h
-  ${engine}/files/block_cipher.h ${engine}/files/result_block.h ${engine}/files/result_cipher.h
-  ${server}/records.h ${server}/skyvel_helper.h ${server}/skyvel_server.h ${server}/socket_errors.h)
+  workstation/calibration-engine/calibration.h
+  workstation/streaming/server/skyvel_*.h workstation/streaming/server/socket_errors.h)
 install(EXPORT kinetra NAMESPACE kinetra:: FILE kinetra-config.cmake DESTINATION lib/cmake/kinetra)

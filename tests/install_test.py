@@ -75,9 +75,11 @@ class Install(CameraRoadTest):
 
         self.start_cameras(SMALL_SCENE)
         serials = [str(camera["serial"]) for camera in json.loads(SMALL_SCENE.read_text(encoding="utf-8"))["cameras"]]
-        turned, *cameras = output_of(build / "uses-vistrel")
+        turned, *lines = output_of(build / "uses-vistrel")
         self.assertEqual(turned, "3 2 -1")
+        cameras, greeting = lines[:len(serials)], lines[len(serials):]
         self.assertCountEqual(cameras, serials)
+        self.assertIn("Lumora Device Debug Console", greeting[0])
 
         subprocess.run(["ffmpeg", "-loglevel", "error", "-f", "lavfi", "-i", "testsrc=size=64x48:rate=10:duration=1",
                         "-c:v", "mjpeg", self.folder / "video.avi"], check=True, stdin=subprocess.DEVNULL)

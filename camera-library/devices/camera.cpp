@@ -158,8 +158,15 @@ void Camera::ApplyManagerSyncSettings() {
 
 // ---- Settings that are stored here and sent by the command thread ----
 
+// A command that still waits may have another value than the stored one.
+bool Camera::IsNews(Setting<int>& asked, const Setting<int>& stored, int value) {
+  const int last = asked.exchange(value);
+  return stored != value || (last != value && last != kNothingAsked);
+}
+
 void Camera::SetExposure(int value) {
-  if (exposure_.exchange(value) == value) return;
+  if (!IsNews(asked_exposure_, exposure_, value)) return;
+  exposure_ = value;
   if (IsCamera()) {
     TellManager([&](CameraManager& manager) { manager.NotifySyncExposure(this, value); });
   }
@@ -177,7 +184,8 @@ void Camera::SetFrameRate(int frames_per_second) {
 }
 
 void Camera::SetIntensity(int value) {
-  if (intensity_.exchange(value) == value) return;
+  if (!IsNews(asked_intensity_, intensity_, value)) return;
+  intensity_ = value;
   SendCommand(std::make_shared<cCommand_SetIntensity>(value));
 }
 
@@ -212,15 +220,17 @@ void Camera::SetObjectModeSettings(const sObjectModeSettings& settings) {
 // ---- Settings that the command thread stores ----
 
 void Camera::SetThreshold(int value) {
-  if (value != threshold_) SendCommand(std::make_shared<cCommand_SetThreshold>(value));
+  if (!IsNews(asked_threshold_, threshold_, value)) return;
+  SendCommand(std::make_shared<cCommand_SetThreshold>(value));
 }
 
 void Camera::SetPrecisionCap(int value) {
-  if (value != precision_cap_) SendCommand(std::make_shared<cCommand_SetPrecisionCap>(value));
+  if (!IsNews(asked_precision_cap_, precision_cap_, value)) return;
+  SendCommand(std::make_shared<cCommand_SetPrecisionCap>(value));
 }
 
 void Camera::SetShutterDelay(int microseconds) {
-  if (microseconds == shutter_delay_) return;
+  if (!IsNews(asked_shutter_delay_, shutter_delay_, microseconds)) return;
   SendCommand(std::make_shared<cCommand_SetShutterDelay>(microseconds));
 }
 
@@ -329,7 +339,10 @@ bool Camera::IsBlocked(int x, int y) const {
 
 // ---- Input ----
 
+void Camera::KeepInput(cInputBase& input) { kept_input_ = input.weak_from_this().lock(); }
+
 void Camera::AttachInput(cInputBase* input) {
+  KeepInput(*input);
   input_ = input;
   input->SetListener(this);
   SendCommand(std::make_shared<cCommand_Open>(DefersDataReaders()));
@@ -338,6 +351,7 @@ void Camera::AttachInput(cInputBase* input) {
 
 void Camera::TransferInput(Camera* previous, cInputBase* input) {
   if (previous != nullptr) previous->input_ = nullptr;
+  KeepInput(*input);
   input_ = input;
   input->SetListener(this);
   QueueInitialization();

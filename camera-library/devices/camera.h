@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <exception>
 #include <initializer_list>
+#include <limits>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -291,6 +292,10 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   // The same for an input that another device object has opened.
   virtual void TransferInput(Camera* previous, cInputBase* input);
   cInputBase* Input() const { return input_; }
+  // Both stand for the same device, as the imagers of a bar do.
+  bool SharesInputWith(const Camera& other) const {
+    return kept_input_ != nullptr && kept_input_ == other.kept_input_;
+  }
   void PrepareForSuspend();
   void ResumeFromSuspend();
 
@@ -321,6 +326,8 @@ class Camera : public cInputListener, public FrameCamera, public Window {
 
   // What the commands run on the command thread.
   virtual void Internal_Open(bool option);
+  // Once in the camera's life.
+  void CloseInput();
   virtual void Internal_Start();
   virtual void Internal_Stop(bool clear_numeric);
   // Runs on the caller's thread: puts the device to rest, ends the command thread, lets the input
@@ -421,8 +428,8 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   virtual void Reinitialize();
   // The last message before the input is closed.
   virtual void SendShutdownNotice() {}
-  // Closes the input, once in the camera's life.
-  void CloseInput();
+  // Keeps an input whose manager shares it. To be called before anybody else knows the camera.
+  void KeepInput(cInputBase& input);
 
   // The command thread.
   void CommandEngineProc(ThreadInfo& thread);
@@ -442,6 +449,8 @@ class Camera : public cInputListener, public FrameCamera, public Window {
       return false;
     }
   }
+  // The device doesn't work. Its input is closed, so that it may be tried anew.
+  void GiveDeviceUp();
   void ReportAlive();
   // A device is there that can answer.
   bool IsAnswering() const;
@@ -569,7 +578,7 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   template <typename T>
   using Setting = std::atomic<T>;
 
-  Setting<cInputBase*> input_{nullptr};  // not owned
+  Setting<cInputBase*> input_{nullptr};
   Queue<std::shared_ptr<cCameraCommand>> command_queue_;
   Queue<std::shared_ptr<cCameraCommand>> response_queue_;  // sent, and waiting for a reply
   std::unique_ptr<cDeviceDataStorageBase> storage_ = std::make_unique<cDeviceDataStorageBase>();
@@ -626,9 +635,12 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   // frame's image is still to be decoded from it.
   void KeepPacketCopy(Frame& frame, Bytes packet);
   void ConvertPartials(Frame& frame, void (cObject::*finish)());
+  static bool IsNews(Setting<int>& asked, const Setting<int>& stored, int value);
   void WaitForCompletion(cCameraCommand& command);
   void RestartDataPipe();
   void RetryFPGA(int& retries);
+
+  std::shared_ptr<cInputBase> kept_input_;  // null for one that its manager keeps for good
 
   std::array<Frame, Synchronizer::kCapacity> frames_;
   Synchronizer frame_pool_;
@@ -646,6 +658,13 @@ class Camera : public cInputListener, public FrameCamera, public Window {
 
   Setting<eCameraState> state_{eCameraState::kUninitialized};
   Setting<int> reference_count_{0};
+  // What the setters were last called with.
+  static constexpr int kNothingAsked = std::numeric_limits<int>::min();
+  Setting<int> asked_exposure_{kNothingAsked};
+  Setting<int> asked_intensity_{kNothingAsked};
+  Setting<int> asked_threshold_{kNothingAsked};
+  Setting<int> asked_precision_cap_{kNothingAsked};
+  Setting<int> asked_shutter_delay_{kNothingAsked};
   const int uid_;
   Setting<bool> send_empty_frames_{true};
   Setting<bool> send_invalid_frames_{false};

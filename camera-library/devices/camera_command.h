@@ -84,6 +84,7 @@ class cCommand_LongCall : public cCommand_Call<Operation, Arguments...> {
 };
 
 using cCommand_Open = cCommand_Call<&Camera::Internal_Open, bool>;
+using cCommand_CloseInput = cCommand_Call<&Camera::CloseInput>;
 using cCommand_TurnVideoOff = cCommand_Call<&Camera::Internal_TurnVideoOff>;
 using cCommand_Start = cCommand_Call<&Camera::Internal_Start>;
 using cCommand_Stop = cCommand_Call<&Camera::Internal_Stop, bool>;

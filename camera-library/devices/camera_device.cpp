@@ -362,7 +362,7 @@ void Camera::RetryFPGA(int& retries) {
   if (++retries < kMaxValidations) {
     SendCommand(std::make_shared<cCommand_InitializeFPGA>());
   } else {
-    IncomingDisconnect();
+    GiveDeviceUp();
   }
 }
 

@@ -90,7 +90,7 @@ void Camera::WaitForCompletion(cCameraCommand& command) {
   const auto limit = std::chrono::steady_clock::now() + kReplyLimit;
   while (!command.IsComplete() && IsAnswering() && !command_thread_.StopRequested()) {
     if (std::chrono::steady_clock::now() > limit) {
-      IncomingDisconnect();
+      GiveDeviceUp();
       break;
     }
     std::this_thread::sleep_for(1ms);
@@ -109,6 +109,11 @@ void Camera::ReportAlive() {
   if (command_queue_.Size() > kLargeQueue) {
     Health().Report(HealthMonitor::kLargeCommandQueue, 0.5, "Large Camera Command Queue");
   }
+}
+
+void Camera::GiveDeviceUp() {
+  IncomingDisconnect();
+  SendCommand(std::make_shared<cCommand_CloseInput>());
 }
 
 bool Camera::IsAnswering() const {

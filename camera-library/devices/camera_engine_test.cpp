@@ -107,6 +107,7 @@ TEST(CameraEngine, ADeviceThatDoesNotAnswerCountsAsGone) {
   TestCamera camera;
   camera.AttachInput(&input);
   EXPECT_TRUE(Eventually([&] { return camera.IsDisconnected(); }));
+  EXPECT_TRUE(Eventually([&] { return input.close_count == 1; })) << "nobody else could have it";
   // The first ones may still be dropped with the device.
   std::atomic<bool> ran{false};
   EXPECT_TRUE(Eventually([&] {
@@ -171,6 +172,31 @@ TEST(CameraEngine, WhatACommandThrowsIsReportedAndTheNextOneRuns) {
   EXPECT_THAT(texts.Texts(), ElementsAre("no goggles here"));
   camera.StopActivity();
   camera.RemoveModule(&texts);
+}
+
+TEST(CameraEngine, TheLastValueThatIsAskedForStaysHoweverQuicklyItComes) {
+  const struct {
+    const char* name;
+    void (Camera::*set)(int);
+    std::function<int(const Camera&)> get;
+  } settings[] = {{"threshold", &Camera::SetThreshold, &Camera::Threshold},
+                  {"precision cap", &Camera::SetPrecisionCap, &Camera::PrecisionCap},
+                  {"shutter delay", &Camera::SetShutterDelay, &Camera::ShutterDelay},
+                  {"exposure", &Camera::SetExposure, &Camera::Exposure}};
+  for (const auto& setting : settings) {
+    TestCamera camera;
+    Gate before_first, before_second;
+    camera.SendCommand(before_first.Command());
+    (camera.*setting.set)(160);
+    camera.SendCommand(before_second.Command());
+    (camera.*setting.set)(200);
+    before_first.open = true;
+    ASSERT_TRUE(Eventually([&] { return before_second.reached.load(); }));
+    (camera.*setting.set)(160);  // as the device still has it
+    before_second.open = true;
+    camera.StopActivity();
+    EXPECT_EQ(setting.get(camera), 160) << setting.name;
+  }
 }
 
 TEST(CameraEngine, AQueueOfMoreThan50CommandsIsReported) {

@@ -47,7 +47,7 @@ TEST_F(DeviceLists, HoldAtMost64Devices) {
   EXPECT_EQ(CameraList().Count(), 64);
 }
 
-TEST_F(DeviceLists, ForgetALostEthernetCameraAndFreeItWhenNobodyUsesIt) {
+TEST_F(DeviceLists, ForgetALostDeviceAndFreeItWhenNobodyUsesIt) {
   FakeDevice& unused = AddDevice(1, kEthernetCamera);
   FakeDevice& used = AddDevice(2, kEthernetCamera);
   FakeDevice& usb = AddDevice(3);
@@ -67,17 +67,12 @@ TEST_F(DeviceLists, ForgetALostEthernetCameraAndFreeItWhenNobodyUsesIt) {
   EXPECT_THAT(Serials(list), ElementsAre(1, 2, 3, 4));
   list.Refresh();
   EXPECT_THAT(Serials(list), ElementsAre(4));
-  EXPECT_TRUE(Eventually([&] { return unused_life.expired(); }));
+  EXPECT_TRUE(Eventually([&] { return unused_life.expired() && usb_life.expired(); }));
   user->Release();
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
   EXPECT_FALSE(used_life.expired());
   frame->Release();
   EXPECT_TRUE(Eventually([&] { return used_life.expired(); }));
-
-  // USB devices share inputs, so they stay as long as the manager.
-  EXPECT_FALSE(usb_life.expired());
-  CameraManager::DestroyInstance();
-  EXPECT_TRUE(usb_life.expired());
 }
 
 TEST_F(DeviceLists, NumberTheEthernetCameras) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <climits>
+#include <iterator>
 #include <thread>
 #include <tuple>
 
@@ -25,11 +26,23 @@ constexpr int kUnknownEthernetType = 17;
 constexpr int kUnknownEthernetRevision = 22;
 constexpr float kCameraBarSyncFrequency = 120;  // Hz
 
-// Nobody holds the device or one of its frames.
-bool IsUnused(Camera& device) {
-  if (device.RefCount() > 0) return false;
+// Somebody holds the device or one of its frames.
+bool IsHeld(Camera& device) {
+  if (device.RefCount() > 0) return true;
   while (Frame* unread = device.GetFrame()) unread->Release();
-  return device.AvailableFrames() == Synchronizer::kCapacity;
+  return device.AvailableFrames() != Synchronizer::kCapacity;
+}
+
+// Those that nobody holds, nor any other object of the same device.
+std::vector<Camera*> UnheldAmong(const std::vector<Camera*>& devices) {
+  std::vector<Camera*> held, unheld;
+  std::ranges::copy_if(devices, std::back_inserter(held), [](Camera* d) { return IsHeld(*d); });
+  std::ranges::copy_if(devices, std::back_inserter(unheld), [&](const Camera* device) {
+    return std::ranges::none_of(held, [&](const Camera* other) {
+      return other == device || other->SharesInputWith(*device);
+    });
+  });
+  return unheld;
 }
 
 }  // namespace
@@ -48,9 +61,7 @@ CameraManager::CameraManager() {
 // DestroyInstance has shut the devices down.
 CameraManager::~CameraManager() {
   devices_.insert(devices_.end(), retired_.begin(), retired_.end());
-  for (Camera* device : devices_) {
-    if (IsUnused(*device)) DeleteCamera(device);
-  }
+  for (Camera* device : UnheldAmong(devices_)) DeleteCamera(device);
 }
 
 CameraManager::InputManagers CameraManager::UsualInputManagers() {
@@ -88,6 +99,8 @@ void CameraManager::ScanForCameras() {
       }
     }
   }
+  std::lock_guard guard(lock_);
+  RetireDisconnected();
 }
 
 // A device may come up again on a new input while its object still has the old one.
@@ -302,15 +315,16 @@ void CameraManager::ReaperProc(ThreadInfo& thread) {
   }
 }
 
-// USB devices stay as long as the manager, since others may share their inputs. Nobody can take up
-// a retired device anew, so one that is unused remains so.
+// Nobody can take up a retired device anew, so one that is unheld remains so.
 std::vector<Camera*> CameraManager::TakeDeletable() {
   std::lock_guard guard(lock_);
-  const auto deletable = std::partition(retired_.begin(), retired_.end(), [](Camera* device) {
-    return !device->IsEthernet() || !IsUnused(*device);
+  std::vector<Camera*> devices = UnheldAmong(retired_);
+  // A bar's imagers hear of its loss one by one, and go together.
+  std::erase_if(devices, [this](const Camera* device) {
+    return std::ranges::any_of(
+        devices_, [device](const Camera* other) { return other->SharesInputWith(*device); });
   });
-  const std::vector<Camera*> devices(deletable, retired_.end());
-  retired_.erase(deletable, retired_.end());
+  std::erase_if(retired_, [&](Camera* device) { return std::ranges::count(devices, device) > 0; });
   return devices;
 }
 

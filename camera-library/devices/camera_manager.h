@@ -54,7 +54,8 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
   static void RefreshInstance();
 
   // ---- Devices ----
-  // Makes a device object for every input that has none. One scan runs at a time.
+  // Makes a device object for every input that has none, and forgets disconnected devices. One scan
+  // runs at a time.
   void ScanForCameras();
   // Adopts a device object; null is ignored.
   void AddCamera(Camera* device);

@@ -53,7 +53,10 @@ struct cParentDevice {
 
 // One connection to one physical device: it writes what the device object sends, and hands
 // everything that the device returns to its listener.
-class cInputBase {
+//
+// Some managers share their inputs with the device objects that use them; the others keep them for
+// good.
+class cInputBase : public std::enable_shared_from_this<cInputBase> {
  public:
   virtual ~cInputBase() = default;
 
@@ -115,8 +118,8 @@ class cInputBase {
   cInputListener* listener_ = nullptr;
 };
 
-// Device objects hold plain pointers to their inputs and outlive the input managers, at the end of
-// the program too. So a manager that ends leaves here every input that was ever theirs.
+// Device objects outlive the input managers, at the end of the program too. So a manager that
+// doesn't share its inputs leaves here every one that was ever theirs, when it ends.
 void KeepForGood(std::unique_ptr<cInputBase> input);
 
 // Is told when a scan for devices is worth while.

@@ -83,6 +83,45 @@ TEST_F(UsbCapture, CamerasKnowTheirWayAndTheHubStaysOutOfTheirGroups) {
   EXPECT_EQ(CCameraFrameListener::Get().GetSynchroniser().CameraCount(), 2);
 }
 
+TEST_F(UsbCapture, TheHubStartsWithTheCamerasHoweverOftenTheyAreChosen) {
+  Connect(KestrelsOnHub());
+  for (int round = 0; round < 4; ++round) {
+    StartStopAllCameras(true);
+    Vistrel::Camera* const hub = Vistrel::CameraManager::X().GetHub(Vistrel::HubList()[0].UID());
+    ASSERT_NE(hub, nullptr);
+    EXPECT_TRUE(Eventually([&] { return hub->IsCameraRunning(); })) << "round " << round;
+    hub->Release();
+    ConnectCameras();
+  }
+}
+
+TEST_F(UsbCapture, ACameraThatCouldNotBeOpenedIsFoundByTheNextLook) {
+  for (const bool in_window : {false, true}) {
+    Play(SceneOfSpots({BenchCamera(1, 12), BenchCamera(2, 21)}), {"deny 2"});
+    ASSERT_TRUE(Eventually([] { return !DescribeUnavailableDevices().empty(); }));
+    ConnectCameras();
+    EXPECT_EQ(DocGetCameraCount(), 1);
+    CameraChoices list;
+    FillCameraList(list, SceneItemType::kLumoraCam);
+    EXPECT_EQ(list.size(), 1u);
+    Order("allow", 2);
+    if (in_window) {
+      EXPECT_TRUE(Eventually([&] { return RefreshCameraListIfChanged(list); }));
+      EXPECT_EQ(list.size(), 2u);
+    } else {
+      // The simulated bus takes a moment to hear of the order.
+      EXPECT_TRUE(Eventually([&] {
+        ConnectCameras();
+        return DocGetCameraCount() == 2;
+      }));
+    }
+    EXPECT_TRUE(DescribeUnavailableDevices().empty());
+    document_->OnNewDocument();
+    Vistrel::CameraManager::DestroyInstance();
+    devices_.reset();
+  }
+}
+
 TEST_F(UsbCapture, ABarsImagersHaveTheirNumbersAndTakeItsCalibrationUnlessTheyHaveOne) {
   Connect(ShippedScene("bar"));
   for (int i = 0; i < 3; ++i) {

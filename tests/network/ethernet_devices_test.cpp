@@ -146,6 +146,28 @@ TEST_F(SyncDeviceBench, ItAndTheCamerasFormGroupsAtTheRateOfTheChosenInput) {
   synchroniser.RemoveAllCameras();
 }
 
+// A photograph takes several hundred kilobytes, many times what the markers take on black.
+TEST_F(EthernetBench, TheLargeCameraShowsALitRoom) {
+  sim::SceneCamera large;
+  large.serial = kLargeCamera;
+  large.revision = 26;
+  large.model.lens = {2048, 2048, 740, 740, 1024, 1024, 0, 0, 0};
+  large.model.light = 1;
+  const sim::Scene scene = SceneOfSpots({large});
+  WriteFile("camerarev26.ebit", image_);
+  PlayOnEthernet(scene);
+  sim::SpotImage picture(2048, 2048, 1);
+  for (const sim::Sighting& spot : TrueSpots(scene, large)) picture.Draw(spot);
+
+  HeldCamera camera(kLargeCamera);
+  camera->SetFrameRate(30);
+  camera->SetVideoType(eVideoMode::kMJPEG);
+  camera->SetMJPEGQuality(100);
+  camera->Start();
+  const sim::Bytes expected = ThroughJpegPrograms(picture, Vistrel::MJPEGHighQualityQuantTable);
+  EXPECT_TRUE(camera.Watch([&](const SeenFrame& frame) { return frame.pixels == expected; }));
+}
+
 TEST_F(EthernetBench, TheLargeCameraUsesAllOfItsPixels) {
   sim::SceneCamera large;
   large.serial = kLargeCamera;

@@ -53,6 +53,7 @@ struct CameraModel {
   Vector3 right{1, 0, 0};
   Vector3 up{0, 1, 0};
   Vector3 forward{0, 0, 1};
+  double light = 0;  // of the room that its greyscale pictures show, from 0 to 1
 
   // Empty unless the marker's whole blob lies well within the image: a blob cut by the border
   // would have another centroid than its marker.

@@ -111,16 +111,16 @@ std::vector<Bytes> FrameEncoder::Encode(const FrameFormat& format, std::uint32_t
     case kPrecisionFrame:
       return Fragment(format.type, frame_id, EncodePrecision(Draw(sightings), format.threshold));
     case kMjpegFrame:
-      return Fragment(format.type, frame_id, EncodeMjpeg(Draw(sightings), format));
+      return Fragment(format.type, frame_id, EncodeMjpeg(Draw(sightings, light_), format));
     case kGreyscaleFrame:
-      return FragmentPicture(Draw(sightings).pixels(), width_);
+      return FragmentPicture(Draw(sightings, light_).pixels(), width_);
     default:
       return Fragment(kSegmentFrame, frame_id, EncodeSegments(Draw(sightings)));
   }
 }
 
-const SpotImage& FrameEncoder::Draw(std::span<const Sighting> sightings) {
-  if (!image_) image_.emplace(width_, height_);
+const SpotImage& FrameEncoder::Draw(std::span<const Sighting> sightings, double light) {
+  if (!image_ || image_->light() != light) image_.emplace(width_, height_, light);
   image_->Clear();
   for (const Sighting& sighting : sightings) image_->Draw(sighting);
   return *image_;

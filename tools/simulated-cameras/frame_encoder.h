@@ -22,16 +22,19 @@ struct FrameFormat {
 // Turns what one camera sees into the datagrams of one frame.
 class FrameEncoder {
  public:
-  FrameEncoder(int width, int height) : width_(width), height_(height) {}
+  // Only pictures show the room that has this light.
+  FrameEncoder(int width, int height, double light = 0)
+      : width_(width), height_(height), light_(light) {}
 
   std::vector<Bytes> Encode(const FrameFormat& format, std::uint32_t frame_id,
                             std::span<const Sighting> sightings);
 
  private:
-  const SpotImage& Draw(std::span<const Sighting> sightings);
+  const SpotImage& Draw(std::span<const Sighting> sightings, double light = 0);
 
   int width_;
   int height_;
+  double light_;
   std::optional<SpotImage> image_;  // object frames need none
 };
 

@@ -285,7 +285,10 @@ Scene ReadScene(std::istream& text) {
     if (scene.loop == 0 || kFrameNumbers % scene.loop != 0) {
       throw std::runtime_error("the loop is not a power of two up to 2^24");
     }
-    for (const json& camera : document.at("cameras")) scene.cameras.push_back(ReadCamera(camera));
+    for (const json& camera : document.at("cameras")) {
+      scene.cameras.push_back(ReadCamera(camera));
+      scene.cameras.back().model.light = document.value("light", 0.0);
+    }
     constexpr char kVideoCameras[] = "video_cameras";
     const json& filmed = document.contains(kVideoCameras) ? document : DefaultScene();
     for (const json& camera : filmed.at(kVideoCameras)) {

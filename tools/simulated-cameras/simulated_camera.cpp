@@ -16,7 +16,7 @@ SimulatedCamera::SimulatedCamera(const SceneCamera& camera, Network& network,
       model_(camera.model),
       network_(network),
       report_(report),
-      encoder_(camera.model.lens.width, camera.model.lens.height),
+      encoder_(camera.model.lens.width, camera.model.lens.height, camera.model.light),
       protocol_(camera.serial, camera.revision, *this) {}
 
 int SimulatedCamera::handle() const {

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "tools/simulated-cameras/room_picture.h"
+
 namespace simulated_cameras {
 namespace {
 
@@ -40,12 +42,17 @@ std::vector<PixelRun> MergeOverlapping(std::vector<PixelRun> runs) {
 
 }  // namespace
 
-SpotImage::SpotImage(int width, int height)
-    : width_(width), height_(height), pixels_(static_cast<std::size_t>(width) * height) {}
+SpotImage::SpotImage(int width, int height, double light)
+    : width_(width),
+      height_(height),
+      light_(light),
+      room_(PhotographRoom(width, height, light)),
+      pixels_(room_) {}
 
 void SpotImage::Clear() {
   for (const PixelRun& run : touched_) {
-    std::fill_n(pixels_.begin() + run.row * width_ + run.first, run.last - run.first + 1, 0);
+    const std::ptrdiff_t first = run.row * width_ + run.first;
+    std::copy_n(room_.begin() + first, run.last - run.first + 1, pixels_.begin() + first);
   }
   touched_.clear();
 }

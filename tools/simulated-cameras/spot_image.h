@@ -18,17 +18,19 @@ struct PixelRun {
   friend auto operator<=>(const PixelRun&, const PixelRun&) = default;
 };
 
-// A camera's picture: bright round spots on black. It knows where its spots are, so that neither
-// clearing nor reading it touches the whole image.
+// A camera's picture: bright round spots on black, or in a room with some light. It knows where its
+// spots are, so that neither clearing nor reading it touches the whole image.
 class SpotImage {
  public:
-  SpotImage(int width, int height);
+  // The light is that of PhotographRoom.
+  SpotImage(int width, int height, double light = 0);
 
   int width() const { return width_; }
   int height() const { return height_; }
+  double light() const { return light_; }
   std::span<const std::uint8_t> pixels() const { return pixels_; }
 
-  void Clear();
+  void Clear();  // of spots
 
   // The brightness of the pixels, weighted as hosts do (dark_level() is worth nothing, 255 most),
   // has its centroid at the sighting's centre.
@@ -47,6 +49,8 @@ class SpotImage {
 
   int width_;
   int height_;
+  double light_;
+  std::vector<std::uint8_t> room_;
   std::vector<std::uint8_t> pixels_;
   std::vector<PixelRun> touched_;
   std::vector<float> spot_;  // the one being drawn

@@ -96,14 +96,18 @@ std::vector<std::shared_ptr<CLumoraCam>> FindConnectedCameras() {
   return cameras;
 }
 
-// They pace the cameras or tell about timecode and recording inputs, but see nothing.
+// They pace the cameras or tell about timecode and recording inputs, but see nothing. They are
+// looked up before the document lets go of them: one that nobody holds is reset, and can't be found
+// for a moment.
 void ConnectSyncDevices() {
-  DocRemoveAllLibraryCameras();
+  std::vector<Vistrel::Camera*> found;
   const Vistrel::HardwareDeviceList devices;
   for (int i = 0; i < devices.Count(); ++i) {
     Vistrel::Camera* const device = Vistrel::CameraManager::X().GetDevice(devices[i].UID());
-    if (device != nullptr) DocAddLibraryCamera(device);
+    if (device != nullptr) found.push_back(device);
   }
+  DocRemoveAllLibraryCameras();
+  for (Vistrel::Camera* const device : found) DocAddLibraryCamera(device);
 }
 
 void Activate(const Camera& camera) {
@@ -136,11 +140,18 @@ void UseCameras(const std::vector<Camera>& cameras) {
 
 void ConnectCameras() {
   if (CamerasRunning) StartStopAllCameras(false);
+  Vistrel::CameraManager::X().ScanForCameras();  // one that has failed gets another try
   const auto cameras = FindConnectedCameras();
   UseCameras({cameras.begin(), cameras.end()});
 }
 
 bool IsAnyDeviceFound() { return Vistrel::CameraList().Count() > 0; }
+
+bool CameraSearch::IsUnderWay() const {
+  constexpr std::chrono::seconds kFirstSign{5}, kLoading{20};
+  const auto waited = std::chrono::steady_clock::now() - begin_;
+  return waited < kFirstSign || (waited < kLoading && IsAnyDeviceFound());
+}
 
 std::vector<std::string> DescribeUnavailableDevices() {
   return Vistrel::CameraManager::X().UnavailableDevices();
@@ -185,6 +196,7 @@ bool ApplyCameraListSelection(const CameraChoices& list) {
 }
 
 bool RefreshCameraListIfChanged(CameraChoices& list) {
+  Vistrel::CameraManager::X().ScanForCameras();
   if (ListReadyCameras().size() == list.size()) return false;
   const SceneItemType kind =
       list.empty() ? SceneItemType::kLumoraCam : list.front().camera->GetTypeCode();

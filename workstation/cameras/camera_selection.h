@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -15,6 +16,17 @@ void ConnectCameras();
 
 // Whether it is ready or not. Never waits.
 bool IsAnyDeviceFound();
+
+// Cameras that are connected take some seconds to answer. Only then may a window say that there are
+// none.
+class CameraSearch {
+ public:
+  bool IsUnderWay() const;
+
+ private:
+  std::chrono::steady_clock::time_point begin_ = std::chrono::steady_clock::now();
+};
+
 // A sentence for each device that is found but can't be opened, with its name and the reason.
 std::vector<std::string> DescribeUnavailableDevices();
 
@@ -34,7 +46,8 @@ void SelectCameraListItems(CameraChoices& list, SceneItemType kind,
                            const std::vector<int32_t>* ids = nullptr);
 // Makes the checked cameras the active ones. False, and nothing happens, when none is checked.
 bool ApplyCameraListSelection(const CameraChoices& list);
-// Fills the list anew when another number of cameras is connected. Whether it did.
+// Fills the list anew when another number of cameras is connected. Whether it did. To be called
+// again and again: devices that have failed get another try each time.
 bool RefreshCameraListIfChanged(CameraChoices& list);
 // By the cameras' numbers, which the labels then show and the cameras' own displays no longer.
 void SortCameraList(CameraChoices& list);

@@ -21,7 +21,6 @@ namespace {
 
 constexpr std::size_t kFirmwareSize = 58344;  // bytes
 constexpr std::size_t kFPGASize = 1056640;    // bytes
-constexpr std::size_t kDataMessageCapacity = 120000;
 
 constexpr int kDefaultExposure = 500;  // microseconds
 constexpr int kDefaultFrameRate = 120;
@@ -40,11 +39,14 @@ std::string ModelName(int sub_model) { return sub_model != 0 ? "Harrier:Wispen" 
 }  // namespace
 
 CameraRev11::CameraRev11()
-    : CameraRev11(
-          {{"camerarev11.ebin", kFirmwareSize}, {"camerarev11.ebit", kFPGASize}, kImagePixels}) {}
+    : CameraRev11({.firmware = {"camerarev11.ebin", kFirmwareSize},
+                   .fpga = {"camerarev11.ebit", kFPGASize},
+                   .image_pixels = kImagePixels,
+                   .focal_length = 776,
+                   .longest_message = 120000}) {}
 
 CameraRev11::CameraRev11(const Hardware& hardware)
-    : hardware_(hardware), data_aggregator_(kDataMessageCapacity) {
+    : hardware_(hardware), data_aggregator_(hardware.longest_message) {
   blocking_controller_ = std::make_unique<cBlockControlRLE>(
       std::make_unique<cVistrelBridge>(*this), hardware.image_pixels, hardware.image_pixels, 1);
 }
@@ -61,7 +63,7 @@ void CameraRev11::GetDistortionModel(Core::DistortionModel& model) const {
   model.enabled = true;
   model.cx = PhysicalPixelWidth() / 2;
   model.cy = PhysicalPixelHeight() / 2;
-  model.fx = model.fy = 776;
+  model.fx = model.fy = hardware_.focal_length;
   model.k1 = 0.12066932022571564;
   model.k2 = -0.15053783357143402;
   model.k3 = 0.004965700209140778;

@@ -138,11 +138,14 @@ class CameraRev11 : public Camera {
   virtual void Internal_SetFrameRateExposureIntensity();
 
  protected:
-  // What the devices that speak this camera's protocol differ in.
+  // What the devices that speak this camera's protocol differ in. All that depends on the sensor is
+  // here, and no model inherits it from another one.
   struct Hardware {
     ImageSource firmware;
     ImageSource fpga;
-    int image_pixels;  // in both directions
+    int image_pixels = 0;             // in both directions
+    int focal_length = 0;             // pixels
+    std::size_t longest_message = 0;  // bytes, of a frame
   };
   explicit CameraRev11(const Hardware& hardware);
 

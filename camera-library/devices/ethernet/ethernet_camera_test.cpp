@@ -6,6 +6,7 @@
 #include <cmath>
 #include <mutex>
 
+#include "camera-library/core/math/distortion_model.h"
 #include "camera-library/core/toolkit/error.h"
 #include "camera-library/devices/camera_manager.h"
 #include "camera-library/devices/startup_settings.h"
@@ -409,6 +410,17 @@ TEST_F(EthernetCamera, MissingGreyRowsAreWhite) {
       (std::vector{image[0], image[1 * 832], image[2 * 832], image[3 * 832], image[4 * 832]}),
       ElementsAre(77, 77, 255, 77, 255));
   frame->Release();
+}
+
+TEST_F(EthernetCamera, TheLensOfEachModelSeesAsMuch) {
+  const std::pair<int, int> pixels_by_revision[] = {{11, 832}, {26, 2048}};
+  for (const auto& [revision, pixels] : pixels_by_revision) {
+    const std::unique_ptr<Camera> model(CameraManager::CameraFactory(revision, false, 0));
+    Core::DistortionModel lens;
+    model->GetDistortionModel(lens);
+    EXPECT_NEAR(lens.fx / pixels, 776.0 / 832, 0.001) << revision;
+    EXPECT_EQ(lens.fy, lens.fx);
+  }
 }
 
 TEST_F(EthernetCamera, ReplaysAStoredFrame) {

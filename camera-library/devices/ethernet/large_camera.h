@@ -10,8 +10,14 @@ class CameraRev26 : public CameraRev11 {
  public:
   static constexpr int kImagePixels = 2048;  // in both directions
 
+  // Its lens is taken to see as much as the small camera's. A photograph of a lit room takes up to
+  // half a megabyte.
   CameraRev26()
-      : CameraRev11({{"camerarev26.ebin", 56040}, {"camerarev26.ebit", 304048}, kImagePixels}) {}
+      : CameraRev11({.firmware = {"camerarev26.ebin", 56040},
+                     .fpga = {"camerarev26.ebit", 304048},
+                     .image_pixels = kImagePixels,
+                     .focal_length = 1910,
+                     .longest_message = Frame::kMaxPacketBytes}) {}
   ~CameraRev26() override { StopActivity(); }
 
   void Internal_PopulateKnownConfigInfo() override {}

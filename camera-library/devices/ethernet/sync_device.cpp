@@ -73,7 +73,11 @@ SyncMessageBody GoggleSyncMessage(const sSyncSettings& s) {
 }  // namespace
 
 CameraRev23::CameraRev23()
-    : CameraRev11({{"camerarev23.ebin", 41088}, {"camerarev23.ebit", 285952}, kImagePixels}) {}
+    : CameraRev11({.firmware = {"camerarev23.ebin", 41088},
+                   .fpga = {"camerarev23.ebit", 285952},
+                   .image_pixels = kImagePixels,
+                   .focal_length = 776,
+                   .longest_message = 120000}) {}
 
 CameraRev23::~CameraRev23() { StopActivity(); }
 

@@ -170,6 +170,7 @@ void CameraRev16::AddChild(CameraRev16Child& child, int imager, cInputBase& inpu
   child.bar_ = tether_.Weak();
   child.imager_ = imager;
   child.shared_input_ = &input;
+  child.KeepInput(input);
   child.SendVirtualConfigurationData({.name = FamilyName(),
                                       .width = kWidth,
                                       .height = kHeight,

@@ -13,12 +13,13 @@ namespace {
 
 constexpr int kOspreyMJPEG = 7;  // its number for the video type, and a second packet type
 
-// What register 56 wants at a frame rate, between the values that are known for every fifth one.
+// What register 56 wants at a frame rate, between the values that are known for every fifth one
+// from 30 to 120. A slower camera gets the one for 30.
 int OspreyTiming(float rate) {
-  constexpr int kTimings[] = {0,    0,    0,    0,    0,    0,    3080, 2580, 2205,
-                              1911, 1676, 1484, 1327, 1187, 1076, 974,  885,  804,
-                              738,  676,  622,  569,  525,  483,  442,  442};
-  const float place = (rate > 0 ? std::min(rate, 120.0f) : 0) / 5;
+  constexpr int kTimings[] = {3080, 2580, 2205, 1911, 1676, 1484, 1327, 1187, 1076, 974,
+                              885,  804,  738,  676,  622,  569,  525,  483,  442,  442};
+  constexpr float kSlowest = 30, kFastest = 120;
+  const float place = rate > kSlowest ? (std::min(rate, kFastest) - kSlowest) / 5 : 0;
   const int i = static_cast<int>(place);
   return RegisterValue(kTimings[i] - 45 + (place - i) * (kTimings[i + 1] - kTimings[i]));
 }

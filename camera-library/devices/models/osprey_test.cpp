@@ -30,6 +30,9 @@ TEST_F(OspreyTest, TimesItselfByTheRateThatPacesIt) {
   } cases[] = {{eJunctraConnectivity::kHub, 120, 1, 1631},  // half of the hub's 100
                {eJunctraConnectivity::kNone, 120, 0, 397},
                {eJunctraConnectivity::kNone, 32, 0, 2835},
+               {eJunctraConnectivity::kNone, 30, 0, 3035},
+               {eJunctraConnectivity::kNone, 20, 0, 3035},  // the slowest that is known
+               {eJunctraConnectivity::kHub, 120, 3, 3035},  // a quarter of the hub's 100
                {eJunctraConnectivity::kNone, 500, 0, 397}};
   for (const auto& c : cases) {
     const auto camera = Make<CameraRev21>();

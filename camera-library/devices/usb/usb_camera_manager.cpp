@@ -1,7 +1,6 @@
 #include "camera-library/devices/usb/usb_camera_manager.h"
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
 namespace Vistrel {
@@ -12,95 +11,7 @@ bool GetsDeviceObject(const UsbDevice& device) {
   return product != nullptr && product->device_type > 0;
 }
 
-std::string OpenFailureSentence(const UsbDevice& device, const UsbFailure& failure) {
-  const std::string subject = std::string("The ") + FindUsbProduct(device.ID())->name +
-                              " on USB port " + UsbPlaceText(device.Place()) + " can't be opened: ";
-  switch (failure.kind) {
-    case UsbFailure::kNoPermission:
-      return subject + "there is no permission, which the udev rule 70-kinetra.rules gives.";
-    case UsbFailure::kHeld:
-      return subject + "another program holds it.";
-    case UsbFailure::kGone:
-      return {};
-    default:
-      return subject + failure.text + '.';
-  }
-}
-
 }  // namespace
-
-// ---- A device ----
-
-struct CameraManagerCamera::Shared {
-  std::mutex mutex;                 // held while libusb works on the device
-  std::optional<UsbDevice> device;  // empty once it is gone
-  std::shared_ptr<UsbPipes> pipes;  // of the copy that was bound last
-
-  std::mutex problem_mutex;
-  std::string problem;
-};
-
-CameraManagerCamera::CameraManagerCamera(int number, const UsbDevice& device)
-    : number_(number),
-      path_(UsbPath(device.Place(), device.ID())),
-      shared_(std::make_shared<Shared>()) {
-  shared_->device = device;
-}
-
-bool CameraManagerCamera::Is(const UsbDevice& device) const {
-  std::lock_guard guard(shared_->mutex);
-  return shared_->device == device;
-}
-
-cParentDevice CameraManagerCamera::Parent() const {
-  std::lock_guard guard(shared_->mutex);
-  return shared_->device ? shared_->device->Parent() : cParentDevice();
-}
-
-std::string CameraManagerCamera::Problem() const {
-  std::lock_guard guard(shared_->problem_mutex);
-  return shared_->problem;
-}
-
-void CameraManagerCamera::Bind(cUSBListener& listener) {
-  pipes_ = std::make_shared<UsbPipes>(listener);
-  std::shared_ptr<UsbPipes> earlier;
-  bool gone = false;
-  {
-    std::lock_guard guard(shared_->mutex);
-    earlier = std::exchange(shared_->pipes, pipes_);
-    gone = !shared_->device;
-  }
-  if (earlier != nullptr) earlier->Close();
-  if (gone) listener.Disconnect();
-}
-
-void CameraManagerCamera::Open(bool defer_data_readers) {
-  bool opened = false;
-  {
-    std::lock_guard guard(shared_->mutex);
-    if (shared_->device) {
-      const std::optional<UsbFailure> failure = pipes_->Open(*shared_->device, defer_data_readers);
-      opened = !failure;
-      std::string problem = opened ? "" : OpenFailureSentence(*shared_->device, *failure);
-      std::lock_guard problem_guard(shared_->problem_mutex);
-      shared_->problem = std::move(problem);
-    }
-  }
-  if (!opened) pipes_->Listener().Disconnect();
-}
-
-void CameraManagerCamera::Close() {
-  std::shared_ptr<UsbPipes> pipes;
-  {
-    std::lock_guard guard(shared_->mutex);
-    shared_->device.reset();
-    pipes = std::exchange(shared_->pipes, nullptr);
-  }
-  if (pipes == nullptr) return;
-  pipes->Listener().Disconnect();
-  pipes->Close();
-}
 
 // ---- Notices ----
 
@@ -140,12 +51,9 @@ cUSBCameraManager::cUSBCameraManager() : context_(UsbContext::Create()) {
   EnumerateDevices();
 }
 
-cUSBCameraManager::~cUSBCameraManager() {
-  discovery_.Shutdown();
-  for (CameraManagerCamera& device : devices_) device.Close();
-}
+cUSBCameraManager::~cUSBCameraManager() { discovery_.Shutdown(); }
 
-std::vector<CameraManagerCamera> cUSBCameraManager::CopyDevices() const {
+std::vector<UsbDevice> cUSBCameraManager::Devices() const {
   std::lock_guard guard(device_mutex_);
   return devices_;
 }
@@ -175,23 +83,14 @@ void cUSBCameraManager::HandlePnPMessage(Event event, const UsbDevice& device) {
   }
 }
 
-// The list changes only under the change mutex, so these two read it without the device mutex.
 void cUSBCameraManager::AddDevice(const UsbDevice& device) {
-  if (std::ranges::any_of(devices_, [&](const auto& known) { return known.Is(device); })) return;
   std::lock_guard guard(device_mutex_);
-  devices_.emplace_back(++device_counter_, device);
+  if (std::ranges::count(devices_, device) == 0) devices_.push_back(device);
 }
 
 void cUSBCameraManager::RemoveDevice(const UsbDevice& device) {
-  const auto found =
-      std::ranges::find_if(devices_, [&](const auto& known) { return known.Is(device); });
-  if (found == devices_.end()) return;
-  CameraManagerCamera removed = *found;
-  {
-    std::lock_guard guard(device_mutex_);
-    devices_.erase(found);
-  }
-  removed.Close();
+  std::lock_guard guard(device_mutex_);
+  std::erase(devices_, device);
 }
 
 }  // namespace Vistrel

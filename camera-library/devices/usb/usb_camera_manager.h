@@ -3,7 +3,6 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
-#include <string>
 #include <vector>
 
 #include "camera-library/core/toolkit/queue.h"
@@ -11,40 +10,8 @@
 #include "camera-library/core/toolkit/thread_info.h"
 #include "camera-library/devices/input.h"
 #include "camera-library/devices/usb/usb_layer.h"
-#include "camera-library/devices/usb/usb_pipes.h"
 
 namespace Vistrel {
-
-// One of our USB devices, from its plugging in to its removal. The USB camera manager and each
-// input have a copy; all copies stand for the same device.
-class CameraManagerCamera {
- public:
-  CameraManagerCamera(int number, const UsbDevice& device);
-
-  int Number() const { return number_; }  // never given twice
-  const std::string& Path() const { return path_; }
-  bool Is(const UsbDevice& device) const;
-  cParentDevice Parent() const;
-  // Why the last opening failed, as a sentence for the user; empty when it didn't.
-  std::string Problem() const;
-
-  // Gives this copy pipes that report to the listener, and closes those of an earlier copy.
-  void Bind(cUSBListener& listener);
-  // Of a bound copy. A failure goes to the listener's Disconnect.
-  void Open(bool defer_data_readers);
-  UsbPipes& Pipes() const { return *pipes_; }
-
-  // The device is gone: closes the pipes, tells their listener, and lets go of libusb.
-  void Close();
-
- private:
-  struct Shared;
-
-  int number_;
-  std::string path_;
-  std::shared_ptr<Shared> shared_;
-  std::shared_ptr<UsbPipes> pipes_;
-};
 
 class CPnPNotifyHandler {
  public:
@@ -84,8 +51,8 @@ class cUSBCameraManager : public Singleton<cUSBCameraManager>, public CPnPNotify
 
   // Is told on the thread of the notices, and must outlive this manager.
   void SetListener(cInputManagerListener* listener) { listener_ = listener; }
-  // In the order of their discovery.
-  std::vector<CameraManagerCamera> CopyDevices() const;
+  // In the order of their discovery. One that is plugged in again is another device.
+  std::vector<UsbDevice> Devices() const;
 
   void HandlePnPMessage(Event event, const UsbDevice& device) override;
 
@@ -98,9 +65,8 @@ class cUSBCameraManager : public Singleton<cUSBCameraManager>, public CPnPNotify
   std::atomic<cInputManagerListener*> listener_{nullptr};
 
   std::mutex change_mutex_;  // keeps the notices behind the first enumeration
-  int device_counter_ = 4096;
   mutable std::mutex device_mutex_;
-  std::vector<CameraManagerCamera> devices_;
+  std::vector<UsbDevice> devices_;
 
   cDiscoveryUSB discovery_;
 };

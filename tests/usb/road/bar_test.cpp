@@ -1,4 +1,5 @@
 #include <set>
+#include <thread>
 
 #include "camera-library/core/toolkit/serializer.h"
 #include "tests/usb/testing/usb_bench.h"
@@ -35,6 +36,14 @@ TEST_F(UsbBar, ItsThreeImagersHaveNumbersOfTheirOwnAndFormGroups) {
 
   Order("unplug", kBar);
   EXPECT_TRUE(Eventually([] { return Vistrel::CameraList().Count() == 0; }));
+}
+
+TEST_F(UsbBar, WhoeverHoldsOneOfItsImagersKeepsTheWholeBar) {
+  const HeldCamera imager(scene_.cameras[2].serial);
+  Order("unplug", kBar);
+  ASSERT_TRUE(Eventually([] { return Vistrel::CameraList().Count() == 0; }));
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));  // in which unheld ones are freed
+  EXPECT_NE(imager->DevicePath(), "") << "only the bar knows it";
 }
 
 TEST_F(UsbBar, AFileSavedBesideALegacyCalibrationLeavesItUnchangedInAnArchive) {

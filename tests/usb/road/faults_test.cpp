@@ -14,7 +14,19 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using Vistrel::CameraManager;
 
-using UsbFaults = UsbBench;
+class UsbFaults : public UsbBench {
+ protected:
+  // Nothing is plugged meanwhile: a scan alone finds the device.
+  static bool ComesUpWhenLookedFor(int serial) {
+    return Eventually([=] {
+      CameraManager::X().ScanForCameras();
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      Vistrel::Camera* const camera = CameraManager::X().GetCameraBySerial(serial);
+      if (camera != nullptr) camera->Release();
+      return camera != nullptr;
+    });
+  }
+};
 
 TEST_F(UsbFaults, ADeviceWithoutPermissionGetsOneSentenceAndTheOthersCapture) {
   Play(SceneOfSpots({BenchCamera(1, 12), BenchCamera(2, 21)}), {"deny 2"});
@@ -27,11 +39,9 @@ TEST_F(UsbFaults, ADeviceWithoutPermissionGetsOneSentenceAndTheOthersCapture) {
               ElementsAre(AllOf(HasSubstr("Osprey"), HasSubstr("permission"),
                                 HasSubstr("70-kinetra.rules"))));
 
-  Order("unplug", 2);
-  EXPECT_TRUE(Eventually([] { return CameraManager::X().UnavailableDevices().empty(); }));
   Order("allow", 2);
-  Order("plug", 2);
-  EXPECT_EQ(HeldCamera(2)->Name(), "Osprey #2");
+  EXPECT_TRUE(ComesUpWhenLookedFor(2));
+  EXPECT_TRUE(CameraManager::X().UnavailableDevices().empty());
 }
 
 TEST_F(UsbFaults, ADeviceThatAnotherProgramHoldsGetsItsSentence) {
@@ -49,7 +59,15 @@ TEST_F(UsbFaults, ADeviceThatAnotherProgramHoldsGetsItsSentence) {
   EXPECT_TRUE(Eventually([] { return !CameraManager::X().UnavailableDevices().empty(); }));
   EXPECT_THAT(CameraManager::X().UnavailableDevices(),
               ElementsAre(AllOf(HasSubstr("Kestrel"), HasSubstr("nother program"))));
+  Order("deny", 1);
+  EXPECT_TRUE(Eventually([] {
+    CameraManager::X().ScanForCameras();
+    return testing::Matches(ElementsAre(HasSubstr("permission")))(
+        CameraManager::X().UnavailableDevices());
+  })) << "the reason is the present one";
+  Order("allow", 1);
   libusb_close(handle);
+  EXPECT_TRUE(ComesUpWhenLookedFor(1));
   libusb_exit(other_program);
 }
 
@@ -74,6 +92,12 @@ TEST_F(UsbFaults, ADeviceThatNeverAnswersIsDisconnectedWhileTheOthersCapture) {
   EXPECT_FALSE(other.Unbroken(5).empty());
   EXPECT_TRUE(Eventually([] { return Vistrel::CameraList().Count() == 1; }));
   EXPECT_FALSE(other.Unbroken(5).empty());
+
+  Order("unmute", 2);
+  EXPECT_TRUE(ComesUpWhenLookedFor(2));
+  HeldCamera late(2);
+  late->Start();
+  EXPECT_FALSE(late.Unbroken(5).empty());
 }
 
 // The Pointiva4 starts its readers anew with every initialisation.

@@ -1,4 +1,8 @@
 #include <gmock/gmock.h>
+#include <malloc.h>
+
+#include <list>
+#include <thread>
 
 #include "camera-library/core/toolkit/error.h"
 #include "camera-library/devices/sync_settings.h"
@@ -74,6 +78,56 @@ TEST_F(UsbHub, CamerasKnowWhatTheyHangOnAndGoWithTheirHub) {
   Order("unplug", 136889);
   EXPECT_TRUE(Eventually([] { return !IsListed(137889) && Vistrel::HubList().Count() == 2; }));
   EXPECT_EQ(Vistrel::CameraList().Count(), 3);
+}
+
+// What the process has of what the system gives.
+struct Possessions {
+  std::size_t memory, threads, files;  // bytes in use; under a sanitizer none is known
+};
+
+Possessions CountPossessions() {
+  const auto entries = [](const char* folder) {
+    return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator(folder), {}));
+  };
+  const struct mallinfo2 heap = mallinfo2();
+  return {heap.uordblks + heap.hblkhd, entries("/proc/self/task"), entries("/proc/self/fd")};
+}
+
+// A studio switches its cameras off every night, and leaves the program running.
+TEST_F(UsbHub, TwentyNightsWithoutPowerLeaveNothingBehind) {
+  constexpr std::size_t kLeeway = 2 << 20;  // bytes
+  for (const char* file : {"camerarev12.bit", "camerarev13.bit"}) {
+    WriteFile(file, RandomBytes(3000));  // short images keep the rounds short
+  }
+  sim::Scene scene = ShippedScene("usb");
+  Play(scene, {"unplug " + std::to_string(kHub)});
+  Possessions first{};
+  for (int round = 0; round < 20; ++round) {
+    SCOPED_TRACE(round);
+    Order("plug", kHub);
+    {
+      std::list<HeldCamera> held;
+      for (const sim::SceneCamera& entry : scene.cameras) held.emplace_back(entry.serial);
+      held.emplace_back(kHub);
+      held.front()->SetVideoType(eVideoMode::kGrayscale);
+      held.front()->Start();
+      held.front().Next(eVideoMode::kGrayscale);
+      Order("unplug", kHub);
+      ASSERT_TRUE(Eventually([&] { return held.front()->IsDisconnected(); }));
+    }
+    if (round == 1) {
+      std::this_thread::sleep_for(std::chrono::seconds(1));
+      first = CountPossessions();
+    }
+  }
+  EXPECT_TRUE(Eventually([&] {
+    const Possessions last = CountPossessions();
+    return last.memory <= first.memory + kLeeway && last.threads <= first.threads &&
+           last.files <= first.files;
+  })) << "memory "
+      << first.memory << " to " << CountPossessions().memory << ", threads " << first.threads
+      << " to " << CountPossessions().threads << ", files " << first.files << " to "
+      << CountPossessions().files;
 }
 
 TEST_F(UsbHub, TwentyFourCamerasAllDeliverWithinTheKernelsLimit) {

@@ -143,7 +143,7 @@ UsbDevice::UsbDevice(UsbHardware& hardware, Reporter report)
   const int mask_cell = model_.family == UsbFamily::kOsprey ? 1 : 3;  // pixels
   for (const UsbHardware::Optics& optics : hardware.imagers) {
     imagers_.push_back({optics,
-                        UsbEncoder(model_, optics.number),
+                        UsbEncoder(model_, optics.number, optics.camera.light),
                         UsbMask(model_.width, model_.height, mask_cell),
                         {.window = {0, 0, model_.width - 1, model_.height - 1}}});
   }

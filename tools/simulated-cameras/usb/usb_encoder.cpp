@@ -237,7 +237,11 @@ std::vector<Bytes> UsbEncoder::Encode(const UsbFormat& format, std::uint32_t cou
                           osprey ? EncodeObjects(sightings) : SummedObjects(sightings))};
   }
 
-  if (!image_) image_.emplace(model_.width, model_.height);
+  using enum UsbVideo;
+  const bool picture =
+      video == kGreyscale || video == kInterleaved || video == kMjpeg || video == kOspreyMjpeg;
+  const double light = picture ? light_ : 0;
+  if (!image_ || image_->light() != light) image_.emplace(model_.width, model_.height, light);
   image_->Clear();
   for (const Sighting& sighting : sightings) image_->Draw(sighting);
   switch (model_.family) {

@@ -47,7 +47,9 @@ struct UsbFormat {
 class UsbEncoder {
  public:
   // The number is the one that the camera shows and puts into its packets.
-  UsbEncoder(const UsbModel& model, std::uint8_t number) : model_(model), number_(number) {}
+  // Only pictures show the room that has this light.
+  UsbEncoder(const UsbModel& model, std::uint8_t number, double light = 0)
+      : model_(model), number_(number), light_(light) {}
 
   // Segments, when the model has no such format.
   UsbVideo VideoFor(int wanted) const;
@@ -65,6 +67,7 @@ class UsbEncoder {
 
   const UsbModel& model_;
   std::uint8_t number_;
+  double light_;
   std::optional<SpotImage> image_;  // object frames need none
   unsigned interleaved_packets_ = 0;
 };

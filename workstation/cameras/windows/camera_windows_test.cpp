@@ -139,6 +139,15 @@ TEST_F(CameraWindows, TheImagersOfABarAreListedUnderTheNumberThatStandsOnIt) {
       << note->text().toStdString();
 }
 
+TEST_F(CameraWindows, NobodyIsToldToCheckTheCablesBeforeCamerasHadTimeToAnswer) {
+  for (CLumoraCam* const camera : {&first_, &second_}) camera->GetDevice()->IncomingDisconnect();
+  CSelectCameraDlg dialog;
+  dialog.Open();
+  const auto* const note = dialog.Item<QLabel>(CSelectCameraDlg::kNote);
+  EXPECT_EQ(note->text(), "Looking for cameras…");
+  EXPECT_TRUE(WorkUntil([&] { return note->text().startsWith("No cameras were found."); }));
+}
+
 TEST_F(CameraWindows, ACameraThatGoesDuringATakeIsShownAndTheTakeGoesOn) {
   CCameraControlDlg bar;
   bar.Open();

@@ -109,6 +109,7 @@ void CSelectCameraDlg::OnLoad() {
 }
 
 QString CSelectCameraDlg::DescribeChoice() const {
+  if (choices_.empty() && search_.IsUnderWay()) return "Looking for cameras…";
   if (choices_.empty()) {
     return "No cameras were found. Check their power and cables, that this computer is on the "
            "cameras' network and no firewall is in the way, and that you may use USB devices. "

@@ -33,4 +33,5 @@ class CSelectCameraDlg : public Form {
 
   std::optional<std::vector<int32_t>> proposed_;
   CameraChoices choices_;
+  const CameraSearch search_;
 };

@@ -115,10 +115,7 @@ void CCalWizDataSourceDlg::BuildCameraList(FormRows& rows) {
   };
   QObject::connect(list, &QTreeWidget::itemChanged, rows.Edited(take_ticks));
 
-  QLabel* const note = MakeLabel(
-      "No cameras were found. Check their power and cables; they appear here as soon as they "
-      "answer.",
-      Theme::Role::kWarning);
+  QLabel* const note = MakeLabel({}, Theme::Role::kWarning);
   note->setWordWrap(true);
   AddPicture(kNoCamerasNote, note, false);
 
@@ -130,6 +127,7 @@ void CCalWizDataSourceDlg::BuildCameraList(FormRows& rows) {
 
 void CCalWizDataSourceDlg::EnumerateCameras() {
   frame_.SetCamerasRunning(false);
+  search_ = {};
   ClearCameraList(cameras_);
   // With no device at all, filling would wait for seconds.
   if (IsAnyDeviceFound()) FillCameraList(cameras_, SceneItemType::kLumoraCam);
@@ -159,6 +157,10 @@ void CCalWizDataSourceDlg::OnLoad() {
   for (const int id : {kFile, kBrowse}) EnableItem(id, !is_live);
   EnableItem(kWandSize, is_live && !one_marker_);
   ShowItem(kNoCamerasNote, is_live && cameras_.empty());
+  SetItemText(kNoCamerasNote, search_.IsUnderWay()
+                                  ? "Looking for cameras…"
+                                  : "No cameras were found. Check their power and cables; they "
+                                    "appear here as soon as they answer.");
   if (frame_.GetCurrentPage() == this) UpdateNextState();
 }
 

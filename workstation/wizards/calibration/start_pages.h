@@ -58,6 +58,7 @@ class CCalWizDataSourceDlg : public CWizardPageDlg {
 
   const std::shared_ptr<WandTake> take_;
   CameraChoices cameras_;
+  CameraSearch search_;
   Type type_ = Type::kFull;
   bool one_marker_ = false;
   std::string file_;
