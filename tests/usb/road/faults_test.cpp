@@ -39,9 +39,11 @@ TEST_F(UsbFaults, ADeviceWithoutPermissionGetsOneSentenceAndTheOthersCapture) {
               ElementsAre(AllOf(HasSubstr("Osprey"), HasSubstr("permission"),
                                 HasSubstr("70-kinetra.rules"))));
 
+  Order("unplug", 2);
+  EXPECT_TRUE(Eventually([] { return CameraManager::X().UnavailableDevices().empty(); }));
   Order("allow", 2);
-  EXPECT_TRUE(ComesUpWhenLookedFor(2));
-  EXPECT_TRUE(CameraManager::X().UnavailableDevices().empty());
+  Order("plug", 2);
+  EXPECT_EQ(HeldCamera(2)->Name(), "Osprey #2");
 }
 
 TEST_F(UsbFaults, ADeviceThatAnotherProgramHoldsGetsItsSentence) {
