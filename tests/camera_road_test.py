@@ -3,6 +3,7 @@
 import json
 import os
 import random
+import signal
 import time
 import zlib
 
@@ -83,12 +84,24 @@ class Losses(CameraRoadTest):
         others = ["1001", "1002", "1004"]
         monitor.wait_for_unbroken(FRAME_RATE, others, after=len(monitor.lines()))
 
-        # A camera that returns is a new one, which nobody has asked for yet.
         cameras.order("unmute 1003")
-        wait_until(lambda: "Harrier HM1003 has come up" in monitor.errors(), "the camera's return")
-        monitor.wait_for_unbroken(FRAME_RATE // 4, others, after=len(monitor.lines()))
+        wait_until(lambda: "Harrier HM1003 has come up again" in monitor.errors(), "the camera's return")
+        monitor.wait_for_unbroken(FRAME_RATE, FOUR, after=len(monitor.lines()))
         self.assert_times_rise(monitor.lines())
         self.assert_true_to_scene(monitor.lines(), cameras)
+
+    def test_all_cameras_join_again_after_a_stall_of_the_program(self):
+        self.start_cameras(SMALL_SCENE)
+        monitor = self.start_monitor()
+        monitor.wait_for_unbroken(FRAME_RATE // 4, FOUR)
+
+        # Longer than cameras wait for a sign of life.
+        monitor.process.send_signal(signal.SIGSTOP)
+        time.sleep(3.5)
+        monitor.process.send_signal(signal.SIGCONT)
+        time.sleep(1)
+        monitor.wait_for_unbroken(2 * FRAME_RATE, FOUR, after=len(monitor.lines()))
+        self.assert_times_rise(monitor.lines())
 
     def test_all_cameras_vanish_and_return(self):
         cameras = self.start_cameras(SMALL_SCENE)
@@ -99,7 +112,7 @@ class Losses(CameraRoadTest):
         cameras.process.wait()
         wait_until(lambda: monitor.errors().count("is gone") == len(FOUR), "the cameras' loss")
         self.start_cameras(SMALL_SCENE)
-        wait_until(lambda: monitor.errors().count("has come up") == len(FOUR), "their return")
+        monitor.wait_for_unbroken(FRAME_RATE, FOUR, after=len(monitor.lines()))
         monitor.end()
 
     def test_without_cameras_the_monitor_says_so_and_fails(self):

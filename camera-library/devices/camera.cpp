@@ -56,7 +56,10 @@ void Camera::CloseInput() {
 void Camera::Release() {
   bool rested = false;
   for (int users = reference_count_; users > 0;) {
-    if (users == 1 && !std::exchange(rested, true)) PutToRest();
+    if (users == 1 && !std::exchange(rested, true)) {
+      started_ = false;
+      PutToRest();
+    }
     if (reference_count_.compare_exchange_weak(users, users - 1)) return;
   }
 }
@@ -276,9 +279,13 @@ void Camera::FlashFirmware(const std::string& file_name) {
   SendCommand(std::make_shared<cCommand_FlashFirmware>(file_name));
 }
 
-void Camera::Start() { SendCommand(std::make_shared<cCommand_Start>()); }
+void Camera::Start() {
+  started_ = true;
+  SendCommand(std::make_shared<cCommand_Start>());
+}
 
 void Camera::Stop(bool clear_numeric) {
+  started_ = false;
   running_ = false;
   camera_id_valid_ = false;
   SendCommand(std::make_shared<cCommand_Stop>(clear_numeric));

@@ -225,7 +225,9 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   virtual float CameraTemp() const { return 0; }  // Celsius
   virtual bool IsCameraFanSpeedValid() const { return false; }
   virtual float CameraFanSpeed() const { return 0; }
-  bool ExpectFrameID(int /*id*/) override { return true; }
+  // Every `FrameIDStep`th after the latest one; any while the camera is stopped.
+  bool ExpectFrameID(int id) override;
+  bool IsStarted() const override { return started_; }
   virtual int FrameRateFrameIDDelay() const { return 0; }
   virtual bool IsFrameRateInitialized() const { return true; }
 
@@ -281,6 +283,7 @@ class Camera : public cInputListener, public FrameCamera, public Window {
 
   // ---- Modules and listeners; attach listeners only while the camera delivers nothing ----
   void AttachModule(cCameraModule* module) override;
+  void GiveFramesTo(cCameraModule* module) override;
   void RemoveModule(cCameraModule* module) override;
   void ModuleFrameRasterize(Frame* frame, Bitmap& bitmap) override;
   void AttachListener(cCameraListener* listener);
@@ -466,6 +469,8 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   // Applies the manager's settings, so that nobody changes them meanwhile. A refusal is reported to
   // the modules.
   void ApplyManagerSyncSettings();
+  // Of the cameras only those that run count for the sync devices' rate.
+  void TellManagerOfStart();
   // Writes the low byte of each value.
   void WriteMessage(std::initializer_list<int> values);
   // The blocking mask has two registers side by side: `offset` is 0 for its control, 1 for a word.
@@ -473,6 +478,8 @@ class Camera : public cInputListener, public FrameCamera, public Window {
 
   // The commands that follow the attaching of an input.
   virtual void QueueInitialization();
+  // The device has fallen behind its own pace, so nobody should wait for it.
+  virtual bool IsStalled() const { return false; }
   virtual bool DefersDataReaders() const { return false; }  // until the model starts them
   // The family's name, then " #" and the serial number.
   void SetModelName(std::string_view family);
@@ -607,7 +614,7 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   Setting<eImagerGain> imager_gain_{eImagerGain{1}};
   Setting<bool> threshold_option_a_{false};
   Setting<bool> threshold_option_b_{false};
-  Setting<bool> running_{false};
+  Setting<bool> running_{false};  // the device has been told to
   Setting<bool> custom_fpga_bits_{false};
   Setting<bool> custom_firmware_{false};
   Setting<double> custom_fpga_bit_difference_{0};
@@ -657,6 +664,7 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   sObjectModeSettings object_mode_settings_;
 
   Setting<eCameraState> state_{eCameraState::kUninitialized};
+  Setting<bool> started_{false};  // by its user
   Setting<int> reference_count_{0};
   // What the setters were last called with.
   static constexpr int kNothingAsked = std::numeric_limits<int>::min();

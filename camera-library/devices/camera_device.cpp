@@ -102,6 +102,12 @@ void Camera::Internal_Start() {
   Internal_TurnVideoOn();
   running_ = true;
   StallTimerReset();
+  TellManagerOfStart();
+}
+
+void Camera::TellManagerOfStart() {
+  if (!IsCamera() || input_ == nullptr || !CameraManager::IsActive()) return;
+  CameraManager::X().NotifySyncFrameRate(this, FrameRate(), CameraManager::kStarted);
 }
 
 void Camera::Internal_Stop(bool clear_numeric) {

@@ -60,12 +60,14 @@ void Camera::PostPoolFrame(Frame& frame) {
   // Keeps the frame out of the pool until every module has seen it, even when the first one has
   // let it go again.
   frame.AddRef();
-  if (ModulePostFrame(frame)) {
-    frame.Release();
-    return;
+  bool kept = false;
+  {
+    // Whoever takes the frames over meanwhile must not leave this one in the queue.
+    std::lock_guard guard(module_lock_);
+    kept = ModulePostFrame(frame);
+    if (!kept) frame_pool_.PostFrame(static_cast<int>(&frame - frames_.data()));
   }
-  frame_pool_.PostFrame(static_cast<int>(&frame - frames_.data()));
-  ListenerFrameAvailable();
+  kept ? frame.Release() : ListenerFrameAvailable();
 }
 
 bool Camera::ShouldPostFrame(const Frame& frame) const {
@@ -74,6 +76,14 @@ bool Camera::ShouldPostFrame(const Frame& frame) const {
 }
 
 Window Camera::ImageWindow() const { return *this; }
+
+bool Camera::ExpectFrameID(int id) {
+  if (!running_) return true;
+  const int step = FrameIDStep();
+  if (step < 1 || IsStalled()) return false;
+  // Of both only the low byte is sure to be comparable.
+  return static_cast<std::int8_t>(id - LatestFrameID()) % step == 0;
+}
 
 // ---- Live packets ----
 
@@ -283,6 +293,12 @@ void Camera::AttachModule(cCameraModule* module) {
   std::lock_guard guard(module_lock_);
   module->AttachedTo(this);
   modules_.push_back(module);
+}
+
+void Camera::GiveFramesTo(cCameraModule* module) {
+  std::lock_guard guard(module_lock_);
+  AttachModule(module);
+  while (Frame* const unread = GetFrame()) unread->Release();
 }
 
 void Camera::RemoveModule(cCameraModule* module) {

@@ -42,7 +42,7 @@ class CameraManagerListener {
 // thread is being joined or the listener is called.
 class CameraManager : public Singleton<CameraManager>, public cInputManagerListener {
  public:
-  enum eNotifyType : int { kValueChanged = 0, kInitialized = 1 };
+  enum eNotifyType : int { kValueChanged = 0, kInitialized = 1, kStarted = 2 };
 
   CameraManager();
   // Devices that somebody still holds stay; they are the holder's then.
@@ -139,14 +139,14 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
   bool ShouldForceCameraRateControls() const;
   bool ShouldApplySyncOnExposureChange() const { return true; }
 
-  // The values that most cameras have; 0 without cameras.
+  // The values that most of the running cameras have, or of all while none runs; 0 without cameras.
   int MajorityExposure() const;
   int MajorityFrameRate() const;
   // Hand the majority's value to the sync devices.
   void NotifySyncExposure(Camera* camera, int exposure);
   void NotifySyncFrameRate(Camera* camera, int rate, eNotifyType type);
 
-  // ---- Frame rates of the Ethernet devices, keyed by UID ----
+  // ---- Frame rates of the running Ethernet cameras, keyed by UID ----
   void ReportEthernetRate(int key, int rate);
   void RemoveEthernetRate(int key);
   int EthernetFastestCameraRate() const { return fastest_ethernet_rate_; }

@@ -25,12 +25,18 @@ Camera* FindSyncAuthority(const std::vector<Camera*>& devices, bool (*accept)(co
   return authority;
 }
 
-// The value that most cameras have, and among equals the one seen first; 0 without cameras.
+bool IsRunningCamera(const Camera* device) {
+  return device->IsCamera() && device->IsCameraRunning() && !device->IsDisconnected();
+}
+
+// The value that most cameras have, and among equals the one seen first; 0 without cameras. Those
+// that nobody uses don't count beside running ones.
 int Majority(const std::vector<Camera*>& devices, int (*value)(const Camera&)) {
   // Value and how many have it, in the order of first sight.
   std::vector<std::pair<int, int>> tally;
+  const bool any_runs = std::ranges::any_of(devices, IsRunningCamera);
   for (const Camera* device : devices) {
-    if (!device->IsCamera()) continue;
+    if (any_runs ? !IsRunningCamera(device) : !device->IsCamera()) continue;
     const int candidate = value(*device);
     const auto known = std::find_if(tally.begin(), tally.end(),
                                     [=](const auto& entry) { return entry.first == candidate; });
@@ -174,8 +180,9 @@ void CameraManager::NotifySyncFrameRate(Camera* /*camera*/, int /*rate*/, eNotif
   const int rate = MajorityFrameRate();
   if (rate == 0) return;
   for (Camera* device : devices_) {
-    if (device->IsSyncAuthority() && device->IsInitilized() && !device->IsCamera() &&
-        (type == kValueChanged || !device->IsFrameRateInitialized())) {
+    const bool follows = type == kValueChanged || !device->IsFrameRateInitialized() ||
+                         (type == kStarted && device->FrameRate() != rate);
+    if (device->IsSyncAuthority() && device->IsInitilized() && !device->IsCamera() && follows) {
       device->SetFrameRate(rate);
     }
   }

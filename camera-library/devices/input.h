@@ -38,6 +38,7 @@ class cInputListener {
   virtual void IncomingFrame(const Vistrel::Frame& /*frame*/) {}
   virtual void IncomingDebugMsg(std::string_view /*text*/) {}
   virtual void IncomingDisconnect() {}  // the device is gone
+  virtual void CommandsArrived() {}     // the device has got everything that was written
   virtual void SendVirtualConfigurationData(const cVirtualConfigurationData& /*data*/) {}
   virtual void IncomingXACTError() {}  // the host controller failed a transaction
   virtual void IncomingTelemetryFanSpeed(float /*speed*/) {}
@@ -78,6 +79,8 @@ class cInputBase : public std::enable_shared_from_this<cInputBase> {
   virtual int Write(Bytes data) { return static_cast<int>(data.size()); }
   // Sends at once, past any queue.
   virtual int WriteDirect(Bytes data) { return static_cast<int>(data.size()); }
+  // Whether the device may not have got all of that yet; the listener is told when it has.
+  virtual bool HasCommandsOnTheWay() { return false; }
   virtual bool IsDisconnected() const = 0;
   // For the listener, while it is given data: when that reached this computer, in the library's
   // time. Nothing where the transport doesn't tell.

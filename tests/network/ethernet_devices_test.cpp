@@ -213,4 +213,48 @@ TEST_F(EthernetBench, TheLargeCameraUsesAllOfItsPixels) {
       camera.Watch([&](const SeenFrame& frame) { return !!ShowsSpots(frame, spots, 0.5); }));
 }
 
+class OneCamera : public EthernetBench {
+ protected:
+  static constexpr std::uint32_t kSerial = 1001;
+
+  OneCamera() {
+    sim::Scene scene = ShippedScene("small");
+    scene.cameras.resize(1);
+    PlayOnEthernet(scene);
+  }
+};
+
+TEST_F(OneCamera, IsInitializedWhenItHasItsImagesThoughAcknowledgementsAreLost) {
+  Tell("lose-acknowledgement 1001 2");
+  ASSERT_TRUE(
+      Eventually([] { return IsListed(kSerial) && CameraManager::X().AreCamerasInitialized(); }));
+  EXPECT_EQ(Events("upload", kSerial).size(), 2u);
+}
+
+TEST_F(OneCamera, DeliversAsSoonAsARunningOneIsAddedToASynchroniser) {
+  Vistrel::Camera* camera = nullptr;
+  ASSERT_TRUE(Eventually([&] {
+    camera = CameraManager::X().GetCameraBySerial(kSerial);
+    return camera != nullptr;
+  }));
+  camera->Start();
+  Vistrel::cModuleSync synchroniser;
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_TRUE(Eventually([&] { return camera->AvailableFrames() == 0; }))
+        << "nobody fetches them";
+    synchroniser.AddCamera(camera, 0);
+    int groups = 0;
+    EXPECT_TRUE(Eventually([&] {
+      if (Vistrel::FrameGroup* const group = synchroniser.GetFrameGroup()) {
+        ++groups;
+        group->Release();
+      }
+      return groups == 50;
+    }));
+    synchroniser.RemoveCamera(camera);
+  }
+  synchroniser.ReclaimDanglingReferences();
+  camera->Release();
+}
+
 }  // namespace

@@ -16,10 +16,14 @@ std::string CameraWatch::Changes() {
   std::string changes;
   const Names now = NamesOfReadyCameras();
   for (const auto& [uid, name] : names_) {
-    if (!now.contains(uid)) changes += name + " is gone.\n";
+    if (now.contains(uid)) continue;
+    changes += name + " is gone.\n";
+    gone_.insert(name);
   }
   for (const auto& [uid, name] : now) {
-    if (!names_.contains(uid)) changes += name + " has come up. It joins when you start again.\n";
+    if (names_.contains(uid)) continue;
+    changes += name + (gone_.erase(name) > 0 ? " has come up again, and joins the others.\n"
+                                             : " has come up. It joins when you start again.\n");
   }
   names_ = now;
   for (const std::string& sentence : DescribeUnavailableDevices()) {

@@ -18,5 +18,6 @@ class CameraWatch {
   static Names NamesOfReadyCameras();
 
   Names names_;
+  std::set<std::string> gone_;  // names of those that may come back
   std::set<std::string> told_problems_;
 };

@@ -10,6 +10,7 @@
 #include "tools/monitor/seen_group.h"
 #include "tools/simulated-cameras/order_box.h"
 #include "workstation/base/archive.h"
+#include "workstation/cameras/capture_watch.h"
 #include "workstation/doors/doc.h"
 
 Display::Display(const Options& options)
@@ -39,6 +40,7 @@ void Display::Show(const SeenGroup& group) {
 
 void Display::Refresh() {
   if (!options_.json && since_refresh_.Elapsed() >= 1) RefreshFigures();
+  WatchCapture();
   if (since_look_.Elapsed() >= 0.25) ReportChanges();
 }
 

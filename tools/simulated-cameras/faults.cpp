@@ -13,6 +13,14 @@ bool ReadCount(std::istream& arguments, int& count) {
   return value >= 0;
 }
 
+bool ReadSwitch(std::istream& arguments, bool& on) {
+  std::string state;
+  arguments >> state;
+  if (state != "on" && state != "off") return false;
+  on = state == "on";
+  return true;
+}
+
 bool ReadIndex(std::istream& arguments, int& index) {
   std::string text;
   arguments >> text;
@@ -41,15 +49,18 @@ bool Faults::Order(const std::string& fault, std::istream& arguments) {
     return ReadCount(arguments, swapped_frames);
   } else if (fault == "counter") {
     return static_cast<bool>(arguments >> counter_offset);
+  } else if (fault == "count-alone") {
+    return ReadSwitch(arguments, counts_alone);
+  } else if (fault == "lose-datagrams") {
+    double percent = 0;
+    if (!(arguments >> percent) || percent < 0 || percent > 100) return false;
+    loss = percent / 100;
   } else if (fault == "delay") {
     int milliseconds = 0;
     if (!(arguments >> milliseconds) || milliseconds < 0) return false;
     delay = std::chrono::milliseconds(milliseconds);
   } else if (fault == "foreign") {
-    std::string state;
-    arguments >> state;
-    if (state != "on" && state != "off") return false;
-    foreign = state == "on";
+    return ReadSwitch(arguments, foreign);
   } else {
     return false;
   }

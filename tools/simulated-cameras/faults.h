@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <iosfwd>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -17,6 +18,8 @@ struct Faults {
   int lost_index = 0;                  // of the fragment to lose; the last one when negative
   int swapped_frames = 0;              // still to come: their first two fragments change places
   int counter_offset = 0;              // added to the frame numbers
+  bool counts_alone = false;           // its own frames, whatever the others' rate is
+  double loss = 0;                     // part of all its datagrams that get lost, one by one
   std::chrono::milliseconds delay{0};  // of everything the camera sends
   bool foreign = false;                // frames in its name come from another address as well
 
@@ -25,6 +28,10 @@ struct Faults {
 
   // Loses or swaps the datagrams of one frame as ordered.
   void Damage(std::vector<Bytes>& fragments);
+
+  // Whether the next datagram gets lost on its way.
+  bool LosesNext() { return loss > 0 && std::bernoulli_distribution(loss)(chance); }
+  std::minstd_rand chance;
 };
 
 }  // namespace simulated_cameras

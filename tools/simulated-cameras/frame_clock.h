@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <cstdint>
@@ -19,6 +20,12 @@ inline TimePoint StartOf(std::uint64_t frame, float rate) {
   constexpr double kMargin = 2e-6;
   const std::chrono::duration<double> seconds(static_cast<double>(frame) / rate + kMargin);
   return TimePoint(std::chrono::duration_cast<TimePoint::duration>(seconds));
+}
+
+// The number of a camera's own frame when all cameras count at the rate of the fastest one: slower
+// ones skip numbers.
+inline std::uint64_t CommonNumber(std::uint64_t frame, float rate, float fastest_rate) {
+  return FrameAt(StartOf(frame, rate), std::max(rate, fastest_rate));
 }
 
 // The frame to send after the last one; that one again while no other has begun.

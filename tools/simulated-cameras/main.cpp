@@ -39,7 +39,9 @@ For Ethernet cameras:
   lose-acknowledgement SERIAL [COUNT]
   lose-fragment SERIAL INDEX|last [COUNT] of the next frames that have it
   swap-fragments SERIAL [COUNT]           the first two, in the next frames that have two
+  lose-datagrams SERIAL PERCENT           of all that the camera sends, one here and one there
   counter SERIAL OFFSET                   added to the camera's frame numbers
+  count-alone SERIAL on|off               its own frames only, not at the rate of the fastest camera
   delay SERIAL MILLISECONDS               of all that the camera sends
   foreign SERIAL on|off                   forged frames come from an address that isn't the camera's
 For the synchronisation device:

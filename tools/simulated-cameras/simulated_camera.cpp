@@ -17,7 +17,9 @@ SimulatedCamera::SimulatedCamera(const SceneCamera& camera, Network& network,
       network_(network),
       report_(report),
       encoder_(camera.model.lens.width, camera.model.lens.height, camera.model.light),
-      protocol_(camera.serial, camera.revision, *this) {}
+      protocol_(camera.serial, camera.revision, *this) {
+  faults_.chance.seed(camera.serial);
+}
 
 int SimulatedCamera::handle() const {
   std::lock_guard lock(mutex_);
@@ -58,9 +60,10 @@ bool SimulatedCamera::Obey(const std::string& verb, std::istream& arguments) {
   return faults_.Order(verb, arguments);
 }
 
-float SimulatedCamera::FrameRate() const {
+float SimulatedCamera::FrameRate(bool resting) const {
   std::lock_guard lock(mutex_);
-  return RateOf(protocol_.stream());
+  const Stream stream = protocol_.stream();
+  return resting || (stream.running && !is_sync_device_) ? RateOf(stream) : 0;
 }
 
 float SimulatedCamera::RateOf(const Stream& stream) const {
@@ -77,8 +80,11 @@ TimePoint SimulatedCamera::SendDue(TimePoint now, const MarkerSource& markers) {
 
   const std::uint64_t frame = FrameToSend(last_frame_, now, stream.rate);
   if (frame != last_frame_ && !line_.IsBusy(now)) {
-    const auto number = static_cast<std::uint32_t>(frame % kFrameNumbers);
-    const std::uint32_t frame_id = (number + faults_.counter_offset) % kFrameNumbers;
+    const std::uint64_t common = CommonNumber(frame, stream.rate, network_.count_rate);
+    const auto number = static_cast<std::uint32_t>(common % kFrameNumbers);
+    const std::uint64_t counted = faults_.counts_alone ? frame : common;
+    const auto frame_id =
+        static_cast<std::uint32_t>((counted + faults_.counter_offset) % kFrameNumbers);
     lock.unlock();
     std::vector<Bytes> fragments = EncodeFrame(stream, frame_id, markers(number));
     lock.lock();
@@ -153,7 +159,7 @@ void SimulatedCamera::Report(const char* event, nlohmann::json details) {
 }
 
 void SimulatedCamera::Put(Endpoint to, Bytes datagram) {
-  if (faults_.muted) return;
+  if (faults_.muted || faults_.LosesNext()) return;
   line_.Put(to, std::move(datagram), std::chrono::steady_clock::now() + faults_.delay);
 }
 

@@ -25,6 +25,8 @@ struct Network {
   UdpSocket broadcasts;
   UdpSocket interloper;    // an address that belongs to no camera
   SyncDevice sync_device;  // never locked when the scene has none
+  // At which all cameras count frames; the sending thread's own.
+  float count_rate = Stream().rate;
 };
 
 // Called with one event at a time by any thread.
@@ -51,8 +53,8 @@ class SimulatedCamera final : private CameraPort {
   // False when the order makes no sense.
   bool Obey(const std::string& verb, std::istream& arguments);
 
-  // At which it counts frames, also while it rests.
-  float FrameRate() const;
+  // Of its pictures. Without `resting` 0 while it takes none.
+  float FrameRate(bool resting) const;
 
   // Sends what is due, the current frame included, and returns when there is more.
   TimePoint SendDue(TimePoint now, const MarkerSource& markers);

@@ -119,6 +119,7 @@ void Simulation::SendFrames(std::stop_token stop) {
   };
   while (!stop.stop_requested()) {
     TimePoint next = std::chrono::steady_clock::now() + kIdle;
+    network_.count_rate = CountRate();
     for (const auto& camera : cameras_) {
       next = std::min(next, camera->SendDue(std::chrono::steady_clock::now(), markers));
     }
@@ -166,14 +167,18 @@ std::string Simulation::Film(const std::string& camera_and_time) {
   std::int64_t time = 0;
   if (!(words >> serial >> time) || time < 0) return {};
   const TimePoint moment{std::chrono::nanoseconds(time)};
-  const auto frame = static_cast<std::uint32_t>(FrameAt(moment, FrameRate()) % kFrameNumbers);
+  const auto frame = static_cast<std::uint32_t>(FrameAt(moment, CountRate()) % kFrameNumbers);
   std::lock_guard lock(scene_mutex_);
   const SceneVideoCamera* camera = scene_.FindVideoCamera(serial);
   return camera ? DescribeVideoView(camera->model, frame, scene_.MarkersAt(frame)) : "";
 }
 
-float Simulation::FrameRate() const {
-  if (!cameras_.empty()) return cameras_.front()->FrameRate();
+// That of the fastest camera that runs; that of the first one while they rest.
+float Simulation::CountRate() const {
+  float fastest = 0;
+  for (const auto& camera : cameras_) fastest = std::max(fastest, camera->FrameRate(false));
+  if (fastest > 0) return fastest;
+  if (!cameras_.empty()) return cameras_.front()->FrameRate(true);
   const int usb_rate = usb_rate_ ? usb_rate_() : 0;
   return usb_rate > 0 ? static_cast<float>(usb_rate) : Stream().rate;
 }

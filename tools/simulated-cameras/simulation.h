@@ -57,7 +57,7 @@ class Simulation {
   void UseMarkersOf(const std::string& scene_file);
   std::string Answer(const std::string& message);
   std::string Film(const std::string& camera_and_time);
-  float FrameRate() const;
+  float CountRate() const;
 
   Reporter report_;
   OrderBox order_box_;

@@ -29,12 +29,6 @@ std::optional<float> InternalSyncFrequency(const Vistrel::Camera& device) {
   return settings.internalSyncFrequency;
 }
 
-// From the ID of one frame to that of the next.
-int IDStep(const Vistrel::Camera& device) {
-  if (device.IsTBar() || IsOsprey(device) || device.ActualFrameRate() < 1) return 1;
-  return std::max(device.MaximumFrameRateValue() / device.ActualFrameRate(), 1);
-}
-
 }  // namespace
 
 CameraPace GetCameraPace(const CLumoraCam& camera) {
@@ -45,11 +39,11 @@ CameraPace GetCameraPace(const CLumoraCam& camera) {
   const bool has_fixed_rate = !IsOsprey(*device) && device->HardwareFrameRate() > 0;
   const auto own = static_cast<float>(has_fixed_rate ? device->HardwareFrameRate() : chosen);
   const float ids = InternalSyncFrequency(*device).value_or(own);
-  return {
-      .ids_per_second = ids,
-      .frames_per_second = static_cast<int>(std::lround(ids / static_cast<float>(IDStep(*device)))),
-      // The synchroniser believes an Osprey's own rate.
-      .ids_tell_time = !IsOsprey(*device) || ids == own};
+  return {.ids_per_second = ids,
+          .frames_per_second = static_cast<int>(
+              std::lround(ids / static_cast<float>(std::max(device->FrameIDStep(), 1)))),
+          // The synchroniser believes an Osprey's own rate.
+          .ids_tell_time = !IsOsprey(*device) || ids == own};
 }
 
 void FollowCameraPace(const CLumoraCam& camera) {

@@ -5,7 +5,6 @@
 #include <thread>
 #include <utility>
 
-#include "camera-library/core/frames/frame.h"
 #include "camera-library/core/frames/video_mode.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_list.h"
@@ -61,10 +60,7 @@ void WarmUp(const std::vector<std::shared_ptr<CLumoraCam>>& cameras) {
   if (!started.empty()) std::this_thread::sleep_for(kWarmUpTime);
   WaitForImagerNumbers(started);
   for (const auto& camera : cameras) camera->number = camera->GetDevice()->CameraID();
-  for (const auto& device : started) {
-    device->Stop();
-    while (Vistrel::Frame* const frame = device->GetFrame()) frame->Release();
-  }
+  for (const auto& device : started) device->Stop();
 }
 
 // The camera that the document has for this device, else a new one, which takes over what is known

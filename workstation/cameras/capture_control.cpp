@@ -12,6 +12,7 @@
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_pace.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/capture_watch.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/cameras/time_base.h"
@@ -31,16 +32,6 @@ bool take_has_images = false;
 bool take_has_video = false;
 bool take_broke_off = false;  // known at its end
 SceneVideo* scene_video = nullptr;
-
-enum CameraStatus : int { kNoCameras = 0, kStopped = 1, kStarted = 2, kRecording = 3 };
-
-void ShowCameraStatus() {
-  const bool present = DocGetCameraCount(SceneItemType::kLumoraCam) > 0;
-  ShowStatus(StatusPane::kCameras, TakeRecording    ? kRecording
-                                   : CamerasRunning ? kStarted
-                                   : present        ? kStopped
-                                                    : kNoCameras);
-}
 
 bool ExternalSignalSetsFrameRate() {
   if (!Vistrel::CameraManager::IsActive()) return false;
@@ -72,6 +63,8 @@ void EndTake();
 void StartStopAllCameras(bool start) {
   if (start) {
     DocResumeLiveData();
+    TakeBackReturnedCameras();
+    CCameraFrameListener::Get().ExpectFrames();
   } else if (TakeRecording.exchange(false)) {
     EndTake();
   }

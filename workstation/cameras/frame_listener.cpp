@@ -5,12 +5,17 @@
 #include <mutex>
 #include <utility>
 
-#include "camera-library/core/frames/frame.h"
 #include "camera-library/core/modules/frame_group.h"
 #include "camera-library/devices/camera.h"
 #include "workstation/base/log.h"
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/doors/doc.h"
+
+namespace {
+
+constexpr double kLongestSilence = 1;  // seconds
+
+}  // namespace
 
 CCameraFrameListener& CCameraFrameListener::Get() {
   static CCameraFrameListener listener;
@@ -46,9 +51,6 @@ void CCameraFrameListener::AddCamera(const CLumoraCam& camera) {
     return;
   }
   synchroniser_.AddCamera(device.get(), static_cast<int>(members_.size()));
-  // Until now its frames waited in a queue of its own, which nobody empties any more. Full, it
-  // would leave the camera without a free frame.
-  while (Vistrel::Frame* const frame = device->GetFrame()) frame->Release();
   members_.push_back({&camera, device});
   DocAdd2DCamera(camera);
 }
@@ -77,6 +79,40 @@ void CCameraFrameListener::RemoveMember(std::vector<Member>::iterator member) {
   DocRemove2DCamera(*removed.camera);
 }
 
+void CCameraFrameListener::FollowDevice(const CLumoraCam& camera) {
+  const std::shared_ptr<Vistrel::Camera> device = camera.GetDevice();
+  std::lock_guard guard(delivery_lock_);
+  const auto member = std::ranges::find(members_, &camera, &Member::camera);
+  if (member == members_.end() || device == nullptr || member->device == device) return;
+  synchroniser_.RemoveCamera(member->device.get());
+  synchroniser_.AddCamera(device.get(), static_cast<int>(member - members_.begin()));
+  member->device = device;
+}
+
+// ---- How it goes ----
+
+void CCameraFrameListener::ExpectFrames() {
+  std::lock_guard guard(delivery_lock_);
+  since_group_in_step_.CatchUp();
+  for (Member& member : members_) member.since_frame.CatchUp();
+}
+
+CCameraFrameListener::Health CCameraFrameListener::GetHealth() {
+  std::lock_guard guard(delivery_lock_);
+  const auto missing = std::ranges::count_if(members_, [](const Member& member) {
+    return member.device->IsDisconnected() || member.since_frame.Elapsed() > kLongestSilence;
+  });
+  return {static_cast<int>(missing), since_group_in_step_.Elapsed() <= kLongestSilence};
+}
+
+void CCameraFrameListener::NoteFrames(const Vistrel::FrameGroup& group) {
+  if (group.Mode() == Vistrel::FrameGroup::kHardware) since_group_in_step_.CatchUp();
+  for (int i = 0; i < group.Count(); ++i) {
+    const int slot = group.GetFrameUserData(i);
+    if (slot >= 0 && slot < static_cast<int>(members_.size())) members_[slot].since_frame.CatchUp();
+  }
+}
+
 // ---- Groups ----
 
 void CCameraFrameListener::DeliverGroups(ThreadInfo& thread) {
@@ -92,6 +128,7 @@ bool CCameraFrameListener::DeliverNextGroup() {
   std::lock_guard guard(delivery_lock_);
   Vistrel::FrameGroup* const group = synchroniser_.GetFrameGroup();
   if (group == nullptr) return false;
+  NoteFrames(*group);
   const bool is_current = !IsFromBeforeReset(*group);
   if (is_current) KeepTimeFromGoingBack(*group);
   if (is_current && pauses_ == 0) {

@@ -6,6 +6,7 @@
 #include "camera-library/core/modules/camera_module.h"
 #include "camera-library/core/modules/module_sync.h"
 #include "camera-library/core/toolkit/lock_item.h"
+#include "camera-library/core/toolkit/precision_time_base.h"
 #include "camera-library/core/toolkit/thread_info.h"
 #include "workstation/base/event.h"
 
@@ -41,6 +42,17 @@ class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
   void RemoveCamera(const CLumoraCam& camera);
   void RemoveAllCameras();
 
+  // The camera has another device than before, whose frames get the same slot.
+  void FollowDevice(const CLumoraCam& camera);
+
+  struct Health {
+    int missing_cameras = 0;  // that have no device, or haven't been in a group for a second
+    bool in_step = false;     // the latest groups belong together by frame ID
+  };
+  Health GetHealth();
+  // Begins that second for all cameras.
+  void ExpectFrames();
+
   Vistrel::cModuleSync& GetSynchroniser() { return synchroniser_; }
 
   // The document's next group gets the time 0, and none from before comes after it.
@@ -55,6 +67,7 @@ class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
   struct Member {
     const CLumoraCam* camera;
     std::shared_ptr<Vistrel::Camera> device;
+    cPrecisionTimeBase since_frame = {};  // the latest one came
   };
 
   void FrameGroupAvailable() override { group_event_.Set(); }
@@ -67,6 +80,7 @@ class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
   void KeepTimeFromGoingBack(Vistrel::FrameGroup& group);
   void BeginTimeStamps();
   void DropWaitingGroups();
+  void NoteFrames(const Vistrel::FrameGroup& group);
   void RemoveMember(std::vector<Member>::iterator member);
 
   Vistrel::cModuleSync synchroniser_;
@@ -74,6 +88,7 @@ class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
 
   LockItem delivery_lock_;  // held while the document takes in a group
   std::vector<Member> members_;
+  cPrecisionTimeBase since_group_in_step_;  // the latest one came
   int pauses_ = 0;
   bool reset_is_due_ = false;    // when the pause ends
   int groups_before_reset_ = 0;  // that may still come

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <utility>
+#include <vector>
 
 #include "camera-library/core/frames/video_mode.h"
 #include "camera-library/devices/camera.h"
@@ -10,6 +11,7 @@
 #include "camera-library/devices/usb/usb_path.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/camera_pace.h"
+#include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
 
 namespace {
@@ -29,6 +31,27 @@ int FirstExposure(const Vistrel::Camera& device) {
   return exposures.try_emplace(device.UID(), device.Exposure()).first->second;
 }
 
+// With a reference, and ready to deliver; null when there is no such device that is initialised.
+std::shared_ptr<Vistrel::Camera> HoldDevice(int uid) {
+  Vistrel::Camera* const found = Vistrel::CameraManager::X().GetCamera(uid);
+  if (found == nullptr) return nullptr;
+  // The others' frames wait for this camera's, whether it sees something or not.
+  found->SendEmptyFrames(true);
+  // Compressed images stay as they are: decoding them would hold up the thread that receives them.
+  found->SetLateMJPEGDecompression(true);
+  return {found, [](Vistrel::Camera* camera) { camera->Release(); }};
+}
+
+void CopyMask(const Vistrel::Camera& from, Vistrel::Camera& to) {
+  const int width = from.BlockingMaskWidth(), height = from.BlockingMaskHeight();
+  if (width != to.BlockingMaskWidth() || height != to.BlockingMaskHeight()) return;
+  std::vector<uint8_t> cells(static_cast<size_t>(width) * height);
+  from.GetBlockingMask(cells);
+  if (std::ranges::none_of(cells, [](uint8_t cell) { return cell != 0; })) return;
+  to.SetBlockingMask(cells);
+  to.UpdateBlockingMask();
+}
+
 // The controller, then each hub on the way, named by the port that it is plugged into.
 std::string DescribeUsbWay(const Vistrel::Camera& device) {
   const auto place = Vistrel::ParseUsbPath(device.DevicePath());
@@ -43,10 +66,8 @@ std::string DescribeUsbWay(const Vistrel::Camera& device) {
 // ---- The device ----
 
 bool CLumoraCam::Bind(int uid) {
-  Vistrel::Camera* const found = Vistrel::CameraManager::X().GetCamera(uid);
-  if (found == nullptr) return false;
-  std::shared_ptr<Vistrel::Camera> device(found,
-                                          [](Vistrel::Camera* camera) { camera->Release(); });
+  std::shared_ptr<Vistrel::Camera> device = HoldDevice(uid);
+  if (device == nullptr) return false;
   Release();
   default_exposure_ = FirstExposure(*device);
   settings_.exposure = default_exposure_;
@@ -57,12 +78,25 @@ bool CLumoraCam::Bind(int uid) {
   usb_path = DescribeUsbWay(*device);
   imager_width = device->ImagerWidth();
   imager_height = device->ImagerHeight();
-  // The others' frames wait for this camera's, whether it sees something or not.
-  device->SendEmptyFrames(true);
-  // Compressed images stay as they are: decoding them would hold up the thread that receives them.
-  device->SetLateMJPEGDecompression(true);
   std::lock_guard guard(device_lock_);
   device_ = std::move(device);
+  return true;
+}
+
+bool CLumoraCam::Rejoin(int uid) {
+  const std::shared_ptr<Vistrel::Camera> device = HoldDevice(uid), lost = GetDevice();
+  if (device == nullptr || lost == nullptr) return false;
+  device->SetImagerGain(lost->ImagerGain());
+  ApplySettings(*device);
+  CopyMask(*lost, *device);
+  if (shows_number_) device->SetNumeric(true, number);
+  if (TakeRecording) device->Internal_ApplicationRecordingState(true);
+  {
+    std::lock_guard guard(device_lock_);
+    device_ = device;
+  }
+  CCameraFrameListener::Get().FollowDevice(*this);
+  if (IsRunning()) device->Start();
   return true;
 }
 

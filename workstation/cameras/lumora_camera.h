@@ -49,6 +49,10 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
   // Takes the device with this UID, its serial number as the id, and its number and name. False
   // when there is no such device that is initialised.
   bool Bind(int uid);
+  // Takes the device with this UID in place of the one that was lost, in the same slot of the
+  // frames, with all settings and the mask, and running if the camera runs. False when it isn't
+  // initialised any more.
+  bool Rejoin(int uid);
   // Null when the camera isn't bound. Whoever holds the device keeps it from being deleted.
   std::shared_ptr<Vistrel::Camera> GetDevice() const;
   // Takes the size of the device's images and gives it the settings.

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "camera-library/core/frames/frame.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_list.h"
 #include "workstation/base/log.h"
@@ -205,8 +204,6 @@ void CMoCapDoc::AddLibraryCamera(Vistrel::Camera* camera) {
   library_cameras_.push_back(camera);
   if (camera->IsHub()) return;  // It sends no frames, for which every group would wait.
   CCameraFrameListener::Get().GetSynchroniser().AddCamera(camera, -1);
-  // What it sent while nobody listened would keep its frames occupied, and it has only ten.
-  while (Vistrel::Frame* const frame = camera->GetFrame()) frame->Release();
 }
 
 void CMoCapDoc::RemoveAllLibraryCameras() {

@@ -45,7 +45,13 @@ class FrameCamera {
   virtual Window ImageWindow() const { return {}; }  // the part of the imager that frames show
   virtual float DataRate() const { return 0; }       // bytes per second
   virtual int FrameIDBits() const { return 24; }     // width of the device's frame counter
+  // How far the device's frame counter goes on from one frame to the next.
+  virtual int FrameIDStep() const { return 1; }
+  // At which it counts, in IDs per second; 0 when something else sets the camera's pace.
+  virtual int FrameIDRate() const { return 0; }
   virtual bool ExpectFrameID(int /*id*/) { return true; }  // false for IDs that the camera skips
+  // Whether its user wants frames of it.
+  virtual bool IsStarted() const { return true; }
   // Whether the user has masked this pixel of the image.
   virtual bool IsBlocked(int /*x*/, int /*y*/) const { return false; }
   // Whether data waits for the camera's thread, as it does after the program was held up.
@@ -57,6 +63,9 @@ class FrameCamera {
 
   // Modules.
   virtual void AttachModule(cCameraModule* /*module*/) {}
+  // Attaches a module that keeps all frames from now on. Those that wait for somebody to fetch them
+  // are dropped: nobody will, and the camera has only ten.
+  virtual void GiveFramesTo(cCameraModule* module) { AttachModule(module); }
   virtual void RemoveModule(cCameraModule* /*module*/) {}
   virtual void ModuleFrameRasterize(Frame* /*frame*/, Bitmap& /*bitmap*/) {}
 

@@ -1,6 +1,7 @@
 #include "camera-library/core/modules/group_clock.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Vistrel {
 namespace {
@@ -24,6 +25,8 @@ constexpr double kLongestPause = 1;  // seconds
 
 double GroupClock::FromFrameID(const Reading& reading, double arrival) {
   Align(arrival);
+  const bool counts_otherwise =
+      std::exchange(count_restarted_, false) && started_ && camera_ != reading.camera;
   const std::int64_t ids = IDsSinceLast(reading);
   id_time_ += reading.period * static_cast<double>(ids);
   camera_ = reading.camera;
@@ -33,8 +36,8 @@ double GroupClock::FromFrameID(const Reading& reading, double arrival) {
   const double step = counted - time_;
   const double half = reading.period / 2;
   double time = counted;
-  if (started_ && (step < half || IsLeap(counted, arrival, reading.period))) {
-    if (ids > 0 && step < half && step > -kTrust * reading.period) {
+  if (started_ && (counts_otherwise || step < half || IsLeap(counted, arrival, reading.period))) {
+    if (!counts_otherwise && ids > 0 && step < half && step > -kTrust * reading.period) {
       // The last groups were timed by a late arrival. The counter soon catches up.
       time = time_ + half;
     } else {

@@ -28,6 +28,9 @@ class GroupClock {
   // The clock that arrivals are read from has started again.
   void RestartArrivals();
 
+  // The cameras count otherwise than before: only the same one's IDs can still be compared.
+  void RestartCount() { count_restarted_ = true; }
+
   // The camera whose counter was read last. Groups are best timed by one counter throughout,
   // because only the low bytes of different ones agree.
   const FrameCamera* CounterCamera() const { return camera_; }
@@ -49,6 +52,7 @@ class GroupClock {
   bool aligned_ = false;  // the offsets are known
 
   const FrameCamera* camera_ = nullptr;
+  bool count_restarted_ = false;  // since then
   int id_ = 0;
   double id_time_ = 0;  // what the counter says, without the shutter delay
 };

@@ -1,6 +1,7 @@
 #include "camera-library/core/modules/module_sync.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <limits>
 #include <string>
@@ -32,14 +33,19 @@ constexpr double kClockRestart = 1;
 // frames jitter.
 constexpr double kNearby = 0.7;
 
-// Frames per camera that may come without a complete group before arrival decides.
+// A network may deliver a frame twice, one right after the other. What has the same ID but comes
+// later than this part of the above is another image of a camera that doesn't count.
+constexpr double kTwice = 0.25;
+
+// How many frame IDs cameras may be apart while they catch up after a stall.
+constexpr int kLongestBacklog = 16;
+
+// How long a camera may be silent, in frame intervals, until groups without it no longer count as
+// synchronised.
 constexpr int kPatience = 10;
 
-// How long cameras may wait for each other and for the consumer after the program was held up, in
-// seconds. Whoever is still behind then is simply too slow.
-constexpr double kLongestCatchUp = 1;
-
-constexpr int kOwnRateRevision = 21;
+// Its IDs don't tell which instants its frames belong to.
+bool PlacesByArrival(const SynchronisedCamera& camera) { return !camera.count.CountsAlike(); }
 
 int TextWidth(const char* text) {
   return kMediumFont.advance * static_cast<int>(std::strlen(text));
@@ -63,24 +69,24 @@ void cModuleSync::AddCamera(FrameCamera* camera, int user_data) {
   std::lock_guard membership(membership_mutex_);
   {
     std::lock_guard guard(lock_);
-    DropFrames();
     if (FindMember(camera) != nullptr) return;
     if (CameraCount() == kMaxCameras) throw Error("Unable to add cameras: max cameras reached");
   }
-  camera->AttachModule(this);
+  camera->GiveFramesTo(this);
   std::lock_guard guard(lock_);
-  DropFrames();
-  members_.push_back({camera, user_data, {}});
+  members_.push_back({.camera = camera, .user_data = user_data});
+  instants_.LookAgain();
 }
 
 void cModuleSync::RemoveCamera(FrameCamera* camera) {
   std::lock_guard membership(membership_mutex_);
   camera->RemoveModule(this);
   std::lock_guard guard(lock_);
-  DropFrames();
   if (Member* member = FindMember(camera)) {
+    member->frames.Clear();
     *member = members_.back();
     members_.pop_back();
+    instants_.LookAgain();
   }
 }
 
@@ -100,6 +106,7 @@ void cModuleSync::OrderCameras(std::span<FrameCamera* const> cameras) {
   for (std::size_t i = 0; i < count; ++i) {
     if (Member* member = FindMember(cameras[i])) std::swap(*member, members_[i]);
   }
+  instants_.LookAgain();
 }
 
 void cModuleSync::UpdateCameraUserData(FrameCamera* camera, int user_data) {
@@ -214,7 +221,6 @@ void cModuleSync::PostGroup(FrameGroup& group, FrameGroup::Modes mode, const Arr
 
   last_group_mode_ = mode;
   last_group_spread_ = computed && mode == FrameGroup::kHardware ? 0 : arrival.spread;
-  last_group_arrival_ = arrival.earliest;
 
   // From here on the group is its consumer's.
   group_pool_.PostFrame(static_cast<int>(&group - groups_.data()));
@@ -231,13 +237,10 @@ bool cModuleSync::PostFrame(FrameCamera* camera, Frame* frame) {
     frame->Release();
     return true;
   }
-
+  const int expected_count = expected_frame_count_.exchange(0);
   File(*member, frame);
-  if (PostFrameIDGroups(member->frames, expected_frame_count_.exchange(0))) {
-    // Later groups may have waited for this one.
-    for (const Member& other : members_) PostFrameIDGroups(other.frames, 0);
-  }
-  ReconsiderGrouping();
+  if (expected_count > 0) DeliverExpected(*member, expected_count);
+  DeliverInstants();
   return true;
 }
 
@@ -248,52 +251,56 @@ void cModuleSync::File(Member& member, Frame* frame) {
   if (frame->TimeStamp() < earliest_possible) RestartClock();
   newest_arrival_ = std::max(newest_arrival_, frame->TimeStamp());
 
-  if (grouping_by_arrival_) {
-    // The last moment for the frame that has to make room: until now its ID could still come.
-    while (member.frames[UnmatchedFrames::kOldest].frame != nullptr &&
-           PostArrivalGroup(UnmatchedFrames::kOldest, kNever)) {
-    }
+  // The last moment for the frame that has to make room: until now the others' could still come.
+  if (const auto& oldest = member.frames[UnmatchedFrames::kOldest]; oldest.frame != nullptr) {
+    if (const Instant* instant = FindInstant(member, oldest)) DeliverInstants(instant);
   }
   member.frames.Add(frame);
+
+  const bool fits = FitsCount(member);
+  member.count.Note(fits);
+  if (!fits && IsCountOfMost(member)) {
+    BeginCount(member);
+  } else if (member.count.CountsAlike()) {
+    const bool in_time = JoinInstant(member, 0);
+    if (!in_time) member.frames.Drop(0);
+    member.count.NoteTime(in_time);
+  }
 }
 
-// Grouping by frame ID proves right when all cameras meet in a group, grouping by arrival when it
-// finds a group that no ID has given. Whichever hasn't for a while gives way to the other. That
-// costs nothing where it was a misjudgement: complete IDs always go first.
-void cModuleSync::ReconsiderGrouping() {
-  if (++frames_since_proof_ <= kPatience * CameraCount()) return;
-  grouping_by_arrival_ = !grouping_by_arrival_;
-  frames_since_proof_ = 0;
+// Where the camera doesn't count (greyscale images may all carry the ID 0), only arrival tells its
+// frames apart.
+Instant* cModuleSync::FindInstant(const Member& member, const UnmatchedFrames::Entry& entry) {
+  return member.frames.RepeatsID()
+             ? instants_.Find(UnmatchedFrames::kAnyID, entry.time_stamp, Nearby())
+             : instants_.Find(entry.id, entry.time_stamp, kFarApart);
+}
+
+// False when the frame comes too late, or twice.
+bool cModuleSync::JoinInstant(const Member& member, int age) {
+  const UnmatchedFrames::Entry& entry = member.frames[age];
+  const bool counts = !member.frames.RepeatsID();
+  if (!counts && entry.time_stamp - member.frames[age + 1].time_stamp < kTwice * Nearby()) {
+    return false;
+  }
+  Instant* instant = FindInstant(member, entry);
+  if (instant == nullptr && counts) {
+    instant = instants_.NameUncounted(entry.id, entry.time_stamp, Nearby());
+  }
+  if (instant == nullptr || instant->number == member.last_instant) {
+    instant = instants_.Open(entry.id, entry.time_stamp, counts);
+    if (instant != nullptr && std::ranges::any_of(members_, PlacesByArrival)) {
+      instant = instants_.FillGapBefore(*instant);
+    }
+  }
+  return instant != nullptr && instant->state == Instant::State::kOpen;
 }
 
 bool cModuleSync::IsAhead(FrameCamera* camera) {
   std::lock_guard guard(lock_);
-  if (catching_up_ && !HasBacklog()) catching_up_ = false;
   const Member* const member = FindMember(camera);
-  if (member == nullptr || HasRoomForNext(*member)) return false;
-  if (!std::exchange(catching_up_, true)) catch_up_time_.CatchUp();
-  return catch_up_time_.Elapsed() <= kLongestCatchUp;
-}
-
-bool cModuleSync::HasRoomForNext(const Member& member) const {
-  // A camera has as many frames as there are groups.
-  const int groups = Synchronizer::kCapacity - group_pool_.AvailableCount();
-  if (member.frames.Count() + groups >= Synchronizer::kCapacity) return false;
-  const UnmatchedFrames::Entry& oldest = member.frames[UnmatchedFrames::kOldest];
-  if (oldest.frame == nullptr) return true;
-  return std::ranges::none_of(members_, [&](const Member& other) {
-    // USB cameras' frames are stamped only when their turn comes, so their IDs have to tell.
-    const bool is_behind = other.frames.Known() == 0 ||
-                           other.frames[0].time_stamp < oldest.time_stamp ||
-                           (!grouping_by_arrival_ && !other.frames.HasPassed(oldest.id));
-    return is_behind && other.camera->HasWaitingData();
-  });
-}
-
-bool cModuleSync::HasBacklog() const {
-  if (group_pool_.AvailableCount() < Synchronizer::kCapacity / 2) return true;
-  return std::ranges::any_of(members_,
-                             [](const Member& member) { return member.camera->HasWaitingData(); });
+  return member != nullptr &&
+         backlog_gate_.HoldsBack(*member, members_, group_pool_.AvailableCount());
 }
 
 void cModuleSync::ResetTimeStamp() {
@@ -306,179 +313,198 @@ void cModuleSync::ResetTimeStamp() {
 void cModuleSync::RestartClock() {
   DropFrames();
   group_clock_.RestartArrivals();
-  newest_arrival_ = last_group_arrival_ = -kNever;
+  newest_arrival_ = -kNever;
 }
 
 void cModuleSync::DropFrames() {
   for (Member& member : members_) member.frames.Clear();
+  instants_.Clear();
 }
 
-// ---- Grouping by frame ID ----
+// ---- The common count ----
 
-// Posts every complete group that one of these frames belongs to, oldest first. A group behind one
-// that may still become complete waits for it, so that a camera that lags by a few frames isn't
-// overtaken by those that deliver more IDs. True when a group was posted.
-bool cModuleSync::PostFrameIDGroups(const UnmatchedFrames& frames, int expected_count) {
-  bool posted = false;
-  for (int age = expected_count > 0 ? 0 : UnmatchedFrames::kOldest; age >= 0; --age) {
-    if (frames[age].frame == nullptr) continue;
-    Selection selection;
-    const Match match = MatchFrameID(frames, age, expected_count, selection);
-    if (match == Match::kLost) continue;
-    if (match == Match::kWaiting || !IsConvincing(selection)) break;
-    if (!PostFrameIDGroup(selection)) break;
-    posted = true;
+// Whether the camera's newest ID is about where the count stands. One that is further off couldn't
+// meet the others': they keep four frames.
+bool cModuleSync::FitsCount(const Member& member) {
+  const Instant* const newest = instants_.Newest();
+  if (newest == nullptr) return false;
+  const int ahead = IDsAhead(member.frames[0].id, newest->id);
+  if (std::abs(ahead) <= UnmatchedFrames::kOldest) return true;
+  const int longest_step = UnmatchedFrames::kOldest + member.camera->FrameIDStep();
+  if (ahead > 0 && ahead <= longest_step) return true;
+  // After a stall the frames of slower cameras may be far ahead of the others', but each camera
+  // goes on from where it was.
+  const int step =
+      member.frames.Known() > 1 ? IDsAhead(member.frames[0].id, member.frames[1].id) : 0;
+  return member.count.CountsAlike() && std::abs(ahead) <= kLongestBacklog && step > 0 &&
+         step <= longest_step;
+}
+
+// Whether more cameras count like this one than otherwise, or nobody else does any more.
+bool cModuleSync::IsCountOfMost(const Member& member) const {
+  const UnmatchedFrames::Entry& now = member.frames[0];
+  int others = 0, alike = 0;
+  bool is_count_kept = false;
+  for (const Member& other : members_) {
+    if (&other == &member || other.frames.Known() == 0) continue;
+    const double silence = now.time_stamp - other.frames[0].time_stamp;
+    if (silence > kFarApart) continue;
+    ++others;
+    alike += std::abs(IDsAhead(other.frames[0].id, now.id)) <= UnmatchedFrames::kOldest;
+    is_count_kept |=
+        other.count.CountsAlike() && silence < UnmatchedFrames::kDepth * other.frames.Interval();
   }
-  return posted;
+  // One that counts for itself comes past the others' IDs from time to time.
+  return (2 * alike >= others && member.count.MaySlip()) ||
+         (!is_count_kept && member.frames.Count() == UnmatchedFrames::kDepth);
 }
 
-// Selects the frames that share an ID with the one of this age.
-cModuleSync::Match cModuleSync::MatchFrameID(const UnmatchedFrames& frames, int age,
-                                             int expected_count, Selection& selection) const {
-  const UnmatchedFrames::Entry& wanted = frames[age];
-  if (wanted.time_stamp < last_group_arrival_ - kFarApart) return Match::kLost;
-  // Where a camera doesn't count (greyscale images may all carry the ID 0), only arrival tells its
-  // frames apart.
-  const double tolerance = frames.RepeatsID() ? kNearby * frames.Interval() : kFarApart;
+// From here on the instants are called as this camera calls them.
+void cModuleSync::BeginCount(Member& member) {
+  member.count = {};
+  const UnmatchedFrames::Entry& now = member.frames[0];
+  Instant* const newest = instants_.Newest();
+  if (newest != nullptr && newest->state == Instant::State::kOpen &&
+      std::abs(newest->arrival - now.time_stamp) < Nearby()) {
+    instants_.Rename(now.id);
+    group_clock_.RestartCount();
+    return;
+  }
+  DeliverInstants(newest);
+  instants_.Clear();
+  group_clock_.RestartCount();
+  for (int age = UnmatchedFrames::kOldest; age >= 0; --age) {
+    if (member.frames[age].frame != nullptr) JoinInstant(member, age);
+  }
+}
+
+// ---- Groups ----
+
+void cModuleSync::DeliverInstants(const Instant* last) {
+  while (Instant* const instant = instants_.FirstOpen()) {
+    const bool waits = last == nullptr || instant > last;
+    if (!Deliver(*instant, waits)) break;
+  }
+}
+
+void cModuleSync::DeliverExpected(const Member& member, int expected_count) {
+  Instant* const instant = FindInstant(member, member.frames[0]);
+  if (instant == nullptr || instant->state != Instant::State::kOpen) return;
+  Selection selection;
   int found = 0;
-  Match match = Match::kComplete;
   for (std::size_t i = 0; i < members_.size(); ++i) {
-    const Member& member = members_[i];
-    selection[i] = member.frames.FindNearest(wanted.time_stamp, tolerance, wanted.id & 0xFF);
-    if (selection[i] != UnmatchedFrames::kNotFound) {
-      ++found;
-    } else if (expected_count == 0 && IsExpected(*member.camera, wanted.id)) {
-      if (member.frames.HasPassed(wanted.id)) return Match::kLost;
-      if (age == 0) return Match::kWaiting;  // no other frame asks whether it's lost
-      match = Match::kWaiting;
-    }
+    const Sight sight = Look(members_[i], *instant);
+    selection[i] = static_cast<std::int8_t>(sight.age);
+    found += sight.state == Sight::kHere;
   }
-  return found >= expected_count ? match : Match::kWaiting;
+  if (found >= expected_count) Post(*instant, selection);
+}
+
+// Makes the instant's group, or gives it up. False when it has to wait: for a camera, as long as
+// that is allowed, or for a free group.
+bool cModuleSync::Deliver(Instant& instant, bool waits) {
+  // Nobody has to look again at those in front of the camera that was missing last.
+  for (; waits && instant.awaited < members_.size(); ++instant.awaited) {
+    if (Look(members_[instant.awaited], instant).state == Sight::kComing) return false;
+  }
+  Selection selection;
+  std::size_t found = 0;
+  for (std::size_t i = 0; i < members_.size(); ++i) {
+    const Sight sight = Look(members_[i], instant);
+    selection[i] = static_cast<std::int8_t>(sight.age);
+    found += sight.state == Sight::kHere;
+  }
+  if (found == 0 || (found < members_.size() && !allow_incomplete_groups_)) {
+    instant.state = Instant::State::kGivenUp;
+    return true;
+  }
+  return Post(instant, selection);
+}
+
+cModuleSync::Sight cModuleSync::Look(const Member& member, const Instant& instant) const {
+  const UnmatchedFrames& frames = member.frames;
+  const bool counts = member.count.CountsAlike() && !frames.RepeatsID();
+  int age = UnmatchedFrames::kNotFound;
+  if (counts || member.count.MaySlip()) {
+    age = frames.FindNearest(instant.arrival, frames.RepeatsID() ? Nearby() : kFarApart,
+                             instant.id & 0xFF);
+  }
+  if (age == UnmatchedFrames::kNotFound && !counts) {
+    age = frames.FindNearest(instant.arrival, Nearby());
+  }
+  if (age != UnmatchedFrames::kNotFound) return {Sight::kHere, age};
+  if (!IsExpected(*member.camera, instant.id)) return {Sight::kMissing};
+  if (frames.Known() == 0) return {Sight::kComing};
+  const bool has_passed =
+      counts ? frames[0].time_stamp >= instant.arrival && frames.HasPassed(instant.id)
+             : frames[0].time_stamp + frames.Interval() / 2 > instant.arrival + Nearby();
+  return {has_passed ? Sight::kMissing : Sight::kComing};
 }
 
 bool cModuleSync::IsExpected(FrameCamera& camera, int id) const {
   if (!allow_incomplete_groups_) return true;
-  return camera.State() != eCameraState::kDisconnected && camera.ExpectFrameID(id);
+  return camera.State() != eCameraState::kDisconnected && camera.IsStarted() &&
+         camera.ExpectFrameID(id);
+}
+
+// How far from an instant a frame may arrive where no ID tells, in seconds.
+double cModuleSync::Nearby() const {
+  const double interval = instants_.Interval();
+  return kNearby * (interval > 0 ? interval : 1 / frame_rate_);
 }
 
 // False when no group is free.
-bool cModuleSync::PostFrameIDGroup(const Selection& selection) {
-  if (grouping_by_arrival_) {
-    // What came before belongs to the take as well.
-    const double before = EarliestArrival(selection);
-    while (PostArrivalGroup(1, before)) {
-    }
-  } else if (HasEveryCamera(selection)) {
-    frames_since_proof_ = 0;
-  }
-  FrameGroup* group = TakeFreeGroup();
+bool cModuleSync::Post(Instant& instant, const Selection& selection) {
+  FrameGroup* const group = TakeFreeGroup();
   if (group == nullptr) return false;
-  const GroupClock::Reading counter = ReadCounter(selection);
+  const FrameGroup::Modes mode = ModeOf(instant, selection);
+  const std::optional<GroupClock::Reading> counter = ReadCounter(instant, selection);
   const Arrival arrival = FillGroup(*group, selection);
-  PostGroup(*group, FrameGroup::kHardware, arrival,
-            group_clock_.FromFrameID(counter, arrival.mean));
-  return true;
-}
-
-// While arrival decides, the ID of a single camera says nothing about those that seem to skip it.
-bool cModuleSync::IsConvincing(const Selection& selection) const {
-  if (!grouping_by_arrival_ || last_group_mode_ == FrameGroup::kHardware) return true;
-  const auto end = selection.begin() + members_.size();
-  const auto missing = std::count(selection.begin(), end, UnmatchedFrames::kNotFound);
-  return members_.size() - missing > 1 || HasEveryCamera(selection);
-}
-
-bool cModuleSync::HasEveryCamera(const Selection& selection) const {
   for (std::size_t i = 0; i < members_.size(); ++i) {
-    if (selection[i] != UnmatchedFrames::kNotFound) continue;
-    if (members_[i].camera->State() != eCameraState::kDisconnected) return false;
+    if (selection[i] != UnmatchedFrames::kNotFound) members_[i].last_instant = instant.number;
   }
+  instant.state = Instant::State::kDelivered;
+  PostGroup(*group, mode, arrival,
+            counter ? group_clock_.FromFrameID(*counter, arrival.mean)
+                    : group_clock_.FromArrival(arrival.mean));
   return true;
 }
 
-GroupClock::Reading cModuleSync::ReadCounter(const Selection& selection) const {
+FrameGroup::Modes cModuleSync::ModeOf(const Instant& instant, const Selection& selection) const {
+  for (std::size_t i = 0; i < members_.size(); ++i) {
+    const UnmatchedFrames& frames = members_[i].frames;
+    if (selection[i] != UnmatchedFrames::kNotFound) {
+      if (IDsAhead(frames[selection[i]].id, instant.id) != 0) return FrameGroup::kSoftware;
+    } else if (IsExpected(*members_[i].camera, instant.id)) {
+      const double silence = kPatience * Nearby() / kNearby;
+      if (frames.Known() == 0 || frames[0].time_stamp < instant.arrival - silence) {
+        return FrameGroup::kSoftware;
+      }
+    }
+  }
+  return FrameGroup::kHardware;
+}
+
+// Of a camera that counts like most; nothing when the group has none.
+std::optional<GroupClock::Reading> cModuleSync::ReadCounter(const Instant& instant,
+                                                            const Selection& selection) const {
   const Member* chosen = nullptr;
   int id = 0;
   for (std::size_t i = 0; i < members_.size(); ++i) {
     if (selection[i] == UnmatchedFrames::kNotFound) continue;
+    const int own_id = members_[i].frames[selection[i]].id;
     const bool read_before = members_[i].camera == group_clock_.CounterCamera();
-    if (chosen != nullptr && !read_before) continue;
+    if (IDsAhead(own_id, instant.id) != 0 || (chosen != nullptr && !read_before)) continue;
     chosen = &members_[i];
-    id = members_[i].frames[selection[i]].id;
+    id = own_id;
   }
-  return {.camera = chosen->camera,
-          .id = id,
-          .id_bits = chosen->camera->FrameIDBits(),
-          .period = FrameIDPeriod(),
-          .shutter_delay = members_.front().camera->ShutterDelay() / 1e6};
-}
-
-// Seconds from one frame ID to the next. Some cameras run at their own rate; the fastest of them
-// counts every ID.
-double cModuleSync::FrameIDPeriod() const {
-  const auto sets_own_rate = [](const FrameCamera& camera) {
-    return camera.IsEthernet() || camera.Revision() == kOwnRateRevision;
-  };
-  int own_rate = 0;
-  if (sets_own_rate(*members_.front().camera)) {
-    for (const Member& member : members_) {
-      if (!sets_own_rate(*member.camera)) continue;
-      if (member.camera->State() == eCameraState::kDisconnected) continue;
-      own_rate = std::max(own_rate, member.camera->FrameRate());
-    }
-  }
-  return 1.0 / (own_rate > 0 ? own_rate : frame_rate_.load());
-}
-
-// ---- Grouping by arrival ----
-
-// Groups the frames around the earliest one that is at least this old, in its camera's frames, and
-// came before the given time. False when there is none or no group is free.
-bool cModuleSync::PostArrivalGroup(int least_age, double before) {
-  double instant = before;
-  double tolerance = 0;
-  for (const Member& member : members_) {
-    for (int age = least_age; age < member.frames.Known(); ++age) {
-      const UnmatchedFrames::Entry& entry = member.frames[age];
-      if (entry.frame == nullptr || entry.time_stamp >= instant) continue;
-      if (entry.time_stamp < last_group_arrival_) continue;  // too late for its group
-      instant = entry.time_stamp;
-      tolerance = kNearby * member.frames.Interval();
-    }
-  }
-  if (instant == before) return false;
-  tolerance = std::min(tolerance, 0.99 * (before - instant));
-
-  Selection selection;
-  std::size_t found = 0;
-  for (std::size_t i = 0; i < members_.size(); ++i) {
-    selection[i] = members_[i].frames.FindNearest(instant, tolerance);
-    found += selection[i] != UnmatchedFrames::kNotFound;
-  }
-  if (found < members_.size() && !allow_incomplete_groups_) {
-    for (std::size_t i = 0; i < members_.size(); ++i) {
-      if (selection[i] != UnmatchedFrames::kNotFound) {
-        members_[i].frames.Take(selection[i])->Release();
-      }
-    }
-    return true;
-  }
-
-  FrameGroup* group = TakeFreeGroup();
-  if (group == nullptr) return false;
-  frames_since_proof_ = 0;
-  const Arrival arrival = FillGroup(*group, selection);
-  PostGroup(*group, FrameGroup::kSoftware, arrival, group_clock_.FromArrival(arrival.mean));
-  return true;
-}
-
-double cModuleSync::EarliestArrival(const Selection& selection) const {
-  double earliest = kNever;
-  for (std::size_t i = 0; i < members_.size(); ++i) {
-    if (selection[i] == UnmatchedFrames::kNotFound) continue;
-    earliest = std::min(earliest, members_[i].frames[selection[i]].time_stamp);
-  }
-  return earliest;
+  if (chosen == nullptr) return {};
+  const int own_rate = members_.front().camera->FrameIDRate();
+  return GroupClock::Reading{.camera = chosen->camera,
+                             .id = id,
+                             .id_bits = chosen->camera->FrameIDBits(),
+                             .period = 1.0 / (own_rate > 0 ? own_rate : frame_rate_.load()),
+                             .shutter_delay = members_.front().camera->ShutterDelay() / 1e6};
 }
 
 // ---- Overlay ----

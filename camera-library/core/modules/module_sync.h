@@ -5,30 +5,30 @@
 #include <cstdint>
 #include <limits>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <vector>
 
+#include "camera-library/core/modules/backlog_gate.h"
 #include "camera-library/core/modules/camera_module.h"
 #include "camera-library/core/modules/frame_group.h"
 #include "camera-library/core/modules/group_clock.h"
+#include "camera-library/core/modules/instants.h"
+#include "camera-library/core/modules/synchronised_camera.h"
 #include "camera-library/core/modules/synchronizer.h"
-#include "camera-library/core/modules/unmatched_frames.h"
 #include "camera-library/core/toolkit/lock_item.h"
-#include "camera-library/core/toolkit/precision_time_base.h"
 
 namespace Vistrel {
 
 // Turns the frame streams of up to 256 cameras into frame groups, one for each instant.
 //
-// Frames belong together when the low bytes of their frame IDs agree; a group is complete as soon
-// as every camera has delivered that ID. When more than ten frames per camera have come without a
-// complete group, frames are grouped by when they arrived, until the IDs agree again.
+// Frames belong together when the low bytes of their frame IDs agree. An instant is complete when
+// every camera has delivered its frame or gone past it; one that stays behind is waited for as long
+// as the others' frames can be kept. A camera that counts otherwise than most is noticed by its
+// IDs, and its frames are placed by when they arrived.
 //
 // Complete groups wait in a queue of ten. GetFrameGroup and FrameGroup::Release never wait for the
 // cameras' threads.
-//
-// When the program was held up, each camera's thread finds a backlog. IsAhead then holds back who
-// gets ahead of the others, or of the consumer, for a second at most until all have caught up.
 //
 // All time comes from the frames' own time stamps. In time-stamp mode kFromFrameID the groups'
 // times rise strictly.
@@ -47,10 +47,11 @@ class cModuleSync final : public cCameraModule {
   ~cModuleSync() override;
 
   // Adding, removing and ordering take effect at once, whether the cameras are running or not.
-  // Frames that wait for their group are dropped when a camera is added or removed. None of these
-  // may be called from inside a camera's module call.
+  // The other cameras lose no frame by it. None of these may be called from inside a camera's
+  // module call.
 
-  // Throws Vistrel::Error for the 257th camera. A camera that is there already stays as it is.
+  // What waits in the camera's own queue is dropped. Throws Vistrel::Error for the 257th camera. A
+  // camera that is there already stays as it is.
   void AddCamera(FrameCamera* camera, int user_data);
   // The last camera takes the place of the removed one.
   void RemoveCamera(FrameCamera* camera);
@@ -76,8 +77,8 @@ class cModuleSync final : public cCameraModule {
   // For FrameGroup::Release.
   void ReleaseFrameGroup(FrameGroup* group);
 
-  // Whether an instant counts as complete without the cameras that skip its frame ID or are
-  // disconnected, and a group by arrival without those that have no frame near it.
+  // Whether there are groups of instants for which a camera has no frame: because it skips them, is
+  // disconnected or silent, or because the frame was lost.
   void SetAllowIncompleteGroups(bool value) { allow_incomplete_groups_ = value; }
   bool AllowIncompleteGroups() const { return allow_incomplete_groups_; }
   void SetTimeStampMode(eTimeStampCalculation value) { time_stamp_mode_ = value; }
@@ -99,15 +100,16 @@ class cModuleSync final : public cCameraModule {
   void FrameRasterize(FrameCamera* camera, Frame* frame, Bitmap& bitmap) override;
 
  private:
-  struct Member {
-    FrameCamera* camera;
-    int user_data;
-    UnmatchedFrames frames;
-  };
+  using Member = SynchronisedCamera;
 
   // For each camera position the age of its frame in a group, or UnmatchedFrames::kNotFound.
   using Selection = std::array<std::int8_t, kMaxCameras>;
-  enum class Match { kComplete, kWaiting, kLost };
+
+  // What is known of a camera's frame of an instant.
+  struct Sight {
+    enum { kHere, kComing, kMissing } state;
+    int age = UnmatchedFrames::kNotFound;
+  };
 
   // The arrival of a group's frames, in seconds.
   struct Arrival {
@@ -121,24 +123,27 @@ class cModuleSync final : public cCameraModule {
   void File(Member& member, Frame* frame);
   void RestartClock();
   void DropFrames();
-  void ReconsiderGrouping();
 
-  // Whether its next frame costs nobody else one.
-  bool HasRoomForNext(const Member& member) const;
-  bool HasBacklog() const;
+  Instant* FindInstant(const Member& member, const UnmatchedFrames::Entry& entry);
+  bool JoinInstant(const Member& member, int age);
 
-  bool PostFrameIDGroups(const UnmatchedFrames& frames, int expected_count);
-  Match MatchFrameID(const UnmatchedFrames& frames, int age, int expected_count,
-                     Selection& selection) const;
+  // The count by which instants are called is that of most cameras.
+  bool FitsCount(const Member& member);
+  bool IsCountOfMost(const Member& member) const;
+  void BeginCount(Member& member);
+
+  // Delivers what is complete, oldest first. Up to `last` nothing waits any longer.
+  void DeliverInstants(const Instant* last = nullptr);
+  void DeliverExpected(const Member& member, int expected_count);
+  bool Deliver(Instant& instant, bool waits);
+  Sight Look(const Member& member, const Instant& instant) const;
   bool IsExpected(FrameCamera& camera, int id) const;
-  bool PostFrameIDGroup(const Selection& selection);
-  bool IsConvincing(const Selection& selection) const;
-  bool HasEveryCamera(const Selection& selection) const;
-  GroupClock::Reading ReadCounter(const Selection& selection) const;
-  double FrameIDPeriod() const;
+  double Nearby() const;
 
-  bool PostArrivalGroup(int least_age, double before);
-  double EarliestArrival(const Selection& selection) const;
+  bool Post(Instant& instant, const Selection& selection);
+  FrameGroup::Modes ModeOf(const Instant& instant, const Selection& selection) const;
+  std::optional<GroupClock::Reading> ReadCounter(const Instant& instant,
+                                                 const Selection& selection) const;
 
   FrameGroup* TakeFreeGroup();
   Arrival FillGroup(FrameGroup& group, const Selection& selection);
@@ -156,15 +161,12 @@ class cModuleSync final : public cCameraModule {
   std::array<FrameGroup, Synchronizer::kCapacity> groups_;
   Synchronizer group_pool_;  // over the indices of groups_
 
-  bool grouping_by_arrival_ = false;
-  int frames_since_proof_ = 0;  // that the present way of grouping is the right one
+  Instants instants_;
   // Seconds; a frame's time stamp is when it arrived.
-  double newest_arrival_ = -std::numeric_limits<double>::infinity();      // of all frames
-  double last_group_arrival_ = -std::numeric_limits<double>::infinity();  // first of the last group
+  double newest_arrival_ = -std::numeric_limits<double>::infinity();
   GroupClock group_clock_;
-  bool catching_up_ = false;
-  cPrecisionTimeBase catch_up_time_;  // since it began
-  double time_stamp_base_ = 0;        // seconds
+  BacklogGate backlog_gate_;
+  double time_stamp_base_ = 0;  // seconds
 
   std::atomic<bool> allow_incomplete_groups_{false};
   std::atomic<eTimeStampCalculation> time_stamp_mode_{kFromFrames};

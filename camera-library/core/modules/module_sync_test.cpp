@@ -4,8 +4,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
+#include <map>
 #include <memory>
 #include <random>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -320,6 +323,7 @@ class CaptureTest : public ModuleSyncTest {
         const int id_range = 1 << Camera(stream.camera).id_bits;
         arrivals.push_back(
             {time, stream.camera, (stream.first_id + i * stream.id_step) % id_range});
+        ++arrived_[arrivals.back().id];
       }
     }
     std::stable_sort(arrivals.begin(), arrivals.end(),
@@ -333,6 +337,7 @@ class CaptureTest : public ModuleSyncTest {
   // What must hold for every take, whatever happens to the cameras.
   void ExpectSoundTake(double largest_spread) {
     std::vector<double> last_arrival(cameras_.size(), -1);
+    double newest_arrival = 0;
     for (std::size_t i = 0; i < groups_.size(); ++i) {
       const SeenGroup& group = groups_[i];
       ASSERT_LE(group.LastArrival() - group.FirstArrival(), largest_spread) << "group " << i;
@@ -340,10 +345,13 @@ class CaptureTest : public ModuleSyncTest {
         ASSERT_GT(group.arrivals[k], last_arrival[group.cameras[k]]) << "group " << i;
         last_arrival[group.cameras[k]] = group.arrivals[k];
       }
+      newest_arrival = std::max(newest_arrival, group.LastArrival());
       if (i == 0) continue;
       const double step = group.time - groups_[i - 1].time;
       ASSERT_GT(step, 0) << "group " << i;
-      const double real = group.LastArrival() - groups_[i - 1].FirstArrival();
+      // Where others' frames were lost, a group may have only those of a camera that is quicker
+      // than the ones in the group before.
+      const double real = newest_arrival - groups_[i - 1].FirstArrival();
       ASSERT_LE(step, real + 2 * kPeriod) << "group " << i;
     }
     EXPECT_NEAR(groups_.back().time - groups_.front().time,
@@ -371,6 +379,7 @@ class CaptureTest : public ModuleSyncTest {
   }
 
   std::mt19937 random_{1};
+  std::map<int, std::size_t> arrived_;  // frames by their ID
   std::vector<SeenGroup> groups_;
 };
 
@@ -390,6 +399,120 @@ TEST_F(CaptureTest, TimesGroupsByFrameIDAcrossTheWrapOfTheCounters) {
     }
   }
   ExpectSoundTake(0.005);
+}
+
+TEST_F(CaptureTest, ALostFrameCostsNobodyElseTheirs) {
+  constexpr int kInstants = 6000;
+  struct Case {
+    double loss;       // part of each camera's frames
+    double delivered;  // part of the instants, at least
+  };
+  AddCameras(24);
+  for (const auto [loss, delivered] : {Case{0.001, 0.995}, Case{0.01, 0.99}, Case{0.05, 0.98}}) {
+    SCOPED_TRACE(loss);
+    groups_.clear();
+    arrived_.clear();
+    std::vector<Stream> streams;
+    for (int i = 0; i < 24; ++i) streams.push_back({.camera = i, .loss = loss});
+    sync_.ResetTimeStamp();
+    Capture(streams, kInstants * kPeriod);
+    EXPECT_GE(groups_.size(), delivered * kInstants);
+    std::set<int> ids;
+    for (const SeenGroup& group : groups_) {
+      ASSERT_TRUE(ids.insert(group.ids[0]).second) << "a second group of " << group.ids[0];
+      ASSERT_EQ(group.ids.size(), arrived_[group.ids[0]]) << group.ids[0];
+      ASSERT_EQ(group.mode, FrameGroup::kHardware) << group.ids[0];
+    }
+  }
+  ExpectSoundTake(0.005);
+}
+
+// Whether its counter runs on with the others' or only when it has taken a frame.
+TEST_F(CaptureTest, ASlowerCameraDisturbsNobodyHoweverItCounts) {
+  for (const double factor : {1.2, 2.0, 3.0, 4.0}) {
+    for (const bool counts_alike : {true, false}) {
+      if (counts_alike && factor != std::floor(factor)) continue;
+      SCOPED_TRACE(testing::Message() << factor << (counts_alike ? " alike" : " for itself"));
+      groups_.clear();
+      cameras_.clear();
+      AddCameras(8);
+      std::vector<Stream> streams;
+      for (int i = 1; i < 8; ++i) streams.push_back({.camera = i, .first_id = 1000});
+      Camera(0).decimation = static_cast<int>(factor);
+      streams.push_back({.camera = 0,
+                         .first_id = counts_alike ? 1000 : 70,
+                         .period = factor * kPeriod,
+                         .id_step = counts_alike ? static_cast<int>(factor) : 1});
+      Capture(streams, 60);
+
+      EXPECT_NEAR(groups_.size(), 6000, 1);
+      int slow_frames = 0;
+      for (const SeenGroup& group : groups_) {
+        const bool has_slow_one = group.cameras[0] == 0;
+        slow_frames += has_slow_one;
+        ASSERT_EQ(group.cameras.size(), 7u + has_slow_one) << group.FirstArrival();
+      }
+      EXPECT_GE(slow_frames, 0.99 * 6000 / factor);
+      ExpectSoundTake(0.0125);
+    }
+  }
+}
+
+// Each camera then delivers what it has kept, one frame after the other.
+TEST_F(CaptureTest, KeepsEveryInstantWhenSlowerCamerasAreAheadAfterAStall) {
+  AddCameras(6);
+  Camera(0).decimation = 3;
+  Camera(1).decimation = 4;
+  Camera(2).decimation = 4;
+  const auto step = [&](int camera) { return Camera(camera).decimation; };
+  std::vector<int> next(6, 0);  // frame ID
+  const auto deliver_until = [&](int id, double time) {
+    for (bool any = true; any; time += 1e-4) {
+      any = false;
+      for (int i = 0; i < 6; ++i) {
+        if (next[i] > id) continue;
+        ASSERT_TRUE(Camera(i).Post(next[i], time + i * 1e-5));
+        next[i] += step(i);
+        any = true;
+      }
+      for (SeenGroup& group : TakeGroups()) groups_.push_back(std::move(group));
+    }
+  };
+  for (int id = 0; id < 1200; ++id) {
+    const bool stalls = id % 100 >= 93;
+    if (!stalls) deliver_until(id, 1 + id * kPeriod);
+  }
+  ASSERT_EQ(groups_.size(), 1193u);
+  for (int id = 0; id < 1193; ++id) {
+    ASSERT_EQ(groups_[id].ids[0], id);
+    ASSERT_EQ(groups_[id].ids.size(), 3u + (id % 3 == 0) + 2 * (id % 4 == 0)) << id;
+  }
+}
+
+TEST_F(CaptureTest, AFrameThatComesTwiceMakesNoSecondGroup) {
+  AddCameras(3);
+  for (int id = 0; id < 500; ++id) {
+    const double time = 1 + id * kPeriod;
+    Capture({{0, id, 0, 0}, {1, id, 0, 0}, {2, id, 0, 0}}, kPeriod, time);
+    if (id % 7 == 0) Camera(id % 3).Post(id, time + 0.0005);
+  }
+  EXPECT_EQ(groups_.size(), 500u);
+  for (const SeenGroup& group : groups_) ASSERT_EQ(group.ids.size(), 3u) << group.FirstArrival();
+  ExpectSoundTake(0.005);
+}
+
+TEST_F(CaptureTest, ACounterThatLeapsCostsNoFrame) {
+  AddCameras(4);
+  Capture({{0}, {1}, {2}, {3}}, 2);
+  int id = 200;
+  for (const int leap : {100, -100, 50, 0}) {
+    Capture({{0, id}, {1, id}, {2, id + leap}, {3, id}}, 2, 1 + id * kPeriod);
+    id += 200;
+  }
+  EXPECT_EQ(groups_.size(), 1000u);
+  for (const SeenGroup& group : groups_) ASSERT_EQ(group.ids.size(), 4u) << group.FirstArrival();
+  EXPECT_EQ(CountMode(FrameGroup::kHardware, 9), 200);
+  ExpectSoundTake(0.0125);
 }
 
 TEST_F(CaptureTest, GoesOnByArrivalWhileACameraIsSilent) {
@@ -481,8 +604,7 @@ TEST_F(CaptureTest, TimesGreyscaleFramesThatAllCarryTheSameID) {
 TEST_F(CaptureTest, GroupsACameraWithoutCountedIDsByArrivalWithoutGaps) {
   AddCameras(3);
   Capture({{0}, {.camera = 1, .id_step = 0}, {2}}, 10);
-  // Once in 256 frames the IDs agree by chance.
-  EXPECT_NEAR(groups_.size(), 990, 5);
+  EXPECT_EQ(groups_.size(), 1000u);
   EXPECT_LE(LargestStep(), 0.2);
   for (std::size_t i = 1; i < groups_.size(); ++i) {
     EXPECT_LE(groups_[i].FirstArrival() - groups_[i - 1].FirstArrival(), i < 3 ? 0.2 : 0.02) << i;
@@ -546,7 +668,7 @@ TEST_F(CaptureTest, SurvivesARestartOfTheLibraryClock) {
   Capture({{0, 200, 0.0}, {1, 500, 0.002}}, 1, 1);  // IDs disagree from here on
   ASSERT_GT(groups_.size(), before + 80);
   EXPECT_EQ(groups_[before].time, 0);
-  EXPECT_NEAR(groups_.back().time, 0.9, 0.05);
+  EXPECT_NEAR(groups_.back().time, 0.99, 0.02);
 }
 
 TEST_F(CaptureTest, TakesThePeriodOfCamerasThatSetTheirOwnRate) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdint>
 #include <utility>
 
 #include "camera-library/core/frames/frame.h"
@@ -30,6 +29,8 @@ Frame* UnmatchedFrames::Take(int age) {
   return std::exchange(At(age).frame, nullptr);
 }
 
+void UnmatchedFrames::Drop(int age) { ReleaseFrame(At(age).frame); }
+
 void UnmatchedFrames::Clear() {
   for (Entry& entry : entries_) ReleaseFrame(entry.frame);
   known_ = 0;
@@ -54,7 +55,7 @@ int UnmatchedFrames::FindNearest(double time_stamp, double tolerance, int id_byt
 }
 
 bool UnmatchedFrames::HasPassed(int id) const {
-  return known_ > 0 && static_cast<std::int8_t>((*this)[0].id - id) >= 0;
+  return known_ > 0 && IDsAhead((*this)[0].id, id) >= 0;
 }
 
 double UnmatchedFrames::Interval() const {

@@ -1,10 +1,15 @@
 #pragma once
 
 #include <array>
+#include <cstdint>
 
 namespace Vistrel {
 
 class Frame;
+
+// How far the first frame ID is ahead of the second, judged by the low bytes: only in those do the
+// cameras agree.
+inline int IDsAhead(int id, int of) { return static_cast<std::int8_t>(id - of); }
 
 // The latest four frames of one camera, as far as they haven't gone into a frame group yet.
 //
@@ -30,6 +35,8 @@ class UnmatchedFrames {
   // Hands the frame over with its reference, and releases those before it: later groups must not
   // go back in time.
   Frame* Take(int age);
+  // Releases this one only.
+  void Drop(int age);
   void Clear();
 
   const Entry& operator[](int age) const { return entries_[(newest_ - age) & (kDepth - 1)]; }

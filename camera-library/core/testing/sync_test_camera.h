@@ -84,6 +84,8 @@ class SyncTestCamera : public FrameCamera {
     return ((id & 0xFF) - (latest_id & 0xFF)) % decimation == 0;
   }
   int FrameIDBits() const override { return id_bits; }
+  int FrameIDStep() const override { return decimation; }
+  int FrameIDRate() const override { return ethernet ? frame_rate * decimation : 0; }
   bool IsEthernet() const override { return ethernet; }
   int FrameRate() const override { return frame_rate; }
   int ShutterDelay() const override { return shutter_delay; }

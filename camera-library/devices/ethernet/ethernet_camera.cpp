@@ -69,13 +69,15 @@ void CameraRev11::GetDistortionModel(Core::DistortionModel& model) const {
   model.k3 = 0.004965700209140778;
 }
 
-// A camera slower than the fastest one delivers only every k-th frame ID.
-bool CameraRev11::ExpectFrameID(int id) {
+int CameraRev11::FrameIDRate() const {
+  const int fastest =
+      CameraManager::IsActive() ? CameraManager::X().EthernetFastestCameraRate() : 0;
+  return std::max(fastest, FrameRate());
+}
+
+int CameraRev11::FrameIDStep() const {
   const int frame_rate = FrameRate();
-  if (frame_rate <= 0) return false;
-  if (!CameraManager::IsActive()) return true;
-  const int k = CameraManager::X().EthernetFastestCameraRate() / frame_rate;
-  return k <= 1 || std::abs((id & 0xFF) - (LatestFrameID() & 0xFF)) % k == 0;
+  return frame_rate > 0 ? FrameIDRate() / frame_rate : 0;
 }
 
 // ---- Settings that queue a command ----
@@ -251,11 +253,25 @@ void CameraRev11::SendMessage(std::uint16_t type, std::int32_t first, std::int32
 void CameraRev11::Internal_Start() {
   SendMessage(wire::kRun, 1);
   running_ = true;
+  ReportRate(FrameRate());
+  TellManagerOfStart();
 }
 
 void CameraRev11::Internal_Stop(bool /*clear_numeric*/) {
   SendMessage(wire::kRun, 0);
   running_ = false;
+  ReportRate(0);
+}
+
+// The others skip frame IDs for the fastest camera, so one that doesn't run must not count, nor one
+// that was lost meanwhile.
+void CameraRev11::ReportRate(int frame_rate) {
+  if (!IsCamera() || !CameraManager::IsActive()) return;
+  CameraManager& manager = CameraManager::X();
+  // Not by the serial number: a device that has restarted gets its new object before the old one
+  // notices the silence.
+  if (running_ && frame_rate > 0) manager.ReportEthernetRate(UID(), frame_rate);
+  if (!running_ || IsDisconnected()) manager.RemoveEthernetRate(UID());
 }
 
 void CameraRev11::Internal_SetExposure(int /*value*/) { Internal_SetFrameRateExposureIntensity(); }
@@ -291,12 +307,7 @@ void CameraRev11::Internal_SetFrameRateExposureIntensity() {
   // An object without a device, for a recording perhaps, must not slow the live cameras down.
   if (input_ == nullptr) return;
   SendMessage(wire::kFrameRate, std::bit_cast<std::int32_t>(frame_rate));
-  CameraManager& manager = CameraManager::X();
-  // Not by the serial number: a device that has restarted gets its new object before the old one
-  // notices the silence.
-  manager.ReportEthernetRate(UID(), static_cast<int>(frame_rate));
-  // A camera that was lost meanwhile must not count: the others would skip frame IDs for it.
-  if (IsDisconnected()) manager.RemoveEthernetRate(UID());
+  ReportRate(static_cast<int>(frame_rate));
   SendMessage(wire::kExposure, exposure);
   SendMessage(wire::kBrightness, brightness);
 }
@@ -509,8 +520,16 @@ void CameraRev11::SetUpDevice() {
 }
 
 void CameraRev11::AnnounceDevice() {
-  Internal_InitializeCameraComplete();
   CameraManager::X().ProcessCameraIDs();
+  announcement_due_ = true;
+  cInputBase* const input = input_;
+  const bool has_all = input == nullptr || !input->HasCommandsOnTheWay();
+  if (has_all && announcement_due_.exchange(false)) Internal_InitializeCameraComplete();
+}
+
+void CameraRev11::CommandsArrived() {
+  if (!announcement_due_.exchange(false)) return;
+  SendCommand(std::make_shared<cCommand_Call<&Camera::Internal_InitializeCameraComplete>>());
 }
 
 void CameraRev11::Internal_PopulateKnownConfigInfo() {

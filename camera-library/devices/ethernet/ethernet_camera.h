@@ -46,7 +46,9 @@ class CameraRev11 : public Camera {
   int MaximumExposureValue() const override;                // microseconds
   int MJPEGQualityIndex() const override { return mjpeg_quality_index_; }
   void GetDistortionModel(Core::DistortionModel& model) const override;
-  bool ExpectFrameID(int id) override;
+  // All Ethernet cameras count at the rate of the fastest one that runs; slower ones skip IDs.
+  int FrameIDStep() const override;
+  int FrameIDRate() const override;
   // Ignores what is no rate, or exposure and light would find none to go with.
   void SetFrameRate(int frames_per_second) override;
   void SetContinuousIR(bool on) override;
@@ -77,6 +79,7 @@ class CameraRev11 : public Camera {
   void IncomingData(Bytes data) override;
   void IncomingComm(Bytes data) override;
   void IncomingDisconnect() override;
+  void CommandsArrived() override;
   void IncomingTelemetryFanSpeed(float speed) override;
   void IncomingTelemetryCameraTemp(float celsius) override;
   Frame* IncomingCompressedFrame(const CompressedFrame& compressed, bool use_pool) override;
@@ -152,7 +155,7 @@ class CameraRev11 : public Camera {
   // The two halves of the initialisation. Between them a derived class takes its own name and
   // serial, which everybody may read from the second on.
   void SetUpDevice();
-  void AnnounceDevice();
+  void AnnounceDevice();  // as soon as it has all that was sent
 
   struct Timing {
     float frame_rate;  // frames per second
@@ -183,6 +186,7 @@ class CameraRev11 : public Camera {
 
  private:
   void Upload(std::uint16_t type, Bytes image);
+  void ReportRate(int frame_rate);
 
   void SendMessage(std::uint16_t type, std::int32_t first, std::int32_t second);
   void SendReset(std::int32_t kind);
@@ -204,6 +208,7 @@ class CameraRev11 : public Camera {
   std::unique_ptr<cPacketAggregator> grayscale_aggregator_;  // while grey images arrive
   cDataRateCalculator out_of_band_rate_;
 
+  Setting<bool> announcement_due_{false};
   Setting<int> assigned_id_{0};
   Setting<int> mjpeg_quality_index_{3};
   Setting<eVideoMode> sent_video_type_{eVideoMode::kNone};  // as the device has it

@@ -448,6 +448,7 @@ TEST_F(EthernetCamera, ReplaysAStoredFrame) {
 TEST_F(EthernetCamera, ExpectsOnlyTheFrameIDsThatItsRateReaches) {
   CameraManager& manager = CameraManager::X();
   camera.Store(eVideoMode::kObject, 50, 500, 12);
+  camera.Internal_Start();
   manager.ReportEthernetRate(-1, 100);
   camera.SetLatestFrameID(10);
   EXPECT_TRUE(camera.ExpectFrameID(12));
@@ -463,6 +464,9 @@ TEST_F(EthernetCamera, ARestartedDeviceCountsWhenItsOldObjectGoes) {
   for (TestCamera* object : {&camera, &restarted}) {
     object->Store(eVideoMode::kObject, 120, 500, 12);
     object->Internal_SetFrameRateExposureIntensity();
+    EXPECT_EQ(CameraManager::X().EthernetFastestCameraRate(), object == &camera ? 0 : 120)
+        << "one that doesn't run paces nobody";
+    object->Internal_Start();
   }
   ASSERT_EQ(camera.Serial(), restarted.Serial());
   camera.IncomingDisconnect();

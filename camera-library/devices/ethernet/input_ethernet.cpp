@@ -109,7 +109,9 @@ bool cInputEthernet::ReceiveUntilSilent() {
       data_seen_ = true;
       last_received_.CatchUp();
       const Bytes datagram(buffer.data(), static_cast<std::size_t>(length));
-      send_queue_.TakeAcknowledgement(datagram);
+      if (send_queue_.TakeAcknowledgement(datagram)) {
+        ToListener([](cInputListener& listener) { listener.CommandsArrived(); });
+      }
       ToListener([datagram](cInputListener& listener) { listener.IncomingData(datagram); });
       LetOthersCatchUp();
     } else if (IsSilent()) {

@@ -34,6 +34,7 @@ class cInputEthernet final : public cInputBase {
   void Close() override;
   int Write(Bytes data) override;
   int WriteDirect(Bytes data) override;
+  bool HasCommandsOnTheWay() override { return !send_queue_.IsEmpty(); }
   bool IsDisconnected() const override { return false; }  // the device object is told instead
   std::optional<double> ArrivalTime() override;
   bool HasWaitingData(int imager) override;

@@ -36,11 +36,17 @@ bool SendQueue::Push(Bytes command) {
   return true;
 }
 
-void SendQueue::TakeAcknowledgement(Bytes datagram) {
+bool SendQueue::TakeAcknowledgement(Bytes datagram) {
   std::lock_guard guard(mutex_);
-  if (commands_.empty() || !Acknowledges(datagram, commands_.front().sequence)) return;
+  if (commands_.empty() || !Acknowledges(datagram, commands_.front().sequence)) return false;
   DropHead();
   SendNext();
+  return commands_.empty();
+}
+
+bool SendQueue::IsEmpty() {
+  std::lock_guard guard(mutex_);
+  return commands_.empty();
 }
 
 void SendQueue::ResendOverdue() {

@@ -35,8 +35,9 @@ class SendQueue {
   // closed or the command has no header.
   bool Push(Bytes command);
   // Looks whether a datagram of the device acknowledges the command in flight; then the next one
-  // leaves at once.
-  void TakeAcknowledgement(Bytes datagram);
+  // leaves at once. True when that was the last one.
+  bool TakeAcknowledgement(Bytes datagram);
+  bool IsEmpty();
   // Sends the command in flight again when it has waited too long for its acknowledgement.
   void ResendOverdue();
 

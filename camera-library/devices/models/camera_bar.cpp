@@ -47,12 +47,11 @@ int SaturatedWord(double value) { return std::clamp(RegisterValue(value), 0, 0xF
 
 // ---- Any imager ----
 
-bool BarImager::ExpectFrameID(int id) {
+// Imagers that send compressed images take turns.
+int BarImager::FrameIDStep() const {
   const auto bar = Bar();
-  if (!bar || bar->imagers_[ImagerIndex()].video_type != eVideoMode::kMJPEG) return true;
-  const int turns = bar->MJPEGImagerCount();
-  const int ahead = ((id & 0xFF) - (LatestFrameID() & 0xFF)) & 0xFF;
-  return turns < 2 || ahead == 0 || ahead == turns;
+  if (!bar || bar->imagers_[ImagerIndex()].video_type != eVideoMode::kMJPEG) return 1;
+  return std::max(bar->MJPEGImagerCount(), 1);
 }
 
 void BarImager::WriteField(CameraRev16& bar, int reg, int value) const {

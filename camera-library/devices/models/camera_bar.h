@@ -26,7 +26,7 @@ class BarImager : public CameraRev12 {
   int HardwareFrameRate() const override { return 120; }
   bool SetCameraParameter(std::string_view /*name*/, float /*value*/) override { return false; }
   // Imagers in MJPEG mode take turns.
-  bool ExpectFrameID(int id) override;
+  int FrameIDStep() const override;
 
   void Internal_Start() override { SetRunning(true); }
   void Internal_Stop(bool /*clear_numeric*/) override { SetRunning(false); }

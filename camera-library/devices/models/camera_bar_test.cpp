@@ -113,6 +113,7 @@ TEST_F(BarTest, ImagersInMJPEGModeTakeTurns) {
   bar_->SetVideoType(eVideoMode::kObject);
   EXPECT_EQ(bar_->Written(), (Messages{{0x28, 3, 0x10, 0, 0x40, 0, 0x70}}));
   bar_->Internal_SetVideoType(eVideoMode::kMJPEG);
+  bar_->Internal_Start();
   bar_->SetLatestFrameID(0x1FF);
   EXPECT_TRUE(bar_->ExpectFrameID(0x200));
   last_->SetVideoType(eVideoMode::kMJPEG);

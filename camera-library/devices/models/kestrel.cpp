@@ -71,11 +71,7 @@ int CameraRev7::RateFactor() const {
   return rate > 50 ? 1 : rate > 25 ? 2 : 4;
 }
 
-int CameraRev7::FrameIDStep() const { return RateFactor() * DecimationFactor(FrameDecimation()); }
-
-bool CameraRev7::ExpectFrameID(int id) {
-  return !IsCameraRunning() || IsInStep(id, LatestFrameID(), FrameIDStep());
-}
+int CameraRev7::Divider() const { return RateFactor() * DecimationFactor(FrameDecimation()); }
 
 // ---- Initialisation ----
 

@@ -35,9 +35,9 @@ class CameraRev7 : public Camera {
   float FocalLength() const override { return 4.615f; }
   int HardwareFrameRate() const override { return 100; }
   int MaximumExposureValue() const override { return 480; }
-  int ActualFrameRate() const override { return MaximumFrameRateValue() / FrameIDStep(); }
+  int ActualFrameRate() const override { return MaximumFrameRateValue() / Divider(); }
   int FrameRateFrameIDDelay() const override { return RateFactor() - 1; }
-  bool ExpectFrameID(int id) override;
+  int FrameIDStep() const override { return Divider(); }
 
   void Internal_ReadConfigData() override;
   void Internal_PopulateKnownConfigInfo() override;
@@ -86,7 +86,7 @@ class CameraRev7 : public Camera {
   static constexpr int kImagerAccess = 20;
 
   int RateFactor() const;
-  int FrameIDStep() const;
+  int Divider() const;  // of the imager's frame rate
 };
 
 // The Pointiva4 head mouse. It has no number, and its data pipe is read only once it is set up.

@@ -21,11 +21,6 @@ inline int DecimationFactor(int decimation) {
                                                                                    : 1;
 }
 
-// Whether a camera that sends every `step`th frame, a power of two, sends this one.
-inline bool IsInStep(int id, int latest_id, int step) {
-  return ((id & 0xFF) - (latest_id & 0xFF)) % step == 0;
-}
-
 // The lens that a model is sold with, centred on the imager.
 struct StandardLens {
   double fx, fy;  // pixels

@@ -54,13 +54,13 @@ int CameraRev21::ActualFrameRate() const {
   return FrameRate() / DecimationFactor(FrameDecimation());
 }
 
-bool CameraRev21::ExpectFrameID(int id) {
+int CameraRev21::FrameIDStep() const { return DecimationFactor(FrameDecimation()); }
+
+bool CameraRev21::IsStalled() const {
   constexpr double kStalled = 0.05;  // seconds without a packet
-  if (!IsCameraRunning()) return true;
   const bool paces_itself =
       !CameraManager::IsActive() || CameraManager::X().SyncMode() == eSyncMode::kDefault;
-  if (paces_itself && StallTimerElapsed() > kStalled) return false;
-  return IsInStep(id, LatestFrameID(), DecimationFactor(FrameDecimation()));
+  return paces_itself && StallTimerElapsed() > kStalled;
 }
 
 // ---- Initialisation ----

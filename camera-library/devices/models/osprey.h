@@ -33,7 +33,8 @@ class CameraRev21 : public CameraRev12 {
   int MaximumExposureValue() const override;  // microseconds
   int ActualFrameRate() const override;
   int FrameRateFrameIDDelay() const override { return 0; }
-  bool ExpectFrameID(int id) override;
+  int FrameIDStep() const override;
+  int FrameIDRate() const override { return FrameRate(); }
   int MJPEGQualityIndex() const override { return mjpeg_quality_index_; }
 
   void SetIntensity(int value) override;
@@ -75,6 +76,7 @@ class CameraRev21 : public CameraRev12 {
                                   const sSyncSettings& previous) override;
 
  protected:
+  bool IsStalled() const override;
   ImageSource FPGAImage() const override { return {"camerarev21.sbit", 1486171}; }
   void BeginFPGAUpload() override;
   void SendShutdownNotice() override { WriteMessage({0x1B, 0x00, 0x02}); }

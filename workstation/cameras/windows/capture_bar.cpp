@@ -8,6 +8,7 @@
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/capture_watch.h"
 #include "workstation/cameras/time_base.h"
 #include "workstation/doors/doc.h"
 #include "workstation/ui/form_rows.h"
@@ -76,8 +77,8 @@ void CCameraControlDlg::Build(FormRows& rows) {
   Theme::SetRole(time, Theme::Role::kTitle);
   rows.Add(kDisconnectedLabel, {}, MakeLabel({}, Theme::Role::kBad))
       ->setToolTip(
-          "A take goes on with the other cameras. Check cables and power, then use Cameras > "
-          "Select...");
+          "A take goes on with the other cameras. Check cables and power: a camera that is back "
+          "joins again by itself.");
   rows.Stretch();
   rows.Button(kSynchButton, "Synch", [] { GetMainCommands()->Run(Command::kSynchronization); });
 }
@@ -130,6 +131,7 @@ void CCameraControlDlg::SetRecordingLength(int seconds) {
 
 void CCameraControlDlg::OnTick() {
   take_timer_.Tick();
+  WatchCapture();
   const auto* const record = Item<QPushButton>(kRecordButton);
   if (record == nullptr) return;
   const bool is_busy = TakeRecording || take_timer_.GetCountdown();

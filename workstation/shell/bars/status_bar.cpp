@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "workstation/cameras/capture_watch.h"
 #include "workstation/ui/theme.h"
 
 class StatusPanes::Pane : public QWidget {
@@ -13,12 +14,15 @@ class StatusPanes::Pane : public QWidget {
     QColor light;
   };
 
-  Pane(QString prefix, std::vector<State> states)
-      : prefix_(std::move(prefix)), states_(std::move(states)) {}
+  Pane(QString prefix, std::vector<State> states, bool counts_missing)
+      : prefix_(std::move(prefix)), states_(std::move(states)), counts_missing_(counts_missing) {}
 
   void SetState(int state) {
+    const int missing = state / kMissingCamera;
+    state %= kMissingCamera;
     const bool is_known = state >= 0 && state < std::ssize(states_);
     shown_ = is_known ? states_[state] : State{{}, Theme::kDisabled};
+    if (missing > 0) shown_ = {shown_.word + Missing(missing), Theme::kBad};
     setAccessibleName(GetText());
     update();
   }
@@ -28,7 +32,8 @@ class StatusPanes::Pane : public QWidget {
   QSize sizeHint() const override {
     int widest = 0;
     for (const State& state : states_) {
-      widest = std::max(widest, fontMetrics().horizontalAdvance(prefix_ + state.word));
+      const QString text = prefix_ + state.word + (counts_missing_ ? Missing(88) : QString());
+      widest = std::max(widest, fontMetrics().horizontalAdvance(text));
     }
     return {kTextLeft + widest + Theme::kControlGap, fontMetrics().height()};
   }
@@ -53,15 +58,18 @@ class StatusPanes::Pane : public QWidget {
   static constexpr int kLightLeft = 10;
   static constexpr int kTextLeft = kLightLeft + kLight + Theme::kControlGap;
 
+  static QString Missing(int count) { return QString(", %1 Missing").arg(count); }
+
   const QString prefix_;
   const std::vector<State> states_;
+  const bool counts_missing_;
   State shown_;
 };
 
 StatusPanes::StatusPanes() {
   constexpr QColor kOff = Theme::kDisabled;
   const auto add = [this](StatusPane id, const char* prefix, std::vector<Pane::State> states) {
-    Pane* const pane = panes_[id] = new Pane(prefix, std::move(states));
+    Pane* const pane = panes_[id] = new Pane(prefix, std::move(states), id == StatusPane::kCameras);
     pane->setObjectName(QString::number(static_cast<int>(id)));
     addWidget(pane);
   };

@@ -12,6 +12,7 @@
 #include "workstation/base/render_pause.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/testing/test_folder.h"
+#include "workstation/cameras/capture_watch.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/shell/bars/mode_bar.h"
@@ -117,6 +118,8 @@ TEST_F(MainFrameTest, GivesTheVideoPaneAFifthWhichItKeepsWhenTheWindowShrinks) {
 TEST_F(MainFrameTest, ShowsStatesThatOtherThreadsPost) {
   std::thread([] { ShowStatus(StatusPane::kCameras, 3); }).join();
   EXPECT_EQ(Status(StatusPane::kCameras), "Camera Status: Recording");
+  ShowStatus(StatusPane::kCameras, 3 + 2 * kMissingCamera);
+  EXPECT_EQ(Status(StatusPane::kCameras), "Camera Status: Recording, 2 Missing");
   ShowStatus(StatusPane::kCameras, 4);
   ShowStatus(StatusPane{1}, 1);
   EXPECT_EQ(Status(StatusPane::kCameras), "Camera Status: ");

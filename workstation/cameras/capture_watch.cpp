@@ -1,0 +1,63 @@
+#include "workstation/cameras/capture_watch.h"
+
+#include <memory>
+#include <optional>
+
+#include "camera-library/core/toolkit/precision_time_base.h"
+#include "camera-library/devices/camera.h"
+#include "camera-library/devices/camera_list.h"
+#include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/frame_listener.h"
+#include "workstation/cameras/lumora_camera.h"
+#include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
+
+namespace {
+
+enum CameraStatus : int { kNoCameras = 0, kStopped = 1, kStarted = 2, kRecording = 3 };
+
+// What the status bar was told last; nothing of the groups since the cameras were started or
+// stopped.
+int shown_missing = 0;
+std::optional<bool> shown_in_step;
+
+}  // namespace
+
+void TakeBackReturnedCameras() {
+  for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam); ++i) {
+    auto& lost = static_cast<CLumoraCam&>(*camera);
+    const auto device = lost.GetDevice();
+    if (device == nullptr || !device->IsDisconnected()) continue;
+    const Vistrel::CameraList present;
+    for (int k = 0; k < present.Count(); ++k) {
+      const bool is_back = present[k].State() == eCameraState::kInitialized &&
+                           present[k].Serial() == static_cast<int>(lost.GetId());
+      if (is_back && lost.Rejoin(present[k].UID())) break;
+    }
+  }
+}
+
+void ShowCameraStatus() {
+  const bool present = DocGetCameraCount(SceneItemType::kLumoraCam) > 0;
+  const int state = TakeRecording    ? kRecording
+                    : CamerasRunning ? kStarted
+                    : present        ? kStopped
+                                     : kNoCameras;
+  shown_in_step.reset();
+  shown_missing = CamerasRunning ? CCameraFrameListener::Get().GetHealth().missing_cameras : 0;
+  ShowStatus(StatusPane::kCameras, state + kMissingCamera * shown_missing);
+}
+
+void WatchCapture() {
+  constexpr double kPause = 0.25;  // seconds
+  static cPrecisionTimeBase last_look;
+  if (!CamerasRunning || last_look.Elapsed() < kPause) return;
+  last_look.CatchUp();
+  TakeBackReturnedCameras();
+  const CCameraFrameListener::Health health = CCameraFrameListener::Get().GetHealth();
+  if (health.missing_cameras != shown_missing) ShowCameraStatus();
+  const bool in_step = health.in_step && AreCamerasSynchronised();
+  if (in_step != shown_in_step) ShowStatus(StatusPane::kSynchronisation, in_step);
+  shown_in_step = in_step;
+}

@@ -1,0 +1,51 @@
+#include "workstation/cameras/capture_watch.h"
+
+#include "workstation/cameras/testing/capture_for_tests.h"
+#include "workstation/data/takes-2d/point_set.h"
+
+namespace {
+
+class CaptureWatch : public CaptureTest {
+ protected:
+  // The x of the point that the slot has in the document's current frame; -1 without one.
+  static int PointOf(int slot) {
+    const auto points = DocGet2DCameraPointSet(-1, slot);
+    return points != nullptr ? static_cast<int>(points->points.front().x) : -1;
+  }
+};
+
+TEST_F(CaptureWatch, GivesACameraThatIsBackItsPlaceInARunningTake) {
+  CLumoraCam& first = AddActiveCamera(1);
+  AddActiveCamera(2);
+  first.SetThreshold(99);
+  const BlockingRectangle corner{0, 0, 99, 99};
+  first.AddBlockingRectangles({&corner, 1});
+  const auto points = [](size_t device) {
+    return std::vector<MarkerDevice::Point>{{100 + 100 * static_cast<float>(device), 50}, {50, 50}};
+  };
+  StartStopAllCameras(true);
+  ASSERT_TRUE(SetRecordingState(true));
+  DeliverFrame(points);
+  EXPECT_EQ(PointOf(0), 100);
+
+  devices_.front()->GetCamera().IncomingDisconnect();
+  devices_.erase(devices_.begin());
+  TakeBackReturnedCameras();
+  DeliverFrame(points);
+  EXPECT_EQ(PointOf(0), -1) << "it isn't back yet";
+  EXPECT_EQ(PointOf(1), 100);
+
+  MarkerDevice& returned = AddDevice(1);
+  TakeBackReturnedCameras();
+  DeliverFrame(points);
+  EXPECT_EQ(PointOf(0), 200);
+  EXPECT_EQ(PointOf(1), 100);
+  EXPECT_EQ(returned.GetCamera().Threshold(), 99);
+  const int width = returned.GetCamera().BlockingMaskWidth();
+  std::vector<uint8_t> mask(static_cast<size_t>(width) * width);
+  returned.GetCamera().GetBlockingMask(mask);
+  EXPECT_TRUE(mask[50 * width + 50]);
+  EXPECT_FALSE(mask[50 * width + 200]);
+}
+
+}  // namespace
