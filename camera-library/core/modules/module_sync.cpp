@@ -47,6 +47,14 @@ constexpr int kPatience = 10;
 // Its IDs don't tell which instants its frames belong to.
 bool PlacesByArrival(const SynchronisedCamera& camera) { return !camera.count.CountsAlike(); }
 
+// Whether a running camera delivers IDs that it says it skips. Its frames tell what is true.
+bool DeliversMoreIDs(const SynchronisedCamera& member) {
+  const UnmatchedFrames& frames = member.frames;
+  const int step = frames.Known() > 1 ? IDsAhead(frames[0].id, frames[1].id) : 0;
+  return step > 0 && step < member.camera->FrameIDStep() && member.camera->IsStarted() &&
+         member.camera->State() != eCameraState::kDisconnected;
+}
+
 int TextWidth(const char* text) {
   return kMediumFont.advance * static_cast<int>(std::strlen(text));
 }
@@ -433,11 +441,14 @@ cModuleSync::Sight cModuleSync::Look(const Member& member, const Instant& instan
     age = frames.FindNearest(instant.arrival, Nearby());
   }
   if (age != UnmatchedFrames::kNotFound) return {Sight::kHere, age};
-  if (!IsExpected(*member.camera, instant.id)) return {Sight::kMissing};
+  if (!IsExpected(*member.camera, instant.id) && !DeliversMoreIDs(member)) {
+    return {Sight::kMissing};
+  }
   if (frames.Known() == 0) return {Sight::kComing};
+  // Where only arrival tells, the next frame may come early by half of the tolerance.
   const bool has_passed =
       counts ? frames[0].time_stamp >= instant.arrival && frames.HasPassed(instant.id)
-             : frames[0].time_stamp + frames.Interval() / 2 > instant.arrival + Nearby();
+             : frames[0].time_stamp + frames.Interval() > instant.arrival + 1.5 * Nearby();
   return {has_passed ? Sight::kMissing : Sight::kComing};
 }
 

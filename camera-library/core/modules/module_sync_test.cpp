@@ -458,6 +458,35 @@ TEST_F(CaptureTest, ASlowerCameraDisturbsNobodyHoweverItCounts) {
   }
 }
 
+TEST_F(CaptureTest, BelievesTheIDsMoreThanWhatACameraSaysItSkips) {
+  AddCameras(8);
+  std::vector<Stream> streams;
+  for (int i = 0; i < 8; ++i) {
+    Camera(i).decimation = i == 0 ? 1 : 2;
+    streams.push_back({.camera = i, .first_id = 100});
+  }
+  Capture(streams, 10);
+  EXPECT_NEAR(groups_.size(), 1000, 1);
+  const auto whole =
+      std::ranges::count_if(groups_, [](const auto& g) { return g.ids.size() == 8; });
+  EXPECT_GE(whole, 997);
+}
+
+// Nobody can tell whether true cameras skip IDs for the fastest one, as they should.
+TEST_F(CaptureTest, AFasterCameraDisturbsNobodyWhenAllCountForThemselves) {
+  AddCameras(8);
+  std::vector<Stream> streams{{.camera = 0, .first_id = 50}};
+  for (int i = 1; i < 8; ++i) {
+    Camera(i).decimation = 2;
+    streams.push_back({.camera = i, .first_id = 100, .period = 2 * kPeriod});
+  }
+  Capture(streams, 30);
+  const auto whole =
+      std::ranges::count_if(groups_, [](const auto& g) { return g.ids.size() == 8; });
+  EXPECT_GE(whole, 1485);
+  EXPECT_LE(groups_.size(), 1515u);
+}
+
 // Each camera then delivers what it has kept, one frame after the other.
 TEST_F(CaptureTest, KeepsEveryInstantWhenSlowerCamerasAreAheadAfterAStall) {
   AddCameras(6);
