@@ -143,14 +143,12 @@ bool ReportModels(const C3DTrackStreamArray& takes) {
   bool all_found = true;
   const int frame_count = DocGet3DFrameCount(-1);
   for (const auto& model : DocHoldSkeletons()) {
+    const std::vector<C3DTrackStream*> tracks = takes.GetTracksOf(*model);
     int found = 0;
     for (int frame = 0; frame < frame_count; ++frame) {
-      bool is_found = false;
-      for (int i = 0; i < model->GetMarkerCount() && !is_found; ++i) {
-        const C3DTrackStream* const track = takes.FindTrackStream(model->GetId(), i);
-        is_found = track != nullptr && track->HasTrack(frame);
-      }
-      found += is_found;
+      found += std::ranges::any_of(tracks, [&](const C3DTrackStream* track) {
+        return track != nullptr && track->HasTrack(frame);
+      });
     }
     std::fprintf(stderr, "%s: found in %d of %d frames\n", model->GetName().c_str(), found,
                  frame_count);

@@ -111,8 +111,8 @@ TEST_F(DocumentModels, AreDeletedWithAllThatPointsIntoThem) {
   EXPECT_FALSE(a->IsLinkedTo(*b));
   EXPECT_EQ(DocGetUndoCount(UndoType::kAny), 1);
   EXPECT_FALSE(b->IsEnabled());
-  EXPECT_EQ(takes.FindTrackStream(b->GetId(), 0), nullptr);
-  EXPECT_EQ(takes.FindTrackStream(AddBody("b")->GetId(), 0), takes.GetTrackStream(4));
+  EXPECT_THAT(takes.GetTracksOf(*b), IsEmpty());
+  EXPECT_EQ(takes.GetTracksOf(*AddBody("b"))[0], takes.GetTrackStream(4));
 
   document_->OnNewDocument();
   EXPECT_EQ(DocGetSkeletonCount(), 0);

@@ -123,9 +123,11 @@ void DocAdd3DMarkerPosition(int index, const CVector3& position) {
 }
 
 const C3DTrack* DocGet3DTrackSample(int32_t model_id, int marker, int sample) {
-  const C3DTrackStream* const track =
-      Delegate(Takes3D(), &Tracks::FindTrackStream, model_id, marker);
-  if (track == nullptr) return nullptr;
+  CModel* const model = DocFindSkeletonById(model_id);
+  if (model == nullptr || Takes3D() == nullptr) return nullptr;
+  const std::vector<C3DTrackStream*> tracks = Takes3D()->GetTracksOf(*model);
+  if (marker < 0 || marker >= std::ssize(tracks) || tracks[marker] == nullptr) return nullptr;
+  const C3DTrackStream* const track = tracks[marker];
   return sample == -1 ? track->GetCurrentTrack() : track->GetTrack(sample);
 }
 

@@ -229,13 +229,38 @@ TEST_F(TrackedDocument, SolvesFramesOfATakeInAnyOrder) {
   for (const int frame : frames) EXPECT_TRUE(solve(frame) == in_order[frame]) << frame;
 }
 
+TEST_F(TrackedDocument, SolvesATakeThatIsOlderThanAnEditOfTheModelsMarkers) {
+  StageActor& dancer = Add(MakeStagePerson());
+  RecordDance(dancer, [](int) {});
+  const auto largest_error = [&] {
+    float largest = 0;
+    for (int frame = 0; frame < kFrames; frame += 6) {
+      DocGetModelSolver()->SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
+      dancer.Dance(TimeOf(frame), {});
+      largest = std::max(largest, dancer.GetLargestJointError());
+    }
+    return largest;
+  };
+  CSkeleton2& model = *dancer.model;
+  CBone2& chest = *model.GetBones().FindByName("Chest");
+  chest.RemoveMarker(chest.GetMarkers().front()->GetId());
+  EXPECT_LT(largest_error(), 0.01f);
+
+  // One that the take doesn't know, in place of the one that has gone.
+  CBone2& foot = *model.GetBones().FindByName("LFoot");
+  const auto marker = std::make_shared<CBoneMarker>("LFoot3", &foot, CVector3{0, 0, 0.2f});
+  marker->SetId(model.FindUnusedMarkerId());
+  model.AddMarker(marker, &foot);
+  EXPECT_LT(largest_error(), 0.01f);
+}
+
 TEST_F(TrackedDocument, FillsAGapByTheModel) {
   StageActor& dancer = Add(MakeStagePerson());
   const int elbow = static_cast<int>(
       std::ranges::find(dancer.model->GetMarkers(), "RElbow", &CBoneMarker::GetName) -
       dancer.model->GetMarkers().begin());
   RecordDance(dancer, [&](int frame) { dancer.hidden[elbow] = frame >= 20 && frame < 26; });
-  C3DTrackStream& track = *document_->Get3DTakes()->FindTrackStream(dancer.model->GetId(), elbow);
+  C3DTrackStream& track = *document_->Get3DTakes()->GetTracksOf(*dancer.model)[elbow];
 
   ASSERT_TRUE(track.FillGap(20, 10, GapFill::kByModel));
   for (int frame = 20; frame < 26; ++frame) {

@@ -81,10 +81,11 @@ int SolveModelAtFrame(CSkeleton2& model, const C3DTrackStreamArray& takes, int f
   RiggedModel rigged(model);
   const int marker_count = rigged.GetRig().GetMarkerCount();
 
-  std::vector<const C3DTrackStream*> tracks;
+  const std::vector<C3DTrackStream*> model_tracks = takes.GetTracksOf(model);
+  std::vector<const C3DTrackStream*> tracks(marker_count);
   LabelledTake take;
-  for (int i = 0; i < marker_count; ++i) {
-    tracks.push_back(takes.FindTrackStream(model.GetId(), rigged.GetModelIndex(i)));
+  for (int i = 0; i < marker_count && !model_tracks.empty(); ++i) {
+    tracks[i] = model_tracks[rigged.GetModelIndex(i)];
     if (tracks[i] != nullptr) take.frame_count = std::max(take.frame_count, tracks[i]->GetCount());
   }
   const auto find_sample = [&](int marker, int at) {

@@ -16,22 +16,13 @@ namespace {
 
 constexpr size_t kLongestLabel = 255;  // the format gives its length one byte
 
-// Models get their ids as they are opened, so the one in a take's file may be another's by now.
-CModel* FindModelOf(const C3DTrackStream& first_track, const C3DTrackStreamArray& tracks) {
-  for (const auto& model : DocHoldModels()) {
-    if (tracks.FindTrackStream(model->GetId(), 0) == &first_track) return model.get();
-  }
-  const int32_t id = first_track.GetModelId();
-  return tracks.FindTrackStream(id, 0) == nullptr ? DocFindSkeletonById(id) : nullptr;
-}
-
 // The frame of reference of the take's first model, when positions are to be expressed in it.
 class ModelFrame {
  public:
   ModelFrame(const C3DTrackStreamArray& tracks, const C3dOptions& options) {
     const C3DTrackStream* first = tracks.GetTrackStream(0);
     if (!options.in_model_frame || !first) return;
-    CModel* const model = FindModelOf(*first, tracks);
+    CModel* const model = tracks.FindModelOf(*first);
     if (!model || !model->GetRecordingOptions().root_frame) return;
     model_ = model;
     solver_ = DocGetModelSolver();

@@ -72,19 +72,16 @@ class MarkerCarrier {
 
   // Empty when the document has no such model, marker or bone, or no solver.
   static std::optional<MarkerCarrier> Find(const C3DTrackStream& track) {
-    // Models get their ids as they are opened, so the one in a take's file may be another's by now.
-    if (const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes()) {
-      for (const auto& model : DocHoldModels()) {
-        for (int i = 0; i < model->GetMarkerCount(); ++i) {
-          if (takes->FindTrackStream(model->GetId(), i) == &track) return OfMarker(*model, i);
-        }
-      }
-      if (takes->FindTrackStream(track.GetModelId(), 0) != nullptr) return {};
-    }
-    CModel* const model = DocFindSkeletonById(track.GetModelId());
-    for (int i = 0; model && i < model->GetMarkerCount(); ++i) {
+    const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
+    CModel* const model =
+        takes ? takes->FindModelOf(track) : DocFindSkeletonById(track.GetModelId());
+    if (!model) return {};
+    const auto tracks = takes ? takes->GetTracksOf(*model) : std::vector<C3DTrackStream*>();
+    for (int i = 0; i < model->GetMarkerCount(); ++i) {
       const ModelMarker* const marker = model->GetMarker(i);
-      if (marker && marker->GetId() == track.GetMarkerId()) return OfMarker(*model, i);
+      const bool is_own = tracks.empty() ? marker && marker->GetId() == track.GetMarkerId()
+                                         : i < std::ssize(tracks) && tracks[i] == &track;
+      if (is_own) return OfMarker(*model, i);
     }
     return {};
   }

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 #include <limits>
 #include <memory>
 #include <mutex>
@@ -165,11 +166,10 @@ int C3DTrackStreamArray::AddFrame(int frame, float time, CModel& model) {
     int& length = FindTake(-1)->content.length;
     const RecordedPlace place(model);
     const float sample_time = TakeTime(time);
-    for (int i = 0; i < model.GetMarkerCount(); ++i) {
-      C3DTrackStream* track = FindTrackStream(model.GetId(), i);
-      if (!track) continue;
+    for (int i = 0; C3DTrackStream * track : GetTracksOf(model)) {
+      const ModelMarker* marker = model.GetMarker(i++);
+      if (!track || !marker) continue;
       length = std::max(length, frame + 1);
-      const ModelMarker* marker = model.GetMarker(i);
       CVector3 solved;
       if (const C3DMarker* seen = marker->GetAssignedMarker()) {
         track->SetAtGrow(frame, C3DTrack(sample_time, place.Of(seen->position), seen->camera_mask));
@@ -261,9 +261,40 @@ void C3DTrackStreamArray::BindTakeModels(int take) {
   if (model_map_.empty()) BindByMarkerCount(found->content);
 }
 
-bool C3DTrackStreamArray::IsBound(int32_t model_id) const {
-  return std::any_of(model_map_.begin(), model_map_.end(),
-                     [&](const ModelBinding& binding) { return binding.model_id == model_id; });
+const C3DTrackStreamArray::ModelBinding* C3DTrackStreamArray::FindBinding(int32_t model_id) const {
+  const auto found = std::ranges::find(model_map_, model_id, &ModelBinding::model_id);
+  return found != model_map_.end() ? &*found : nullptr;
+}
+
+std::vector<C3DTrackStream*> C3DTrackStreamArray::GetTracksOf(CModel& model) const {
+  const ModelBinding* binding = FindBinding(model.GetId());
+  if (!binding) return {};
+  std::vector<C3DTrackStream*> run;
+  for (int i = 0; i < binding->track_count; ++i) {
+    if (auto* track = GetTrackStream(binding->first_track + i)) run.push_back(track);
+  }
+
+  std::vector<C3DTrackStream*> tracks(model.GetMarkerCount());
+  for (size_t i = 0; i < tracks.size(); ++i) {
+    const ModelMarker* marker = model.GetMarker(static_cast<int>(i));
+    if (!marker) continue;
+    const auto own = std::ranges::find(run, marker->GetId(), &C3DTrackStream::GetMarkerId);
+    if (own != run.end()) tracks[i] = *own;
+  }
+  const bool knows_ids = std::ranges::any_of(tracks, std::identity());
+  if (!knows_ids) std::copy_n(run.begin(), std::min(run.size(), tracks.size()), tracks.begin());
+  return tracks;
+}
+
+// Models get their ids as they are opened, so the one in a take's file may be another's by now.
+CModel* C3DTrackStreamArray::FindModelOf(const C3DTrackStream& track) const {
+  for (const ModelBinding& binding : model_map_) {
+    for (int i = 0; i < binding.track_count; ++i) {
+      const bool is_own = GetTrackStream(binding.first_track + i) == &track;
+      if (is_own) return DocFindSkeletonById(binding.model_id);
+    }
+  }
+  return FindBinding(track.GetModelId()) ? nullptr : DocFindSkeletonById(track.GetModelId());
 }
 
 namespace {
@@ -290,7 +321,7 @@ void C3DTrackStreamArray::BindByName(const C3DTakeContent& content) {
   ForEachModelRun(content.tracks, [&](int first, int count) {
     const std::string& name = content.tracks[first]->GetModelName();
     const auto model = std::find_if(models.begin(), models.end(), [&](const auto& candidate) {
-      return !name.empty() && candidate->GetName() == name && !IsBound(candidate->GetId());
+      return !name.empty() && candidate->GetName() == name && !FindBinding(candidate->GetId());
     });
     if (model != models.end()) model_map_.push_back({(*model)->GetId(), first, count});
   });
@@ -300,7 +331,7 @@ void C3DTrackStreamArray::BindByMarkerCount(const C3DTakeContent& content) {
   const auto models = BindableModels();
   ForEachModelRun(content.tracks, [&](int first, int count) {
     const auto model = std::find_if(models.begin(), models.end(), [&](const auto& candidate) {
-      return candidate->GetMarkerCount() == count && !IsBound(candidate->GetId());
+      return candidate->GetMarkerCount() == count && !FindBinding(candidate->GetId());
     });
     if (model != models.end()) model_map_.push_back({(*model)->GetId(), first, count});
   });

@@ -187,16 +187,6 @@ C3DTrackStream* C3DTrackStreamArray::GetTrackStream(int index) const {
   return tracks[index].get();
 }
 
-C3DTrackStream* C3DTrackStreamArray::FindTrackStream(int32_t model_id, int marker_index) const {
-  if (model_id <= 0) return nullptr;
-  for (const ModelBinding& binding : model_map_) {
-    if (binding.model_id != model_id) continue;
-    if (marker_index < 0 || marker_index >= binding.track_count) return nullptr;
-    return GetTrackStream(binding.first_track + marker_index);
-  }
-  return nullptr;
-}
-
 int C3DTrackStreamArray::GetUnlabeledCount() const {
   return static_cast<int>(Current().unlabeled_tracks.size());
 }

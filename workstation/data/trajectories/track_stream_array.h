@@ -126,8 +126,13 @@ class C3DTrackStreamArray {
 
   // Null behind the last one. Trajectories stay where they are until the take is unloaded.
   C3DTrackStream* GetTrackStream(int index) const;
-  // The trajectory of a model's marker.
-  C3DTrackStream* FindTrackStream(int32_t model_id, int marker_index) const;
+  // The trajectories of a model's markers, in the order of the markers; null for a marker without
+  // one, nothing for a model that the take doesn't know. They tell their markers by id, because
+  // markers come and go in a model that has trajectories already. Only where no id fits do they
+  // belong to the markers by their places.
+  std::vector<C3DTrackStream*> GetTracksOf(CModel& model) const;
+  // The document's model that a trajectory belongs to, or null.
+  CModel* FindModelOf(const C3DTrackStream& track) const;
   int GetUnlabeledCount() const;
   C3DTrackStream* GetUnlabeledTrack(int index) const;
   int GetMaxUnlabeledLength() const;  // frames
@@ -253,7 +258,7 @@ class C3DTrackStreamArray {
 
   void BindByName(const C3DTakeContent& content);
   void BindByMarkerCount(const C3DTakeContent& content);
-  bool IsBound(int32_t model_id) const;
+  const ModelBinding* FindBinding(int32_t model_id) const;
 
   int GetExpectedFrame(float time) const;
   void MoveTracks(int frame, float time);

@@ -13,6 +13,7 @@
 namespace {
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 std::unique_ptr<C3DTrackStream> MakeTrack(int model_id, const std::string& model_name,
                                           int frame_count, const CVector3& start = {},
@@ -67,8 +68,8 @@ class TakeRecording : public testing::Test {
   }
 
   // Where marker i of a model was recorded in a frame.
-  CVector3 Recorded(int model_id, int marker, int frame) const {
-    const C3DTrack* sample = tracks_.FindTrackStream(model_id, marker)->GetTrack(frame);
+  CVector3 Recorded(FakeModel& model, int marker, int frame) const {
+    const C3DTrack* sample = tracks_.GetTracksOf(model)[marker]->GetTrack(frame);
     return sample ? sample->position : CVector3{-99, -99, -99};
   }
 
@@ -82,21 +83,20 @@ class TakeRecording : public testing::Test {
 TEST_F(TakeRecording, TakesOverWhatModelsHaveFound) {
   EXPECT_TRUE(tracks_.ProcessTake(true, 10, 4));
   EXPECT_EQ(tracks_.GetTakeTrackCount(-1), 5);
-  EXPECT_EQ(tracks_.FindTrackStream(4, 0), nullptr);
-  EXPECT_EQ(tracks_.FindTrackStream(3, 2), nullptr) << "that is the next model's";
+  EXPECT_THAT(tracks_.GetTracksOf(twin_), IsEmpty());
 
   hips_.markers[0].assigned = std::make_shared<C3DMarker>(1, CVector3{1, 2, 3}, 5U);
   prop_.markers[2].solved = CVector3{4, 5, 6};
   EXPECT_EQ(tracks_.AddFrame(1, 10.5F, hips_), 4);
   EXPECT_EQ(tracks_.AddFrame(5, 9, prop_), 6);
 
-  EXPECT_EQ(*tracks_.FindTrackStream(3, 0)->GetTrack(1), C3DTrack(0.5F, {1, 2, 3}, 5));
-  EXPECT_FALSE(tracks_.FindTrackStream(3, 1)->HasTrack(1));
-  EXPECT_EQ(*tracks_.FindTrackStream(5, 2)->GetTrack(5), C3DTrack(0, {4, 5, 6}))
+  EXPECT_EQ(*tracks_.GetTracksOf(hips_)[0]->GetTrack(1), C3DTrack(0.5F, {1, 2, 3}, 5));
+  EXPECT_FALSE(tracks_.GetTracksOf(hips_)[1]->HasTrack(1));
+  EXPECT_EQ(*tracks_.GetTracksOf(prop_)[2]->GetTrack(5), C3DTrack(0, {4, 5, 6}))
       << "no time lies before the take";
 
   EXPECT_FALSE(tracks_.ProcessTake(false));
-  EXPECT_THAT(tracks_.FindTrackStream(3, 0)->GetSegments(),
+  EXPECT_THAT(tracks_.GetTracksOf(hips_)[0]->GetSegments(),
               ElementsAre(TrackGap{0, 1}, TrackGap{2, 2}));
   EXPECT_TRUE(tracks_.IsModified()) << "it isn't saved yet";
   EXPECT_EQ(tracks_.AddFrame(2, 11, hips_), 0);
@@ -123,7 +123,7 @@ TEST_F(TakeRecording, PutsMarkersWhereTheModelsOptionsWantThem) {
     hips_.options.offset_mode = c.offset_mode;
     hips_.markers[0].assigned = std::make_shared<C3DMarker>(1, CVector3{11, 20, 30}, 1U);
     tracks_.AddFrame(0, 0, hips_);
-    EXPECT_LT(Distance(Recorded(3, 0, 0), c.expected), 1e-5) << c.local_frame << c.offset_mode;
+    EXPECT_LT(Distance(Recorded(hips_, 0, 0), c.expected), 1e-5) << c.local_frame << c.offset_mode;
   }
 }
 
@@ -149,7 +149,7 @@ TEST_F(TakeRecording, ContinuesTheNearestTrajectoryWithAnUnlabelledMarker) {
   hips_.markers[1].assigned = std::make_shared<C3DMarker>(1, CVector3{3, 3, 3}, 1U);
   tracks_.AddFrame(10, 1.1F, hips_);
   add(11, {{3.01F, 3, 3}});
-  EXPECT_EQ(Recorded(3, 1, 11).x, 3.01F);
+  EXPECT_EQ(Recorded(hips_, 1, 11).x, 3.01F);
 
   C3DMarkerSet seen;
   EXPECT_EQ(tracks_.GetUnlabeledMarkers(0, seen), 2);
@@ -182,9 +182,9 @@ TEST_F(TakeRecording, JoinsUnlabelledTracks) {
 TEST_F(TakeRecording, BindsEachRunOfTrajectoriesToAModelOfItsName) {
   twin_.enabled = true;
   tracks_.ProcessTake(true);
-  EXPECT_EQ(tracks_.FindTrackStream(3, 1), tracks_.GetTrackStream(1));
-  EXPECT_EQ(tracks_.FindTrackStream(4, 1), tracks_.GetTrackStream(3));
-  EXPECT_EQ(tracks_.FindTrackStream(5, 0), tracks_.GetTrackStream(4));
+  EXPECT_EQ(tracks_.GetTracksOf(hips_)[1], tracks_.GetTrackStream(1));
+  EXPECT_EQ(tracks_.GetTracksOf(twin_)[1], tracks_.GetTrackStream(3));
+  EXPECT_EQ(tracks_.GetTracksOf(prop_)[0], tracks_.GetTrackStream(4));
 
   // Models of another project: only the numbers of markers tell them apart.
   FakeModel stick(8, "Stick", {"1", "2", "3"});
@@ -192,8 +192,35 @@ TEST_F(TakeRecording, BindsEachRunOfTrajectoriesToAModelOfItsName) {
   mesh.type = SceneItemType::kSkinnedMesh;
   document_.models = {&mesh, &stick};
   tracks_.BindTakeModels();
-  EXPECT_EQ(tracks_.FindTrackStream(8, 0), tracks_.GetTrackStream(4));
-  EXPECT_EQ(tracks_.FindTrackStream(9, 0), nullptr);
+  EXPECT_EQ(tracks_.GetTracksOf(stick)[0], tracks_.GetTrackStream(4));
+  EXPECT_THAT(tracks_.GetTracksOf(mesh), IsEmpty());
+}
+
+// A take outlives many edits of the models that it was made with.
+TEST_F(TakeRecording, LeavesEachMarkerItsTrajectoryWhenOthersComeAndGo) {
+  prop_.markers = {{1, "a"}, {2, "b"}, {3, "c"}, {4, "d"}};
+  tracks_.ProcessTake(true);
+  struct Case {
+    std::vector<int32_t> ids;       // of the model's markers by now
+    std::vector<int> trajectories;  // by their places in the model's run, -1 for none
+  };
+  for (const auto& [ids, trajectories] : {
+           Case{{1, 3, 4}, {0, 2, 3}},               // one was deleted
+           Case{{1, 3, 4, 5}, {0, 2, 3, -1}},        // and another one came
+           Case{{1, 2, 5, 3, 4}, {0, 1, -1, 2, 3}},  // one came in between
+           Case{{4, 2, 1, 3}, {3, 1, 0, 2}},         // they have changed places
+           Case{{11, 12, 13}, {0, 1, 2}},            // a take from before the ids
+       }) {
+    prop_.markers.clear();
+    for (const int32_t id : ids) prop_.markers.emplace_back(id, "any");
+    std::vector<C3DTrackStream*> expected;
+    for (const int place : trajectories) {
+      expected.push_back(place < 0 ? nullptr : tracks_.GetTrackStream(2 + place));
+    }
+    EXPECT_EQ(tracks_.GetTracksOf(prop_), expected) << testing::PrintToString(ids);
+  }
+  prop_.markers.erase(prop_.markers.begin());
+  EXPECT_EQ(tracks_.FindModelOf(*tracks_.GetTrackStream(2)), &prop_);
 }
 
 class Playback : public testing::Test {

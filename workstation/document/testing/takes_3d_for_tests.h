@@ -44,7 +44,7 @@ inline C3DTrackStreamArray& AddDancingTake(const std::string& title,
     dancer.Dance(time, {0.5F, 0, -0.3F});
     for (int i = 0; i < model->GetMarkerCount(); ++i) {
       const CVector3 seen = dancer.truth->GetMarker(i)->position + stage.Scatter(stage.noise);
-      takes.FindTrackStream(model->GetId(), i)->ReplaceAt(frame, C3DTrack(time, seen));
+      takes.GetTracksOf(*model)[i]->ReplaceAt(frame, C3DTrack(time, seen));
     }
   }
   takes.ProcessTake(false);

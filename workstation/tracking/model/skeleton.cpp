@@ -110,6 +110,7 @@ std::shared_ptr<CSkeleton2> CSkeleton2::Clone() const {
     const auto place = std::ranges::find(originals, marker) - originals.begin();
     copy->markers_.push_back(copy_of(marker->GetBone())->markers_[place]);
   }
+  copy->highest_marker_id_ = highest_marker_id_;
   copy->marker_driven = marker_driven;
   copy->UpdateRestTips();
   return copy;
@@ -249,6 +250,11 @@ CBoneMarker* CSkeleton2::FindMarkerById(int32_t id) const {
   return found != markers_.end() ? found->get() : nullptr;
 }
 
+int32_t CSkeleton2::FindUnusedMarkerId() const {
+  std::lock_guard guard(lock_);
+  return highest_marker_id_ < kHighestMarkerId ? highest_marker_id_ + 1 : 0;
+}
+
 CBoneMarker* CSkeleton2::AddMarker(std::shared_ptr<CBoneMarker> marker, CBone2* bone,
                                    bool mark_changed) {
   std::lock_guard guard(lock_);
@@ -265,6 +271,7 @@ CBoneMarker* CSkeleton2::InsertMarker(int index, std::shared_ptr<CBoneMarker> ma
     while (FindMarkerById(id) != nullptr) ++id;
     marker->SetId(id);
   }
+  highest_marker_id_ = std::max(highest_marker_id_, marker->GetId());
   bone->AppendMarker(marker);
   markers_.insert(markers_.begin() + std::clamp(index, 0, GetMarkerCount()), marker);
   marker_driven = true;
@@ -277,7 +284,10 @@ void CSkeleton2::ForgetMarker(CBoneMarker& marker) {
   marker.AssignMarker(nullptr);
   marker.bone_ = nullptr;
   std::erase_if(markers_, [&](const auto& item) { return item.get() == &marker; });
-  if (markers_.empty()) marker_driven = false;
+  if (markers_.empty()) {
+    marker_driven = false;
+    highest_marker_id_ = 0;
+  }
   ++structure_version_;
 }
 

@@ -55,6 +55,7 @@ class CSkeleton2 : public CData, public CModel, public std::enable_shared_from_t
  public:
   // Of the model that a wizard is working on; no model of the document has it.
   static constexpr int32_t kWizardId = 10001;
+  static constexpr int32_t kHighestMarkerId = 0xFFFF;  // a trajectory's key has 16 bits for it
   // Edits of one side are repeated on the other.
   static constexpr int32_t kSymmetricLengths = 1;
   static constexpr int32_t kSymmetricOrientation = 2;
@@ -136,6 +137,9 @@ class CSkeleton2 : public CData, public CModel, public std::enable_shared_from_t
   CBoneMarker* GetMarker(int index) override;
   CBone2* GetMarkerBone(int index) override;
   CBoneMarker* FindMarkerById(int32_t id) const;
+  // For a marker that joins others. Trajectories know their markers by id, so it is none that a
+  // deleted marker has had since the model was loaded. 0 when there is no such id left.
+  int32_t FindUnusedMarkerId() const;
 
   // Puts the marker on a bone of this model, at its local offset. When its id is 0 or taken, it
   // gets the smallest free one. Returns the marker.
@@ -220,6 +224,7 @@ class CSkeleton2 : public CData, public CModel, public std::enable_shared_from_t
   std::atomic<bool> retarget_scaled_{false};
   CBoneSet bones_;
   BoneMarkers markers_;
+  int32_t highest_marker_id_ = 0;  // that any marker has had, since there were none
   CMatrix4 scale_;
   uint64_t structure_version_ = 0;
   CMapStatus changes_;

@@ -25,8 +25,6 @@ constexpr size_t kLeastBoneBytes = 34 * 4 + 1;
 constexpr size_t kLeastMarkerBytes = 8 * 4 + 1;
 constexpr size_t kLeastViewBytes = 18 * 4 + 1;
 
-constexpr int32_t kHighestMarkerId = 0xFFFF;  // a trajectory's key has 16 bits for it
-
 void TransferSettings(CArchive& archive, CSkeleton2& model) {
   RecordFields{archive}(model.marker_layout, model.face_kind, model.face_settings[0],
                         model.face_settings[1], model.symmetry, model.label_bone);
@@ -85,7 +83,8 @@ void LoadMarker(CArchive& archive, CSkeleton2& model) {
   MarkerRecord record;
   record.Transfer(archive);
   CBone2* bone = model.GetBones().FindById(record.bone_id);
-  RequireSoundModel(archive, bone != nullptr && record.id > 0 && record.id <= kHighestMarkerId &&
+  RequireSoundModel(archive, bone != nullptr && record.id > 0 &&
+                                 record.id <= CSkeleton2::kHighestMarkerId &&
                                  !model.FindMarkerById(record.id));
   auto marker = std::make_shared<CBoneMarker>(record.name, bone, record.offset);
   marker->SetId(record.id);

@@ -104,7 +104,7 @@ class TPoseFit {
 
   // --- Hip ---
 
-  // From three markers that are put on the bone for the moment, in place of its own.
+  // From three markers that are put on the bone for the moment, beside its own.
   void SolveHip() {
     const bool right_first = layout_ != 36 && groups_.side_flag == TPoseGroups::kDIsRight;
     const C3DMarker& right = *groups_.hip.GetAt(right_first ? 0 : 1);
@@ -115,23 +115,19 @@ class TPoseFit {
     const float above_joint = 0.1f * up_.y;
 
     CBone2& hip = Bone(SegmentCode::kHip);
-    BoneMarkers own;
-    for (const auto& marker : hip.GetMarkers()) own.push_back(marker->CloneBoneMarker());
-    hip.RemoveAllMarkers();
+    hip.ClearAssignedMarkers();
+    std::vector<int32_t> worn;
     const auto wear = [&](const char* name, const CVector3& offset, const C3DMarker& measured) {
-      skeleton_.AddMarker(std::make_shared<CBoneMarker>(name, &hip, offset), &hip)
-          ->AssignMarker(&measured);
+      CBoneMarker* const marker =
+          skeleton_.AddMarker(std::make_shared<CBoneMarker>(name, &hip, offset), &hip);
+      marker->AssignMarker(&measured);
+      worn.push_back(marker->GetId());
     };
     wear("Hip1", {half_width, above_joint, 0}, right);
     wear("Hip2", {-half_width, above_joint, 0}, left);
     wear("Hip3", {0, to_front.y + above_joint, to_front.Length()}, front);
     hip.SolvePose();
-    hip.ClearAssignedMarkers();
-    hip.RemoveAllMarkers();
-    for (const auto& marker : own) {
-      marker->SetId(0);
-      skeleton_.AddMarker(marker, &hip);
-    }
+    for (const int32_t id : worn) hip.RemoveMarker(id);
   }
 
   void PlaceHipBetweenThighs() {

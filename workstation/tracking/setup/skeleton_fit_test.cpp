@@ -107,9 +107,10 @@ TEST(FitSkeletonToTPose, TheHipKeepsItsOwnMarkersAndNoOthers) {
   const auto skeleton = LoadSkeletonTemplate(SkeletonTemplate::kBody36Markers);
   WornMarkers worn = WornMarkers::OfLayout(36);
   const CMatrix4 world_from_body = CMatrix4::RotationY(2);
+  const BoneMarkers before = skeleton->GetMarkers();
   ASSERT_EQ(FitTPose(36, *skeleton, worn.Frame(world_from_body).get()), TPoseResult::kFound);
 
-  EXPECT_EQ(skeleton->GetMarkerCount(), 36);
+  EXPECT_EQ(skeleton->GetMarkers(), before);
   const CBone2& hip = *skeleton->GetRootBone();
   ASSERT_EQ(hip.GetMarkerCount(), 4);
   for (const auto& marker : hip.GetMarkers()) {

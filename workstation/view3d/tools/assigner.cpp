@@ -15,10 +15,11 @@ namespace {
 void GiveMarkerToBone(CBone2& bone, const CVector3& position) {
   DocPushUndo(std::make_unique<CUndoAction>(bone));
   const auto model_lock = bone.LockOwner();
-  bone.GetOwner()->AddMarker(std::make_shared<CBoneMarker>(
-                                 bone.GetName() + std::to_string(bone.GetMarkerCount() + 1), &bone,
-                                 TransformPoint(position, bone.GetWorldMatrix().Inverse())),
-                             &bone);
+  const auto marker = std::make_shared<CBoneMarker>(
+      bone.GetName() + std::to_string(bone.GetMarkerCount() + 1), &bone,
+      TransformPoint(position, bone.GetWorldMatrix().Inverse()));
+  marker->SetId(bone.GetOwner()->FindUnusedMarkerId());
+  bone.GetOwner()->AddMarker(marker, &bone);
 }
 
 // False when the two stay as they are.

@@ -45,6 +45,19 @@ TEST_F(AssignerTest, EachShiftClickedMarkerBecomesABoneMarkerWithItsOwnUndo) {
   EXPECT_FALSE(commands_.GetState(Command::kUndo).enabled);
 }
 
+// Its trajectories would come along with it.
+TEST_F(AssignerTest, ANewMarkerDoesntInheritTheIdOfADeletedOne) {
+  AddBoneMarker(thigh_, {0.3f, 0, 0});
+  const int32_t deleted = AddBoneMarker(thigh_, {0.5f, 0, 0}).GetId();
+  thigh_.RemoveMarker(deleted);
+  AddFrame({{0.5f, 0.5f, 0}});
+  DrawFrame();
+  Click(At(MiddleOf(thigh_)));
+  Click(At({0.5f, 0.5f, 0}), Qt::ShiftModifier);
+  ASSERT_EQ(thigh_.GetMarkerCount(), 2);
+  EXPECT_NE(thigh_.GetMarkers().back()->GetId(), deleted);
+}
+
 TEST_F(AssignerTest, ASelectedBoneMarkerOutlivesTheComingOfAnother) {
   const CBoneMarker& marker = AddBoneMarker(thigh_, {0.5f, 0, 0});
   AddFrame({{0.5f, 0.5f, 0}});
