@@ -27,8 +27,7 @@ void Display::Show(const SeenGroup& group) {
   FrameBones bones;
   if (answer.markers != nullptr && DocGetSkeletonCount() > 0) {
     const bool reaches_tracker = answer.published || group.frame == nullptr;
-    bones =
-        reaches_tracker ? WaitForBones(static_cast<float>(group.time)) : std::vector<TrackedBone>();
+    bones = reaches_tracker ? WaitForBones(group.time) : std::vector<TrackedBone>();
   }
   if (options_.json) {
     std::printf("%s\n", GroupAsJson(group, answer.markers.get(), bones).c_str());

@@ -45,7 +45,7 @@ bool StartFollowing(const Options& options) {
   return true;
 }
 
-std::vector<TrackedBone> WaitForBones(float time) {
+std::vector<TrackedBone> WaitForBones(double time) {
   // The tracker always goes on to the newest frame, so only a stalled machine takes this long.
   constexpr std::chrono::milliseconds kPatience{500};
   auto bones = GetTracker().WaitForPoses(time, kPatience);

@@ -18,7 +18,7 @@ bool StartFollowing(const Options& options);
 
 // The bones as the document's tracker has solved them for the live frame of this time, which the
 // reconstruction has been given. None when the tracker left it out.
-std::vector<TrackedBone> WaitForBones(float time);
+std::vector<TrackedBone> WaitForBones(double time);
 
 // For whoever wants the bones of every frame: copies of the document's models, which its tracker
 // doesn't touch.

@@ -11,14 +11,14 @@ FrameMarkers::FrameMarkers() { engine_.SetCameras(GetActiveCameraParams()); }
 
 FrameMarkers::Answer FrameMarkers::Of(const C2DPointSetArray* frame) {
   if (frame == nullptr) return {std::make_shared<C3DMarkerSet>()};
-  const float time = frame->GetTimeStamp();
+  const double time = frame->GetTimeStamp();
   Markers markers = WaitForReconstruction(time);
   if (markers != nullptr && markers->GetTimeStamp() != time) markers = FindPublished(time);
   return markers != nullptr ? Keep(std::move(markers), true) : FindAnew(*frame);
 }
 
 // The latest markers as soon as they are of this time or a later one. Null when they don't come.
-FrameMarkers::Markers FrameMarkers::WaitForReconstruction(float time) {
+FrameMarkers::Markers FrameMarkers::WaitForReconstruction(double time) {
   constexpr std::chrono::milliseconds kPatience{500};
   CReconstruct3D::Result latest = CReconstruct3D::GetLatest();
   while (latest.markers == nullptr || latest.markers->GetTimeStamp() < time) {
@@ -49,7 +49,7 @@ FrameMarkers::Answer FrameMarkers::Keep(Markers markers, bool published) {
 }
 
 // Among the latest frames, newest first.
-FrameMarkers::Markers FrameMarkers::FindPublished(float time) {
+FrameMarkers::Markers FrameMarkers::FindPublished(double time) {
   C3DMarkerSetStream& stream = *CurrentDocument().Get3DFrames();
   constexpr int kRing = C3DMarkerSetStream::kRingLength;
   const int newest = stream.GetCurrentIndex();

@@ -32,8 +32,8 @@ class FrameMarkers {
  private:
   using Markers = std::shared_ptr<C3DMarkerSet>;
 
-  Markers WaitForReconstruction(float time);
-  static Markers FindPublished(float time);
+  Markers WaitForReconstruction(double time);
+  static Markers FindPublished(double time);
   Answer Keep(Markers markers, bool published);
 
   PointCloudEngine engine_;

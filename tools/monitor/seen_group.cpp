@@ -22,5 +22,5 @@ SeenGroup::SeenGroup(const Vistrel::FrameGroup& group)
     cameras.push_back({held->GetCamera()->Serial(), slot});
   }
   // The document makes no frame of a group in which nothing was seen.
-  if (frame != nullptr && frame->GetTimeStamp() != static_cast<float>(time)) frame = nullptr;
+  if (frame != nullptr && frame->GetTimeStamp() != time) frame = nullptr;
 }

@@ -4,7 +4,7 @@
 
 // The index of the record that is in force at a time: the last one that isn't later, or the first
 // one for a time before it. -1 when there are no records. Where times run backwards the answer is
-// some record near the time.
+// some record near the time. Both are compared as the float that files and users have.
 template <typename Records>
 int FindRecordByTime(const Records& records, float time) {
   // Halves the range, so that it ends whatever the times are.
@@ -13,7 +13,7 @@ int FindRecordByTime(const Records& records, float time) {
   if (later == 0) return -1;
   while (later - not_later > 1) {
     const int middle = not_later + (later - not_later) / 2;
-    (records[middle]->GetTimeStamp() > time ? later : not_later) = middle;
+    (static_cast<float>(records[middle]->GetTimeStamp()) > time ? later : not_later) = middle;
   }
   return not_later;
 }

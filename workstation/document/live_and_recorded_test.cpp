@@ -15,7 +15,7 @@ std::shared_ptr<C3DMarkerSet> WaitFor3DFrame(float time) {
   std::shared_ptr<C3DMarkerSet> frame;
   EXPECT_TRUE(Eventually([&] {
     frame = DocGet3DMarkerSet(-1);
-    return frame != nullptr && frame->GetTimeStamp() == time;
+    return frame != nullptr && static_cast<float>(frame->GetTimeStamp()) == time;
   })) << time;
   return frame;
 }
@@ -26,7 +26,7 @@ TEST_F(LiveAndRecorded, ATakeShowsTheMarkersThatWereSeenLive) {
   std::map<float, CVector3> live;  // by time
   for (int i = 0; i < kFrames; ++i) {
     Deliver(Show({0.002F * static_cast<float>(i) - 0.5F, 1, 0.2F}));
-    const float time = DocGet2DCurrentFrame()->GetTimeStamp();
+    const auto time = static_cast<float>(DocGet2DCurrentFrame()->GetTimeStamp());
     const auto frame = WaitFor3DFrame(time);
     ASSERT_EQ(frame->GetCount(), 1) << i;
     live[time] = frame->GetAt(0)->position;

@@ -148,7 +148,7 @@ void CMoCapDoc::OnFrameGroup(const Vistrel::FrameGroup& group) {
   const bool shows_cameras =
       TakeRecording || &takes_2d_.GetCurrentStream() == &takes_2d_.GetLiveStream();
   if (shows_cameras && takes_2d_.GetCurrentFrame() == frame_before) {
-    CReconstruct3D::OnNothingSeen(static_cast<float>(group.TimeStamp()));
+    CReconstruct3D::OnNothingSeen(group.TimeStamp());
   }
   // Whoever is performing should hear of a break now and not at the end.
   const bool has_broken_off = takes_2d_.HasBrokenOff() || grayscale_takes_.HasBrokenOff();

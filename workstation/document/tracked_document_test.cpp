@@ -229,6 +229,20 @@ TEST_F(TrackedDocument, SolvesFramesOfATakeInAnyOrder) {
   for (const int frame : frames) EXPECT_TRUE(solve(frame) == in_order[frame]) << frame;
 }
 
+TEST_F(TrackedDocument, FollowsARunnerAsWellAfterADayOfRunning) {
+  StageActor& runner = Add(MakeStagePerson());
+  ModelTracker tracker({runner.model});
+  constexpr double kDay = 24 * 3600;
+  for (int frame = 0; frame < 240; ++frame) {
+    const double time = frame / 120.0;
+    runner.Dance(static_cast<float>(time), {4 * static_cast<float>(time), 0, 0});
+    const auto markers = stage_.MakeFrame(0);
+    markers->SetTimeStamp(kDay + time);
+    tracker.Track(*markers);
+    EXPECT_EQ(runner.CountWrongLabels(), 0) << frame;
+  }
+}
+
 TEST_F(TrackedDocument, SolvesATakeThatIsOlderThanAnEditOfTheModelsMarkers) {
   StageActor& dancer = Add(MakeStagePerson());
   RecordDance(dancer, [](int) {});

@@ -14,8 +14,8 @@ void MarkerIdentities::Forget() {
   trajectorizer_.BeginFrame();  // an empty one
 }
 
-std::span<const CVector3> MarkerIdentities::Expect(float time) {
-  since_ = time - time_;
+std::span<const CVector3> MarkerIdentities::Expect(double time) {
+  since_ = static_cast<float>(time - time_);
   time_ = time;
   if (!(since_ >= 0 && since_ <= kLongestGap)) Forget();
   expected_.clear();

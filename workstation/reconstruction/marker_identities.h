@@ -13,7 +13,7 @@ class MarkerIdentities {
  public:
   // Where the last frame's markers should be at this time, in seconds. Nothing when the last frame
   // was too long ago or came later, as when somebody jumps within a take.
-  std::span<const CVector3> Expect(float time);
+  std::span<const CVector3> Expect(double time);
   // The ids of the next frame's markers, for the time that was asked about last. Of markers that
   // would do for the same one, the first counts.
   std::span<const int32_t> Identify(std::span<const MarkerSolver::Marker> markers);
@@ -33,7 +33,7 @@ class MarkerIdentities {
   Core::cTrajectorizer3D trajectorizer_;
   std::vector<KnownMarker> known_;  // in the last frame, by id
   std::vector<KnownMarker> next_;
-  float time_ = 0;   // of the frame at hand, seconds
+  double time_ = 0;  // of the frame at hand, seconds
   float since_ = 0;  // since the last frame, seconds
   std::vector<CVector3> expected_;
   std::vector<int32_t> ids_;

@@ -12,7 +12,7 @@ using testing::ElementsAre;
 
 class MarkerIdentitiesTest : public testing::Test {
  protected:
-  std::vector<int32_t> Identify(float time, const std::vector<CVector3>& places) {
+  std::vector<int32_t> Identify(double time, const std::vector<CVector3>& places) {
     const auto expected = identities_.Expect(time);
     expected_.assign(expected.begin(), expected.end());
     std::vector<MarkerSolver::Marker> markers;
@@ -36,6 +36,18 @@ TEST_F(MarkerIdentitiesTest, ExpectsMarkersWhereTheyAreHeading) {
   EXPECT_TRUE(expected_.empty()) << "after a long gap";
   Identify(0.19F, {{0, 1, 0}});
   EXPECT_TRUE(expected_.empty()) << "backwards";
+}
+
+TEST_F(MarkerIdentitiesTest, ExpectsThemAsWellAfterADayOfRunning) {
+  constexpr double kDay = 24 * 3600;
+  constexpr float kSpeed = 4;  // metres per second, as a runner's
+  for (int frame = 0; frame < 100; ++frame) {
+    const double time = frame / 120.0;
+    const CVector3 place{kSpeed * static_cast<float>(time), 1, 0};
+    EXPECT_THAT(Identify(kDay + time, {place}), ElementsAre(1001));
+    if (frame < 2) continue;
+    EXPECT_LT(Distance(expected_[0], place), 1e-4F) << frame;
+  }
 }
 
 // One marker vanishes while another turns up far behind it.

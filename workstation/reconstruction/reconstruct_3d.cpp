@@ -90,7 +90,7 @@ class Driver {
     new_cameras_.swap(cameras);
     wake_event_.Set();
   }
-  void OnNothingSeen(float time) {
+  void OnNothingSeen(double time) {
     Blank blank{time, DocGet2DCurrentFrame()};
     std::lock_guard guard(blank_lock_);
     std::swap(blank_, blank);
@@ -104,7 +104,7 @@ class Driver {
  private:
   // An instant at which no camera saw anything.
   struct Blank {
-    float time = 0;
+    double time = 0;
     std::shared_ptr<C2DPointSetArray> frame_before;
   };
 
@@ -180,7 +180,7 @@ class Driver {
     if (old == nullptr || old->GetCount() == 0) return;
     C2DPointSetArray nothing;
     nothing.SetTimeStamp(old->GetTimeStamp() +
-                         std::chrono::duration<float>(kLongestSilence).count());
+                         std::chrono::duration<double>(kLongestSilence).count());
     Reconstruct(nothing);
   }
 
@@ -223,7 +223,7 @@ Driver& GetDriver() {
 void CReconstruct3D::Start() { GetDriver().Start(); }
 void CReconstruct3D::Stop() { GetDriver().Stop(); }
 void CReconstruct3D::ReloadCameras() { GetDriver().ReloadCameras(); }
-void CReconstruct3D::OnNothingSeen(float time) { GetDriver().OnNothingSeen(time); }
+void CReconstruct3D::OnNothingSeen(double time) { GetDriver().OnNothingSeen(time); }
 bool CReconstruct3D::IsRunning() { return GetDriver().IsRunning(); }
 CReconstruct3D::Result CReconstruct3D::GetLatest() { return GetDriver().GetLatest().Get(); }
 CReconstruct3D::Result CReconstruct3D::WaitForNewer(uint64_t count, milliseconds timeout) {

@@ -32,7 +32,7 @@ class CReconstruct3D {
   static bool IsRunning();
   // For the thread that delivers frame groups. The document makes no 2D frame of an instant at
   // which no camera saw anything, but whoever follows markers must learn that they are gone.
-  static void OnNothingSeen(float time);
+  static void OnNothingSeen(double time);
 
   // For any number of threads. A result is here before the document gets its markers and sets the
   // event of its 3D frames. That event wakes one thread only, and is the tracker's.

@@ -18,7 +18,7 @@ void KeepIf(Sets& sets, Condition condition) {
 }
 
 void KeepNearMedianTime(Sets& sets, float difference) {
-  std::vector<float> times;
+  std::vector<double> times;
   for (const CS2DPointSet* set : sets) {
     if (set != nullptr) times.push_back(set->time_stamp);
   }

@@ -122,7 +122,7 @@ struct ModelTracker::State {
   std::vector<std::shared_ptr<C3DMarker>> markers;
   std::vector<CVector3> positions;
   std::vector<Follower*> followers;
-  float time = 0;  // seconds
+  double time = 0;  // seconds
 };
 
 ModelTracker::ModelTracker(std::vector<std::shared_ptr<CSkeleton2>> models)

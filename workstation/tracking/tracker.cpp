@@ -176,7 +176,7 @@ bool C3DTracker::IsTrajectorizing() const { return batch_ != nullptr && !batch_-
 
 void C3DTracker::KeepPoses(bool on) { keeps_poses_ = on; }
 
-void C3DTracker::PublishPoses(float time) {
+void C3DTracker::PublishPoses(double time) {
   FramePoses poses{time, models_->GetBones()};
   {
     std::lock_guard guard(poses_lock_);
@@ -189,7 +189,7 @@ void C3DTracker::PublishPoses(float time) {
 }
 
 std::optional<std::vector<TrackedBone>> C3DTracker::WaitForPoses(
-    float time, std::chrono::milliseconds timeout) {
+    double time, std::chrono::milliseconds timeout) {
   std::unique_lock guard(poses_lock_);
   poses_changed_.wait_for(
       guard, timeout, [&] { return !running_ || (!poses_.empty() && poses_.back().time >= time); });

@@ -57,7 +57,7 @@ class C3DTracker : public CModelSolver {
   void KeepPoses(bool on);
   // The bones as they were solved for the 3D frame with exactly this time stamp. Empty when the
   // tracker has left that frame out, isn't running, or doesn't get to it in time.
-  std::optional<std::vector<TrackedBone>> WaitForPoses(float time,
+  std::optional<std::vector<TrackedBone>> WaitForPoses(double time,
                                                        std::chrono::milliseconds timeout);
 
   // --- Trajectorizing: for the user interface's thread ---
@@ -76,7 +76,7 @@ class C3DTracker : public CModelSolver {
   friend C3DTracker& GetTracker();
 
   struct FramePoses {
-    float time = 0;  // seconds
+    double time = 0;  // seconds
     std::vector<TrackedBone> bones;
   };
 
@@ -89,7 +89,7 @@ class C3DTracker : public CModelSolver {
   void TrackMarkers(const C3DMarkerSet& markers);
   void TrackTrajectories(const C3DTrackStreamArray& takes);
   void FinishFrame(float latency, const C3DMarkerSet* markers);
-  void PublishPoses(float time);
+  void PublishPoses(double time);
 
   // The thread's own while it runs.
   std::unique_ptr<ModelTracker> models_;

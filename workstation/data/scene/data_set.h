@@ -117,9 +117,9 @@ class CDataSet {
     });
   }
 
-  // Seconds.
-  float GetTimeStamp() const { return time_stamp_; }
-  void SetTimeStamp(float value) { time_stamp_ = value; }
+  // Seconds. In a float, the frames of cameras that have run for a day would lie unevenly.
+  double GetTimeStamp() const { return time_stamp_; }
+  void SetTimeStamp(double value) { time_stamp_ = value; }
 
  protected:
   int Count() const { return static_cast<int>(items_.size()); }
@@ -136,5 +136,5 @@ class CDataSet {
                         [&](const Item& item) { return item->GetId() == id; });
   }
 
-  float time_stamp_ = 0;
+  double time_stamp_ = 0;
 };

@@ -82,7 +82,7 @@ C2DPointSetArray::Content C2DPointSetArray::FromFrameGroup(const Vistrel::FrameG
                                                            std::optional<float>& lock_frequency) {
   const ObjectFilterSettings filter = GetObjectFilterSettings();
   const bool hardware_synchronised = group.Mode() == Vistrel::FrameGroup::kHardware;
-  SetTimeStamp(static_cast<float>(group.TimeStamp()));
+  SetTimeStamp(group.TimeStamp());
   Content content = kNothing;
   std::optional<double> last_arrival;  // in the camera library's time, seconds
   for (int i = 0; i < group.Count(); ++i) {
@@ -99,8 +99,7 @@ C2DPointSetArray::Content C2DPointSetArray::FromFrameGroup(const Vistrel::FrameG
     if (camera < 0 || camera >= GetCount()) continue;
     std::unique_ptr<CS2DPointSet> set = ReadPoints(*frame, filter);
     if (set == nullptr) continue;
-    set->time_stamp =
-        static_cast<float>(hardware_synchronised ? group.TimeStamp() : frame->TimeStamp());
+    set->time_stamp = hardware_synchronised ? group.TimeStamp() : frame->TimeStamp();
     sets_[camera] = std::move(set);
     if (content == kNothing) content = kPoints;
   }
@@ -108,14 +107,14 @@ C2DPointSetArray::Content C2DPointSetArray::FromFrameGroup(const Vistrel::FrameG
   return content;
 }
 
-void C2DPointSetArray::Store(CArchive& archive, float start_time) const {
+void C2DPointSetArray::Store(CArchive& archive, double start_time) const {
   archive.WriteCount(sets_.size());
-  archive.Write<float>(time_stamp_ - start_time);
+  archive.Write<float>(static_cast<float>(time_stamp_ - start_time));
   StoreTimecode(timecode_, archive);
   for (const auto& set : sets_) {
     archive.WriteCount(set != nullptr ? set->points.size() : 0);
     if (set == nullptr || set->points.empty()) continue;
-    archive.Write<float>(set->time_stamp);
+    archive.Write<float>(static_cast<float>(set->time_stamp));
     archive.Write<int32_t>(set->frame_id);
     static_assert(sizeof(s2DPoint) == 16, "points are stored as they are in memory");
     archive.WriteBytes(set->points.data(), set->points.size() * sizeof(s2DPoint));

@@ -34,7 +34,7 @@ class CS2DPointSet {
   int32_t frame_id = 0;  // the camera's own
   // Seconds. Comparable with the sets of the other cameras, but not with the time of the frame: a
   // recording makes only that one relative to its start.
-  float time_stamp = 0;
+  double time_stamp = 0;
   std::vector<s2DPoint> points;
 };
 
@@ -55,8 +55,9 @@ class C2DPointSetArray {
   // many slots.
   void Rearrange(const std::vector<int>& new_slots, int slot_count);
 
-  float GetTimeStamp() const { return time_stamp_; }  // seconds
-  void SetTimeStamp(float value) { time_stamp_ = value; }
+  // Seconds. Cameras may run for days, and only files have a float for it.
+  double GetTimeStamp() const { return time_stamp_; }
+  void SetTimeStamp(double value) { time_stamp_ = value; }
   const Vistrel::sTimeCode& GetTimecode() const { return timecode_; }
   // When the data of the last camera had arrived. Files don't keep it, so their frames have none.
   std::optional<std::chrono::steady_clock::time_point> GetArrival() const { return arrival_; }
@@ -74,7 +75,7 @@ class C2DPointSetArray {
   Content FromFrameGroup(const Vistrel::FrameGroup& group, std::optional<float>& lock_frequency);
 
   // One frame as a take stores it, its time counted from the start time.
-  void Store(CArchive& archive, float start_time) const;
+  void Store(CArchive& archive, double start_time) const;
   // Reads a frame of a take of this version (4 and above). Throws when it is damaged.
   void Load(CArchive& archive, int version);
   // The least that a frame takes in such a file, in bytes.
@@ -82,7 +83,7 @@ class C2DPointSetArray {
 
  private:
   std::vector<std::unique_ptr<CS2DPointSet>> sets_;
-  float time_stamp_ = 0;
+  double time_stamp_ = 0;
   Vistrel::sTimeCode timecode_;
   std::optional<std::chrono::steady_clock::time_point> arrival_;
 };

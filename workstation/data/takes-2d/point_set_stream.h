@@ -72,7 +72,7 @@ class C2DPointSetArrayStream final : public CFileStream<C2DPointSetArray> {
   // Frames per second as they arrive, or as an external signal dictates them.
   float GetMeasuredFrameRate() const { return measured_frame_rate_; }
   // The last frame's time from the start of the take, in seconds.
-  float GetDuration() const { return last_time_ - GetStartTime(); }
+  float GetDuration() const { return static_cast<float>(last_time_ - GetStartTime()); }
   // The file version of the take that was loaded last.
   int GetVersion() const { return version_; }
 
@@ -113,7 +113,7 @@ class C2DPointSetArrayStream final : public CFileStream<C2DPointSetArray> {
   std::vector<C2DCamera> cameras_;  // under the lock
   C2DTakeSetup setup_;              // under the lock
   std::atomic<int> version_{C2DTakeHeader::kVersion};
-  std::atomic<float> last_time_{0};  // of the newest frame of a take, seconds
+  std::atomic<double> last_time_{0};  // of the newest frame of a take, seconds
 
   // Groups are counted for one second after another; under the lock.
   std::optional<double> window_start_;  // seconds

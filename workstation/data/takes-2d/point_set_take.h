@@ -38,7 +38,7 @@ struct C2DTakeBody {
   int frame_rate = 100;  // of the cameras, frames per second
   float duration = 0;    // the last frame's time, seconds
   std::vector<std::shared_ptr<C2DPointSetArray>> frames;
-  float start_time = 0;  // what the times of `frames` count from, seconds
+  double start_time = 0;  // what the times of `frames` count from, seconds
   // The frames of a recording that isn't saved yet, in place of `frames`.
   std::shared_ptr<CRecordingFile> recording;
   bool complete = true;  // false when the file was damaged and frames after these are lost

@@ -32,7 +32,7 @@ C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::Fra
   const int captured = in_memory ? take_stream_.GetCount() : take_stream_.GetCapturedCount();
   if (content == C2DPointSetArray::kRecordingOn && captured == 1) {
     // Under the lock, because the writer may come for the frame at any moment.
-    take_stream_.SetStartTime(static_cast<float>(group.TimeStamp()));
+    take_stream_.SetStartTime(group.TimeStamp());
     return kRecordingBegun;
   }
   if (content == C2DPointSetArray::kRecordingOff) {

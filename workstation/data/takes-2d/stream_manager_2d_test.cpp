@@ -93,7 +93,7 @@ class StreamManager2D : public testing::Test, public DocumentAccess, public Host
     C2DPointSetArrayStream& take = manager_.GetTakeStream();
     ASSERT_EQ(take.GetCount(), count);
     for (int i = 0; i < count; ++i) {
-      EXPECT_EQ(take.GetAt(i)->GetTimeStamp(), static_cast<float>(i * 0.01));
+      EXPECT_NEAR(take.GetAt(i)->GetTimeStamp(), i * 0.01, 1e-6);
       for (int slot = 0; slot < 4; ++slot) {
         const auto expected = Blobs(mark, slot, i);
         const auto set = take.GetPointSet(slot, i);

@@ -144,9 +144,9 @@ class CStream {
     int first = -1;
     for (int i = 0; i < GetCount(); ++i) {
       if (records_[i] == nullptr) continue;
-      const float record_time = records_[i]->GetTimeStamp();
+      const auto record_time = records_[i]->GetTimeStamp();
       if (first < 0 || record_time < records_[first]->GetTimeStamp()) first = i;
-      if (record_time > time) continue;
+      if (static_cast<float>(record_time) > time) continue;
       if (found < 0 || record_time >= records_[found]->GetTimeStamp()) found = i;
     }
     return found >= 0 ? found : first;
@@ -288,8 +288,8 @@ class CFileStream : public CStream<T> {
 
   // What stored times count from, in seconds. 0 after StartWriter; the document sets it when the
   // first record of a take has arrived.
-  float GetStartTime() const { return start_time_; }
-  void SetStartTime(float value) { start_time_ = value; }
+  double GetStartTime() const { return start_time_; }
+  void SetStartTime(double value) { start_time_ = value; }
 
  protected:
   // Stores all that it takes to make a take of the records. Runs on the writer thread without the
@@ -405,7 +405,7 @@ class CFileStream : public CStream<T> {
   const std::string recording_name_;
   std::string recording_title_;  // under the lock
   std::atomic<bool> in_memory_{false};
-  std::atomic<float> start_time_{0};  // seconds
+  std::atomic<double> start_time_{0};  // seconds
   std::atomic<int> captured_count_{0};
 
   std::atomic<WriterState> state_{WriterState::kNone};  // changes under the lock

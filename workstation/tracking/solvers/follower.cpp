@@ -32,7 +32,7 @@ void Follower::OfferExpected(const FrameAtHand& frame, std::vector<MarkerOffer>&
   if (!found_) return;
 
   // A marker's own place says more than its bone's, which a fitted skeleton misses by millimetres.
-  const float passed = IsRecent(frame) ? frame.time - *last_time_ : 0;
+  const auto passed = static_cast<float>(IsRecent(frame) ? frame.time - *last_time_ : 0);
   for (const int marker : predicted_markers_) {
     const Trace& trace = traces_[marker];
     const CVector3 expected =
@@ -110,7 +110,7 @@ void Follower::EndFrame(const FrameAtHand& frame) {
   was_found_ = found_;
   if (!found_) return;
 
-  const float passed = IsRecent(frame) ? frame.time - *last_time_ : 0;
+  const auto passed = static_cast<float>(IsRecent(frame) ? frame.time - *last_time_ : 0);
   for (const int marker : predicted_markers_) {
     Trace& trace = traces_[marker];
     std::optional<CVector3> seen;

@@ -10,7 +10,7 @@
 // The frame that followers are working on.
 struct FrameAtHand {
   MarkerCloud cloud;
-  float time = 0;  // seconds
+  double time = 0;  // seconds
   TrackingSettings settings;
 };
 
@@ -84,8 +84,8 @@ class Follower {
 
   const std::vector<int> predicted_markers_;
   std::vector<Trace> traces_;
-  std::vector<int> claimed_;        // measurements
-  std::optional<float> last_time_;  // seconds; empty until it has been found
+  std::vector<int> claimed_;         // measurements
+  std::optional<double> last_time_;  // seconds; empty until it has been found
   bool found_ = false;
   bool was_found_ = true;
   bool has_jumped_ = false;  // in this frame, so that the posture's change is no motion

@@ -4,7 +4,7 @@
 #include <utility>
 
 void FrameSolver::Solve(std::span<Follower* const> followers, std::span<const CVector3> positions,
-                        float time, const TrackingSettings& settings) {
+                        double time, const TrackingSettings& settings) {
   followers_ = followers;
   frame_.cloud.Set(positions);
   frame_.time = time;

@@ -10,7 +10,7 @@ class FrameSolver {
  public:
   // Followers that are lost search in the order of the list. Afterwards their assignments are
   // indices of the positions.
-  void Solve(std::span<Follower* const> followers, std::span<const CVector3> positions, float time,
+  void Solve(std::span<Follower* const> followers, std::span<const CVector3> positions, double time,
              const TrackingSettings& settings);
 
   // Whether nobody took the measurement in the last frame.
