@@ -42,6 +42,7 @@ FRONT, BEHIND = ("From the front", 0, 5), ("From behind", 180, 5)
 RIGHT, LEFT = ("From the performer's right", 90, 0), ("From the performer's left", -90, 0)
 HALF, THIRD = (480, 380), (316, 440)
 HEAD = views((0, 1.685, 0.01), 1050, (316, 360), RIGHT, FRONT, LEFT)
+UPPER_BACK = views((0, 1.42, 0), 640, (480, 480), BEHIND, ("From behind and the performer's right", 135, 10))
 ARMS = of_both_sides("arm", (0.27, 1.47, 0), 800, (480, 300), ("from the front and above", 0, 45),
                      ("from behind", 180, 20))
 FEET = (views((0, 0.06, 0.04), 1100, HALF, ("From the front and above", 0, 50), ("From behind", 180, 8))
@@ -54,8 +55,8 @@ FACE = (views((0, 0.365, 0), 2500, (640, 720), ("From the front", 0, 0))
 PICTURES = {
     "HeadMarkers.htm": HEAD,
     "Head36Markers.htm": HEAD,
-    "UBackMarkers.htm": views((0, 1.42, 0), 640, (480, 480), BEHIND,
-                              ("From behind and the performer's right", 135, 10)),
+    "UBackMarkers.htm": UPPER_BACK,
+    "UBack36Markers.htm": UPPER_BACK,
     "HipMarkers.htm": views((0, 1.04, 0), 760, HALF, FRONT, BEHIND, RIGHT, LEFT),
     "ShoulderMarkers.htm": views((0, 1.48, 0), 700, HALF, BEHIND, ("From the front and above", 0, 35)),
     "UArmMarkers.htm": ARMS,

@@ -291,7 +291,8 @@ class TPoseSearch {
     }
     LeadWithNearest(hip, {HandOf(found_.d), HandOf(found_.e)});
     hip_middle_ = Lerp(hip.GetAt(0)->position, hip.GetAt(1)->position, 0.5f);
-    hip_towards_d_ = Normalized(hip.GetAt(0)->position - hip.GetAt(1)->position);
+    // Level, because a metre further down, at the feet, every millimetre between them would count.
+    hip_towards_d_ = Normalized(OnTheFloor(hip.GetAt(0)->position - hip.GetAt(1)->position));
     return true;
   }
 
@@ -331,8 +332,9 @@ class TPoseSearch {
   // --- Orders that need the facing ---
 
   bool OrderTorso() {
-    if (counts_.layout != 28 && counts_.layout != 36) return true;
+    if (counts_.layout == 40) return true;
     LeadWithNearest(found_.back, {head_centre_, HandOf(found_.Left())});
+    if (counts_.layout != 28 && counts_.layout != 36) return true;
     const CVector3 before_face = head_centre_ + found_.forward;
     for (TPoseSide* side : Sides()) {
       if (counts_.layout == 28) {
@@ -432,7 +434,7 @@ class TPoseSearch {
   TPoseGroups found_;
   CVector3 head_centre_;
   CVector3 hip_middle_;     // between the markers at its sides
-  CVector3 hip_towards_d_;  // unit length
+  CVector3 hip_towards_d_;  // level, unit length
 };
 
 }  // namespace

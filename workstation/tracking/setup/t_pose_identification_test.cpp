@@ -201,6 +201,37 @@ TEST(IdentifyTPoseMarkers, ChoosesAmongTooManyMarkersBySelectionOrByPlace) {
             TPoseResult::kWrongMarkerCount);
 }
 
+// Nobody wears markers to the millimetre.
+TEST(IdentifyTPoseMarkers, FindsAlmostEveryoneWhoseMarkersAreOffByCentimetres) {
+  struct Case {
+    int layout;
+    float off;  // metres from its place, as a root mean square
+    int least;  // of 1000
+  };
+  for (const auto& [layout, off, least] : {Case{36, 0.016f, 998},
+                                           {36, 0.024f, 995},
+                                           {36, 0.032f, 975},
+                                           {34, 0.016f, 985},
+                                           {34, 0.024f, 915},
+                                           {38, 0.016f, 985},
+                                           {38, 0.024f, 915}}) {
+    std::mt19937 random(7);
+    std::normal_distribution<float> axis(0, off / std::sqrt(3.0f));
+    const auto skeleton = CreateWizardSkeleton(layout);
+    const WornMarkers tidy = WornMarkers::OfLayout(layout);
+    int found = 0;
+    for (int trial = 0; trial < 1000; ++trial) {
+      WornMarkers worn = tidy;
+      for (CVector3& position : worn.Positions()) {
+        position += CVector3{axis(random), axis(random), axis(random)};
+      }
+      found += IdentifyTPoseMarkers(layout, skeleton.get(), worn.Frame().get(), nullptr) ==
+               TPoseResult::kFound;
+    }
+    EXPECT_GE(found, least) << layout << " with " << off;
+  }
+}
+
 // The wizard watches every frame, whatever is going on in the room.
 TEST(IdentifyTPoseMarkers, SurvivesJumbledMarkersAndNeverUsesOneTwice) {
   std::mt19937 random(3);

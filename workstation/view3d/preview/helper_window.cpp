@@ -38,6 +38,7 @@ C3DHelperWnd::~C3DHelperWnd() { hide(); }
 
 void C3DHelperWnd::LoadTemplate(SkeletonTemplate id) {
   object_.reset();
+  template_ = id;
   const std::shared_ptr<CSkeleton2> model = LoadSkeletonTemplate(id);
   if (model == nullptr) return;
   model->SetTrackCount(0);  // nobody looks for it, so it mustn't look lost

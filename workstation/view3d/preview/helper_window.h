@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "workstation/tracking/files/skeleton_template.h"
 #include "workstation/view3d/pane/window.h"
@@ -24,6 +25,8 @@ class C3DHelperWnd : public C3DWnd {
 
   // With a number that no template has, only the floor is left.
   void LoadTemplate(SkeletonTemplate id);
+  // The one that was loaded last; nothing before the first.
+  std::optional<SkeletonTemplate> GetTemplate() const { return template_; }
   // The wizard's marker layout, which says where the right leg is among the bones.
   void SetTemplateSetting(int layout) { template_setting_ = layout; }
   // Null without a template.
@@ -49,6 +52,7 @@ class C3DHelperWnd : public C3DWnd {
 
  private:
   std::unique_ptr<CROSkeleton> object_;  // it holds the template
+  std::optional<SkeletonTemplate> template_;
   int template_setting_ = 0;
   QTimer blink_timer_;
 };

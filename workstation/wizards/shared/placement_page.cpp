@@ -2,12 +2,13 @@
 
 #include <QBoxLayout>
 #include <algorithm>
-#include <stdexcept>
+#include <optional>
 #include <utility>
 
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/widgets.h"
+#include "workstation/view3d/preview/helper_window.h"
 #include "workstation/wizards/frame/wizard_main.h"
 
 namespace {
@@ -31,10 +32,17 @@ QWidget* MakeLandmarkLine(const std::string& place, const QColor& colour) {
   return line;
 }
 
+// Nothing when the template has no such page.
+std::optional<MarkerPlacement> FindPlacement(int page, SkeletonTemplate preview) {
+  const std::vector<MarkerPlacement> placements = GetMarkerPlacements(preview);
+  const auto found = std::ranges::find(placements, page, &MarkerPlacement::page);
+  return found != placements.end() ? std::optional(*found) : std::nullopt;
+}
+
 }  // namespace
 
 PlacementPage::PlacementPage(int id, CWizardMainDlg& frame, int next_id, SkeletonTemplate preview)
-    : PlacementPage(frame, next_id, FindPlacement(id, preview), IsFacePreview(preview)) {}
+    : PlacementPage(frame, next_id, FindPlacement(id, preview).value(), IsFacePreview(preview)) {}
 
 PlacementPage::PlacementPage(CWizardMainDlg& frame, int next_id, MarkerPlacement placement,
                              bool is_face)
@@ -47,18 +55,11 @@ PlacementPage::PlacementPage(CWizardMainDlg& frame, int next_id, MarkerPlacement
       placement_(std::move(placement)),
       is_face_(is_face) {}
 
-MarkerPlacement PlacementPage::FindPlacement(int page, SkeletonTemplate preview) {
-  const std::vector<MarkerPlacement> placements = GetMarkerPlacements(preview);
-  const auto found = std::ranges::find(placements, page, &MarkerPlacement::page);
-  if (found == placements.end()) throw std::logic_error("This page has no markers to place.");
-  return *found;
-}
-
 void PlacementPage::BuildPage(FormRows& rows) {
   AddHost(kPreviewHost);
   SetControlsWidth(320);
   ListLandmarks(rows);
-  rows.Add(kNote, {}, MakeLabel(ToQt(placement_.note)))->setWordWrap(true);
+  rows.Add(kNote, {}, MakeLabel({}))->setWordWrap(true);
   if (is_face_) return;
   rows.Note(1252,
             "Red markers must be placed exactly where they are shown. Blue markers may be moved as "
@@ -68,10 +69,27 @@ void PlacementPage::BuildPage(FormRows& rows) {
 void PlacementPage::ListLandmarks(FormRows& rows) {
   rows.Note(kInstructions,
             "Rotate the 3D view with the right mouse button to see markers from different angles.");
-  for (const MarkerLandmark& landmark : placement_.landmarks) {
-    const QColor on_a_body = landmark.exact ? Theme::kBad : Theme::kAccentLight;
-    rows.Add(0, {}, MakeLandmarkLine(landmark.place, is_face_ ? Theme::kDim : on_a_body));
-  }
+  auto* const lines = new QVBoxLayout(rows.Add(kLandmarks, {}, new QWidget));
+  lines->setContentsMargins({});
+  lines->setSpacing(Theme::kControlGap);
 }
 
-void PlacementPage::OnEnterPage(bool) { frame_.AttachTemplatePreview(Item(kPreviewHost)); }
+// Suits share pages, and the user may have gone back to choose another one.
+void PlacementPage::OnEnterPage(bool) {
+  frame_.AttachTemplatePreview(Item(kPreviewHost));
+  const std::optional<SkeletonTemplate> preview = frame_.GetTemplatePreview().GetTemplate();
+  const auto placement = preview ? FindPlacement(GetId(), *preview) : std::nullopt;
+  ShowPlacement(placement.value_or(placement_));
+}
+
+void PlacementPage::ShowPlacement(const MarkerPlacement& placement) {
+  SetItemText(kNote, ToQt(placement.note));
+  SetHelpFile(placement.help_file);
+  QWidget* const list = Item(kLandmarks);
+  if (list == nullptr) return;
+  qDeleteAll(list->findChildren<QWidget*>(Qt::FindDirectChildrenOnly));
+  for (const MarkerLandmark& landmark : placement.landmarks) {
+    const QColor on_a_body = landmark.exact ? Theme::kBad : Theme::kAccentLight;
+    list->layout()->addWidget(MakeLandmarkLine(landmark.place, is_face_ ? Theme::kDim : on_a_body));
+  }
+}

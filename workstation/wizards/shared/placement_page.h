@@ -11,20 +11,21 @@ class PlacementPage : public CWizardPageDlg {
   static constexpr int kInstructions = 1248;
   static constexpr int kNote = 1249;
 
-  // Title, words and help file are those that this template has for the page.
+  // For this template, and for any other one that has the page and was loaded into the preview.
   PlacementPage(int id, CWizardMainDlg& frame, int next_id, SkeletonTemplate preview);
 
   void OnEnterPage(bool forward) override;
 
  protected:
-  // Throws when the template has nothing for the page.
-  static MarkerPlacement FindPlacement(int page, SkeletonTemplate preview);
-  // One line for each landmark.
+  // The instructions, and a place for a line for each landmark.
   virtual void ListLandmarks(FormRows& rows);
 
  private:
+  static constexpr int kLandmarks = 1;
+
   PlacementPage(CWizardMainDlg& frame, int next_id, MarkerPlacement placement, bool is_face);
   void BuildPage(FormRows& rows) override;
+  void ShowPlacement(const MarkerPlacement& placement);
 
   const MarkerPlacement placement_;
   const bool is_face_;

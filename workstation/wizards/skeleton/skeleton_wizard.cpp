@@ -7,6 +7,7 @@
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/widgets.h"
+#include "workstation/view3d/preview/helper_window.h"
 #include "workstation/wizards/frame/launch.h"
 #include "workstation/wizards/frame/take_files.h"
 #include "workstation/wizards/shared/placement_page.h"
@@ -52,9 +53,8 @@ class CSkelWizHead3MarkersDlg : public PlacementPage {
 
   void OnEnterPage(bool forward) override {
     PlacementPage::OnEnterPage(forward);
-    const bool has_36 = SkeletonTemplateType == 36;
-    const MarkerPlacement placement = FindPlacement(
-        GetId(), has_36 ? SkeletonTemplate::kBody36Markers : SkeletonTemplate::kBody34Markers);
+    const bool has_36 =
+        frame_.GetTemplatePreview().GetTemplate() == SkeletonTemplate::kBody36Markers;
     SetItemText(kInstructions,
                 QString("Rotate the 3D view with the right mouse button to see markers from "
                         "different angles.\n\nPlace 3 markers on a cap similar to the left "
@@ -63,8 +63,6 @@ class CSkelWizHead3MarkersDlg : public PlacementPage {
                               "center.\n\n- One marker on either side."
                             : "- Two side markers should be above the ears.\n\n- Place the front "
                               "marker above either eye."));
-    SetItemText(kNote, ToQt(placement.note));
-    SetHelpFile(placement.help_file);
   }
 
  private:
