@@ -205,11 +205,12 @@ void StandardFace(benchmark::State& state) {
   const QString scene = "face-" + QString::number(count);
   for (auto _ : state) {
     FaceOperator user(scene, scene);
-    user.Prepare(count == 23 ? k23Markers : count == 33 ? k33Markers : k37Markers);
+    const FaceKind kind = count == 23 ? k23Markers : count == 33 ? k33Markers : k37Markers;
+    user.Prepare(kind);
     const auto frame = GetCurrentMarkers();
     QElapsedTimer clock;
     clock.start();
-    if (!CreateStandardFace(FaceTemplateType, *frame, *GetSelectedMarkers(*frame))) {
+    if (!CreateStandardFace(kind, *frame, *GetSelectedMarkers(*frame))) {
       return state.SkipWithError("the face isn't identified");
     }
     state.counters["identification_ms"] = static_cast<double>(clock.nsecsElapsed()) / 1e6;

@@ -201,8 +201,8 @@ double TimeOneLook(const CSkeleton2& skeleton) {
   QElapsedTimer clock;
   clock.start();
   for (int i = 0; i < kLooks; ++i) {
-    benchmark::DoNotOptimize(
-        IdentifyTPoseMarkers(SkeletonTemplateType, &skeleton, GetCurrentMarkers().get(), nullptr));
+    benchmark::DoNotOptimize(IdentifyTPoseMarkers(skeleton.marker_layout, &skeleton,
+                                                  GetCurrentMarkers().get(), nullptr));
   }
   return static_cast<double>(clock.nsecsElapsed()) / 1000 / kLooks;
 }

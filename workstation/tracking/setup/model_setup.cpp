@@ -83,6 +83,38 @@ void DressSkeleton(CSkeleton2& skeleton, const TPoseGroups& groups) {
   skeleton.BumpReaders();
 }
 
+// In the middle one of the skeleton's joints, so that a few which were moved by hand don't count.
+// Metres. Both have the same bones.
+float GapBetween(const CSkeleton2& one, const CSkeleton2& other) {
+  std::vector<float> gaps;
+  for (int i = 0; i < one.GetBoneCount(); ++i) {
+    gaps.push_back(
+        Distance(one.GetBone(i)->GetWorldPosition(), other.GetBone(i)->GetWorldPosition()));
+  }
+  const auto middle = gaps.begin() + std::ssize(gaps) / 2;
+  std::ranges::nth_element(gaps, middle);
+  return *middle;
+}
+
+// Whoever has fitted the skeleton may have looked at other frames since. Where it stands in this
+// one, it stays as it is, with whatever was changed by hand. False when its build is another one.
+bool StandInTPose(int layout, CSkeleton2& skeleton, const TPoseGroups& groups) {
+  constexpr float kStandsIn = 0.03f;
+  constexpr float kFits = 0.05f;
+  const std::shared_ptr<CSkeleton2> fitted = skeleton.Clone();
+  if (FitSkeletonToTPose(layout, fitted.get(), groups) != TPoseResult::kFound) return false;
+  std::lock_guard guard(skeleton.GetLock());
+  if (GapBetween(skeleton, *fitted) <= kStandsIn) return true;
+  for (int i = 0; i < skeleton.GetBoneCount(); ++i) {
+    CBone2& bone = *skeleton.GetBone(i);
+    if (bone.IsRoot()) bone.pose.SetPosition(fitted->GetBone(i)->GetPosition());
+    bone.pose.SetRotation(fitted->GetBone(i)->GetRotation());
+  }
+  skeleton.Refresh();
+  skeleton.BumpReaders();
+  return GapBetween(skeleton, *fitted) <= kFits;
+}
+
 // Measured from the markers on the toes, not from the floor, which the calibration may not know.
 float ScaleOfPerformer(const C3DMarkerSet& markers) {
   constexpr float kToesToTopOfHead = 1.77f;  // metres, at a height of 1.8 m
@@ -110,11 +142,21 @@ TPoseResult FitTPose(int layout, CSkeleton2& skeleton, const C3DMarkerSet* frame
   return result == TPoseResult::kFound ? FitSkeletonToTPose(layout, &skeleton, groups) : result;
 }
 
+bool PutIntoTPose(int layout, CSkeleton2& skeleton, const C3DMarkerSet* frame,
+                  std::span<const int32_t> selected_ids) {
+  TPoseGroups groups;
+  return IdentifyTPoseMarkers(layout, &skeleton, frame, &groups, selected_ids) ==
+             TPoseResult::kFound &&
+         StandInTPose(layout, skeleton, groups);
+}
+
 TPoseResult AutoAssignMarkers(int layout, CSkeleton2& skeleton, const C3DMarkerSet* frame,
                               std::span<const int32_t> selected_ids) {
   TPoseGroups groups;
   const TPoseResult result = IdentifyTPoseMarkers(layout, &skeleton, frame, &groups, selected_ids);
-  if (result == TPoseResult::kFound) DressSkeleton(skeleton, groups);
+  if (result != TPoseResult::kFound) return result;
+  if (!StandInTPose(layout, skeleton, groups)) return TPoseResult::kWrongHeight;
+  DressSkeleton(skeleton, groups);
   return result;
 }
 

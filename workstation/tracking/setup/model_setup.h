@@ -19,11 +19,14 @@ class CSkeleton2;
 // of the plain skeleton.
 std::shared_ptr<CSkeleton2> CreateWizardSkeleton(int layout);
 
-// These two identify the frame's T-pose (see IdentifyTPoseMarkers) and change the skeleton only
-// when it is found. The first fits the skeleton to it. The second replaces the markers of the bones
-// by those of the frame, where they are now; so the skeleton should have been fitted to this frame.
+// These identify the frame's T-pose (see IdentifyTPoseMarkers) and change the skeleton only when it
+// is found. The first fits the skeleton to it. The second puts a fitted skeleton into the pose,
+// unless it stands there already; false when it doesn't fit. The third does so, too, and replaces
+// the markers of its bones by those of the frame; kWrongHeight means that it doesn't fit.
 TPoseResult FitTPose(int layout, CSkeleton2& skeleton, const C3DMarkerSet* frame,
                      std::span<const int32_t> selected_ids = {});
+bool PutIntoTPose(int layout, CSkeleton2& skeleton, const C3DMarkerSet* frame,
+                  std::span<const int32_t> selected_ids = {});
 TPoseResult AutoAssignMarkers(int layout, CSkeleton2& skeleton, const C3DMarkerSet* frame,
                               std::span<const int32_t> selected_ids = {});
 

@@ -49,6 +49,15 @@ void CSelectList::RemoveAll() {
   changes_.IncrementAll();
 }
 
+void CSelectList::RemoveOfModel(const CSkeleton2& model) {
+  const std::lock_guard guard(lock_);
+  const auto belongs = [&model](const Entry& entry) {
+    const std::shared_ptr<CBone2> bone = entry->GetBone();
+    return bone != nullptr && bone->GetOwner() == &model;
+  };
+  if (std::erase_if(entries_, belongs) > 0) changes_.IncrementAll();
+}
+
 void CSelectList::Remove(const Entry& entry) {
   const std::lock_guard guard(lock_);
   if (std::erase(entries_, entry) > 0) changes_.IncrementAll();

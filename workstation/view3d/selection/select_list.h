@@ -8,6 +8,8 @@
 #include "workstation/data/scene/map_status.h"
 #include "workstation/view3d/selection/select_object.h"
 
+class CSkeleton2;
+
 // What the user has picked in the 3D windows, the marker list or a wizard, in the order of picking.
 // An entry whose object has gone leaves the list by itself, so that none is ever handed out.
 //
@@ -25,6 +27,8 @@ class CSelectList {
   // As far as there are such entries.
   void RemoveAt(int index, int count = 1);
   void RemoveAll();
+  // The bones and the bone markers of a model that is about to go.
+  void RemoveOfModel(const CSkeleton2& model);
 
   int GetCount();
   std::vector<Entry> GetAll();

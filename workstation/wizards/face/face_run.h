@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "workstation/tracking/model/skeleton.h"
 
 // What the pages of the facial capture wizard know of each other.
@@ -23,5 +25,8 @@ struct FacePage {
   };
 };
 
-// As the template type page was last left.
-inline FaceKind FaceTemplateType = FaceKind::k37Markers;
+// What they share during a run.
+struct FaceRun {
+  FaceKind kind = FaceKind::k37Markers;  // as the template type page was last left
+};
+using SharedFaceRun = std::shared_ptr<FaceRun>;

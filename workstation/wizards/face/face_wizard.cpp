@@ -96,16 +96,17 @@ class CFaceWizSaveDlg : public SavePage {
 }  // namespace
 
 void AddFacePages(CWizardMainDlg& frame, WizardPages& pages) {
+  const auto run = std::make_shared<FaceRun>();
   pages.push_back(std::make_unique<CFaceWizWelcomeDlg>(frame));
   pages.push_back(std::make_unique<CFaceWizDataSourceDlg>(frame));
-  pages.push_back(std::make_unique<CFaceWizTemplateTypeDlg>(frame));
+  pages.push_back(std::make_unique<CFaceWizTemplateTypeDlg>(frame, run));
   for (const FaceLayout& layout : kFaceLayouts) {
     if (layout.placement_page == 0) continue;
     pages.push_back(std::make_unique<PlacementPage>(layout.placement_page, frame,
                                                     FacePage::kCapture, *FacePreview(layout.kind)));
   }
   pages.push_back(std::make_unique<CFaceWizCaptureDlg>(frame));
-  pages.push_back(std::make_unique<CFaceWizCreateDlg>(frame));
+  pages.push_back(std::make_unique<CFaceWizCreateDlg>(frame, run));
   pages.push_back(std::make_unique<CFaceWizMarkersDlg>(frame));
   pages.push_back(std::make_unique<CFaceWizDOFDlg>(frame));
   pages.push_back(std::make_unique<CFaceWizOriginDlg>(frame));

@@ -183,6 +183,20 @@ TEST_F(FaceWizardTest, LabelsAreTypedOrLoadedAndSaved) {
   EXPECT_EQ(DocGetSkeletonCount(), 2);
 }
 
+TEST_F(FaceWizardTest, ASegmentOfALaterFrameJoinsTheHeadAsItStandsThere) {
+  ASSERT_NO_FATAL_FAILURE(GoToCreatePage(FaceKind::kCustom, WriteTake()));
+  CreateOf(cap_);
+  constexpr int kTurned = 59;
+  ASSERT_NO_FATAL_FAILURE(ShowFrame(kTurned));
+  Select({6, 7}, kTurned);
+  Press(Creation::kCreate);
+  EXPECT_THAT(TakeMessages(), IsEmpty());
+  ASSERT_EQ(Face()->GetMarkerCount(), 6);
+  for (const auto& [marker, place] : {std::pair(0, 0), {3, 3}, {4, 6}, {5, 7}}) {
+    EXPECT_LT(Distance(Face()->GetMarker(marker)->position, MarkersAt(kTurned)[place]), 0.001);
+  }
+}
+
 TEST_F(FaceWizardTest, ACustomFaceGetsItsSegmentsTheirFreedomAndAnOrigin) {
   ASSERT_NO_FATAL_FAILURE(GoToCreatePage(FaceKind::kCustom, WriteTake()));
   CreateOf(cap_);

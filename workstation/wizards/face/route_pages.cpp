@@ -1,5 +1,7 @@
 #include "workstation/wizards/face/route_pages.h"
 
+#include <utility>
+
 #include "workstation/view3d/models/skeleton_object.h"
 #include "workstation/view3d/preview/helper_window.h"
 #include "workstation/wizards/frame/wizard_main.h"
@@ -18,12 +20,13 @@ void CFaceWizDataSourceDlg::OnSourceChanged() {
   frame_.FindPage<CFaceWizTemplateTypeDlg>(FacePage::kTemplateType)->PlanRoute();
 }
 
-CFaceWizTemplateTypeDlg::CFaceWizTemplateTypeDlg(CWizardMainDlg& frame)
+CFaceWizTemplateTypeDlg::CFaceWizTemplateTypeDlg(CWizardMainDlg& frame, SharedFaceRun run)
     : CWizardPageDlg(FacePage::kTemplateType, frame,
                      {.next_id = FacePage::kPlace37Markers,
                       .step = "Markers",
                       .title = "Facial Template Type",
-                      .subtitle = "Choose how many markers the performer wears on the face."}) {}
+                      .subtitle = "Choose how many markers the performer wears on the face."}),
+      run_(std::move(run)) {}
 
 void CFaceWizTemplateTypeDlg::BuildPage(FormRows& rows) {
   std::vector<FormRows::Option> options;
@@ -50,14 +53,13 @@ void CFaceWizTemplateTypeDlg::PlanRoute() {
 }
 
 void CFaceWizTemplateTypeDlg::OnLeavePage(bool forward) {
-  FaceTemplateType = kFaceLayouts[layout_].kind;
+  run_->kind = kFaceLayouts[layout_].kind;
   constexpr auto kSlot = CWizardMainDlg::Slot::kFaceTemplate;
-  if (const auto& face = frame_.GetWizardModel(kSlot);
-      face && face->face_kind != FaceTemplateType) {
+  if (const auto& face = frame_.GetWizardModel(kSlot); face && face->face_kind != run_->kind) {
     frame_.SetWizardModel(kSlot, nullptr);
   }
-  const std::optional<SkeletonTemplate> preview = FacePreview(FaceTemplateType);
+  const std::optional<SkeletonTemplate> preview = FacePreview(run_->kind);
   if (!forward || !preview) return;
   frame_.GetTemplatePreview().LoadTemplate(*preview);
-  frame_.GetTemplatePreview().GetTemplateObject()->GetModel()->face_kind = FaceTemplateType;
+  frame_.GetTemplatePreview().GetTemplateObject()->GetModel()->face_kind = run_->kind;
 }

@@ -39,7 +39,7 @@ class CFaceWizDataSourceDlg : public DataSourcePage {
 
 class CFaceWizTemplateTypeDlg : public CWizardPageDlg {
  public:
-  explicit CFaceWizTemplateTypeDlg(CWizardMainDlg& frame);
+  CFaceWizTemplateTypeDlg(CWizardMainDlg& frame, SharedFaceRun run);
 
   // Sets the next ids that follow from the layout and the data source.
   void PlanRoute();
@@ -49,5 +49,6 @@ class CFaceWizTemplateTypeDlg : public CWizardPageDlg {
  private:
   void BuildPage(FormRows& rows) override;
 
+  const SharedFaceRun run_;
   int layout_ = 2;  // the place in kFaceLayouts
 };

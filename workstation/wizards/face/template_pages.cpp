@@ -4,8 +4,10 @@
 #include <QComboBox>
 #include <QTreeWidget>
 #include <algorithm>
+#include <utility>
 
 #include "workstation/tracking/files/model_file.h"
+#include "workstation/tracking/model_placing.h"
 #include "workstation/tracking/setup/face_setup.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/prompt.h"
@@ -14,7 +16,6 @@
 #include "workstation/view3d/objects/markers.h"
 #include "workstation/view3d/objects/registry.h"
 #include "workstation/view3d/selection/select_list.h"
-#include "workstation/wizards/face/face_run.h"
 #include "workstation/wizards/shared/current_markers.h"
 
 namespace {
@@ -28,12 +29,13 @@ constexpr FaceFreedom kFreedomChoices[] = {kSmallFreedom, kMediumFreedom, {0.5F,
 
 // --- Creating ---
 
-CFaceWizCreateDlg::CFaceWizCreateDlg(CWizardMainDlg& frame)
+CFaceWizCreateDlg::CFaceWizCreateDlg(CWizardMainDlg& frame, SharedFaceRun run)
     : ModelPage(FacePage::kCreate, frame, Slot::kFaceTemplate,
                 {.next_id = FacePage::kLabels,
                  .step = "Create",
                  .title = "New Facial Capture Template",
-                 .subtitle = "Create a new facial capture template from markers"}) {}
+                 .subtitle = "Create a new facial capture template from markers"}),
+      run_(std::move(run)) {}
 
 void CFaceWizCreateDlg::BuildPage(FormRows& rows) {
   AddHost(kViewHost);
@@ -70,8 +72,8 @@ void CFaceWizCreateDlg::OnEnterPage(bool forward) {
   if (GetModel() != nullptr) GetModel()->editing = true;
   StartTicks();
   if (!forward) return;
-  ShowItem(kCustomInstructions, FaceTemplateType == FaceKind::kCustom);
-  ShowItem(kStandardInstructions, FaceTemplateType != FaceKind::kCustom);
+  ShowItem(kCustomInstructions, run_->kind == FaceKind::kCustom);
+  ShowItem(kStandardInstructions, run_->kind != FaceKind::kCustom);
   RunTakeIn();
 }
 
@@ -83,7 +85,7 @@ void CFaceWizCreateDlg::OnLeavePage(bool) {
 void CFaceWizCreateDlg::OnCancelPage() { DrawnMarkers().ClearHiddenMarkers(); }
 
 void CFaceWizCreateDlg::Create() {
-  const bool is_custom = FaceTemplateType == FaceKind::kCustom;
+  const bool is_custom = run_->kind == FaceKind::kCustom;
   const bool has_head = HasHead();
   if (has_head && !is_custom) return GetPrompt().Tell("There are already head markers selected.");
   const std::shared_ptr<C3DMarkerSet> frame = GetCurrentMarkers();
@@ -92,15 +94,18 @@ void CFaceWizCreateDlg::Create() {
     return GetPrompt().Tell("Not enough markers selected");
   }
   if (!has_head) return CreateTemplate(*frame, *selected);
+  if (!PutOntoMarkers(*GetModel(), *frame)) {
+    return GetPrompt().Tell("This frame doesn't show the head markers. Go to one that does.");
+  }
   AddFaceSegment(*GetModel(), *selected);
   GetModel()->BumpReaders();
 }
 
 void CFaceWizCreateDlg::CreateTemplate(C3DMarkerSet& frame, const C3DMarkerSet& head_markers) {
   DrawnMarkers().RemoveHiddenMarkers(frame);
-  const std::shared_ptr<CSkeleton2> face =
-      FacePreview(FaceTemplateType) ? CreateStandardFace(FaceTemplateType, frame, head_markers)
-                                    : CreateBareFace(FaceTemplateType, head_markers);
+  const std::shared_ptr<CSkeleton2> face = FacePreview(run_->kind)
+                                               ? CreateStandardFace(run_->kind, frame, head_markers)
+                                               : CreateBareFace(run_->kind, head_markers);
   if (face == nullptr) return GetPrompt().Tell("Could not identify markers.");
   face->SetId(CSkeleton2::kWizardId);
   face->editing = true;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "workstation/wizards/face/face_run.h"
 #include "workstation/wizards/shared/model_page.h"
 
 class C3DMarkerSet;
@@ -20,7 +21,7 @@ class CFaceWizCreateDlg : public ModelPage {
     kUnhideAll = 1547,
   };
 
-  explicit CFaceWizCreateDlg(CWizardMainDlg& frame);
+  CFaceWizCreateDlg(CWizardMainDlg& frame, SharedFaceRun run);
 
   void OnEnterPage(bool forward) override;
   void OnLeavePage(bool forward) override;
@@ -33,6 +34,8 @@ class CFaceWizCreateDlg : public ModelPage {
   bool HasHead() const;
   void Create();
   void CreateTemplate(C3DMarkerSet& frame, const C3DMarkerSet& head_markers);
+
+  const SharedFaceRun run_;
 };
 
 class CFaceWizMarkersDlg : public ModelPage {

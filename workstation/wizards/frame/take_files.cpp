@@ -49,6 +49,8 @@ std::optional<C2DTakeBody> LoadWizardTake(const std::string& path) {
   return loaded;
 }
 
+bool HasScratchTake() { return CurrentDocument().Get2DTakes()->GetTakeStream().GetInMemory(); }
+
 bool SaveScratchTake(const std::string& dialog_title, const std::string& proposed_name) {
   FileRequest request{.purpose = FileRequest::Purpose::kSave,
                       .title = dialog_title,

@@ -12,6 +12,8 @@
 // the document as it was, for no name, another extension, and a missing or damaged file.
 std::optional<C2DTakeBody> LoadWizardTake(const std::string& path);
 
+// Whether there is a take that a wizard has recorded for itself, which goes with the wizard.
+bool HasScratchTake();
 // Asks for a name and saves the scratch take, which stays what it is. False when the file can't be
 // written; a cancelled dialog skips the file and counts as true.
 bool SaveScratchTake(const std::string& dialog_title, const std::string& proposed_name);

@@ -24,6 +24,7 @@
 #include "workstation/view3d/objects/markers.h"
 #include "workstation/view3d/objects/registry.h"
 #include "workstation/view3d/objects/scene_state.h"
+#include "workstation/view3d/selection/select_list.h"
 #include "workstation/wizards/frame/wizard_displays.h"
 #include "workstation/wizards/frame/wizard_window.h"
 
@@ -361,7 +362,7 @@ void CWizardMainDlg::SetWizardModel(Slot slot, std::shared_ptr<CSkeleton2> model
   if (former == nullptr || former == GetWizardModel(slot)) return;
   if (std::ranges::count(DocHoldSkeletons(), former) > 0) return;
   TrackWizardModels(false);
-  main_frame_.ClearSelection();
+  GetSelectList().RemoveOfModel(*former);
   if (UndoStack* const undo = CurrentDocument().GetUndoStack()) undo->ForgetSkeleton(*former);
   RemoveModelObject(*former);
 }

@@ -2,6 +2,7 @@
 
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/tracking/model/skeleton.h"
+#include "workstation/tracking/model_placing.h"
 #include "workstation/tracking/setup/model_setup.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/prompt.h"
@@ -124,9 +125,13 @@ class CRBWizOriginDlg : public OriginPage {
   }
 
   void SetOrigin() {
-    const auto selected = GetSelectedMarkers(*GetCurrentMarkers())->GetAll();
+    const std::shared_ptr<C3DMarkerSet> frame = GetCurrentMarkers();
+    const auto selected = GetSelectedMarkers(*frame)->GetAll();
     if (selected.empty()) return GetPrompt().Tell("No marker selected");
     if (selected.size() > 1) return GetPrompt().Tell("More than one marker selected");
+    if (!PutOntoMarkers(*GetModel(), *frame)) {
+      return GetPrompt().Tell("This frame doesn't show the rigid body. Go to one that does.");
+    }
     GetModel()->GetRootBone()->SetOffset(selected.front()->position);
     GetModel()->BumpReaders();
   }

@@ -61,6 +61,22 @@ TEST_F(RigidBodyWizardTest, MakesATrackedBodyWithItsOriginOnAMarker) {
   EXPECT_THAT(prompt_.told, IsEmpty());
 }
 
+TEST_F(RigidBodyWizardTest, TheOriginLiesOnItsMarkerInWhateverFrameThatIsChosen) {
+  ASSERT_NO_FATAL_FAILURE(GoToCreatePage());
+  CreateBody();
+  for (int again = 0; again < 2; ++again) Press(kCreateButton);  // with the same selection
+  EXPECT_THAT(TakeMessages(), IsEmpty());
+  Press(kNext);
+  ASSERT_NO_FATAL_FAILURE(ShowFrame(59));
+  Select({3}, 59);
+  Press(kSetOrigin);
+  EXPECT_THAT(TakeMessages(), IsEmpty());
+  EXPECT_LT(Distance(Body().GetRootPosition(), MarkersAt(59)[3]), 0.001);
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_LT(Distance(Body().GetMarker(i)->position, MarkersAt(59)[picked_[i]]), 0.001);
+  }
+}
+
 TEST_F(RigidBodyWizardTest, OnlyAMeshThatCanBeReadReplacesTheFormer) {
   constexpr int kStick = 2, kImport = 5;
   ASSERT_NO_FATAL_FAILURE(GoToCreatePage());

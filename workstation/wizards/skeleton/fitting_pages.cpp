@@ -5,6 +5,7 @@
 #include <QPushButton>
 #include <utility>
 
+#include "workstation/base/app_mode.h"
 #include "workstation/base/text.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/tracking/setup/model_setup.h"
@@ -15,15 +16,17 @@
 #include "workstation/view3d/models/skeleton_object.h"
 #include "workstation/view3d/objects/markers.h"
 #include "workstation/wizards/shared/current_markers.h"
-#include "workstation/wizards/skeleton/skeleton_run.h"
 
-TPoseWatchPage::TPoseWatchPage(int id, CWizardMainDlg& frame, Setup setup, int button)
-    : ModelPage(id, frame, Slot::kSkeleton, std::move(setup)), button_(button) {}
+TPoseWatchPage::TPoseWatchPage(int id, CWizardMainDlg& frame, SharedSkeletonRun run, Setup setup,
+                               int button)
+    : ModelPage(id, frame, Slot::kSkeleton, std::move(setup)),
+      run_(std::move(run)),
+      button_(button) {}
 
 void TPoseWatchPage::AddWatch(FormRows& rows, const QString& status, const QString& button_text,
-                              std::function<void()> run) {
+                              std::function<void()> press) {
   rows.Add(kStatus, {}, MakeLabel(status, Theme::Role::kDim))->setAlignment(Qt::AlignCenter);
-  rows.Button(button_, button_text, std::move(run))->setEnabled(false);
+  rows.Button(button_, button_text, std::move(press))->setEnabled(false);
 }
 
 void TPoseWatchPage::OnEnterPage(bool) {
@@ -41,10 +44,11 @@ void TPoseWatchPage::OnLeavePage(bool) {
 
 // A look is so quick that it isn't worth finding out whether anything has changed.
 void TPoseWatchPage::OnTick() {
-  const TPoseResult result =
-      IdentifyTPoseMarkers(SkeletonTemplateType, GetModel().get(), GetCurrentMarkers().get(),
-                           nullptr, GetSelectedMarkerIds());
+  const std::shared_ptr<C3DMarkerSet> frame = GetCurrentMarkers();
+  const TPoseResult result = IdentifyTPoseMarkers(run_->layout, GetModel().get(), frame.get(),
+                                                  nullptr, GetSelectedMarkerIds());
   const bool is_found = result == TPoseResult::kFound;
+  if (is_found) OnTPose(*frame);
   EnableItem(button_, is_found);
   auto* const status = Item<QLabel>(kStatus);
   const QString text = ToQt(TPoseResultText(result));
@@ -55,8 +59,8 @@ void TPoseWatchPage::OnTick() {
 
 // --- Fitting ---
 
-CSkelWizFitDlg::CSkelWizFitDlg(CWizardMainDlg& frame)
-    : TPoseWatchPage(SkeletonPage::kFit, frame,
+CSkelWizFitDlg::CSkelWizFitDlg(CWizardMainDlg& frame, SharedSkeletonRun run)
+    : TPoseWatchPage(SkeletonPage::kFit, frame, std::move(run),
                      {.next_id = SkeletonPage::kAssign,
                       .step = "Fit",
                       .title = "Skeleton Fitting",
@@ -71,7 +75,7 @@ void CSkelWizFitDlg::BuildPage(FormRows& rows) {
             "all markers.\nClick on \"Fit T-Pose\" button to automatically align the skeleton with "
             "the markers.");
   AddWatch(rows, {}, "Fit T-Pose", [this] {
-    FitTPose(SkeletonTemplateType, *GetModel(), GetCurrentMarkers().get(), GetSelectedMarkerIds());
+    FitTPose(run_->layout, *GetModel(), GetCurrentMarkers().get(), GetSelectedMarkerIds());
     GetModel()->BumpReaders();
   });
   rows.Button(kReset, "Reset", [this] { Reset(); });
@@ -133,8 +137,8 @@ void CSkelWizFitDlg::ShowInChosenWindows(WindowMask& mask, bool shown) const {
 
 // --- Assigning ---
 
-CSkelWizAssignDlg::CSkelWizAssignDlg(CWizardMainDlg& frame)
-    : TPoseWatchPage(SkeletonPage::kAssign, frame,
+CSkelWizAssignDlg::CSkelWizAssignDlg(CWizardMainDlg& frame, SharedSkeletonRun run)
+    : TPoseWatchPage(SkeletonPage::kAssign, frame, std::move(run),
                      {.next_id = SkeletonPage::kReview,
                       .step = "Assign",
                       .title = "Marker Assign",
@@ -148,8 +152,10 @@ void CSkelWizAssignDlg::BuildPage(FormRows& rows) {
             "Once the skeleton fits the markers, click on \"Auto Assign\" button below to assign "
             "markers to the skeleton.");
   AddWatch(rows, "Searching for T-Pose...", "Auto Assign", [this] {
-    AutoAssignMarkers(SkeletonTemplateType, *GetModel(), GetCurrentMarkers().get(),
-                      GetSelectedMarkerIds());
+    if (AutoAssignMarkers(run_->layout, *GetModel(), GetCurrentMarkers().get(),
+                          GetSelectedMarkerIds()) == TPoseResult::kWrongHeight) {
+      GetPrompt().Tell("The skeleton doesn't stand in the markers. Go back and fit it again.");
+    }
   });
   rows.Button(kUnassign, "Unassign", [this] { Unassign(); });
 
@@ -164,6 +170,14 @@ void CSkelWizAssignDlg::BuildPage(FormRows& rows) {
 void CSkelWizAssignDlg::OnEnterPage(bool forward) {
   TPoseWatchPage::OnEnterPage(forward);
   frame_.SelectTool(CWizardMainDlg::Tool::kAssign);
+  // Coming back, it stands where it was tracked last.
+  stands_in_ = {forward ? CurrentFrame.load() : -1, GetCurrentMarkers()->GetTimeStamp()};
+}
+
+void CSkelWizAssignDlg::OnTPose(const C3DMarkerSet& frame) {
+  const std::pair shown(CurrentFrame.load(), frame.GetTimeStamp());
+  if (std::exchange(stands_in_, shown) == shown) return;
+  PutIntoTPose(run_->layout, *GetModel(), &frame, GetSelectedMarkerIds());
 }
 
 void CSkelWizAssignDlg::Unassign() {

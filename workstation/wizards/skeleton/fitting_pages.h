@@ -1,7 +1,12 @@
 #pragma once
 
+#include <utility>
+
 #include "workstation/view3d/objects/render_object.h"
 #include "workstation/wizards/shared/model_page.h"
+#include "workstation/wizards/skeleton/skeleton_run.h"
+
+class C3DMarkerSet;
 
 // A page that keeps telling whether the current frame holds a T-pose, and whose main button works
 // only while it does. The markers show through the skeleton.
@@ -13,11 +18,16 @@ class TPoseWatchPage : public ModelPage {
   void OnLeavePage(bool forward) override;
 
  protected:
-  TPoseWatchPage(int id, CWizardMainDlg& frame, Setup setup, int button);
+  TPoseWatchPage(int id, CWizardMainDlg& frame, SharedSkeletonRun run, Setup setup, int button);
 
   // The status and, still disabled, the main button.
   void AddWatch(FormRows& rows, const QString& status, const QString& button_text,
-                std::function<void()> run);
+                std::function<void()> press);
+
+  // At every look that finds a T-pose.
+  virtual void OnTPose(const C3DMarkerSet& /*frame*/) {}
+
+  const SharedSkeletonRun run_;
 
  private:
   void OnTick() override;
@@ -36,7 +46,7 @@ class CSkelWizFitDlg : public TPoseWatchPage {
   static constexpr int kSameLengths = 1262;
   static constexpr int kSameOrientation = 1263;
 
-  explicit CSkelWizFitDlg(CWizardMainDlg& frame);
+  CSkelWizFitDlg(CWizardMainDlg& frame, SharedSkeletonRun run);
 
   void OnEnterPage(bool forward) override;
   void OnLeavePage(bool forward) override;
@@ -54,13 +64,14 @@ class CSkelWizFitDlg : public TPoseWatchPage {
   bool same_orientation_ = false;
 };
 
-// Puts the T-pose's markers on the bones of the fitted skeleton, by itself or by hand.
+// Puts the T-pose's markers on the bones of the fitted skeleton, by itself or by hand. The skeleton
+// goes along when another frame with a T-pose is shown, or it would get markers of another instant.
 class CSkelWizAssignDlg : public TPoseWatchPage {
  public:
   static constexpr int kAutoAssign = 1386;
   static constexpr int kUnassign = 1387;
 
-  explicit CSkelWizAssignDlg(CWizardMainDlg& frame);
+  CSkelWizAssignDlg(CWizardMainDlg& frame, SharedSkeletonRun run);
 
   void OnEnterPage(bool forward) override;
   bool CanLeavePage(bool forward) override;
@@ -68,5 +79,9 @@ class CSkelWizAssignDlg : public TPoseWatchPage {
 
  private:
   void BuildPage(FormRows& rows) override;
+  void OnTPose(const C3DMarkerSet& frame) override;
   void Unassign();
+
+  // The timeline's frame and the markers' time, for which the skeleton stands where it should.
+  std::pair<int, double> stands_in_;
 };

@@ -49,7 +49,7 @@ constexpr LayoutChoice kLayoutChoices[] = {
      "each elbow and wrist, 2 at each knee and 3 on each foot."},
     {40, false, 1031, "Default female skeleton with 40 markers", 1253,
      "Skeleton with the 34 markers and 3 more on either side of the chest."},
-    {kCustomSkeleton, false, 1028, "Custom skeleton", 1250,
+    {SkeletonRun::kCustomSkeleton, false, 1028, "Custom skeleton", 1250,
      "Skeleton whose markers are placed freely and assigned by hand."},
 };
 
@@ -98,14 +98,13 @@ std::shared_ptr<CSkeleton2> ReadSkeletonToEdit(const std::string& path) {
 
 }  // namespace
 
-CSkelWizSelTypeDlg::CSkelWizSelTypeDlg(CWizardMainDlg& frame)
+CSkelWizSelTypeDlg::CSkelWizSelTypeDlg(CWizardMainDlg& frame, SharedSkeletonRun run)
     : CWizardPageDlg(SkeletonPage::kLayout, frame,
                      {.next_id = SkeletonPage::kHead3,
                       .step = "Layout",
                       .title = "Marker Layout",
-                      .subtitle = "Select a type of marker layout."}) {
-  SkeletonTemplateType = layout_;
-}
+                      .subtitle = "Select a type of marker layout."}),
+      run_(std::move(run)) {}
 
 void CSkelWizSelTypeDlg::BuildPage(FormRows& rows) {
   const auto add_choice = [&](int id, const char* text, bool edits) {
@@ -162,7 +161,7 @@ void CSkelWizSelTypeDlg::OnLoad() {
 
 void CSkelWizSelTypeDlg::UpdateFlow() {
   using enum SkeletonPage::Id;
-  SkeletonTemplateType = edits_existing_ ? kExistingSkeleton : layout_;
+  run_->layout = edits_existing_ ? SkeletonRun::kExistingSkeleton : layout_;
   if (edits_existing_) {
     frame_.SetPageNextId(kHeight, kBoneEdit);
     SetNextId(kHeight);
@@ -194,22 +193,20 @@ bool CSkelWizSelTypeDlg::CanLeavePage(bool forward) {
 }
 
 std::shared_ptr<CSkeleton2> CSkelWizSelTypeDlg::MakeSkeleton() const {
-  if (SkeletonTemplateType <= kCustomSkeleton && path_.ends_with(".skl")) {
+  if (run_->layout <= SkeletonRun::kCustomSkeleton && path_.ends_with(".skl")) {
     return ReadSkeletonToEdit(path_);
   }
-  std::shared_ptr<CSkeleton2> skeleton = CreateWizardSkeleton(SkeletonTemplateType);
+  std::shared_ptr<CSkeleton2> skeleton = CreateWizardSkeleton(run_->layout);
   skeleton->SetName(MakeFreeModelName(skeleton->GetName()));
   return skeleton;
 }
 
 void CSkelWizSelTypeDlg::OnLeavePage(bool forward) {
   if (!forward) return;
-  if (const LayoutRoute* const route = FindLayoutRoute(SkeletonTemplateType)) {
+  if (const LayoutRoute* const route = FindLayoutRoute(run_->layout)) {
     frame_.GetTemplatePreview().SetTemplateSetting(route->layout);
     frame_.GetTemplatePreview().LoadTemplate(route->preview);
   }
-  // The edit run doesn't pass the page that would say so.
-  TPoseRecordedInWizard = false;
   frame_.SetWizardSkeleton(std::move(skeleton_));
   frame_.SetWizardSkeletonView()->masks.markers |= MaskOf(0);
 }

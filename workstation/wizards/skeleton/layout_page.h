@@ -4,6 +4,7 @@
 #include <string>
 
 #include "workstation/wizards/frame/wizard_page.h"
+#include "workstation/wizards/skeleton/skeleton_run.h"
 
 class CSkeleton2;
 
@@ -17,7 +18,7 @@ class CSkelWizSelTypeDlg : public CWizardPageDlg {
   static constexpr int kBrowse = 1524;
   static constexpr int kSkipInstructions = 1464;
 
-  explicit CSkelWizSelTypeDlg(CWizardMainDlg& frame);
+  CSkelWizSelTypeDlg(CWizardMainDlg& frame, SharedSkeletonRun run);
 
   bool CanLeavePage(bool forward) override;
   void OnLeavePage(bool forward) override;
@@ -32,6 +33,7 @@ class CSkelWizSelTypeDlg : public CWizardPageDlg {
   // Throws when the file can't be read or holds something else.
   std::shared_ptr<CSkeleton2> MakeSkeleton() const;
 
+  const SharedSkeletonRun run_;
   bool edits_existing_ = false;
   int layout_ = 36;
   bool skips_instructions_ = false;

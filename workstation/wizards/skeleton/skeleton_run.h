@@ -1,14 +1,16 @@
 #pragma once
 
+#include <memory>
+
 // What the pages of the skeleton wizard share during a run.
+struct SkeletonRun {
+  static constexpr int kCustomSkeleton = 0;
+  static constexpr int kExistingSkeleton = -1;  // from a file, to be edited
 
-inline constexpr int kCustomSkeleton = 0;
-inline constexpr int kExistingSkeleton = -1;  // from a file, to be edited
-// One of these two, or the layout's number of markers: 28, 34, 36, 38, 40 or 45.
-inline int SkeletonTemplateType = 36;
-
-// Then there is a scratch take that Finish offers to save.
-inline bool TPoseRecordedInWizard = false;
+  // One of these two, or the layout's number of markers: 28, 34, 36, 38, 40 or 45.
+  int layout = 36;
+};
+using SharedSkeletonRun = std::shared_ptr<SkeletonRun>;
 
 namespace SkeletonPage {
 enum Id : int {

@@ -1,6 +1,7 @@
 #include "workstation/wizards/skeleton/skeleton_wizard.h"
 
 #include <QLabel>
+#include <type_traits>
 
 #include "workstation/doors/doc.h"
 #include "workstation/tracking/model/skeleton.h"
@@ -84,8 +85,8 @@ class CSkelWizSaveDlg : public SavePage {
 
   void OnEnterPage(bool forward) override {
     SavePage::OnEnterPage(forward);
-    saves_t_pose_ = TPoseRecordedInWizard;
-    ShowItem(kSaveTPose, TPoseRecordedInWizard);
+    saves_t_pose_ = HasScratchTake();
+    ShowItem(kSaveTPose, saves_t_pose_);
   }
 
   void OnLeavePage(bool forward) override {
@@ -126,9 +127,19 @@ struct BodyPartPage : PlacementPage {
   explicit BodyPartPage(CWizardMainDlg& frame) : PlacementPage(Id, frame, NextId, Preview) {}
 };
 
+template <typename Page>
+std::unique_ptr<Page> MakePage(CWizardMainDlg& frame, const SharedSkeletonRun& run) {
+  if constexpr (std::is_constructible_v<Page, CWizardMainDlg&, SharedSkeletonRun>) {
+    return std::make_unique<Page>(frame, run);
+  } else {
+    return std::make_unique<Page>(frame);
+  }
+}
+
 template <typename... Page>
 void AddPagesOfTypes(CWizardMainDlg& frame, WizardPages& pages) {
-  (pages.push_back(std::make_unique<Page>(frame)), ...);
+  const auto run = std::make_shared<SkeletonRun>();
+  (pages.push_back(MakePage<Page>(frame, run)), ...);
 }
 
 }  // namespace

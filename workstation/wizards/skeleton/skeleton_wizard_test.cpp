@@ -101,6 +101,28 @@ TEST_F(SkeletonWizardTest, MakesATrackedSkeletonOfATakeInEverySuit) {
   EXPECT_THAT(prompt_.asked, IsEmpty());
 }
 
+TEST_F(SkeletonWizardTest, MarkersAreAssignedWhereThePerformerStandsAlsoAfterALookAtTheWalk) {
+  walk_ = {0.8F, 0, 0.3F};
+  ASSERT_NO_FATAL_FAILURE(GoToHeightPage(WriteTake()));
+  ASSERT_NO_FATAL_FAILURE(FitAndAssign());
+  const CVector3 hip = Skeleton().GetRootPosition();
+  Press(kNext);
+  ASSERT_TRUE(WorkUntil([&] {
+    Wizard().GoToFrame(59);
+    return Distance(Skeleton().GetRootPosition(), hip) > 0.5F;
+  }));
+  Press(kBack);
+  ASSERT_NO_FATAL_FAILURE(ShowFrame(5));
+  ASSERT_TRUE(WaitForStatus("T-Pose Found"));
+  // Also for markers that are assigned by hand.
+  EXPECT_TRUE(WorkUntil([&] { return Distance(Skeleton().GetRootPosition(), hip) < 0.02F; }));
+  Press(CSkelWizAssignDlg::kAutoAssign);
+  Press(kNext);
+  ASSERT_TRUE(Follows(Skeleton(), 40));
+  EXPECT_LT(Distance(Skeleton().GetRootPosition(), performer_->GetRootPosition()), 0.03F);
+  EXPECT_THAT(prompt_.told, IsEmpty());
+}
+
 TEST_F(SkeletonWizardTest, AStrayMarkerIsLeftOutBySelectingTheOthers) {
   strays_ = {{0.4F, 0.6F, 0.3F}};
   ASSERT_NO_FATAL_FAILURE(GoToHeightPage(WriteTake()));

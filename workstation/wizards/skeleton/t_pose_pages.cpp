@@ -7,7 +7,6 @@
 
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/cameras/scene_camera.h"
-#include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/doors/doc.h"
 #include "workstation/ui/panes.h"
 #include "workstation/ui/prompt.h"
@@ -34,9 +33,7 @@ CSkelWizTPoseSourceDlg::CSkelWizTPoseSourceDlg(CWizardMainDlg& frame)
                        {Source::kNewTake, kRecordNew, "Record a new T-Pose"}},
            .file_field = kFileField,
            .browse_button = 1259,
-           .next_id_without_capture = SkeletonPage::kHeight}) {
-  TPoseRecordedInWizard = false;
-}
+           .next_id_without_capture = SkeletonPage::kHeight}) {}
 
 void CSkelWizTPoseSourceDlg::BuildPage(FormRows& rows) {
   AddHost(PlacementPage::kPreviewHost);
@@ -46,10 +43,6 @@ void CSkelWizTPoseSourceDlg::BuildPage(FormRows& rows) {
 
 void CSkelWizTPoseSourceDlg::OnEnterPage(bool) {
   frame_.AttachTemplatePreview(Item(PlacementPage::kPreviewHost));
-}
-
-void CSkelWizTPoseSourceDlg::OnLeavePage(bool forward) {
-  if (forward) TPoseRecordedInWizard = RecordsNewTake();
 }
 
 // --- Recording ---
@@ -114,8 +107,6 @@ void CSkelWizTPoseDlg::OnEnterPage(bool forward) {
 void CSkelWizTPoseDlg::OnLeavePage(bool forward) {
   CapturePage::OnLeavePage(forward);
   ShowSkeletonRenderObject(GetModelObject(), true);
-  // Without a recording the wizard goes on with the project's take, which needs no saving.
-  TPoseRecordedInWizard = CurrentDocument().Get2DTakes()->GetTakeStream().GetInMemory();
 }
 
 void CSkelWizTPoseDlg::ListSceneCameras() {

@@ -19,7 +19,6 @@ class CSkelWizTPoseSourceDlg : public DataSourcePage {
   explicit CSkelWizTPoseSourceDlg(CWizardMainDlg& frame);
 
   void OnEnterPage(bool forward) override;
-  void OnLeavePage(bool forward) override;
 
  private:
   void BuildPage(FormRows& rows) override;

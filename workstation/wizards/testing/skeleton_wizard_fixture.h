@@ -53,6 +53,8 @@ class SkeletonWizardTest : public ModelWizardTest {
     performer_->GetBones()
         .FindByCode(SegmentCode::kLeftUpperArm)
         ->SetRotation(QuaternionFromMatrix(CMatrix4::RotationZ(lowered)));
+    CBone2& hip = *performer_->GetRootBone();
+    hip.SetPosePosition(hip.reference.offset + walk_ * (lowered / (0.03F * kFrames / 2)));
     std::vector<CVector3> markers = strays_;
     for (const auto& marker : performer_->GetMarkers()) markers.push_back(marker->position);
     return markers;
@@ -132,4 +134,5 @@ class SkeletonWizardTest : public ModelWizardTest {
   int layout_ = 0;
   std::shared_ptr<CSkeleton2> performer_;
   std::vector<CVector3> strays_;
+  CVector3 walk_;  // while the arm is lowered
 };
