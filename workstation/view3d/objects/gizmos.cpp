@@ -4,6 +4,12 @@
 #include "workstation/view3d/objects/registry.h"
 #include "workstation/view3d/selection/mouse_handler.h"
 
+bool GizmoObject::Update() {
+  auto* const tool = dynamic_cast<GizmoOwner*>(ActiveMouseTool);
+  if (tool != nullptr && tool->GetGizmoType() == GetType()) tool->FollowItem();
+  return true;
+}
+
 void GizmoObject::Draw(gfx::Canvas& canvas, const C3DView&) {
   const auto* const tool = dynamic_cast<const GizmoOwner*>(ActiveMouseTool);
   if (tool == nullptr || tool->GetGizmoType() != GetType() || !ActiveMouseTool->IsActive()) return;

@@ -29,6 +29,8 @@ class GizmoOwner {
   virtual const gfx::Mesh* GetGizmoMesh() const = 0;
   virtual const CMatrix4& GetGizmoMatrix() const = 0;
   virtual GizmoHandle GetActiveHandle() const = 0;
+  // Once a frame: the gizmo goes where its item has gone.
+  virtual void FollowItem() = 0;
 };
 
 // Draws the active tool's gizmo, when that is of its type and has an item.
@@ -36,6 +38,7 @@ class GizmoObject : public CRenderObject {
  public:
   using CRenderObject::CRenderObject;
 
+  bool Update() override;
   void Draw(gfx::Canvas& canvas, const C3DView& view) override;
   TreeItems AddTreeItems(int) const override { return {}; }
 };

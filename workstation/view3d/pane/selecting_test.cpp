@@ -34,6 +34,25 @@ TEST_F(SelectingTest, TwoMarkersShowTheirDistanceAndTheLatestItsValues) {
   EXPECT_THAT(SelectedIds(), IsEmpty());
 }
 
+TEST_F(SelectingTest, AClickWithAnUnsteadyHandSelectsWhatItHits) {
+  AddFrame({{1, 1, 0}, {1, 1.5f, 0}});
+  CSkeleton2& person = AddPerson();
+  CBone2& hip = *person.GetRootBone();
+  CBone2& chest = BoneOf(person, SegmentCode::kChest);
+  DrawFrame();
+  // A little beside the middle, as clicks are.
+  const QPoint beside(2, 1);
+  for (const auto& [at, id] : {std::pair(At(MiddleOf(hip)), hip.GetId()),
+                               {At(MiddleOf(chest)), chest.GetId()},
+                               {At({1, 1, 0}), 1},
+                               {At({1, 1.5f, 0}), 2}}) {
+    Mouse(QEvent::MouseButtonPress, at + beside);
+    for (const int tremble : {2, 3}) Mouse(QEvent::MouseMove, at + tremble * beside);
+    Mouse(QEvent::MouseButtonRelease, at + 3 * beside);
+    EXPECT_THAT(SelectedIds(), ElementsAre(id));
+  }
+}
+
 TEST_F(SelectingTest, ASelectedMarkerBlinks) {
   AddFrame({{0.5f, 1.3f, 0}});
   Click({550, 150});

@@ -5,6 +5,7 @@
 #include "workstation/tracking/solvers/retargeting.h"
 #include "workstation/view3d/testing/tools_for_tests.h"
 #include "workstation/view3d/tools/edit_commands.h"
+#include "workstation/view3d/views/custom_view.h"
 
 namespace {
 
@@ -128,6 +129,14 @@ TEST_F(AssignerTest, AViewRidesOnItsBoneAndComesBackWithTheModel) {
   Click(At(MiddleOf(thigh_)));
   Click(At({0, 0.8f, 0}) + QPoint(2, 1), Qt::ShiftModifier);
   ASSERT_EQ(selection_.GetTypeAt(1), SceneItemType::kCustomView);
+  document_->SetModifiedFlag(false);
+  DrawFrame();
+  EXPECT_FALSE(document_->IsModified());
+  window_.FindCustomView(selection_.GetIdAt(1))->SetPosition({0, 0.9f, 0});
+  EXPECT_TRUE(document_->IsModified()) << "the model's file holds it";
+  for (CCustomView* const copy : GetToolPane().GetCopiesOfCustomView(selection_.GetIdAt(1))) {
+    copy->SetPosition({0, 0.8f, 0});
+  }
   const CVector3 on_bone = TransformPoint({0, 0.8f, 0}, thigh_.GetWorldMatrix().Inverse());
   const auto eye = [this] { return pane_.GetWindow(3).GetViews().back()->GetEye(); };
   thigh_.SetRotation(QuaternionFromAxis({0, 0, 1}, 1));

@@ -161,8 +161,8 @@ float C3DRotateModifier::GetDraggedAngle(const C3DView& view, QPoint point) cons
     return kRadiansInPixel * QPointF::dotProduct(across, point - left_press_);
   }
   const CVector3 from = start_point_ - centre;
-  const float angle = DistanceToLine(centre, from, current_point_) / from.Length();
-  return Dot(plane_normal_, Cross(from, current_point_ - centre)) < 0 ? -angle : angle;
+  const CVector3 to = current_point_ - centre;
+  return std::atan2(Dot(plane_normal_, Cross(from, to)), Dot(from, to));
 }
 
 void C3DRotateModifier::OnDrag(const C3DView& view, QPoint point) {

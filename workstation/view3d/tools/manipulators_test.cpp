@@ -26,6 +26,10 @@ class ManipulatorsTest : public ToolsTest {
     const float angle = degrees * std::numbers::pi_v<float> / 180;
     return CVector3{std::cos(angle), std::sin(angle), 0} * 0.4f;
   }
+  // What a drag from there to there turns by.
+  static CMatrix4 TurnOf(float degrees) {
+    return CMatrix4::RotationZ(degrees * std::numbers::pi_v<float> / 180);
+  }
   static CVector3 DirectionOf(const CBone2& bone) {
     return Normalized(MiddleOf(bone) - bone.GetWorldPosition());
   }
@@ -80,7 +84,7 @@ TEST_F(ManipulatorsTest, TheGizmoShowsItsHandleAndStandsInTheChosenSpace) {
 TEST_F(ManipulatorsTest, AnArmTurnsWithItsRingAndWithShiftTheOtherAsItsMirrorImage) {
   const CVector3 left = DirectionOf(left_arm_);
   const CVector3 right = DirectionOf(right_arm_);
-  const CMatrix4 turn = CMatrix4::RotationZ(0.5f);
+  const CMatrix4 turn = TurnOf(30);
   Manipulate(left_arm_, Command::kRotateTool);
   DragGizmo(OnRing(30), OnRing(60));
   EXPECT_THAT(DirectionOf(left_arm_), IsPointNear(TransformNormal(left, turn), 0.02));
@@ -88,8 +92,33 @@ TEST_F(ManipulatorsTest, AnArmTurnsWithItsRingAndWithShiftTheOtherAsItsMirrorIma
 
   DragGizmo(OnRing(75), OnRing(60), Qt::ShiftModifier);
   const CVector3 now = DirectionOf(left_arm_);
-  EXPECT_THAT(now, IsPointNear(TransformNormal(left, CMatrix4::RotationZ(0.24f)), 0.02));
+  EXPECT_THAT(now, IsPointNear(TransformNormal(left, TurnOf(15)), 0.02));
   EXPECT_THAT(DirectionOf(right_arm_), IsPointNear(CVector3{-now.x, now.y, now.z}, 1e-4));
+}
+
+TEST_F(ManipulatorsTest, ThePersonTurnsAsFarAsTheRingIsDragged) {
+  Manipulate(root_, Command::kRotateTool);
+  for (const float degrees : {30.0f, 60.0f, 90.0f, 150.0f, -120.0f}) {
+    const CVector3 before = TransformNormal({1, 0, 0}, root_.GetWorldMatrix());
+    DragGizmo(OnRing(20), OnRing(20 + degrees));
+    EXPECT_THAT(TransformNormal({1, 0, 0}, root_.GetWorldMatrix()),
+                IsPointNear(TransformNormal(before, TurnOf(degrees)), 0.02))
+        << degrees;
+  }
+}
+
+TEST_F(ManipulatorsTest, TheGizmoGoesWhereItsItemGoes) {
+  ShowRenderObjectType(RenderType::kSkeleton, false);
+  CoordinateSpace = GizmoSpace::kWorld;
+  Manipulate(root_, Command::kMoveTool);
+  DrawFrame();
+  const CVector3 start = root_.GetWorldPosition();
+  const CVector3 arrow{0.37f, 0, 0};
+  root_.SetPosePosition(start + CVector3{0, 0.5f, 0});
+  EXPECT_THAT(DrawFrame().pixelColor(At(start + arrow)), IsColour(0, 0, 0));
+  EXPECT_THAT(DrawFrame().pixelColor(At(root_.GetWorldPosition() + arrow)), IsColour(255, 0, 0));
+  DragGizmo(arrow, arrow + CVector3{0.2f, 0, 0});
+  EXPECT_THAT(root_.GetWorldPosition(), IsPointNear(start + CVector3{0.2f, 0.5f, 0}, 1e-3));
 }
 
 TEST_F(ManipulatorsTest, InWorldSpaceABoneTurnsAboutTheWorldsAxisHoweverItsParentStands) {
@@ -98,8 +127,7 @@ TEST_F(ManipulatorsTest, InWorldSpaceABoneTurnsAboutTheWorldsAxisHoweverItsParen
   CoordinateSpace = GizmoSpace::kWorld;
   Manipulate(left_arm_, Command::kRotateTool);
   DragGizmo(OnRing(30), OnRing(60));
-  EXPECT_THAT(DirectionOf(left_arm_),
-              IsPointNear(TransformNormal(before, CMatrix4::RotationZ(0.5f)), 0.02));
+  EXPECT_THAT(DirectionOf(left_arm_), IsPointNear(TransformNormal(before, TurnOf(30)), 0.02));
 }
 
 TEST_F(ManipulatorsTest, ARingSeenEdgeOnTurnsAHundredthOfARadianForEachPixel) {
@@ -151,7 +179,7 @@ TEST_F(ManipulatorsTest, BoneMarkersMoveAloneAndSwingTogether) {
   DrawFrame();
   Click(At(second.GetWorldPosition()), Qt::ControlModifier);
   DragGizmo(OnRing(30), OnRing(60));
-  const CMatrix4 turn = CMatrix4::RotationZ(0.5f);
+  const CMatrix4 turn = TurnOf(30);
   EXPECT_THAT(first.GetInitialLocalPosition(),
               IsPointNear(TransformPoint({0.7f, 0, 0}, turn), 0.01));
   EXPECT_THAT(second.GetInitialLocalPosition(),
@@ -171,7 +199,7 @@ TEST_F(ManipulatorsTest, BoneMarkersSwingAlikeHoweverTheirBonesStand) {
   Manipulate(first, Command::kRotateTool);
   selection_.AddNew(second);
   DragGizmo(OnRing(30), OnRing(60));
-  const CMatrix4 turn = CMatrix4::RotationZ(0.5f);
+  const CMatrix4 turn = TurnOf(30);
   EXPECT_THAT(from_joint(first), IsPointNear(TransformNormal(before[0], turn), 0.01));
   EXPECT_THAT(from_joint(second), IsPointNear(TransformNormal(before[1], turn), 0.01));
 }
@@ -189,8 +217,9 @@ TEST_F(ManipulatorsTest, AViewMovesAndTurnsInEveryWindowAndALineAsAWhole) {
     DragGizmo({0.37f, 0, 0}, {0.57f, 0, 0});
     ChooseMouseTool(Command::kRotateTool);
     DragGizmo(OnRing(30), OnRing(60));
-    EXPECT_THAT(TransformPoint({1, 0, 0}, of_view ? view.GetWorldMatrix() : line->pose),
-                IsPointNear(CVector3{0.2f + std::cos(0.5f), 0.8f + std::sin(0.5f), 0}, 0.02));
+    EXPECT_THAT(
+        TransformPoint({1, 0, 0}, of_view ? view.GetWorldMatrix() : line->pose),
+        IsPointNear(CVector3{0.2f, 0.8f, 0} + TransformNormal({1, 0, 0}, TurnOf(30)), 0.02));
   }
 }
 

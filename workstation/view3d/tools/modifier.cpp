@@ -109,6 +109,10 @@ void C3DModifier::PlaceGizmo() {
   if (IsActive()) gizmo_matrix_ = ComputeGizmoFrame(*ManipulatedItem());
 }
 
+void C3DModifier::FollowItem() {
+  if (!dragging_) PlaceGizmo();
+}
+
 void C3DModifier::ShowGizmo(bool show) const {
   if (gizmo_) ShowRenderObjectType(gizmo_->type, show);
 }

@@ -33,6 +33,8 @@ class C3DModifier : public C3DSelector, public GizmoOwner {
   const gfx::Mesh* GetGizmoMesh() const override { return mesh_; }
   const CMatrix4& GetGizmoMatrix() const override { return gizmo_matrix_; }
   GizmoHandle GetActiveHandle() const override { return handle_; }
+  // It stays where a drag has begun.
+  void FollowItem() override;
 
   // These change the manipulated item. What isn't finite changes nothing.
   virtual void ApplyVector(const CVector3&) {}

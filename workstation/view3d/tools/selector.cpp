@@ -1,5 +1,6 @@
 #include "workstation/view3d/tools/selector.h"
 
+#include <QApplication>
 #include <QRectF>
 
 #include "workstation/tracking/model/skeleton.h"
@@ -34,18 +35,22 @@ void C3DSelector::OnLButtonDown(const SceneWindow& window, MouseFlags flags, QPo
   CMouseHandler::OnLButtonDown(window, flags, point);
   EndRubberBand();  // in case its release never came
   count_at_press_ = GetSelectList().GetCount();
-  if (Select(window, flags, point) > count_at_press_) return;
-  rubber_band_ = true;
-  ShowRenderObjectType(RenderType::kSelector, true, window.GetWindowIndex(), &window);
+  may_drag_ = Select(window, flags, point) <= count_at_press_;
 }
 
 void C3DSelector::OnMouseMove(const SceneWindow& window, MouseFlags flags, QPoint point) {
   CMouseHandler::OnMouseMove(window, flags, point);
-  if (flags.left && rubber_band_) Select(window, flags, point);
+  if (!flags.left || !may_drag_) return;
+  const int moved = (point - left_press_).manhattanLength();
+  if (!rubber_band_ && moved >= QApplication::startDragDistance()) {
+    rubber_band_ = true;
+    ShowRenderObjectType(RenderType::kSelector, true, window.GetWindowIndex(), &window);
+  }
+  if (rubber_band_) Select(window, flags, point);
 }
 
 void C3DSelector::OnLButtonUp(const SceneWindow&, MouseFlags, QPoint point) {
-  if (rubber_band_ && GetSelectList().GetCount() == 0 && !IsWithinPixels(point, left_press_, 20)) {
+  if (may_drag_ && GetSelectList().GetCount() == 0 && !IsWithinPixels(point, left_press_, 20)) {
     GetMarkerList().ClearListItemStates();
   }
   EndRubberBand();
@@ -57,6 +62,7 @@ void C3DSelector::SetActive(bool on) {
 }
 
 void C3DSelector::EndRubberBand() {
+  may_drag_ = false;
   if (std::exchange(rubber_band_, false)) ShowRenderObjectType(RenderType::kSelector, false);
 }
 

@@ -8,7 +8,8 @@
 class CSelectObject;
 
 // Selects what is clicked, or what lies in a rubber band; with Shift or Ctrl it adds to the
-// selection. A press that doesn't make the selection larger begins a rubber band.
+// selection. A press that doesn't make the selection larger begins a rubber band, once the mouse is
+// far enough away for that to be no trembling.
 class C3DSelector : public CMouseHandler {
  public:
   // Values of the type filter besides 0, which takes everything.
@@ -40,5 +41,6 @@ class C3DSelector : public CMouseHandler {
   void EndRubberBand();
 
   int type_filter_ = 0;
+  bool may_drag_ = false;  // the press can still become a rubber band
   bool rubber_band_ = false;
 };

@@ -2,7 +2,26 @@
 
 #include <algorithm>
 
+#include "workstation/doors/doc.h"
 #include "workstation/tracking/model/skeleton.h"
+
+namespace {
+
+// They are saved with the model.
+template <typename Change>
+void ChangeAttachedViews(CBone2& bone, Change change) {
+  std::vector<AttachedView> before;
+  {
+    const auto model_lock = bone.LockOwner();
+    std::vector<AttachedView>& views = bone.GetOwner()->attached_views;
+    before = views;
+    change(views);
+    if (views == before) return;
+  }
+  CurrentDocument().SetModifiedFlag(true);
+}
+
+}  // namespace
 
 CCustomView::CCustomView(int32_t id, std::string name) : C3DView(id) { name_ = std::move(name); }
 
@@ -51,19 +70,20 @@ void CCustomView::StopFollowing() {
   const std::shared_ptr<CBone2> bone = GetFollowedBone();
   C3DView::StopFollowing();
   if (bone == nullptr || bone->GetOwner() == nullptr) return;
-  const auto model_lock = bone->LockOwner();
-  std::erase_if(bone->GetOwner()->attached_views,
-                [this](const AttachedView& view) { return view.id == GetId(); });
+  ChangeAttachedViews(*bone, [this](std::vector<AttachedView>& views) {
+    std::erase_if(views, [this](const AttachedView& view) { return view.id == GetId(); });
+  });
 }
 
 void CCustomView::KeepInModel() const {
   const std::shared_ptr<CBone2> bone = GetFollowedBone();
   if (bone == nullptr || bone->GetOwner() == nullptr) return;
-  const auto model_lock = bone->LockOwner();
-  std::vector<AttachedView>& views = bone->GetOwner()->attached_views;
-  auto kept = std::ranges::find(views, GetId(), &AttachedView::id);
-  if (kept == views.end()) kept = views.emplace(kept);
-  *kept = AttachedView{name_, GetId(), bone->GetId(), GetWorldMatrix() * followed_.world.Inverse()};
+  ChangeAttachedViews(*bone, [&](std::vector<AttachedView>& views) {
+    auto kept = std::ranges::find(views, GetId(), &AttachedView::id);
+    if (kept == views.end()) kept = views.emplace(kept);
+    *kept =
+        AttachedView{name_, GetId(), bone->GetId(), GetWorldMatrix() * followed_.world.Inverse()};
+  });
 }
 
 // Its target keeps its distance, wherever the eye goes.
@@ -73,9 +93,14 @@ bool CCustomView::BuildMatrices() {
   return true;
 }
 
-void CCustomView::UpdateFollow(const FollowedBone::Place& place) {
-  UpdateCamera(GetWorldMatrix() * followed_.world.Inverse() * place.world);
-  SetupProjection();
+C3DView::Stance CCustomView::CarryAlong(const Stance& stance,
+                                        const FollowedBone::Place& place) const {
+  const CMatrix4 moved = followed_.world.Inverse() * place.world;
+  Stance carried = stance;
+  carried.eye = TransformPoint(stance.eye, moved);
+  carried.target = TransformPoint(stance.target, moved);
+  carried.up = Normalized(TransformNormal(stance.up, moved));
+  return carried;
 }
 
 void CCustomView::UpdateCamera(const CMatrix4& world) {

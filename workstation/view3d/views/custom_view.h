@@ -26,7 +26,7 @@ class CCustomView : public C3DView {
 
  protected:
   bool BuildMatrices() override;
-  void UpdateFollow(const FollowedBone::Place& place) override;
+  Stance CarryAlong(const Stance& stance, const FollowedBone::Place& place) const override;
 
  private:
   void UpdateCamera(const CMatrix4& world);

@@ -147,19 +147,17 @@ bool C3DView::Follow(CBone2& bone) {
 void C3DView::FollowBone() {
   const std::optional<FollowedBone::Place> place = bone_.TakeMove();
   if (!place) return;
-  UpdateFollow(*place);
+  stance_ = CarryAlong(stance_, *place);
+  if (drag_) drag_->at_start = CarryAlong(drag_->at_start, *place);
   followed_ = *place;
+  SetupProjection();
 }
 
-void C3DView::UpdateFollow(const FollowedBone::Place& place) {
-  const CVector3 moved = place.centre - followed_.centre;
-  stance_.eye += moved;
-  stance_.target = place.centre;
-  if (drag_) {
-    drag_->at_start.eye += moved;
-    drag_->at_start.target = place.centre;
-  }
-  SetupProjection();
+C3DView::Stance C3DView::CarryAlong(const Stance& stance, const FollowedBone::Place& place) const {
+  Stance carried = stance;
+  carried.eye += place.centre - followed_.centre;
+  carried.target = place.centre;
+  return carried;
 }
 
 void C3DView::SetEyePath(std::vector<CVector3> points) {

@@ -102,7 +102,8 @@ class C3DView : public CData {
  protected:
   // Makes the matrices from the stance.
   virtual bool BuildMatrices();
-  virtual void UpdateFollow(const FollowedBone::Place& place);
+  // Where a stance goes when the followed bone moves to this place.
+  virtual Stance CarryAlong(const Stance& stance, const FollowedBone::Place& place) const;
   float GetAspect() const;
   std::shared_ptr<CBone2> GetFollowedBone() const { return bone_.GetBone(); }
 
@@ -118,10 +119,12 @@ class C3DView : public CData {
     ViewDrag mode;
     QPointF start;
     QPointF last;
-    Stance at_start;
-    CPlane pan_plane;  // through the target, facing the eye
+    Stance at_start;  // carried along by a followed bone
   };
 
+  // Straight ahead at the start of the drag.
+  CVector3 GetDragAxis() const;
+  // On the plane through the target that faced the eye then.
   CVector3 OnPanPlane(QPointF point) const;
   void Orbit(QPointF moved);
   // Towards the target by so many metres, without reaching it or losing it from sight.

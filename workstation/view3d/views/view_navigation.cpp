@@ -11,9 +11,7 @@ constexpr float kRadiansPerPixel = 0.005f;
 }  // namespace
 
 void C3DView::NavBegin(ViewDrag mode, QPointF point) {
-  if (mode == ViewDrag::kNone) return;
-  const CVector3 ahead = Unproject({width_ / 2.0, height_ / 2.0}).direction;
-  drag_ = {mode, point, point, stance_, {ahead.x, ahead.y, ahead.z, -Dot(ahead, stance_.target)}};
+  if (mode != ViewDrag::kNone) drag_ = {mode, point, point, stance_};
 }
 
 void C3DView::NavDrag(QPointF point) {
@@ -47,10 +45,9 @@ void C3DView::NavDrag(QPointF point) {
       break;
     }
     case ViewDrag::kRoll: {
-      const CPlane& plane = drag_->pan_plane;
       const float angle = (point.x() - drag_->start.x()) * kRadiansPerPixel;
-      stance_.up = Normalized(TransformNormal(
-          drag_->at_start.up, CMatrix4::RotationAxis({plane.a, plane.b, plane.c}, angle)));
+      stance_.up = Normalized(
+          TransformNormal(drag_->at_start.up, CMatrix4::RotationAxis(GetDragAxis(), angle)));
       break;
     }
   }
@@ -78,9 +75,15 @@ void C3DView::AutoRotateStep(bool clockwise) {
   NavEnd();
 }
 
+CVector3 C3DView::GetDragAxis() const {
+  return Normalized(drag_->at_start.target - drag_->at_start.eye);
+}
+
 CVector3 C3DView::OnPanPlane(QPointF point) const {
+  const CVector3 ahead = GetDragAxis();
   const Ray ray = Unproject(point);
-  return IntersectLinePlane(drag_->pan_plane, ray.origin, ray.origin + ray.direction);
+  return IntersectLinePlane({ahead.x, ahead.y, ahead.z, -Dot(ahead, drag_->at_start.target)},
+                            ray.origin, ray.origin + ray.direction);
 }
 
 void C3DView::Orbit(QPointF moved) {

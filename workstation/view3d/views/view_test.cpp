@@ -94,6 +94,31 @@ TEST(View, FollowsABoneThatAnotherThreadMovesUntilEitherIsGone) {
   EXPECT_FALSE(view.IsFollowing());
 }
 
+TEST(View, RidesOnWhileItIsTurned) {
+  auto model = std::make_shared<CSkeleton2>();
+  CBone2* const bone = model->AddBone(std::make_shared<CBone2>(1, "Root"), nullptr);
+  C3DView user(C3DView::kUser);
+  CCustomView rider(1000, "Rider");
+  rider.SetPosition({0, 0.8f, -3});
+  for (C3DView* const view : std::initializer_list<C3DView*>{&user, &rider}) {
+    bone->SetPosePosition({0, 0.8f, 0});
+    view->SetupProjection(0, 800, 600);
+    view->Follow(*bone);
+    for (const ViewDrag mode : {ViewDrag::kRotate, ViewDrag::kPan, ViewDrag::kRoll}) {
+      view->NavBegin(mode, {400, 300});
+      const float distance = Distance(view->GetEye(), bone->GetWorldPosition());
+      for (int step = 1; step <= 30; ++step) {
+        bone->SetPosePosition(bone->GetWorldPosition() + CVector3{0.1f, 0, 0});
+        view->FollowBone();
+        view->NavDrag(QPoint(400 + step % 2, 300));
+      }
+      view->NavEnd();
+      EXPECT_NEAR(Distance(view->GetEye(), bone->GetWorldPosition()), distance, 0.05)
+          << view->GetName() << " " << static_cast<int>(mode);
+    }
+  }
+}
+
 using CameraViewTest = DocumentTest;
 
 TEST_F(CameraViewTest, SeesWhatTheCameraSeesAndSnapsBackAfterADrag) {
