@@ -66,6 +66,11 @@ Binding<int> LightLevel(int SceneLights::Levels::*which) {
           }};
 }
 
+// Also in the main window while a wizard is open.
+void ShowEverywhere(RenderType type, bool shown, int window = kAllWindows) {
+  ForEveryPane([=] { ShowRenderObjectType(type, shown, window); });
+}
+
 // Background, logo, rays, frustums and capture volume.
 void CollectStage(DisplayBlock& block) {
   if (const auto* background = GetRenderObject<CROBackGround>()) {
@@ -105,20 +110,20 @@ void ApplyStage(const DisplayBlock& block) {
     }
   }
   if (auto* logo = GetRenderObject<CROLogo>()) {
-    ShowRenderObjectType(RenderType::kLogo, block.logo.shown != 0);
+    ShowEverywhere(RenderType::kLogo, block.logo.shown != 0);
     logo->family_mask = block.logo.first;
     logo->program_mask = block.logo.second;
   }
   if (auto* rays = GetRenderObject<CRORays>()) {
-    ShowRenderObjectType(RenderType::kRays, block.rays.shown != 0);
+    ShowEverywhere(RenderType::kRays, block.rays.shown != 0);
     rays->SetItemColour(CRORays::kSelectedItem, block.rays.selected_colour);
     rays->SetItemColour(CRORays::kUntrackedItem, block.rays.untracked_colour);
     SelectedRaysMask = block.rays.selected;
     UntrackedRaysMask = block.rays.untracked;
   }
-  ShowRenderObjectType(RenderType::kFrustums, block.frustums_shown != 0);
+  ShowEverywhere(RenderType::kFrustums, block.frustums_shown != 0);
   if (auto* volume = GetRenderObject<CROCaptureVolume>()) {
-    ShowRenderObjectType(RenderType::kCaptureVolume, block.capture_volume.shown != 0);
+    ShowEverywhere(RenderType::kCaptureVolume, block.capture_volume.shown != 0);
     for (size_t i = 0; i < CROCaptureVolume::kItems.size(); ++i) {
       *CROCaptureVolume::GetMasks()[i] = block.capture_volume.masks[i];
       volume->SetItemColour(CROCaptureVolume::kItems[i], block.capture_volume.colours[i]);
@@ -206,7 +211,7 @@ void CROParamPageDlg::OnInitDialog() {
 void CROParamPageDlg::RebuildTree(bool reset) {
   if (reset) {
     Apply({});
-    ShowRenderObjectType(RenderType::kBackground, true);
+    ShowEverywhere(RenderType::kBackground, true);
     window_choice_ = 0;
   }
   auto* const tree = Item<DisplayTree>(kTree);
@@ -232,10 +237,12 @@ void CROParamPageDlg::NotifyBackgroundColour(gfx::PackedColour colour) {
   for (int group = 0; group < GetGroupCount(); ++group) {
     if (CRenderObject* object = ObjectOfGroup(group)) object->OnBackgroundColour(colour);
   }
-  for (int window = 0; window < kSceneWindowCount; ++window) {
-    CRenderObject* const selector = GetRenderObject(RenderType::kSelector, false, window);
-    if (selector != nullptr) selector->OnBackgroundColour(colour);
-  }
+  ForEveryPane([colour] {
+    for (int window = 0; window < kSceneWindowCount; ++window) {
+      CRenderObject* const selector = GetRenderObject(RenderType::kSelector, false, window);
+      if (selector != nullptr) selector->OnBackgroundColour(colour);
+    }
+  });
   PaintSwatches();
 }
 
@@ -245,9 +252,9 @@ void CROParamPageDlg::ToggleItem(const Line& line, bool checked) {
   if (object == nullptr) return;
   const int window = GetWindowIndex();
   if (line.is_root && object->GetType() == RenderType::kSkeleton) {
-    ShowSkeletonRenderObject(object, checked, window);
+    ForEveryPane([=] { ShowSkeletonRenderObject(object, checked, window); });
   } else {
-    if (line.is_root) ShowRenderObjectType(object->GetType(), checked, window);
+    if (line.is_root) ShowEverywhere(object->GetType(), checked, window);
     object->SetItemChecked(window, line.text, checked);
   }
   if (checked) object->OpenProperties(line.text, GetWindow());
@@ -274,7 +281,8 @@ void CROParamPageDlg::PaintSwatches() {
 }
 
 void CROParamPageDlg::SerializePage(CMoCapArchive& archive) {
-  DisplayBlock block = Collect();
+  DisplayBlock block;
+  ForMainPane([&] { block = Collect(); });
   block.Serialize(archive);
   if (archive.IsStoring()) return;
   Apply(block);
@@ -316,11 +324,11 @@ void CROParamPageDlg::Apply(const DisplayBlock& block) {
   ApplyStage(block);
   for (const DisplayBlock::Skeleton& record : block.skeletons) ApplySkeleton(record);
   if (auto* markers = GetRenderObject<CRO3DMarkers>()) {
-    ShowRenderObjectType(RenderType::kMarkers, block.markers.shown != 0);
+    ShowEverywhere(RenderType::kMarkers, block.markers.shown != 0);
     markers->SetItemColour(markers->GetName(), block.markers.colour);
   }
   if (auto* floor = GetRenderObject<CROFloor>()) {
-    ShowRenderObjectType(RenderType::kFloor, block.floor.shown != 0);
+    ShowEverywhere(RenderType::kFloor, block.floor.shown != 0);
     floor->SetItemColour(CROFloor::kGridItem, block.floor.grid_colour);
     floor->SetItemColour(CROFloor::kTilesItem, block.floor.tiles_colour);
     floor->masks = block.floor.masks;

@@ -60,7 +60,7 @@ bool IsModelVisible(const CSkeleton2& model) {
 }
 
 void SetModelVisible(const CSkeleton2& model, bool visible) {
-  ShowSkeletonRenderObject(FindModelObject(model), visible);
+  ForEveryPane([&] { ShowSkeletonRenderObject(FindModelObject(model), visible); });
   GetHost().RefreshSettings(SettingsPage::kDisplay);
 }
 

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <map>
 #include <ranges>
+#include <utility>
 #include <vector>
 
 #include "workstation/base/text.h"
+#include "workstation/ui/main_window.h"
 #include "workstation/view3d/objects/scene_state.h"
 #include "workstation/view3d/views/view.h"
 
@@ -14,15 +16,22 @@ namespace {
 using ObjectTable = std::map<RenderType, std::unique_ptr<CRenderObject>>;
 using ObjectList = std::vector<CRenderObject*>;
 
+// What the windows of one pane draw.
+struct PaneObjects {
+  std::array<ObjectTable, kSceneWindowCount> own;
+  std::array<ObjectList, kSceneWindowCount> draw_lists;
+};
+
 struct Registry {
   ObjectTable shared;
-  std::array<ObjectTable, kSceneWindowCount> own;
   std::vector<std::unique_ptr<CRenderObject>> skeletons;
-  std::array<ObjectList, kSceneWindowCount> draw_lists;
+  std::array<PaneObjects, 2> panes;  // the main one and its guest
+  int drawn = 0;                     // which of them
   ObjectList active;
-  SceneWindows pane_windows{};
 };
 Registry registry;
+
+PaneObjects& DrawnPane() { return registry.panes[registry.drawn]; }
 
 bool IsWindowIndex(int window) { return window >= 0 && window < kSceneWindowCount; }
 
@@ -45,28 +54,26 @@ bool Lists(const ObjectList& list, const CRenderObject* object) {
   return std::ranges::find(list, object) != list.end();
 }
 
-void Register(const ObjectKind& kind) {
+void Register(const ObjectKind& kind, const SceneWindows& windows) {
   for (int window = 0; window < kSceneWindowCount; ++window) {
     std::unique_ptr<CRenderObject> object = kind.make();
     if (!object->Create()) return;
     const bool shared = object->IsShared();
     const RenderType type = object->GetType();
     // The frustums are shared, and show the first window's custom views.
-    if (!shared || type == RenderType::kFrustums) {
-      object->SetOwningWindow(registry.pane_windows[window]);
-    }
-    (shared ? registry.shared : registry.own[window])[type] = std::move(object);
+    if (!shared || type == RenderType::kFrustums) object->SetOwningWindow(windows[window]);
+    (shared ? registry.shared : DrawnPane().own[window])[type] = std::move(object);
     if (kind.shown_at_first) ShowRenderObjectType(type, true, shared ? kAllWindows : window);
     if (shared) return;
   }
 }
 
-// The background comes first and the video right behind it.
+// The background comes first, then the video and the floor, on which all else is drawn.
 ObjectList::iterator PlaceFor(ObjectList& list, RenderType type) {
-  if (type == RenderType::kBackground) return list.begin();
-  if (type != RenderType::kVideo) return list.end();
-  const auto background = std::ranges::find(list, RenderType::kBackground, &CRenderObject::GetType);
-  return background == list.end() ? list.begin() : background + 1;
+  constexpr RenderType kFirst[] = {RenderType::kBackground, RenderType::kVideo, RenderType::kFloor};
+  const auto rank = [&](RenderType of) { return std::ranges::find(kFirst, of) - kFirst; };
+  return std::ranges::find_if(
+      list, [&](const CRenderObject* other) { return rank(other->GetType()) > rank(type); });
 }
 
 // These are translucent or stand in front of the scene.
@@ -88,16 +95,49 @@ void CreateRenderObjects(bool create, const SceneWindows& pane_windows) {
   registry = {};
   SceneDirty = true;
   if (!create) return;
-  registry.pane_windows = pane_windows;
-  for (const ObjectKind& kind : GetObjectKinds()) Register(kind);
+  for (const ObjectKind& kind : GetObjectKinds()) Register(kind, pane_windows);
 }
 
-void SetRenderObjectWindows(const SceneWindows& windows) {
-  for (int i = 0; i < kSceneWindowCount; ++i) {
-    for (const auto& [type, object] : registry.own[i]) {
-      object->SetOwningWindow(windows[i] != nullptr ? windows[i] : registry.pane_windows[i]);
+void BeginGuestPane(const SceneWindows& windows) {
+  EndGuestPane();
+  const PaneObjects& main = registry.panes[0];
+  PaneObjects& guest = registry.panes[1];
+  for (const ObjectKind& kind : GetObjectKinds()) {
+    for (int i = 0; i < kSceneWindowCount; ++i) {
+      std::unique_ptr<CRenderObject> object = kind.make();
+      if (object->IsShared()) break;
+      if (!object->Create()) continue;
+      object->SetOwningWindow(windows[i]);
+      object->OnBackgroundColour(PackColour(GetBackgroundColour()));
+      guest.own[i][object->GetType()] = std::move(object);
     }
   }
+  for (int i = 0; i < kSceneWindowCount; ++i) {
+    for (CRenderObject* const shown : main.draw_lists[i]) {
+      CRenderObject* const own = FindOfType(guest.own[i], shown->GetType());
+      guest.draw_lists[i].push_back(own != nullptr ? own : shown);
+    }
+  }
+  registry.drawn = 1;
+  RebuildActiveRenderObjects();
+}
+
+void EndGuestPane() {
+  registry.drawn = 0;
+  registry.panes[1] = {};
+  RebuildActiveRenderObjects();
+}
+
+void ForEveryPane(const std::function<void()>& change) {
+  const int drawn = registry.drawn;
+  for (registry.drawn = 0; registry.drawn < drawn; ++registry.drawn) change();
+  change();
+}
+
+void ForMainPane(const std::function<void()>& look) {
+  const int drawn = std::exchange(registry.drawn, 0);
+  look();
+  registry.drawn = drawn;
 }
 
 bool UpdateRenderObjects() {
@@ -109,7 +149,7 @@ bool UpdateRenderObjects() {
 
 void DrawRenderObjects(int window, gfx::Canvas& canvas, const C3DView& view) {
   if (!IsWindowIndex(window)) return;
-  const ObjectList& list = registry.draw_lists[window];
+  const ObjectList& list = DrawnPane().draw_lists[window];
   const auto use_space = [&](bool overlay) {
     canvas.SetCamera(overlay ? view.GetOverlayView() : view.GetViewMatrix(),
                      overlay ? view.GetOverlayProjection() : view.GetProjection());
@@ -132,12 +172,12 @@ void DrawRenderObjects(int window, gfx::Canvas& canvas, const C3DView& view) {
 CRenderObject* GetRenderObject(RenderType type, bool from_draw_list, int window) {
   if (from_draw_list) {
     if (!IsWindowIndex(window)) return nullptr;
-    const ObjectList& list = registry.draw_lists[window];
+    const ObjectList& list = DrawnPane().draw_lists[window];
     const auto found = std::ranges::find(list, type, &CRenderObject::GetType);
     return found == list.end() ? nullptr : *found;
   }
   if (CRenderObject* const shared = FindOfType(registry.shared, type)) return shared;
-  return IsWindowIndex(window) ? FindOfType(registry.own[window], type) : nullptr;
+  return IsWindowIndex(window) ? FindOfType(DrawnPane().own[window], type) : nullptr;
 }
 
 int GetActiveRenderObjectCount() { return static_cast<int>(registry.active.size()); }
@@ -146,7 +186,7 @@ CRenderObject* GetActiveRenderObject(int index) { return ItemAt(registry.active,
 
 void RebuildActiveRenderObjects() {
   registry.active.clear();
-  for (const ObjectList& list : registry.draw_lists) {
+  for (const ObjectList& list : DrawnPane().draw_lists) {
     for (CRenderObject* const object : list) {
       if (!Lists(registry.active, object)) registry.active.push_back(object);
     }
@@ -155,11 +195,11 @@ void RebuildActiveRenderObjects() {
 }
 
 int GetDrawListCount(int window) {
-  return IsWindowIndex(window) ? static_cast<int>(registry.draw_lists[window].size()) : 0;
+  return IsWindowIndex(window) ? static_cast<int>(DrawnPane().draw_lists[window].size()) : 0;
 }
 
 CRenderObject* GetDrawListItem(int window, int index) {
-  return IsWindowIndex(window) ? ItemAt(registry.draw_lists[window], index) : nullptr;
+  return IsWindowIndex(window) ? ItemAt(DrawnPane().draw_lists[window], index) : nullptr;
 }
 
 bool IsRenderObjectTypeInWindow(int window, RenderType type) {
@@ -169,7 +209,7 @@ bool IsRenderObjectTypeInWindow(int window, RenderType type) {
 
 bool IsRenderObjectInWindow(int window, const CRenderObject* object) {
   return std::ranges::any_of(WindowsOf(window),
-                             [object](int i) { return Lists(registry.draw_lists[i], object); });
+                             [object](int i) { return Lists(DrawnPane().draw_lists[i], object); });
 }
 
 void ShowRenderObjectType(RenderType type, bool show, int window, const SceneWindow* owner) {
@@ -180,7 +220,7 @@ void ShowRenderObjectType(RenderType type, bool show, int window, const SceneWin
     return;
   }
   for (const int i : WindowsOf(window)) {
-    ObjectList& list = registry.draw_lists[i];
+    ObjectList& list = DrawnPane().draw_lists[i];
     CRenderObject* const object = GetRenderObject(type, false, i);
     if (!show) {
       std::erase(list, object);
@@ -205,7 +245,8 @@ CRenderObject* FindSkeletonRenderObject(std::string_view name) {
 
 int AddSkeletonRenderObject(std::unique_ptr<CRenderObject> object, bool show_everywhere) {
   registry.skeletons.push_back(std::move(object));
-  ShowSkeletonRenderObject(registry.skeletons.back().get(), show_everywhere);
+  CRenderObject* const added = registry.skeletons.back().get();
+  ForEveryPane([&] { ShowSkeletonRenderObject(added, show_everywhere); });
   return GetSkeletonRenderObjectCount() - 1;
 }
 
@@ -213,7 +254,7 @@ void RemoveSkeletonRenderObject(const CRenderObject* object) {
   const auto found =
       std::ranges::find(registry.skeletons, object, &std::unique_ptr<CRenderObject>::get);
   if (found == registry.skeletons.end()) return;
-  ShowSkeletonRenderObject(found->get(), false);
+  ForEveryPane([&] { ShowSkeletonRenderObject(found->get(), false); });
   registry.skeletons.erase(found);
 }
 
@@ -222,7 +263,7 @@ void ShowSkeletonRenderObject(CRenderObject* object, bool show, int window) {
     return;
   }
   for (const int i : WindowsOf(window)) {
-    ObjectList& list = registry.draw_lists[i];
+    ObjectList& list = DrawnPane().draw_lists[i];
     if (!show) std::erase(list, object);
     if (show && !Lists(list, object)) list.push_back(object);
   }

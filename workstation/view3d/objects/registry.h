@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string_view>
@@ -23,8 +24,15 @@ std::span<const ObjectKind> GetObjectKinds();
 // Destroys all objects; with `create` a new set follows, whose objects for single windows belong to
 // these. The pane calls it with false before its windows end.
 void CreateRenderObjects(bool create, const SceneWindows& pane_windows = {});
-// Lends the objects for single windows to other windows; null gives them back to the pane's.
-void SetRenderObjectWindows(const SceneWindows& windows);
+// A guest, as a wizard has one, is drawn in place of the main pane until it ends. It begins with
+// what that shows; from then on each has draw lists and objects for single windows of its own. The
+// functions below are about the pane that is drawn.
+void BeginGuestPane(const SceneWindows& windows);
+void EndGuestPane();
+// For what the user wants to see or not to see anywhere.
+void ForEveryPane(const std::function<void()>& change);
+// For what the project keeps.
+void ForMainPane(const std::function<void()>& look);
 
 // Updates each object that some window draws, once, unless its owning window isn't drawable. Stops
 // at the first that fails.

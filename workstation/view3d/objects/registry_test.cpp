@@ -66,7 +66,7 @@ TEST_F(RegistryTest, ShowsAndHidesInOneWindowOrAll) {
   ShowRenderObjectType(RenderType::kFloor, false, 7);
   EXPECT_THAT(NamesInWindow(0),
               ElementsAre("Background", "Scene Video", "Floor", "3D Markers", "Camera", "Axis"));
-  EXPECT_THAT(NamesInWindow(1), ElementsAre("Background", "3D Markers", "Camera", "Axis", "Floor"));
+  EXPECT_THAT(NamesInWindow(1), ElementsAre("Background", "Floor", "3D Markers", "Camera", "Axis"));
 
   CreateRenderObjects(false);
   EXPECT_EQ(GetActiveRenderObject(0), nullptr);
@@ -74,14 +74,30 @@ TEST_F(RegistryTest, ShowsAndHidesInOneWindowOrAll) {
   EXPECT_EQ(GetDrawListItem(-1, 0), nullptr);
 }
 
-TEST_F(RegistryTest, LendsAWindowsOwnObjectsAndGetsThemBack) {
+TEST_F(RegistryTest, AGuestBeginsWithWhatThePaneShowsAndLeavesThatAlone) {
   const IndexedWindow own, other;
-  CreateRenderObjects(true, {nullptr, &own});
-  const CRenderObject& axis = *GetRenderObject(RenderType::kAxis, false, 1);
-  SetRenderObjectWindows({nullptr, &other});
-  EXPECT_EQ(axis.GetOwningWindow(), &other);
-  SetRenderObjectWindows({});
-  EXPECT_EQ(axis.GetOwningWindow(), &own);
+  CreateRenderObjects(true, {&own});
+  std::vector<std::string> notes;
+  AddSkeletonRenderObject(std::make_unique<NotingSkeleton>("Ann", notes), true);
+  ShowRenderObjectType(RenderType::kVideo, true, 0);
+  ShowRenderObjectType(RenderType::kFloor, false);
+  const std::vector<std::string> before = NamesInWindow(0);
+
+  BeginGuestPane({&other});
+  EXPECT_EQ(NamesInWindow(0), before);
+  EXPECT_EQ(GetRenderObject(RenderType::kVideo)->GetOwningWindow(), &other);
+  ShowRenderObjectType(RenderType::kVideo, false, 0);
+  ShowRenderObjectType(RenderType::kSkeleton, false);
+  AddSkeletonRenderObject(std::make_unique<NotingSkeleton>("Bo", notes), true);
+  EXPECT_THAT(NamesInWindow(0), ElementsAre("Background", "3D Markers", "Camera", "Axis", "Bo"));
+  ForEveryPane([] { ShowRenderObjectType(RenderType::kAxis, false); });
+  ForMainPane([] { EXPECT_TRUE(IsRenderObjectTypeInWindow(0, RenderType::kVideo)); });
+
+  EndGuestPane();
+  EXPECT_THAT(NamesInWindow(0),
+              ElementsAre("Background", "Scene Video", "3D Markers", "Camera", "Ann", "Bo"));
+  EXPECT_EQ(GetRenderObject(RenderType::kVideo)->GetOwningWindow(), &own);
+  CreateRenderObjects(false);
 }
 
 TEST_F(RegistryTest, UpdatesWhatIsShownOnceAndDrawsItOnlyWhereItIsShown) {

@@ -37,7 +37,7 @@ WizardDisplays::WizardDisplays(CommandHub& commands)
   column->addWidget(strip);
   column->addWidget(scene, 1);
   scene->ShowStatusDialog(false);
-  SetRenderObjectWindows(
+  BeginGuestPane(
       {&scene->GetWindow(0), &scene->GetWindow(1), &scene->GetWindow(2), &scene->GetWindow(3)});
 
   capture_bar.Open();
@@ -50,7 +50,7 @@ WizardDisplays::WizardDisplays(CommandHub& commands)
 
 WizardDisplays::~WizardDisplays() {
   TakeAllBack();
-  SetRenderObjectWindows({});
+  EndGuestPane();
 }
 
 void WizardDisplays::Lend(QWidget* display, QWidget* host) {

@@ -267,7 +267,6 @@ void CWizardMainDlg::EndRun() {
   MarkersOnTop = false;
   WandOverlayMode = WandOverlay::kOff;
   ExpectedObjectCount = -1;
-  ShowRenderObjectType(RenderType::kSkeleton, true);
 
   displays_->TakeAllBack();
   current_ = nullptr;

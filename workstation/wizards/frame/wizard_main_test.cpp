@@ -107,6 +107,15 @@ TEST_F(WizardFrameTest, EnterPressesNothingAndEscapeAsks) {
   EXPECT_EQ(frame_.GetCurrentPage()->Item<QSpinBox>(11)->value(), 0);
 }
 
+TEST_F(WizardFrameTest, AViewChosenInItLeavesTheMainWindowsPictureAlone) {
+  frame_.Abandon();
+  ShowRenderObjectType(RenderType::kVideo, true, 0);
+  ASSERT_TRUE(frame_.Create(1, "Again"));
+  frame_.GetViewWindow(0)->GetCommands().Run(Command::kViewFront);
+  frame_.Abandon();
+  EXPECT_TRUE(IsRenderObjectTypeInWindow(0, RenderType::kVideo));
+}
+
 TEST_F(WizardFrameTest, ExitDeletesTheModelAndFinishLeavesItInTheScene) {
   const auto begin_model = [this] {
     const std::shared_ptr<CSkeleton2> model = CreateWizardSkeleton(34);
