@@ -14,6 +14,12 @@ Texture::Texture(const QImage& image)
 std::optional<Texture> Texture::FromFile(const std::string& path) {
   QImageReader reader(QString::fromStdString(path));
   reader.setDecideFormatFromContent(true);
+  // What is larger shows no more on a screen, and the reader would refuse a good camera's pictures.
+  constexpr QSize kLargest(4096, 4096);
+  const QSize size = reader.size();
+  if (size.width() > kLargest.width() || size.height() > kLargest.height()) {
+    reader.setScaledSize(size.scaled(kLargest, Qt::KeepAspectRatio));
+  }
   const QImage image = reader.read();
   if (image.isNull()) return {};
   return Texture(image);

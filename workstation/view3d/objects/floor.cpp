@@ -130,13 +130,10 @@ void CROFloor::Draw(gfx::Canvas& canvas, const C3DView& view) {
   const WindowMask window = MaskOf(view.GetWindowIndex());
   const std::optional<CMatrix4> upright = UprightFloorFor(view);
   const CMatrix4 world = upright.value_or(CMatrix4{});
-  if (masks.grid & window) {
-    for (const GridLines& lines : grid_) {
-      const gfx::Material material = gfx::InitMaterial(gfx::Unpack(grid_colour_, lines.alpha));
-      canvas.DrawLines(lines.ends, {.material = material, .depth = !upright}, world);
-    }
-  }
-  if (masks.tiles & window) {
+  // From the bottom up: all lie at the same height, and nothing else has been drawn yet that could
+  // hide them.
+  const bool has_tiles = (masks.tiles & window) != 0;
+  if (has_tiles) {
     canvas.Draw(tiles_, 0,
                 {.material = gfx::InitMaterial(gfx::Unpack(tiles_colour_)),
                  .vertex_colours = true,
@@ -145,8 +142,15 @@ void CROFloor::Draw(gfx::Canvas& canvas, const C3DView& view) {
                 world);
   }
   if ((masks.image & window) && texture_) {
-    canvas.Draw(image_square_, 0,
-                {.flat = gfx::Colour{1, 1, 1}, .texture = &*texture_, .depth = !upright});
+    canvas.Draw(
+        image_square_, 0,
+        {.flat = gfx::Colour{1, 1, 1}, .texture = &*texture_, .depth = !upright && !has_tiles});
+  }
+  if (masks.grid & window) {
+    for (const GridLines& lines : grid_) {
+      const gfx::Material material = gfx::InitMaterial(gfx::Unpack(grid_colour_, lines.alpha));
+      canvas.DrawLines(lines.ends, {.material = material, .depth = false}, world);
+    }
   }
 }
 

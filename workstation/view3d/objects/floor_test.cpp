@@ -1,5 +1,7 @@
 #include "workstation/view3d/objects/floor.h"
 
+#include <cmath>
+
 #include "workstation/view3d/testing/objects_for_tests.h"
 
 namespace {
@@ -80,6 +82,42 @@ TEST_F(FloorTest, TheChosenImageLiesOnTheFloorUntilTheLastWindowLetsItGo) {
   EXPECT_EQ(Render(C3DView::kTop, 1).pixelColor(370, 300), Qt::yellow);
   floor_.SetItemChecked(1, "Image", false);
   EXPECT_EQ(floor_.GetImage().path, "");
+}
+
+// They all lie at the same height.
+TEST_F(FloorTest, TheGridTakesNothingFromWhatLiesUnderIt) {
+  ASSERT_TRUE(floor_.LoadImage({WriteImage(), ImageDisplayMode::kStretchFit}));
+  floor_.masks.image = 1;
+  for (const bool has_tiles : {false, true}) {
+    floor_.masks.tiles = has_tiles;
+    for (const int turned : {5, 30, 70}) {
+      C3DView view(C3DView::kUser);
+      view.LookFrom({std::sin(0.1f * turned) * 3, 2, std::cos(0.1f * turned) * -3}, {});
+      floor_.masks.grid = 0;
+      const QImage without = Render(view);
+      floor_.masks.grid = 1;
+      const QImage with_grid = Render(view);
+      int brighter = 0;
+      int darker = 0;
+      for (int y = 0; y < 600; ++y) {
+        for (int x = 0; x < 800; ++x) {
+          const int change = qGray(with_grid.pixel(x, y)) - qGray(without.pixel(x, y));
+          brighter += change > 3;
+          darker += change < -3;
+        }
+      }
+      EXPECT_GT(brighter, 1000) << turned;
+      EXPECT_EQ(darker, 0) << turned << has_tiles;
+    }
+  }
+}
+
+TEST_F(FloorTest, ThePhotographOfAGoodCameraCanLieThere) {
+  const std::string path = folder_ / "photograph.jpg";
+  QImage photograph(8256, 5504, QImage::Format_Grayscale8);
+  photograph.fill(Qt::white);
+  ASSERT_TRUE(photograph.save(QString::fromStdString(path)));
+  EXPECT_TRUE(floor_.LoadImage({path, ImageDisplayMode::kStretchFit}));
 }
 
 TEST_F(FloorTest, AnImageThatCannotBeReadIsNamedAndNothingIsDrawnForIt) {

@@ -1,5 +1,6 @@
 #include "workstation/view3d/pane/pane.h"
 
+#include <QAction>
 #include <QBoxLayout>
 #include <algorithm>
 #include <utility>
@@ -221,6 +222,10 @@ void C3DPane::ShowToolMessage(const QString& text) { status_->SetMessage(text); 
 void C3DPane::ToggleDetached(C3DWnd& window) {
   const QRect on_screen(window.mapToGlobal(QPoint()), window.size());
   const bool detach = !window.isWindow();
+  // The main window's keys work in the detached one, too.
+  for (QAction* const action : this->window()->actions()) {
+    detach ? window.addAction(action) : window.removeAction(action);
+  }
   window.setWindowFlags(detach ? Qt::Window | Qt::CustomizeWindowHint | Qt::WindowTitleHint |
                                      Qt::WindowMaximizeButtonHint
                                : Qt::Widget);

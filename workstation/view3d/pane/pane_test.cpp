@@ -1,7 +1,9 @@
 #include "workstation/view3d/pane/pane.h"
 
+#include <QAction>
 #include <QComboBox>
 #include <QProcess>
+#include <QTest>
 
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/reference-video/scene_av_sources.h"
@@ -177,8 +179,17 @@ TEST_F(ScenePaneTest, LayoutsShowTheirWindowsAndADetachedOneComesBack) {
     EXPECT_EQ(shown, expected);
   }
   const QRect place = window_.geometry();
+  QAction save;
+  save.setShortcut(QKeySequence::Save);
+  int saved = 0;
+  QObject::connect(&save, &QAction::triggered, [&] { ++saved; });
+  pane_.addAction(&save);  // as the main window has it
   pane_.RunViewCommand(Command::kDetachView);
   EXPECT_TRUE(window_.isWindow() && window_.IsDrawable());
+  window_.activateWindow();
+  EXPECT_TRUE(WorkUntil([&] { return QApplication::activeWindow() == &window_; }));
+  QTest::keyClick(&window_, Qt::Key_S, Qt::ControlModifier);
+  EXPECT_EQ(saved, 1);
   window_.resize(300, 200);
   pane_.RunViewCommand(Command::kDetachView);
   EXPECT_TRUE(!window_.isWindow() && window_.IsDrawable());
