@@ -5,7 +5,9 @@
 #include <vector>
 
 #include "workstation/base/settings.h"
+#include "workstation/base/text.h"
 #include "workstation/calibration-engine/calibration_driver.h"
+#include "workstation/calibration-engine/run/calibration_failure.h"
 #include "workstation/calibration-engine/run/engine_output.h"
 
 namespace {
@@ -84,9 +86,8 @@ void StoreOutcome(const CalibrationOutcome& outcome, const std::vector<CALIB_PAR
 
 }  // namespace
 
-int CalibrateWithControl(int camera_count, const CALIB_PARAM* samples, CALIB_RESULT* results,
-                         const CALIB_OPTION& options, const CalibrationControl& control) {
-  if (camera_count < 1 || !samples || !results) return 0;
+void CalibrateOrThrow(int camera_count, const CALIB_PARAM* samples, CALIB_RESULT* results,
+                      const CALIB_OPTION& options, const CalibrationControl& control) {
   MATRIX_ERROR = 0;
   const int seed = control.seed ? *control.seed : SeedFromSettings();
   LogLine("Seed the random number [%d]\n", seed);
@@ -95,20 +96,33 @@ int CalibrateWithControl(int camera_count, const CALIB_PARAM* samples, CALIB_RES
 
   const std::vector<CALIB_PARAM> cameras(samples, samples + camera_count);
   ReportInput(cameras, options);
+  CalibrationDriver driver(cameras, EngineConfiguration::From(options), run);
   try {
-    CalibrationOutcome outcome =
-        CalibrationDriver(cameras, EngineConfiguration::From(options), run).Run();
-    if (outcome.wand_points.IsEmpty()) ++MATRIX_ERROR;  // also when no iteration was allowed
-    NormalizeOutcome(outcome);
-    if (MATRIX_ERROR != 0) ReportLine("Matrix Error\n");
-    LogLine("MATRIX_ERROR = %d, invalid accesses to the matrix buffer\n", MATRIX_ERROR);
-    StoreOutcome(outcome, cameras, results);
-  } catch (const CalibrationCancelled&) {
-    return 0;
+    driver.Run();
+  } catch (const CalibrationFailure&) {
+    StoreOutcome(driver.GetOutcome(), cameras, results);
+    throw;
   }
+  StoreOutcome(driver.GetOutcome(), cameras, results);
   LogLine("Calibration complete\n");
   ReportLine("Calibration complete\n");
-  return MATRIX_ERROR == 0 ? 1 : 0;
+}
+
+int CalibrateWithControl(int camera_count, const CALIB_PARAM* samples, CALIB_RESULT* results,
+                         const CALIB_OPTION& options, const CalibrationControl& control) {
+  if (camera_count < 1 || !samples || !results) return 0;
+  try {
+    CalibrateOrThrow(camera_count, samples, results, options, control);
+    return 1;
+  } catch (const CalibrationCancelled&) {
+    return 0;
+  } catch (const CalibrationFailure& failure) {
+    std::string cameras;
+    for (const int camera : failure.GetCameras()) cameras += Format("Camera%d: ", camera + 1);
+    ReportLine("[ERROR] %s%s\n", cameras.c_str(), failure.what());
+    ReportLine("Matrix Error\n");
+    return 0;
+  }
 }
 
 int Calibrate(int camera_count, const CALIB_PARAM* samples, CALIB_RESULT* results,

@@ -45,3 +45,8 @@ struct CalibrationControl {
 
 int CalibrateWithControl(int camera_count, const CALIB_PARAM* samples, CALIB_RESULT* results,
                          const CALIB_OPTION& options, const CalibrationControl& control);
+
+// The same for who wants to know why it fails: throws a CalibrationFailure, after which the results
+// hold whatever was reached, or CalibrationCancelled. There must be samples and room for results.
+void CalibrateOrThrow(int camera_count, const CALIB_PARAM* samples, CALIB_RESULT* results,
+                      const CALIB_OPTION& options, const CalibrationControl& control);

@@ -4,19 +4,24 @@
 #include <algorithm>
 #include <cmath>
 
+#include "workstation/calibration-engine/matrices/matrix_toolbox.h"
 #include "workstation/calibration-engine/metric/camera_decomposition.h"
 #include "workstation/calibration-engine/metric/lens_estimation.h"
+#include "workstation/calibration-engine/metric/metric_adjustment.h"
+#include "workstation/calibration-engine/projective/camera_by_camera.h"
 #include "workstation/calibration-engine/projective/measurement_matrix.h"
 #include "workstation/calibration-engine/projective/pairwise_validation.h"
+#include "workstation/calibration-engine/run/calibration_failure.h"
 #include "workstation/calibration-engine/run/engine_output.h"
 
 namespace {
 
 constexpr int kLeastCameras = 3;
 constexpr int kLeastSamples = 20;
+constexpr int kLeastFitting = 8;
 constexpr double kErrorThreshold = 1.0;  // pixels; also the least tolerance
 
-const char* GradeOf(const CameraData& camera) {
+const char* GradeOf(const CameraErrors& camera) {
   const auto quality = static_cast<float>((camera.mean2Derr + camera.std2Derr) / 2);
   if (quality < 0.2f) return "Excellent";
   if (quality < 0.3f) return "Great";
@@ -25,9 +30,9 @@ const char* GradeOf(const CameraData& camera) {
   return "Poor";
 }
 
-double MeanError(const std::vector<CameraData>& cameras) {
+double MeanError(const std::vector<CameraErrors>& cameras) {
   double sum = 0;
-  for (const CameraData& camera : cameras) sum += camera.mean2Derr;
+  for (const CameraErrors& camera : cameras) sum += camera.mean2Derr;
   return sum / static_cast<double>(cameras.size());
 }
 
@@ -63,19 +68,65 @@ CalibrationDriver::CalibrationDriver(std::vector<CALIB_PARAM> samples,
   outcome_.cameras.resize(samples_.size());
 }
 
-CalibrationOutcome CalibrationDriver::Run() {
+void CalibrationDriver::Run() {
+  const EngineConfiguration configuration = configuration_;
+  try {
+    RunGlobalIterations();
+    return Finish();
+  } catch (const ReconstructionFailure& failure) {
+    if (!configuration.final_bundle_adjustment) throw;
+    LogLine("%s: joining camera after camera\n", failure.what());
+    ReportLine("Joining camera after camera\n");
+  }
+  configuration_ = configuration;
+  try {
+    JoinCameraByCamera();
+    Finish();
+  } catch (const ReconstructionFailure& failure) {
+    if (!failure.GetCameras().empty()) throw;
+    throw CalibrationFailure("too few samples fit those of the other cameras",
+                             FindPoorestCameras());
+  }
+}
+
+void CalibrationDriver::RunGlobalIterations() {
   for (int iteration = 0; iteration < configuration_.max_global_iterations; ++iteration) {
-    if (!RunGlobalIteration(iteration)) break;
+    RunGlobalIteration(iteration);
     const int finished = iteration + 1;
     if (!NeedsAnotherIteration(finished)) break;
     EstimateLenses();
     AdvanceTolerances(finished);
   }
-  return std::move(outcome_);
 }
 
-// False when the calibration can't go on.
-bool CalibrationDriver::RunGlobalIteration(int iteration) {
+// For cameras that look at different parts of a room, whose views can't be filled from each other.
+// The lenses are left to the last adjustment.
+void CalibrationDriver::JoinCameraByCamera() {
+  outcome_ = {};
+  outcome_.cameras.resize(samples_.size());
+  LoadSamples();
+  ValidateSamples();
+  fill_options_ = {};
+  const std::vector<int> inliers = FindInliers();
+  TakeOver(
+      ReconstructCameraByCamera(SelectTrusted(inliers), principal_points_, fill_options_, run_),
+      inliers);
+  StoreResults();
+  ReportErrors();
+}
+
+void CalibrationDriver::Finish() {
+  if (outcome_.wand_points.IsEmpty()) throw CalibrationFailure("nothing was reconstructed");
+  NormalizeOutcome(outcome_);
+  if (configuration_.final_bundle_adjustment) AdjustToAllSamples();
+  for (int i = 0; i < CameraCount(); ++i) {
+    if (!outcome_.cameras[i].IsFinite()) {
+      throw ReconstructionFailure("the result isn't finite", {i});
+    }
+  }
+}
+
+void CalibrationDriver::RunGlobalIteration(int iteration) {
   LogLine(
       "Start Global Iteration [%d] "
       "==========================================================\n",
@@ -83,12 +134,11 @@ bool CalibrationDriver::RunGlobalIteration(int iteration) {
   ReportLine("Start Global Iteration [%d] ==========================\n", iteration);
   LoadSamples();
   if (iteration > 0) UndistortSamples();
-  if (!ValidateSamples()) return false;
-  CollectCameraData();
-  if (!RejectOutliers() || !AdjustFinally()) return false;
+  ValidateSamples();
+  RejectOutliers();
+  AdjustFinally();
   StoreResults();
   ReportErrors();
-  return true;
 }
 
 void CalibrationDriver::LoadSamples() {
@@ -126,17 +176,16 @@ void CalibrationDriver::UndistortSamples() {
   }
 }
 
-// Chooses the samples that enough cameras agree on. False when too few are left.
-bool CalibrationDriver::ValidateSamples() {
+// Chooses the samples that enough cameras agree on.
+void CalibrationDriver::ValidateSamples() {
   const auto tolerance = static_cast<double>(configuration_.inlier_tolerance);
   LogLine("****************************************************************************\n");
   LogLine("RANSAC validation step running with tolerance threshold: %2.2f ...\n", tolerance);
   ReportLine("Validation with tolerance threshold: %2.2f ...\n", tolerance);
-  validated_ = ValidateByPairs(centred_, KnownEntries(raw_), tolerance, run_);
-  if (MATRIX_ERROR != 0) return false;
+  trusted_ = ValidateByPairs(centred_, KnownEntries(raw_), tolerance, run_);
+  ThrowOnMatrixFault();
 
-  UpdateInliers();
-  const auto left = static_cast<int>(inliers_.size());
+  const auto left = static_cast<int>(FindInliers().size());
   if (left < kLeastSamples) {
     LogLine(
         "Only %d points survived RANSAC validation and packing: probably not enough points for "
@@ -146,36 +195,43 @@ bool CalibrationDriver::ValidateSamples() {
         "Only %d points survived validation and packing: probably not enough points for "
         "reliable selfcalibration\n",
         left);
-    ++MATRIX_ERROR;
-    return false;
+    throw CalibrationFailure("too few samples fit those of the other cameras",
+                             FindPoorestCameras());
   }
   LogLine("[%d] points survived RANSAC validation and packing\n", left);
   ReportLine("[%d] points survived validation and packing\n", left);
-  return true;
 }
 
-void CalibrationDriver::UpdateInliers() {
-  const Eigen::RowVectorXd cameras = validated_.Values().colwise().sum();
-  inliers_.clear();
+// The samples with which enough cameras are trusted, ascending.
+std::vector<int> CalibrationDriver::FindInliers() const {
+  const Eigen::RowVectorXd cameras = trusted_.Values().colwise().sum();
+  std::vector<int> inliers;
   for (int j = 0; j < cameras.size(); ++j) {
-    if (cameras[j] >= CameraCount() - configuration_.cameras_to_fill) inliers_.push_back(j);
+    if (cameras[j] >= CameraCount() - configuration_.cameras_to_fill) inliers.push_back(j);
   }
+  return inliers;
 }
 
-void CalibrationDriver::CollectCameraData() {
-  const RMatrix known = KnownEntries(raw_);
-  cameras_.assign(samples_.size(), {});
+// Those with much fewer trusted samples than most, or else the one with the fewest.
+std::vector<int> CalibrationDriver::FindPoorestCameras() const {
+  if (trusted_.IsEmpty()) return {};
+  const Eigen::VectorXd counts = trusted_.Values().rowwise().sum();
+  std::vector<double> sorted(counts.begin(), counts.end());
+  std::ranges::sort(sorted);
+  const double limit = std::max(sorted[sorted.size() / 2] / 2, sorted.front());
+  std::vector<int> poorest;
   for (int i = 0; i < CameraCount(); ++i) {
-    CameraData& camera = cameras_[i];
-    camera.seen = IndicesOf(known.Values().row(i));
-    camera.raw_points = SelectBlock(raw_, ImageRows(i, 3), camera.seen);
-    camera.points = SelectBlock(centred_, ImageRows(i, 3), camera.seen);
-    camera.points.Values().topRows<2>().colwise() += principal_points_[i];
+    if (counts[i] <= limit) poorest.push_back(i);
   }
+  return std::ssize(poorest) < CameraCount() ? poorest : std::vector<int>();
+}
+
+void CalibrationDriver::ThrowOnMatrixFault() const {
+  if (MATRIX_ERROR != 0) throw ReconstructionFailure("the samples can't be put together");
 }
 
 // Reconstructs and drops samples that don't fit, until all do.
-bool CalibrationDriver::RejectOutliers() {
+void CalibrationDriver::RejectOutliers() {
   fill_options_ = {};
   fill_options_.skip_bundle_adjustment = true;
   fill_options_.trials_per_point = 10;
@@ -183,17 +239,16 @@ bool CalibrationDriver::RejectOutliers() {
   error_history_ = {9e9};
   const double tolerance = configuration_.inlier_tolerance;
   for (int outliers = 1; outliers > 0;) {
-    LogLine("%d points/frames have survived validations so far\n",
-            static_cast<int>(inliers_.size()));
+    const auto left = static_cast<int>(FindInliers().size());
+    LogLine("%d points/frames have survived validations so far\n", left);
     LogLine("Filling of missing points is running ...\n");
-    ReportLine("%d points/frames have survived validations\n", static_cast<int>(inliers_.size()));
+    ReportLine("%d points/frames have survived validations\n", left);
     ReportLine("Filling missing points ...\n");
     LogLine("fill_mm_bundle ... pWs test .... \n");
     ReportLine("Fill bundle...\n");
-    if (!Reconstruct(FillInliers())) return false;
+    Reconstruct(false);
 
-    outliers = FindOutliers(cameras_, tolerance, validated_);
-    if (outliers > 0) UpdateInliers();
+    outliers = FindOutliers(cameras_, reconstructed_, tolerance, trusted_);
     for (size_t i = 0; i < cameras_.size(); ++i) {
       LogLine("cam %zu, std2Derr = [%f], mean2Derr = [%f]\n", i + 1, cameras_[i].std2Derr,
               cameras_[i].mean2Derr);
@@ -206,51 +261,56 @@ bool CalibrationDriver::RejectOutliers() {
     }
     error_history_.push_back(error);
   }
-  return true;
 }
 
-bool CalibrationDriver::AdjustFinally() {
+void CalibrationDriver::AdjustFinally() {
   const bool adjusted_in_loop = configuration_.loop_bundle_adjustment && error_history_.size() >= 3;
-  if (!configuration_.final_bundle_adjustment || adjusted_in_loop) return true;
+  if (!configuration_.final_bundle_adjustment || adjusted_in_loop) return;
   fill_options_.skip_bundle_adjustment = false;
-  const FilledBundle bundle = FillInliers();
-  if (!bundle.complete) return MATRIX_ERROR == 0;  // the loop's last reconstruction stands
-  return Reconstruct(bundle);
+  Reconstruct(true);
 }
 
-// The inliers' image points. What the validation rejected counts as unseen: among the measurements
-// it would spoil all others.
-RMatrix CalibrationDriver::TrustedSamples() const {
-  RMatrix samples = SelectBlock(centred_, AllIndices(centred_.Rows()), inliers_);
-  for (int j = 0; j < samples.Cols(); ++j) {
+// These samples' image points. What a camera isn't trusted with counts as unseen: among the
+// measurements it would spoil all others.
+RMatrix CalibrationDriver::SelectTrusted(const std::vector<int>& samples) const {
+  RMatrix selected = SelectBlock(centred_, AllIndices(centred_.Rows()), samples);
+  for (int j = 0; j < selected.Cols(); ++j) {
     for (int i = 0; i < CameraCount(); ++i) {
-      if (validated_.At(i, inliers_[j]) != 0) continue;
-      samples.Values().col(j).segment<3>(3 * i).setConstant(MATRIX_NAN);
+      if (trusted_.At(i, samples[j]) != 0) continue;
+      selected.Values().col(j).segment<3>(3 * i).setConstant(MATRIX_NAN);
     }
   }
-  return samples;
+  return selected;
 }
 
-FilledBundle CalibrationDriver::FillInliers() {
-  return FillAndBundle(TrustedSamples(), principal_points_, fill_options_, run_);
+void CalibrationDriver::Reconstruct(bool may_stay) {
+  const std::vector<int> inliers = FindInliers();
+  const FilledBundle bundle =
+      FillAndBundle(SelectTrusted(inliers), principal_points_, fill_options_, run_);
+  // One that can't be completed leaves the former reconstruction as it is.
+  if (may_stay && MATRIX_ERROR == 0 && !bundle.complete) return;
+  TakeOver(bundle, inliers);
 }
 
-// Takes a reconstruction of the inliers over. False when it misses a camera.
-bool CalibrationDriver::Reconstruct(const FilledBundle& bundle) {
-  if (MATRIX_ERROR != 0) return false;
+void CalibrationDriver::TakeOver(const FilledBundle& bundle, const std::vector<int>& inliers) {
+  ThrowOnMatrixFault();
   if (bundle.reconstruction.p.Rows() != 3 * CameraCount()) {
-    for (int camera : bundle.missing_cameras) {
+    for (const int camera : bundle.missing_cameras) {
       LogLine("cam %d could not be reconstructed\n", camera + 1);
-      ReportLine("[ERROR] Camera%d shares too few points with the others\n", camera + 1);
     }
-    ++MATRIX_ERROR;
-    return false;
+    const bool are_all_missing = std::ssize(bundle.missing_cameras) == CameraCount();
+    throw ReconstructionFailure("too few samples are shared with the other cameras",
+                                are_all_missing ? FindPoorestCameras() : bundle.missing_cameras);
   }
-  for (int missing : bundle.missing_points) validated_.Values().col(inliers_[missing]).setZero();
-  if (!bundle.missing_points.empty()) UpdateInliers();
+  for (const int missing : bundle.missing_points) trusted_.Values().col(inliers[missing]).setZero();
+  reconstructed_ = FindInliers();
   reconstruction_ = EuclideanUpgrade(bundle.reconstruction, principal_points_);
-  EvaluateReprojection(cameras_, reconstruction_, inliers_);
-  return true;
+  MeasureErrors();
+}
+
+void CalibrationDriver::MeasureErrors() {
+  cameras_ =
+      EvaluateReprojection(centred_, principal_points_, trusted_, reconstruction_, reconstructed_);
 }
 
 void CalibrationDriver::StoreResults() {
@@ -272,7 +332,7 @@ void CalibrationDriver::ReportErrors() const {
   ReportLine("\n");
   ReportLine("Calibration Results\n");
   for (size_t i = 0; i < cameras_.size(); ++i) {
-    const CameraData& camera = cameras_[i];
+    const CameraErrors& camera = cameras_[i];
     LogLine("cam %zu, std2Derr = [%f], mean2Derr = [%f] (%s)\n", i + 1, camera.std2Derr,
             camera.mean2Derr, GradeOf(camera));
     ReportLine("Camera%zu: Std 2D Error:%.3fpx Mean 2D Error:%.3fpx (%s)\n", i + 1, camera.std2Derr,
@@ -282,7 +342,7 @@ void CalibrationDriver::ReportErrors() const {
 
 bool CalibrationDriver::NeedsAnotherIteration(int finished) const {
   if (finished == 1) return true;
-  const double largest = std::ranges::max(cameras_, {}, &CameraData::mean2Derr).mean2Derr;
+  const double largest = std::ranges::max(cameras_, {}, &CameraErrors::mean2Derr).mean2Derr;
   return largest > kErrorThreshold && finished < configuration_.max_global_iterations;
 }
 
@@ -305,18 +365,17 @@ void CalibrationDriver::EstimateLenses() {
 // Fits the present reconstruction to the samples as the present lenses undistort them.
 void CalibrationDriver::AdjustToLenses() {
   UndistortSamples();
-  CollectCameraData();
   ProjectiveReconstruction start{reconstruction_.p, reconstruction_.x};
   for (int i = 0; i < CameraCount(); ++i) {
     // From pixels back to coordinates relative to the principal point.
     auto camera = start.p.Values().middleRows<3>(3 * i);
     camera.topRows<2>() -= principal_points_[i] * camera.row(2);
   }
-  const RMatrix measured = EuclideanMeasurements(TrustedSamples(), RMatrix());
+  const RMatrix measured = EuclideanMeasurements(SelectTrusted(reconstructed_), RMatrix());
   reconstruction_ = EuclideanUpgrade(
       BundleAdjustProjective(start, measured, principal_points_, fill_options_, run_),
       principal_points_);
-  EvaluateReprojection(cameras_, reconstruction_, inliers_);
+  MeasureErrors();
 }
 
 void CalibrationDriver::EstimateLensesOnce() {
@@ -324,15 +383,16 @@ void CalibrationDriver::EstimateLensesOnce() {
   options.field_of_view = configuration_.radial_parameters[0];
   for (int i = 0; i < 4; ++i) options.estimate[i] = configuration_.radial_parameters[2 + i] != 0;
   for (int i = 0; i < CameraCount(); ++i) {
-    const CameraData& camera = cameras_[i];
+    const std::vector<int>& columns = cameras_[i].columns;
+    std::vector<int> samples;
+    for (const int column : columns) samples.push_back(reconstructed_[column]);
     CalibratedCamera& result = outcome_.cameras[i];
-    result.lens = EstimateLensDistortion(
-        SelectBlock(reconstruction_.x, {0, 1, 2}, camera.reconstruction_index),
-        SelectBlock(camera.raw_points, {0, 1}, camera.own_index), options, samples_[i].iResX,
-        samples_[i].iResY, run_);
+    result.lens = EstimateLensDistortion(SelectBlock(reconstruction_.x, {0, 1, 2}, columns),
+                                         SelectBlock(raw_, {3 * i, 3 * i + 1}, samples), options,
+                                         samples_[i].iResX, samples_[i].iResY, run_);
     result.has_lens = true;
     if (!result.lens.IntrinsicMatrix().allFinite() || !result.lens.distortion.allFinite()) {
-      ++MATRIX_ERROR;
+      throw ReconstructionFailure("no lens explains the samples", {i});
     }
   }
 }
@@ -345,4 +405,39 @@ void CalibrationDriver::AdvanceTolerances(int finished) {
   if (update[3] != 0) parameters[3] = 1;
   if (finished > 1 && update[1] != 0) parameters[1] = 1;
   if (finished > 3 && update[4] != 0 && update[5] != 0) parameters[4] = parameters[5] = 1;
+}
+
+// Takes in whatever fits, also samples that the steps before have dropped.
+void CalibrationDriver::AdjustToAllSamples() {
+  constexpr double kMostNoise = 1;         // pixels; what is worse isn't one room seen by all
+  constexpr double kFewestFitting = 0.25;  // of a camera's samples
+  std::vector<CameraSightings> sightings;
+  std::vector<AdjustedCamera> start;
+  for (int i = 0; i < CameraCount(); ++i) {
+    CameraSightings& camera = sightings.emplace_back();
+    camera.image_centre = principal_points_[i];
+    camera.pixels = raw_.Values().middleRows<2>(3 * i);
+    for (int j = 0; j < raw_.Cols(); ++j) camera.seen.push_back(raw_.At(3 * i, j) != MATRIX_NAN);
+    start.push_back(AdjustedCamera::From(outcome_.cameras[i]));
+  }
+  const MetricAdjustment adjusted = AdjustMetric(start, sightings, run_);
+  std::vector<int> in_doubt;
+  for (int i = 0; i < CameraCount(); ++i) {
+    const auto fitting = static_cast<double>(std::ranges::count(adjusted.trusted[i], true));
+    const auto seen = static_cast<double>(std::ranges::count(sightings[i].seen, true));
+    if (fitting < std::max<double>(kFewestFitting * seen, kLeastFitting)) in_doubt.push_back(i);
+  }
+  if (!in_doubt.empty() || !(adjusted.noise < kMostNoise)) {
+    throw ReconstructionFailure(
+        "what was seen doesn't fit what the other cameras saw",
+        std::ssize(in_doubt) < CameraCount() ? in_doubt : std::vector<int>());
+  }
+  for (int i = 0; i < CameraCount(); ++i) {
+    adjusted.cameras[i].Store(outcome_.cameras[i]);
+    const RMatrix errors = adjusted.MeasureErrors(i, sightings[i]);
+    outcome_.cameras[i].mean2Derr = Mean(errors).At(0);
+    outcome_.cameras[i].std2Derr = Std(errors).At(0);
+  }
+  outcome_.wand_points = Eigen::MatrixXd(adjusted.points);
+  NormalizeOutcome(outcome_);
 }

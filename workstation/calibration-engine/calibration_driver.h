@@ -30,21 +30,27 @@ class CalibrationDriver {
   CalibrationDriver(std::vector<CALIB_PARAM> samples, const EngineConfiguration& configuration,
                     CalibrationRun& run);
 
-  // A calibration that failed leaves a count in MATRIX_ERROR and what it reached in the outcome.
-  CalibrationOutcome Run();
+  // Throws a CalibrationFailure. The outcome then holds what was reached.
+  void Run();
+  const CalibrationOutcome& GetOutcome() const { return outcome_; }
 
  private:
-  bool RunGlobalIteration(int iteration);
+  void RunGlobalIterations();
+  void RunGlobalIteration(int iteration);
+  void JoinCameraByCamera();
+  void Finish();
   void LoadSamples();
   void UndistortSamples();
-  bool ValidateSamples();
-  void CollectCameraData();
-  bool RejectOutliers();
-  bool AdjustFinally();
-  bool Reconstruct(const FilledBundle& bundle);
-  RMatrix TrustedSamples() const;
-  FilledBundle FillInliers();
-  void UpdateInliers();
+  void ValidateSamples();
+  std::vector<int> FindInliers() const;
+  std::vector<int> FindPoorestCameras() const;
+  void ThrowOnMatrixFault() const;
+  void RejectOutliers();
+  void AdjustFinally();
+  RMatrix SelectTrusted(const std::vector<int>& samples) const;
+  void Reconstruct(bool may_stay);
+  void TakeOver(const FilledBundle& bundle, const std::vector<int>& inliers);
+  void MeasureErrors();
   void StoreResults();
   void ReportErrors() const;
   bool NeedsAnotherIteration(int finished) const;
@@ -52,6 +58,7 @@ class CalibrationDriver {
   void EstimateLensesOnce();
   void AdjustToLenses();
   void AdvanceTolerances(int finished);
+  void AdjustToAllSamples();
 
   int CameraCount() const { return static_cast<int>(samples_.size()); }
 
@@ -61,14 +68,14 @@ class CalibrationDriver {
   std::vector<Eigen::Vector2d> principal_points_;  // half the image sizes
 
   // The state of one global iteration.
-  RMatrix raw_;               // 3m x n: measured pixels
-  RMatrix centred_;           // 3m x n: undistorted, relative to the principal points
-  RMatrix validated_;         // m x n mask of the trusted image points
-  std::vector<int> inliers_;  // samples to reconstruct, ascending
-  std::vector<CameraData> cameras_;
+  RMatrix raw_;      // 3m x n: measured pixels
+  RMatrix centred_;  // 3m x n: undistorted, relative to the principal points
+  RMatrix trusted_;  // m x n mask: the image points that count, for everything
   FillOptions fill_options_;
   std::vector<double> error_history_;
-  EuclideanReconstruction reconstruction_;  // of the inliers
+  EuclideanReconstruction reconstruction_;
+  std::vector<int> reconstructed_;     // its samples, ascending
+  std::vector<CameraErrors> cameras_;  // in it
 
   CalibrationOutcome outcome_;
 };

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <optional>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -26,13 +28,33 @@ class CalibrationTest : public testing::Test {
   }
   ~CalibrationTest() override { SetOutputCallback(nullptr); }
 
-  int Calibrate(const SyntheticWand& wand, int seed) {
+  // What a camera saw, with so many percent of it anywhere in the image instead.
+  static std::vector<float> Spoil(const SyntheticWand& wand, int camera, int percent) {
+    const CALIB_PARAM& seen = wand.Samples()[camera];
+    std::vector<float> points(seen.pPoints, seen.pPoints + 2 * seen.iFrames);
+    std::mt19937 random(1);
+    for (size_t i = 0; i < points.size(); i += 2) {
+      if (static_cast<int>(random() % 100) >= percent) continue;
+      points[i] = static_cast<float>(random() % SyntheticWand::kWidth);
+      points[i + 1] = static_cast<float>(random() % SyntheticWand::kHeight);
+    }
+    return points;
+  }
+
+  struct Replacement {
+    int camera;
+    const std::vector<float>& points;
+  };
+  int Calibrate(const SyntheticWand& wand, int seed,
+                const std::optional<Replacement>& replacement = {}) {
+    std::vector<CALIB_PARAM> samples = wand.Samples();
+    if (replacement) samples[replacement->camera].pPoints = replacement->points.data();
     results_.assign(wand.Samples().size(), {});
     points_.assign(3 * wand.Marker().cols(), 0);
     results_[0].iWandPoints = static_cast<int>(wand.Marker().cols());
     results_[0].pWandPoints = points_.data();
-    return CalibrateWithControl(static_cast<int>(results_.size()), wand.Samples().data(),
-                                results_.data(), options_, {.cancel = {}, .seed = seed});
+    return CalibrateWithControl(static_cast<int>(results_.size()), samples.data(), results_.data(),
+                                options_, {.cancel = {}, .seed = seed});
   }
 
   void FillUpTo(int cameras) {
@@ -101,7 +123,10 @@ TEST_F(CalibrationTest, TakesTheLensDistortionOut) {
     const CalibrationAccuracy accuracy = CalibrationComparison(wand, results_).Compare();
     EXPECT_LT(accuracy.mean_2d_error, 0.18);
     EXPECT_LT(accuracy.points_rms, 2);
-    for (const CALIB_RESULT& result : results_) EXPECT_NEAR(result.distortion[0], -0.1, 0.01);
+    for (const CALIB_RESULT& result : results_) {  // by how much it bends near the edge
+      constexpr float kSquare = 0.16F;
+      EXPECT_NEAR(result.distortion[0] + kSquare * result.distortion[1], -0.1, 0.01);
+    }
   }
 }
 
@@ -121,6 +146,24 @@ TEST_F(CalibrationTest, StandsThatHalfTheCamerasAreHiddenAtAnyTime) {
     ASSERT_EQ(Calibrate(wand, 1), 1);
     EXPECT_LT(CalibrationComparison(wand, results_).Compare().points_rms, 2);
   }
+}
+
+// A watch or a flickering reflection, while the marker is hidden from that camera.
+TEST_F(CalibrationTest, StandsACameraThatOftenSeesSomethingElse) {
+  for (unsigned wand_seed : {1, 2, 3}) {
+    const SyntheticWand wand({.cameras = 8, .samples = 300}, wand_seed);
+    const std::vector<float> spoilt = Spoil(wand, 2, 40);
+    ASSERT_EQ(Calibrate(wand, 1, Replacement{2, spoilt}), 1);
+    for (const CALIB_RESULT& result : results_) EXPECT_LT(result.mean2Derr, 0.15);
+    EXPECT_LT(CalibrationComparison(wand, results_).Compare().worst_centre, 10);
+  }
+}
+
+TEST_F(CalibrationTest, NamesTheCameraThatFitsNoOther) {
+  const SyntheticWand wand({.cameras = 6, .samples = 200}, 1);
+  const std::vector<float> spoilt = Spoil(wand, 4, 100);
+  EXPECT_EQ(Calibrate(wand, 1, Replacement{4, spoilt}), 0);
+  EXPECT_THAT(reported_lines, Contains(HasSubstr("[ERROR] Camera5: ")));
 }
 
 TEST_F(CalibrationTest, SaysWhyTooFewSamplesFail) {

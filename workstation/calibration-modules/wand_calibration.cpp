@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <bit>
 
+#include "workstation/base/text.h"
 #include "workstation/calibration-engine/files/result_block.h"
+#include "workstation/calibration-engine/run/calibration_failure.h"
+#include "workstation/calibration-engine/run/calibration_run.h"
 
 namespace {
 
@@ -21,7 +24,7 @@ bool CanBeCalibrated(const std::vector<WandCamera>& cameras) {
          });
 }
 
-// Empty when it fails.
+// Throws a CalibrationFailure, or CalibrationCancelled.
 std::vector<StoredCalibResult> RunEngine(const std::vector<WandCamera>& cameras,
                                          int minimum_cameras, const CalibrationControl& control) {
   const int count = static_cast<int>(cameras.size());
@@ -33,13 +36,12 @@ std::vector<StoredCalibResult> RunEngine(const std::vector<WandCamera>& cameras,
   options.flags = OPT_NUM_CAMS_FILL;  // all others as the engine has them
   options.cameras_to_fill = count - minimum_cameras;
   std::vector<CALIB_RESULT> results(samples.size());
-  if (CalibrateWithControl(count, samples.data(), results.data(), options, control) == 0) return {};
+  CalibrateOrThrow(count, samples.data(), results.data(), options, control);
 
   std::vector<StoredCalibResult> calibrations;
   for (const CALIB_RESULT& result : results) {
     StoredCalibration stored;
     ToStored(result, stored);
-    if (!HasFiniteNumbers(stored)) return {};  // No file with it could be loaded.
     calibrations.push_back(std::bit_cast<StoredCalibResult>(stored));
   }
   return calibrations;
@@ -57,28 +59,52 @@ const char* LikelyReason(const WandSightings& seen) {
 }
 
 // With hardly any instants no camera has enough samples. Then those are to blame that saw much less
-// of the marker than the best one.
-void ReportStarvedCameras(const std::vector<WandCamera>& cameras, const char* severity) {
+// of the marker than the best one. Returns their numbers.
+std::vector<uint32_t> ReportStarvedCameras(const std::vector<WandCamera>& cameras,
+                                           const char* severity) {
   int most_seen = 0;
   for (const WandCamera& camera : cameras) most_seen = std::max(most_seen, camera.sightings.moving);
+  std::vector<uint32_t> starved;
   for (const WandCamera& camera : cameras) {
     const int usable = camera.CountUsableSamples();
     if (usable > kTooFewSamples) continue;
     if (!HasEnoughSamples(cameras) && 2 * camera.sightings.moving > most_seen) continue;
     ReportLine("[%s] Camera %u (serial %u) has only %d usable samples. %s\n", severity,
                camera.number, camera.serial, usable, LikelyReason(camera.sightings));
+    starved.push_back(camera.number);
   }
+  return starved;
+}
+
+WandFailure ReportFailure(const CalibrationFailure& failure,
+                          const std::vector<WandCamera>& cameras) {
+  WandFailure told{failure.what(), {}};
+  std::string names;
+  for (const int position : failure.GetCameras()) {
+    const WandCamera& camera = cameras[position];
+    told.cameras.push_back(camera.number);
+    names += Format("Camera %u (serial %u): ", camera.number, camera.serial);
+  }
+  ReportLine("[ERROR] %s%s\n", names.c_str(), failure.what());
+  return told;
 }
 
 }  // namespace
 
 std::vector<StoredCalibResult> CalibrateFromWand(const std::vector<WandCamera>& cameras,
                                                  int minimum_cameras,
-                                                 const CalibrationControl& control) {
+                                                 const CalibrationControl& control,
+                                                 WandFailure* failure) {
   if (cameras.empty()) return {};
   std::vector<StoredCalibResult> calibrations;
-  if (CanBeCalibrated(cameras)) calibrations = RunEngine(cameras, minimum_cameras, control);
-  if (control.cancel.stop_requested()) return {};
+  WandFailure told{"too few usable samples", {}};
+  try {
+    if (CanBeCalibrated(cameras)) calibrations = RunEngine(cameras, minimum_cameras, control);
+  } catch (const CalibrationCancelled&) {
+    return {};
+  } catch (const CalibrationFailure& why) {
+    told = ReportFailure(why, cameras);
+  }
 
   const int samples = cameras[0].GetSampleCount();
   if (!HasEnoughSamples(cameras)) {
@@ -90,6 +116,9 @@ std::vector<StoredCalibResult> CalibrateFromWand(const std::vector<WandCamera>& 
         "good their grades are.\n",
         samples, kReliableWandSamples);
   }
-  ReportStarvedCameras(cameras, calibrations.empty() ? "ERROR" : "WARNING");
-  return calibrations;
+  const auto starved = ReportStarvedCameras(cameras, calibrations.empty() ? "ERROR" : "WARNING");
+  if (!calibrations.empty() || failure == nullptr) return calibrations;
+  if (told.cameras.empty()) told.cameras = starved;
+  *failure = told;
+  return {};
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <string>
 #include <vector>
 
 #include "workstation/calibration-engine/calibration.h"
@@ -9,11 +11,19 @@
 // Cameras fit fewer samples than these well even when they stand centimetres from their places.
 inline constexpr int kReliableWandSamples = 100;
 
+// Why a calibration has failed.
+struct WandFailure {
+  std::string reason;             // half a sentence
+  std::vector<uint32_t> cameras;  // the numbers of those to look at, if it is due to some of them
+};
+
 // Calibrates the cameras from the samples of one waved marker, which were chosen with this minimum
-// of cameras. Takes seconds. Empty when it fails or is cancelled.
+// of cameras. Takes seconds. Empty when it fails, of which it tells `failure` if that is given, or
+// is cancelled.
 //
 // Behind the engine's own lines, the output callback hears what the result is worth: which cameras
 // have too few usable samples and the likely reason, and whether there were too few in all.
 std::vector<StoredCalibResult> CalibrateFromWand(const std::vector<WandCamera>& cameras,
                                                  int minimum_cameras,
-                                                 const CalibrationControl& control = {});
+                                                 const CalibrationControl& control = {},
+                                                 WandFailure* failure = nullptr);

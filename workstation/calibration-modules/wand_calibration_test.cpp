@@ -63,9 +63,10 @@ class WandVerdict : public testing::Test {
     verdict_.clear();
     return CalibrateFromWand(
         ChooseWandSamples(take, {.minimum_cameras = kMinimum, .match_frame_ids = false}), kMinimum,
-        {.cancel = {}, .seed = 1});
+        {.cancel = {}, .seed = 1}, &failure_);
   }
 
+  static inline WandFailure failure_;
   static inline std::vector<std::string> verdict_;
 };
 
@@ -86,7 +87,19 @@ TEST_F(WandVerdict, NamesTheCameraWithoutUsableSamplesAndTheLikelyReason) {
     EXPECT_THAT(WaveAndCalibrate(100, third), IsEmpty());
     EXPECT_THAT(verdict_, ElementsAre(AllOf(HasSubstr("[ERROR] Camera 3 (serial 1003)"),
                                             HasSubstr(c.reason))));
+    EXPECT_THAT(failure_.cameras, ElementsAre(3));
   }
+}
+
+TEST_F(WandVerdict, NamesTheCameraThatIsOutOfStep) {
+  std::vector<s2DPoint> late = {kReflection};
+  const auto fourth = [&](int number, auto& points) {
+    if (number == 4) points.swap(late);
+  };
+  EXPECT_THAT(WaveAndCalibrate(200, fourth), IsEmpty());
+  EXPECT_THAT(verdict_, ElementsAre(HasSubstr("[ERROR] Camera 4 (serial 1004): ")));
+  EXPECT_THAT(failure_.cameras, ElementsAre(4));
+  EXPECT_THAT(failure_.reason, HasSubstr("other cameras"));
 }
 
 TEST_F(WandVerdict, NamesOnlyTheCulpritsWhenNoInstantIsLeft) {

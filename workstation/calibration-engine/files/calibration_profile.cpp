@@ -38,6 +38,10 @@ bool IsFiniteNumber(double value) { return std::abs(value) <= std::numeric_limit
 
 [[noreturn]] void ThrowRectangleCount() { throw ArchiveDataError("Block count out of range"); }
 
+[[noreturn]] void ThrowNotFinite() {
+  throw ArchiveDataError("The calibration has numbers that aren't finite. Calibrate again.");
+}
+
 // ProfileWriter and ProfileReader both take fields in the order in which they are stored, so that
 // one list of them serves both directions. Every field has a byte that says whether it is set.
 
@@ -74,8 +78,12 @@ class ProfileWriter {
 
   void WriteValue(bool value) { archive_.Write<uint8_t>(value ? 1 : 0); }
   void WriteValue(int32_t value) { archive_.Write<int32_t>(value); }
-  void WriteValue(double value) { archive_.Write<double>(value); }
+  void WriteValue(double value) {
+    if (!IsFiniteNumber(value)) ThrowNotFinite();
+    archive_.Write<double>(value);
+  }
   void WriteValue(const StoredCalibration& calibration) {
+    if (!HasFiniteNumbers(calibration)) ThrowNotFinite();
     // The first word takes the place of the last slot, which is a pointer in memory.
     archive_.Write<int32_t>(1);
     archive_.WriteBytes(calibration.data(), calibration.size() - sizeof(int32_t));

@@ -227,19 +227,16 @@ TEST(CalibrationProfile, SaysWhyItCannotLoadAndStaysAsItWas) {
     data[position] = byte;
     return data;
   };
-  const auto changed = [&](auto change) {
-    CalibrationProfile profile = old_profile;
-    change(profile);
-    return Store(profile);
+  // With another number in the place of the first that has this value.
+  const auto with_number = [&](auto value, auto number) {
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(&value);
+    const auto* const others = reinterpret_cast<const uint8_t*>(&number);
+    Data data = content;
+    const auto found = std::search(data.begin(), data.end(), bytes, bytes + sizeof(value));
+    EXPECT_NE(found, data.end()) << value;
+    std::copy_n(others, std::min<size_t>(sizeof(number), data.end() - found), found);
+    return Wrap(7, data);
   };
-  const auto with_result = [&](const CALIB_RESULT& result) {
-    StoredCalibration calibration;
-    ToStored(result, calibration);
-    return changed([&](auto& profile) { profile.cameras[0].calibration.Set(calibration); });
-  };
-  CALIB_RESULT nowhere{}, endless_lens{};
-  nowhere.C[1] = NAN;
-  endless_lens.distortion[3] = INFINITY;
   const size_t mask = Find(content, {3, 0, 0, 0, 2, 0, 0, 0, 16});
   struct Case {
     const char* name;
@@ -258,14 +255,10 @@ TEST(CalibrationProfile, SaysWhyItCannotLoadAndStaysAsItWas) {
       {"mask larger than the file", Wrap(7, with(content, mask + 3, 0x7F)), Error::kDamaged},
       {"mask of negative width", Wrap(7, with(content, mask + 3, 0xFF)), Error::kDamaged},
       {"cut content", Wrap(7, Data(content.begin(), content.end() - 16)), Error::kDamaged},
-      {"result without a place", with_result(nowhere), Error::kDamaged},
-      {"result with an endless lens", with_result(endless_lens), Error::kDamaged},
-      {"part that is no number", changed([](auto& p) { p.cameras[1].orientation[0].Set(NAN); }),
-       Error::kDamaged},
-      {"part too large for a float", changed([](auto& p) { p.cameras[1].position[2].Set(1e300); }),
-       Error::kDamaged},
-      {"endless setting", changed([](auto& p) { p.settings[0].residual.Set(INFINITY); }),
-       Error::kDamaged},
+      {"result without a place", with_number(3.5F, std::nanf("")), Error::kDamaged},
+      {"part that is no number", with_number(700.125, std::nan("")), Error::kDamaged},
+      {"part too large for a float", with_number(700.125, 1e300), Error::kDamaged},
+      {"endless setting", with_number(0.01, double{INFINITY}), Error::kDamaged},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
@@ -316,6 +309,16 @@ TEST(CalibrationProfile, RefusesWhatNoProfileCanHold) {
   profile = MakeProfile();
   profile.cameras.resize(257);
   EXPECT_NE(message([&] { Store(profile); }), "nothing thrown");
+  for (const double number : {std::nan(""), std::numeric_limits<double>::infinity(), 1e39}) {
+    profile = MakeProfile();
+    profile.cameras[0].position[1].Set(number);
+    EXPECT_THAT(message([&] { Store(profile); }), testing::HasSubstr("aren't finite")) << number;
+  }
+  profile = MakeProfile();
+  StoredCalibration calibration{};
+  std::ranges::fill(calibration, 0xFF);
+  profile.cameras[0].calibration.Set(calibration);
+  EXPECT_THAT(message([&] { Store(profile); }), testing::HasSubstr("aren't finite"));
 }
 
 TEST(CalibrationProfile, IsNeverAsLongAsTheRetiredFormat) {

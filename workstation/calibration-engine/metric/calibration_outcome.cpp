@@ -2,8 +2,9 @@
 
 #include <Eigen/Geometry>
 #include <algorithm>
+#include <cmath>
 
-#include "workstation/calibration-engine/run/engine_output.h"
+#include "workstation/calibration-engine/run/calibration_failure.h"
 
 namespace {
 
@@ -13,9 +14,7 @@ void UndoMirroring(CalibrationOutcome& outcome) {
   const auto mirrored = std::ranges::count_if(outcome.cameras, is_mirrored);
   if (mirrored == 0) return;
   if (mirrored < std::ssize(outcome.cameras)) {
-    ReportLine("[ERROR] The cameras contradict each other\n");
-    ++MATRIX_ERROR;
-    return;
+    throw ReconstructionFailure("the cameras contradict each other about left and right");
   }
   const Eigen::DiagonalMatrix<double, 3> mirror(-1, 1, 1);
   for (CalibratedCamera& camera : outcome.cameras) {
@@ -36,6 +35,14 @@ Eigen::Matrix3d AverageOrientation(const std::vector<CalibratedCamera>& cameras)
 }
 
 }  // namespace
+
+bool CalibratedCamera::IsFinite() const {
+  const auto is_finite = [](const auto& numbers) {
+    return numbers.template cast<float>().allFinite();
+  };
+  return is_finite(k) && is_finite(r) && is_finite(centre) && is_finite(lens.IntrinsicMatrix()) &&
+         is_finite(lens.distortion) && std::isfinite(mean2Derr) && std::isfinite(std2Derr);
+}
 
 void NormalizeOutcome(CalibrationOutcome& outcome) {
   constexpr double kMeanDistance = 2.0;

@@ -7,6 +7,9 @@
 #include "workstation/calibration-engine/metric/lens_model.h"
 
 struct CalibratedCamera {
+  // Also as the floats that callers and files get.
+  bool IsFinite() const;
+
   Eigen::Matrix3d k = Eigen::Matrix3d::Zero();
   Eigen::Matrix3d r = Eigen::Matrix3d::Zero();
   Eigen::Vector3d centre = Eigen::Vector3d::Zero();
@@ -22,6 +25,6 @@ struct CalibrationOutcome {
 };
 
 // Brings an outcome into its final frame: never mirrored, the wand points' centroid at the origin,
-// the cameras' average orientation as the axes and their mean distance 2. Counts in MATRIX_ERROR
-// when the cameras contradict each other about left and right.
+// the cameras' average orientation as the axes and their mean distance 2. Throws a
+// ReconstructionFailure when the cameras contradict each other about left and right.
 void NormalizeOutcome(CalibrationOutcome& outcome);

@@ -5,53 +5,43 @@
 
 #include "workstation/calibration-engine/matrices/matrix_toolbox.h"
 
-namespace {
-
-void EvaluateCamera(CameraData& camera, const Eigen::Matrix<double, 3, 4>& p, const RMatrix& x,
-                    const std::vector<int>& samples) {
-  camera.errors.clear();
-  camera.own_index.clear();
-  camera.reconstruction_index.clear();
-  size_t own = 0;
-  for (size_t column = 0; column < samples.size(); ++column) {
-    while (own < camera.seen.size() && camera.seen[own] < samples[column]) ++own;
-    if (own == camera.seen.size()) break;
-    if (camera.seen[own] != samples[column]) continue;
-    const auto position = static_cast<int>(own);
-    const Eigen::Vector3d projected = p * x.Values().col(static_cast<int>(column));
-    camera.errors.push_back(
-        (camera.points.Values().col(position).head<2>() - projected.hnormalized()).norm());
-    camera.own_index.push_back(position);
-    camera.reconstruction_index.push_back(static_cast<int>(column));
+std::vector<CameraErrors> EvaluateReprojection(const RMatrix& centred,
+                                               const std::vector<Eigen::Vector2d>& principal_points,
+                                               const RMatrix& trusted,
+                                               const EuclideanReconstruction& reconstruction,
+                                               const std::vector<int>& samples) {
+  std::vector<CameraErrors> cameras(principal_points.size());
+  for (int i = 0; i < std::ssize(cameras); ++i) {
+    CameraErrors& camera = cameras[i];
+    const Eigen::Matrix<double, 3, 4> p = reconstruction.p.Values().middleRows<3>(3 * i);
+    for (int column = 0; column < std::ssize(samples); ++column) {
+      if (trusted.At(i, samples[column]) == 0) continue;
+      const Eigen::Vector2d seen =
+          centred.Values().col(samples[column]).segment<2>(3 * i) + principal_points[i];
+      const Eigen::Vector3d projected = p * reconstruction.x.Values().col(column);
+      camera.columns.push_back(column);
+      camera.errors.push_back((seen - projected.hnormalized()).norm());
+    }
+    const RMatrix errors =
+        Eigen::Map<const Eigen::RowVectorXd>(camera.errors.data(), std::ssize(camera.errors));
+    camera.mean2Derr = Mean(errors).At(0);
+    camera.std2Derr = Std(errors).At(0);
   }
-  const RMatrix errors =
-      Eigen::Map<const Eigen::RowVectorXd>(camera.errors.data(), std::ssize(camera.errors));
-  camera.mean2Derr = Mean(errors).At(0);
-  camera.std2Derr = Std(errors).At(0);
+  return cameras;
 }
 
-}  // namespace
-
-void EvaluateReprojection(std::vector<CameraData>& cameras,
-                          const EuclideanReconstruction& reconstruction,
-                          const std::vector<int>& samples) {
-  for (size_t i = 0; i < cameras.size(); ++i) {
-    EvaluateCamera(cameras[i], reconstruction.p.Values().middleRows<3>(3 * static_cast<int>(i)),
-                   reconstruction.x, samples);
-  }
-}
-
-int FindOutliers(const std::vector<CameraData>& cameras, double tolerance, RMatrix& validated) {
+int FindOutliers(const std::vector<CameraErrors>& cameras, const std::vector<int>& samples,
+                 double tolerance, RMatrix& trusted) {
   std::set<int> outliers;
-  for (const CameraData& camera : cameras) {
+  for (const CameraErrors& camera : cameras) {
     if (camera.mean2Derr >= camera.std2Derr && camera.mean2Derr <= tolerance) continue;
     for (size_t i = 0; i < camera.errors.size(); ++i) {
       const double excess = camera.errors[i] - camera.mean2Derr;
       if (excess > tolerance && excess > 3 * camera.std2Derr) {
-        outliers.insert(camera.seen[camera.own_index[i]]);
+        outliers.insert(samples[camera.columns[i]]);
       }
     }
   }
-  for (int sample : outliers) validated.Values().col(sample).setZero();
+  for (const int sample : outliers) trusted.Values().col(sample).setZero();
   return static_cast<int>(outliers.size());
 }

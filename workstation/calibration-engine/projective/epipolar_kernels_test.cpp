@@ -9,6 +9,7 @@
 #include "workstation/base/testing/test_folder.h"
 #include "workstation/calibration-engine/matrices/matrix_toolbox.h"
 #include "workstation/calibration-engine/projective/pairwise_validation.h"
+#include "workstation/calibration-engine/run/calibration_failure.h"
 #include "workstation/calibration-engine/testing/synthetic_wand.h"
 
 namespace {
@@ -76,13 +77,16 @@ TEST(RansacFundamental, SeparatesOutliersFromTruePairs) {
             0.05);
 }
 
-TEST(ValidateByPairs, KeepsNothingOfACameraWithoutEnoughSharedSamples) {
+TEST(ValidateByPairs, NamesACameraWithoutEnoughSharedSamples) {
   RMatrix visibility = Ones(2, 10);
   for (int j = 0; j < 4; ++j) visibility.At(1, j) = 0;  // six shared
-  MATRIX_ERROR = 0;
   CalibrationRun run{UniformRandom(1), {}};
-  EXPECT_EQ(ValidateByPairs(Ones(6, 10), visibility, 10, run).Values().sum(), 0);
-  EXPECT_GT(MATRIX_ERROR, 0);
+  try {
+    ValidateByPairs(Ones(6, 10), visibility, 10, run);
+    ADD_FAILURE();
+  } catch (const CalibrationFailure& failure) {
+    EXPECT_EQ(failure.GetCameras(), std::vector{0});
+  }
 }
 
 TEST(UniformRandom, GivesTheSameNumbersForTheSameSeed) {

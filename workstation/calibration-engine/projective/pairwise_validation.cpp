@@ -9,6 +9,7 @@
 #include "workstation/calibration-engine/matrices/matrix_decompositions.h"
 #include "workstation/calibration-engine/matrices/matrix_toolbox.h"
 #include "workstation/calibration-engine/projective/epipolar_kernels.h"
+#include "workstation/calibration-engine/run/calibration_failure.h"
 
 namespace {
 
@@ -121,7 +122,9 @@ Eigen::RowVectorXd ValidateCamera(const RMatrix& measurements, int camera,
       unchecked[sample] = 0;
     }
   }
-  if (unchecked == seen) ++MATRIX_ERROR;  // no partner
+  if (unchecked == seen) {
+    throw CalibrationFailure("no other camera has seen enough of the same samples", {camera});
+  }
   return trusted;
 }
 

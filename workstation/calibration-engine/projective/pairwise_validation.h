@@ -8,8 +8,8 @@
 // missed.
 //
 // measurements is 3m x n with homogeneous, centred image points; visibility and the result are
-// m x n masks. tolerance limits the squared distance from the epipolar line, in square pixels. A
-// camera with fewer than 7 shared samples keeps none and counts in MATRIX_ERROR.
+// m x n masks. tolerance limits the squared distance from the epipolar line, in square pixels.
+// Throws a CalibrationFailure that names a camera which shares fewer than 7 samples with any other.
 RMatrix ValidateByPairs(const RMatrix& measurements, const RMatrix& visibility, double tolerance,
                         CalibrationRun& run);
 

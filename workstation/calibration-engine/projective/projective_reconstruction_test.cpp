@@ -5,6 +5,7 @@
 
 #include "workstation/calibration-engine/metric/euclidean_upgrade.h"
 #include "workstation/calibration-engine/metric/reprojection_errors.h"
+#include "workstation/calibration-engine/projective/camera_by_camera.h"
 #include "workstation/calibration-engine/projective/fill_and_bundle.h"
 #include "workstation/calibration-engine/projective/filling_strategies.h"
 #include "workstation/calibration-engine/projective/matrix_completion.h"
@@ -17,6 +18,7 @@ namespace {
 
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using ::testing::SizeIs;
 
 const std::vector<Eigen::Vector2d> kImageScales(6, Eigen::Vector2d(320, 240));
 
@@ -118,6 +120,24 @@ TEST_F(ProjectiveReconstructionTest, AdjustmentReachesTheNoiseLevelOfTheMeasured
   EXPECT_LT(MeanError(m, adjusted.reconstruction), MeanError(m, rough.reconstruction));
 }
 
+TEST_F(ProjectiveReconstructionTest, JoinsCamerasThatOnlyShareSamplesWithTheirNeighbours) {
+  const SyntheticWand wand({.cameras = 6, .samples = 300}, 4);
+  RMatrix m = Measurements(wand);
+  for (int j = 0; j < m.Cols(); ++j) {
+    for (int k = 0; k < 6; ++k) {  // each sample is seen by three in a row
+      if (k < j % 4 || k > j % 4 + 2) m.Values().col(j).segment<3>(3 * k).setConstant(MATRIX_NAN);
+    }
+  }
+  const FilledBundle joined = ReconstructCameraByCamera(m, kImageScales, {}, run_);
+  ASSERT_THAT(joined.missing_cameras, IsEmpty());
+  const RMatrix seen =
+      SelectBlock(m, AllIndices(18), IndicesWithout(m.Cols(), joined.missing_points));
+  EXPECT_LT(MeanError(seen, joined.reconstruction), 0.12);
+
+  m.Values().bottomRows<3>().rightCols(295).setConstant(MATRIX_NAN);
+  EXPECT_THAT(ReconstructCameraByCamera(m, kImageScales, {}, run_).missing_cameras, SizeIs(6));
+}
+
 TEST_F(ProjectiveReconstructionTest, UpgradeIsMetricFromAnyProjectiveFrame) {
   const SyntheticWand wand({.cameras = 6, .samples = 60, .noise = 0}, 4);
   Eigen::Matrix4d frame = Eigen::Matrix4d::Identity();
@@ -169,17 +189,14 @@ TEST(FindOutliers, JudgesByToleranceAndDeviation) {
       {2, 3, 10, {2, 11.9, 12.1}, 1},
   };
   for (const Case& c : cases) {
-    std::vector<CameraData> cameras(2);
-    for (size_t i = 0; i < c.errors.size(); ++i) {
-      cameras[0].seen.push_back(static_cast<int>(i) + 4);
-      cameras[0].own_index.push_back(static_cast<int>(i));
-    }
+    std::vector<CameraErrors> cameras(2);
+    cameras[0].columns = AllIndices(static_cast<int>(c.errors.size()));
     cameras[0].errors = c.errors;
     cameras[0].mean2Derr = c.mean;
     cameras[0].std2Derr = c.deviation;
     cameras[1].mean2Derr = 0.1;
     RMatrix validated = Eigen::MatrixXd(Eigen::MatrixXd::Ones(2, 10));
-    EXPECT_EQ(FindOutliers(cameras, c.tolerance, validated), c.outliers);
+    EXPECT_EQ(FindOutliers(cameras, {4, 5, 6}, c.tolerance, validated), c.outliers);
     EXPECT_EQ(validated.Values().sum(), 20 - 2 * c.outliers);  // gone from all cameras
   }
 }

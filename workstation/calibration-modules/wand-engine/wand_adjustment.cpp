@@ -1,10 +1,10 @@
 #include "workstation/calibration-modules/wand-engine/wand_adjustment.h"
 
-#include <Eigen/Cholesky>
 #include <Eigen/Geometry>
 #include <algorithm>
 #include <cmath>
 
+#include "workstation/calibration-engine/metric/bundle_equations.h"
 #include "workstation/calibration-modules/wand-engine/camera_search.h"
 
 namespace {
@@ -14,8 +14,7 @@ enum CameraParameter { kTurn = 0, kPlace = 3, kFx = 6, kFy, kCx, kCy, kK1, kK2, 
 constexpr int kWandSize = 6;  // both ends
 
 using Rotation = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
-using CameraStep = Eigen::Matrix<double, kCameraSize, 1>;
-using WandStep = Eigen::Matrix<double, kWandSize, 1>;
+using Equations = BundleEquations<kCameraSize, kWandSize>;
 using WandEnds = std::array<Eigen::Vector3d, 2>;
 
 struct Solution {
@@ -49,7 +48,8 @@ std::array<bool, kCameraSize> VariedParameters(WandState state,
   return varied;
 }
 
-WandCameraModel Moved(WandCameraModel camera, const CameraStep& step, bool single_focal) {
+WandCameraModel MovedCamera(WandCameraModel camera, const Equations::CameraStep& step,
+                            bool single_focal) {
   Eigen::Map<Rotation> rotation(camera.pose.rotation.data());
   const Eigen::Vector3d turn = step.segment<3>(kTurn);
   const double angle = turn.norm();
@@ -96,21 +96,18 @@ class Adjustment {
 
   // By the median, so that it is that of the ordinary image points.
   double MeasureNoise() const {
-    constexpr double kMedianPerDeviation = 1.1774;  // of the length of a normal error in the plane
     constexpr double kLeast = 0.01;  // pixels; without noise all that is left would be far off
     std::vector<double> errors;
     ForEachPoint([&](size_t wand, const View& view, int end) {
       errors.push_back(ErrorOf(solution_, wand, view, end).norm());
     });
     if (errors.empty()) return kLeast;
-    const auto middle = errors.begin() + std::ssize(errors) / 2;
-    std::ranges::nth_element(errors, middle);
     // The more is varied, the closer it comes to whatever errors there are.
     const auto numbers = 2 * static_cast<double>(errors.size());
     const auto varied = static_cast<double>(std::ranges::count(varied_, true) * units_.size() +
                                             (kWandSize - with_length_) * views_.size());
     const double freedom = std::max(numbers - varied, 0.1 * numbers);
-    return std::max(*middle / kMedianPerDeviation * std::sqrt(numbers / freedom), kLeast);
+    return std::max(DeviationOfLengths(errors) * std::sqrt(numbers / freedom), kLeast);
   }
 
   // Those with an end that is so far off.
@@ -123,31 +120,59 @@ class Adjustment {
     return views;
   }
 
-  // Levenberg and Marquardt's way down, with this idea of the noise.
+  // With this idea of the noise.
   void Descend(double noise, const ThreadInfo& thread) {
     constexpr int kMostSteps = 50;
-    constexpr double kWorthwhile = 1e-5;  // of the cost
     noise_ = noise;
-    double damping = 1e-3;
-    double cost = CostOf(solution_);
-    for (int step = 0; step < kMostSteps && damping < 1e6 && !thread.StopRequested(); ++step) {
-      const Solution trial = Improved(damping);
-      const double trial_cost = CostOf(trial);
-      if (!(trial_cost < cost)) {
-        damping *= 10;
-        continue;
-      }
-      const double gain = 1 - trial_cost / cost;
-      solution_ = trial;
-      cost = trial_cost;
-      damping = std::max(damping / 10, 1e-9);
-      if (gain < kWorthwhile) break;
+    solution_ =
+        DescendInSteps(solution_, *this, kMostSteps, [&] { return thread.StopRequested(); });
+  }
+
+  double CostOf(const Solution& solution) const {
+    const RobustWeight weight(noise_);
+    double cost = 0;
+    for (const auto& [a, b] : solution.wands) {
+      cost += LengthWeight() * std::pow((a - b).norm() - wand_length_, 2);
     }
+    ForEachPoint([&](size_t wand, const View& view, int end) {
+      cost += weight.Cost(ErrorOf(solution, wand, view, end).squaredNorm());
+    });
+    return cost;
+  }
+
+  Equations Linearize(const Solution& solution) const {
+    const RobustWeight weight(noise_);
+    Equations equations(solution.cameras.size(), solution.wands.size());
+    for (size_t w = 0; w < solution.wands.size(); ++w) {
+      const auto& [a, b] = solution.wands[w];
+      Eigen::Matrix<double, 1, kWandSize> length_by_ends;
+      length_by_ends << (a - b).normalized().transpose(), (b - a).normalized().transpose();
+      equations.AddToGroup<1>(w, LengthWeight(),
+                              Eigen::Matrix<double, 1, 1>((a - b).norm() - wand_length_),
+                              length_by_ends);
+    }
+    ForEachPoint([&](size_t wand, const View& view, int end) {
+      const PointError point = Derive(solution, wand, view, end);
+      Eigen::Matrix<double, 2, kWandSize> by_ends = Eigen::Matrix<double, 2, kWandSize>::Zero();
+      by_ends.middleCols<3>(3 * end) = point.by_point;
+      equations.Add<2>(view.camera, wand, weight.Of(point.error.squaredNorm()), point.error,
+                       point.by_camera, by_ends);
+    });
+    return equations;
+  }
+
+  Solution Moved(Solution solution, const Equations::Steps& steps) const {
+    for (size_t i = 0; i < solution.cameras.size(); ++i) {
+      solution.cameras[i] = MovedCamera(solution.cameras[i], steps.cameras[i], single_focal_);
+    }
+    for (size_t w = 0; w < solution.wands.size(); ++w) {
+      solution.wands[w][kEndA] += steps.groups[w].head<3>();
+      solution.wands[w][kEndB] += steps.groups[w].tail<3>();
+    }
+    return solution;
   }
 
  private:
-  // Beyond so many deviations an error counts ever less.
-  static constexpr double kOrdinary = 3;
   // By how much a wand's length may differ from one instant to the next; metres.
   static constexpr double kLengthDeviation = 0.0002;
 
@@ -169,14 +194,14 @@ class Adjustment {
                                                  (seen.y - expected.y) / camera.lens.fy);
   }
 
-  PointError Derive(size_t wand, const View& view, int end) const {
-    const WandCameraModel& camera = solution_.cameras[view.camera];
+  PointError Derive(const Solution& solution, size_t wand, const View& view, int end) const {
+    const WandCameraModel& camera = solution.cameras[view.camera];
     const WandLens& lens = camera.lens;
     const Eigen::Map<const Rotation> rotation(camera.pose.rotation.data());
     const Core::Vector& place = camera.pose.position;
     const Eigen::Vector3d local =
         rotation.transpose() *
-        (solution_.wands[wand][end] - Eigen::Vector3d(place.X(), place.Y(), place.Z()));
+        (solution.wands[wand][end] - Eigen::Vector3d(place.X(), place.Y(), place.Z()));
     const double a = local.x() / local.z(), b = local.y() / local.z();
     Eigen::Matrix<double, 2, 3> by_local;
     by_local << 1, 0, -a, 0, 1, -b;
@@ -216,114 +241,6 @@ class Adjustment {
   }
 
   double LengthWeight() const { return with_length_ ? std::pow(noise_ / kLengthDeviation, 2) : 0; }
-
-  double CostOf(const Solution& solution) const {
-    const double square_limit = std::pow(kOrdinary * noise_, 2);
-    double cost = 0;
-    for (size_t w = 0; w < views_.size(); ++w) {
-      const double miss = (solution.wands[w][0] - solution.wands[w][1]).norm() - wand_length_;
-      cost += LengthWeight() * miss * miss;
-      for (const View& view : views_[w]) {
-        for (const int end : {kEndA, kEndB}) {
-          cost += square_limit *
-                  std::log1p(ErrorOf(solution, w, view, end).squaredNorm() / square_limit);
-        }
-      }
-    }
-    return cost;
-  }
-
-  // How one wand's errors change with its ends, and with the cameras that see it.
-  struct WandEquations {
-    struct Coupling {
-      int camera;
-      Eigen::Matrix<double, kCameraSize, kWandSize> with_ends;
-    };
-    std::vector<Coupling> couplings;                      // by ascending camera
-    Eigen::Matrix<double, kWandSize, kWandSize> inverse;  // of its own, damped block
-    WandStep gradient = WandStep::Zero();
-  };
-
-  // Adds the cameras' own parts to their system.
-  WandEquations Linearize(size_t wand, double damping, Eigen::MatrixXd& system,
-                          Eigen::VectorXd& gradient) const {
-    const double square_limit = std::pow(kOrdinary * noise_, 2);
-    WandEquations equations;
-    Eigen::Matrix<double, kWandSize, kWandSize> own;
-    own.setZero();
-    for (const View& view : views_[wand]) {
-      const int row = kCameraSize * view.camera;
-      auto& coupling = equations.couplings.emplace_back();
-      coupling.camera = view.camera;
-      for (const int end : {kEndA, kEndB}) {
-        const PointError point = Derive(wand, view, end);
-        const double weight = 1 / (1 + point.error.squaredNorm() / square_limit);
-        const Eigen::Matrix<double, kCameraSize, 2> camera = weight * point.by_camera.transpose();
-        const Eigen::Matrix<double, 3, 2> ends = weight * point.by_point.transpose();
-        system.block<kCameraSize, kCameraSize>(row, row) += camera * point.by_camera;
-        gradient.segment<kCameraSize>(row) += camera * point.error;
-        coupling.with_ends.middleCols<3>(3 * end) = camera * point.by_point;
-        own.block<3, 3>(3 * end, 3 * end) += ends * point.by_point;
-        equations.gradient.segment<3>(3 * end) += ends * point.error;
-      }
-    }
-    const auto& [a, b] = solution_.wands[wand];
-    WandStep length_by_ends;
-    length_by_ends << (a - b).normalized(), (b - a).normalized();
-    own += LengthWeight() * length_by_ends * length_by_ends.transpose();
-    equations.gradient += LengthWeight() * ((a - b).norm() - wand_length_) * length_by_ends;
-    own.diagonal() *= 1 + damping;
-    equations.inverse = own.inverse();
-    return equations;
-  }
-
-  // The solution after one step. The wands are eliminated first, which leaves a system of the size
-  // of the cameras, of which only the lower half is filled.
-  Solution Improved(double damping) const {
-    const auto size = kCameraSize * static_cast<int>(solution_.cameras.size());
-    Eigen::MatrixXd system = Eigen::MatrixXd::Zero(size, size);
-    Eigen::VectorXd gradient = Eigen::VectorXd::Zero(size);
-    std::vector<WandEquations> wands;
-    for (size_t w = 0; w < views_.size(); ++w) {
-      wands.push_back(Linearize(w, damping, system, gradient));
-    }
-    for (double& element : system.diagonal()) {
-      element = element > 0 ? element * (1 + damping) : 1;  // 1 for what isn't varied
-    }
-    for (const WandEquations& wand : wands) {
-      for (const auto& first : wand.couplings) {
-        const Eigen::Matrix<double, kCameraSize, kWandSize> eliminated =
-            first.with_ends * wand.inverse;
-        const int row = kCameraSize * first.camera;
-        gradient.segment<kCameraSize>(row) -= eliminated * wand.gradient;
-        for (const auto& second : wand.couplings) {
-          if (second.camera > first.camera) break;
-          system.block<kCameraSize, kCameraSize>(row, kCameraSize * second.camera) -=
-              eliminated * second.with_ends.transpose();
-        }
-      }
-    }
-
-    const Eigen::VectorXd step =
-        -Eigen::LDLT<Eigen::MatrixXd, Eigen::Lower>(system).solve(gradient);
-    const auto step_of = [&](int camera) {
-      return step.segment<kCameraSize>(kCameraSize * camera);
-    };
-    Solution improved = solution_;
-    for (int i = 0; i < std::ssize(improved.cameras); ++i) {
-      improved.cameras[i] = Moved(solution_.cameras[i], step_of(i), single_focal_);
-    }
-    for (size_t w = 0; w < views_.size(); ++w) {
-      WandStep pull = wands[w].gradient;
-      for (const auto& [camera, with_ends] : wands[w].couplings) {
-        pull += with_ends.transpose() * step_of(camera);
-      }
-      const WandStep move = -wands[w].inverse * pull;
-      improved.wands[w][kEndA] += move.head<3>();
-      improved.wands[w][kEndB] += move.tail<3>();
-    }
-    return improved;
-  }
 
   const std::array<bool, kCameraSize> varied_;
   const bool single_focal_;

@@ -1,0 +1,124 @@
+// The calibration from one waved marker, from takes of 60 s with 0.1 px of noise and lenses that
+// are up to 2 % off. Times are the processor's. Budgets:
+//
+// - Of 100 takes in which one of 8 cameras sees something else 40 % of the time, none is wrong and
+//   called a success, and 95 have every camera within 10 mm.
+// - Halls whose cameras see about 40 or 30 % of the samples: the same, within 10 s each.
+
+#include <benchmark/benchmark.h>
+
+#include <Eigen/Geometry>
+#include <algorithm>
+#include <vector>
+
+#include "benchmarks/process_usage.h"
+#include "workstation/calibration-modules/testing/wand_rig.h"
+#include "workstation/calibration-modules/wand_calibration.h"
+
+namespace {
+
+// Along both long walls, 6 m apart.
+void MoveIntoHall(WandRig& rig, double length) {
+  const auto places = static_cast<double>((rig.cameras.size() + 1) / 2);
+  for (size_t i = 0; i < rig.cameras.size(); ++i) {
+    const double z = ((static_cast<double>(i / 2) + 0.5) / places - 0.5) * length;
+    const RigCamera place = RigCamera::LookingAt(
+        {i % 2 == 0 ? -3.0 : 3.0, 2.6 + 0.2 * rig.Draw(), z + 0.2 * rig.Draw()},
+        {0.5 * rig.Draw(), 1 + 0.2 * rig.Draw(), 0.8 * z + 0.6 * rig.Draw()});
+    RigCamera& camera = rig.cameras[i];
+    std::tie(camera.position, camera.right, camera.up, camera.forward) =
+        std::tie(place.position, place.right, place.up, place.forward);
+  }
+  rig.reach = {2.2, 0.7, length / 2 - 0.5};
+}
+
+// One camera sees something else so many percent of the time.
+C2DTakeBody WaveMarker(WandRig& rig, size_t distracted, int percent) {
+  constexpr int kFrames = 3000, kFrameRate = 50;
+  C2DTakeBody take;
+  for (int slot = 0; slot < std::ssize(rig.cameras); ++slot) {
+    take.cameras.push_back(rig.GetEntry(slot));
+  }
+  for (int frame = 0; frame < kFrames; ++frame) {
+    const double time = static_cast<double>(frame) / kFrameRate;
+    const auto wave = [&](int i, double speed) { return std::sin(speed * time + rig.phases[i]); };
+    const RigPoint marker =
+        rig.centre + RigPoint{rig.reach.x * wave(0, 1.93), rig.reach.y * wave(1, 2.71),
+                              rig.reach.z * wave(2, 0.83)};
+    auto instant = std::make_shared<C2DPointSetArray>(static_cast<int>(rig.cameras.size()));
+    instant->SetTimeStamp(static_cast<float>(time));
+    for (size_t slot = 0; slot < rig.cameras.size(); ++slot) {
+      auto pixel = rig.cameras[slot].See(marker);
+      if (slot == distracted && static_cast<int>(rig.random() % 100) < percent) {
+        pixel = {416 * (1 + rig.Draw()), 416 * (1 + rig.Draw())};
+      }
+      if (!pixel) continue;
+      auto set = std::make_unique<CS2DPointSet>();
+      set->frame_id = frame;
+      set->points.push_back({1, rig.Blur((*pixel)[0]), rig.Blur((*pixel)[1]), 24});
+      instant->SetAt(static_cast<int>(slot), std::move(set));
+    }
+    take.frames.push_back(std::move(instant));
+  }
+  return take;
+}
+
+// The worst camera's distance from the truth in millimetres, after the best similarity.
+double WorstCentre(const WandRig& rig, const std::vector<StoredCalibResult>& results) {
+  constexpr int kCentre = 25;  // the slot
+  const auto count = static_cast<int>(results.size());
+  Eigen::Matrix3Xd found(3, count), truth(3, count);
+  for (int i = 0; i < count; ++i) {
+    const RigPoint& place = rig.cameras[i].position;
+    truth.col(i) << place.x, place.y, place.z;
+    found.col(i) = Eigen::Map<const Eigen::Vector3f>(&results[i].slots[kCentre]).cast<double>();
+  }
+  const Eigen::Matrix4d fit = Eigen::umeyama(found, truth, true);
+  const Eigen::Matrix3Xd moved = (fit * found.colwise().homogeneous()).topRows<3>();
+  return 1000 * (moved - truth).colwise().norm().maxCoeff();
+}
+
+// Args: cameras, the length of the hall in metres or 0 for a ring, and how many percent of the time
+// one camera sees something else.
+void OneMarker(benchmark::State& state) {
+  const int cameras = static_cast<int>(state.range(0));
+  const double length = static_cast<double>(state.range(1));
+  unsigned seed = 0;
+  int within_10_mm = 0, failed = 0, wrong = 0;
+  double longest = 0;
+  for (auto _ : state) {
+    WandRig rig = WandRig::Ring(cameras, ++seed);
+    if (length > 0) MoveIntoHall(rig, length);
+    const C2DTakeBody take = WaveMarker(rig, seed % cameras, static_cast<int>(state.range(2)));
+    const int minimum = length > 0 ? 3 : cameras - 1;
+    const auto samples = ChooseWandSamples(take, {.samples = 500, .minimum_cameras = minimum});
+    const double start = ProcessorSeconds();
+    const auto results = CalibrateFromWand(samples, minimum, {.cancel = {}, .seed = 1});
+    const double seconds = ProcessorSeconds() - start;
+    state.SetIterationTime(seconds);
+    longest = std::max(longest, seconds);
+    if (results.empty()) {
+      ++failed;
+      continue;
+    }
+    const double miss = WorstCentre(rig, results);
+    within_10_mm += miss <= 10;
+    wrong += miss > 50;
+  }
+  state.counters["within_10_mm"] = within_10_mm;
+  state.counters["failed"] = failed;
+  state.counters["wrong"] = wrong;
+  state.counters["longest_s"] = longest;
+}
+BENCHMARK(OneMarker)->Args({8, 0, 40})->Iterations(100)->UseManualTime()->Unit(benchmark::kSecond);
+BENCHMARK(OneMarker)
+    ->Args({12, 9, 0})
+    ->Args({12, 12, 0})
+    ->Args({24, 12, 0})
+    ->Iterations(20)
+    ->UseManualTime()
+    ->Unit(benchmark::kSecond);
+
+}  // namespace
+
+BENCHMARK_MAIN();

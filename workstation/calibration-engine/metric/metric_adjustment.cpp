@@ -1,0 +1,301 @@
+#include "workstation/calibration-engine/metric/metric_adjustment.h"
+
+#include <Eigen/Geometry>
+#include <cmath>
+#include <optional>
+
+#include "workstation/calibration-engine/metric/bundle_equations.h"
+
+namespace {
+
+// A turn about the camera's own axes, its position, its lens.
+enum CameraParameter { kTurn = 0, kPlace = 3, kFx = 6, kFy, kCx, kCy, kK1, kK2, kCameraSize };
+using Equations = BundleEquations<kCameraSize, 3>;
+
+struct Solution {
+  std::vector<AdjustedCamera> cameras;
+  Eigen::Matrix3Xd points;
+};
+
+struct Observation {
+  int camera;
+  int point;
+  Eigen::Vector2d pixel;
+};
+
+// Where most of the lines of sight to one sample meet.
+class SampleLocator {
+ public:
+  SampleLocator(const std::vector<AdjustedCamera>& cameras,
+                const std::vector<CameraSightings>& sightings)
+      : cameras_(cameras), sightings_(sightings) {
+    for (size_t i = 0; i < cameras.size(); ++i) {
+      const RMatrix ideal = NormalizePixels(RMatrix(sightings[i].pixels), cameras[i].lens);
+      directions_.push_back(
+          (cameras[i].rotation.transpose() * ideal.Values().colwise().homogeneous())
+              .colwise()
+              .normalized());
+    }
+  }
+
+  struct Place {
+    Eigen::Vector3d point;
+    std::vector<int> cameras;  // that see it there
+  };
+
+  // Empty unless three cameras agree within the limit, in pixels.
+  std::optional<Place> Locate(int sample, double limit) const {
+    constexpr size_t kFewestCameras = 3;
+    std::vector<int> seers;
+    for (int i = 0; i < std::ssize(cameras_); ++i) {
+      if (sightings_[i].seen[sample]) seers.push_back(i);
+    }
+    Place best;
+    for (size_t a = 0; a < seers.size(); ++a) {
+      for (size_t b = a + 1; b < seers.size(); ++b) {
+        Place place = PlaceAt(Intersect(sample, {seers[a], seers[b]}), sample, seers, limit);
+        if (place.cameras.size() > best.cameras.size()) best = std::move(place);
+        if (best.cameras.size() == seers.size()) break;
+      }
+      if (best.cameras.size() == seers.size()) break;
+    }
+    if (best.cameras.size() < kFewestCameras) return {};
+    Place refined = PlaceAt(Intersect(sample, best.cameras), sample, seers, limit);
+    return refined.cameras.size() >= best.cameras.size() ? refined : best;
+  }
+
+ private:
+  Eigen::Vector3d Intersect(int sample, const std::vector<int>& cameras) const {
+    Eigen::Matrix3d normal = Eigen::Matrix3d::Zero();
+    Eigen::Vector3d right = Eigen::Vector3d::Zero();
+    for (const int i : cameras) {
+      const Eigen::Vector3d along = directions_[i].col(sample);
+      const Eigen::Matrix3d across = Eigen::Matrix3d::Identity() - along * along.transpose();
+      normal += across;
+      right += across * cameras_[i].centre;
+    }
+    return normal.inverse() * right;
+  }
+
+  Place PlaceAt(const Eigen::Vector3d& point, int sample, const std::vector<int>& seers,
+                double limit) const {
+    Place place{point, {}};
+    for (const int i : seers) {
+      const double error = (cameras_[i].See(point) - sightings_[i].pixels.col(sample)).norm();
+      if (error <= limit) place.cameras.push_back(i);
+    }
+    return place;
+  }
+
+  const std::vector<AdjustedCamera>& cameras_;
+  const std::vector<CameraSightings>& sightings_;
+  std::vector<Eigen::Matrix3Xd> directions_;  // of each camera, by sample
+};
+
+class Adjustment {
+ public:
+  Adjustment(const std::vector<CameraSightings>& sightings, std::vector<Observation> observations,
+             double noise)
+      : sightings_(sightings), observations_(std::move(observations)), noise_(noise) {}
+
+  double CostOf(const Solution& solution) const {
+    const RobustWeight weight(noise_);
+    double cost = 0;
+    for (size_t i = 0; i < solution.cameras.size(); ++i) {
+      cost += noise_ * noise_ * ExpectationsOf(solution.cameras[i], i).squaredNorm();
+    }
+    for (const auto& [camera, point, pixel] : observations_) {
+      cost += weight.Cost(
+          (solution.cameras[camera].See(solution.points.col(point)) - pixel).squaredNorm());
+    }
+    return cost;
+  }
+
+  Equations Linearize(const Solution& solution) const {
+    const RobustWeight weight(noise_);
+    Equations equations(solution.cameras.size(), solution.points.cols());
+    for (int i = 0; i < std::ssize(solution.cameras); ++i) {
+      equations.AddToCamera<5>(i, noise_ * noise_, ExpectationsOf(solution.cameras[i], i),
+                               ExpectationsByCamera(i));
+    }
+    for (const auto& [camera, point, pixel] : observations_) {
+      Eigen::Matrix<double, 2, kCameraSize> by_camera;
+      Eigen::Matrix<double, 2, 3> by_point;
+      const Eigen::Vector2d error =
+          Derive(solution.cameras[camera], solution.points.col(point), by_camera, by_point) - pixel;
+      equations.Add<2>(camera, point, weight.Of(error.squaredNorm()), error, by_camera, by_point);
+    }
+    return equations;
+  }
+
+  Solution Moved(Solution solution, const Equations::Steps& steps) const {
+    for (size_t i = 0; i < solution.cameras.size(); ++i) {
+      const Equations::CameraStep& step = steps.cameras[i];
+      AdjustedCamera& camera = solution.cameras[i];
+      const Eigen::Vector3d turn = step.segment<3>(kTurn);
+      if (turn.norm() > 0) {
+        camera.rotation = Eigen::AngleAxisd(turn.norm(), turn.normalized()) * camera.rotation;
+      }
+      camera.centre += step.segment<3>(kPlace);
+      camera.lens.focal_length += step.segment<2>(kFx);
+      camera.lens.principal_point += step.segment<2>(kCx);
+      camera.lens.distortion.head<2>() += step.segment<2>(kK1);
+    }
+    for (size_t j = 0; j < steps.groups.size(); ++j) {
+      solution.points.col(static_cast<int>(j)) += steps.groups[j];
+    }
+    return solution;
+  }
+
+ private:
+  // How far real lenses are from the ideal, as standard deviations. They decide where the samples
+  // tell little.
+  static constexpr double kAspect = 0.002;  // of the focal length
+  static constexpr double kCentre = 0.006;  // of the image's size
+  static constexpr double kRadial = 0.2;
+
+  Eigen::Matrix<double, 5, 1> ExpectationsOf(const AdjustedCamera& camera, size_t i) const {
+    const Eigen::Vector2d& middle = sightings_[i].image_centre;
+    const LensModel& lens = camera.lens;
+    Eigen::Matrix<double, 5, 1> expectations;
+    expectations << (lens.focal_length.x() - lens.focal_length.y()) / (kAspect * middle.sum()),
+        (lens.principal_point - middle) / (kCentre * middle.sum()),
+        lens.distortion.head<2>() / kRadial;
+    return expectations;
+  }
+
+  Eigen::Matrix<double, 5, kCameraSize> ExpectationsByCamera(size_t i) const {
+    const double size = sightings_[i].image_centre.sum();
+    Eigen::Matrix<double, 5, kCameraSize> by_camera = Eigen::Matrix<double, 5, kCameraSize>::Zero();
+    by_camera(0, kFx) = 1 / (kAspect * size);
+    by_camera(0, kFy) = -by_camera(0, kFx);
+    by_camera(1, kCx) = by_camera(2, kCy) = 1 / (kCentre * size);
+    by_camera(3, kK1) = by_camera(4, kK2) = 1 / kRadial;
+    return by_camera;
+  }
+
+  // Returns the pixel.
+  static Eigen::Vector2d Derive(const AdjustedCamera& camera, const Eigen::Vector3d& point,
+                                Eigen::Matrix<double, 2, kCameraSize>& by_camera,
+                                Eigen::Matrix<double, 2, 3>& by_point) {
+    const LensModel& lens = camera.lens;
+    const double k1 = lens.distortion[0], k2 = lens.distortion[1];
+    const Eigen::Vector3d local = camera.rotation * (point - camera.centre);
+    const Eigen::Vector2d ideal = local.hnormalized();
+    const double r2 = ideal.squaredNorm(), radial = 1 + r2 * (k1 + r2 * k2);
+    const Eigen::DiagonalMatrix<double, 2> focal(lens.focal_length);
+
+    Eigen::Matrix<double, 2, 3> by_local;
+    by_local << 1, 0, -ideal.x(), 0, 1, -ideal.y();
+    by_local /= local.z();
+    const Eigen::Matrix2d by_ideal = focal * (radial * Eigen::Matrix2d::Identity() +
+                                              2 * (k1 + 2 * k2 * r2) * ideal * ideal.transpose());
+    by_local = (by_ideal * by_local).eval();
+    by_point = by_local * camera.rotation;
+    Eigen::Matrix3d by_turn;
+    by_turn << 0, local.z(), -local.y(), -local.z(), 0, local.x(), local.y(), -local.x(), 0;
+    by_camera.middleCols<3>(kTurn) = by_local * by_turn;
+    by_camera.middleCols<3>(kPlace) = -by_point;
+    by_camera.middleCols<2>(kFx) = (radial * ideal).asDiagonal();
+    by_camera.middleCols<2>(kCx).setIdentity();
+    by_camera.col(kK1) = focal * ideal * r2;
+    by_camera.col(kK2) = focal * ideal * (r2 * r2);
+    return camera.See(point);
+  }
+
+  const std::vector<CameraSightings>& sightings_;
+  const std::vector<Observation> observations_;
+  const double noise_;  // pixels
+};
+
+}  // namespace
+
+AdjustedCamera AdjustedCamera::From(const CalibratedCamera& camera) {
+  const Eigen::Matrix3d& k = camera.k;
+  AdjustedCamera adjusted{camera.r, camera.centre, {}};
+  adjusted.lens.focal_length = {std::abs(k(0, 0)), std::abs(k(1, 1))};
+  adjusted.lens.principal_point = k.col(2).hnormalized();
+  adjusted.lens.distortion.head<2>() = camera.lens.distortion.head<2>();
+  return adjusted;
+}
+
+void AdjustedCamera::Store(CalibratedCamera& camera) const {
+  camera.k = -lens.IntrinsicMatrix();
+  camera.r = rotation;
+  camera.centre = centre;
+  camera.lens = lens;
+  camera.has_lens = true;
+}
+
+RMatrix MetricAdjustment::MeasureErrors(int camera, const CameraSightings& seen) const {
+  std::vector<double> errors;
+  for (size_t j = 0; j < samples.size(); ++j) {
+    if (!trusted[camera][samples[j]]) continue;
+    const Eigen::Vector2d expected = cameras[camera].See(points.col(static_cast<int>(j)));
+    errors.push_back((expected - seen.pixels.col(samples[j])).norm());
+  }
+  return Eigen::Map<const Eigen::RowVectorXd>(errors.data(), std::ssize(errors));
+}
+
+Eigen::Vector2d AdjustedCamera::See(const Eigen::Vector3d& point) const {
+  const Eigen::Vector2d ideal = (rotation * (point - centre)).hnormalized();
+  const double r2 = ideal.squaredNorm();
+  const double radial = 1 + r2 * (lens.distortion[0] + r2 * lens.distortion[1]);
+  return (radial * ideal).cwiseProduct(lens.focal_length) + lens.principal_point;
+}
+
+MetricAdjustment AdjustMetric(std::vector<AdjustedCamera> start,
+                              const std::vector<CameraSightings>& sightings,
+                              const CalibrationRun& run) {
+  constexpr int kMostRounds = 8, kMostSteps = 10;
+  constexpr double kFirstLimit = 10;  // pixels
+  constexpr double kFarOff = 6;       // times the noise
+  constexpr double kLeastNoise = 0.01;
+  constexpr double kSettled = 0.95;  // of the noise before
+  MetricAdjustment result;
+  result.cameras = std::move(start);
+  double limit = kFirstLimit;
+  result.noise = kFirstLimit;
+  for (int round = 0; round < kMostRounds; ++round) {
+    const SampleLocator locator(result.cameras, sightings);
+    result.samples.clear();
+    result.trusted.assign(sightings.size(), std::vector<bool>(sightings[0].seen.size()));
+    std::vector<Observation> observations;
+    std::vector<Eigen::Vector3d> points;
+    std::vector<double> errors;
+    for (int j = 0; j < sightings[0].pixels.cols(); ++j) {
+      run.ThrowIfCancelled();
+      const auto place = locator.Locate(j, limit);
+      if (!place) continue;
+      for (const int i : place->cameras) {
+        const Eigen::Vector2d pixel = sightings[i].pixels.col(j);
+        observations.push_back({i, static_cast<int>(points.size()), pixel});
+        errors.push_back((result.cameras[i].See(place->point) - pixel).norm());
+        result.trusted[i][j] = true;
+      }
+      points.push_back(place->point);
+      result.samples.push_back(j);
+    }
+    if (points.empty()) return result;
+    Solution solution{result.cameras, Eigen::Matrix3Xd(3, points.size())};
+    for (size_t j = 0; j < points.size(); ++j) solution.points.col(static_cast<int>(j)) = points[j];
+    const double noise = std::max(DeviationOfLengths(errors), kLeastNoise);
+    const Adjustment adjustment(sightings, observations, noise);
+    solution = DescendInSteps(solution, adjustment, kMostSteps, [&] {
+      run.ThrowIfCancelled();
+      return false;
+    });
+    errors.clear();
+    for (const auto& [camera, point, pixel] : observations) {
+      errors.push_back((solution.cameras[camera].See(solution.points.col(point)) - pixel).norm());
+    }
+    result.cameras = solution.cameras;
+    result.points = solution.points;
+    const double left = std::max(DeviationOfLengths(errors), kLeastNoise);
+    const bool has_settled = !(left < kSettled * result.noise) && round > 1;
+    result.noise = left;
+    limit = std::min(kFirstLimit, kFarOff * left);
+    if (has_settled) break;
+  }
+  return result;
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <Eigen/Core>
+#include <vector>
+
+#include "workstation/calibration-engine/metric/calibration_outcome.h"
+#include "workstation/calibration-engine/run/calibration_run.h"
+
+// A camera in a world of which only the scale may be unknown. A point X lies at R * (X - C) in it.
+struct AdjustedCamera {
+  static AdjustedCamera From(const CalibratedCamera& camera);
+  // All but the errors.
+  void Store(CalibratedCamera& camera) const;
+  // The pixel at which it sees the point.
+  Eigen::Vector2d See(const Eigen::Vector3d& point) const;
+
+  Eigen::Matrix3d rotation;
+  Eigen::Vector3d centre;
+  LensModel lens;
+};
+
+// What one camera has seen, sample by sample.
+struct CameraSightings {
+  Eigen::Matrix2Xd pixels;
+  std::vector<bool> seen;
+  Eigen::Vector2d image_centre;  // pixels
+};
+
+struct MetricAdjustment {
+  // Of what a camera is trusted with: 1 x n, pixels.
+  RMatrix MeasureErrors(int camera, const CameraSightings& seen) const;
+
+  std::vector<AdjustedCamera> cameras;
+  std::vector<int> samples;                // that were located, ascending
+  Eigen::Matrix3Xd points;                 // one for each of them
+  std::vector<std::vector<bool>> trusted;  // by camera and sample: what fits the others
+  double noise = 0;                        // the deviation of an ordinary pixel along one axis
+};
+
+// A bundle adjustment of all cameras with their lenses to everything that fits. It locates each
+// sample anew where most cameras agree about it, so that the start only has to be roughly right and
+// wrong observations do no harm, however many a camera has.
+MetricAdjustment AdjustMetric(std::vector<AdjustedCamera> start,
+                              const std::vector<CameraSightings>& sightings,
+                              const CalibrationRun& run);
