@@ -256,6 +256,11 @@ void CalibrationDriver::RejectOutliers() {
                  cameras_[i].std2Derr, cameras_[i].mean2Derr);
     }
     const double error = MeanError(cameras_);
+    // Dropping samples until they fit a wrong reconstruction would take long and lose the good
+    // ones.
+    if (error > 2 * tolerance && configuration_.final_bundle_adjustment) {
+      throw ReconstructionFailure("the samples don't fit a reconstruction by filling");
+    }
     if (5 * tolerance > error || error > error_history_.back()) {
       fill_options_.skip_bundle_adjustment = !configuration_.loop_bundle_adjustment;
     }
