@@ -15,6 +15,8 @@ using simulated_cameras::CameraModel;
 using simulated_cameras::Lens;
 using simulated_cameras::Vector3;
 
+}  // namespace
+
 void Calibrate(CCameraBase& camera, const CameraModel& model) {
   const Lens& lens = model.lens;
   const Core::DistortionModel distortion{.enabled = true,
@@ -37,6 +39,8 @@ void Calibrate(CCameraBase& camera, const CameraModel& model) {
   camera.SetCalibrationFromParts(lens.width, lens.height, distortion, ToWorkstation(model.position),
                                  orientation);
 }
+
+namespace {
 
 bool HasOtherImages(const CCameraBase& camera, const Lens& lens) {
   return camera.image_width > 0 &&

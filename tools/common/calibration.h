@@ -2,6 +2,7 @@
 
 #include <string>
 
+class CCameraBase;
 class CMoCapDoc;
 struct StoredCalibResult;
 namespace simulated_cameras {
@@ -11,6 +12,9 @@ struct CameraModel;
 // Gives the document's active cameras the calibrations of a ".cal" file, or those of a scene of
 // simulated cameras, which is JSON. Throws an ArchiveError when there is none for any of them.
 void UseCalibration(CMoCapDoc& document, const std::string& path);
+
+// Gives a camera of the scene the true calibration of a simulated one.
+void Calibrate(CCameraBase& camera, const simulated_cameras::CameraModel& model);
 
 // With which a simulated video camera's picture lies exactly behind the scene.
 StoredCalibResult CalibrationOfVideoCamera(const simulated_cameras::CameraModel& model);

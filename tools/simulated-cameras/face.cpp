@@ -103,4 +103,10 @@ std::vector<Vector3> Face::MarkersAt(double loop) const {
   return positions;
 }
 
+// However the head turns, a ball fits under its skin.
+Solids Face::SolidsAt(double /*loop*/) const {
+  const Vector3 middle = centre + Vector3{0, 0.02, 0};
+  return {{middle, middle, 0.07}};
+}
+
 }  // namespace simulated_cameras

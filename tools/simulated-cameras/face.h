@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "tools/simulated-cameras/geometry.h"
+#include "tools/simulated-cameras/solids.h"
 
 namespace simulated_cameras {
 
@@ -19,6 +20,7 @@ struct Face {
   std::vector<std::string> MarkerNames() const;
   // Positions in the order of the names; loop runs from 0 to 1.
   std::vector<Vector3> MarkersAt(double loop) const;
+  Solids SolidsAt(double loop) const;
 };
 
 }  // namespace simulated_cameras

@@ -34,6 +34,7 @@ usage: simulated-cameras [options]
 Events are printed as JSON lines. Orders are read as lines from the standard input:
   scene FILE                              its markers in place of the present ones; the cameras stay
   show ITEM, hide ITEM                    an item of the scene, by its name
+  see-through on|off                      while it is on, people and props hide no markers
   mute SERIAL, unmute SERIAL              the device sends nothing
 For Ethernet cameras:
   lose-acknowledgement SERIAL [COUNT]
@@ -160,7 +161,7 @@ nlohmann::json Describe(const Scene& scene, std::uint32_t frame) {
   for (const SceneCamera& camera : scene.cameras) {
     json centroids = json::array();
     for (const Marker& marker : markers) {
-      const auto sighting = camera.model.Observe(marker.position, marker.radius);
+      const auto sighting = Observe(camera.model, marker);
       if (!sighting) continue;
       centroids.push_back({{"marker", *marker.name},
                            {"x", sighting->centre.x},
@@ -177,6 +178,7 @@ void PrintFrames(Scene scene, const Options& options) {
     // The only orders that change what the cameras see.
     if (order.starts_with("show ")) scene.SetHidden(order.substr(5), false);
     if (order.starts_with("hide ")) scene.SetHidden(order.substr(5), true);
+    if (order == "see-through on") scene.see_through = true;
   }
   for (std::uint32_t frame = options.print->first; frame <= options.print->last; ++frame) {
     std::cout << Describe(scene, frame) << '\n';

@@ -8,7 +8,7 @@
 namespace simulated_cameras {
 namespace {
 
-enum class Segment { kTrunk, kHead, kUpperArm, kForearm, kHand, kThigh, kShin, kFoot };
+enum class Segment { kHip, kTrunk, kHead, kUpperArm, kForearm, kHand, kThigh, kShin, kFoot };
 
 enum class Suits { kAll, k36, k34And38, k38 };
 
@@ -32,10 +32,10 @@ constexpr BodyPoint kMarkers[] = {
     {"right-shoulder-back", Segment::kTrunk, {0.19, 1.43, -0.08}, Suits::k36},
     {"left-shoulder-top", Segment::kTrunk, {-0.17, 1.50, 0}, Suits::k36},
     {"left-shoulder-back", Segment::kTrunk, {-0.19, 1.43, -0.08}, Suits::k36},
-    {"hip-right", Segment::kTrunk, {0.16, 1.066, 0}},
-    {"hip-left", Segment::kTrunk, {-0.16, 1.066, 0}},
-    {"hip-front", Segment::kTrunk, {0, 1.066, 0.12}},
-    {"hip-back", Segment::kTrunk, {-0.05, 1.066, -0.13}},
+    {"hip-right", Segment::kHip, {0.16, 1.066, 0}},
+    {"hip-left", Segment::kHip, {-0.16, 1.066, 0}},
+    {"hip-front", Segment::kHip, {0, 1.066, 0.12}},
+    {"hip-back", Segment::kHip, {-0.05, 1.066, -0.13}},
     {"right-upper-arm", Segment::kUpperArm, {0.35, 1.48, 0.01}, Suits::k36},
     {"right-elbow", Segment::kUpperArm, {0.45, 1.46, -0.02}},
     {"right-wrist-front", Segment::kHand, {0.70, 1.44, 0.04}},
@@ -75,6 +75,8 @@ constexpr double kLowestMarker = 0.03;  // above the floor, of a foot that stand
 
 // The joints, of the right side where there are two. They are where the suit's markers make a
 // fitted skeleton expect them.
+constexpr Vector3 kAbdomen{0, 1.08, -0.03};
+constexpr Vector3 kChest{0, 1.22, -0.02};
 constexpr Vector3 kSkull{0, 1.558, 0};
 constexpr Vector3 kShoulder{0.19, 1.43, 0};
 constexpr Vector3 kElbow{0.45, 1.43, 0};
@@ -86,7 +88,7 @@ constexpr Vector3 kAnkle{0.10, 0.08, -0.02};
 constexpr Vector3 OnTheLeft(Vector3 p) { return {-p.x, p.y, p.z}; }
 
 constexpr std::array<BodyPoint, 15> kJoints{{
-    {"hip", Segment::kTrunk, {0, 0.966, 0}},
+    {"hip", Segment::kHip, {0, 0.966, 0}},
     {"neck", Segment::kTrunk, {0, 1.43, 0}},
     {"head", Segment::kTrunk, kSkull},
     {"right-shoulder", Segment::kTrunk, kShoulder},
@@ -95,10 +97,10 @@ constexpr std::array<BodyPoint, 15> kJoints{{
     {"left-shoulder", Segment::kTrunk, OnTheLeft(kShoulder)},
     {"left-elbow", Segment::kUpperArm, OnTheLeft(kElbow)},
     {"left-wrist", Segment::kForearm, OnTheLeft(kWrist)},
-    {"right-hip", Segment::kTrunk, kHip},
+    {"right-hip", Segment::kHip, kHip},
     {"right-knee", Segment::kThigh, kKnee},
     {"right-ankle", Segment::kShin, kAnkle},
-    {"left-hip", Segment::kTrunk, OnTheLeft(kHip)},
+    {"left-hip", Segment::kHip, OnTheLeft(kHip)},
     {"left-knee", Segment::kThigh, OnTheLeft(kKnee)},
     {"left-ankle", Segment::kShin, OnTheLeft(kAnkle)},
 }};
@@ -113,108 +115,93 @@ std::vector<BodyPoint> SuitOf(int markers) {
   return suit;
 }
 
-// Where the limbs are.
-struct Gait {
-  double stride;  // runs from 0 to 1 over one double step
-  double share;   // of the joints' angles: 0 in the T-pose, 1 at a full walk
-
-  // Turns a point around a joint: about z, then about x, then about y, in radians.
-  Vector3 TurnAround(Vector3 joint, Vector3 p, Vector3 angles) const {
-    return joint + RotateAboutZXY(p - joint, share * angles);
-  }
+// What hides markers: as much of flesh and bone as fits under a suit's markers.
+struct BodySolid {
+  Segment segment;  // that it moves with
+  Vector3 from;     // both as a BodyPoint's position; the left side's are mirrored
+  Vector3 to;
+  double radius;
+};
+constexpr BodySolid kSolids[] = {
+    {Segment::kHip, {-0.06, 1.01, 0}, {0.06, 1.01, 0}, 0.095},
+    {Segment::kTrunk, {0.06, 1.17, 0}, {0.06, 1.34, 0}, 0.10},
+    {Segment::kTrunk, {-0.06, 1.17, 0}, {-0.06, 1.34, 0}, 0.10},
+    {Segment::kTrunk, {-0.14, 1.42, 0}, {0.14, 1.42, 0}, 0.065},
+    {Segment::kHead, {0, 1.58, 0.01}, {0, 1.71, 0.01}, 0.08},
+    {Segment::kUpperArm, {0.20, 1.43, 0}, {0.41, 1.43, 0}, 0.04},
+    {Segment::kForearm, {0.46, 1.43, 0}, {0.66, 1.42, 0}, 0.03},
+    {Segment::kHand, {0.69, 1.42, 0}, {0.80, 1.42, 0}, 0.02},
+    {Segment::kThigh, {0.096, 0.90, 0}, {0.095, 0.58, 0}, 0.065},
+    {Segment::kShin, {0.095, 0.46, 0}, {0.10, 0.12, -0.02}, 0.045},
+    {Segment::kFoot, {0.10, 0.04, -0.03}, {0.11, 0.03, 0.12}, 0.022},
 };
 
-// The head looks from side to side, and nods with every step.
-Vector3 TurnHead(Vector3 p, Gait gait) {
-  const double phase = FullTurns(gait.stride);
-  return gait.TurnAround(kSkull, p, {0.06 * std::sin(2 * phase), 0.3 * std::sin(phase), 0});
+bool IsOfArm(Segment segment) {
+  return segment == Segment::kUpperArm || segment == Segment::kForearm || segment == Segment::kHand;
+}
+bool IsOfLeg(Segment segment) {
+  return segment == Segment::kThigh || segment == Segment::kShin || segment == Segment::kFoot;
 }
 
-// A point of the right arm, which swings against the right leg.
-Vector3 SwingArm(Vector3 p, Segment segment, Gait gait) {
-  constexpr double kLowered = 1.35;  // from the T-pose
-  const double backward = std::sin(FullTurns(gait.stride));
-  if (segment == Segment::kHand) {
-    p = gait.TurnAround(kWrist, p, {0.25 * backward, 0, 0.2 * std::cos(FullTurns(gait.stride))});
+Vector3 TurnAround(Vector3 joint, Vector3 p, Vector3 angles) {
+  return joint + RotateAboutZXY(p - joint, angles);
+}
+
+// Points of the right side.
+Vector3 TurnArm(Vector3 p, Segment segment, const Pose::Side& side) {
+  if (segment == Segment::kHand) p = TurnAround(kWrist, p, side.wrist);
+  if (segment != Segment::kUpperArm) p = TurnAround(kElbow, p, side.elbow);
+  return TurnAround(kShoulder, p, side.shoulder);
+}
+Vector3 TurnLeg(Vector3 p, Segment segment, const Pose::Side& side) {
+  if (segment == Segment::kFoot) p = TurnAround(kAnkle, p, side.ankle);
+  if (segment != Segment::kThigh) p = TurnAround(kKnee, p, side.knee);
+  return TurnAround(kHip, p, side.hip);
+}
+
+// Where a point of the T-pose goes.
+Vector3 PutInto(const Pose& pose, Segment segment, Vector3 p) {
+  const bool is_left = p.x < 0;
+  const Pose::Side& side = is_left ? pose.left : pose.right;
+  if (IsOfArm(segment) || IsOfLeg(segment)) {
+    const auto turn = IsOfArm(segment) ? TurnArm : TurnLeg;
+    p = is_left ? OnTheLeft(turn(OnTheLeft(p), segment, side)) : turn(p, segment, side);
   }
-  if (segment != Segment::kUpperArm) p = gait.TurnAround(kElbow, p, {0, -0.4, 0});
-  return gait.TurnAround(kShoulder, p, {0.35 * backward, 0, -kLowered});
+  if (segment == Segment::kHip || IsOfLeg(segment)) return p;
+  if (segment == Segment::kHead) p = TurnAround(kSkull, p, pose.head);
+  return TurnAround(kAbdomen, TurnAround(kChest, p, 0.5 * pose.spine), 0.5 * pose.spine);
 }
 
-// A point of the right leg.
-Vector3 SwingLeg(Vector3 p, Segment segment, Gait gait) {
-  const double forward = std::sin(FullTurns(gait.stride));
-  // The knee bends while the leg comes forward.
-  const double lift = std::max(0.0, std::cos(FullTurns(gait.stride)));
-  // The toes rise in front of the body and push off behind it.
-  if (segment == Segment::kFoot) p = gait.TurnAround(kAnkle, p, {-0.15 * forward, 0.1, 0});
-  if (segment != Segment::kThigh) p = gait.TurnAround(kKnee, p, {0.1 + 0.8 * lift * lift, 0, 0});
-  return gait.TurnAround(kHip, p, {-0.42 * forward, 0, 0});
-}
-
-Vector3 Step(const BodyPoint& point, Gait gait) {
-  const Segment segment = point.segment;
-  if (segment == Segment::kTrunk || gait.share == 0) return point.position;
-  if (segment == Segment::kHead) return TurnHead(point.position, gait);
-  const bool arm =
-      segment == Segment::kUpperArm || segment == Segment::kForearm || segment == Segment::kHand;
-  const auto swing = arm ? SwingArm : SwingLeg;
-  if (point.position.x > 0) return swing(point.position, segment, gait);
-  return OnTheLeft(swing(OnTheLeft(point.position), segment, {gait.stride + 0.5, gait.share}));
-}
-
-// What puts the lowest foot on the floor.
-double Rise(const Person& person, Gait gait) {
-  double lowest = kSuitHeight;
-  for (const BodyPoint& marker : SuitOf(person.markers)) {
-    if (marker.segment == Segment::kShin || marker.segment == Segment::kFoot) {
-      lowest = std::min(lowest, Step(marker, gait).y);
+// Takes points of someone's T-pose to the world.
+class Placement {
+ public:
+  Placement(const Person& person, const Stance& stance)
+      : stance_(stance), scale_(person.height / kSuitHeight) {
+    double lowest = kSuitHeight;
+    for (const BodyPoint& marker : SuitOf(person.markers)) {
+      lowest = std::min(lowest, Lean(marker.segment, marker.position).y);
     }
+    rise_ = {0, kLowestMarker - lowest, 0};
   }
-  return kLowestMarker - lowest;
-}
+
+  Vector3 operator()(Segment segment, Vector3 point) const {
+    const Vector3 posed = Lean(segment, point) + rise_;
+    return stance_.place + RotateAboutY(scale_ * posed, stance_.facing);
+  }
+
+ private:
+  Vector3 Lean(Segment segment, Vector3 point) const {
+    const Vector3 posed = PutInto(stance_.pose, segment, point);
+    return stance_.lean == 0 ? posed : TurnAround(kAbdomen, posed, {stance_.lean, 0, 0});
+  }
+
+  const Stance& stance_;
+  const double scale_;
+  Vector3 rise_;
+};
 
 // From 0 to 1 as x is, beginning and ending at rest.
 double Ease(double x) { return (1 - std::cos(FullTurns(std::clamp(x, 0.0, 1.0) / 2))) / 2; }
-
-struct Stance {
-  Vector3 place;  // from the person's centre
-  double facing = 0;
-  double share = 0;  // see Gait
-};
-
-// A circle is walked with the face along its tangent.
-Stance StanceAt(const Person& person, double loop) {
-  const double laps = person.laps * loop;
-  if (person.motion == Person::Motion::kTPose) return {};
-  if (person.motion == Person::Motion::kWalk) {
-    const double around = FullTurns(laps);
-    return {person.circle * Vector3{std::sin(around), 0, std::cos(around)},
-            around + FullTurns(0.25), 1};
-  }
-  constexpr double kHeld = 0.4;    // of a lap's time
-  constexpr double kChange = 0.2;  // of the walk's, at either end
-  const double walked = (laps - std::floor(laps) - kHeld) / (1 - kHeld);
-  const double around = FullTurns(Ease(walked));
-  return {person.circle * Vector3{1 - std::cos(around), 0, std::sin(around)}, around,
-          Ease(std::min(walked, 1 - walked) / kChange)};
-}
-
-std::vector<Vector3> PositionsAt(const Person& person, std::span<const BodyPoint> points,
-                                 double loop) {
-  const Stance stance = StanceAt(person, loop);
-  const Gait gait{person.strides * loop, stance.share};
-  const Vector3 rise{0, Rise(person, gait), 0};
-  const Vector3 place = Vector3{person.centre_x, 0, person.centre_z} + stance.place;
-
-  std::vector<Vector3> positions;
-  positions.reserve(points.size());
-  for (const BodyPoint& point : points) {
-    const Vector3 posed = Step(point, gait) + rise;
-    positions.push_back(place + RotateAboutY(person.height / kSuitHeight * posed, stance.facing));
-  }
-  return positions;
-}
 
 std::vector<std::string> NamesOf(std::span<const BodyPoint> points) {
   std::vector<std::string> names;
@@ -231,12 +218,95 @@ std::span<const std::string> Person::JointNames() {
   return names;
 }
 
-std::vector<Vector3> Person::MarkersAt(double loop) const {
-  return PositionsAt(*this, SuitOf(markers), loop);
+// A circle is walked with the face along its tangent.
+Stance Person::StanceAt(double loop) const {
+  const Vector3 centre{centre_x, 0, centre_z};
+  const Pose walking = WalkingPose(strides * loop);
+  if (motion == Motion::kTPose) return {.place = centre};
+  if (motion == Motion::kWalk) {
+    const double around = FullTurns(laps * loop);
+    return {.place = centre + circle * Vector3{std::sin(around), 0, std::cos(around)},
+            .facing = around + FullTurns(0.25),
+            .pose = walking};
+  }
+  constexpr double kHeld = 0.4;    // of a lap's time
+  constexpr double kChange = 0.2;  // of the walk's, at either end
+  const double walked = (laps * loop - std::floor(laps * loop) - kHeld) / (1 - kHeld);
+  const double around = FullTurns(Ease(walked));
+  return {.place = centre + circle * Vector3{1 - std::cos(around), 0, std::sin(around)},
+          .facing = around,
+          .pose = Blend({}, walking, Ease(std::min(walked, 1 - walked) / kChange))};
+}
+
+std::vector<Vector3> Person::MarkersIn(const Stance& stance) const {
+  const Placement place(*this, stance);
+  std::vector<Vector3> positions;
+  for (const BodyPoint& marker : SuitOf(markers)) {
+    const std::size_t index = positions.size();
+    const Vector3 slip = index < slips.size() ? slips[index] : Vector3{};
+    positions.push_back(place(marker.segment, marker.position + slip));
+  }
+  return positions;
 }
 
 std::vector<Vector3> Person::JointsAt(double loop) const {
-  return PositionsAt(*this, kJoints, loop);
+  const Stance stance = StanceAt(loop);
+  const Placement place(*this, stance);
+  std::vector<Vector3> positions;
+  for (const BodyPoint& joint : kJoints) positions.push_back(place(joint.segment, joint.position));
+  return positions;
+}
+
+Solids Person::SolidsIn(const Stance& stance) const {
+  const Placement place(*this, stance);
+  Solids solids;
+  for (const BodySolid& solid : kSolids) {
+    const double radius = solid.radius * height / kSuitHeight;
+    const auto add = [&](Vector3 from, Vector3 to) {
+      solids.push_back({place(solid.segment, from), place(solid.segment, to), radius});
+    };
+    add(solid.from, solid.to);
+    if (IsOfArm(solid.segment) || IsOfLeg(solid.segment)) {
+      add(OnTheLeft(solid.from), OnTheLeft(solid.to));
+    }
+  }
+  return solids;
+}
+
+Pose Blend(const Pose& from, const Pose& to, double share) {
+  const auto blend = [share](Vector3 a, Vector3 b) { return a + share * (b - a); };
+  const auto blend_sides = [&](const Pose::Side& a, const Pose::Side& b) {
+    return Pose::Side{blend(a.shoulder, b.shoulder), blend(a.elbow, b.elbow),
+                      blend(a.wrist, b.wrist),       blend(a.hip, b.hip),
+                      blend(a.knee, b.knee),         blend(a.ankle, b.ankle)};
+  };
+  return {blend(from.spine, to.spine), blend(from.head, to.head), blend_sides(from.right, to.right),
+          blend_sides(from.left, to.left)};
+}
+
+Pose WalkingPose(double stride) {
+  constexpr double kLowered = 1.35;  // the arms, from the T-pose
+  const auto side_at = [](double phase) {
+    const double forward = std::sin(phase);
+    // The knee bends while the leg comes forward.
+    const double lift = std::max(0.0, std::cos(phase));
+    return Pose::Side{
+        // The arm swings against the leg.
+        .shoulder = {0.35 * forward, 0, -kLowered},
+        .elbow = {0, -0.4, 0},
+        .wrist = {0.25 * forward, 0, 0.2 * std::cos(phase)},
+        .hip = {-0.42 * forward, 0, 0},
+        .knee = {0.1 + 0.8 * lift * lift, 0, 0},
+        // The toes rise in front of the body and push off behind it.
+        .ankle = {-0.15 * forward, 0.1, 0},
+    };
+  };
+  const double phase = FullTurns(stride);
+  return {.spine = {},
+          // It looks from side to side, and nods with every step.
+          .head = {0.06 * std::sin(2 * phase), 0.3 * std::sin(phase), 0},
+          .right = side_at(phase),
+          .left = side_at(phase + FullTurns(0.5))};
 }
 
 }  // namespace simulated_cameras

@@ -172,6 +172,11 @@ Body ReadBody(const json& value) {
   ReadThree(value, "cycles", body.cycles);
   ReadThree(value, "phase", body.phase);
   ReadThree(value, "turns", body.turns);
+  if (value.contains("solid")) {
+    const json& solid = value.at("solid");
+    body.solid = {ReadVector(solid.at("from")), ReadVector(solid.at("to")),
+                  solid.at("radius").get<double>()};
+  }
   return body;
 }
 
@@ -247,18 +252,47 @@ std::vector<Vector3> Body::MarkersAt(double loop) const {
   return result;
 }
 
+Solids Body::SolidsAt(double loop) const {
+  if (!solid) return {};
+  const Vector3 origin = OriginAt(loop);
+  const Vector3 angles = AnglesAt(loop);
+  return {{origin + RotateAboutZXY(solid->from, angles), origin + RotateAboutZXY(solid->to, angles),
+           solid->radius}};
+}
+
+std::optional<Sighting> Observe(const CameraModel& camera, const Marker& marker) {
+  const std::optional<Sighting> sighting = camera.Observe(marker.position, marker.radius);
+  const bool is_blocked = sighting && marker.solids != nullptr &&
+                          IsBlocked(*marker.solids, camera.position, marker.position);
+  return is_blocked ? std::nullopt : sighting;
+}
+
 std::vector<Marker> Scene::MarkersAt(std::uint32_t frame) const {
   const double phase = LoopAt(frame);
+  std::shared_ptr<const Solids> solids;
+  if (!see_through) solids = std::make_shared<const Solids>(SolidsAt(frame));
   std::vector<Marker> markers;
   for (const SceneItem& item : items) {
     if (item.hidden) continue;
     const std::vector<Vector3> positions =
         std::visit([phase](const auto& shape) { return shape.MarkersAt(phase); }, item.shape);
     for (std::size_t i = 0; i < positions.size(); ++i) {
-      markers.push_back({&item.marker_names[i], positions[i], item.radius});
+      markers.push_back({&item.marker_names[i], positions[i], item.radius, solids});
     }
   }
   return markers;
+}
+
+Solids Scene::SolidsAt(std::uint32_t frame) const {
+  const double phase = LoopAt(frame);
+  Solids all;
+  for (const SceneItem& item : items) {
+    if (item.hidden) continue;
+    const Solids solids =
+        std::visit([phase](const auto& shape) { return shape.SolidsAt(phase); }, item.shape);
+    all.insert(all.end(), solids.begin(), solids.end());
+  }
+  return all;
 }
 
 const SceneVideoCamera* Scene::FindVideoCamera(std::uint32_t serial) const {
@@ -282,6 +316,7 @@ Scene ReadScene(std::istream& text) {
     const json document = json::parse(text);
     Scene scene;
     scene.loop = document.value("loop", scene.loop);
+    scene.see_through = document.value("see_through", scene.see_through);
     if (scene.loop == 0 || kFrameNumbers % scene.loop != 0) {
       throw std::runtime_error("the loop is not a power of two up to 2^24");
     }

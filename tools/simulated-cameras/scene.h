@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <iosfwd>
+#include <memory>
 #include <optional>
 #include <string>
 #include <variant>
@@ -10,6 +11,7 @@
 #include "tools/simulated-cameras/camera_model.h"
 #include "tools/simulated-cameras/face.h"
 #include "tools/simulated-cameras/person.h"
+#include "tools/simulated-cameras/solids.h"
 #include "tools/simulated-cameras/wire.h"
 
 namespace simulated_cameras {
@@ -58,11 +60,14 @@ struct Body {
   int cycles[3] = {};    // per loop
   double phase[3] = {};  // of the cycles, 0 to 1
   int turns[3] = {};     // per loop, about x, y and z
+  // What hides markers behind it, around the body's origin; nothing when empty.
+  std::optional<Capsule> solid = {};
 
   Vector3 OriginAt(double loop) const;
   // Radians, for RotateAboutZXY.
   Vector3 AnglesAt(double loop) const;
   std::vector<Vector3> MarkersAt(double loop) const;
+  Solids SolidsAt(double loop) const;
 };
 
 struct SceneItem {
@@ -77,7 +82,12 @@ struct Marker {
   const std::string* name;  // owned by the scene
   Vector3 position;
   double radius;
+  // Of the whole scene; null when nothing hides it.
+  std::shared_ptr<const Solids> solids;
 };
+
+// Empty when the camera doesn't see the marker, for one because something stands before it.
+std::optional<Sighting> Observe(const CameraModel& camera, const Marker& marker);
 
 // What stands before the cameras. Every position is a formula of the frame number alone.
 struct Scene {
@@ -89,11 +99,14 @@ struct Scene {
   // Frames after which all motion repeats. It divides the range of frame numbers, so that nothing
   // jumps when they start again from 0.
   std::uint32_t loop = 8192;
+  // People and props hide nothing: for tests that need every marker.
+  bool see_through = false;
 
   // How much of the loop has passed, from 0 to 1.
   double LoopAt(std::uint32_t frame) const { return static_cast<double>(frame % loop) / loop; }
-  // Of all items that are not hidden.
+  // Both of all items that are not hidden.
   std::vector<Marker> MarkersAt(std::uint32_t frame) const;
+  Solids SolidsAt(std::uint32_t frame) const;
 
   // Another one when none has the serial; null when the scene has no video camera.
   const SceneVideoCamera* FindVideoCamera(std::uint32_t serial) const;

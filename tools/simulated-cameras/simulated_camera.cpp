@@ -99,7 +99,7 @@ std::vector<Bytes> SimulatedCamera::EncodeFrame(const Stream& stream, std::uint3
   if (is_sync_device_) return {network_.sync_device.Status(frame_id)};
   std::vector<Sighting> sightings;
   for (const Marker& marker : markers) {
-    const auto sighting = model_.Observe(marker.position, marker.radius);
+    const auto sighting = Observe(model_, marker);
     if (sighting && !stream.mask.Hides(*sighting)) sightings.push_back(*sighting);
   }
   return encoder_.Encode(stream.format, frame_id, sightings);

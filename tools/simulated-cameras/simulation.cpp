@@ -211,6 +211,14 @@ bool Simulation::Obey(const std::string& order) {
     markers_frame_.reset();
     return scene_.SetHidden(item, verb == "hide");
   }
+  if (verb == "see-through") {
+    std::string state;
+    words >> state;
+    std::lock_guard lock(scene_mutex_);
+    markers_frame_.reset();
+    scene_.see_through = state == "on";
+    return state == "on" || state == "off";
+  }
   std::uint32_t serial = 0;
   if (!(words >> serial)) return false;
   const auto camera = std::find_if(cameras_.begin(), cameras_.end(),
@@ -225,6 +233,7 @@ void Simulation::UseMarkersOf(const std::string& scene_file) {
   std::lock_guard lock(scene_mutex_);
   other.cameras = scene_.cameras;
   other.video_cameras = scene_.video_cameras;
+  other.see_through = other.see_through || scene_.see_through;
   scene_ = std::move(other);
   markers_frame_.reset();
 }

@@ -26,8 +26,8 @@ class Simulation {
   // or other simulated cameras are on it.
   Simulation(Scene scene, std::uint32_t broadcast_address, Reporter report);
 
-  // Takes "scene FILE", "show ITEM", "hide ITEM" or "FAULT SERIAL ..."; reports it as done or not
-  // understood. Returns why it wasn't obeyed; empty when it was.
+  // Takes "scene FILE", "show ITEM", "hide ITEM", "see-through on|off" or "FAULT SERIAL ...";
+  // reports it as done or not understood. Returns why it wasn't obeyed; empty when it was.
   std::string Order(const std::string& order);
 
   // Gets the orders "VERB SERIAL ..." that name no Ethernet camera; false when they make no sense.

@@ -81,7 +81,7 @@ std::vector<sim::Sighting> TrueSpots(const sim::Scene& scene, const sim::SceneCa
                                      std::uint32_t frame) {
   std::vector<sim::Sighting> spots;
   for (const sim::Marker& marker : scene.MarkersAt(frame)) {
-    if (auto spot = camera.model.Observe(marker.position, marker.radius)) spots.push_back(*spot);
+    if (auto spot = Observe(camera.model, marker)) spots.push_back(*spot);
   }
   return spots;
 }

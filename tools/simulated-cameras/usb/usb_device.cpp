@@ -472,7 +472,7 @@ void UsbDevice::SendFrame(Imager& imager, std::uint64_t frame, const MarkerSourc
   format.window = UsableWindow(format.window, model_);
   std::vector<Sighting> sightings;
   for (const Marker& marker : markers(frame % kFrameNumbers)) {
-    const auto sighting = imager.optics.camera.Observe(marker.position, marker.radius);
+    const auto sighting = Observe(imager.optics.camera, marker);
     if (sighting && ShowsWholeSpot(format.window, *sighting) && !imager.mask.Hides(*sighting)) {
       sightings.push_back(*sighting);
     }

@@ -17,14 +17,9 @@ void FaceFollower::Repair(FrameAtHand& frame) {
   AssignSkin(frame);
 }
 
-void FaceFollower::Search(FrameAtHand& frame) {
+void FaceFollower::Take(FrameAtHand& frame, const Candidate& candidate) {
   for (SkinMarker& marker : skin_) marker.last = marker.rest;
-  RigidBodyFollower::Search(frame);
-  AssignSkin(frame);
-}
-
-void FaceFollower::SearchInDoubt(FrameAtHand& frame) {
-  RigidBodyFollower::SearchInDoubt(frame);
+  RigidBodyFollower::Take(frame, candidate);
   AssignSkin(frame);
 }
 

@@ -11,8 +11,7 @@ class FaceFollower : public RigidBodyFollower {
   FaceFollower(const Rig& rig, const RigidPose& root);
 
   void Repair(FrameAtHand& frame) override;
-  void Search(FrameAtHand& frame) override;
-  void SearchInDoubt(FrameAtHand& frame) override;
+  void Take(FrameAtHand& frame, const Candidate& candidate) override;
 
  private:
   // Its places are in the head's frame, metres.

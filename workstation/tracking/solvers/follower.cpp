@@ -7,6 +7,10 @@ namespace {
 // Seconds for which a motion is carried on, over frames that were left out or showed nothing.
 constexpr float kLongestPrediction = 0.1F;
 
+// What moves no farther from one search to the next may be the same: metres, and metres per second.
+constexpr float kLeastPlay = 0.1F;
+constexpr float kFastestWalk = 3;
+
 }  // namespace
 
 Follower::Follower(Rig rig, const RigidPose& root, std::vector<int> predicted_markers)
@@ -68,6 +72,25 @@ void Follower::Yield(FrameAtHand& frame) {
     has_yielded = true;
   }
   if (has_yielded) Fit(frame);
+}
+
+bool Follower::Believes(const FrameAtHand& frame, const Candidate* candidate) {
+  const int searches_before = std::exchange(awaited_searches_, 0);
+  if (candidate == nullptr) return false;
+  const CVector3& place = candidate->posture.root_position;
+  const float play = kLeastPlay + kFastestWalk * (frame.time - awaited_time_);
+  const bool has_stayed = Distance(place, awaited_place_) <= play;
+  awaited_place_ = place;
+  awaited_time_ = frame.time;
+  awaited_searches_ = has_stayed ? searches_before + 1 : 1;
+  if (awaited_searches_ == 1) awaited_since_ = frame.time;
+  return awaited_searches_ >= candidate->proof.searches &&
+         frame.time - awaited_since_ >= candidate->proof.seconds;
+}
+
+void Follower::Take(FrameAtHand& frame, const Candidate& candidate) {
+  awaited_searches_ = 0;
+  Adopt(frame, candidate.assignment, candidate.posture);
 }
 
 void Follower::Adopt(FrameAtHand& frame, const Assignment& assignment, const Posture& posture) {

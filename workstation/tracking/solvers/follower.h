@@ -3,6 +3,7 @@
 #include <optional>
 #include <vector>
 
+#include "workstation/tracking/solvers/found.h"
 #include "workstation/tracking/solvers/marker_cloud.h"
 #include "workstation/tracking/solvers/rig.h"
 #include "workstation/tracking/solvers/tracking_settings.h"
@@ -12,6 +13,16 @@ struct FrameAtHand {
   MarkerCloud cloud;
   double time = 0;  // seconds
   TrackingSettings settings;
+};
+
+// One way to see a lost model.
+struct Candidate {
+  Assignment assignment;
+  Posture posture;
+  // What it explains, in square metres: kMissingMarkerCost for each marker that it has found, less
+  // what speaks against it.
+  float merit = 0;
+  Proof proof = {};  // that it takes
 };
 
 // Follows one rig from frame to frame. FrameSolver calls the steps, each for all followers before
@@ -47,10 +58,13 @@ class Follower {
   virtual void Verify(FrameAtHand& frame) = 0;
   // While it is found: looks for a better way to see what is missing or fits badly.
   virtual void Repair(FrameAtHand& frame) = 0;
-  // While it is lost: looks for it among the free measurements.
-  virtual void Search(FrameAtHand& frame) = 0;
-  // The same for what may be an accident, once all have searched.
-  virtual void SearchInDoubt(FrameAtHand& /*frame*/) {}
+  // While it is lost: the ways to see it among the free measurements. It takes none of them.
+  virtual std::vector<Candidate> Search(const FrameAtHand& frame) = 0;
+  // Whether the candidate has been there for long enough. To be told once in every search; null
+  // when there was none.
+  bool Believes(const FrameAtHand& frame, const Candidate* candidate);
+  // It is found.
+  virtual void Take(FrameAtHand& frame, const Candidate& candidate);
   // Whether a search takes too long to be made in every frame.
   virtual bool IsSearchCostly() const { return false; }
 
@@ -69,6 +83,7 @@ class Follower {
   bool IsAvailable(const MarkerCloud& cloud, int measurement) const;
   // Whether it was found so shortly before this frame that it can't have gone far.
   bool IsRecent(const FrameAtHand& frame) const;
+  bool HasBeenFound() const { return last_time_.has_value(); }
 
   const Rig rig_;
   Posture posture_;
@@ -89,4 +104,10 @@ class Follower {
   bool found_ = false;
   bool was_found_ = true;
   bool has_jumped_ = false;  // in this frame, so that the posture's change is no motion
+
+  // The candidate that is waited for, as the last search saw it.
+  CVector3 awaited_place_;
+  float awaited_time_ = 0;    // seconds
+  float awaited_since_ = 0;   // seconds
+  int awaited_searches_ = 0;  // in which it has been there, one after the other
 };

@@ -87,9 +87,9 @@ void FrameSolver::SnapToCloud() {
   ForEachFound(&Follower::Fit);
 }
 
-// All search in the same frames, so that their order decides who gets a performer: in the frame in
-// which one is lost, and then in every tenth. Rigid bodies search in between too, unless they and
-// the free measurements are so many that the frames of all others would be late.
+// All search in the same frames, so that each performer gets the model that fits best: in the frame
+// in which one is lost, and then in every tenth. Rigid bodies search in between too, unless they
+// and the free measurements are so many that the frames of all others would be late.
 void FrameSolver::SearchLost() {
   constexpr int kFramesBetweenSearches = 10;
   constexpr double kAffordableWork = 5e6;  // about half a millisecond
@@ -107,10 +107,27 @@ void FrameSolver::SearchLost() {
   if (is_due) frames_since_search_ = 0;
   if (!is_due && marker_pairs * free_count * free_count > kAffordableWork) return;
 
+  std::vector<SearchResult> results;
   for (Follower* follower : followers_) {
-    if (!follower->IsFound() && (is_due || !follower->IsSearchCostly())) follower->Search(frame_);
+    if (follower->IsFound() || (!is_due && follower->IsSearchCostly())) continue;
+    results.push_back({follower, follower->Search(frame_)});
   }
-  for (Follower* follower : followers_) {
-    if (!follower->IsFound()) follower->SearchInDoubt(frame_);
+  for (const auto& [follower, candidate] : Casting(results, frame_.cloud.GetCount()).Choose()) {
+    follower->Take(frame_, *candidate);
   }
+  // What may be an accident must not stand in the way of the others.
+  for (const auto& [follower, candidates] : results) {
+    if (follower->IsFound()) continue;
+    const auto doubtful = std::ranges::find_if(candidates, [&](const Candidate& candidate) {
+      return !candidate.proof.IsImmediate() && IsFree(candidate.assignment);
+    });
+    const Candidate* const awaited = doubtful == candidates.end() ? nullptr : &*doubtful;
+    if (follower->Believes(frame_, awaited)) follower->Take(frame_, *awaited);
+  }
+}
+
+bool FrameSolver::IsFree(const Assignment& assignment) const {
+  return std::ranges::all_of(assignment, [&](int measurement) {
+    return measurement == kNoIndex || frame_.cloud.IsFree(measurement);
+  });
 }

@@ -3,13 +3,14 @@
 #include <span>
 #include <vector>
 
+#include "workstation/tracking/solvers/casting.h"
 #include "workstation/tracking/solvers/follower.h"
 
 // Shares the measurements of one frame after the other among all followers.
 class FrameSolver {
  public:
-  // Followers that are lost search in the order of the list. Afterwards their assignments are
-  // indices of the positions.
+  // Of equal claims to the same measurements, that of the first follower in the list counts.
+  // Afterwards the followers' assignments are indices of the positions.
   void Solve(std::span<Follower* const> followers, std::span<const CVector3> positions, double time,
              const TrackingSettings& settings);
 
@@ -21,6 +22,7 @@ class FrameSolver {
   void FixSwaps();
   void SnapToCloud();
   void SearchLost();
+  bool IsFree(const Assignment& assignment) const;
   void ForEachFound(void (Follower::*step)(FrameAtHand&));
 
   std::span<Follower* const> followers_;  // during Solve

@@ -12,6 +12,8 @@ class Follower;
 // far from where the solved bone has it.
 inline constexpr float kAssignmentRadius = 0.040F;
 inline constexpr float kLargestMarkerError = 0.025F;
+// What a marker that isn't there speaks against a guess, in square metres.
+inline constexpr float kMissingMarkerCost = kLargestMarkerError * kLargestMarkerError;
 
 // For each marker of a rig the measurement that it is, or kNoIndex.
 using Assignment = std::vector<int>;

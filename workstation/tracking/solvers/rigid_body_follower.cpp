@@ -5,6 +5,7 @@
 #include <numbers>
 #include <utility>
 
+#include "workstation/tracking/solvers/found.h"
 #include "workstation/tracking/solvers/pattern_search.h"
 
 namespace {
@@ -16,11 +17,6 @@ constexpr float kLargestRigidError = 0.01F;  // rms; with more it isn't the body
 constexpr float kEqualErrors = 0.001F;       // fits that differ by less are as good as each other
 constexpr float kNeighbourhood = 0.1F;       // what a body covers between two frames
 constexpr float kAnywhere = std::numeric_limits<float>::infinity();
-
-// Three markers of a larger body are soon matched by accident, so they must fit this well (metres
-// rms), and lie where the body was or be there in so many searches in a row.
-constexpr float kDoubtfulError = 0.001F;
-constexpr int kSearchesToConfirm = 5;
 
 bool IsFlip(const CQuaternion& before, const CQuaternion& after) {
   return TurnBetween(before, after).Length() > std::numbers::pi_v<float> / 2;
@@ -85,39 +81,29 @@ void RigidBodyFollower::Repair(FrameAtHand& frame) {
   if (is_whole && error <= kGoodRigidError) return;
 
   // A body that is half hidden must not jump to its twin across the room.
-  const auto best = FindBest(frame, is_sure_ ? kNeighbourhood : kAnywhere);
-  if (!best || !best->is_sure) return;
-  const auto count = static_cast<size_t>(CountAssigned(best->measurements));
-  if (count > pairs.size() || (count == pairs.size() && best->error < error - kEqualErrors)) {
-    Take(frame, *best);
+  const std::vector<Match> matches = FindMatches(frame, is_sure_ ? kNeighbourhood : kAnywhere);
+  if (matches.empty()) return;
+  const Candidate best = MakeCandidate(frame, matches.front());
+  if (!best.proof.IsImmediate()) return;
+  const auto count = static_cast<size_t>(CountAssigned(best.assignment));
+  if (count > pairs.size() ||
+      (count == pairs.size() && matches.front().error < error - kEqualErrors)) {
+    RigidBodyFollower::Take(frame, best);
   }
 }
 
-void RigidBodyFollower::Search(FrameAtHand& frame) {
-  const auto best = FindBest(frame, kAnywhere);
-  has_doubtful_match_ = best && !best->is_sure;
-  if (best && best->is_sure) Take(frame, *best);
-}
-
-void RigidBodyFollower::SearchInDoubt(FrameAtHand& frame) {
-  const int searches_before = std::exchange(doubtful_searches_, 0);
-  if (!has_doubtful_match_) return;
-  // Others may have taken it meanwhile.
-  const auto best = FindBest(frame, kAnywhere);
-  if (!best || best->error > kDoubtfulError) return;
-
-  const CVector3& position = best->pose.position;
-  const bool has_stayed = Distance(position, doubtful_position_) <= kNeighbourhood;
-  doubtful_position_ = position;
-  doubtful_searches_ = has_stayed ? searches_before + 1 : 1;
-  if (doubtful_searches_ >= kSearchesToConfirm ||
-      Distance(position, posture_.root_position) <= kNeighbourhood) {
-    Take(frame, *best);
+std::vector<Candidate> RigidBodyFollower::Search(const FrameAtHand& frame) {
+  constexpr size_t kMostCandidates = 3;
+  std::vector<Candidate> candidates;
+  for (const Match& match : FindMatches(frame, kAnywhere)) {
+    candidates.push_back(MakeCandidate(frame, match));
+    if (candidates.size() == kMostCandidates) break;
   }
+  return candidates;
 }
 
-std::optional<RigidBodyFollower::Candidate> RigidBodyFollower::FindBest(const FrameAtHand& frame,
-                                                                        float radius) const {
+std::vector<RigidBodyFollower::Match> RigidBodyFollower::FindMatches(const FrameAtHand& frame,
+                                                                     float radius) const {
   const MarkerCloud& cloud = frame.cloud;
   const std::span<const CVector3> pattern = rig_.GetPatternOf(0);
   const int size = static_cast<int>(pattern.size());
@@ -126,7 +112,7 @@ std::optional<RigidBodyFollower::Candidate> RigidBodyFollower::FindBest(const Fr
            Distance(cloud.GetPosition(measurement), posture_.root_position) <= size_ + radius;
   };
 
-  std::vector<Candidate> candidates;
+  std::vector<Match> matches;
   for (PatternMatch& match :
        FindPattern({pattern, kRigidTolerance, std::max(3, (size + 1) / 2), 0, admits}, cloud)) {
     const PointPairs pairs = GetMatchedPairs(pattern, match.measurements, cloud);
@@ -134,30 +120,51 @@ std::optional<RigidBodyFollower::Candidate> RigidBodyFollower::FindBest(const Fr
     const float error = GetRmsError(pairs, pose);
     const std::optional<int> support = CountSupport(frame, pose);
     if (error > kRigidTolerance || !support) continue;  // a mirror image, for one
-    const int count = match.count + *support;
-    candidates.push_back(
-        {std::move(match.measurements), count, count > 3 || count == size, pose, error});
+    matches.push_back({std::move(match.measurements), match.count + *support, pose, error});
   }
-  if (candidates.empty()) return {};
 
   // Of fits that are alike, as those of a symmetric body are, the one that doesn't flip wins.
   // A body that has been away may well have been turned over meanwhile.
   const float flip_penalty = IsRecent(frame) ? kEqualErrors : kEqualErrors / 5;
-  const auto rank = [&](const Candidate& candidate) {
+  const auto rank = [&](const Match& match) {
     const bool flips =
-        frame.settings.fix_flip && IsFlip(last_posture_.rotations[0], candidate.pose.rotation);
-    return std::pair(-candidate.count, candidate.error + (flips ? flip_penalty : 0));
+        frame.settings.fix_flip && IsFlip(last_posture_.rotations[0], match.pose.rotation);
+    return std::pair(-match.count, match.error + (flips ? flip_penalty : 0));
   };
-  return *std::ranges::min_element(candidates, {}, rank);
+  std::ranges::stable_sort(matches, {}, rank);
+  return matches;
+}
+
+Candidate RigidBodyFollower::MakeCandidate(const FrameAtHand& frame, const Match& match) const {
+  const std::span<const int> markers = rig_.GetMarkersOf(0);
+  Candidate candidate{Assignment(rig_.GetMarkerCount(), kNoIndex), posture_};
+  for (size_t i = 0; i < markers.size(); ++i) {
+    candidate.assignment[markers[i]] = match.measurements[i];
+  }
+  candidate.posture.SetRoot(rig_, match.pose);
+  candidate.merit = static_cast<float>(CountAssigned(match.measurements)) *
+                    (kMissingMarkerCost - match.error * match.error);
+  candidate.proof = GetProofOfBody({
+      .count = match.count,
+      .size = static_cast<int>(markers.size()),
+      .error = match.error,
+      .strangers = CountStrangers(frame.cloud, match),
+      .is_at_last_place = HasBeenFound() && Distance(match.pose.position,
+                                                     last_posture_.root_position) <= kNeighbourhood,
+  });
+  return candidate;
+}
+
+int RigidBodyFollower::CountStrangers(const MarkerCloud& cloud, const Match& match) const {
+  constexpr float kAround = 0.4F;  // metres from its farthest marker
+  int count = 0;
+  cloud.ForEachNear(match.pose.position, size_ + kAround, [&](int measurement, float) {
+    count += cloud.IsFree(measurement) && std::ranges::count(match.measurements, measurement) == 0;
+  });
+  return count;
 }
 
 void RigidBodyFollower::Take(FrameAtHand& frame, const Candidate& candidate) {
-  Assignment assignment(rig_.GetMarkerCount(), kNoIndex);
-  const std::span<const int> markers = rig_.GetMarkersOf(0);
-  for (size_t i = 0; i < markers.size(); ++i) assignment[markers[i]] = candidate.measurements[i];
-  Posture posture = posture_;
-  posture.SetRoot(rig_, candidate.pose);
-  is_sure_ = candidate.is_sure;
-  doubtful_searches_ = 0;
-  Adopt(frame, assignment, posture);
+  is_sure_ = candidate.proof.IsImmediate();
+  Follower::Take(frame, candidate);
 }

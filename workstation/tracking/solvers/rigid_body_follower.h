@@ -12,8 +12,8 @@ class RigidBodyFollower : public Follower {
 
   void Verify(FrameAtHand& frame) override;
   void Repair(FrameAtHand& frame) override;
-  void Search(FrameAtHand& frame) override;
-  void SearchInDoubt(FrameAtHand& frame) override;
+  std::vector<Candidate> Search(const FrameAtHand& frame) override;
+  void Take(FrameAtHand& frame, const Candidate& candidate) override;
 
  protected:
   void Solve(const FrameAtHand& frame) override;
@@ -24,25 +24,20 @@ class RigidBodyFollower : public Follower {
   }
 
  private:
-  struct Candidate {
+  struct Match {
     Assignment measurements;  // by marker of the root
     int count = 0;            // with the support
-    bool is_sure = false;     // no accident is likely to look like it
     RigidPose pose;
     float error = 0;  // rms, metres
   };
 
   PointPairs GetPairs(const MarkerCloud& cloud) const;
   bool DropOutlier(const MarkerCloud& cloud);
-  // No farther from the present pose than the radius.
-  std::optional<Candidate> FindBest(const FrameAtHand& frame, float radius) const;
-  void Take(FrameAtHand& frame, const Candidate& candidate);
+  // No farther from the present pose than the radius, the best first.
+  std::vector<Match> FindMatches(const FrameAtHand& frame, float radius) const;
+  Candidate MakeCandidate(const FrameAtHand& frame, const Match& match) const;
+  int CountStrangers(const MarkerCloud& cloud, const Match& match) const;
 
   float size_ = 0;        // from the root's origin to its farthest marker, metres
   bool is_sure_ = false;  // that what it follows is the body
-
-  // A match that is in doubt, and in how many searches in a row it has been there.
-  CVector3 doubtful_position_;
-  int doubtful_searches_ = 0;
-  bool has_doubtful_match_ = false;  // in the search of this frame
 };

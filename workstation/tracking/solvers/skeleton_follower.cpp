@@ -5,6 +5,7 @@
 #include <limits>
 #include <numeric>
 
+#include "workstation/tracking/solvers/found.h"
 #include "workstation/tracking/solvers/skeleton_search.h"
 
 namespace {
@@ -110,7 +111,7 @@ bool SkeletonFollower::IsStrained(const MarkerCloud& cloud, int bone) const {
     reference = QuaternionProduct(reference, rig_.GetBones()[above].reference);
   }
   const CQuaternion at_rest = QuaternionProduct(reference, posture_.bones[above].rotation);
-  return TurnBetween(at_rest, posture_.bones[bone].rotation).Length() > kLargestJointTurn;
+  return TurnBetween(at_rest, posture_.bones[bone].rotation).Length() > kUsualJointTurn;
 }
 
 // Also one that another bone holds loosely.
@@ -149,9 +150,13 @@ std::vector<uint8_t> SkeletonFollower::ListAvailable(const MarkerCloud& cloud, i
 void SkeletonFollower::RepairLimb(FrameAtHand& frame, int bone) {
   SkeletonSearch search(rig_, frame.cloud, ListAvailable(frame.cloud, bone), solver_);
   const SkeletonGuess present{assignment_, posture_};
-  const std::optional<SkeletonGuess> other =
-      bone == 0 ? search.FindSkeleton(posture_.root_position, kRootRepairRadius)
-                : search.FindLimb(bone, present);
+  std::optional<SkeletonGuess> other;
+  if (bone != 0) {
+    other = search.FindLimb(bone, present);
+  } else if (auto found = search.FindSkeletons(posture_.root_position, kRootRepairRadius);
+             !found.empty() && found.front().presence >= kPresenceOfFoundSkeleton) {
+    other = std::move(found.front());
+  }
   if (other && search.GetCost(*other) + kRepairGain < search.GetCost(present)) {
     Adopt(frame, other->assignment, other->posture);
   } else if (bone == 0 || other) {
@@ -159,9 +164,15 @@ void SkeletonFollower::RepairLimb(FrameAtHand& frame, int bone) {
   }
 }
 
-void SkeletonFollower::Search(FrameAtHand& frame) {
+std::vector<Candidate> SkeletonFollower::Search(const FrameAtHand& frame) {
   SkeletonSearch search(rig_, frame.cloud, ListAvailable(frame.cloud, 0), solver_);
-  const auto guess =
-      search.FindSkeleton(posture_.root_position, std::numeric_limits<float>::infinity());
-  if (guess) Adopt(frame, guess->assignment, guess->posture);
+  std::vector<Candidate> candidates;
+  for (SkeletonGuess& guess :
+       search.FindSkeletons(posture_.root_position, std::numeric_limits<float>::infinity())) {
+    const float merit = static_cast<float>(rig_.GetMarkerCount()) * kMissingMarkerCost - guess.cost;
+    candidates.push_back(
+        {std::move(guess.assignment), std::move(guess.posture), merit,
+         guess.presence >= kPresenceOfFoundSkeleton ? Proof{} : kProofOfDoubtfulSkeleton});
+  }
+  return candidates;
 }

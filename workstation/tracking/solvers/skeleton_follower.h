@@ -14,7 +14,7 @@ class SkeletonFollower : public Follower {
 
   void Verify(FrameAtHand& frame) override;
   void Repair(FrameAtHand& frame) override;
-  void Search(FrameAtHand& frame) override;
+  std::vector<Candidate> Search(const FrameAtHand& frame) override;
   bool IsSearchCostly() const override { return true; }
 
  private:

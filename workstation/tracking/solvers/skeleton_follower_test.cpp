@@ -223,7 +223,9 @@ TEST_F(SkeletonTracking, FixSwapExchangesNeighboursThatWereTakenForEachOther) {
     actor.Hide("", false);
     actor.Place({0, 1, 0}, {});
     Stand(3);
-    for (const char* name : {"Head", "LWrist", "RWrist"}) actor.Hide(name);
+    for (const char* name : {"Head", "LWrist", "RWrist", "LHand", "RHand", "LElbow", "RElbow"}) {
+      actor.Hide(name);
+    }
     actor.Place({0.018f, 1, 0}, {});
     Stand();
     return actor.CountWrongLabels();

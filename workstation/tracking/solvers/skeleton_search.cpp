@@ -5,9 +5,11 @@
 #include <limits>
 #include <utility>
 
+#include "workstation/tracking/solvers/found.h"
+
 namespace {
 
-constexpr size_t kMostRootCandidates = 12;
+constexpr size_t kMostStarts = 12;
 constexpr size_t kMostBoneCandidates = 6;
 // Bones that are tried in one search, which keeps it to some milliseconds in any cloud.
 constexpr int kMostBoneTrials = 400;
@@ -16,11 +18,8 @@ constexpr int kSearchIterations = 4;
 // Metres by which a marker may miss its distance from a joint, and from one that isn't sure.
 constexpr float kJointTolerance = 0.020F;
 constexpr float kLooseJointTolerance = 0.050F;
-// A skeleton that was fitted to a person who isn't built like its template leaves 4 to 6 mm.
-constexpr float kLargestRmsError = 0.010F;
 
 // Square metres.
-constexpr float kMissingMarkerCost = kLargestMarkerError * kLargestMarkerError;
 constexpr float kCostOfSquareRadian = 0.005F * 0.005F;
 constexpr float kCostOfMetreAway = 0.003F * 0.003F;
 constexpr float kNoCostBound = std::numeric_limits<float>::infinity();
@@ -34,42 +33,81 @@ bool IsPartOfMatch(const PatternMatch& part, const PatternMatch& whole) {
   return true;
 }
 
-}  // namespace
+// The same of two ways to see a skeleton: most of the one is part of the other.
+bool IsSamePerson(const Assignment& one, const Assignment& other) {
+  const auto shared = std::ranges::count_if(one, [&](int measurement) {
+    return measurement != kNoIndex && std::ranges::count(other, measurement) > 0;
+  });
+  return static_cast<int>(shared) * 4 > CountAssigned(one);
+}
 
-int GetAcquisitionCount(const Rig& rig) { return (rig.GetMarkerCount() * 9 + 9) / 10; }
+}  // namespace
 
 SkeletonSearch::SkeletonSearch(const Rig& rig, const MarkerCloud& cloud,
                                std::vector<uint8_t> available, PostureSolver& solver)
     : rig_(rig), cloud_(cloud), available_(std::move(available)), solver_(solver) {}
 
-std::optional<SkeletonGuess> SkeletonSearch::FindSkeleton(const CVector3& near, float radius) {
-  const int needed = GetAcquisitionCount(rig_);
-  if (std::ranges::count(available_, 1) < needed) return {};
+std::vector<SkeletonGuess> SkeletonSearch::FindSkeletons(const CVector3& near, float radius) {
+  std::vector<SkeletonGuess> found;
+  if (std::ranges::count(available_, 1) < CountOfShare(kPresenceOfDoubtfulSkeleton)) return found;
   whole_bones_only_ = false;
-  trials_left_ = kMostBoneTrials;
+  // Most people are nearly whole and upright, and quickly found when nothing else is looked for.
+  largest_turn_ = kUsualJointTurn;
+  FindFrom(0, kShareOfWholeSkeleton, near, radius, found);
+  largest_turn_ = kLargestJointTurn;
+  if (found.empty()) FindFrom(0, kPresenceOfDoubtfulSkeleton, near, radius, found);
+  // Two of the hip's markers may be covered. Then the chest may tell, or else the head.
+  int other_starts = 2;
+  for (int bone = 1; found.empty() && other_starts > 0 && bone < rig_.GetBoneCount(); ++bone) {
+    if (rig_.GetMarkersOf(bone).size() < 3) continue;
+    FindFrom(bone, kPresenceOfDoubtfulSkeleton, near, radius, found);
+    --other_starts;
+  }
+  std::ranges::sort(found, {}, &SkeletonGuess::cost);
+  return found;
+}
 
+int SkeletonSearch::CountOfShare(float share) const {
+  return static_cast<int>(std::ceil(share * static_cast<float>(rig_.GetMarkerCount()) - 1e-3F));
+}
+
+void SkeletonSearch::FindFrom(int bone, float least_share, const CVector3& near, float radius,
+                              std::vector<SkeletonGuess>& found) {
+  start_ = bone;
+  trials_left_ = kMostBoneTrials;
+  const int needed = CountOfShare(least_share);
   // Markers that the walk down the tree misses may still come with the reassignment.
   const float bound = static_cast<float>(rig_.GetMarkerCount() - needed + 4) * kMissingMarkerCost +
-                      static_cast<float>(needed) * kLargestRmsError * kLargestRmsError;
-  std::optional<SkeletonGuess> best;
-  float least_cost = kNoCostBound;
-  for (const PatternMatch& root : FindRoots(near, radius)) {
-    SkeletonGuess guess{Assignment(rig_.GetMarkerCount(), kNoIndex), Posture(rig_)};
-    if (!PutBone(0, root, guess)) continue;
-    if (!GrowChildren(0, std::min(bound, least_cost + kMissingMarkerCost), guess)) continue;
-    for (int round = 0; round < 3; ++round) Reassign(guess);
-    const float cost =
-        GetCost(guess) + kCostOfMetreAway * Distance(guess.posture.root_position, near);
-    if (cost < least_cost && IsConvincing(guess)) {
-      least_cost = cost;
-      best = std::move(guess);
+                      static_cast<float>(needed) * std::pow(GetLargestSkeletonError(1), 2.0F);
+  for (const PatternMatch& start : FindStarts(bone, near, radius)) {
+    SkeletonGuess begun{Assignment(rig_.GetMarkerCount(), kNoIndex), Posture(rig_)};
+    if (!BeginAt(bone, start, begun)) continue;
+    for (SkeletonGuess& guess : ListHips(bone, begun)) {
+      const auto rival = std::ranges::find_if(found, [&](const SkeletonGuess& other) {
+        return IsSamePerson(guess.assignment, other.assignment);
+      });
+      // Somebody else who looks like the performer may hide some markers more.
+      const float limit = found.empty()          ? bound
+                          : rival == found.end() ? found.front().cost + 3 * kMissingMarkerCost
+                                                 : rival->cost + kMissingMarkerCost;
+      if (!GrowChildren(0, std::min(bound, limit), guess)) continue;
+      for (int round = 0; round < 3; ++round) Reassign(guess);
+      guess.cost = GetCost(guess) + kCostOfMetreAway * Distance(guess.posture.root_position, near);
+      guess.presence = GetPresence(guess);
+      if (guess.presence < kPresenceOfDoubtfulSkeleton) continue;
+      if (rival == found.end()) {
+        found.push_back(std::move(guess));
+      } else if (guess.cost < rival->cost) {
+        *rival = std::move(guess);
+      }
     }
   }
-  return best;
 }
 
 std::optional<SkeletonGuess> SkeletonSearch::FindLimb(int bone, const SkeletonGuess& present) {
   whole_bones_only_ = true;
+  largest_turn_ = kLargestJointTurn;
+  start_ = 0;
   trials_left_ = kMostBoneTrials / 10;
   SkeletonGuess guess = present;
   for (int marker = 0; marker < rig_.GetMarkerCount(); ++marker) {
@@ -90,18 +128,64 @@ std::optional<SkeletonGuess> SkeletonSearch::FindLimb(int bone, const SkeletonGu
   return guess;
 }
 
-std::vector<PatternMatch> SkeletonSearch::FindRoots(const CVector3& near, float radius) const {
+std::vector<PatternMatch> SkeletonSearch::FindStarts(int bone, const CVector3& near,
+                                                     float radius) const {
   const auto admits = [&](int, int measurement) {
     return available_[measurement] && Distance(cloud_.GetPosition(measurement), near) <= radius;
   };
-  std::vector<PatternMatch> roots;
+  std::vector<PatternMatch> starts;
   for (PatternMatch& match :
-       FindPattern({rig_.GetPatternOf(0), kBonePairTolerance, 3, 1, admits}, cloud_)) {
-    const auto contains = [&](const PatternMatch& root) { return IsPartOfMatch(match, root); };
-    if (std::ranges::none_of(roots, contains)) roots.push_back(std::move(match));
-    if (roots.size() == kMostRootCandidates) break;
+       FindPattern({rig_.GetPatternOf(bone), kBonePairTolerance, 3, 1, admits}, cloud_)) {
+    const auto contains = [&](const PatternMatch& start) { return IsPartOfMatch(match, start); };
+    if (std::ranges::none_of(starts, contains)) starts.push_back(std::move(match));
+    if (starts.size() == kMostStarts) break;
   }
-  return roots;
+  return starts;
+}
+
+// Everything between the root and the bone is as at rest.
+bool SkeletonSearch::BeginAt(int bone, const PatternMatch& match, SkeletonGuess& guess) const {
+  const std::span<const int> markers = rig_.GetMarkersOf(bone);
+  for (size_t i = 0; i < markers.size(); ++i) guess.assignment[markers[i]] = match.measurements[i];
+  const PointPairs pairs = rig_.GetPairs(bone, cloud_.GetSightings(guess.assignment));
+  const RigidPose fit = FitRigid(pairs);
+  if (GetRmsError(pairs, fit) > kBonePairTolerance) return false;
+  const RigidPose at_rest = guess.posture.bones[bone];
+  const CQuaternion turn = QuaternionProduct(at_rest.rotation.Conjugate(), fit.rotation);
+  const RigidPose root{
+      QuaternionProduct(guess.posture.bones[0].rotation, turn),
+      fit.position - Rotated(at_rest.position - guess.posture.root_position, turn)};
+  guess.posture.SetRoot(rig_, root);
+  return true;
+}
+
+// What the rest may grow from. Begun elsewhere than at the hip, the search needs to know first
+// where that is, for which one or two of its markers are enough.
+std::vector<SkeletonGuess> SkeletonSearch::ListHips(int start, const SkeletonGuess& begun) {
+  if (start == 0) return {begun};
+  const std::span<const int> markers = rig_.GetMarkersOf(0);
+  const CVector3& joint = begun.posture.bones[start].position;
+  const auto admits = [&](int point, int measurement) {
+    const float distance = Distance(begun.posture.markers[markers[point]], joint);
+    return available_[measurement] && std::ranges::count(begun.assignment, measurement) == 0 &&
+           std::abs(Distance(cloud_.GetPosition(measurement), joint) - distance) <=
+               kLooseJointTolerance;
+  };
+  std::vector<SkeletonGuess> hips;
+  for (const PatternMatch& match :
+       FindPattern({rig_.GetPatternOf(0), kBonePairTolerance, 1, 1, admits}, cloud_)) {
+    if (hips.size() == kMostBoneCandidates || --trials_left_ < 0) break;
+    SkeletonGuess guess = begun;
+    for (size_t i = 0; i < markers.size(); ++i) {
+      guess.assignment[markers[i]] = match.measurements[i];
+    }
+    const Sightings sightings = cloud_.GetSightings(guess.assignment);
+    solver_.Solve(rig_, sightings, {}, kSearchIterations, guess.posture);
+    const float squared_errors = GetSquaredErrors(sightings, guess.posture);
+    if (squared_errors <= kLargestMarkerError * kLargestMarkerError)
+      hips.push_back(std::move(guess));
+  }
+  return hips;
 }
 
 std::vector<PatternMatch> SkeletonSearch::FindBone(int bone, const SkeletonGuess& guess) const {
@@ -127,6 +211,18 @@ std::vector<PatternMatch> SkeletonSearch::FindBone(int bone, const SkeletonGuess
   const int least_count = whole_bones_only_ ? needed : std::max(needed - 1, 1);
   std::vector<PatternMatch> matches =
       FindPattern({pattern, kBonePairTolerance, least_count, 1, admits}, cloud_);
+  // A single marker fits everywhere. It is likely where the limb needs to turn least.
+  const std::span<const int> markers = rig_.GetMarkersOf(bone);
+  const auto rank = [&](const PatternMatch& match) {
+    float error = match.squared_error;
+    for (size_t i = 0; match.count == 1 && i < markers.size(); ++i) {
+      if (match.measurements[i] == kNoIndex) continue;
+      const CVector3& place = guess.posture.markers[markers[i]];
+      error = (cloud_.GetPosition(match.measurements[i]) - place).SquaredLength();
+    }
+    return std::pair(-match.count, error);
+  };
+  std::ranges::sort(matches, {}, rank);
   if (matches.size() > kMostBoneCandidates) matches.resize(kMostBoneCandidates);
   return matches;
 }
@@ -137,10 +233,6 @@ bool SkeletonSearch::PutBone(int bone, const PatternMatch& match, SkeletonGuess&
   for (size_t i = 0; i < markers.size(); ++i) guess.assignment[markers[i]] = match.measurements[i];
   const Sightings sightings = cloud_.GetSightings(guess.assignment);
   Posture& posture = guess.posture;
-  if (bone == 0) {
-    PlaceBone(rig_, sightings, bone, posture);
-    return GetRmsError(rig_.GetPairs(bone, sightings), posture.bones[0]) <= kBonePairTolerance;
-  }
 
   // However these stood before says nothing about the new markers.
   const int above = rig_.GetParent(FindKnownJoint(rig_, sightings, bone));
@@ -153,7 +245,7 @@ bool SkeletonSearch::PutBone(int bone, const PatternMatch& match, SkeletonGuess&
 
   for (int moved = bone; moved != above; moved = rig_.GetParent(moved)) {
     const CVector3 turn = TurnBetween(rig_.GetBones()[moved].reference, posture.rotations[moved]);
-    if (turn.Length() > kLargestJointTurn) return false;
+    if (turn.Length() > largest_turn_) return false;
   }
   return std::ranges::all_of(markers, [&](int marker) {
     return !sightings[marker] ||
@@ -163,6 +255,7 @@ bool SkeletonSearch::PutBone(int bone, const PatternMatch& match, SkeletonGuess&
 
 bool SkeletonSearch::GrowLimb(int bone, float bound, SkeletonGuess& guess) {
   if (rig_.GetGuide(bone) == kNoIndex) return true;
+  if (bone == start_) return GrowChildren(bone, bound, guess);
   const int marker_count = static_cast<int>(rig_.GetMarkersOf(bone).size());
   if (marker_count == 0) return GrowChildren(bone, bound, guess);
 
@@ -226,10 +319,24 @@ float SkeletonSearch::GetOwnCost(const SkeletonGuess& guess, int bone) const {
   return cost + kCostOfSquareRadian * turn.SquaredLength();
 }
 
-bool SkeletonSearch::IsConvincing(const SkeletonGuess& guess) const {
-  const int count = CountAssigned(guess.assignment);
-  const float squared_errors =
-      GetSquaredErrors(cloud_.GetSightings(guess.assignment), guess.posture);
-  return count >= GetAcquisitionCount(rig_) &&
-         squared_errors <= static_cast<float>(count) * kLargestRmsError * kLargestRmsError;
+// 0 when what was found fits too badly.
+float SkeletonSearch::GetPresence(const SkeletonGuess& guess) const {
+  constexpr float kAround = 0.25F;  // metres
+  std::vector<uint8_t> is_stranger(cloud_.GetCount());
+  for (const CVector3& marker : guess.posture.markers) {
+    cloud_.ForEachNear(marker, kAround, [&](int measurement, float) {
+      is_stranger[measurement] = available_[measurement];
+    });
+  }
+  for (const int measurement : guess.assignment) {
+    if (measurement != kNoIndex) is_stranger[measurement] = false;
+  }
+  const auto count = static_cast<float>(CountAssigned(guess.assignment));
+  const auto marker_count = static_cast<float>(rig_.GetMarkerCount());
+  const auto strangers = static_cast<float>(std::ranges::count(is_stranger, 1));
+  const float share = count / marker_count;
+  const float presence = share >= kShareOfWholeSkeleton ? share : share - strangers / marker_count;
+  const float error =
+      std::sqrt(GetSquaredErrors(cloud_.GetSightings(guess.assignment), guess.posture) / count);
+  return error <= GetLargestSkeletonError(presence) ? presence : 0;
 }

@@ -8,15 +8,13 @@
 #include "workstation/tracking/solvers/pattern_search.h"
 #include "workstation/tracking/solvers/posture_solver.h"
 
-// By how much two markers of a bone may differ from their distance, since skin moves.
-inline constexpr float kBonePairTolerance = 0.006F;
-// Radians from the reference rotation: 126 degrees. A search takes more for a wrong label.
-inline constexpr float kLargestJointTurn = 2.2F;
-
 // One way to see a skeleton in a frame.
 struct SkeletonGuess {
   Assignment assignment;
   Posture posture;
+  // When FindSkeletons has made it:
+  float cost = 0;      // square metres
+  float presence = 0;  // see found.h
 };
 
 // Finds a skeleton, or a limb of it, in any pose among the measurements of one frame.
@@ -26,9 +24,10 @@ class SkeletonSearch {
   SkeletonSearch(const Rig& rig, const MarkerCloud& cloud, std::vector<uint8_t> available,
                  PostureSolver& solver);
 
-  // Empty unless 90 % of the markers are found, within 10 mm rms. The root lies no farther from
-  // `near` than the radius; of performers who look alike, the nearest is taken.
-  std::optional<SkeletonGuess> FindSkeleton(const CVector3& near, float radius);
+  // Everybody who may be the performer, each in the best way to see them, the cheapest first.
+  // Enough of the markers are there to believe it, or to doubt it: see found.h. The root lies no
+  // farther from `near` than the radius, and of performers who look alike the nearest is cheaper.
+  std::vector<SkeletonGuess> FindSkeletons(const CVector3& near, float radius);
   // Another guess for the limb that begins at a bone with markers, while the rest stays. Only whole
   // bones count. Empty when there is no other way to see that bone.
   std::optional<SkeletonGuess> FindLimb(int bone, const SkeletonGuess& present);
@@ -37,7 +36,14 @@ class SkeletonSearch {
   float GetCost(const SkeletonGuess& guess, int limb = 0) const;
 
  private:
-  std::vector<PatternMatch> FindRoots(const CVector3& near, float radius) const;
+  // Of its markers, rounded up.
+  int CountOfShare(float share) const;
+  // Adds those who show about that share of the markers or more, beginning at the bone.
+  void FindFrom(int bone, float least_share, const CVector3& near, float radius,
+                std::vector<SkeletonGuess>& found);
+  std::vector<PatternMatch> FindStarts(int bone, const CVector3& near, float radius) const;
+  bool BeginAt(int bone, const PatternMatch& match, SkeletonGuess& guess) const;
+  std::vector<SkeletonGuess> ListHips(int start, const SkeletonGuess& begun);
   std::vector<PatternMatch> FindBone(int bone, const SkeletonGuess& guess) const;
   // False when the bone can't stand like that.
   bool PutBone(int bone, const PatternMatch& match, SkeletonGuess& guess);
@@ -46,7 +52,7 @@ class SkeletonSearch {
   bool GrowChildren(int bone, float bound, SkeletonGuess& guess);
   void Reassign(SkeletonGuess& guess);
   float GetOwnCost(const SkeletonGuess& guess, int bone) const;
-  bool IsConvincing(const SkeletonGuess& guess) const;
+  float GetPresence(const SkeletonGuess& guess) const;
 
   const Rig& rig_;
   const MarkerCloud& cloud_;
@@ -54,7 +60,6 @@ class SkeletonSearch {
   PostureSolver& solver_;
   bool whole_bones_only_ = false;
   int trials_left_ = 0;
+  int start_ = 0;           // the bone at which the search has begun
+  float largest_turn_ = 0;  // of a joint, radians
 };
-
-// The fewest markers with which a lost skeleton counts as found.
-int GetAcquisitionCount(const Rig& rig);

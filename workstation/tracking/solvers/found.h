@@ -1,0 +1,72 @@
+#pragma once
+
+#include <algorithm>
+#include <limits>
+
+// What "found" means: how much of a lost model must be seen, how well it must fit and for how long,
+// before it counts as there. Bodies hide markers, so whoever asks for too many finds nobody; and in
+// a room full of markers, whoever asks for too few finds what isn't there.
+
+// How long something must be there before it is believed.
+struct Proof {
+  int searches = 1;   // in a row
+  float seconds = 0;  // from the first of them to the last
+
+  bool IsImmediate() const { return searches <= 1; }
+};
+
+// --- Skeletons ---
+
+// The presence of a performer: the share of the markers that were found, less one for every free
+// measurement around them that the skeleton doesn't explain. Hidden markers leave nothing behind;
+// somebody else's are all there, only elsewhere.
+//
+// A performer covers about a tenth of the markers most of the time, and some fall off.
+inline constexpr float kPresenceOfFoundSkeleton = 0.75F;
+// One who comes in or lies on the floor shows fewer, and is believed after so many searches in a
+// row.
+inline constexpr float kPresenceOfDoubtfulSkeleton = 0.5F;
+inline constexpr Proof kProofOfDoubtfulSkeleton{3};
+// With so many markers, it doesn't matter who else stands there.
+inline constexpr float kShareOfWholeSkeleton = 0.9F;
+// Metres rms. A skeleton that was fitted to a person who isn't built like its template leaves 4 to
+// 6 mm, and the fewer markers there are, the better they must fit.
+inline float GetLargestSkeletonError(float presence) {
+  return 0.010F - 0.014F * std::max(kShareOfWholeSkeleton - presence, 0.0F);
+}
+// By how much two markers of a bone may differ from their distance, since skin moves.
+inline constexpr float kBonePairTolerance = 0.006F;
+// Radians from the reference rotation. Knees bend by 150 degrees; few joints go beyond 126, and
+// swapped labels do.
+inline constexpr float kLargestJointTurn = 2.75F;
+inline constexpr float kUsualJointTurn = 2.2F;
+
+// --- Rigid bodies ---
+
+// How a body is seen in one frame.
+struct BodySighting {
+  int count = 0;                  // of its markers, with what else supports it
+  int size = 0;                   // the markers that it has
+  float error = 0;                // rms, metres
+  int strangers = 0;              // free measurements around it that it doesn't explain
+  bool is_at_last_place = false;  // where it was found before
+};
+
+// A body that isn't there is soon seen in the markers of somebody who has no model: some of them
+// keep their distances for as long as that person stands still, and those of a head for ever.
+inline Proof GetProofOfBody(const BodySighting& body) {
+  constexpr Proof kNever{std::numeric_limits<int>::max()};
+  const bool is_tight = body.error <= 0.001F;  // the noise of good cameras
+  const bool is_whole = body.count >= body.size;
+  const bool is_alone = body.strangers < 2;
+  const bool is_in_crowd = body.strangers > 8;
+  if (body.count > 7) return {};
+  if (!is_tight) {
+    if (body.count < 4 && !is_whole) return kNever;
+    return is_alone ? Proof{} : Proof{5, is_in_crowd ? 1 : 0.1F};
+  }
+  if (is_whole && (body.size > 3 || !is_in_crowd)) return {};
+  if (body.count > 3) return is_in_crowd ? Proof{5, 0.5F} : Proof{};
+  if (body.is_at_last_place) return {};
+  return is_alone ? Proof{5} : Proof{5, is_in_crowd ? 3 : 0.5F};
+}
