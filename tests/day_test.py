@@ -103,6 +103,11 @@ class Day(CameraRoadTest):
         user.go_on("Calibration Quality Review")
 
         self.cameras.order(f"scene {SCENES / 'floor.json'}")
+        self.finish_with_floor()
+
+    def finish_with_floor(self, calibration=None):
+        """From the page before the floor's to the file."""
+        user = self.user
         user.go_on("Ground Plane")
         user.see("The L was found and lies still.*")
         user.click("Set Ground Plane")
@@ -110,7 +115,7 @@ class Day(CameraRoadTest):
         user.go_on("Review")
         user.go_on("Camera Calibration Wizard Complete")
         user.click("Finish")
-        user.save("Save Calibration Result")
+        user.save("Save Calibration Result", calibration)
 
     def record_in_wizard(self):
         self.user.click("Start")

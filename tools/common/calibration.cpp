@@ -48,18 +48,17 @@ bool HasOtherImages(const CCameraBase& camera, const Lens& lens) {
 }
 
 void UseSceneCameras(CMoCapDoc& document, const std::string& path) {
-  bool any = false;
+  std::vector<int32_t> calibrated;
   for (const simulated_cameras::SceneCamera& entry : ReadSceneFile(path).cameras) {
     const auto camera = document.FindCamera(static_cast<int32_t>(entry.serial), true);
     if (camera == nullptr || HasOtherImages(*camera, entry.model.lens)) continue;
     Calibrate(*camera, entry.model);
-    any = true;
+    calibrated.push_back(camera->GetId());
   }
-  if (!any)
+  if (calibrated.empty())
     throw ArchiveDataError("\"" + path + "\" holds no calibration for the present cameras.");
-  // Which also starts the reconstruction.
-  document.RebuildActiveCameras();
-  document.SetCalibrationLoaded(true);
+  document.TakeOverCalibration(calibrated);
+  document.RebuildActiveCameras();  // which also starts the reconstruction
 }
 
 }  // namespace

@@ -16,6 +16,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
+#include "workstation/data/scene/live_calibration.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 
@@ -78,6 +79,7 @@ std::shared_ptr<CLumoraCam> MakeCamera(int uid) {
 
 std::vector<std::shared_ptr<CLumoraCam>> FindConnectedCameras() {
   const WaitCursor wait;
+  const LiveCalibration live;  // New ones take it over, and a bar may have one to give.
   Vistrel::CameraManager::X().WaitForInitialization();
   std::vector<std::shared_ptr<CLumoraCam>> cameras;
   for (const int uid : ListReadyCameras()) {
@@ -118,21 +120,25 @@ void Activate(const Camera& camera) {
   }
 }
 
+}  // namespace
+
 void UseCameras(const std::vector<Camera>& cameras) {
   if (CamerasRunning) StartStopAllCameras(false);
+  DocShowLiveCalibration();  // until the cameras are listed anew
   for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam); ++i) {
     static_cast<CLumoraCam&>(*camera).ShowNumber(false);
   }
   CCameraFrameListener::Get().RemoveAllCameras();
   DocRemoveActiveCameraAt(-1);
-  ConnectSyncDevices();
+  if (cameras.empty()) {
+    DocRemoveAllLibraryCameras();
+  } else {
+    ConnectSyncDevices();
+  }
   for (const Camera& camera : cameras) Activate(camera);
   DocRebuildActiveCameras();
-  DocSetCalibrationLoaded(DocIsCalibrated());  // A bar brings its own.
   GetHost().RefreshViews(CurrentAppMode);
 }
-
-}  // namespace
 
 void ConnectCameras() {
   if (CamerasRunning) StartStopAllCameras(false);

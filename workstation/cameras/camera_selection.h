@@ -13,6 +13,8 @@
 
 // Makes all connected cameras the active ones.
 void ConnectCameras();
+// Makes these the active ones, or, while a take is played, those that will be live again.
+void UseCameras(const std::vector<std::shared_ptr<CCameraBase>>& cameras);
 
 // Whether it is ready or not. Never waits.
 bool IsAnyDeviceFound();

@@ -113,6 +113,7 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
   // Neither automatic gain nor automatic exposure control.
   bool IsWithoutAutomaticControl() const;
   bool SupportsMJPEG() const override;
+  bool SendsImages() const override { return grayscale_mode_ != 0; }
   DecoderCamera::Model GetDecoderModel() const override;
   int GetRevision() const;  // of the hardware
   // The library knows the model by name, which it doesn't of the oldest ones.

@@ -10,10 +10,9 @@
 
 namespace {
 
-// Takes from the disk can be loaded again; one that is in memory only stays.
 template <typename Takes>
 void UnloadCurrentTake(Takes* takes) {
-  if (takes != nullptr && !takes->GetTakeStream().GetInMemory()) takes->RemoveTake(-1, false);
+  if (takes != nullptr) takes->RemoveTake(-1, false);
 }
 
 void UseSceneVideoFiles(bool files) {
@@ -34,7 +33,7 @@ void BeginCapturing() {
 
 template <typename Takes>
 bool ShowsTake(Takes* takes) {
-  return takes != nullptr && &takes->GetCurrentStream() != &takes->GetLiveStream();
+  return takes != nullptr && takes->IsPlaying();
 }
 
 void BeginPlaying() {

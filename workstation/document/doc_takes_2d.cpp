@@ -1,4 +1,5 @@
 #include "workstation/cameras/capture_state.h"
+#include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/document/delegate.h"
 #include "workstation/doors/doc.h"
@@ -57,8 +58,7 @@ void DocSelect2DTake(int take, bool load) {
 void DocReload2DTake() {
   if (TakeRecording || Takes2D() == nullptr) return;
   Takes2D()->ReloadCurrentTake();
-  const bool is_played = &Takes2D()->GetCurrentStream() == &Takes2D()->GetTakeStream();
-  if (!is_played) return;
+  if (!Takes2D()->IsPlaying()) return;
   SetSynchronisationState(DocGet2DManagerFlag());
   // What the cameras told when they stopped may still be on its way.
   GetHost().PostMessage(HostMessage::kSynchronised, DocGet2DManagerFlag());
@@ -79,11 +79,31 @@ void DocClear2DRecordingIndex() { Delegate(Takes2D(), &Manager2D::CommitPendingT
 void DocDiscard2DRecordingTake() { Delegate(Takes2D(), &Manager2D::DiscardPendingTake); }
 bool DocStop2DRecording() { return Delegate(Takes2D(), &Manager2D::StopRecording); }
 
+// The cameras' images go by the same slots as their points.
+namespace {
+
+void FollowCamerasWithImages() {
+  CGrayscaleStreamManager* const images = CurrentDocument().GetGrayscaleTakes();
+  if (Takes2D() == nullptr || images == nullptr) return;
+  std::vector<uint32_t> serials;
+  for (const C2DCamera& camera : Takes2D()->GetLiveStream().GetCameras()) {
+    serials.push_back(camera.serial);
+  }
+  images->FollowCameras(serials);
+}
+
+}  // namespace
+
 void DocAdd2DCamera(const CCameraBase& camera) {
-  Delegate(Takes2D(), &Manager2D::AddCamera, camera);
+  const int slot = Delegate(Takes2D(), &Manager2D::AddCamera, camera);
+  FollowCamerasWithImages();
+  // One that was plugged in anew sees markers again.
+  const auto* const source = dynamic_cast<const ImageSource*>(&camera);
+  if (source != nullptr && !source->SendsImages()) DocSetGrayscaleCamera(slot, camera, false);
 }
 void DocRemove2DCamera(const CCameraBase& camera) {
   Delegate(Takes2D(), &Manager2D::RemoveCamera, camera);
+  FollowCamerasWithImages();
 }
 
 void DocLock2DData() { Delegate(Takes2D(), &Manager2D::Lock); }

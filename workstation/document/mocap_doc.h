@@ -12,6 +12,7 @@
 #include "workstation/cameras/camera_array.h"
 #include "workstation/cameras/camera_profile.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
+#include "workstation/data/scene/calibration_set.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/scene/path_queue.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
@@ -93,6 +94,12 @@ class CMoCapDoc : public DocumentAccess {
 
   bool IsCalibrated() override;
   void SetCalibrationLoaded(bool loaded) override;
+  void TakeOverCalibration(const std::vector<int32_t>& cameras) override;
+  bool ShowLiveCalibration() override;
+  void HideLiveCalibration() override;
+  void SetCalibrationProvisional(bool provisional) override {
+    calibration_is_provisional_ = provisional;
+  }
   void SerializeCameras(CArchive& archive) override;
   cModuleCorvCalibration* GetWandModule() override { return wand_module_.get(); }
 
@@ -152,8 +159,11 @@ class CMoCapDoc : public DocumentAccess {
   void LoadVideo(const CMoCapArchive& archive);
 
   std::vector<std::shared_ptr<CCameraBase>> GetCameras(bool active);
+  // While a take is played those that would be live, else the active ones.
+  std::vector<std::shared_ptr<CCameraBase>> GetLiveCameras();
   std::shared_ptr<CCameraBase> KnowCamera(const C2DCamera& entry);
-  bool ApplyCalibration(const CalibrationProfile& profile, ProfileUse use);
+  void ShowTakeCalibration();
+  void NoteWhetherCalibrated();
   void RemoveAllCameras();
 
   std::string path_;
@@ -167,6 +177,13 @@ class CMoCapDoc : public DocumentAccess {
   CCameraArray active_cameras_;  // under the lock
   int highest_frame_rate_ = 100;
   std::vector<Vistrel::Camera*> library_cameras_;  // a reference to each
+
+  // The live cameras' calibration while the cameras have that of the take that is played; else they
+  // have it themselves.
+  std::optional<CalibrationSet> live_calibration_;
+  // That of the take, while the cameras have the live one for a moment.
+  std::optional<CalibrationSet> hidden_calibration_;
+  bool calibration_is_provisional_ = false;
 
   std::mutex periods_lock_;
   std::optional<std::array<uint32_t, 6>> sync_input_periods_;  // under the lock

@@ -161,6 +161,8 @@ void CMoCapDoc::RemoveAllCameras() {
     active_cameras_ = {};
     known_cameras_ = {};
   }
+  live_calibration_.reset();
+  hidden_calibration_.reset();
   // Others may still hold some of them.
   for (const Camera& camera : cameras) {
     if (CLumoraCam* const bound = AsBound(camera)) bound->Release();
@@ -169,12 +171,18 @@ void CMoCapDoc::RemoveAllCameras() {
 }
 
 void CMoCapDoc::RebuildActiveCameras() {
+  ShowLiveCalibration();
+  hidden_calibration_.reset();
+  const bool is_take = takes_2d_.IsPlaying();
+  if (is_take) live_calibration_.emplace(GetCameras(false));
   const std::vector<C2DCamera> table = takes_2d_.GetCurrentStream().GetCameras();
   {
     std::lock_guard guard(camera_lock_);
     active_cameras_.RemoveAll();
     for (const C2DCamera& entry : table) active_cameras_.Add(KnowCamera(entry));
   }
+  if (is_take) ShowTakeCalibration();
+  SetCalibrationLoaded(IsAnyCalibrated(GetCameras(true)));
   IsCalibrated() ? StartReconstruction() : CReconstruct3D::Stop();
 }
 
@@ -234,14 +242,6 @@ void CMoCapDoc::SetCalibrationLoaded(bool loaded) {
   ShowStatus(StatusPane::kCalibration, loaded && has_devices);
 }
 
-bool CMoCapDoc::ApplyCalibration(const CalibrationProfile& profile, ProfileUse use) {
-  if (!ApplyCalibrationProfile(profile, GetCameras(true), use)) return false;
-  SetCalibrationLoaded(true);
-  GetHost().RefreshCameraViews();
-  StartReconstruction();
-  return true;
-}
-
 std::vector<std::array<float, 6>> DocGetRecentWandSamples(int32_t serial, int max_count) {
   std::vector<std::array<float, 6>> wands;
   if (const cModuleCorvCalibration* const module = DocGetWandModule()) {
@@ -250,20 +250,4 @@ std::vector<std::array<float, 6>> DocGetRecentWandSamples(int32_t serial, int ma
     }
   }
   return wands;
-}
-
-void CMoCapDoc::SerializeCameras(CArchive& archive) {
-  if (archive.IsStoring()) {
-    // Whoever loads the take keeps the calibration that he has when there is none here.
-    if (IsCalibrated()) {
-      StoreTakeCameras(archive, GetCameras(true), StoreReconstructionSettings());
-    }
-    return;
-  }
-  try {
-    const auto profile = LoadCalibrationProfile(archive);
-    if (profile) ApplyCalibration(*profile, ProfileUse::kCalibrationOnly);
-  } catch (const ArchiveError& error) {
-    LogWarning("The take's calibration can't be read: %s", error.what());
-  }
 }

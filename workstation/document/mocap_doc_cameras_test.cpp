@@ -241,11 +241,11 @@ TEST_F(CalibrationFiles, StandBehindTakesToo) {
   document_->LoadFile(folder_ / "calibrated.pt2");
   ExpectCalibrations();
 
-  // Takes without one, or with something else in its place, keep the present one.
+  // Takes without one, or with something else in its place, don't take that of another take over.
   for (const char* name : {"plain.pt2", "odd.pt2"}) {
     document_->LoadFile(folder_ / name);
     EXPECT_EQ(DocGet2DTakeFrameCount(-1), 1) << name;
-    ExpectCalibrations();
+    EXPECT_FALSE(DocIsCalibrated()) << name;
   }
   EXPECT_THAT(shown_, IsEmpty());
 }

@@ -122,7 +122,7 @@ bool CMoCapDoc::SaveFile(const std::string& path, int index) {
   }
   switch (kind) {
     case FileKind::k2DTake:
-      return takes_2d_.SaveTake(index, path);
+      return takes_2d_.SaveTake(index, path, false, C2DStreamManager::SavedCalibration::kShown);
     case FileKind::kGrayscaleTake:
       return grayscale_takes_.SaveTake(index, path);
     case FileKind::kModel:
@@ -188,12 +188,8 @@ void CMoCapDoc::Serialize(CMoCapArchive& archive) {
 void CMoCapDoc::Load2DTake(CMoCapArchive& archive) {
   takes_2d_.SetActive(true);
   takes_3d_.SetActive(false);
-  const bool is_complete = takes_2d_.Serialize(archive);
-  if (archive.make_current) {
-    DocReload2DTake();
-    RebuildActiveCameras();
-    if (is_complete) SerializeCameras(archive);
-  }
+  takes_2d_.Serialize(archive);
+  if (archive.make_current) DocReload2DTake();
   Host& host = GetHost();
   host.RefreshViews(CurrentAppMode);
   host.RefreshSettings(SettingsPage::kReconstruction);
@@ -202,9 +198,7 @@ void CMoCapDoc::Load2DTake(CMoCapArchive& archive) {
   host.RefreshTimeline(DocGet2DTakeFrameCount(-1));
 }
 
-void CMoCapDoc::Store2DTake(CMoCapArchive& archive) {
-  if (takes_2d_.Serialize(archive)) SerializeCameras(archive);
-}
+void CMoCapDoc::Store2DTake(CMoCapArchive& archive) { takes_2d_.Serialize(archive); }
 
 // --- 3D takes ---
 
@@ -259,25 +253,6 @@ void CMoCapDoc::LoadVideo(const CMoCapArchive& archive) {
   }
   DocSelectSceneAVFile(DocAddSceneAVFile(path));
   GetHost().RefreshTimeline();
-}
-
-// --- Calibrations ---
-
-void CMoCapDoc::LoadCalibration(CMoCapArchive& archive) {
-  const auto profile = LoadCalibrationProfile(archive);
-  if (!profile) throw ArchiveDataError("\"" + archive.GetFilePath() + "\" is empty.");
-  if (!ApplyCalibration(*profile, ProfileUse::kEverything)) {
-    throw ArchiveDataError("\"" + archive.GetFilePath() +
-                           "\" holds no calibration for the present cameras.");
-  }
-  if (!profile->settings.empty()) ApplyReconstructionSettings(profile->settings.front());
-  GetHost().RefreshSettings(SettingsPage::kReconstruction);
-  std::lock_guard guard(camera_lock_);
-  active_cameras_.file_paths = {archive.GetFilePath()};
-}
-
-void CMoCapDoc::StoreCalibration(CMoCapArchive& archive) {
-  StoreCalibrationFile(archive, GetCameras(true), StoreReconstructionSettings());
 }
 
 // --- Models ---

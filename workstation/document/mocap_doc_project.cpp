@@ -6,6 +6,7 @@
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/start_options.h"
+#include "workstation/data/scene/live_calibration.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/file_kinds.h"
 #include "workstation/document/mocap_doc.h"
@@ -165,17 +166,12 @@ class ProjectComponents {
   std::string left_out_;  // a line for each file
 };
 
-void Load2DTakesOfProject(CMoCapDoc& document, ProjectComponents& components,
+void Load2DTakesOfProject(C2DStreamManager& takes, ProjectComponents& components,
                           const ProjectFile::Paths& paths) {
-  C2DStreamManager& takes = *document.Get2DTakes();
   components.Load(paths, [&](CMoCapArchive& archive) {
-    const bool is_complete = takes.Serialize(archive);
+    takes.Serialize(archive);
     DocSet2DDataActive(true);
     DocSet3DDataActive(false);
-    if (!archive.make_current) return;
-    takes.SetCurrentStream(takes.GetTakeStream());
-    document.RebuildActiveCameras();
-    if (is_complete) document.SerializeCameras(archive);
   });
 }
 
@@ -258,12 +254,16 @@ std::vector<std::string> CMoCapDoc::StoreProjectCalibration(const std::string& f
     if (!active_cameras_.file_paths.empty()) path = active_cameras_.file_paths.front();
   }
   const std::vector<int32_t> ids = CameraIdsOfCalibration(path);
+  const LiveCalibration live;
+  const auto cameras = GetLiveCameras();
   // The file also has the cameras' settings and masks, which only connected ones can tell.
-  const bool is_file_better = !HasConnectedCameras() && !ids.empty();
-  if (IsCalibrated() && GetCameraCount(kAnyCamera, true) > 0 && !is_file_better) {
-    std::vector<int32_t> active_ids;
-    for (const auto& camera : GetCameras(true)) active_ids.push_back(camera->GetId());
-    if (!std::ranges::is_permutation(ids, active_ids)) {
+  const bool is_connected = std::ranges::any_of(cameras, [](const auto& camera) {
+    return camera->GetTypeCode() == SceneItemType::kLumoraCam;
+  });
+  const bool is_file_better = !is_connected && !ids.empty();
+  if (IsAnyCalibrated(cameras) && !is_file_better && !calibration_is_provisional_) {
+    const auto id = [](const auto& camera) { return camera->GetId(); };
+    if (!std::ranges::is_permutation(ids, cameras, {}, {}, id)) {
       path = MakeUniqueFileName("", folder + "/untitled.cal", DataKind::kCalibration);
     }
     SaveFile(path);
@@ -307,9 +307,9 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
   components.Locate(project.scene_video_calibrations, {DataKind::kCalibration});
   components.Locate(project.scene_videos, {DataKind::kSceneVideo});
 
-  // All takes and the change of mode come first: a take brings a calibration of its own whenever it
-  // is loaded, and cameras that the start options start must not find one in their way.
-  Load2DTakesOfProject(*this, components, project.takes_2d);
+  // All takes and the change of mode come first: cameras that the start options start must not find
+  // a take in their way.
+  Load2DTakesOfProject(takes_2d_, components, project.takes_2d);
   Load3DTakesOfProject(takes_3d_, components, project.takes_3d);
   components.Load(project.grayscale_takes,
                   [&](CMoCapArchive& take) { grayscale_takes_.Serialize(take); });
@@ -350,6 +350,7 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
 void CMoCapDoc::LoadProjectCalibration(CMoCapArchive& archive) {
   const auto profile = LoadCalibrationProfile(archive);
   if (!profile) throw ArchiveDataError("It is empty.");
+  ShowLiveCalibration();
   {
     std::lock_guard guard(camera_lock_);
     for (const CameraRecord& record : profile->cameras) {
@@ -365,5 +366,4 @@ void CMoCapDoc::LoadProjectCalibration(CMoCapArchive& archive) {
   ApplyCalibrationProfile(*profile, GetCameras(false), ProfileUse::kEverything);
   if (!profile->settings.empty()) ApplyReconstructionSettings(profile->settings.front());
   RebuildActiveCameras();
-  SetCalibrationLoaded(IsCalibrated());
 }

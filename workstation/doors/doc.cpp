@@ -16,6 +16,13 @@ void DocumentAccess::RebuildActiveCameras() {}
 int DocumentAccess::GetMaxCameraFrameRate() { return 0; }
 bool DocumentAccess::IsCalibrated() { return false; }
 void DocumentAccess::SetCalibrationLoaded(bool) {}
+void DocumentAccess::TakeOverCalibration(const std::vector<int32_t>&) {
+  SetCalibrationLoaded(true);
+  SetModifiedFlag(true);
+}
+bool DocumentAccess::ShowLiveCalibration() { return false; }
+void DocumentAccess::HideLiveCalibration() {}
+void DocumentAccess::SetCalibrationProvisional(bool) {}
 void DocumentAccess::SerializeCameras(CArchive&) {}
 std::optional<std::array<uint32_t, 6>> DocumentAccess::GetSyncInputPeriods() { return {}; }
 void DocumentAccess::SetSyncInputPeriods(const std::array<uint32_t, 6>&) {}
@@ -72,6 +79,14 @@ void DocRebuildActiveCameras() { CurrentDocument().RebuildActiveCameras(); }
 int DocGetMaxCameraFrameRate() { return CurrentDocument().GetMaxCameraFrameRate(); }
 bool DocIsCalibrated() { return CurrentDocument().IsCalibrated(); }
 void DocSetCalibrationLoaded(bool loaded) { CurrentDocument().SetCalibrationLoaded(loaded); }
+void DocTakeOverCalibration(const std::vector<int32_t>& cameras) {
+  CurrentDocument().TakeOverCalibration(cameras);
+}
+bool DocShowLiveCalibration() { return CurrentDocument().ShowLiveCalibration(); }
+void DocHideLiveCalibration() { CurrentDocument().HideLiveCalibration(); }
+void DocSetCalibrationProvisional(bool provisional) {
+  CurrentDocument().SetCalibrationProvisional(provisional);
+}
 void DocSerializeCameras(CArchive& archive) { CurrentDocument().SerializeCameras(archive); }
 cModuleCorvCalibration* DocGetWandModule() { return CurrentDocument().GetWandModule(); }
 std::optional<std::array<uint32_t, 6>> DocGetSyncInputPeriods() {

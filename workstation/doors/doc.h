@@ -70,16 +70,32 @@ void DocActivateCamera(int32_t serial);
 void DocRemoveCamera(int32_t id, bool keep_known);
 // All of them for an index below 0. The document still knows them.
 void DocRemoveActiveCameraAt(int index);
-// Makes the active cameras those of the current 2D stream's camera table.
+// Makes the active cameras those of the current 2D stream's camera table, and gives them the
+// calibration that belongs to it: see "Calibration" below.
 void DocRebuildActiveCameras();
 // Of the active cameras that aren't virtual, frames per second; at least 100.
 int DocGetMaxCameraFrameRate();
 
+// --- Calibration ---
+// The live cameras own one, and every 2D take its own. The cameras have the one of what is shown,
+// live cameras or a take; DocRebuildActiveCameras alone decides that. A take without a calibration
+// is shown with the live cameras'. Nothing that is done with takes changes the live one.
+
 // Whether the active cameras have a calibration.
 bool DocIsCalibrated();
 void DocSetCalibrationLoaded(bool loaded);
-// The cameras and their calibration behind a 2D take. Reading keeps the present calibration when
-// there is none.
+// These cameras have got a new calibration, which is the live cameras' from now on; all others have
+// none. A take that is played is shown with it, too, until another one is.
+void DocTakeOverCalibration(const std::vector<int32_t>& cameras);
+// Gives the cameras the live one also while a take is played, until DocHideLiveCalibration or
+// DocRebuildActiveCameras is called. False when they have it anyhow. See LiveCalibration.
+bool DocShowLiveCalibration();
+void DocHideLiveCalibration();
+// While somebody tries calibrations out, a project that is saved keeps its calibration file as it
+// is.
+void DocSetCalibrationProvisional(bool provisional);
+// What stands behind a 2D take: the active cameras with the calibration that they have. Reading
+// gives it to the take that is played, until another one is; live cameras keep theirs.
 void DocSerializeCameras(CArchive& archive);
 
 // The calibration with the three-marker wand.
@@ -404,6 +420,10 @@ class DocumentAccess {
   virtual int GetMaxCameraFrameRate();
   virtual bool IsCalibrated();
   virtual void SetCalibrationLoaded(bool loaded);
+  virtual void TakeOverCalibration(const std::vector<int32_t>& cameras);
+  virtual bool ShowLiveCalibration();
+  virtual void HideLiveCalibration();
+  virtual void SetCalibrationProvisional(bool provisional);
   virtual void SerializeCameras(CArchive& archive);
   virtual std::optional<std::array<uint32_t, 6>> GetSyncInputPeriods();
   virtual void SetSyncInputPeriods(const std::array<uint32_t, 6>& periods);

@@ -102,7 +102,6 @@ bool TrajectorizeBatch::OpenTake() {
   SetAppMode(AppMode::kEdit);
   DocSet2DDataActive(true);
   DocSet3DDataActive(false);
-  DocSelect2DTake(take_, false);
   C2DStreamManager& takes_2d = *CurrentDocument().Get2DTakes();
   const bool is_unreadable = !takes_2d.LoadTake(take_) && takes_2d.GetTakeStream().IsEmpty() &&
                              !DocGet2DTakeFilePath(take_).empty();

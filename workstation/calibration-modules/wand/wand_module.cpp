@@ -141,9 +141,11 @@ bool cModuleCorvCalibration::ApplyResult(float residual) {
   const LockedWandEngine engine = GetEngine();
   if (!engine || !engine->ApplyToCameras(residual)) return false;
   before_.reset();
-  StoreReprojectionErrors(engine->GetDisplay());
-  DocSetCalibrationLoaded(true);
-  CurrentDocument().SetModifiedFlag(true);
+  const CWandDisplayStore& result = engine->GetDisplay();
+  StoreReprojectionErrors(result);
+  std::vector<int32_t> solved;
+  for (const CWandCameraDisplay& camera : result.cameras) solved.push_back(camera.serial);
+  DocTakeOverCalibration(solved);
   if (!CReconstruct3D::IsRunning()) CReconstruct3D::Start();
   FollowChangedCameras();
   return true;

@@ -63,6 +63,37 @@ void CGrayscaleFrameStream::SetCamera(int slot, const CCameraBase& camera, bool 
   }
 }
 
+void CGrayscaleFrameStream::FollowCameras(const std::vector<uint32_t>& serials) {
+  std::lock_guard guard(lock_);
+  for (int slot = 0; slot < static_cast<int>(cameras_.slots.size()); ++slot) {
+    if (cameras_.slots[slot].id == 0) continue;
+    absent_cameras_.push_back({std::move(cameras_.slots[slot]), Contains(cameras_.shown, slot),
+                               Contains(cameras_.recorded, slot)});
+  }
+  cameras_ = {};
+  states_.clear();
+  for (int slot = 0; slot < static_cast<int>(serials.size()); ++slot) {
+    const auto found = std::ranges::find(absent_cameras_, serials[slot],
+                                         [](const AbsentCamera& each) { return each.camera.id; });
+    if (found == absent_cameras_.end()) continue;
+    cameras_.slots.resize(slot + 1);
+    cameras_.slots[slot] = std::move(found->camera);
+    if (found->is_shown) cameras_.shown.push_back(slot);
+    if (found->is_recorded) cameras_.recorded.push_back(slot);
+    absent_cameras_.erase(found);
+  }
+  RemoveAll();  // the images are in the former slots
+}
+
+void CGrayscaleFrameStream::FollowGroups(const std::vector<uint32_t>& serials) {
+  std::lock_guard guard(lock_);
+  for (int slot = 0; slot < static_cast<int>(cameras_.slots.size()); ++slot) {
+    const auto found = std::ranges::find(serials, cameras_.slots[slot].id);
+    State(slot).group_slot =
+        found != serials.end() ? static_cast<int>(found - serials.begin()) : -1;
+  }
+}
+
 int CGrayscaleFrameStream::FindSlot(uint32_t camera_id) const {
   const auto found = std::ranges::find(cameras_.slots, camera_id, &GrayscaleCamera::id);
   if (camera_id == 0 || found == cameras_.slots.end()) return -1;
@@ -156,6 +187,7 @@ void CGrayscaleFrameStream::CopyCameraConfig(const CGrayscaleFrameStream& other)
   for (SlotState& state : states) {
     state.frame_counter = 1;
     state.has_new_image = false;
+    state.group_slot.reset();
   }
   std::lock_guard guard(lock_);
   cameras_ = std::move(cameras);
@@ -166,6 +198,7 @@ void CGrayscaleFrameStream::ClearCameraConfig() {
   std::lock_guard guard(lock_);
   cameras_ = {};
   states_.clear();
+  absent_cameras_.clear();
 }
 
 // ---- Capturing ----
@@ -175,9 +208,9 @@ CGrayscaleFrameStream::SlotState& CGrayscaleFrameStream::State(int slot) {
   return states_[slot];
 }
 
-std::vector<int> CGrayscaleFrameStream::TakeDueSlots() {
+std::vector<std::pair<int, int>> CGrayscaleFrameStream::TakeDueSlots() {
   std::lock_guard guard(lock_);
-  std::vector<int> due;
+  std::vector<std::pair<int, int>> due;
   for (const int slot : cameras_.shown) {
     const GrayscaleCamera* const camera = cameras_.Find(slot);
     SlotState& state = State(slot);
@@ -185,7 +218,7 @@ std::vector<int> CGrayscaleFrameStream::TakeDueSlots() {
       ++state.frame_counter;
     } else {
       state.frame_counter = 1;
-      due.push_back(slot);
+      due.emplace_back(slot, state.group_slot.value_or(slot));
     }
   }
   return due;
@@ -200,8 +233,8 @@ CGrayscaleFrameStream::Record CGrayscaleFrameStream::ReadFrameGroup(
     const Vistrel::FrameGroup& group) {
   if (group.Count() == 0) return nullptr;
   Record set;
-  for (const int slot : TakeDueSlots()) {
-    const HeldFrame frame = FindFrame(group, slot);
+  for (const auto& [slot, group_slot] : TakeDueSlots()) {
+    const HeldFrame frame = group_slot >= 0 ? FindFrame(group, group_slot) : nullptr;
     if (frame == nullptr || !frame->IsGrayscale()) continue;
     if (set == nullptr) {
       set = std::make_shared<CGrayscaleFrameSet>();

@@ -2,8 +2,10 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "camera-library/core/frames/time_code.h"
@@ -27,12 +29,16 @@ class ImageSource {
   virtual ~ImageSource() = default;
   // The device can send compressed images.
   virtual bool SupportsMJPEG() const = 0;
+  // It sends images now, and no markers.
+  virtual bool SendsImages() const { return true; }
   // What its compressed frames need to be decoded later.
   virtual DecoderCamera::Model GetDecoderModel() const = 0;
 };
 
 // The images of the cameras: the latest ones while they are live, or those of a take, which is
-// being recorded or played. Any thread may call anything.
+// being recorded or played. A camera is known by its serial number; its slot is the one that its
+// frames have in frame groups, and changes when other cameras come and go. Any thread may call
+// anything.
 class CGrayscaleFrameStream final : public CFileStream<CGrayscaleFrameSet> {
  public:
   using Image = CGrayscaleFrameSet::Image;
@@ -45,6 +51,11 @@ class CGrayscaleFrameStream final : public CFileStream<CGrayscaleFrameSet> {
   // Adds a camera to the stream, its images to be recorded too, or takes it out. A camera that is
   // also an ImageSource says itself how its images come.
   void SetCamera(int slot, const CCameraBase& camera, bool on);
+  // The cameras of frame groups have these serial numbers, by their slots there, from now on. Each
+  // camera of this stream follows, and one that has left comes back as it was.
+  void FollowCameras(const std::vector<uint32_t>& serials);
+  // The same for a stream whose records must keep their slots.
+  void FollowGroups(const std::vector<uint32_t>& serials);
   // Records the camera's images from now on, or no longer.
   void ToggleRecordedCamera(uint32_t camera_id);
   bool IsInCameraList(uint32_t camera_id) const;
@@ -126,6 +137,14 @@ class CGrayscaleFrameStream final : public CFileStream<CGrayscaleFrameSet> {
     bool has_new_image = false;
     int last_frame_id = 0;
     float last_time = 0;  // seconds
+    // Of the camera in frame groups, once that isn't this slot any more; -1 when it has left.
+    std::optional<int> group_slot;
+  };
+  // A camera that has left.
+  struct AbsentCamera {
+    GrayscaleCamera camera;
+    bool is_shown = false;
+    bool is_recorded = false;
   };
 
   // All of these under the lock.
@@ -134,11 +153,13 @@ class CGrayscaleFrameStream final : public CFileStream<CGrayscaleFrameSet> {
   void NoteImages(const CGrayscaleFrameSet& set);
   void FollowTimecode();
 
-  std::vector<int> TakeDueSlots();
+  // With the slots that their frames have in groups.
+  std::vector<std::pair<int, int>> TakeDueSlots();
 
   // All of it under the lock.
   GrayscaleCameraTable cameras_;
   std::vector<SlotState> states_;  // by slot, as far as there was anything to keep
+  std::vector<AbsentCamera> absent_cameras_;
   bool timecode_tracking_ = false;
   Vistrel::sTimeCode timecode_;
 };

@@ -33,6 +33,11 @@ void PictureCache::Forget(int slot) {
   entry = {{}, false, entry.era + 1, {}};
 }
 
+void PictureCache::ForgetAll() {
+  const std::lock_guard guard(lock_);
+  for (auto& [slot, entry] : entries_) entry = {{}, false, entry.era + 1, {}};
+}
+
 // The cameras take turns, so that none starves when there is too much to do.
 void PictureCache::DecodeWhatIsDue(std::stop_token stop) {
   const auto has_work = [this] {

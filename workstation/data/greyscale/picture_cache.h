@@ -18,6 +18,7 @@ class PictureCache {
   GrayscalePicture GetPicture(CGrayscaleFrameStream& stream, int slot);
   // What the slot has shown so far is never shown again.
   void Forget(int slot);
+  void ForgetAll();
 
  private:
   using ImageToShow = CGrayscaleFrameStream::ImageToShow;

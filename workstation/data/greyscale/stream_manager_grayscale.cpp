@@ -27,6 +27,16 @@ void CGrayscaleStreamManager::SetCamera(int slot, const CCameraBase& camera, boo
   pictures_.Forget(slot);
 }
 
+void CGrayscaleStreamManager::FollowCameras(const std::vector<uint32_t>& serials) {
+  live_stream_.FollowCameras(serials);
+  if (capturing_) {
+    take_stream_.FollowGroups(serials);
+  } else if (GetCurrentTake() < 0) {
+    take_stream_.FollowCameras(serials);
+  }
+  pictures_.ForgetAll();
+}
+
 void CGrayscaleStreamManager::ToggleRecordedCamera(uint32_t camera_id) {
   live_stream_.ToggleRecordedCamera(camera_id);
   if (capturing_ || GetCurrentTake() < 0) take_stream_.ToggleRecordedCamera(camera_id);
@@ -60,16 +70,18 @@ bool CGrayscaleStreamManager::GetTakeRange(int /*index*/, int& start, int& end) 
 int CGrayscaleStreamManager::GetTakeFrameCount(int index) const {
   const Take* const take = takes_.Find(index);
   if (take == nullptr || takes_.IsRecordingPrepared()) return 0;
-  if (take->recorded != nullptr) {
-    return take->recorded->cameras.GetLongestFrameInterval() * take->recorded->GetSetCount();
-  }
   const int interval = take_stream_.GetLongestFrameInterval();
-  if (takes_.Resolve(index) == GetCurrentTake()) {
-    if (const int written = take_stream_.GetRecordsWritten(); written > 0) {
-      return interval * written;
-    }
-    if (const int held = take_stream_.GetCount(); held > 0) return interval * held;
-    if (takes_.IsCurrentPending()) return 0;
+  switch (take->state) {
+    case TakeState::kUnsaved:
+    case TakeState::kScratch:
+      return take->recorded->cameras.GetLongestFrameInterval() * take->recorded->GetSetCount();
+    case TakeState::kRecording:
+      return interval * std::max(take_stream_.GetRecordsWritten(), take_stream_.GetCount());
+    case TakeState::kLoaded:
+    case TakeState::kDamaged:
+      return interval * take_stream_.GetCount();
+    case TakeState::kListed:
+      break;
   }
   if (take->path.empty()) return 0;
   CMoCapArchive archive(TakeFilePath(take->path), CArchive::load);
@@ -96,29 +108,25 @@ bool CGrayscaleStreamManager::AddTake(bool scratch) {
   }
   take_stream_.SetInMemory(scratch);
   take_stream_.CopyCameraConfig(live_stream_);
-  BeginCapture().scratch = scratch;
+  BeginCapture();
   return true;
 }
 
-void CGrayscaleStreamManager::KeepRecording() {
+bool CGrayscaleStreamManager::KeepRecording() {
+  const bool is_scratch = take_stream_.GetInMemory();
   GrayscaleTakeBody recorded = take_stream_.GetTake();
   take_stream_.ClearSets();
-  if (recorded.GetSetCount() == 0) return;
+  if (recorded.GetSetCount() == 0 && !is_scratch) return false;
   takes_.Find(-1)->recorded = std::make_shared<const GrayscaleTakeBody>(std::move(recorded));
-}
-
-void CGrayscaleStreamManager::RemoveScratchTake() {
-  for (int index = 0; index < GetTakeCount(); ++index) {
-    if (takes_.Get(index).scratch) return RemoveTake(index, true);  // there is only one
-  }
+  return true;
 }
 
 // Playing.
 
-bool CGrayscaleStreamManager::LoadFrames(int index) {
+std::optional<bool> CGrayscaleStreamManager::LoadFrames(int index) {
   const Take& take = takes_.Get(index);
   if (take.recorded != nullptr) return ShowTake(index, take.recorded->LoadSets(), "");
-  if (take.path.empty()) return false;
+  if (take.path.empty()) return {};
   CMoCapArchive archive(TakeFilePath(take.path), CArchive::load);
   ReadGrayscaleTakeHeader(archive);
   return ShowTake(index, ReadGrayscaleTakeBody(archive), archive.GetFilePath());
@@ -126,10 +134,8 @@ bool CGrayscaleStreamManager::LoadFrames(int index) {
 
 bool CGrayscaleStreamManager::ShowTake(int index, GrayscaleTakeBody body, const std::string& path) {
   const bool complete = body.complete;
-  takes_.Find(index)->incomplete = !complete;
-  takes_.SetCurrent(index);
   take_stream_.SetTake(std::move(body));
-  SetActiveStream(take_stream_);
+  ShowTakeStream(index, complete);
   if (!complete) {
     GetHost().ShowMessage("There was a problem loading " + path +
                           ".\nOnly the images in front of the damage can be shown.");
@@ -153,7 +159,7 @@ AviResult CGrayscaleStreamManager::ExportTakeAvi(int index, const std::string& p
   index = takes_.Resolve(index);
   LoadTake(index);
   const Take* const take = takes_.Find(index);
-  if (take == nullptr || take->scratch) return AviResult::kBadArgument;
+  if (take == nullptr || take->state == TakeState::kScratch) return AviResult::kBadArgument;
   if (index != GetCurrentTake() || take_stream_.IsEmpty()) return AviResult::kBadArgument;
   return take_stream_.ExportAvi(path, progress);
 }
@@ -191,19 +197,25 @@ void CopyTakeFile(const std::string& path, const GrayscaleTakeHeader& header,
 
 bool CGrayscaleStreamManager::StoreTake(CMoCapArchive& archive) const {
   const Take* const take = takes_.Find(archive.take_index);
-  if (take == nullptr || take->scratch) return false;
+  if (take == nullptr) return false;
   const GrayscaleTakeHeader header{take->title, take->notes};
   const std::string path = TakeFilePath(take->path);
-  if (take->recorded != nullptr) {
-    WriteGrayscaleTakeHeader(archive, header);
-    take->recorded->Store(archive);
-    return true;
-  }
-  if (take == takes_.Find(-1) && !take_stream_.IsEmpty()) {
-    take->CheckTarget(archive.GetFilePath());
-    WriteGrayscaleTakeHeader(archive, header);
-    take_stream_.GetTake().Store(archive);
-    return true;
+  switch (take->state) {
+    case TakeState::kRecording:
+    case TakeState::kScratch:
+      return false;
+    case TakeState::kUnsaved:
+      WriteGrayscaleTakeHeader(archive, header);
+      take->recorded->Store(archive);
+      return true;
+    case TakeState::kLoaded:
+    case TakeState::kDamaged:
+      take->CheckTarget(archive.GetFilePath());
+      WriteGrayscaleTakeHeader(archive, header);
+      take_stream_.GetTake().Store(archive);
+      return true;
+    case TakeState::kListed:
+      break;
   }
   if (path.empty()) return false;
   if (take->modified) {

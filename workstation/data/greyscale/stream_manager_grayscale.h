@@ -2,7 +2,9 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "workstation/base/export_report.h"
 #include "workstation/base/mocap_archive.h"
@@ -13,8 +15,7 @@
 class CCameraBase;
 
 struct GrayscaleTakeEntry : TakeEntry {
-  bool scratch = false;
-  std::shared_ptr<const GrayscaleTakeBody> recorded;  // as long as it isn't saved
+  std::shared_ptr<const GrayscaleTakeBody> recorded;
 };
 
 // The camera images of a document: what the cameras see now, the take that is recorded or played,
@@ -44,6 +45,8 @@ class CGrayscaleStreamManager final
   // The live cameras, and those of a recording that is running. Other takes keep the cameras that
   // they were recorded with.
   void SetCamera(int slot, const CCameraBase& camera, bool on);
+  // The serial numbers of the cameras in frame groups, by their slots there, from now on.
+  void FollowCameras(const std::vector<uint32_t>& serials);
   void ToggleRecordedCamera(uint32_t camera_id);
 
   // All of these are about the active stream; see there.
@@ -100,7 +103,6 @@ class CGrayscaleStreamManager final
   // Adds a take and records into it, to the disk or, for a scratch take, in memory. The next new
   // take replaces a scratch take. False, with a message, when nothing can be recorded.
   bool AddTake(bool scratch);
-  void RemoveScratchTake();
 
   // Files.
 
@@ -121,8 +123,8 @@ class CGrayscaleStreamManager final
  private:
   using Take = GrayscaleTakeEntry;
 
-  void KeepRecording() override;
-  bool LoadFrames(int index) override;
+  bool KeepRecording() override;
+  std::optional<bool> LoadFrames(int index) override;
   void ClearStream(CGrayscaleFrameStream& stream) override { stream.ClearSets(); }
   void UnloadTake(bool completely) override;
 

@@ -225,6 +225,7 @@ TEST_F(CGrayscaleStreamManagerTest, KeepsTheListOfTakes) {
   EXPECT_EQ(manager_.GetCurrentTake(), 0);
   EXPECT_TRUE(manager_.GetTakeStream().IsEmpty());
   EXPECT_EQ(manager_.GetTakeFilePath(1), "take2.grs");
+  ASSERT_TRUE(manager_.LoadTake(0));
   manager_.RemoveTake(0, true);
   EXPECT_EQ(manager_.GetCurrentTake(), 0) << "the next one is loaded";
   EXPECT_EQ(manager_.GetTakeStream().GetCount(), 5);

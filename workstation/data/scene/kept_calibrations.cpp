@@ -1,47 +1,28 @@
 #include "workstation/data/scene/kept_calibrations.h"
 
-#include <algorithm>
-
-#include "workstation/doors/doc.h"
+#include "workstation/data/scene/live_calibration.h"
 
 namespace {
 
-void CopyCalibration(const CCameraBase& from, CCameraBase& to) {
-  to.calibrated = from.calibrated;
-  to.calibrated_from_parts = from.calibrated_from_parts;
-  to.calib_result = from.calib_result;
-  to.image_width = from.image_width;
-  to.image_height = from.image_height;
-  to.position = from.position;
-  to.pose = from.pose;
-  to.view = from.view;
-  to.projection = from.projection;
-  to.lens = from.lens;
-  to.tangential = from.tangential;
-  to.field_of_view = from.field_of_view;
-  to.principal_offset_x = from.principal_offset_x;
-  to.principal_offset_y = from.principal_offset_y;
-  to.pixel_aspect = from.pixel_aspect;
-  to.skew = from.skew;
-  to.error_deviation = from.error_deviation;
-  to.mean_error = from.mean_error;
+std::vector<std::shared_ptr<CCameraBase>> AllCameras() {
+  std::vector<std::shared_ptr<CCameraBase>> cameras;
+  for (int i = 0; auto camera = DocGetCamera(i, kAnyCamera, false); ++i) {
+    cameras.push_back(std::move(camera));
+  }
+  return cameras;
 }
 
 }  // namespace
 
-KeptCalibrations::KeptCalibrations() : document_calibrated_(DocIsCalibrated()) {
-  for (int i = 0; const auto camera = DocGetCamera(i, kAnyCamera, false); ++i) {
-    cameras_.push_back(*camera);
-  }
+KeptCalibrations::KeptCalibrations() {
+  const LiveCalibration live;
+  calibrations_ = CalibrationSet(AllCameras());
+  document_calibrated_ = DocIsCalibrated();
 }
 
 void KeptCalibrations::Restore() const {
-  for (int i = 0; const auto camera = DocGetCamera(i, kAnyCamera, false); ++i) {
-    CCameraBase none(camera->GetId());
-    none.image_width = camera->image_width;
-    none.image_height = camera->image_height;
-    const auto kept = std::ranges::find(cameras_, camera->GetId(), &CCameraBase::GetId);
-    CopyCalibration(kept != cameras_.end() ? *kept : none, *camera);
-  }
+  const bool shows_take = DocShowLiveCalibration();
+  calibrations_.GiveTo(AllCameras());
   DocSetCalibrationLoaded(document_calibrated_);
+  if (shows_take) DocRebuildActiveCameras();  // It may be shown with this one.
 }

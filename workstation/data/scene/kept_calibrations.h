@@ -1,11 +1,9 @@
 #pragma once
 
-#include <vector>
+#include "workstation/data/scene/calibration_set.h"
 
-#include "workstation/data/scene/camera_base.h"
-
-// The calibrations that the document's cameras have now, or that they have none, for as long as
-// somebody tries out others. For the user interface's thread.
+// The calibrations that the live cameras have now, or that they have none, for as long as somebody
+// tries out others. For the user interface's thread.
 class KeptCalibrations {
  public:
   // Of all cameras that the document knows.
@@ -17,6 +15,6 @@ class KeptCalibrations {
   void Restore() const;
 
  private:
-  std::vector<CCameraBase> cameras_;
-  bool document_calibrated_;
+  CalibrationSet calibrations_;
+  bool document_calibrated_ = false;
 };

@@ -276,6 +276,14 @@ C2DTakeBody Read2DTakeBody(CMoCapArchive& archive) {
   return archive.version >= kFirstByFrame ? ReadByFrame(archive) : ReadByCamera(archive);
 }
 
+C2DRecordedTake Read2DTake(CMoCapArchive& archive, const C2DTakeHeader& header) {
+  C2DRecordedTake take{Read2DTakeBody(archive), {header.sync_flag, {}}};
+  if (!take.complete) return take;
+  take.setup.camera_block.resize(archive.BytesLeft());
+  archive.ReadBytes(take.setup.camera_block.data(), take.setup.camera_block.size());
+  return take;
+}
+
 int Read2DTakeFrameCount(CMoCapArchive& archive) {
   if (archive.version >= kFirstByFrame) {
     return static_cast<int>(ReadFrameTable(archive).frame_count);

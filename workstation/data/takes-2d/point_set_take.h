@@ -62,7 +62,7 @@ struct C2DRecordedTake : C2DTakeBody {
   // From the file alone. Throws when that has no head or no frame.
   static C2DRecordedTake Of(std::shared_ptr<CRecordingFile> recording);
 
-  // The whole .pt2 file.
+  // The whole .pt2 file. The camera block stands at its end, byte for byte as it came.
   void StoreFile(CMoCapArchive& archive, const std::string& title, const std::string& notes) const;
 };
 
@@ -80,6 +80,8 @@ void Write2DTakeHeader(CMoCapArchive& archive, const C2DTakeHeader& header);
 // The rest up to the camera block, of every version. A frame that can't be read ends the take
 // there; damage in front of the frames, and any damage in a take stored camera by camera, throws.
 C2DTakeBody Read2DTakeBody(CMoCapArchive& archive);
+// The same with the camera block, which a damaged take doesn't have.
+C2DRecordedTake Read2DTake(CMoCapArchive& archive, const C2DTakeHeader& header);
 
 // The number of frames, and the take's length in frames of its cameras' rate, as the file tells
 // them without loading it. Each reads on behind the header.

@@ -151,11 +151,17 @@ std::string C2DStreamManager::MakeTakeFileName(int index, const std::string& pre
 int C2DStreamManager::GetTakeFrameCount(int index) const {
   const Take* const take = takes_.Find(index);
   if (take == nullptr || takes_.IsRecordingPrepared()) return 0;
-  if (take->recorded != nullptr) return take->recorded->GetFrameCount();
-  if (takes_.Resolve(index) == GetCurrentTake()) {
-    if (const int written = take_stream_.GetRecordsWritten(); written > 0) return written;
-    if (const int held = take_stream_.GetCount(); held > 0) return held;
-    if (takes_.IsCurrentPending()) return 0;
+  switch (take->state) {
+    case TakeState::kRecording:
+      return std::max(take_stream_.GetRecordsWritten(), take_stream_.GetCount());
+    case TakeState::kUnsaved:
+    case TakeState::kScratch:
+      return take->recorded->GetFrameCount();
+    case TakeState::kLoaded:
+    case TakeState::kDamaged:
+      return take_stream_.GetCount();
+    case TakeState::kListed:
+      break;
   }
   if (take->path.empty()) return 0;
   CMoCapArchive archive(TakeFilePath(take->path), CArchive::load);
@@ -166,19 +172,39 @@ int C2DStreamManager::GetTakeFrameCount(int index) const {
 int C2DStreamManager::GetTakeLength(int index) const {
   const Take* const take = takes_.Find(index);
   if (take == nullptr || takes_.IsRecordingPrepared()) return 0;
-  if (take->recorded != nullptr) {
-    return FramesInTime(take->recorded->duration, take->recorded->frame_rate);
-  }
-  if (takes_.Resolve(index) == GetCurrentTake()) {
-    const float duration = take_stream_.GetDuration();
-    const int length = FramesInTime(duration > 0 ? duration : take_stream_.GetLastTime(),
-                                    take_stream_.GetFrameRate());
-    if (length > 0 || !take_stream_.IsEmpty() || takes_.IsCurrentPending()) return length;
+  switch (take->state) {
+    case TakeState::kUnsaved:
+    case TakeState::kScratch:
+      return FramesInTime(take->recorded->duration, take->recorded->frame_rate);
+    case TakeState::kRecording:
+    case TakeState::kLoaded:
+    case TakeState::kDamaged: {
+      const float duration = take_stream_.GetDuration();
+      return FramesInTime(duration > 0 ? duration : take_stream_.GetLastTime(),
+                          take_stream_.GetFrameRate());
+    }
+    case TakeState::kListed:
+      break;
   }
   if (take->path.empty()) return 0;
   CMoCapArchive archive(TakeFilePath(take->path), CArchive::load);
   Read2DTakeHeader(archive);
   return Read2DTakeLength(archive);
+}
+
+// Calibration.
+
+std::vector<uint8_t> C2DStreamManager::GetPlayedCalibration() const {
+  if (!IsPlaying()) return {};
+  const Take& take = takes_.Get(-1);
+  if (!take.opened_calibration.empty()) return take.opened_calibration;
+  return take_stream_.GetRecordedTake().setup.camera_block;
+}
+
+void C2DStreamManager::OpenCalibration(std::vector<uint8_t> camera_block) {
+  if (Take* const take = takes_.Find(-1); take != nullptr && IsPlaying()) {
+    take->opened_calibration = std::move(camera_block);
+  }
 }
 
 // Recording.
@@ -197,120 +223,103 @@ bool C2DStreamManager::NewTake(bool in_memory) {
   return true;
 }
 
-// At the beginning of a take, in case that it never comes to an end, and again at its end.
-void C2DStreamManager::NoteSetup() {
-  if (take_stream_.GetInMemory()) return;
-  C2DTakeSetup setup;
-  setup.sync_flag = frame_id_sync_;
-  CArchive cameras(&setup.camera_block);
-  DocSerializeCameras(cameras);
-  take_stream_.SetSetup(std::move(setup));
-}
-
-void C2DStreamManager::KeepRecording() {
-  if (take_stream_.GetInMemory()) return;
-  C2DRecordedTake recorded = take_stream_.GetRecordedTake();
-  take_stream_.SetRecording(nullptr);
-  take_stream_.RemoveAll();
-  if (recorded.GetFrameCount() == 0) return;
-  if (!recorded.recording->GetError().empty()) {
-    try {
-      recorded.duration = Read2DRecordingDuration(*recorded.recording);
-    } catch (const ArchiveError& error) {
-      LogWarning("%s", error.what());
-    }
-  }
-  takes_.Find(-1)->recorded = std::make_shared<const C2DRecordedTake>(std::move(recorded));
-}
-
-void C2DStreamManager::DiscardRecording() {
-  if (!take_stream_.GetInMemory()) return;
-  RemoveTake(-1, true);
-  take_stream_.SetInMemory(false);
-}
-
-// Playing.
-
-bool C2DStreamManager::HoldsTake() const {
-  return take_stream_.GetInMemory() || CTakeManager::HoldsTake();
-}
-
-bool C2DStreamManager::LoadFrames(int index) {
-  return HasUnsavedRecording(index) ? LoadRecording(index) : LoadFile(index);
-}
-
 namespace {
 
-void ReportDamage(const std::string& path) {
-  GetHost().ShowMessage("There was a problem loading " + path +
-                        ".\nTo playback the file, please reload the calibration file(*.cal) from "
-                        "that session.");
-}
-
-// A take is worth having without its calibration.
-void LoadCameras(CMoCapArchive& archive) {
-  archive.camera_block_stands_alone = false;
-  try {
-    DocSerializeCameras(archive);
-  } catch (const ArchiveError& error) {
-    LogWarning("The take's calibration can't be read: %s", error.what());
-  }
+// What the document's cameras show now.
+std::vector<uint8_t> PresentCameraBlock() {
+  std::vector<uint8_t> block;
+  CArchive cameras(&block);
+  DocSerializeCameras(cameras);
+  return block;
 }
 
 }  // namespace
 
-bool C2DStreamManager::LoadFile(int index) {
-  const std::string path = TakeFilePath(takes_.Get(index).path);
-  if (path.empty()) return false;
-  CMoCapArchive archive(path, CArchive::load);
+// At the beginning of a take, in case that it never comes to an end, and again at its end.
+void C2DStreamManager::NoteSetup() {
+  take_stream_.SetSetup({.sync_flag = frame_id_sync_, .camera_block = PresentCameraBlock()});
+}
+
+bool C2DStreamManager::KeepRecording() {
+  C2DRecordedTake recorded = take_stream_.GetRecordedTake();
+  const bool is_scratch = take_stream_.GetInMemory();
+  if (!is_scratch) {
+    take_stream_.SetRecording(nullptr);
+    take_stream_.RemoveAll();
+    if (recorded.GetFrameCount() == 0) return false;
+    if (!recorded.recording->GetError().empty()) {
+      try {
+        recorded.duration = Read2DRecordingDuration(*recorded.recording);
+      } catch (const ArchiveError& error) {
+        LogWarning("%s", error.what());
+      }
+    }
+  }
+  takes_.Find(-1)->recorded = std::make_shared<const C2DRecordedTake>(std::move(recorded));
+  return true;
+}
+
+// Playing.
+
+std::optional<bool> C2DStreamManager::LoadFrames(int index) {
+  const Take& take = takes_.Get(index);
+  if (take.recorded != nullptr) {
+    const auto& recording = take.recorded->recording;
+    if (recording == nullptr) return ShowTake(index, *take.recorded, C2DTakeHeader::kVersion, "");
+    return ShowTake(index, {Load2DRecording(*take.recorded), take.recorded->setup},
+                    C2DTakeHeader::kVersion, recording->GetPath());
+  }
+  if (take.path.empty()) return {};
+  CMoCapArchive archive(TakeFilePath(take.path), CArchive::load);
   const C2DTakeHeader header = Read2DTakeHeader(archive);
-  C2DTakeBody body = Read2DTakeBody(archive);
-  const bool complete = body.complete;
-  ShowTake(index, std::move(body), header.version, header.sync_flag);
-  SetCurrentStream(take_stream_);
-  DocRebuildActiveCameras();
-  if (complete) {
-    LoadCameras(archive);
-  } else {
-    ReportDamage(path);
+  return ShowTake(index, Read2DTake(archive, header), header.version, archive.GetFilePath());
+}
+
+bool C2DStreamManager::ShowTake(int index, C2DRecordedTake take, int version,
+                                const std::string& path) {
+  const bool complete = take.complete;
+  for (int other = 0; other < GetTakeCount(); ++other) {
+    if (other != index) takes_.Find(other)->opened_calibration.clear();
+  }
+  frame_id_sync_ = take.setup.sync_flag;
+  take_stream_.SetSetup(std::move(take.setup));
+  take_stream_.SetTake(std::move(take), version);
+  ShowTakeStream(index, complete);
+  if (!complete) {
+    GetHost().ShowMessage("There was a problem loading " + path +
+                          ".\nTo playback the file, please reload the calibration file(*.cal) from "
+                          "that session.");
   }
   return complete;
 }
 
-bool C2DStreamManager::LoadRecording(int index) {
-  const C2DRecordedTake& recorded = *takes_.Get(index).recorded;
-  C2DTakeBody body = Load2DRecording(recorded);
-  const bool complete = body.complete;
-  ShowTake(index, std::move(body), C2DTakeHeader::kVersion, recorded.setup.sync_flag);
-  SetCurrentStream(take_stream_);
-  DocRebuildActiveCameras();
-  CMoCapArchive cameras(recorded.setup.camera_block);
-  LoadCameras(cameras);
-  if (!complete) ReportDamage(recorded.recording->GetPath());
-  return complete;
-}
-
-void C2DStreamManager::ShowTake(int index, C2DTakeBody body, int version, int32_t sync_flag) {
-  takes_.Find(index)->incomplete = !body.complete;
-  takes_.SetCurrent(index);
-  frame_id_sync_ = sync_flag;
-  take_stream_.SetTake(std::move(body), version);
-}
+void C2DStreamManager::OnStreamChanged() { DocRebuildActiveCameras(); }
 
 void C2DStreamManager::UnloadTake(bool completely) {
-  const bool in_memory = take_stream_.GetInMemory();
   take_stream_.Clear();
-  take_stream_.SetInMemory(in_memory && !completely);
-  if (completely && !in_memory) take_stream_.SetCameras({});
+  if (completely) take_stream_.SetCameras({});
 }
 
 // Files.
 
-bool C2DStreamManager::SaveTake(int index, const std::string& path, bool include_in_memory) {
-  return Save(index, path, [&](CMoCapArchive& archive) {
+bool C2DStreamManager::SaveTake(int index, const std::string& path, bool include_in_memory,
+                                SavedCalibration calibration) {
+  std::optional<std::vector<uint8_t>> camera_block;
+  const bool is_played = IsPlaying() && takes_.Resolve(index) == GetCurrentTake();
+  if (is_played && calibration == SavedCalibration::kShown) {
+    camera_block = GetPlayedCalibration();
+    // The take is shown with the live cameras' calibration, which becomes its own.
+    if (camera_block->empty()) camera_block = PresentCameraBlock();
+  }
+  const bool is_saved = Save(index, path, [&](CMoCapArchive& archive) {
     archive.include_in_memory_take = include_in_memory;
-    if (StoreTake(archive)) DocSerializeCameras(archive);
+    StoreTake(archive, camera_block);
   });
+  if (is_saved && camera_block) {
+    takes_.Find(index)->opened_calibration.clear();
+    take_stream_.SetSetup({.sync_flag = frame_id_sync_, .camera_block = *std::move(camera_block)});
+  }
+  return is_saved;
 }
 
 bool C2DStreamManager::Serialize(CMoCapArchive& archive) {
@@ -319,20 +328,16 @@ bool C2DStreamManager::Serialize(CMoCapArchive& archive) {
 
 bool C2DStreamManager::AddTakeFrom(CMoCapArchive& archive) {
   const C2DTakeHeader header = Read2DTakeHeader(archive);
-  C2DTakeBody body;
-  if (archive.make_current) body = Read2DTakeBody(archive);
+  C2DRecordedTake content;
+  if (archive.make_current) content = Read2DTake(archive, header);
 
   Take& take = takes_.Add();
   take.path = archive.GetFilePath();
   take.title = header.title;
   take.notes = header.notes;
   if (!archive.make_current) return true;
-
   EndCapture();
-  const bool complete = body.complete;
-  ShowTake(GetTakeCount() - 1, std::move(body), header.version, header.sync_flag);
-  if (!complete) ReportDamage(archive.GetFilePath());
-  return complete;
+  return ShowTake(GetTakeCount() - 1, std::move(content), header.version, archive.GetFilePath());
 }
 
 namespace {
@@ -358,28 +363,35 @@ void CopyTakeFile(const std::string& path, const std::string& title, const std::
 
 }  // namespace
 
-bool C2DStreamManager::StoreTake(CMoCapArchive& archive) const {
+bool C2DStreamManager::StoreTake(CMoCapArchive& archive,
+                                 const std::optional<std::vector<uint8_t>>& camera_block) const {
   const Take* const take = takes_.Find(archive.take_index);
   if (take == nullptr) return false;
-  const std::string path = TakeFilePath(take->path);
-  const bool in_stream = take == takes_.Find(-1) && !take_stream_.IsEmpty();
-  if (take->recorded != nullptr) {
-    take->recorded->StoreFile(archive, take->title, take->notes);
-    return false;
+  C2DRecordedTake content;
+  switch (take->state) {
+    case TakeState::kRecording:
+      return false;
+    case TakeState::kScratch:
+      if (!archive.include_in_memory_take || take->recorded->GetFrameCount() == 0) return false;
+      [[fallthrough]];
+    case TakeState::kUnsaved:
+      content = *take->recorded;
+      break;
+    case TakeState::kLoaded:
+    case TakeState::kDamaged:
+      take->CheckTarget(archive.GetFilePath());
+      content = take_stream_.GetRecordedTake();
+      break;
+    case TakeState::kListed:
+      if (take->path.empty()) return false;
+      if (take->modified) {
+        CopyTakeFile(TakeFilePath(take->path), take->title, take->notes, archive);
+      } else {
+        CopyFileInto(TakeFilePath(take->path), archive);
+      }
+      return true;
   }
-  if (in_stream) {
-    if (take_stream_.GetInMemory() && !archive.include_in_memory_take) return false;
-    take->CheckTarget(archive.GetFilePath());
-    Write2DTakeHeader(archive,
-                      {.title = take->title, .notes = take->notes, .sync_flag = frame_id_sync_});
-    take_stream_.GetTake().Store(archive);
-    return true;
-  }
-  if (path.empty()) return false;
-  if (take->modified) {
-    CopyTakeFile(path, take->title, take->notes, archive);
-  } else {
-    CopyFileInto(path, archive);
-  }
-  return false;
+  if (camera_block) content.setup.camera_block = *camera_block;
+  content.StoreFile(archive, take->title, take->notes);
+  return true;
 }

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "workstation/data/takes-2d/point_set_stream.h"
 #include "workstation/data/takes/take_manager.h"
@@ -17,7 +18,9 @@ class FrameGroup;
 struct C2DTakeEntry : TakeEntry {
   int first_frame = 0;  // of the part to be played
   int frame_count = 0;
-  std::shared_ptr<const C2DRecordedTake> recorded;  // as long as it isn't saved
+  std::shared_ptr<const C2DRecordedTake> recorded;
+  // The camera block that the user has opened for the take, from then until another one is shown.
+  std::vector<uint8_t> opened_calibration;
 };
 
 // The 2D side of a document: what the cameras see now, the take that is recorded or played, and the
@@ -30,8 +33,10 @@ struct C2DTakeEntry : TakeEntry {
 //   manager.SaveTake(-1, path);    // or DiscardPendingTake
 //   manager.CommitPendingTake();
 //
-// A recording stays with its take until that is saved or removed. See CTakeManager for what all
-// kinds of takes share, and for which thread may call what.
+// A recording stays with its take until that is saved or removed. A take owns its calibration, as
+// the block of cameras that stands behind its frames: it comes and goes with them, and the document
+// asks for it. See CTakeManager for what all kinds of takes share, and for which thread may call
+// what.
 class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTakeEntry> {
  public:
   static constexpr int kLiveFrames = 60;
@@ -124,26 +129,39 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   // The time of its last frame in frames, found in the same way.
   int GetTakeLength(int index) const;
 
+  // Calibration.
+
+  // The block with which the take that is played is to be shown: what the user has opened for it,
+  // else its own. Empty for a take without one, and while the cameras are shown.
+  std::vector<uint8_t> GetPlayedCalibration() const;
+  // For the take that is played, until another one is shown; empty for its own again.
+  void OpenCalibration(std::vector<uint8_t> camera_block);
+  std::vector<uint8_t> GetOpenedCalibration() const { return takes_.Get(-1).opened_calibration; }
+
   // Recording.
 
   void PrepareRecording() { takes_.PrepareRecording(); }
   void CommitPendingTake() { takes_.SettleRecording(); }
-  // Adds a take and records into it, to the disk or in memory. A take in memory is provisional: the
-  // next new take replaces it. False, with a message, when nothing can be recorded.
+  // Adds a take and records into it, to the disk or in memory. A take in memory is a scratch take:
+  // the next new take replaces it. False, with a message, when nothing can be recorded.
   bool NewTake(bool in_memory);
-  // Removes the take in memory.
-  void DiscardRecording();
+  // Removes the scratch take.
+  void DiscardRecording() { RemoveScratchTake(); }
 
   // Files.
 
-  // Saves a take with its camera block; the old file stays until the new one is complete. Returns
-  // false and writes nothing when the take has no frames or is in memory only, unless that is
-  // included. Throws an ArchiveError when it can't be saved; the take is then as it was.
-  bool SaveTake(int index, const std::string& path, bool include_in_memory = false);
+  // Which calibration a saved take has: its own, as ever, or the one with which it is shown. Only
+  // the user's order to save this very take may replace its own.
+  enum class SavedCalibration { kOwn, kShown };
+  // Saves a take; the old file stays until the new one is complete. Returns false and writes
+  // nothing when the take has no frames or is a scratch take, unless that is included. Throws an
+  // ArchiveError when it can't be saved; the take is then as it was.
+  bool SaveTake(int index, const std::string& path, bool include_in_memory = false,
+                SavedCalibration calibration = SavedCalibration::kOwn);
 
-  // Loading: adds a take, with its frames when the archive says so. Storing: writes the take that
-  // the archive names, or nothing when there is nothing to write; call MarkTakeSaved when the file
-  // is complete. True when the camera block may follow.
+  // Loading: adds a take, and plays it when the archive says so; false when only a part of its
+  // frames could be read. Storing: writes the take that the archive names, or nothing when there is
+  // nothing to write; call MarkTakeSaved when the file is complete.
   bool Serialize(CMoCapArchive& archive);
 
  private:
@@ -154,17 +172,18 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
 
   void NoteSetup();
   void OnCaptureEnded() override { NoteSetup(); }
-  void KeepRecording() override;
-  bool HoldsTake() const override;
-  bool LoadFrames(int index) override;
+  bool KeepRecording() override;
+  std::optional<bool> LoadFrames(int index) override;
+  void OnStreamChanged() override;
   void ClearStream(C2DPointSetArrayStream& stream) override { stream.Clear(); }
   void UnloadTake(bool completely) override;
 
-  bool LoadFile(int index);
-  bool LoadRecording(int index);
-  void ShowTake(int index, C2DTakeBody body, int version, int32_t sync_flag);
+  // Returns whether the take is complete, and tells the user when it isn't.
+  bool ShowTake(int index, C2DRecordedTake take, int version, const std::string& path);
   bool AddTakeFrom(CMoCapArchive& archive);
-  bool StoreTake(CMoCapArchive& archive) const;
+  // With this camera block in place of the take's own, if there is one.
+  bool StoreTake(CMoCapArchive& archive,
+                 const std::optional<std::vector<uint8_t>>& camera_block = {}) const;
 
   int32_t frame_id_sync_ = 1;
 };

@@ -46,13 +46,7 @@ class StreamManager2D : public testing::Test, public DocumentAccess, public Host
 
   // The document and the host that the manager talks to.
   std::string GetProjectFolder() override { return folder_.path(); }
-  void SerializeCameras(CArchive& archive) override {
-    if (archive.IsStoring()) {
-      archive.WriteString(present_calibration_);
-    } else {
-      camera_block_ = archive.ReadString();
-    }
-  }
+  void SerializeCameras(CArchive& archive) override { archive.WriteString(present_calibration_); }
   void ShowMessage(const std::string& text) override { messages_.push_back(text); }
   std::optional<std::string> ChooseVideoCodec(const std::vector<std::string>&,
                                               std::string_view) override {
@@ -107,6 +101,11 @@ class StreamManager2D : public testing::Test, public DocumentAccess, public Host
     }
   }
 
+  static std::string PlayedCalibration(const C2DStreamManager& manager) {
+    const std::vector<uint8_t> block = manager.GetPlayedCalibration();
+    return block.empty() ? "none" : CArchive(block).ReadString();
+  }
+
   size_t RecordingFiles() const {
     const std::filesystem::path recordings(folder_ / "kinetra/recordings");
     if (!exists(recordings)) return 0;
@@ -116,7 +115,6 @@ class StreamManager2D : public testing::Test, public DocumentAccess, public Host
   TestFolder folder_;
   std::vector<std::string> messages_;
   std::string present_calibration_ = kCameraBlock;
-  std::string camera_block_;
   FrameGroupMaker groups_;
   C2DStreamManager manager_;
 };
@@ -151,7 +149,7 @@ TEST_F(StreamManager2D, ARecordedTakeComesBackWithEveryPointInItsSlot) {
 
   manager_.ReloadCurrentTake();
   ExpectFrames(1, 250);
-  EXPECT_EQ(camera_block_, kCameraBlock);
+  EXPECT_EQ(PlayedCalibration(manager_), kCameraBlock);
   EXPECT_EQ(&manager_.GetCurrentStream(), &manager_.GetTakeStream());
   EXPECT_EQ(manager_.GetCameraNumber(3), 4U);
   EXPECT_EQ(manager_.GetCameraNumber(4), 0U);
@@ -165,7 +163,7 @@ TEST_F(StreamManager2D, ARecordedTakeComesBackWithEveryPointInItsSlot) {
   EXPECT_TRUE(other.Serialize(archive));
   EXPECT_EQ(other.GetTakeName(0), "Walk");
   EXPECT_EQ(other.GetTakeFrameCount(0), 250);
-  EXPECT_EQ(archive.ReadString(), kCameraBlock);
+  EXPECT_EQ(PlayedCalibration(other), kCameraBlock);
   EXPECT_THAT(messages_, IsEmpty());
 }
 
@@ -190,17 +188,32 @@ TEST_F(StreamManager2D, ARecordingStaysWithItsTakeUntilThatIsSaved) {
   EXPECT_EQ(RecordingFiles(), 0U);
 }
 
-TEST_F(StreamManager2D, ARecordingKeepsItsOwnCalibration) {
+TEST_F(StreamManager2D, ATakeKeepsItsCalibrationUnlessItIsSavedWithAnother) {
+  using enum C2DStreamManager::SavedCalibration;
   Record(1, 10);
-  present_calibration_ = "that of a take opened since";
+  EXPECT_EQ(PlayedCalibration(manager_), "none") << "the cameras are shown";
+  present_calibration_ = "today's";
+  for (const char* const path : {"a.pt2", "b.pt2"}) {
+    EXPECT_TRUE(manager_.LoadTake(0));
+    EXPECT_EQ(PlayedCalibration(manager_), kCameraBlock);
+    EXPECT_TRUE(manager_.SaveTake(0, path, false, kShown));
+    manager_.RemoveTake(0, false);
+  }
+
   EXPECT_TRUE(manager_.LoadTake(0));
-  EXPECT_EQ(camera_block_, kCameraBlock);
-  EXPECT_TRUE(manager_.SaveTake(0, "a.pt2"));
-  camera_block_.clear();
-  manager_.SelectTake(-1, false);
-  manager_.RemoveTake(0, false);
-  EXPECT_TRUE(manager_.LoadTake(0));
-  EXPECT_EQ(camera_block_, kCameraBlock);
+  std::vector<uint8_t> opened;
+  CArchive(&opened).WriteString("opened");
+  for (const auto& [saved, calibration] : {std::pair(kOwn, kCameraBlock), {kShown, "opened"}}) {
+    manager_.OpenCalibration(opened);
+    manager_.SetTakeName(0, "Renamed", true);
+    EXPECT_TRUE(manager_.SaveTake(0, "b.pt2", false, saved));
+    EXPECT_EQ(PlayedCalibration(manager_), "opened");
+    Record(2, 5);
+    EXPECT_TRUE(manager_.LoadTake(-1));
+    EXPECT_EQ(PlayedCalibration(manager_), "today's");
+    EXPECT_TRUE(manager_.LoadTake(0));
+    EXPECT_EQ(PlayedCalibration(manager_), calibration);
+  }
 }
 
 TEST_F(StreamManager2D, ACameraThatLeavesDoesNotShiftTheOthersInTheRecording) {
@@ -311,7 +324,7 @@ TEST_F(StreamManager2D, OtherTakesAreSavedFromTheirOwnFiles) {
               testing::StartsWith("Renamed||1|30|"));
   EXPECT_TRUE(manager_.LoadTake(0));
   ExpectFrames(1, 30);
-  EXPECT_EQ(camera_block_, kCameraBlock);
+  EXPECT_EQ(PlayedCalibration(manager_), kCameraBlock);
 
   // Files from before there were titles get one.
   AskTakeFormat("make 0 '" + folder_ / "old.pt2" + "'");
@@ -386,6 +399,8 @@ TEST_F(StreamManager2D, RemovingTakesKeepsTheOthersInPlace) {
   manager_.SelectTake(0, true);
   manager_.RemoveTake(-1, false);  // only its frames
   EXPECT_EQ(manager_.GetTakeCount(), 2);
+  EXPECT_FALSE(manager_.IsPlaying());
+  manager_.SelectTake(0, true);
   manager_.RemoveTake(-1, true);
   EXPECT_EQ(manager_.GetCurrentTake(), 0);  // the next one is loaded in its place
   ExpectFrames(2, 12);
@@ -397,6 +412,35 @@ TEST_F(StreamManager2D, RemovingTakesKeepsTheOthersInPlace) {
   int first, count;
   manager_.SetTakeRange(-1, 3, 4);
   EXPECT_FALSE(manager_.GetTakeRange(-1, first, count));
+}
+
+TEST_F(StreamManager2D, WhatIsPlayedIsLoadedOrNothingIsCurrent) {
+  for (int i = 0; i < 3; ++i) {
+    Record(i, 10 + i);
+    ASSERT_TRUE(manager_.SaveTake(-1, std::to_string(i) + ".pt2"));
+  }
+  EXPECT_TRUE(manager_.LoadTake(0));
+  manager_.SelectTake(1, false);
+  ExpectFrames(1, 11);
+
+  // A scratch take gives its place back.
+  ASSERT_TRUE(manager_.NewTake(true));
+  Feed(3, 20);
+  ASSERT_TRUE(manager_.StopRecording());
+  EXPECT_TRUE(manager_.LoadTake(-1));
+  ExpectFrames(3, 20);
+  manager_.DiscardRecording();
+  EXPECT_EQ(manager_.GetCurrentTake(), 1);
+  ExpectFrames(1, 11);
+  EXPECT_TRUE(manager_.IsPlaying());
+
+  std::filesystem::remove(folder_ / "2.pt2");
+  EXPECT_FALSE(manager_.LoadTake(2));
+  EXPECT_EQ(manager_.GetCurrentTake(), -1);
+  EXPECT_FALSE(manager_.IsPlaying());
+  EXPECT_THAT(messages_, ElementsAre(HasSubstr("2.pt2")));
+  manager_.SelectTake(0, true);
+  ExpectFrames(0, 10);
 }
 
 TEST_F(StreamManager2D, ADiscardedRecordingLeavesNothing) {

@@ -1,19 +1,32 @@
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <utility>
 #include <vector>
 
-// What is known of a take of any kind, whether its frames are loaded or not.
+// Where the frames of a take are.
+enum class TakeState {
+  kListed,     // in its file only; a take without a file has none
+  kLoaded,     // in its file and in memory
+  kDamaged,    // the same, but memory has only the part of them that could be read
+  kRecording,  // on their way into the take
+  kUnsaved,    // in the recording's temporary file, and in memory while they are played
+  kScratch,    // in memory, for as long as somebody needs them
+};
+
+// What is known of a take of any kind.
 struct TakeEntry {
   std::string path;  // of its file, empty before there is one; see TakeFilePath
   std::string title;
   std::string notes;
-  bool modified = false;    // its file has another title or other notes
-  bool incomplete = false;  // its file is damaged, and only a part could be loaded
+  bool modified = false;  // its file has another title or other notes
+  TakeState state = TakeState::kListed;
 
-  // The take now lies in this file, and nothing of it is missing there.
-  void MarkSaved(const std::string& file);
+  // Another take, or none, has its place in memory from now on.
+  void LeaveMemory() {
+    if (state == TakeState::kLoaded || state == TakeState::kDamaged) state = TakeState::kListed;
+  }
   // Throws when storing the take in this file would replace its own damaged one, and with it what
   // couldn't be loaded.
   void CheckTarget(const std::string& file) const;
@@ -26,7 +39,11 @@ class TakeList {
  public:
   int GetCount() const { return static_cast<int>(takes_.size()); }
   int GetCurrent() const { return current_; }  // -1 for none
-  void SetCurrent(int index) { current_ = index; }
+  void SetCurrent(int index) {
+    if (Take* const former = Find(current_)) former->LeaveMemory();
+    if (index != current_) before_recording_ = -1;
+    current_ = index;
+  }
   int Resolve(int index) const { return index < 0 ? current_ : index; }
 
   // Null when there is no such take.
@@ -47,12 +64,23 @@ class TakeList {
     if (IsRecordingPrepared()) ++pending_;
     return takes_.emplace_back();
   }
-  // Removes a take that is there. The current take stays the current one; when it is the one to go,
-  // the one in front of it takes its place, if there is one.
+  // Removes a take that is there. The current take stays the current one. When it is the one to go,
+  // the one in front of it takes its place, else the first; but a provisional recording gives its
+  // place back to the take that had it before.
   void Remove(int index) {
     index = Resolve(index);
+    const bool is_provisional = pending_ == index || takes_[index].state == TakeState::kScratch;
     takes_.erase(takes_.begin() + index);
-    if (current_ >= index) --current_;
+    if (before_recording_ == index) before_recording_ = -1;
+    if (before_recording_ > index) --before_recording_;
+    if (current_ > index) {
+      --current_;
+    } else if (current_ == index) {
+      const bool gives_back = is_provisional && before_recording_ >= 0;
+      current_ = gives_back ? before_recording_ : std::max(index - 1, 0);
+      current_ = std::min(current_, GetCount() - 1);
+      before_recording_ = -1;
+    }
     if (pending_ == index) {
       pending_ = -1;
     } else if (pending_ > index) {
@@ -61,7 +89,7 @@ class TakeList {
   }
   void Clear() {
     takes_.clear();
-    current_ = pending_ = -1;
+    current_ = pending_ = before_recording_ = -1;
   }
 
   // A recording that was prepared gets its take when it begins. That take is pending until it is
@@ -70,9 +98,12 @@ class TakeList {
   bool IsRecordingPrepared() const { return pending_ >= GetCount(); }  // and hasn't begun
   // Adds an empty take and makes it the current one.
   Take& BeginRecording() {
+    const int before = current_;
     Take& take = Add();
-    current_ = GetCount() - 1;
+    SetCurrent(GetCount() - 1);
+    before_recording_ = before;
     if (pending_ >= 0) pending_ = current_;
+    take.state = TakeState::kRecording;
     return take;
   }
   bool IsCurrentPending() const { return current_ >= 0 && current_ == pending_; }
@@ -82,4 +113,7 @@ class TakeList {
   std::vector<Take> takes_;
   int current_ = -1;
   int pending_ = -1;  // the index that the prepared recording's take has or will get
+  // The take that was current when the current one began to be recorded; -1 for none, and when the
+  // current one wasn't recorded here.
+  int before_recording_ = -1;
 };

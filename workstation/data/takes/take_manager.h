@@ -3,6 +3,7 @@
 #include <atomic>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "camera-library/core/frames/time_code.h"
@@ -15,8 +16,12 @@
 
 // What the keepers of all that cameras deliver have in common: a live stream, a stream for the take
 // that is recorded or played, and the list of takes. Stream is a CFileStream that follows a
-// timecode. Take is a TakeEntry whose `recorded` points to what was recorded as long as that isn't
-// saved, with the CRecordingFile, if there is one, in `recording`.
+// timecode. Take is a TakeEntry whose `recorded` points to what was recorded while its state is
+// kUnsaved or kScratch, with the CRecordingFile, if there is one, in `recording`.
+//
+// While takes are played, the current one is loaded, or there is none: whoever makes a take current
+// or removes the current one needn't load anything. While the cameras are shown, the current take
+// is the one that will be played next.
 //
 // The temporary file of a recording is deleted when its take is saved or removed by RemoveTake, and
 // at no other time.
@@ -41,6 +46,9 @@ class CTakeManager {
     std::lock_guard guard(take_stream_.GetLock());
     current_stream_ = &stream;
   }
+
+  // Whether the current take is shown and not what the cameras see.
+  bool IsPlaying() const { return current_stream_ == &take_stream_ && !capturing_; }
 
   bool SeekTime(float time) { return GetCurrentStream().SeekTime(time); }
   // Of the current stream; false when it has no timecode.
@@ -83,7 +91,9 @@ class CTakeManager {
     takes_.SettleRecording();
   }
   // The take was recorded and lies in no file of its own yet.
-  bool HasUnsavedRecording(int index) const { return takes_.Get(index).recorded != nullptr; }
+  bool HasUnsavedRecording(int index) const {
+    return takes_.Get(index).state == TakeState::kUnsaved;
+  }
   // The temporary file that it lies in until then; empty when there is none.
   std::string GetRecordingPath(int index) const {
     const auto& recorded = takes_.Get(index).recorded;
@@ -92,10 +102,11 @@ class CTakeManager {
 
   // Playing.
 
-  // Makes the take the current one, and with `load` loads it.
+  // Makes the take the current one, and with `load` plays it.
   void SelectTake(int index, bool load);
-  // Makes the take's frames the current stream. False, with a message, when they couldn't be read
-  // or not all of them; in the latter case the others can be played.
+  // Plays the take, which becomes the current one. False, with a message, when its frames couldn't
+  // be read or not all of them; in the latter case the others can be played, in the former no take
+  // is the current one.
   bool LoadTake(int index);
   void ReloadCurrentTake() {
     if (!active_ || GetCurrentTake() < 0) return;
@@ -103,8 +114,12 @@ class CTakeManager {
     LoadTake(-1);
   }
   // Drops the take's frames, and when completely the take itself. With that the user gives up its
-  // recording, if it isn't saved; a take's own file stays.
+  // recording, if it isn't saved; a take's own file stays. Of takes that are played the next one
+  // takes its place.
   void RemoveTake(int index, bool completely);
+  // The one in state kScratch; there is at most one.
+  void RemoveScratchTake();
+  bool HasScratchTake() const { return FindScratchTake() >= 0; }
   // Recordings that aren't saved stay on the disk for the program's next start.
   void RemoveAllTakes();
 
@@ -114,7 +129,11 @@ class CTakeManager {
   void MarkTakeSaved(int index, const std::string& path) {
     Take* const take = takes_.Find(index);
     if (take == nullptr) return;
-    take->MarkSaved(path);
+    take->path = path;
+    take->modified = false;
+    if (take->state == TakeState::kScratch) return;
+    const bool is_in_memory = take == takes_.Find(-1) && !take_stream_.IsEmpty();
+    take->state = is_in_memory ? TakeState::kLoaded : TakeState::kListed;
     DeleteRecording(*take);
   }
 
@@ -140,15 +159,21 @@ class CTakeManager {
 
   // No frame group comes any more, but the recording's file is still being written.
   virtual void OnCaptureEnded() {}
-  // From here on what was recorded belongs to the current take and no longer to the stream.
-  virtual void KeepRecording() = 0;
-  // Whether the take stream has what there is of the current take.
-  virtual bool HoldsTake() const { return capturing_ || !take_stream_.IsEmpty(); }
-  // As LoadTake, from the take's recording or file. Throws when nothing can be read.
-  virtual bool LoadFrames(int index) = 0;
+  // From here on what was recorded belongs to the current take, as `recorded`. False when that is
+  // nothing.
+  virtual bool KeepRecording() = 0;
+  // Puts the take's frames into the take stream, from what was recorded or from its file, and calls
+  // ShowTakeStream. Returns whether these are all; nothing when the take has none. Throws when none
+  // can be read.
+  virtual std::optional<bool> LoadFrames(int index) = 0;
+  // Another stream is the current one, or it has another take.
+  virtual void OnStreamChanged() {}
   // Drops the frames of a stream, and the frames of the current take when that is removed.
   virtual void ClearStream(Stream& stream) = 0;
   virtual void UnloadTake(bool completely) = 0;
+
+  // The take stream has this take's frames, all of them or what could be read, and is played.
+  void ShowTakeStream(int index, bool complete);
 
   Stream live_stream_;
   Stream take_stream_;
@@ -159,6 +184,15 @@ class CTakeManager {
   static void DeleteRecording(Take& take) {
     if (take.recorded && take.recorded->recording) take.recorded->recording->Discard();
     take.recorded.reset();
+  }
+  int FindScratchTake() const {
+    int index = GetTakeCount() - 1;
+    while (index >= 0 && takes_.Get(index).state != TakeState::kScratch) --index;
+    return index;
+  }
+  void ChangeStream(Stream& stream) {
+    SetCurrentStream(stream);
+    OnStreamChanged();
   }
 
   const char* const recording_noun_;
@@ -177,7 +211,11 @@ bool CTakeManager<Stream, Take>::StopRecording() {
   OnCaptureEnded();
   const bool complete = take_stream_.StopWriter();
   const std::string error = take_stream_.GetWriterError();
-  KeepRecording();
+  const bool is_scratch = take_stream_.GetInMemory();
+  const bool has_frames = KeepRecording();
+  takes_.Find(-1)->state = is_scratch   ? TakeState::kScratch
+                           : has_frames ? TakeState::kUnsaved
+                                        : TakeState::kListed;
   if (!complete) {
     GetHost().ShowMessage(Format("%s broke off after %d frames. %s", recording_noun_,
                                  GetTakeFrameCount(-1), error.c_str()));
@@ -186,14 +224,24 @@ bool CTakeManager<Stream, Take>::StopRecording() {
 }
 
 template <typename Stream, typename Take>
+void CTakeManager<Stream, Take>::ShowTakeStream(int index, bool complete) {
+  takes_.SetCurrent(index);
+  Take& take = *takes_.Find(index);
+  if (take.recorded == nullptr) take.state = complete ? TakeState::kLoaded : TakeState::kDamaged;
+  ChangeStream(take_stream_);
+}
+
+template <typename Stream, typename Take>
 void CTakeManager<Stream, Take>::SelectTake(int index, bool load) {
   index = takes_.Resolve(index);
-  if (takes_.Find(index) == nullptr) return;
-  if (index == GetCurrentTake() && HoldsTake()) return;
+  if (takes_.Find(index) == nullptr || (capturing_ && index == GetCurrentTake())) return;
   EndCapture();
-  ClearStream(take_stream_);
-  takes_.SetCurrent(index);
-  if (load) LoadTake(index);
+  if (load || IsPlaying()) {
+    LoadTake(index);
+  } else if (index != GetCurrentTake()) {
+    ClearStream(take_stream_);
+    takes_.SetCurrent(index);
+  }
 }
 
 template <typename Stream, typename Take>
@@ -202,35 +250,53 @@ bool CTakeManager<Stream, Take>::LoadTake(int index) {
   if (takes_.Find(index) == nullptr) return false;
   EndCapture();
   if (index == GetCurrentTake() && !take_stream_.IsEmpty()) {
-    SetCurrentStream(take_stream_);
+    if (!IsPlaying()) ChangeStream(take_stream_);
     return true;
   }
   try {
-    return LoadFrames(index);
+    if (const std::optional<bool> complete = LoadFrames(index)) return *complete;
   } catch (const ArchiveError& error) {
     GetHost().ShowMessage(error.what());
-    return false;
   }
+  takes_.SetCurrent(-1);
+  ClearStream(take_stream_);
+  ChangeStream(live_stream_);
+  return false;
 }
 
 template <typename Stream, typename Take>
 void CTakeManager<Stream, Take>::RemoveTake(int index, bool completely) {
   index = takes_.Resolve(index);
   if (takes_.Find(index) == nullptr) return;
-  if (index == GetCurrentTake()) {
-    EndCapture();
+  const bool is_current = index == GetCurrentTake();
+  if (is_current) EndCapture();
+  const bool was_played = is_current && IsPlaying();
+  if (is_current) {
     UnloadTake(completely);
+    takes_.Find(index)->LeaveMemory();
   }
-  if (!completely) return;
-  DeleteRecording(*takes_.Find(index));
-  takes_.Remove(index);
-  if (GetCurrentTake() < 0) LoadTake(0);
+  if (completely) {
+    DeleteRecording(*takes_.Find(index));
+    takes_.Remove(index);
+  }
+  if (!was_played) return;
+  if (completely && GetCurrentTake() >= 0) {
+    LoadTake(-1);
+  } else {
+    ChangeStream(live_stream_);
+  }
+}
+
+template <typename Stream, typename Take>
+void CTakeManager<Stream, Take>::RemoveScratchTake() {
+  if (const int index = FindScratchTake(); index >= 0) RemoveTake(index, true);
 }
 
 template <typename Stream, typename Take>
 void CTakeManager<Stream, Take>::RemoveAllTakes() {
   EndCapture();
   takes_.Clear();
+  SetCurrentStream(live_stream_);
   ClearStream(live_stream_);
   ClearStream(take_stream_);
   UnloadTake(true);
@@ -244,8 +310,8 @@ bool CTakeManager<Stream, Take>::Save(int index, const std::string& path,
   if (take == nullptr) return false;
   if (index == GetCurrentTake()) EndCapture();
   const std::string target = TakeFilePath(path);
-  const bool only_on_disk = index != GetCurrentTake() && take->recorded == nullptr;
-  if (only_on_disk && !take->modified && IsSameFile(TakeFilePath(take->path), target)) return true;
+  const bool is_there = take->state == TakeState::kListed && !take->modified;
+  if (is_there && IsSameFile(TakeFilePath(take->path), target)) return true;
   SafeFile file(target);
   CMoCapArchive archive(file);
   archive.take_index = index;

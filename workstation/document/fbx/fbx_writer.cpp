@@ -88,25 +88,25 @@ class FbxFileWriter {
   }
 
   // Of a model's marker among the first take's trajectories; -1 when that has none.
-  int FindTrajectory(const CSkeleton2& model, int marker) const {
-    const C3DTrackStream* const wanted = takes_.FindTrackStream(model.GetId(), marker);
+  int FindTrajectory(CSkeleton2& model, size_t marker) const {
+    const auto tracks = takes_.GetTracksOf(model);
+    const C3DTrackStream* const wanted = marker < tracks.size() ? tracks[marker] : nullptr;
     for (int i = 0; wanted != nullptr && i < std::ssize(marker_names_); ++i) {
       if (takes_.GetTrackStream(i) == wanted) return i;
     }
     return -1;
   }
 
-  std::string NameModel(const CSkeleton2& model) {
+  std::string NameModel(CSkeleton2& model) {
     const int trajectory = FindTrajectory(model, 0);
     if (trajectory >= 0) return marker_names_[trajectory].model;
     return model_names_.Add(FbxName(model.GetName(), kLongestFbxModelName));
   }
 
-  std::vector<FbxActor::Marker> NameMarkers(const CSkeleton2& model,
-                                            const std::string& name) const {
+  std::vector<FbxActor::Marker> NameMarkers(CSkeleton2& model, const std::string& name) const {
     std::vector<FbxActor::Marker> markers;
     for (const auto& marker : model.GetMarkers()) {
-      const int trajectory = FindTrajectory(model, static_cast<int>(markers.size()));
+      const int trajectory = FindTrajectory(model, markers.size());
       if (trajectory >= 0) {
         markers.push_back({marker_names_[trajectory].full, true});
       } else {

@@ -39,8 +39,8 @@ const CloseQuestions* FindCloseQuestions(DataKind kind) {
 // The indexes of these four descend, so that each is still good when its turn comes.
 
 void Remove2DTakes(CMoCapDoc& document, const std::vector<int>& takes) {
-  // The manager would load whichever take moves up, also one that goes next, and also in capture
-  // mode, where that gives its calibration to the live cameras. So the next one is chosen first.
+  // The manager would load whichever take moves up, also one that goes next. So the one that stays
+  // is chosen first.
   const auto stays = [&](int take) { return take >= 0 && std::ranges::count(takes, take) == 0; };
   const int current = DocGet2DCurrentTakeIndex();
   if (!stays(current)) {

@@ -71,28 +71,11 @@ bool TellNothingToSave(DataKind kind, const std::string& title) {
 // False when its file can't be read, which the user is told.
 bool MakeCurrentForSaving(CMoCapDoc& document, DataItem item, bool select_2d) {
   if (item.kind == DataKind::k3DTake) return document.Get3DTakes()->SelectTake(item.index);
-  // In capture mode the take would give its calibration to the live cameras.
   if (item.kind != DataKind::k2DTake || !select_2d || CurrentAppMode != AppMode::kEdit) return true;
   if (item.index == DocGet2DCurrentTakeIndex()) return true;
   const bool lies_in_file = !DocGet2DTakeFilePath(item.index).empty();
   Select2DTakeAndCameras(item.index);
   return !lies_in_file || !document.Get2DTakes()->GetTakeStream().IsEmpty();
-}
-
-bool WriteItem(CMoCapDoc& document, DataItem item, const ItemTexts& texts) {
-  RetitleItem(item, texts.title, texts.comments);
-  const std::string path_before = GetItemTexts(item).path;
-  try {
-    const WaitCursor wait;
-    if (!document.SaveFile(texts.path, item.index))
-      return TellNothingToSave(item.kind, texts.title);
-  } catch (const ArchiveError& error) {
-    GetHost().ShowMessage(error.what());
-    return false;
-  }
-  if (GetItemTexts(item).path != path_before) document.SetModifiedFlag(true);
-  GetHost().RefreshAssets(AssetGroupOf(item.kind));
-  return true;
 }
 
 bool IsThereToSave(DataItem item) {
@@ -141,18 +124,42 @@ bool DataCommands::IsAnythingToSave() {
          0;
 }
 
+bool DataCommands::WriteItem(DataItem item, const ItemTexts& texts, SaveOrder order) {
+  CMoCapDoc& document = *GetDocument();
+  RetitleItem(item, texts.title, texts.comments);
+  const std::string path_before = GetItemTexts(item).path;
+  const bool keeps_calibration = item.kind == DataKind::k2DTake && order == SaveOrder::kAmongOthers;
+  try {
+    const WaitCursor wait;
+    if (!(keeps_calibration ? document.Get2DTakes()->SaveTake(item.index, texts.path)
+                            : document.SaveFile(texts.path, item.index))) {
+      return TellNothingToSave(item.kind, texts.title);
+    }
+  } catch (const ArchiveError& error) {
+    GetHost().ShowMessage(error.what());
+    return false;
+  }
+  if (GetItemTexts(item).path != path_before) document.SetModifiedFlag(true);
+  GetHost().RefreshAssets(AssetGroupOf(item.kind));
+  return true;
+}
+
 bool DataCommands::SaveData(DataKind kind, int index, bool always_ask, bool select_first) {
-  CMoCapDoc* const document = GetDocument();
-  if (document == nullptr) return false;
+  if (GetDocument() == nullptr) return false;
   if (kind == DataKind::kAny) return SaveAnyData(select_first);
-  const DataItem item{kind, index < 0 ? CurrentDataItem(kind) : index};
+  return SaveItem({kind, index < 0 ? CurrentDataItem(kind) : index}, always_ask, select_first,
+                  SaveOrder::kThisItem);
+}
+
+bool DataCommands::SaveItem(DataItem item, bool always_ask, bool select_first, SaveOrder order) {
+  const DataKind kind = item.kind;
   TakeCommand command;
   if ((IsTakeKind(kind) && !command.Begin()) || !IsThereToSave(item)) return false;
   if (kind == DataKind::k3DTake && !command.MaySelect3DTake(item.index)) return false;
 
   ItemTexts texts = GetItemTexts(item);
   if ((always_ask || texts.path.empty()) && !ChooseFileOf(kind, texts)) return false;
-  return MakeCurrentForSaving(*document, item, select_first) && WriteItem(*document, item, texts);
+  return MakeCurrentForSaving(*GetDocument(), item, select_first) && WriteItem(item, texts, order);
 }
 
 bool DataCommands::SaveAnyData(bool select_first) {
@@ -172,8 +179,8 @@ bool DataCommands::SaveAnyData(bool select_first) {
   const ItemTexts own = GetItemTexts(item);
   if (texts.title.empty()) texts.title = own.title;
   if (texts.comments.empty()) texts.comments = own.comments;
-  CMoCapDoc& document = *GetDocument();
-  return MakeCurrentForSaving(document, item, select_first) && WriteItem(document, item, texts);
+  return MakeCurrentForSaving(*GetDocument(), item, select_first) &&
+         WriteItem(item, texts, SaveOrder::kThisItem);
 }
 
 bool DataCommands::ChooseFileOf(DataKind kind, ItemTexts& texts) {
@@ -200,7 +207,7 @@ void DataCommands::SaveAllData(DataKind kind) {
     std::ranges::stable_partition(takes, [current](int take) { return take == current; });
   }
   for (const int take : takes) {
-    if (!SaveData(kind, take, false)) return;
+    if (!SaveItem({kind, take}, false, false, SaveOrder::kAmongOthers)) return;
   }
 }
 
@@ -215,5 +222,6 @@ bool DataCommands::OfferToSave(DataItem take) {
           : Format("Save changes to %s?",
                    (needs_file ? texts.title : TakeFilePath(texts.path)).c_str()));
   if (answer != Answer::kYes) return answer == Answer::kNo;
-  return (!needs_file || ChooseFileOf(take.kind, texts)) && WriteItem(*GetDocument(), take, texts);
+  return (!needs_file || ChooseFileOf(take.kind, texts)) &&
+         WriteItem(take, texts, SaveOrder::kAmongOthers);
 }

@@ -31,7 +31,7 @@ void HandleCalibrationCommands(CWizardMainDlg& frame, CommandHub& commands) {
   using enum Command;
   const auto started = [&frame] {
     GetMainFrame()->ClearAVProperties();
-    frame.KeepCalibrations();
+    frame.KeepCameras();
     // What an earlier run has left is gone with its take and its wand engine.
     CalibrationChoices.newWandData = CalibrationChoices.newResults = false;
   };

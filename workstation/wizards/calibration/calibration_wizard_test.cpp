@@ -481,7 +481,10 @@ TEST_F(CalibrationWizardTest, TheDataSourceStaysUntilItsChoicesWillDo) {
   EXPECT_THAT(prompt_.file_requests, IsEmpty());
 }
 
-TEST_F(CalibrationWizardTest, ThePreviewSetsTheCamerasUpAndGivesItsValuesBack) {
+TEST_F(CalibrationWizardTest, ThePreviewSetsTheCamerasUpAndExitPutsThemBack) {
+  ConnectCameras();
+  SetCameraThreshold(-1, 170);
+  main_->RefreshSettings(SettingsPage::kCameras);
   StartWith({SourcePage::kOneMarkerWand});
   Press(kNext);
   Press(CCalWizCaptureVolumeDlg::kFacial);
@@ -501,8 +504,41 @@ TEST_F(CalibrationWizardTest, ThePreviewSetsTheCamerasUpAndGivesItsValuesBack) {
   EXPECT_FALSE(CalibrationChoices.newWandData);
 
   ExitWizard();
-  EXPECT_EQ(GetCommonCameraSettings().threshold, 99);
-  EXPECT_EQ(main_->SendMessage(HostMessage::kGetCameraPageValue, 1), 99);
+  EXPECT_EQ(GetCommonCameraSettings().threshold, 170);
+  EXPECT_EQ(main_->SendMessage(HostMessage::kGetCameraPageValue, 1), 170);
+}
+
+TEST_F(CalibrationWizardTest, ExitGivesTheCamerasInUseBackAlsoToTheProjectsFile) {
+  CalibrateTruly();
+  const std::string project = folder_ / "project.mcp";
+  const std::string calibration = folder_ / "untitled.cal";
+  document_->SaveFile(project);
+  const std::string before = ContentOf(calibration);
+  StartWith({SourcePage::kGroundPlaneOnly});
+  for (const int row : {0, 1}) {
+    Find<QTreeWidget>(SourcePage::kCameraList)->topLevelItem(row)->setCheckState(0, Qt::Unchecked);
+  }
+  GoTo(CalPage::kPreview);
+  EXPECT_EQ(DocGetCameraCount(), 2);
+  document_->SaveFile(project);
+  EXPECT_TRUE(ContentOf(calibration) == before) << "nobody has finished yet";
+  ExitWizard();
+  EXPECT_EQ(DocGetCameraCount(), kCameras);
+  document_->SaveFile(project);
+  EXPECT_TRUE(ContentOf(calibration) == before);
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "untitled(1).cal"));
+}
+
+TEST_F(CalibrationWizardTest, CamerasThatWerentPartOfANewFloorHaveNoCalibration) {
+  CalibrateTruly();
+  StartWith({SourcePage::kGroundPlaneOnly});
+  Find<QTreeWidget>(SourcePage::kCameraList)->topLevelItem(0)->setCheckState(0, Qt::Unchecked);
+  GoTo(CalPage::kGroundPlane);
+  SetFloor(kTrueL);
+  GoTo(CalPage::kSave);
+  Press(kFinish);  // the file dialog is cancelled
+  ConnectCameras();
+  for (int i = 0; i < kCameras; ++i) EXPECT_EQ(DocGetCamera(i)->calibrated, i > 0) << i;
 }
 
 }  // namespace

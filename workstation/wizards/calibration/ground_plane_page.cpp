@@ -207,15 +207,17 @@ void CCalWizTrackDlg::SetGroundPlane() {
   const float scale =
       scales_ ? axis_distance_ / (1000 * Distance(triangle->first, triangle->origin)) : 1;
   const float height = height_offset_ / 1000.0F;
+  std::vector<int32_t> moved;
   for (int i = 0; const auto camera = DocGetCamera(i); ++i) {
     camera->ApplyGroundPlane(floor_from_world, scale, height);
+    moved.push_back(camera->GetId());
   }
   if (auto* const lines = GetRenderObject<CROCalibLines>()) {
     lines->Transform3DLine(floor_from_world * CMatrix4::Scaling({scale, scale, scale}) *
                            CMatrix4::Translation({0, height, 0}));
   }
   LookAt({{0, height, 0}});
-  CurrentDocument().SetModifiedFlag(true);
+  DocTakeOverCalibration(moved);
   GetHost().RefreshCameraViews();
   CReconstruct3D::ReloadCameras();
 }

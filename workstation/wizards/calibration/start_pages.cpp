@@ -247,7 +247,6 @@ void CCalWizDataSourceDlg::UseTickedCameras() {
   SetCameraImageMode(-1, false);  // images go by the cameras' slots, which are about to change
   if (!ApplyCameraListSelection(cameras_)) return;
   *take_ = {};
-  frame_.NoteCamerasChanged();
   GetHost().RefreshCameraButtons(true);
   for (const SettingsPage page :
        {SettingsPage::kCameras, SettingsPage::kDisplay, SettingsPage::kReconstruction}) {

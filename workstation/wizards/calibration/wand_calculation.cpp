@@ -59,14 +59,16 @@ std::string WandCalculation::TakeOutput() {
 
 bool WandCalculation::Apply() const {
   if (!has_ended_ || IsCancelled() || results_.empty()) return false;
+  std::vector<int32_t> calibrated;
   for (size_t i = 0; i < results_.size(); ++i) {
     StoredCalibResult result = results_[i];
     if (CurrentCaptureSpace == CaptureSpace::kFacial) HalveDistances(result);
     const auto camera = DocFindCamera(static_cast<int32_t>(samples_[i].serial), false);
-    if (camera != nullptr) camera->ApplyCalibResult(result);
+    if (camera == nullptr) continue;
+    camera->ApplyCalibResult(result);
+    calibrated.push_back(camera->GetId());
   }
-  DocSetCalibrationLoaded(true);
-  CurrentDocument().SetModifiedFlag(true);
+  DocTakeOverCalibration(calibrated);
   GetHost().RefreshViews(CurrentAppMode);
   GetHost().RefreshCameraViews();
   if (CReconstruct3D::IsRunning()) CReconstruct3D::ReloadCameras();

@@ -2,6 +2,7 @@
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
+#include "workstation/cameras/capture_control.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/ui/prompt.h"
@@ -28,7 +29,6 @@ void MakeTakeCurrent(const std::string& path) {
     DocSet2DDataActive(true);
     DocSet3DDataActive(false);
     DocReload2DTake();
-    DocRebuildActiveCameras();
     GetHost().RefreshViews(CurrentAppMode);
     return GetHost().RefreshTimeline();
   }
@@ -42,14 +42,21 @@ std::optional<C2DTakeBody> LoadWizardTake(const std::string& path) {
   RunGuarded([&] {
     const WaitCursor wait;
     C2DTakeBody take = ReadWholeTake(path);  // before the document is touched
-    DocRemoveScratch2DTake();
+    RemoveScratchTakes();
     MakeTakeCurrent(path);
     loaded = std::move(take);
   });
   return loaded;
 }
 
-bool HasScratchTake() { return CurrentDocument().Get2DTakes()->GetTakeStream().GetInMemory(); }
+bool HasScratchTake() { return CurrentDocument().Get2DTakes()->HasScratchTake(); }
+
+void RemoveScratchTakes() {
+  SetRecordingState(false);
+  DocRemoveScratch2DTake();
+  DocRemoveScratchGrayscaleTake();
+  if (CurrentAppMode == AppMode::kEdit) DocReload2DTake();  // with its synchronisation
+}
 
 bool SaveScratchTake(const std::string& dialog_title, const std::string& proposed_name) {
   FileRequest request{.purpose = FileRequest::Purpose::kSave,

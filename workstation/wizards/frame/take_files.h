@@ -14,6 +14,10 @@ std::optional<C2DTakeBody> LoadWizardTake(const std::string& path);
 
 // Whether there is a take that a wizard has recorded for itself, which goes with the wizard.
 bool HasScratchTake();
+
+// Drops what the wizard has recorded. The project's take from before is the current one again.
+void RemoveScratchTakes();
+
 // Asks for a name and saves the scratch take, which stays what it is. False when the file can't be
 // written; a cancelled dialog skips the file and counts as true.
 bool SaveScratchTake(const std::string& dialog_title, const std::string& proposed_name);

@@ -11,6 +11,7 @@
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/windows/camera_page.h"
+#include "workstation/document/items/current_take.h"
 #include "workstation/document/undo_action.h"
 #include "workstation/reconstruction/capture_space.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
@@ -25,6 +26,7 @@
 #include "workstation/view3d/objects/registry.h"
 #include "workstation/view3d/objects/scene_state.h"
 #include "workstation/view3d/selection/select_list.h"
+#include "workstation/wizards/frame/take_files.h"
 #include "workstation/wizards/frame/wizard_displays.h"
 #include "workstation/wizards/frame/wizard_window.h"
 
@@ -35,12 +37,6 @@ constexpr Slot kWizardSlots[] = {Slot::kSkeleton, Slot::kRigidBody, Slot::kFaceT
 
 CLMCamParamPageDlg* FindCamerasPage() {
   return dynamic_cast<CLMCamParamPageDlg*>(FindSettingsPage(SettingsPage::kCameras));
-}
-
-void RemoveScratchTakes() {
-  SetRecordingState(false);
-  DocRemoveScratch2DTake();
-  DocRemoveScratchGrayscaleTake();
 }
 
 }  // namespace
@@ -91,16 +87,15 @@ QWidget* CWizardMainDlg::GetWindow() const { return window_; }
 
 void CWizardMainDlg::SaveState() {
   CLMCamParamPageDlg* const cameras = FindCamerasPage();
-  saved_ = {.calibrated = DocIsCalibrated(),
-            .reconstructing = CReconstruct3D::IsRunning(),
+  saved_ = {.reconstructing = CReconstruct3D::IsRunning(),
             .tracking = GetTracker().IsRunning(),
+            .shows_trajectories = DocIs3DDataActive(),
             .show_all = CVideoPane::ShowAll,
             .video_type = cameras != nullptr ? cameras->GetValues().shown.settings.video_type
                                              : GetCommonCameraSettings().video_type,
             .space = CurrentCaptureSpace,
-            .residual = GetReconstructionSettings().residual,
+            .reconstruction = GetReconstructionSettings(),
             .limits = GetCaptureVolumeLimits()};
-  cameras_changed_ = false;
 }
 
 // --- Pages ---
@@ -215,18 +210,23 @@ void CWizardMainDlg::RestoreState() {
   const CaptureSpace chosen = CurrentCaptureSpace;
   SetCaptureSpace(saved_.space);
   ReconstructionSettings settings = GetReconstructionSettings();
-  settings.residual = saved_.residual;
+  settings.residual = saved_.reconstruction.residual;
   SetReconstructionSettings(settings);
   SetCaptureSpace(chosen);
   SetCaptureVolumeLimits(saved_.limits);
 
-  if (kept_calibrations_) kept_calibrations_->Restore();
-  if (cameras_changed_) {
-    DocRemoveActiveCameraAt(-1);
-    DocRebuildActiveCameras();
-    main_frame_.RefreshViews(CurrentAppMode);
+  if (kept_cameras_) {
+    SetCaptureSpace(saved_.space);
+    settings = saved_.reconstruction;
+    // This one belongs to what is shown, cameras or a take.
+    settings.synchronisation = GetReconstructionSettings().synchronisation;
+    SetReconstructionSettings(settings);
+    kept_cameras_->Restore();
+    const bool has_cameras = DocGetCameraCount(SceneItemType::kLumoraCam) > 0;
+    ShowStatus(StatusPane::kCameras, has_cameras);
+    main_frame_.RefreshCameraButtons(has_cameras);
+    main_frame_.RefreshSettings(SettingsPage::kCameras);
   }
-  DocSetCalibrationLoaded(saved_.calibrated);
   main_frame_.RefreshCameraViews();
   EnableReconstruction(saved_.reconstructing);
   // The markers at hand stand where the wizard's calibration had put them.
@@ -241,6 +241,8 @@ void CWizardMainDlg::Finish() {
   current_->OnLeavePage(true);
   if (cModuleCorvCalibration* const wand = DocGetWandModule()) wand->DiscardEngine();
   RemoveScratchTakes();
+  // A project that was saved meanwhile doesn't have the new calibration.
+  if (kept_cameras_) CurrentDocument().SetModifiedFlag(true);
   HandModelsOver();
   EndRun();
 }
@@ -272,13 +274,16 @@ void CWizardMainDlg::EndRun() {
   current_ = nullptr;
   pages_.clear();
   displays_.reset();
-  kept_calibrations_.reset();
+  kept_cameras_.reset();
   std::exchange(window_, nullptr)->deleteLater();
 
   for (const SettingsPage page :
        {SettingsPage::kReconstruction, SettingsPage::kTracking, SettingsPage::kDisplay}) {
     main_frame_.RefreshSettings(page);
   }
+  const bool has_trajectories = CurrentAppMode == AppMode::kEdit && DocGet3DTakeCount(true) > 0;
+  if (saved_.shows_trajectories && has_trajectories) ActivateTakes(DataKind::k3DTake);
+  main_frame_.RefreshViews(CurrentAppMode);
   main_frame_.RefreshTimeline();
   main_frame_.RefreshAssets(AssetGroup::k2DTakes);
 }

@@ -7,7 +7,7 @@
 #include <optional>
 #include <vector>
 
-#include "workstation/data/scene/kept_calibrations.h"
+#include "workstation/cameras/kept_cameras.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/shell/frame/wizard_frame.h"
 #include "workstation/wizards/frame/wizard_page.h"
@@ -54,8 +54,9 @@ class CWizardMainDlg : public WizardFrame {
   bool Create(int start_page_id, const QString& title);
   // Null between runs.
   QWidget* GetWindow() const;
-  // From now on Exit also gives every camera back the calibration that it has now, or none.
-  void KeepCalibrations() { kept_calibrations_.emplace(); }
+  // From now on Exit also puts the cameras back as they are now: which ones are in use, their
+  // settings and their calibration. Until the end of the run no saved project has another one.
+  void KeepCameras() { kept_cameras_.emplace(); }
 
   // What the buttons do, whether they are enabled or not.
   void Next();
@@ -111,8 +112,6 @@ class CWizardMainDlg : public WizardFrame {
   void EnableReconstruction(bool on);
   void SetCamerasRunning(bool on);
   void GoToFrame(int index);
-  // A page has changed the active cameras, so Exit must list them anew.
-  void NoteCamerasChanged() { cameras_changed_ = true; }
   // That of the "Cameras" page when the run began.
   int GetSavedVideoType() const { return saved_.video_type; }
 
@@ -150,13 +149,13 @@ class CWizardMainDlg : public WizardFrame {
  private:
   // How things were at the start.
   struct SavedState {
-    bool calibrated = false;
     bool reconstructing = false;
     bool tracking = false;
+    bool shows_trajectories = false;
     bool show_all = true;
     int video_type = 2;
     CaptureSpace space = CaptureSpace::kFullBody;
-    int residual = 0;  // of that space, millimetres
+    ReconstructionSettings reconstruction;
     CaptureVolumeLimits limits;
   };
 
@@ -178,7 +177,6 @@ class CWizardMainDlg : public WizardFrame {
   WizardPages pages_;
   CWizardPageDlg* current_ = nullptr;
   SavedState saved_;
-  std::optional<KeptCalibrations> kept_calibrations_;
-  bool cameras_changed_ = false;
+  std::optional<KeptCameras> kept_cameras_;
   std::array<std::shared_ptr<CSkeleton2>, 3> models_;
 };

@@ -148,4 +148,45 @@ TEST_F(RigidBodyWizardTest, ARecordedBodyOutlastsATakenNameAndAFullDisk) {
   EXPECT_EQ(ReadModelFile(folder_ / "bat.rgb").model->GetMarkerCount(), 4);
 }
 
+// --- The project's own takes ---
+
+class ProjectWithTakes : public RigidBodyWizardTest {
+ protected:
+  // Two takes, of which the first is current, and a wizard that has recorded a third.
+  void RecordBesideThem() {
+    ConnectCameras();
+    for (int i = 0; i < 2; ++i) document_->LoadFile(WriteTake(), i, i == 0);
+    ASSERT_TRUE(Run(Command::kRigidBodyWizard));
+    Press(kNext);
+    Press(kNext);
+    ASSERT_NO_FATAL_FAILURE(Record());
+    Press(kNext);
+    ASSERT_EQ(PageId(), RigidBodyPage::kCreate);
+    ASSERT_EQ(DocGet2DTakeCount(), 3);
+  }
+  void ExpectTheFirstTake() {
+    EXPECT_EQ(DocGet2DTakeCount(), 2);
+    EXPECT_EQ(DocGet2DCurrentTakeIndex(), 0);
+    DocSetPlaybackTime(0.1F);
+    ASSERT_NE(DocGet2DCurrentFrame(), nullptr);
+    EXPECT_EQ(document_->Get2DTakes()->GetTakeStream().GetCount(), kFrames);
+  }
+};
+
+TEST_F(ProjectWithTakes, IsPlayedAgainAfterAWizardThatRecorded) {
+  ASSERT_NO_FATAL_FAILURE(RecordBesideThem());
+  ExitWizard();
+  ExpectTheFirstTake();
+}
+
+TEST_F(ProjectWithTakes, IsWhatTheWizardUsesOnceThatIsChosen) {
+  ASSERT_NO_FATAL_FAILURE(RecordBesideThem());
+  Press(kBack);
+  Press(kBack);
+  Press(kFromCurrentTake);
+  Press(kNext);
+  ASSERT_EQ(PageId(), RigidBodyPage::kCreate);
+  ExpectTheFirstTake();
+}
+
 }  // namespace

@@ -83,6 +83,7 @@ void DataSourcePage::Browse() {
 }
 
 bool DataSourcePage::CanLeavePage(bool forward) {
+  if (forward && source_ == Source::kCurrentTake) RemoveScratchTakes();
   if (!forward || source_ != Source::kFile) return true;
   if (!(path_.ends_with(".pt3") ? Load3DSource(path_) : LoadWizardTake(path_).has_value())) {
     return false;

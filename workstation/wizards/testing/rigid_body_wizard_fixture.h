@@ -10,6 +10,7 @@
 class RigidBodyWizardTest : public ModelWizardTest {
  protected:
   enum Control : int {
+    kFromCurrentTake = 1027,
     kFromFile = 1314,
     kFile = 1316,
     kName = 1302,

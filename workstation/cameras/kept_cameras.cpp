@@ -1,0 +1,73 @@
+#include "workstation/cameras/kept_cameras.h"
+
+#include <algorithm>
+
+#include "workstation/base/archive.h"
+#include "workstation/cameras/camera_profile.h"
+#include "workstation/cameras/camera_selection.h"
+#include "workstation/data/scene/live_calibration.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
+
+namespace {
+
+using Cameras = std::vector<std::shared_ptr<CCameraBase>>;
+
+std::vector<int32_t> SerialsInUse() {
+  std::vector<int32_t> serials;
+  if (C2DStreamManager* const takes = CurrentDocument().Get2DTakes()) {
+    for (const C2DCamera& camera : takes->GetLiveStream().GetCameras()) {
+      serials.push_back(static_cast<int32_t>(camera.serial));
+    }
+  }
+  return serials;
+}
+
+// Those that the document still knows.
+Cameras FindCameras(const std::vector<int32_t>& serials) {
+  Cameras cameras;
+  for (const int32_t serial : serials) {
+    if (auto camera = DocFindCamera(serial, false)) cameras.push_back(std::move(camera));
+  }
+  return cameras;
+}
+
+// Settings of a camera that films the scene are those of its images.
+Cameras FindMarkerCameras(const std::vector<int32_t>& serials) {
+  Cameras cameras = FindCameras(serials);
+  std::erase_if(cameras, [](const auto& camera) { return camera->IsVirtual(); });
+  return cameras;
+}
+
+}  // namespace
+
+KeptCameras::KeptCameras() : in_use_(SerialsInUse()) {
+  DocSetCalibrationProvisional(true);
+  if (const Cameras cameras = FindMarkerCameras(in_use_); !cameras.empty()) {
+    CArchive archive(&settings_);
+    StoreCalibrationFile(archive, cameras, {});
+  }
+  if (C2DStreamManager* const takes = CurrentDocument().Get2DTakes(); takes && takes->IsPlaying()) {
+    shown_take_ = takes->GetCurrentTake();
+    opened_for_it_ = takes->GetOpenedCalibration();
+  }
+}
+
+KeptCameras::~KeptCameras() { DocSetCalibrationProvisional(false); }
+
+void KeptCameras::Restore() const {
+  if (SerialsInUse() != in_use_) UseCameras(FindCameras(in_use_));
+  {
+    const LiveCalibration live;
+    if (!settings_.empty()) {
+      CArchive archive(settings_);
+      ApplyCalibrationProfile(*LoadCalibrationProfile(archive), FindMarkerCameras(in_use_),
+                              ProfileUse::kEverything);
+    }
+    calibrations_.Restore();
+  }
+  if (C2DStreamManager* const takes = CurrentDocument().Get2DTakes(); takes && takes->IsPlaying()) {
+    const bool is_same = takes->GetCurrentTake() == shown_take_;
+    takes->OpenCalibration(is_same ? opened_for_it_ : std::vector<uint8_t>());
+    DocRebuildActiveCameras();
+  }
+}

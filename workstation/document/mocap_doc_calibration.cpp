@@ -1,0 +1,170 @@
+#include <algorithm>
+#include <utility>
+
+#include "workstation/base/log.h"
+#include "workstation/base/mocap_archive.h"
+#include "workstation/data/scene/live_calibration.h"
+#include "workstation/document/mocap_doc.h"
+#include "workstation/doors/host.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/reconstruction/reconstruction_settings.h"
+
+// Whose calibration the cameras have; RebuildActiveCameras decides it, together with what they
+// show.
+
+namespace {
+
+using Cameras = std::vector<std::shared_ptr<CCameraBase>>;
+
+// A take is worth having without its calibration.
+std::optional<CalibrationProfile> ReadCameraBlock(const std::vector<uint8_t>& block) {
+  try {
+    CArchive archive(block);
+    return LoadCalibrationProfile(archive);
+  } catch (const ArchiveError& error) {
+    LogWarning("The take's calibration can't be read: %s", error.what());
+    return {};
+  }
+}
+
+std::vector<int32_t> IdsOfCalibrated(const Cameras& cameras) {
+  std::vector<int32_t> ids;
+  for (const auto& camera : cameras) {
+    if (camera->calibrated) ids.push_back(camera->GetId());
+  }
+  return ids;
+}
+
+Cameras Without(Cameras cameras, const Cameras& others) {
+  std::erase_if(cameras,
+                [&](const auto& camera) { return std::ranges::count(others, camera) > 0; });
+  return cameras;
+}
+
+}  // namespace
+
+bool CMoCapDoc::ShowLiveCalibration() {
+  if (!live_calibration_) return false;
+  hidden_calibration_.emplace(GetCameras(true));
+  live_calibration_->GiveTo(GetCameras(false));
+  live_calibration_.reset();
+  NoteWhetherCalibrated();
+  return true;
+}
+
+void CMoCapDoc::HideLiveCalibration() {
+  if (!hidden_calibration_) return;
+  live_calibration_.emplace(GetCameras(false));
+  hidden_calibration_->GiveTo(GetCameras(true));
+  hidden_calibration_.reset();
+  NoteWhetherCalibrated();
+}
+
+void CMoCapDoc::NoteWhetherCalibrated() {
+  const bool calibrated = IsAnyCalibrated(GetCameras(true));
+  std::lock_guard guard(camera_lock_);
+  active_cameras_.SetCalibrated(calibrated);
+}
+
+// The cameras have the live calibration until now, and keep it when the take has none.
+void CMoCapDoc::ShowTakeCalibration() {
+  const auto profile = ReadCameraBlock(takes_2d_.GetPlayedCalibration());
+  if (!profile) return;
+  const Cameras cameras = GetCameras(true);
+  const CalibrationSet live(cameras);
+  CalibrationSet().GiveTo(cameras);
+  if (!ApplyCalibrationProfile(*profile, cameras, ProfileUse::kCalibrationOnly)) {
+    live.GiveTo(cameras);
+  }
+}
+
+void CMoCapDoc::TakeOverCalibration(const std::vector<int32_t>& cameras) {
+  Cameras others = GetCameras(false);
+  std::erase_if(
+      others, [&](const auto& camera) { return std::ranges::count(cameras, camera->GetId()) > 0; });
+  CalibrationSet().GiveTo(others);
+  live_calibration_.reset();  // They have it.
+  hidden_calibration_.reset();
+  SetCalibrationLoaded(IsAnyCalibrated(GetCameras(true)));
+  if (takes_2d_.IsPlaying()) {
+    std::vector<uint8_t> block;
+    {
+      CArchive archive(&block);
+      SerializeCameras(archive);
+    }
+    takes_2d_.OpenCalibration(std::move(block));
+    RebuildActiveCameras();
+  }
+  SetModifiedFlag(true);
+}
+
+void CMoCapDoc::SerializeCameras(CArchive& archive) {
+  if (archive.IsStoring()) {
+    // A take without one is shown with the live cameras'.
+    if (IsCalibrated()) {
+      StoreTakeCameras(archive, GetCameras(true), StoreReconstructionSettings());
+    }
+    return;
+  }
+  std::vector<uint8_t> block(archive.BytesLeft());
+  archive.ReadBytes(block.data(), block.size());
+  if (!takes_2d_.IsPlaying() || !ReadCameraBlock(block)) return;
+  takes_2d_.OpenCalibration(std::move(block));
+  RebuildActiveCameras();
+}
+
+// --- Files ---
+
+std::vector<std::shared_ptr<CCameraBase>> CMoCapDoc::GetLiveCameras() {
+  if (!takes_2d_.IsPlaying()) return GetCameras(true);
+  Cameras cameras;
+  for (const C2DCamera& entry : takes_2d_.GetLiveStream().GetCameras()) {
+    if (auto camera = FindCamera(static_cast<int32_t>(entry.serial), false)) {
+      cameras.push_back(std::move(camera));
+    }
+  }
+  return cameras;
+}
+
+void CMoCapDoc::LoadCalibration(CMoCapArchive& archive) {
+  const auto profile = LoadCalibrationProfile(archive);
+  if (!profile) throw ArchiveDataError("\"" + archive.GetFilePath() + "\" is empty.");
+  ShowLiveCalibration();  // The file replaces it.
+  Cameras present = GetCameras(true);
+  const Cameras live = Without(GetLiveCameras(), present);
+  present.insert(present.end(), live.begin(), live.end());
+  const CalibrationSet before(present);
+  CalibrationSet().GiveTo(present);
+  if (!ApplyCalibrationProfile(*profile, present, ProfileUse::kEverything)) {
+    before.GiveTo(present);
+    if (takes_2d_.IsPlaying()) RebuildActiveCameras();
+    throw ArchiveDataError("\"" + archive.GetFilePath() +
+                           "\" holds no calibration for the present cameras.");
+  }
+  const Cameras others = Without(GetCameras(false), present);
+  CalibrationSet().GiveTo(others);
+  ApplyCalibrationProfile(*profile, others, ProfileUse::kCalibrationOnly);
+  if (!profile->settings.empty()) ApplyReconstructionSettings(profile->settings.front());
+  {
+    std::lock_guard guard(camera_lock_);
+    active_cameras_.file_paths = {archive.GetFilePath()};
+  }
+  TakeOverCalibration(IdsOfCalibrated(GetCameras(false)));
+  Host& host = GetHost();
+  host.RefreshCameraViews();
+  host.RefreshSettings(SettingsPage::kReconstruction);
+  if (!CReconstruct3D::IsRunning()) CReconstruct3D::Start();
+  CReconstruct3D::ReloadCameras();
+}
+
+void CMoCapDoc::StoreCalibration(CMoCapArchive& archive) {
+  {
+    const LiveCalibration live;
+    const Cameras cameras = GetLiveCameras();
+    if (IsAnyCalibrated(cameras)) {
+      return StoreCalibrationFile(archive, cameras, StoreReconstructionSettings());
+    }
+  }
+  // Whoever has none can still get that of the take.
+  StoreCalibrationFile(archive, GetCameras(true), StoreReconstructionSettings());
+}

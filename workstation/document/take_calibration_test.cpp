@@ -1,0 +1,183 @@
+#include <gmock/gmock.h>
+
+#include "workstation/base/text.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/scene_camera.h"
+#include "workstation/data/takes/take_file_name.h"
+#include "workstation/data/testing/grayscale_images_for_tests.h"
+#include "workstation/document/items/current_take.h"
+#include "workstation/document/testing/document_for_tests.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::FloatNear;
+using testing::Pair;
+
+// A studio with several calibrations, which differ in the height of the floor and thus of all
+// cameras.
+class TakeCalibrations : public StudioTest {
+ protected:
+  TakeCalibrations() {
+    for (const float height : {3.0F, 2.5F, 2.0F}) {
+      const float rise = height - Height();
+      for (int slot = 0; const auto camera = DocGetCamera(slot); ++slot) {
+        camera->ApplyGroundPlane(CMatrix4(), 1, rise);
+      }
+      document_->SaveFile(CalibrationAt(height));
+    }
+  }
+
+  std::string CalibrationAt(float height) const { return folder_ / Format("%.1f.cal", height); }
+  void Calibrate(float height) { document_->LoadFile(CalibrationAt(height)); }
+  // Of the first camera, as it is shown.
+  static float Height() { return DocFindCamera(1, true)->position.y; }
+
+  void Record() {
+    StartStopAllCameras(true);
+    ASSERT_TRUE(SetRecordingState(true));
+    for (int i = 0; i < 5; ++i) Deliver(Show({0, 1, 0}));
+    StartStopAllCameras(false);
+  }
+  // Of all 2D takes, one after the other.
+  std::vector<float> HeightsOfTakes() {
+    std::vector<float> heights;
+    for (int take = 0; take < DocGet2DTakeCount(); ++take) {
+      SetCurrentTake(DataKind::k2DTake, take);
+      EXPECT_EQ(DocGet2DCurrentTakeIndex(), take);
+      heights.push_back(DocIsCalibrated() ? Height() : 0);
+    }
+    return heights;
+  }
+
+  const std::string project_ = folder_ / "project.mcp";
+};
+
+TEST_F(TakeCalibrations, AreTheirOwnAndLeaveTheLiveCamerasTheirs) {
+  Record();
+  Calibrate(2.5F);
+  const std::string calibration = ContentOf(CalibrationAt(2.5F));
+  SetAppMode(AppMode::kEdit);
+  EXPECT_FLOAT_EQ(Height(), 2);
+  document_->SaveFile(project_);
+  EXPECT_TRUE(ContentOf(CalibrationAt(2.5F)) == calibration);
+
+  SetAppMode(AppMode::kCapture);
+  EXPECT_FLOAT_EQ(Height(), 2.5F);
+  document_->SaveFile(project_);
+  EXPECT_TRUE(ContentOf(CalibrationAt(2.5F)) == calibration);
+  Record();
+  SetAppMode(AppMode::kEdit);
+  EXPECT_THAT(HeightsOfTakes(), ElementsAre(FloatNear(2, 1e-5), FloatNear(2.5F, 1e-5)));
+}
+
+TEST_F(TakeCalibrations, SurviveReopeningTheProjectAndANewTitle) {
+  Record();
+  Calibrate(2.5F);
+  const std::string take = TakeFilePath(DocGet2DTakeFilePath(0));
+  document_->SaveFile(project_);
+  for (const char* const title : {"New", "Newer"}) {
+    ASSERT_TRUE(document_->OnOpenDocument(project_));
+    EXPECT_FLOAT_EQ(Height(), 2);
+    DocSet2DTakeTitle(0, title, true);
+    document_->SaveFile(project_);
+  }
+  ASSERT_TRUE(document_->OnOpenDocument(take));
+  EXPECT_EQ(DocGet2DTakeTitle(0), "Newer");
+  EXPECT_FLOAT_EQ(Height(), 2);
+}
+
+TEST_F(TakeCalibrations, AreTheLiveOneForATakeFromBeforeThereWasAny) {
+  Record();
+  DocSetCalibrationLoaded(false);
+  Record();
+  Calibrate(2.5F);
+  SetAppMode(AppMode::kEdit);
+  EXPECT_THAT(HeightsOfTakes(), ElementsAre(FloatNear(2, 1e-5), FloatNear(2.5F, 1e-5)));
+}
+
+TEST_F(TakeCalibrations, AreReplacedOnlyByTheOrderToSaveThisVeryTake) {
+  Record();
+  Record();
+  SetAppMode(AppMode::kEdit);
+  for (const bool saves : {false, true}) {
+    SetCurrentTake(DataKind::k2DTake, 0);
+    Calibrate(3);
+    EXPECT_FLOAT_EQ(Height(), 3);
+    SetAppMode(AppMode::kCapture);
+    EXPECT_FLOAT_EQ(Height(), 3);
+    SetAppMode(AppMode::kEdit);
+    EXPECT_FLOAT_EQ(Height(), 3) << "no other take was shown";
+    DocSet2DTakeTitle(0, "New", true);
+    document_->SaveFile(project_);
+    if (saves) document_->SaveFile(TakeFilePath(DocGet2DTakeFilePath(0)), 0);
+    SetCurrentTake(DataKind::k2DTake, 1);
+    EXPECT_THAT(HeightsOfTakes(), ElementsAre(FloatNear(saves ? 3 : 2, 1e-5), FloatNear(2, 1e-5)));
+  }
+}
+
+TEST_F(TakeCalibrations, GoToNoCameraThatWasNotPartOfThem) {
+  StartStopAllCameras(false);
+  DocRemoveCamera(4, true);
+  const std::string three = folder_ / "three.cal";
+  document_->SaveFile(three);
+  DocActivateCamera(4);
+  document_->LoadFile(three);
+  EXPECT_TRUE(DocFindCamera(3, true)->calibrated);
+  EXPECT_FALSE(DocFindCamera(4, true)->calibrated);
+}
+
+// --- Images, which take their cameras' slots ---
+
+class CamerasWithImages : public DocumentTest {
+ protected:
+  CamerasWithImages() {
+    for (const int serial : {1, 2, 3, 4}) AddDevice(serial);
+    for (const int slot : {2, 3}) MakeSceneCamera(slot);
+  }
+  // By slot.
+  static std::vector<std::pair<int, int>> Filming() {
+    const CGrayscaleFrameStream& stream = *DocGetCurrentGrayscaleStream();
+    std::vector<std::pair<int, int>> cameras;
+    for (int i = 0; i < stream.GetCameraListSize(); ++i) {
+      cameras.emplace_back(stream.GetListSlot(i), stream.GetListCameraId(i));
+    }
+    return cameras;
+  }
+};
+
+TEST_F(CamerasWithImages, KeepThemWhenOthersComeAndGo) {
+  DocRemoveCamera(1, true);
+  EXPECT_THAT(Filming(), ElementsAre(Pair(1, 3), Pair(2, 4)));
+
+  ASSERT_TRUE(DocAddGrayscaleTake(false));
+  ImageDevice devices[] = {{3, 64, 48}, {4, 64, 48}};
+  FrameGroupMaker groups;
+  for (int i = 0; i < 8; ++i) {
+    groups.Begin(i * 0.01);
+    for (const int slot : {1, 2}) {
+      SetRawImage(groups.AddCamera(slot, 1000 * (slot + 2) + i, {}), devices[slot - 1], slot, i);
+    }
+    DocOnFrameGroup(groups.Get());
+  }
+  ASSERT_TRUE(DocStopGrayscaleRecording());
+  document_->SaveFile(folder_ / "images.grs");
+  CMoCapArchive archive(folder_ / "images.grs", CArchive::load);
+  ReadGrayscaleTakeHeader(archive);
+  const GrayscaleTakeBody take = ReadGrayscaleTakeBody(archive);
+  ASSERT_FALSE(take.sets.empty());
+  for (const int slot : {1, 2}) {
+    EXPECT_EQ(take.cameras.slots[slot].id, slot + 2U);
+    EXPECT_EQ(take.sets.front()->GetImage(slot)->GetFrameID() / 1000, slot + 2);
+  }
+
+  DocRemoveCamera(3, true);
+  EXPECT_THAT(Filming(), ElementsAre(Pair(1, 4)));
+  for (const int serial : {1, 3}) DocActivateCamera(serial);
+  EXPECT_THAT(Filming(), ElementsAre(Pair(1, 4), Pair(3, 3)));
+  for (const int slot : {1, 3}) RevertSceneCamera(slot);
+  EXPECT_THAT(Filming(), testing::IsEmpty());
+  EXPECT_FALSE(DocAnyGrayscaleRecordingEnabled());
+}
+
+}  // namespace
