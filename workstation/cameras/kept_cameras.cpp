@@ -1,7 +1,5 @@
 #include "workstation/cameras/kept_cameras.h"
 
-#include <algorithm>
-
 #include "workstation/base/archive.h"
 #include "workstation/cameras/camera_profile.h"
 #include "workstation/cameras/camera_selection.h"

@@ -150,6 +150,8 @@ TEST_F(CamerasWithImages, KeepThemWhenOthersComeAndGo) {
   DocRemoveCamera(1, true);
   EXPECT_THAT(Filming(), ElementsAre(Pair(1, 3), Pair(2, 4)));
 
+  const SyntheticCamera moved({5, 2, 0}, {0, 1, 0}, SyntheticCamera::Optics());
+  DocFindCamera(3, true)->ApplyCalibResult(moved.Result());
   ASSERT_TRUE(DocAddGrayscaleTake(false));
   ImageDevice devices[] = {{3, 64, 48}, {4, 64, 48}};
   FrameGroupMaker groups;
@@ -168,6 +170,7 @@ TEST_F(CamerasWithImages, KeepThemWhenOthersComeAndGo) {
   ASSERT_FALSE(take.sets.empty());
   for (const int slot : {1, 2}) {
     EXPECT_EQ(take.cameras.slots[slot].id, slot + 2U);
+    EXPECT_EQ(take.cameras.slots[slot].calibration->slots[25], slot == 1 ? 5 : 0);
     EXPECT_EQ(take.sets.front()->GetImage(slot)->GetFrameID() / 1000, slot + 2);
   }
 

@@ -5,7 +5,9 @@
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
+#include "workstation/data/scene/camera_base.h"
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 
 // Streams.
@@ -117,6 +119,11 @@ bool CGrayscaleStreamManager::KeepRecording() {
   GrayscaleTakeBody recorded = take_stream_.GetTake();
   take_stream_.ClearSets();
   if (recorded.GetSetCount() == 0 && !is_scratch) return false;
+  // It may have been calibrated since it began to film.
+  for (GrayscaleCamera& entry : recorded.cameras.slots) {
+    const auto camera = DocFindCamera(static_cast<int32_t>(entry.id), false);
+    if (entry.id != 0 && camera != nullptr) entry.calibration = camera->calib_result;
+  }
   takes_.Find(-1)->recorded = std::make_shared<const GrayscaleTakeBody>(std::move(recorded));
   return true;
 }

@@ -179,6 +179,26 @@ TEST_F(ProjectWithTakes, IsPlayedAgainAfterAWizardThatRecorded) {
   ExpectTheFirstTake();
 }
 
+TEST_F(ProjectWithTakes, KeepsBothCalibrationsWhenAnotherIsCancelled) {
+  const auto height = [] { return DocGetCamera(0)->position.y; };
+  ConnectCameras();
+  const float own = height();
+  for (int i = 0; const auto camera = DocGetCamera(i); ++i) {
+    camera->ApplyGroundPlane(CMatrix4(), 1, 1);
+  }
+  document_->LoadFile(WriteTake());
+  ASSERT_EQ(CurrentAppMode, AppMode::kEdit);
+  EXPECT_FLOAT_EQ(height(), own);
+  ASSERT_TRUE(Run(Command::kCalibrationWizard));
+  Press(kNext);  // to the list of connected cameras
+  ExitWizard();
+  EXPECT_FLOAT_EQ(height(), own);
+  SetAppMode(AppMode::kCapture);
+  EXPECT_FLOAT_EQ(height(), own + 1);
+  SetAppMode(AppMode::kEdit);
+  EXPECT_FLOAT_EQ(height(), own);
+}
+
 TEST_F(ProjectWithTakes, IsWhatTheWizardUsesOnceThatIsChosen) {
   ASSERT_NO_FATAL_FAILURE(RecordBesideThem());
   Press(kBack);
