@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "tests/finding/testing/room_scripts.h"
+#include "tools/common/testing/room_scripts.h"
 #include "workstation/tracking/model_tracker.h"
 
 namespace {

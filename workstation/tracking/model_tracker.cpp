@@ -114,7 +114,7 @@ int SolveModelAtFrame(CSkeleton2& model, const C3DTrackStreamArray& takes, int f
 
 struct ModelTracker::State {
   std::vector<std::shared_ptr<CSkeleton2>> models;
-  std::vector<FollowedModel> followed;  // in the order in which they search
+  std::vector<FollowedModel> followed;  // the latest first, which wins among equals
   FrameSolver solver;
   int tracked_segments = 0;
 

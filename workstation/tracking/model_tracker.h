@@ -32,8 +32,9 @@ struct TrackedBone {
 // meanwhile.
 class ModelTracker {
  public:
-  // All models begin as lost. Those that stand later in the list search first, so that an edited
-  // copy wins over its original.
+  // All models begin as lost. Each performer and each body gets the model that fits best; of those
+  // that fit equally well, the one that stands later in the list, so that an edited copy wins over
+  // its original.
   explicit ModelTracker(std::vector<std::shared_ptr<CSkeleton2>> models);
   ~ModelTracker();
 

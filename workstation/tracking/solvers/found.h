@@ -68,5 +68,8 @@ inline Proof GetProofOfBody(const BodySighting& body) {
   if (is_whole && (body.size > 3 || !is_in_crowd)) return {};
   if (body.count > 3) return is_in_crowd ? Proof{5, 0.5F} : Proof{};
   if (body.is_at_last_place) return {};
-  return is_alone ? Proof{5} : Proof{5, is_in_crowd ? 3 : 0.5F};
+  if (is_alone) return {5};
+  // Three of many are found on any head.
+  if (body.size > 4) return kNever;
+  return {5, is_in_crowd ? 3 : 0.5F};
 }

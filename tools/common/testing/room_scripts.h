@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "tests/finding/testing/capture_room.h"
+#include "tools/common/testing/capture_room.h"
 
 // --- Poses ---
 
