@@ -78,7 +78,7 @@ bool Follower::Believes(const FrameAtHand& frame, const Candidate* candidate) {
   const int searches_before = std::exchange(awaited_searches_, 0);
   if (candidate == nullptr) return false;
   const CVector3& place = candidate->posture.root_position;
-  const float play = kLeastPlay + kFastestWalk * (frame.time - awaited_time_);
+  const auto play = kLeastPlay + kFastestWalk * static_cast<float>(frame.time - awaited_time_);
   const bool has_stayed = Distance(place, awaited_place_) <= play;
   awaited_place_ = place;
   awaited_time_ = frame.time;

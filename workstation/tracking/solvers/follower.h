@@ -107,7 +107,7 @@ class Follower {
 
   // The candidate that is waited for, as the last search saw it.
   CVector3 awaited_place_;
-  float awaited_time_ = 0;    // seconds
-  float awaited_since_ = 0;   // seconds
+  double awaited_time_ = 0;   // seconds
+  double awaited_since_ = 0;  // seconds
   int awaited_searches_ = 0;  // in which it has been there, one after the other
 };
