@@ -4,8 +4,9 @@
 
 namespace {
 
-// Square metres by which fits may differ and still be as good as each other.
-constexpr float kEqualMerit = 1e-5F;
+// Square metres by which fits may differ and still be as good as each other: about those of a model
+// and its copy with a thigh 5 mm longer. Two people who are 2 cm apart in height differ by more.
+constexpr float kEqualMerit = 1e-4F;
 // Keeps it short when many models look alike. The first way that it tries is a good one.
 constexpr int kMostSteps = 20'000;
 
