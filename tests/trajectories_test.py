@@ -163,7 +163,7 @@ class Trajectories(CameraRoadTest):
         self.succeed("make-model", "model.pt2", "--calibration", scene, "--out", name)
 
     def write_scene(self, name, items, loop=8192):
-        scene = json.loads(STUDIO.read_text(encoding="utf-8")) | {"items": items, "loop": loop}
+        scene = json.loads(STUDIO.read_text(encoding="utf-8")) | {"items": items, "loop": loop, "see_through": True}
         (self.folder / name).write_text(json.dumps(scene), encoding="utf-8")
         return self.folder / name
 
