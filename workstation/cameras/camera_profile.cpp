@@ -44,14 +44,16 @@ void RecordParts(const CCameraBase& camera, CameraRecord& record) {
   }
 }
 
+// A marker camera may show images for a while, to which its present settings belong.
 void RecordSettings(const CLumoraCam& camera, CameraRecord& record) {
-  const CameraSettings& settings = camera.GetSettings();
+  const CameraSettings settings =
+      camera.IsVirtual() ? camera.GetSettings() : camera.GetObjectModeSettings();
   record.exposure.Set(settings.exposure);
   record.threshold.Set(settings.threshold);
   record.intensity.Set(settings.intensity);
   record.continuous_illumination.Set(!settings.leds_strobed);
   record.video_type.Set(settings.video_type);
-  record.frame_rate.Set(settings.frame_rate);
+  record.frame_rate.Set(camera.GetFrameRate());
   record.ir_filter.Set(settings.ir_filter);
   record.automatic_gain.Set(settings.agc);
   record.automatic_exposure.Set(settings.aec);

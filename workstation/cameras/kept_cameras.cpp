@@ -3,6 +3,7 @@
 #include "workstation/base/archive.h"
 #include "workstation/cameras/camera_profile.h"
 #include "workstation/cameras/camera_selection.h"
+#include "workstation/cameras/lumora_camera.h"
 #include "workstation/data/scene/live_calibration.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 
@@ -58,8 +59,13 @@ void KeptCameras::Restore() const {
     const LiveCalibration live;
     if (!settings_.empty()) {
       CArchive archive(settings_);
-      ApplyCalibrationProfile(*LoadCalibrationProfile(archive), FindMarkerCameras(in_use_),
-                              ProfileUse::kEverything);
+      Cameras cameras = FindMarkerCameras(in_use_);
+      // One that still shows images has not been touched.
+      std::erase_if(cameras, [](const auto& camera) {
+        const auto* const bound = dynamic_cast<const CLumoraCam*>(camera.get());
+        return bound != nullptr && bound->SendsImages();
+      });
+      ApplyCalibrationProfile(*LoadCalibrationProfile(archive), cameras, ProfileUse::kEverything);
     }
     calibrations_.Restore();
   }

@@ -97,9 +97,7 @@ class CMoCapDoc : public DocumentAccess {
   void TakeOverCalibration(const std::vector<int32_t>& cameras) override;
   bool ShowLiveCalibration() override;
   void HideLiveCalibration() override;
-  void SetCalibrationProvisional(bool provisional) override {
-    calibration_is_provisional_ = provisional;
-  }
+  void SetCalibrationProvisional(bool provisional) override;
   void SerializeCameras(CArchive& archive) override;
   cModuleCorvCalibration* GetWandModule() override { return wand_module_.get(); }
 
@@ -184,6 +182,7 @@ class CMoCapDoc : public DocumentAccess {
   // That of the take, while the cameras have the live one for a moment.
   std::optional<CalibrationSet> hidden_calibration_;
   bool calibration_is_provisional_ = false;
+  bool is_calibration_left_out_ = false;  // of the saved project, because it was provisional
 
   std::mutex periods_lock_;
   std::optional<std::array<uint32_t, 6>> sync_input_periods_;  // under the lock

@@ -98,6 +98,11 @@ void CMoCapDoc::TakeOverCalibration(const std::vector<int32_t>& cameras) {
   SetModifiedFlag(true);
 }
 
+void CMoCapDoc::SetCalibrationProvisional(bool provisional) {
+  calibration_is_provisional_ = provisional;
+  if (!provisional && std::exchange(is_calibration_left_out_, false)) SetModifiedFlag(true);
+}
+
 void CMoCapDoc::SerializeCameras(CArchive& archive) {
   if (archive.IsStoring()) {
     // A take without one is shown with the live cameras'.

@@ -52,8 +52,15 @@ std::string UntitledPath(const std::filesystem::path& folder, DataKind kind,
   }
 }
 
+// What a wizard has recorded for itself goes with the wizard, also when the user has saved it.
+template <typename Takes>
+bool IsPartOfProject(const Takes& takes, int take) {
+  return !takes.IsScratchTake(take);
+}
+bool IsPartOfProject(const C3DTrackStreamArray&, int) { return true; }
+
 // Saves the takes that have no file, and those that `has_changed` names. Returns the paths of all
-// but those that have neither a file nor anything to put into one.
+// that are part of the project, but those that have neither a file nor anything to put into one.
 //
 // A name without a folder belongs to the project's folder, which may be another one from now on, so
 // every take gets its whole path.
@@ -71,7 +78,9 @@ ProjectFile::Paths StoreTakesOfProject(
     if (has_place) takes.SetTakeFilePath(take, path);
   }
   for (int take = 0; std::string & path : paths) {
-    if (path.empty()) {
+    if (!IsPartOfProject(takes, take)) {
+      path.clear();
+    } else if (path.empty()) {
       path = UntitledPath(folder, kind, paths);
       if (!save(take, path)) path.clear();
     } else if (has_changed(take)) {
@@ -220,7 +229,7 @@ void CMoCapDoc::StoreProject(CMoCapArchive& archive) {
       [&](int take) {
         return takes_2d_.IsTakeModified(take) || takes_2d_.HasUnsavedRecording(take);
       },
-      [&](int take, const std::string& path) { return takes_2d_.SaveTake(take, path, true); });
+      [&](int take, const std::string& path) { return takes_2d_.SaveTake(take, path); });
   project.takes_3d = StoreTakesOfProject(
       takes_3d_, DataKind::k3DTake, folder,
       [&](int take) {
@@ -261,6 +270,7 @@ std::vector<std::string> CMoCapDoc::StoreProjectCalibration(const std::string& f
     return camera->GetTypeCode() == SceneItemType::kLumoraCam;
   });
   const bool is_file_better = !is_connected && !ids.empty();
+  is_calibration_left_out_ = calibration_is_provisional_;
   if (IsAnyCalibrated(cameras) && !is_file_better && !calibration_is_provisional_) {
     const auto id = [](const auto& camera) { return camera->GetId(); };
     if (!std::ranges::is_permutation(ids, cameras, {}, {}, id)) {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "workstation/base/text.h"
+#include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/scene_camera.h"
 #include "workstation/data/takes/take_file_name.h"
@@ -12,6 +13,8 @@ namespace {
 
 using testing::ElementsAre;
 using testing::FloatNear;
+using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::Pair;
 
 // A studio with several calibrations, which differ in the height of the floor and thus of all
@@ -32,6 +35,13 @@ class TakeCalibrations : public StudioTest {
   void Calibrate(float height) { document_->LoadFile(CalibrationAt(height)); }
   // Of the first camera, as it is shown.
   static float Height() { return DocFindCamera(1, true)->position.y; }
+  static std::vector<std::shared_ptr<CCameraBase>> ListCameras() {
+    std::vector<std::shared_ptr<CCameraBase>> cameras;
+    for (int slot = 0; auto camera = DocGetCamera(slot); ++slot) {
+      cameras.push_back(std::move(camera));
+    }
+    return cameras;
+  }
 
   void Record() {
     StartStopAllCameras(true);
@@ -127,6 +137,62 @@ TEST_F(TakeCalibrations, GoToNoCameraThatWasNotPartOfThem) {
   EXPECT_FALSE(DocFindCamera(4, true)->calibrated);
 }
 
+TEST_F(TakeCalibrations, OutlastAChoiceOfOtherCamerasWhileATakeIsShown) {
+  Record();
+  Calibrate(2.5F);
+  const auto all = ListCameras();
+  for (const size_t count : {3U, 4U}) {
+    SetAppMode(AppMode::kEdit);
+    ::UseCameras({all.begin(), all.begin() + count});
+    EXPECT_EQ(DocGetCameraCount(), 4) << "those of the take";
+    for (const auto& camera : ListCameras()) EXPECT_FLOAT_EQ(camera->position.y, 2);
+    SetAppMode(AppMode::kCapture);
+    EXPECT_EQ(DocGetCameraCount(), count);
+    for (const auto& camera : ListCameras()) EXPECT_FLOAT_EQ(camera->position.y, 2.5F);
+  }
+}
+
+TEST_F(TakeCalibrations, AreMissedWhenTheyAreDamagedAndMendedByOpeningTheFileFromThatDay) {
+  Record();
+  const std::string take = TakeFilePath(DocGet2DTakeFilePath(0));
+  const std::string content = ContentOf(take);
+  WriteContent(take, content.substr(0, content.size() - 10));
+  Calibrate(2.5F);
+  const auto open_alone = [&] {
+    shown_.clear();
+    ASSERT_TRUE(document_->OnOpenDocument(take));
+  };
+  open_alone();
+  EXPECT_THAT(shown_, ElementsAre(HasSubstr("please reload the calibration file")));
+  Calibrate(2);
+  document_->SaveFile(take, 0);
+  open_alone();
+  EXPECT_THAT(shown_, IsEmpty());
+  EXPECT_FLOAT_EQ(Height(), 2);
+}
+
+TEST_F(TakeCalibrations, AndTheFilesStayAsTheyAreWithoutConnectedCameras) {
+  Record();
+  Calibrate(2.5F);
+  document_->SaveFile(project_);
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  ASSERT_EQ(DocGetCameraCount(SceneItemType::kLumoraCam, false), 0);
+  const auto files = [this] {
+    return std::pair(ContentOf(CalibrationAt(2.5F)), ContentOf(CalibrationAt(3)));
+  };
+  const auto before = files();
+  Calibrate(3);
+  EXPECT_FLOAT_EQ(Height(), 3);
+  document_->SaveFile(project_);
+  EXPECT_TRUE(files() == before);
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  EXPECT_FLOAT_EQ(Height(), 2);
+  SetAppMode(AppMode::kCapture);
+  ConnectCameras();
+  EXPECT_EQ(DocGetCameraCount(SceneItemType::kLumoraCam), kCameras);
+  EXPECT_FLOAT_EQ(Height(), 3);
+}
+
 // --- Images, which take their cameras' slots ---
 
 class CamerasWithImages : public DocumentTest {
@@ -179,7 +245,7 @@ TEST_F(CamerasWithImages, KeepThemWhenOthersComeAndGo) {
   for (const int serial : {1, 3}) DocActivateCamera(serial);
   EXPECT_THAT(Filming(), ElementsAre(Pair(1, 4), Pair(3, 3)));
   for (const int slot : {1, 3}) RevertSceneCamera(slot);
-  EXPECT_THAT(Filming(), testing::IsEmpty());
+  EXPECT_THAT(Filming(), IsEmpty());
   EXPECT_FALSE(DocAnyGrayscaleRecordingEnabled());
 }
 

@@ -92,7 +92,7 @@ void DocTakeOverCalibration(const std::vector<int32_t>& cameras);
 bool DocShowLiveCalibration();
 void DocHideLiveCalibration();
 // While somebody tries calibrations out, a project that is saved keeps its calibration file as it
-// is.
+// is, and counts as changed afterwards, whichever calibration stays.
 void DocSetCalibrationProvisional(bool provisional);
 // What stands behind a 2D take: the active cameras with the calibration that they have. Reading
 // gives it to the take that is played, until another one is; live cameras keep theirs.

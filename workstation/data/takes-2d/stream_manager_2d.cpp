@@ -7,6 +7,8 @@
 #include "workstation/base/log.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
+#include "workstation/calibration-engine/files/calibration_file.h"
+#include "workstation/calibration-engine/files/calibration_profile.h"
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/doors/doc.h"
@@ -275,9 +277,28 @@ std::optional<bool> C2DStreamManager::LoadFrames(int index) {
   return ShowTake(index, Read2DTake(archive, header), header.version, archive.GetFilePath());
 }
 
+namespace {
+
+// Older takes, and those from before the cameras were calibrated, have nothing or something else
+// there.
+bool IsDamaged(const std::vector<uint8_t>& camera_block) {
+  if (camera_block.empty()) return false;
+  CalibrationProfile profile;
+  try {
+    CArchive archive(camera_block);
+    ReadCalibration(archive, profile);
+    return false;
+  } catch (const ArchiveError&) {
+    return profile.error_code != CalibrationProfileError::kNoProfile;
+  }
+}
+
+}  // namespace
+
 bool C2DStreamManager::ShowTake(int index, C2DRecordedTake take, int version,
                                 const std::string& path) {
   const bool complete = take.complete;
+  const bool needs_calibration = !complete || IsDamaged(take.setup.camera_block);
   for (int other = 0; other < GetTakeCount(); ++other) {
     if (other != index) takes_.Find(other)->opened_calibration.clear();
   }
@@ -285,7 +306,7 @@ bool C2DStreamManager::ShowTake(int index, C2DRecordedTake take, int version,
   take_stream_.SetSetup(std::move(take.setup));
   take_stream_.SetTake(std::move(take), version);
   ShowTakeStream(index, complete);
-  if (!complete) {
+  if (needs_calibration) {
     GetHost().ShowMessage("There was a problem loading " + path +
                           ".\nTo playback the file, please reload the calibration file(*.cal) from "
                           "that session.");

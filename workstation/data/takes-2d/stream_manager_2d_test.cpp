@@ -10,6 +10,8 @@
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/base/testing/test_folder.h"
 #include "workstation/base/text.h"
+#include "workstation/calibration-engine/files/calibration_file.h"
+#include "workstation/calibration-engine/files/calibration_profile.h"
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"
 #include "workstation/data/testing/take_2d_format_for_tests.h"
@@ -23,6 +25,20 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 
 constexpr char kCameraBlock[] = "calibration";
+
+// The least that can be read as one, with a name behind it.
+std::vector<uint8_t> CalibrationNamed(const std::string& name) {
+  CalibrationProfile profile;
+  profile.settings.resize(1);
+  profile.cameras.resize(1);
+  profile.cameras[0].id.Set(1);
+  profile.cameras[0].calibration.Set({});
+  std::vector<uint8_t> block;
+  CArchive archive(&block);
+  WriteCalibration(archive, profile);
+  archive.WriteString(name);
+  return block;
+}
 
 class StreamManager2D : public testing::Test, public DocumentAccess, public Host {
  protected:
@@ -46,7 +62,10 @@ class StreamManager2D : public testing::Test, public DocumentAccess, public Host
 
   // The document and the host that the manager talks to.
   std::string GetProjectFolder() override { return folder_.path(); }
-  void SerializeCameras(CArchive& archive) override { archive.WriteString(present_calibration_); }
+  void SerializeCameras(CArchive& archive) override {
+    const std::vector<uint8_t> block = CalibrationNamed(present_calibration_);
+    archive.WriteBytes(block.data(), block.size());
+  }
   void ShowMessage(const std::string& text) override { messages_.push_back(text); }
   std::optional<std::string> ChooseVideoCodec(const std::vector<std::string>&,
                                               std::string_view) override {
@@ -103,7 +122,11 @@ class StreamManager2D : public testing::Test, public DocumentAccess, public Host
 
   static std::string PlayedCalibration(const C2DStreamManager& manager) {
     const std::vector<uint8_t> block = manager.GetPlayedCalibration();
-    return block.empty() ? "none" : CArchive(block).ReadString();
+    if (block.empty()) return "none";
+    CArchive archive(block);
+    CalibrationProfile profile;
+    ReadCalibration(archive, profile);
+    return archive.ReadString();
   }
 
   size_t RecordingFiles() const {
@@ -130,7 +153,8 @@ TEST_F(StreamManager2D, ARecordedTakeComesBackWithEveryPointInItsSlot) {
   EXPECT_EQ(manager_.GetTakeFrameCount(-1), 250);
 
   // The format's own reader sees the same.
-  std::string expected = "Walk||1|250|2.49000001|100|26 bytes behind\n";
+  std::string expected = Format("Walk||1|250|2.49000001|100|%zu bytes behind\n",
+                                CalibrationNamed(kCameraBlock).size());
   for (int i = 0; i < 4; ++i) expected += Format("camera %d %d 832 %d\n", 100 + i, i + 1, 800 + i);
   for (int i = 0; i < 250; ++i) {
     const double time = static_cast<float>(i * 0.01);
@@ -201,8 +225,7 @@ TEST_F(StreamManager2D, ATakeKeepsItsCalibrationUnlessItIsSavedWithAnother) {
   }
 
   EXPECT_TRUE(manager_.LoadTake(0));
-  std::vector<uint8_t> opened;
-  CArchive(&opened).WriteString("opened");
+  const std::vector<uint8_t> opened = CalibrationNamed("opened");
   for (const auto& [saved, calibration] : {std::pair(kOwn, kCameraBlock), {kShown, "opened"}}) {
     manager_.OpenCalibration(opened);
     manager_.SetTakeName(0, "Renamed", true);

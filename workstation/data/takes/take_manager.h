@@ -120,6 +120,7 @@ class CTakeManager {
   // The one in state kScratch; there is at most one.
   void RemoveScratchTake();
   bool HasScratchTake() const { return FindScratchTake() >= 0; }
+  bool IsScratchTake(int index) const { return takes_.Get(index).state == TakeState::kScratch; }
   // Recordings that aren't saved stay on the disk for the program's next start.
   void RemoveAllTakes();
 

@@ -12,6 +12,7 @@
 #include "workstation/calibration-modules/wand/wand_module.h"
 #include "workstation/calibration-modules/windows/calibration_dialog.h"
 #include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/camera_preview.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/ui/qt_text.h"
 #include "workstation/view3d/pane/window.h"
@@ -527,6 +528,40 @@ TEST_F(CalibrationWizardTest, ExitGivesTheCamerasInUseBackAlsoToTheProjectsFile)
   document_->SaveFile(project);
   EXPECT_TRUE(ContentOf(calibration) == before);
   EXPECT_FALSE(std::filesystem::exists(folder_ / "untitled(1).cal"));
+}
+
+TEST_F(CalibrationWizardTest, AProjectThatIsSavedMeanwhileIsNotYetComplete) {
+  CalibrateTruly();
+  StartWith({SourcePage::kGroundPlaneOnly});
+  document_->SaveFile(folder_ / "project.mcp");
+  document_->SetModifiedFlag(false);
+  ExitWizard();
+  EXPECT_TRUE(document_->IsModified()) << "no file has the calibration";
+  document_->SaveFile(folder_ / "project.mcp");
+  EXPECT_TRUE(std::filesystem::exists(folder_ / "untitled.cal"));
+}
+
+TEST_F(CalibrationWizardTest, ExitPutsBackWhatWasSetForMarkersOnACameraThatShowedImages) {
+  CalibrateTruly();
+  SetCameraThreshold(-1, 170);
+  SetCameraIntensity(-1, 9);
+  auto& camera = static_cast<CLumoraCam&>(*DocGetCamera(0));
+  const CameraSettings before = camera.GetSettings();
+  for (const AppMode mode : {AppMode::kCapture, AppMode::kEdit}) {
+    SCOPED_TRACE(static_cast<int>(mode));
+    SetCameraImageMode(0, true);
+    camera.SetThreshold(100);
+    camera.SetIntensity(3);
+    SetAppMode(mode);
+    StartWith({SourcePage::kGroundPlaneOnly});
+    GoTo(CalPage::kPreview);
+    ExitWizard();
+    SetAppMode(AppMode::kCapture);
+    SetCameraImageMode(0, false);
+    EXPECT_EQ(camera.GetSettings().threshold, before.threshold);
+    EXPECT_EQ(camera.GetSettings().intensity, before.intensity);
+    EXPECT_EQ(camera.GetSettings().exposure, before.exposure);
+  }
 }
 
 TEST_F(CalibrationWizardTest, CamerasThatWerentPartOfANewFloorHaveNoCalibration) {

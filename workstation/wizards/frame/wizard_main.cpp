@@ -241,8 +241,6 @@ void CWizardMainDlg::Finish() {
   current_->OnLeavePage(true);
   if (cModuleCorvCalibration* const wand = DocGetWandModule()) wand->DiscardEngine();
   RemoveScratchTakes();
-  // A project that was saved meanwhile doesn't have the new calibration.
-  if (kept_cameras_) CurrentDocument().SetModifiedFlag(true);
   HandModelsOver();
   EndRun();
 }

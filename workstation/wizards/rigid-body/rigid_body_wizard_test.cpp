@@ -4,6 +4,7 @@
 
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/tracking/files/model_file.h"
+#include "workstation/wizards/frame/take_files.h"
 #include "workstation/wizards/testing/rigid_body_wizard_fixture.h"
 
 namespace {
@@ -164,6 +165,18 @@ class ProjectWithTakes : public RigidBodyWizardTest {
     ASSERT_EQ(PageId(), RigidBodyPage::kCreate);
     ASSERT_EQ(DocGet2DTakeCount(), 3);
   }
+  // Of the first camera, as it is shown.
+  static float Height() { return DocGetCamera(0)->position.y; }
+  // The live ones stand one metre higher than those of the take, whose height is returned.
+  float ShowATakeBesideHigherCameras() {
+    ConnectCameras();
+    const float own = Height();
+    for (int i = 0; const auto camera = DocGetCamera(i); ++i) {
+      camera->ApplyGroundPlane(CMatrix4(), 1, 1);
+    }
+    document_->LoadFile(WriteTake());
+    return own;
+  }
   void ExpectTheFirstTake() {
     EXPECT_EQ(DocGet2DTakeCount(), 2);
     EXPECT_EQ(DocGet2DCurrentTakeIndex(), 0);
@@ -180,23 +193,50 @@ TEST_F(ProjectWithTakes, IsPlayedAgainAfterAWizardThatRecorded) {
 }
 
 TEST_F(ProjectWithTakes, KeepsBothCalibrationsWhenAnotherIsCancelled) {
-  const auto height = [] { return DocGetCamera(0)->position.y; };
-  ConnectCameras();
-  const float own = height();
-  for (int i = 0; const auto camera = DocGetCamera(i); ++i) {
-    camera->ApplyGroundPlane(CMatrix4(), 1, 1);
-  }
-  document_->LoadFile(WriteTake());
+  const float own = ShowATakeBesideHigherCameras();
   ASSERT_EQ(CurrentAppMode, AppMode::kEdit);
-  EXPECT_FLOAT_EQ(height(), own);
+  EXPECT_FLOAT_EQ(Height(), own);
   ASSERT_TRUE(Run(Command::kCalibrationWizard));
   Press(kNext);  // to the list of connected cameras
   ExitWizard();
-  EXPECT_FLOAT_EQ(height(), own);
+  EXPECT_FLOAT_EQ(Height(), own);
   SetAppMode(AppMode::kCapture);
-  EXPECT_FLOAT_EQ(height(), own + 1);
+  EXPECT_FLOAT_EQ(Height(), own + 1);
   SetAppMode(AppMode::kEdit);
-  EXPECT_FLOAT_EQ(height(), own);
+  EXPECT_FLOAT_EQ(Height(), own);
+}
+
+TEST_F(ProjectWithTakes, IsSavedWithoutWhatAWizardHasRecordedForItself) {
+  ASSERT_NO_FATAL_FAILURE(RecordBesideThem());
+  const std::string project = folder_ / "project.mcp";
+  document_->SaveFile(project);
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "untitled.pt2"));
+  EXPECT_EQ(DocGet2DTakeCount(), 3) << "the wizard goes on with it";
+  ExitWizard();
+  ExpectTheFirstTake();
+  ASSERT_TRUE(document_->OnOpenDocument(project));
+  ExpectTheFirstTake();
+}
+
+TEST_F(ProjectWithTakes, GivesTheLiveCalibrationToWhatAWizardRecordsWhileATakeWithItsOwnIsShown) {
+  const float own = ShowATakeBesideHigherCameras();
+  ASSERT_TRUE(Run(Command::kRigidBodyWizard));
+  Press(kNext);
+  Press(kNext);
+  ASSERT_NO_FATAL_FAILURE(Record());
+  Press(kNext);
+  EXPECT_FLOAT_EQ(Height(), own + 1);
+  prompt_.files = {folder_ / "recorded.pt2"};
+  EXPECT_TRUE(SaveScratchTake("Save", ""));
+  document_->SaveFile(folder_ / "project.mcp");
+  ExitWizard();
+  EXPECT_FLOAT_EQ(Height(), own);
+
+  ASSERT_TRUE(document_->OnOpenDocument(folder_ / "project.mcp"));
+  EXPECT_EQ(DocGet2DTakeCount(), 1);
+  EXPECT_FLOAT_EQ(Height(), own);
+  document_->LoadFile(folder_ / "recorded.pt2", 1);
+  EXPECT_FLOAT_EQ(Height(), own + 1);
 }
 
 TEST_F(ProjectWithTakes, IsWhatTheWizardUsesOnceThatIsChosen) {
