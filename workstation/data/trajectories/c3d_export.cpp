@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <utility>
 
@@ -81,6 +82,13 @@ std::optional<CVector3> FindLabeledPosition(const C3DTrackStream& track, int fra
   return middle + (middle - Lerp(earlier->position, later->position, 0.5F)) / 3;
 }
 
+// A marker between two frames, if it is in both.
+C3DPoint PointBetween(const C3DPoint& before, const C3DPoint& after, float fraction) {
+  if (before.residual < 0 || after.residual < 0) return {};
+  return {std::lerp(before.x, after.x, fraction), std::lerp(before.y, after.y, fraction),
+          std::lerp(before.z, after.z, fraction), 0};
+}
+
 void SetLabels(C3DFileHeader& header, std::vector<std::string> labels) {
   constexpr size_t kShortest = 5;
   constexpr size_t kBlanks = 5;  // behind the longest label, at least
@@ -111,16 +119,15 @@ bool C3DTrackStreamArray::ExportC3D(CArchive& archive, const C3dOptions& options
   SetLabels(header, std::move(labels));
   header.frame_count = samples.GetCount();
   header.frame_rate = samples.GetRate();
-  const Vistrel::sTimeCode timecode = GetFrameTimecode(samples.GetAt(0).GetNearest());
+  const Vistrel::sTimeCode timecode = GetFrameTimecode(samples.GetAt(0).before);
   if (timecode.valid) header.timecode = timecode;
 
   C3DWriter writer(archive, header);
   const ModelFrame model_frame(*this, options);
-  std::vector<C3DPoint> points;
-  for (int i = 0; i < samples.GetCount(); ++i) {
-    const int frame = samples.GetAt(i).GetNearest();
+  const auto find_points = [&](int frame) {
     const CMatrix4 from_world = model_frame.FromWorldAt(frame);
-    points.clear();
+    std::vector<C3DPoint> points;
+    points.reserve(header.labels.size());
     for (const auto& track : Current().tracks) {
       const auto position = FindLabeledPosition(*track, frame);
       points.push_back(position ? MakePoint(*position, from_world, options) : C3DPoint{});
@@ -128,6 +135,17 @@ bool C3DTrackStreamArray::ExportC3D(CArchive& archive, const C3dOptions& options
     for (int k = 0; k < unlabeled_count; ++k) {
       const C3DTrack* const sample = GetUnlabeledTrack(k)->GetTrack(frame);
       points.push_back(sample ? MakePoint(sample->position, from_world, options) : C3DPoint{});
+    }
+    return points;
+  };
+  for (int i = 0; i < samples.GetCount(); ++i) {
+    const auto [before, after, fraction] = samples.GetAt(i);
+    std::vector<C3DPoint> points = find_points(before);
+    if (after != before) {
+      std::ranges::transform(points, find_points(after), points.begin(),
+                             [&](const C3DPoint& from, const C3DPoint& to) {
+                               return PointBetween(from, to, fraction);
+                             });
     }
     writer.WriteFrame(points);
     report.progress((i + 1.0) / samples.GetCount());

@@ -92,6 +92,19 @@ TEST_F(C3DExport, WritesTheChosenFrames) {
   EXPECT_THAT(Show("299"), HasSubstr("299: 7180,"));
 }
 
+TEST_F(C3DExport, GoesOnEvenlyAtARateThatTheTakesIsNoMultipleOf) {
+  MakeTake(10);
+  tracks_.GetTrackStream(0)->DeleteFrames(5, 2);
+  ASSERT_TRUE(Export({}, {.frame_rate = 80}));
+  EXPECT_THAT(Show("0 1 2 3 4 5 6"), HasSubstr("0: 0,3000,2000,0\n"
+                                               "1: 15,3000,2000,0\n"
+                                               "2: 30,3000,2000,0\n"
+                                               "3: 0,0,0,-1\n"
+                                               "4: 0,0,0,-1\n"
+                                               "5: 75,3000,2000,0\n"
+                                               "6: 90,3000,2000,0\n"));
+}
+
 TEST_F(C3DExport, BridgesSingleMissingFramesAndLeavesGapsAsTheyAre) {
   MakeTake(9);
   for (const auto& [first, count] : {std::pair(0, 1), {2, 1}, {4, 2}, {8, 1}}) {

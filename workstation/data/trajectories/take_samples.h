@@ -21,8 +21,6 @@ class TakeSamples {
     int before = 0;
     int after = 0;       // the same frame when the sample lies on it
     float fraction = 0;  // of the way from one to the other
-
-    int GetNearest() const { return fraction < 0.5F ? before : after; }
   };
 
   // Of the current take. Throws an ArchiveDataError when the span holds none.

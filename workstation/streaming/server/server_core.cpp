@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <iterator>
 #include <memory>
 #include <utility>
 
@@ -243,17 +244,35 @@ int UnicastServerCore::Initialize(const char* local_address, uint16_t command_po
 
 void UnicastServerCore::OnConnect(const sockaddr_in& client) {
   std::lock_guard guard(client_lock_);
+  // Only reports from before it came back are on whoever had this port until now.
+  TakeReportsOfUnreachablePorts();
+  ForgetUnreachableClients();
   if (std::ranges::count(clients_, FromSystem(client), FromSystem) > 0) return;
-  if (clients_.size() < kMostClients) {
-    clients_.push_back(client);
+  clients_.push_back(client);
+  if (clients_.size() <= kMostClients) {
     refusal_logged_ = false;
-  } else if (!std::exchange(refusal_logged_, true)) {
+    return;
+  }
+  const auto left_out = FindClientToLeaveOut();
+  if (!std::exchange(refusal_logged_, true)) {
     char address[SkyvelHelper::kAddressTextSize];
-    SkyvelHelper::IPAddress_LongToString(client.sin_addr.s_addr, address);
-    LogWarning(Format("%s gets no frames: %d clients are the most that are streamed to.", address,
-                      static_cast<int>(kMostClients))
+    SkyvelHelper::IPAddress_LongToString(left_out->sin_addr.s_addr, address);
+    LogWarning(Format("A client on %s gets no frames: %d are the most that are streamed to.",
+                      address, static_cast<int>(kMostClients))
                    .c_str());
   }
+  clients_.erase(left_out);
+}
+
+// Many firewalls keep back the report that a port is gone. So the computer with the most clients
+// loses its first one, which has probably left; the newest is refused when all have but one.
+std::vector<sockaddr_in>::iterator UnicastServerCore::FindClientToLeaveOut() {
+  const auto computer = [](const sockaddr_in& client) { return client.sin_addr.s_addr; };
+  const auto count = [&](const sockaddr_in& client) {
+    return std::ranges::count(clients_, computer(client), computer);
+  };
+  const auto first_of_most = std::ranges::max_element(clients_, {}, count);
+  return count(*first_of_most) > 1 ? first_of_most : std::prev(clients_.end());
 }
 
 int UnicastServerCore::SendPacket(const sPacket& packet) {
@@ -266,11 +285,15 @@ int UnicastServerCore::SendPacket(const sPacket& packet) {
     if (sent < 0) SkyvelHelper::ProcessSocketError();
     if (result >= 0) result = sent;
   }
+  ForgetUnreachableClients();
+  return result;
+}
+
+void UnicastServerCore::ForgetUnreachableClients() {
   std::erase_if(clients_, [this](const sockaddr_in& client) {
     return std::ranges::count(gone_, FromSystem(client)) > 0;
   });
   gone_.clear();
-  return result;
 }
 
 // What the network reports on one client fails the next packet, whoever that is for.

@@ -100,10 +100,13 @@ class UnicastServerCore final : public ServerCore {
  private:
   void OnConnect(const sockaddr_in& client) override;
   int SendToClient(const sPacket& packet, const sockaddr_in& client);
+  // Both under the lock.
   void TakeReportsOfUnreachablePorts();
+  void ForgetUnreachableClients();
+  std::vector<sockaddr_in>::iterator FindClientToLeaveOut();
 
   std::mutex client_lock_;
   std::vector<sockaddr_in> clients_;  // under the lock, in the order of arrival
   std::vector<IPv4Endpoint> gone_;    // under the lock; those among them that can't be reached
-  bool refusal_logged_ = false;       // under the lock; since the last one that was refused
+  bool refusal_logged_ = false;       // under the lock; since there was room for all
 };

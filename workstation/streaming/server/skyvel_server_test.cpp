@@ -270,24 +270,52 @@ TEST_F(SkyvelServerTest, ForgetsAClientWhosePortIsGoneWithoutLosingAFrameOfTheOt
   EXPECT_TRUE(Eventually([&] { return deserted.SendPacket(&frame_) == 0; }));
 }
 
-TEST_F(SkyvelServerTest, StreamsToAHundredClientsAtMost) {
+TEST_F(SkyvelServerTest, AClientThatComesBackToItsPortIsntTakenForTheOneThatLeft) {
   SkyvelServer server(SkyvelServer::kUnicast);
   ASSERT_EQ(Start(server), 0);
-  std::vector<std::unique_ptr<RawClient>> clients;
-  for (int i = 0; i < 102; ++i) {
-    clients.push_back(std::make_unique<RawClient>(ports_.command));
-    EXPECT_EQ(clients.back()->Ask(kMessageConnect).message_id, kMessageServerInformation);
-  }
-  server.SendPacket(&frame_);
-  for (int i = 0; i < 100; ++i) EXPECT_EQ(clients[i]->Receive().payload, "abc");
-  EXPECT_EQ(clients[100]->Receive(0).message_id, -1);
-
-  clients.erase(clients.begin());  // which makes room
-  EXPECT_TRUE(Eventually([&] {
-    clients.back()->Ask(kMessageConnect);
+  auto client = std::make_unique<RawClient>(ports_.command);
+  client->Ask(kMessageConnect);
+  const uint16_t port = client->GetPort();
+  client.reset();
+  server.SendPacket(&frame_);  // Nobody is there. Then the stream pauses.
+  client = std::make_unique<RawClient>(ports_.command, kLoopbackAddress, port);
+  client->Ask(kMessageConnect);
+  for (int frame = 0; frame < 3; ++frame) {
     server.SendPacket(&frame_);
-    return clients.back()->Receive(20).message_id == kMessageFrame;
-  }));
+    EXPECT_EQ(client->Receive(1000).payload, "abc");
+  }
+}
+
+TEST_F(SkyvelServerTest, StreamsToAHundredClientsAtMostWhichNoComputerTakesFromAnother) {
+  SkyvelServer server(SkyvelServer::kUnicast);
+  ASSERT_EQ(Start(server), 0);
+  const auto connect = [&](uint8_t computer) {
+    auto client = std::make_unique<RawClient>(ports_.command, IPv4Address{{127, 0, 0, computer}});
+    EXPECT_EQ(client->Ask(kMessageConnect).message_id, kMessageServerInformation);
+    return client;
+  };
+  const auto is_streamed_to = [](const RawClient& client) {
+    return client.Receive(0).message_id == kMessageFrame;
+  };
+  const auto first = connect(2);
+  std::vector<std::unique_ptr<RawClient>> crowd;
+  for (int i = 0; i < 101; ++i) crowd.push_back(connect(3));
+  const auto last = connect(4);
+  server.SendPacket(&frame_);
+  EXPECT_TRUE(is_streamed_to(*first));
+  EXPECT_TRUE(is_streamed_to(*last));
+  for (int i = 0; i < 101; ++i) EXPECT_EQ(is_streamed_to(*crowd[i]), i >= 3) << i;
+
+  crowd.clear();
+  server.SendPacket(&frame_);  // which tells that they have left
+  for (const RawClient* const client : {first.get(), last.get()})
+    EXPECT_TRUE(is_streamed_to(*client));
+  for (int i = 5; i < 103; ++i) crowd.push_back(connect(static_cast<uint8_t>(i)));
+  const auto refused = connect(200);
+  server.SendPacket(&frame_);
+  EXPECT_TRUE(is_streamed_to(*first));
+  EXPECT_TRUE(is_streamed_to(*crowd.back()));
+  EXPECT_FALSE(is_streamed_to(*refused));
 }
 
 // On a loopback network of this thread's own that carries 1 Mbit/s and queues the rest. False

@@ -66,8 +66,11 @@ inline ReceivedPacket ReceivePacket(int socket, int milliseconds = 60000) {
 // Sends whatever a test likes to a server on this computer.
 class RawClient {
  public:
-  explicit RawClient(const ReservedPort& command_port)
-      : socket_(BindDatagramSocket({kLoopbackAddress, 0}, false)), port_(command_port.number()) {}
+  explicit RawClient(const ReservedPort& command_port, IPv4Address address = kLoopbackAddress,
+                     uint16_t port = 0)
+      : socket_(BindDatagramSocket({address, port}, false)), port_(command_port.number()) {}
+
+  uint16_t GetPort() const { return static_cast<uint16_t>(socket_.Port()); }
 
   void SendBytes(const std::string& bytes) const {
     socket_.SendTo({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()},
