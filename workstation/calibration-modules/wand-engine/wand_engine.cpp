@@ -163,7 +163,21 @@ double CWandCalibrationEngine::GetSolveTime() const {
 
 void CWandCalibrationEngine::Complete() {
   StopSolver();
-  if (GetState() != WandState::kError) session_->state = WandState::kComplete;
+  if (GetState() == WandState::kError) return;
+  session_->state = WandState::kComplete;
+  isAccepted_ = true;
+}
+
+void CWandCalibrationEngine::WithdrawSolution() {
+  if (GetState() <= WandState::kWandingComplete || GetState() == WandState::kError) return;
+  StopSolver();
+  for (const auto& record : session_->cameras) record->selected.clear();
+  solver_ = std::make_unique<WandSolver>(*session_);
+  isAccepted_ = false;
+  session_->originLocked = false;
+  session_->state = WandState::kInitialPosition;
+  std::lock_guard guard(session_->engineLock);
+  for (CWandCameraDisplay& camera : session_->published.cameras) camera.solved = false;
 }
 
 void CWandCalibrationEngine::ComputeWandingQuality() {

@@ -87,6 +87,10 @@ class CWandCalibrationEngine {
   double GetSolveTime() const;
   // Stops the solver for good: the operator has accepted its result.
   void Complete();
+  bool IsAccepted() const { return isAccepted_ && GetState() == WandState::kComplete; }
+  // Drops the solution, accepted or not, and keeps the samples: the solver begins anew with them.
+  // Does nothing while it is wanding, or after an error.
+  void WithdrawSolution();
 
   // Both do nothing while the solver runs.
   // Publishes how closely the rays of all samples meet.
@@ -130,7 +134,8 @@ class CWandCalibrationEngine {
   void SolverThreadEntry();
 
   const std::unique_ptr<WandSession> session_;
-  const std::unique_ptr<WandSolver> solver_;
+  std::unique_ptr<WandSolver> solver_;
+  bool isAccepted_ = false;
 
   int32_t groupsSeen_ = 0;
   int32_t groupsAccepted_ = 0;

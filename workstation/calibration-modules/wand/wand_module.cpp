@@ -1,6 +1,7 @@
 #include "workstation/calibration-modules/wand/wand_module.h"
 
 #include <array>
+#include <cmath>
 #include <utility>
 
 #include "camera-library/core/modules/frame_group.h"
@@ -113,6 +114,23 @@ void cModuleCorvCalibration::ApplyProgress() {
 
 // --- What the operator does ---
 
+void cModuleCorvCalibration::SetSettings(const CWandCalibrationSettings& settings) {
+  constexpr double kSameLength = 1e-6;  // metres; the rows of the panel round
+  const CWandCalibrationSettings before = GetSettings();
+  holder_.AssignSettings(settings);
+  const CWandCalibrationSettings now = GetSettings();
+  if (std::abs(now.wandLength - before.wandLength) < kSameLength &&
+      std::abs(now.wandCenterOffset - before.wandCenterOffset) < kSameLength) {
+    return;
+  }
+  const LockedWandEngine engine = GetEngine();
+  if (!engine) return;
+  const bool was_solving = engine->IsSolverRunning();
+  engine->WithdrawSolution();
+  RestoreCameras();
+  if (was_solving) engine->StartSolver();
+}
+
 void cModuleCorvCalibration::StartWanding(std::shared_ptr<WandClock> clock) {
   GetModuleHost().StartWandRecording();
   resultNote.clear();
@@ -126,12 +144,32 @@ void cModuleCorvCalibration::Calculate() {
   }
 }
 
+void cModuleCorvCalibration::ResumeCalculation() {
+  if (const LockedWandEngine engine = GetEngine();
+      engine && engine->GetState() == WandState::kInitialPosition) {
+    engine->StartSolver();
+  }
+}
+
+bool cModuleCorvCalibration::HasResult() const {
+  const LockedWandEngine engine = GetEngine();
+  return engine && HasResult(*engine);
+}
+
+bool cModuleCorvCalibration::HasResult(const CWandCalibrationEngine& engine) {
+  const WandState state = engine.GetState();
+  return state >= WandState::kRefineInitialSolution && state <= WandState::kGlobalFinal &&
+         engine.GetDisplay().HasSolution();
+}
+
+bool cModuleCorvCalibration::IsResultApplied() const {
+  const LockedWandEngine engine = GetEngine();
+  return engine && engine->IsAccepted();
+}
+
 std::optional<CWandDisplayStore> cModuleCorvCalibration::StopForResult() {
   const LockedWandEngine engine = GetEngine();
-  if (!engine) return {};
-  const WandState state = engine->GetState();
-  if (state < WandState::kRefineInitialSolution || state > WandState::kGlobalFinal) return {};
-  if (!engine->GetDisplay().HasSolution()) return {};
+  if (!engine || !HasResult(*engine)) return {};
   engine->StopSolver();
   engine->ComputeWandingQuality();
   return engine->GetDisplay();

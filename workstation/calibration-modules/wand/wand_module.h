@@ -77,12 +77,20 @@ class cModuleCorvCalibration : public cApplicationModule {
   // --- What the operator does ---
 
   CWandCalibrationSettings GetSettings() const { return holder_.GetSettings(); }
-  void SetSettings(const CWandCalibrationSettings& settings) { holder_.AssignSettings(settings); }
+  // A solution for a wand of other lengths is withdrawn, also from the cameras, and a solver that
+  // was at work begins anew.
+  void SetSettings(const CWandCalibrationSettings& settings);
 
   // "Start Wanding": begins, pauses or resumes it. The clock is for a new engine.
   void StartWanding(std::shared_ptr<WandClock> clock = nullptr);
   // "Calculate": starts the solver, or pauses one that runs.
   void Calculate();
+  // Starts a solver that has no solution yet, unless it runs.
+  void ResumeCalculation();
+  // Whether StopForResult would return something.
+  bool HasResult() const;
+  // Whether the cameras' calibration is this wanding's: a result was applied, and still counts.
+  bool IsResultApplied() const;
   // The beginning of "Apply Result": stops the solver and returns the result, with its wanding
   // quality. Empty, and nothing happens, unless the solver has a solution and is still at it.
   std::optional<CWandDisplayStore> StopForResult();
@@ -121,6 +129,7 @@ class cModuleCorvCalibration : public cApplicationModule {
   // Null when the program has none.
   WandModuleWindows* GetWindows();
   void ApplyProgress();
+  static bool HasResult(const CWandCalibrationEngine& engine);
 
   CWandCalibrationHolder holder_;
   std::optional<KeptCalibrations> before_;  // while the cameras have something provisional

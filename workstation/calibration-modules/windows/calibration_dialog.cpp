@@ -53,9 +53,9 @@ void cCorvCalibrationDialog::OnInitDialog() {
 }
 
 void cCorvCalibrationDialog::OnLoad() {
-  EnableItem(kStartWanding, !has_calculated_ && !has_failed_);
-  EnableItem(kCalculate, wanding_suffices_ && !has_failed_);
-  EnableItem(kApplyResult, has_calculated_ && !has_failed_);
+  EnableItem(kStartWanding, may_wand_);
+  EnableItem(kCalculate, may_calculate_);
+  EnableItem(kApplyResult, may_apply_);
 }
 
 // --- The buttons ---
@@ -84,8 +84,7 @@ bool cCorvCalibrationDialog::ChooseWand() {
 void cCorvCalibrationDialog::Calculate() {
   Item<PropertyGrid>(kSettingsGrid)->Store();
   module_.Calculate();
-  status_is_current_ = false;
-  has_calculated_ = true;
+  ShowStatus();
 }
 
 void cCorvCalibrationDialog::Reset() {
@@ -101,6 +100,7 @@ void cCorvCalibrationDialog::ApplyResult() {
   if (GetModuleHost().SetReconstructionResidual(residual)) return ReportResult(*result);
   if (!module_.ApplyResult(residual)) return;
   if (const LockedWandEngine engine = module_.GetEngine()) engine->Complete();
+  ShowStatus();
 }
 
 void cCorvCalibrationDialog::ReportResult(const CWandDisplayStore& result) {
@@ -198,13 +198,17 @@ bool cCorvCalibrationDialog::WarnOfExtraMarkers() {
 
 void cCorvCalibrationDialog::ShowStatus() {
   WandStatus status;
+  may_apply_ = module_.HasResult();
   if (const LockedWandEngine engine = module_.GetEngine()) {
     status = DescribeWandStatus(*engine);
     wanding_suffices_ |= status.wanding_suffices;
-    has_failed_ = engine->GetState() == WandState::kError;
+    const WandState state = engine->GetState();
+    may_wand_ = state <= WandState::kWandingComplete;
+    may_calculate_ = wanding_suffices_ && state <= WandState::kGlobalFinal;
     shows_engine_ = true;
   } else {
-    wanding_suffices_ = has_calculated_ = has_failed_ = shows_engine_ = false;
+    may_wand_ = true;
+    wanding_suffices_ = may_calculate_ = shows_engine_ = false;
   }
   if (auto* const view = Item<WandStatusView>(kStatusView)) view->Show(std::move(status));
   Load();

@@ -82,8 +82,9 @@ class cCorvCalibrationDialog : public Form {
   PropertyItem* sample_spacing_row_ = nullptr;
 
   bool wanding_suffices_ = false;
-  bool has_calculated_ = false;
-  bool has_failed_ = false;  // Only a reset leads on.
+  bool may_wand_ = true;
+  bool may_calculate_ = false;
+  bool may_apply_ = false;
 
   QElapsedTimer since_status_;
   bool status_is_current_ = false;  // else the next refresh doesn't wait

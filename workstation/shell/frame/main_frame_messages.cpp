@@ -132,7 +132,6 @@ void CMainFrame::OnWizardMessage(HostMessage message, int value) {
         SetReconstructionSettings(settings);
         RefreshSettings(SettingsPage::kReconstruction);
       }
-      wizard_->OnResidualReceived();
       break;
     case kWandingDone:
       SetRecordingState(false);

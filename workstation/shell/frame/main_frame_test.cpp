@@ -175,8 +175,7 @@ TEST_F(MainFrameTest, HeedsTheWizardsMessagesOnlyWhileThereIsOne) {
   frame_.SendMessage(HostMessage::kWandingDone);
   frame_.SetWizardFrame(nullptr);
   EXPECT_EQ(ExpectedObjectCount, -1);
-  EXPECT_THAT(notes_.Take(),
-              ElementsAre("residual", "page 145", "residual", "residual", "wanding done"));
+  EXPECT_THAT(notes_.Take(), ElementsAre("page 145", "wanding done"));
 }
 
 TEST_F(MainFrameTest, ResetsAndStoresThePagesInTheOrderOfTheirTabs) {

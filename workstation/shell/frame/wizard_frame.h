@@ -26,8 +26,6 @@ class WizardFrame {
   // Begins or ends a take, if the user has asked for one.
   virtual void RecordWandData(bool on) = 0;
   virtual void ShowExposure(int exposure, int minimum, int maximum) = 0;
-  // The wizard may go on.
-  virtual void OnResidualReceived() = 0;
-  // Its camera windows begin anew, and it can't go on yet.
+  // Its camera windows begin anew.
   virtual void OnWandingDone() = 0;
 };

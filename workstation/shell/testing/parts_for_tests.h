@@ -149,7 +149,6 @@ class NotingWizard : public WizardFrame {
   bool IsWanding() const override { return false; }
   void RecordWandData(bool) override { notes_.Note("record wand"); }
   void ShowExposure(int, int, int) override {}
-  void OnResidualReceived() override { notes_.Note("residual"); }
   void OnWandingDone() override { notes_.Note("wanding done"); }
 
  private:

@@ -11,14 +11,14 @@
 #include "workstation/ui/theme.h"
 #include "workstation/wizards/frame/wizard_main.h"
 
-CCalWizCalculateDlg::CCalWizCalculateDlg(CWizardMainDlg& frame, std::shared_ptr<WandTake> take)
+CCalWizCalculateDlg::CCalWizCalculateDlg(CWizardMainDlg& frame, std::shared_ptr<CalibrationRun> run)
     : CWizardPageDlg(CalPage::kCalculation, frame,
                      {.next_id = CalPage::kLines,
                       .step = "Calculate",
                       .title = "Camera Calibration Calculation",
                       .subtitle = "Press \"Start Calculation\" to find the cameras from the "
                                   "marker's path."}),
-      take_(std::move(take)) {
+      run_(std::move(run)) {
   ticks_.setInterval(100);
 }
 
@@ -35,8 +35,7 @@ void CCalWizCalculateDlg::BuildPage(FormRows& rows) {
   AddPicture(kOutput, output);
 
   rows.Number(kDataPoints, "Data Points",
-              {WandSampleOptions::kFewestSamples, WandSampleOptions::kMostSamples},
-              &CalibrationChoices.dataPoints);
+              {WandSampleOptions::kFewestSamples, WandSampleOptions::kMostSamples}, &data_points_);
   rows.Note(1337, "So many instants of the take are used. More are slower, and more exact.");
   rows.Number(kMinimumCameras, "Min Cameras", {0, 100}, &minimum_cameras_);
   rows.Note(1341,
@@ -48,19 +47,14 @@ void CCalWizCalculateDlg::BuildPage(FormRows& rows) {
   QObject::connect(&ticks_, &QTimer::timeout, rows.Edited([this] { OnTick(); }));
 }
 
-void CCalWizCalculateDlg::OnLoad() {
-  const bool is_at_work = calculation_ != nullptr && !calculation_->IsCancelled();
+void CCalWizCalculateDlg::OnLoadPage() {
   for (const int id : {kStart, kDataPoints, kMinimumCameras}) {
     EnableItem(id, calculation_ == nullptr);
   }
-  EnableItem(kCancel, is_at_work);
-  if (frame_.GetCurrentPage() != this) return;
-  frame_.EnableNavigation(!is_at_work);
-  frame_.EnableControl(CWizardMainDlg::kNext, may_go_on_);
+  EnableItem(kCancel, IsBusy());
 }
 
-void CCalWizCalculateDlg::OnEnterPage(bool forward) {
-  if (forward && std::exchange(CalibrationChoices.newWandData, false)) may_go_on_ = false;
+void CCalWizCalculateDlg::OnEnterPage(bool) {
   if (const int count = DocGetCameraCount(); count != camera_count_) {
     camera_count_ = count;
     minimum_cameras_ = std::max(count - 1, 0);
@@ -75,17 +69,15 @@ void CCalWizCalculateDlg::OnCancelPage() {
 
 void CCalWizCalculateDlg::Start() {
   Store();
-  may_go_on_ = false;
   Item<QPlainTextEdit>(kOutput)->clear();
   Item<QProgressBar>(kProgress)->setValue(0);
-  if (take_->body.GetFrameCount() == 0) {
+  if (run_->GetTake().body.GetFrameCount() == 0) {
     AppendOutput("There is no capture in which the cameras saw a marker.\n");
     return TellOfFailure();
   }
-  const WandSampleOptions options{CalibrationChoices.dataPoints, minimum_cameras_,
-                                  take_->match_frame_ids};
-  calculation_ =
-      std::make_unique<WandCalculation>(ChooseWandSamples(take_->body, options), minimum_cameras_);
+  const WandSampleOptions options{data_points_, minimum_cameras_, run_->GetTake().match_frame_ids};
+  calculation_ = std::make_unique<WandCalculation>(ChooseWandSamples(run_->GetTake().body, options),
+                                                   minimum_cameras_);
   ticks_.start();
 }
 
@@ -97,12 +89,12 @@ void CCalWizCalculateDlg::OnTick() {
 
   ticks_.stop();
   const bool was_cancelled = calculation_->IsCancelled();
-  may_go_on_ = calculation_->Apply();
+  const bool succeeded = calculation_->Apply();
   calculation_.reset();
   progress->setValue(was_cancelled ? 0 : progress->maximum());
-  CalibrationChoices.newResults |= may_go_on_;
+  if (succeeded) run_->TakeIsCalculated();
   Load();
-  if (!may_go_on_ && !was_cancelled) TellOfFailure();
+  if (!succeeded && !was_cancelled) TellOfFailure();
 }
 
 void CCalWizCalculateDlg::AppendOutput(const std::string& text) {
@@ -117,7 +109,7 @@ void CCalWizCalculateDlg::TellOfFailure() const {
   std::string text =
       "Calibration has failed.\n\nTry increasing the \"Data Points\" and recalculate or \n"
       "return to the previous screen and capture the points again";
-  if (MostlyShowsThreeMarkers(take_->body)) {
+  if (MostlyShowsThreeMarkers(run_->GetTake().body)) {
     text +=
         "\n\nThe cameras mostly see three markers, but this route needs one. A take of the "
         "three-marker wand is calibrated by ./run --calibrate --wand";

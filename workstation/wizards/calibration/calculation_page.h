@@ -3,7 +3,7 @@
 #include <QTimer>
 #include <memory>
 
-#include "workstation/wizards/calibration/calibration_settings.h"
+#include "workstation/wizards/calibration/calibration_run.h"
 #include "workstation/wizards/calibration/wand_calculation.h"
 #include "workstation/wizards/frame/wizard_page.h"
 
@@ -19,12 +19,14 @@ class CCalWizCalculateDlg : public CWizardPageDlg {
     kMinimumCameras = 1339,
   };
 
-  CCalWizCalculateDlg(CWizardMainDlg& frame, std::shared_ptr<WandTake> take);
+  CCalWizCalculateDlg(CWizardMainDlg& frame, std::shared_ptr<CalibrationRun> run);
 
  private:
   void BuildPage(FormRows& rows) override;
-  void OnLoad() override;
+  void OnLoadPage() override;
   void OnEnterPage(bool forward) override;
+  bool IsBusy() const override { return calculation_ != nullptr && !calculation_->IsCancelled(); }
+  bool MayGoOn() const override { return run_->IsCalibrated(); }
   void OnCancelPage() override;
 
   void Start();
@@ -32,10 +34,10 @@ class CCalWizCalculateDlg : public CWizardPageDlg {
   void AppendOutput(const std::string& text);
   void TellOfFailure() const;
 
-  const std::shared_ptr<WandTake> take_;
-  int camera_count_ = -1;  // for which the minimum was chosen
+  const std::shared_ptr<CalibrationRun> run_;
+  static inline int data_points_ = 100;  // of each camera; for as long as the program runs
+  int camera_count_ = -1;                // for which the minimum was chosen
   int minimum_cameras_ = 0;
-  bool may_go_on_ = true;                         // no data waits for a result
   std::unique_ptr<WandCalculation> calculation_;  // until its thread has ended
   QTimer ticks_;
 };

@@ -13,16 +13,16 @@
 #include "workstation/wizards/frame/launch.h"
 
 void AddCalibrationPages(CWizardMainDlg& frame, WizardPages& pages) {
-  const auto take = std::make_shared<WandTake>();
+  const auto run = std::make_shared<CalibrationRun>();
   pages.push_back(std::make_unique<CCalWizWelcomeDlg>(frame));
-  pages.push_back(std::make_unique<CCalWizDataSourceDlg>(frame, take));
+  pages.push_back(std::make_unique<CCalWizDataSourceDlg>(frame, run));
   pages.push_back(std::make_unique<CCalWizCaptureVolumeDlg>(frame));
-  pages.push_back(std::make_unique<CCalWizPreviewDlg>(frame));
-  pages.push_back(std::make_unique<CCalWizCorvCalibDlg>(frame));
-  pages.push_back(std::make_unique<CCalWizWandCaptureDlg>(frame, take));
-  pages.push_back(std::make_unique<CCalWizCalculateDlg>(frame, take));
-  pages.push_back(std::make_unique<CCalWizLinesDlg>(frame, take));
-  pages.push_back(std::make_unique<CCalWizTrackDlg>(frame, take));
+  pages.push_back(std::make_unique<CCalWizPreviewDlg>(frame, run));
+  pages.push_back(std::make_unique<CCalWizCorvCalibDlg>(frame, run));
+  pages.push_back(std::make_unique<CCalWizWandCaptureDlg>(frame, run));
+  pages.push_back(std::make_unique<CCalWizCalculateDlg>(frame, run));
+  pages.push_back(std::make_unique<CCalWizLinesDlg>(frame, run));
+  pages.push_back(std::make_unique<CCalWizTrackDlg>(frame, run));
   pages.push_back(std::make_unique<CCalWizReviewDlg>(frame));
   pages.push_back(std::make_unique<CCalWizSaveDlg>(frame));
 }
@@ -32,8 +32,6 @@ void HandleCalibrationCommands(CWizardMainDlg& frame, CommandHub& commands) {
   const auto started = [&frame] {
     GetMainFrame()->ClearAVProperties();
     frame.KeepCameras();
-    // What an earlier run has left is gone with its take and its wand engine.
-    CalibrationChoices.newWandData = CalibrationChoices.newResults = false;
   };
   HandleWizardCommands(frame, commands, {kCalibrate, kCalibrationWizard, kCalibrationWizardButton},
                        CalPage::kWelcome, "Camera Calibration Wizard", started);

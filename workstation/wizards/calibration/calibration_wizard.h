@@ -4,6 +4,6 @@
 
 class CommandHub;
 
-// From uncalibrated cameras to a saved calibration. The routes are in calibration_settings.h.
+// From uncalibrated cameras to a saved calibration. The routes are in calibration_run.h.
 void AddCalibrationPages(CWizardMainDlg& frame, WizardPages& pages);
 void HandleCalibrationCommands(CWizardMainDlg& frame, CommandHub& commands);

@@ -15,6 +15,7 @@
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/ui/qt_text.h"
+#include "workstation/ui/testing/grid_user.h"
 #include "workstation/view3d/pane/window.h"
 #include "workstation/view3d/selection/select_list.h"
 #include "workstation/view3d/views/view.h"
@@ -50,7 +51,6 @@ class CalibrationWizardTest : public WizardTest {
   static constexpr int kCameras = 4;
 
   CalibrationWizardTest() {
-    CalibrationChoices = {};
     GetSettings().SetInt("WandSize", 0);
     for (int i = 0; i < kCameras; ++i) {
       devices_.push_back(std::make_unique<MarkerDevice>(WandRig::kFirstSerial + i));
@@ -85,7 +85,7 @@ class CalibrationWizardTest : public WizardTest {
       ++frame_id_;
       for (int i = 0; i < kCameras; ++i) {
         std::vector<MarkerDevice::Point> points;
-        for (const RigPoint& marker : markers) {
+        for (const RigPoint& marker : i != covered_camera_ ? markers : RigPoints()) {
           if (const auto seen = rig_.cameras[i].See(marker)) {
             points.push_back({rig_.Blur((*seen)[0]), rig_.Blur((*seen)[1])});
           }
@@ -130,31 +130,52 @@ class CalibrationWizardTest : public WizardTest {
     Press(CalculationPage::kStart);
     ASSERT_TRUE(WorkUntil([&] { return CanPress(CalculationPage::kStart); }));
   }
-  void SolveThreeMarkers(int cameras = kCameras) {
+  void Untick(int camera) {
+    Find<QTreeWidget>(SourcePage::kCameraList)
+        ->topLevelItem(camera)
+        ->setCheckState(0, Qt::Unchecked);
+  }
+  void ChooseWandSize(const QString& text) {
+    auto* const sizes = Find<QComboBox>(SourcePage::kWandSize);
+    ASSERT_GE(sizes->findText(text), 0);
+    sizes->setCurrentIndex(sizes->findText(text));
+    Q_EMIT sizes->activated(sizes->currentIndex());
+  }
+  void GoBackTo(int page) {
+    for (int i = 0; i < 10 && PageId() != page; ++i) Press(kBack);
+    ASSERT_EQ(PageId(), page);
+  }
+  void WaveThreeMarkers(int cameras = kCameras) {
     GetSettings().SetInt("WandSize", 500);
     StartWith({});
-    for (int row = cameras; row < kCameras; ++row) {
-      Find<QTreeWidget>(SourcePage::kCameraList)
-          ->topLevelItem(row)
-          ->setCheckState(0, Qt::Unchecked);
-    }
+    for (int camera = cameras; camera < kCameras; ++camera) Untick(camera);
     CWandCalibrationSettings settings = DocGetWandModule()->GetSettings();
     settings.samplingSpeed = 100;
     DocGetWandModule()->SetSettings(settings);
     GoTo(CalPage::kWandModule);
+    Wand();
+  }
+  void Wand() {
     ASSERT_TRUE(WorkUntil([&] { return CanPress(WandDialog::kStartWanding); }));
     Press(WandDialog::kStartWanding);
     Wave(300);
+  }
+  void SolveThreeMarkers(int cameras = kCameras) {
+    WaveThreeMarkers(cameras);
+    Solve();
+  }
+  void Solve() {
     // The wanding is graded now and then, as frames come.
     ASSERT_TRUE(WorkUntil([&] { return Wave(1), CanPress(WandDialog::kCalculate); }));
     const auto before = GetCalibrations();
     Press(WandDialog::kCalculate);
+    ASSERT_TRUE(WorkUntil([&] { return GetCalibrations() != before && IsSolved(); }));
+  }
+  bool IsSolved() {
     // Where the solver is slow, its first results are still some millimetres off.
-    ASSERT_TRUE(WorkUntil([&] {
-      const CWandCalibrationEngine& engine = *DocGetWandModule()->GetEngine();
-      return GetCalibrations() != before && engine.GetState() >= WandState::kGlobalInitial &&
-             engine.GetDisplay().meanWandErrorMm < 1;
-    }));
+    const CWandCalibrationEngine& engine = *DocGetWandModule()->GetEngine();
+    return CanPress(WandDialog::kApplyResult) && engine.GetState() >= WandState::kGlobalInitial &&
+           engine.GetDisplay().meanWandErrorMm < 1;
   }
   void SetFloor(const RigPoints& markers) {
     ASSERT_TRUE(ShowUntil(markers, [&] { return CanPress(FloorPage::kSetGroundPlane); }));
@@ -189,6 +210,7 @@ class CalibrationWizardTest : public WizardTest {
 
   WandRig rig_ = WandRig::Ring(kCameras, 3, 0);
   int32_t frame_id_ = 0;
+  int covered_camera_ = -1;
 };
 
 TEST_F(CalibrationWizardTest, OneMarkerLeadsFromNothingToAFileAndItsTakeToTheSameCameras) {
@@ -270,6 +292,57 @@ TEST_F(CalibrationWizardTest, ThreeMarkersCountOnlyOnceTheyAreApplied) {
   EXPECT_TRUE(GetCalibrations() == before);
   EXPECT_EQ(GetReconstructionSettings().residual, ReconstructionSettings().residual);
   EXPECT_FALSE(DocGetWandModule()->GetEngine());
+}
+
+TEST_F(CalibrationWizardTest, AWandSizeThatIsCorrectedLaterHolds) {
+  SolveThreeMarkers();
+  for (const auto& [size, length] : {std::pair("400 mm", 0.4), std::pair("500 mm", 0.5)}) {
+    SCOPED_TRACE(size);
+    GoBackTo(CalPage::kDataSource);
+    ChooseWandSize(size);
+    GoTo(CalPage::kWandModule);
+    EXPECT_FALSE(CanPress(kNext));
+    ASSERT_TRUE(WorkUntil([&] { return IsSolved(); }));
+    Press(WandDialog::kApplyResult);
+    GoTo(CalPage::kLines);
+    EXPECT_NEAR(MedianWandLength(), length, 0.005);
+  }
+  // So does one that is corrected in the panel.
+  Press(kBack);
+  const GridUser grid(Find<PropertyGrid>(WandDialog::kSettingsGrid));
+  grid.Choose("Quellin", "Small (250mm)");
+  EXPECT_TRUE(WorkUntil([&] { return !CanPress(kNext); }));
+  GoBackTo(CalPage::kDataSource);
+  EXPECT_EQ(Find<QComboBox>(SourcePage::kWandSize)->currentText(), "250 mm");
+}
+
+TEST_F(CalibrationWizardTest, AnAppliedResultLeadsOnForAsLongAsItFits) {
+  SolveThreeMarkers();
+  Press(WandDialog::kApplyResult);
+  EXPECT_TRUE(CanPress(kNext));
+  Press(kBack);
+  Press(kNext);
+  EXPECT_TRUE(CanPress(kNext));
+  EXPECT_FALSE(CanPress(WandDialog::kApplyResult) || CanPress(WandDialog::kCalculate));
+  GoBackTo(CalPage::kDataSource);
+  Untick(0);
+  GoTo(CalPage::kWandModule);
+  EXPECT_FALSE(CanPress(kNext));
+  EXPECT_TRUE(WorkUntil([&] { return CanPress(WandDialog::kStartWanding); }));
+}
+
+TEST_F(CalibrationWizardTest, ACoveredCameraCanBeLeftOutLater) {
+  covered_camera_ = 1;
+  WaveThreeMarkers();
+  EXPECT_EQ(DocGetWandModule()->GetEngine()->GetDisplay().grade, kGradeBeginWanding);
+  GoBackTo(CalPage::kDataSource);
+  Untick(covered_camera_);
+  GoTo(CalPage::kWandModule);
+  Wand();
+  Solve();
+  Press(WandDialog::kApplyResult);
+  GoTo(CalPage::kLines);
+  EXPECT_NEAR(MedianWandLength(), 0.5, 0.005);
 }
 
 TEST_F(CalibrationWizardTest, TwoCamerasAreEnoughForThreeMarkers) {
@@ -502,7 +575,6 @@ TEST_F(CalibrationWizardTest, ThePreviewSetsTheCamerasUpAndExitPutsThemBack) {
   EXPECT_FALSE(CanPress(kNext) || CanPress(kBack) || CanPress(kExit));
   Press(CapturePage::kStartCapture);
   EXPECT_EQ(Text(CapturePage::kStatus), "Ready");
-  EXPECT_FALSE(CalibrationChoices.newWandData);
 
   ExitWizard();
   EXPECT_EQ(GetCommonCameraSettings().threshold, 170);

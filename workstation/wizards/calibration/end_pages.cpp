@@ -15,7 +15,7 @@
 #include "workstation/view3d/pane/window.h"
 #include "workstation/view3d/stage/capture_volume.h"
 #include "workstation/view3d/views/view.h"
-#include "workstation/wizards/calibration/calibration_settings.h"
+#include "workstation/wizards/calibration/calibration_run.h"
 #include "workstation/wizards/frame/wizard_main.h"
 
 // --- The volume ---
@@ -86,7 +86,7 @@ void CCalWizReviewDlg::BuildAxisRow(FormRows& rows, int axis, Limit lower, Limit
   }
 }
 
-void CCalWizReviewDlg::OnLoad() {
+void CCalWizReviewDlg::OnLoadPage() {
   for (int id = kXUpper; id <= kZLower; id += 2) EnableItem(id, limits_on_);
 }
 

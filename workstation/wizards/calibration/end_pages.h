@@ -22,7 +22,7 @@ class CCalWizReviewDlg : public CWizardPageDlg {
 
   void BuildPage(FormRows& rows) override;
   void BuildAxisRow(FormRows& rows, int axis, Limit lower, Limit upper);
-  void OnLoad() override;
+  void OnLoadPage() override;
   void OnEnterPage(bool forward) override;
   void OnLeavePage(bool forward) override;
   void OnCancelPage() override { OnLeavePage(true); }

@@ -28,14 +28,14 @@ constexpr int kFloorDrawingHeight = 196;
 
 }  // namespace
 
-CCalWizTrackDlg::CCalWizTrackDlg(CWizardMainDlg& frame, std::shared_ptr<WandTake> take)
+CCalWizTrackDlg::CCalWizTrackDlg(CWizardMainDlg& frame, std::shared_ptr<CalibrationRun> run)
     : CWizardPageDlg(
           CalPage::kGroundPlane, frame,
           {.next_id = CalPage::kReview,
            .step = "Floor",
            .title = "Ground Plane",
            .subtitle = "Setting the Ground Plane aligns the coordinate system for tracking."}),
-      take_(std::move(take)) {
+      run_(std::move(run)) {
   looks_.setInterval(100);
 }
 
@@ -91,7 +91,7 @@ void CCalWizTrackDlg::BuildHiddenRows(FormRows& page_rows) {
   }
 }
 
-void CCalWizTrackDlg::OnLoad() {
+void CCalWizTrackDlg::OnLoadPage() {
   SetItemText(kMarkerCount, marker_count_);
   SetItemText(kAdvice, GetAdvice());
   EnableItem(kSetGroundPlane, accepted_.has_value());
@@ -116,13 +116,13 @@ const char* CCalWizTrackDlg::GetAdvice() const {
 // --- Coming and going ---
 
 bool CCalWizTrackDlg::AreCamerasAtHand() const {
-  if (CalibrationChoices.liveData) return true;
+  if (run_->IsLive()) return true;
   const auto in_use = CurrentDocument().Get2DTakes()->GetLiveStream().GetCameras();
   const auto is_connected = [](const C2DCamera& entry) {
     const auto camera = DocFindCamera(static_cast<int32_t>(entry.serial), false);
     return camera != nullptr && camera->GetTypeCode() == SceneItemType::kLumoraCam;
   };
-  return std::ranges::is_permutation(in_use, take_->body.cameras, {}, &C2DCamera::serial,
+  return std::ranges::is_permutation(in_use, run_->GetTake().body.cameras, {}, &C2DCamera::serial,
                                      &C2DCamera::serial) &&
          std::ranges::all_of(in_use, is_connected);
 }
@@ -137,7 +137,7 @@ void CCalWizTrackDlg::OnEnterPage(bool forward) {
     const bool facial = CurrentCaptureSpace == CaptureSpace::kFacial;
     axis_distance_ = facial ? 200 : 400;
     height_offset_ = facial ? 800 : 53;
-    scales_ = !CalibrationChoices.UsesThreeMarkers();
+    scales_ = run_->GetMarkerCount() == 1;
     is_set_ = false;
     frame_.EnableReconstruction(true);
   }

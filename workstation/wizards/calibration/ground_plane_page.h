@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "workstation/reconstruction/reconstruction_settings.h"
-#include "workstation/wizards/calibration/calibration_settings.h"
+#include "workstation/wizards/calibration/calibration_run.h"
 #include "workstation/wizards/calibration/floor_triangle.h"
 #include "workstation/wizards/frame/wizard_page.h"
 
@@ -23,13 +23,13 @@ class CCalWizTrackDlg : public CWizardPageDlg {
     kScaleVolume = 1661,
   };
 
-  CCalWizTrackDlg(CWizardMainDlg& frame, std::shared_ptr<WandTake> take);
+  CCalWizTrackDlg(CWizardMainDlg& frame, std::shared_ptr<CalibrationRun> run);
 
  private:
   void BuildPage(FormRows& rows) override;
   void BuildPointCloudRows(FormRows& rows);
   void BuildHiddenRows(FormRows& rows);
-  void OnLoad() override;
+  void OnLoadPage() override;
   void OnEnterPage(bool forward) override;
   void OnLeavePage(bool forward) override;
   void OnCancelPage() override;
@@ -41,7 +41,7 @@ class CCalWizTrackDlg : public CWizardPageDlg {
   void LookAt(const std::vector<CVector3>& markers);
   void SetGroundPlane();
 
-  const std::shared_ptr<WandTake> take_;
+  const std::shared_ptr<CalibrationRun> run_;
   int axis_distance_ = 400;  // the long arm, millimetres
   int height_offset_ = 53;   // of the markers above the floor, millimetres
   bool scales_ = false;

@@ -8,13 +8,13 @@
 #include "workstation/wizards/calibration/review_lines.h"
 #include "workstation/wizards/frame/wizard_main.h"
 
-CCalWizLinesDlg::CCalWizLinesDlg(CWizardMainDlg& frame, std::shared_ptr<WandTake> take)
+CCalWizLinesDlg::CCalWizLinesDlg(CWizardMainDlg& frame, std::shared_ptr<CalibrationRun> run)
     : CWizardPageDlg(CalPage::kLines, frame,
                      {.next_id = CalPage::kGroundPlane,
                       .step = "Quality",
                       .title = "Calibration Quality Review",
                       .subtitle = "Check whether the 2D and 3D lines align"}),
-      take_(std::move(take)) {}
+      run_(std::move(run)) {}
 
 void CCalWizLinesDlg::BuildPage(FormRows& rows) {
   AddHost(kView);
@@ -37,7 +37,7 @@ void CCalWizLinesDlg::OnEnterPage(bool forward) {
   SelectCameraViews();
   ShowLines(true);
   if (!forward) frame_.SetCamerasRunning(false);
-  if (forward && std::exchange(CalibrationChoices.newResults, false)) BuildReviewLines();
+  if (forward) BuildReviewLines();
 }
 
 void CCalWizLinesDlg::SelectCameraViews() {
@@ -60,11 +60,10 @@ void CCalWizLinesDlg::BuildReviewLines() {
   constexpr int kRoomForPoints = 1030;
   auto* const object = GetRenderObject<CROCalibLines>();
   if (object == nullptr) return;
-  const ReviewLines lines = CalibrationChoices.UsesThreeMarkers()
-                                ? TraceThreeMarkerWand(*DocGetWandModule())
-                                : TraceOneMarker(take_->body);
+  const ReviewLines lines = run_->GetMarkerCount() == 3 ? TraceThreeMarkerWand(*DocGetWandModule())
+                                                        : TraceOneMarker(run_->GetTake().body);
   object->Create(DocGetCameraCount(), kRoomForPoints);
-  object->wand_mode = CalibrationChoices.GetWandMarkerCount();
+  object->wand_mode = run_->GetMarkerCount();
   object->Set3DLine(0, lines.path);
   for (int i = 0; const auto camera = DocGetCamera(i); ++i) {
     const CROCalibLines::CameraImage image{camera->image_width, camera->image_height, camera->lens};

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "workstation/wizards/calibration/calibration_settings.h"
+#include "workstation/wizards/calibration/calibration_run.h"
 #include "workstation/wizards/frame/wizard_page.h"
 
 // Looks through four cameras at the wand's path, as it was reconstructed and as each saw it.
@@ -16,7 +16,7 @@ class CCalWizLinesDlg : public CWizardPageDlg {
     kShowDistortion = 1296,
   };
 
-  CCalWizLinesDlg(CWizardMainDlg& frame, std::shared_ptr<WandTake> take);
+  CCalWizLinesDlg(CWizardMainDlg& frame, std::shared_ptr<CalibrationRun> run);
 
  private:
   void BuildPage(FormRows& rows) override;
@@ -28,7 +28,7 @@ class CCalWizLinesDlg : public CWizardPageDlg {
   void ShowLines(bool on);
   void BuildReviewLines();
 
-  const std::shared_ptr<WandTake> take_;
+  const std::shared_ptr<CalibrationRun> run_;
   int camera_ = 1;  // that of the first window, from 1
   bool shows_3d_line_ = true;
   bool shows_2d_line_ = true;

@@ -3,7 +3,6 @@
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/main_window.h"
-#include "workstation/wizards/calibration/calibration_settings.h"
 #include "workstation/wizards/calibration/wand_views.h"
 #include "workstation/wizards/frame/wizard_main.h"
 
@@ -31,12 +30,13 @@ int CalibrationIntensity() {
 
 }  // namespace
 
-CCalWizPreviewDlg::CCalWizPreviewDlg(CWizardMainDlg& frame)
+CCalWizPreviewDlg::CCalWizPreviewDlg(CWizardMainDlg& frame, std::shared_ptr<CalibrationRun> run)
     : CWizardPageDlg(CalPage::kPreview, frame,
                      {.next_id = CalPage::kWandModule,
                       .step = "Preview",
                       .title = "Camera Preview",
-                      .subtitle = "Adjust the cameras to remove or block unwanted markers."}) {}
+                      .subtitle = "Adjust the cameras to remove or block unwanted markers."}),
+      run_(std::move(run)) {}
 
 void CCalWizPreviewDlg::BuildPage(FormRows& rows) {
   AddHost(kCameraViews);
@@ -46,7 +46,7 @@ void CCalWizPreviewDlg::BuildPage(FormRows& rows) {
 }
 
 void CCalWizPreviewDlg::OnEnterPage(bool forward) {
-  ShowWandViews(frame_, Item(kCameraViews), WandOverlay::kOff);
+  ShowWandViews(frame_, Item(kCameraViews), WandOverlay::kOff, run_->GetMarkerCount());
   if (forward) {
     controls_.GetValues().selected_camera = 0;
     if (std::exchange(is_first_entry_, false)) TakeValuesOver();

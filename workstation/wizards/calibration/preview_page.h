@@ -1,6 +1,9 @@
 #pragma once
 
+#include <memory>
+
 #include "workstation/cameras/windows/camera_page.h"
+#include "workstation/wizards/calibration/calibration_run.h"
 #include "workstation/wizards/frame/wizard_page.h"
 
 // The cameras' live views beside the controls of the main window's "Cameras" page, whose values it
@@ -9,7 +12,7 @@ class CCalWizPreviewDlg : public CWizardPageDlg {
  public:
   static constexpr int kCameraViews = 1276;
 
-  explicit CCalWizPreviewDlg(CWizardMainDlg& frame);
+  CCalWizPreviewDlg(CWizardMainDlg& frame, std::shared_ptr<CalibrationRun> run);
 
  private:
   void BuildPage(FormRows& rows) override;
@@ -21,6 +24,7 @@ class CCalWizPreviewDlg : public CWizardPageDlg {
   void TakeValuesOver();
   void ResetLightAndExposure();
 
+  const std::shared_ptr<CalibrationRun> run_;
   CLMCamParamPageDlg controls_;
   bool is_first_entry_ = true;
 };

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <set>
 
-#include "workstation/base/settings.h"
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/doors/doc.h"
 #include "workstation/reconstruction/capture_space.h"
@@ -20,8 +19,7 @@
 
 namespace {
 
-constexpr int kWandSizes[] = {0, 500, 400, 250, CalWizSettings::kCustomWandSize};
-constexpr char kWandSizeSetting[] = "WandSize";
+constexpr int kWandSizes[] = {0, 500, 400, 250, CalibrationRun::kCustomWand};
 constexpr int kCameraWatchMilliseconds = 200;
 
 // 0 for one that isn't offered.
@@ -62,13 +60,14 @@ void CCalWizWelcomeDlg::BuildPage(FormRows& rows) {
 
 // --- The data source ---
 
-CCalWizDataSourceDlg::CCalWizDataSourceDlg(CWizardMainDlg& frame, std::shared_ptr<WandTake> take)
+CCalWizDataSourceDlg::CCalWizDataSourceDlg(CWizardMainDlg& frame,
+                                           std::shared_ptr<CalibrationRun> run)
     : CWizardPageDlg(CalPage::kDataSource, frame,
                      {.next_id = CalPage::kCaptureVolume,
                       .step = "Cameras",
                       .title = "Cameras and Wand",
                       .subtitle = "Select minimum of 3 Lumora cameras to calibrate."}),
-      take_(std::move(take)) {
+      run_(std::move(run)) {
   watch_.setInterval(kCameraWatchMilliseconds);
 }
 
@@ -92,8 +91,8 @@ void CCalWizDataSourceDlg::BuildPage(FormRows& rows) {
   rows.Choice(kWandSize, "Size:",
               {"Select a wand size", "500 mm", "400 mm", "250 mm",
                "Custom: Enter size in Wand Capture page"},
-              {[] { return PlaceOfWandSize(CalibrationChoices.wandSizeMm); },
-               [](int place) { CalibrationChoices.wandSizeMm = kWandSizes[place]; }});
+              {[this] { return PlaceOfWandSize(wand_size_); },
+               [this](int place) { wand_size_ = kWandSizes[place]; }});
   rows.Note(0,
             "The size is the distance between the centres of the two outer markers. With one "
             "marker, lengths come from the L on the floor.");
@@ -151,7 +150,7 @@ void CCalWizDataSourceDlg::ShowCameras() {
   }
 }
 
-void CCalWizDataSourceDlg::OnLoad() {
+void CCalWizDataSourceDlg::OnLoadPage() {
   const bool is_live = type_ != Type::kRecorded;
   for (const int id : {kCameraList, kThreeMarkerWand, kOneMarkerWand}) EnableItem(id, is_live);
   for (const int id : {kFile, kBrowse}) EnableItem(id, !is_live);
@@ -161,21 +160,20 @@ void CCalWizDataSourceDlg::OnLoad() {
                                   ? "Looking for cameras…"
                                   : "No cameras were found. Check their power and cables; they "
                                     "appear here as soon as they answer.");
-  if (frame_.GetCurrentPage() == this) UpdateNextState();
+  if (frame_.GetCurrentPage() == this) ChooseRoute();
 }
 
-void CCalWizDataSourceDlg::UpdateNextState() {
-  CalWizSettings& choices = CalibrationChoices;
-  choices.fullCalibration = type_ != Type::kGroundPlane;
-  choices.liveData = type_ != Type::kRecorded;
-  choices.threeMarkerWand = !one_marker_;
-  frame_.SetPageNextId(CalPage::kPreview, !choices.fullCalibration  ? CalPage::kGroundPlane
-                                          : choices.threeMarkerWand ? CalPage::kWandModule
-                                                                    : CalPage::kWandCapture);
+void CCalWizDataSourceDlg::ChooseRoute() {
+  frame_.SetPageNextId(CalPage::kPreview, type_ == Type::kGroundPlane ? CalPage::kGroundPlane
+                                          : one_marker_               ? CalPage::kWandCapture
+                                                                      : CalPage::kWandModule);
   frame_.SetPageNextId(CalPage::kCaptureVolume,
-                       choices.liveData ? CalPage::kPreview : CalPage::kCalculation);
+                       type_ == Type::kRecorded ? CalPage::kCalculation : CalPage::kPreview);
+}
+
+bool CCalWizDataSourceDlg::MayGoOn() const {
   const auto ticked = std::ranges::count_if(cameras_, &CameraChoice::checked);
-  frame_.EnableControl(CWizardMainDlg::kNext, !choices.liveData || ticked >= (one_marker_ ? 3 : 2));
+  return type_ == Type::kRecorded || ticked >= (one_marker_ ? 3 : 2);
 }
 
 void CCalWizDataSourceDlg::OnEnterPage(bool forward) {
@@ -183,16 +181,14 @@ void CCalWizDataSourceDlg::OnEnterPage(bool forward) {
   const bool has_lost_one = std::ranges::any_of(
       cameras_, [](const CameraChoice& choice) { return IsDisconnectedCamera(*choice.camera); });
   if (has_lost_one || (forward && cameras_.empty())) EnumerateCameras();
-  CalibrationChoices.wandSizeMm =
-      kWandSizes[PlaceOfWandSize(GetSettings().GetInt(kWandSizeSetting, 0))];
+  wand_size_ = kWandSizes[PlaceOfWandSize(run_->GetWandSize())];
   watch_.start();
 }
 
 bool CCalWizDataSourceDlg::CanLeavePage(bool forward) {
   if (!forward) return true;
-  const CalWizSettings& choices = CalibrationChoices;
-  if (!choices.liveData) return LoadRecordedData();
-  if (choices.fullCalibration && choices.threeMarkerWand && choices.wandSizeMm == 0) {
+  if (type_ == Type::kRecorded) return LoadRecordedData();
+  if (type_ == Type::kFull && !one_marker_ && wand_size_ == 0) {
     GetPrompt().Tell("Please select a valid wand size");
     return false;
   }
@@ -217,36 +213,37 @@ bool CCalWizDataSourceDlg::ConfirmSynchronisation() {
 }
 
 bool CCalWizDataSourceDlg::LoadRecordedData() {
-  if (!file_.empty() && take_->path == file_) return true;
+  if (!file_.empty() && run_->GetTake().path == file_) return true;
   std::optional<C2DTakeBody> body = LoadWizardTake(file_);
   if (!body) return false;
-  *take_ = {std::move(*body), DocGet2DManagerFlag() != 0, file_};
-  CalibrationChoices.newWandData = true;
+  run_->SetSource(CalibrationRun::Source::kRecordedMarker);
+  run_->SetTake({std::move(*body), DocGet2DManagerFlag() != 0, file_});
   return true;
 }
 
 void CCalWizDataSourceDlg::OnLeavePage(bool forward) {
   watch_.stop();
   if (!forward) return;
-  GetSettings().SetInt(kWandSizeSetting, CalibrationChoices.wandSizeMm);
-  if (!CalibrationChoices.liveData) return;
-  if (!take_->path.empty()) *take_ = {};
+  run_->SetWandSize(wand_size_);
+  if (type_ == Type::kRecorded) return;
+  using enum CalibrationRun::Source;
+  run_->SetSource(one_marker_ ? kOneMarker : kThreeMarkers);
   SetAppMode(AppMode::kCapture);
   DocResumeLiveData();
   UseTickedCameras();
 }
 
 void CCalWizDataSourceDlg::UseTickedCameras() {
-  std::set<std::shared_ptr<CCameraBase>> ticked, active;
+  CalibrationRun::Cameras ticked, active;
   for (const CameraChoice& choice : cameras_) {
     if (choice.checked) ticked.insert(choice.camera);
   }
   for (int i = 0; const auto camera = DocGetCamera(i); ++i) active.insert(camera);
+  run_->SetCameras(ticked);
   if (ticked == active) return;
 
   SetCameraImageMode(-1, false);  // images go by the cameras' slots, which are about to change
   if (!ApplyCameraListSelection(cameras_)) return;
-  *take_ = {};
   GetHost().RefreshCameraButtons(true);
   for (const SettingsPage page :
        {SettingsPage::kCameras, SettingsPage::kDisplay, SettingsPage::kReconstruction}) {

@@ -6,7 +6,7 @@
 
 #include "workstation/base/app_mode.h"
 #include "workstation/cameras/camera_selection.h"
-#include "workstation/wizards/calibration/calibration_settings.h"
+#include "workstation/wizards/calibration/calibration_run.h"
 #include "workstation/wizards/frame/wizard_page.h"
 
 class CCalWizWelcomeDlg : public CWizardPageDlg {
@@ -33,7 +33,7 @@ class CCalWizDataSourceDlg : public CWizardPageDlg {
     kWandSize = 1674,
   };
 
-  CCalWizDataSourceDlg(CWizardMainDlg& frame, std::shared_ptr<WandTake> take);
+  CCalWizDataSourceDlg(CWizardMainDlg& frame, std::shared_ptr<CalibrationRun> run);
 
  private:
   enum class Type : int { kFull, kGroundPlane, kRecorded };
@@ -41,8 +41,9 @@ class CCalWizDataSourceDlg : public CWizardPageDlg {
 
   void BuildPage(FormRows& rows) override;
   void BuildCameraList(FormRows& rows);
-  void OnLoad() override;
+  void OnLoadPage() override;
   void OnEnterPage(bool forward) override;
+  bool MayGoOn() const override;
   bool CanLeavePage(bool forward) override;
   void OnLeavePage(bool forward) override;
   void OnCancelPage() override { watch_.stop(); }
@@ -51,16 +52,17 @@ class CCalWizDataSourceDlg : public CWizardPageDlg {
   // All of them ticked.
   void ShowNewCameras();
   void ShowCameras();
-  void UpdateNextState();
+  void ChooseRoute();
   bool ConfirmSynchronisation();
   bool LoadRecordedData();
   void UseTickedCameras();
 
-  const std::shared_ptr<WandTake> take_;
+  const std::shared_ptr<CalibrationRun> run_;
   CameraChoices cameras_;
   CameraSearch search_;
   Type type_ = Type::kFull;
   bool one_marker_ = false;
+  int wand_size_ = 0;  // millimetres; 0 while none is chosen
   std::string file_;
   bool syncWarningDeclined = false;
   QTimer watch_;  // for cameras that come and go

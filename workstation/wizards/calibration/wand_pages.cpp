@@ -46,21 +46,14 @@ std::string ListUnwandedCameras() {
   return names;
 }
 
-int WandTypeOfSize(int millimetres) {
-  using Settings = CWandCalibrationSettings;
-  return millimetres == 500                               ? Settings::kLargeWand
-         : millimetres == 250                             ? Settings::kSmallWand
-         : millimetres == CalWizSettings::kCustomWandSize ? Settings::kCustomWand
-                                                          : Settings::kMediumWand;
-}
-
 }  // namespace
 
 // --- One marker ---
 
-CCalWizWandCaptureDlg::CCalWizWandCaptureDlg(CWizardMainDlg& frame, std::shared_ptr<WandTake> take)
+CCalWizWandCaptureDlg::CCalWizWandCaptureDlg(CWizardMainDlg& frame,
+                                             std::shared_ptr<CalibrationRun> run)
     : CWizardPageDlg(CalPage::kWandCapture, frame, WandPageSetup(CalPage::kCalculation)),
-      take_(std::move(take)) {
+      run_(std::move(run)) {
   countdown_.setSingleShot(true);
   ticks_.setInterval(1000 / kWandTicksPerSecond);
 }
@@ -92,7 +85,7 @@ void CCalWizWandCaptureDlg::BuildPage(FormRows& rows) {
 
 int CCalWizWandCaptureDlg::GetDuration() const { return kWandSeconds[speed_]; }
 
-void CCalWizWandCaptureDlg::OnLoad() {
+void CCalWizWandCaptureDlg::OnLoadPage() {
   constexpr const char* kStates[] = {"Ready", "Waiting", "Capturing", "Done"};
   SetItemText(kStatus, kStates[static_cast<int>(state_)]);
   SetItemText(kStartCapture, IsBusy() ? "Stop Capture" : "Start Capture");
@@ -109,13 +102,12 @@ void CCalWizWandCaptureDlg::OnLoad() {
 void CCalWizWandCaptureDlg::SetState(State state) {
   state_ = state;
   WandOverlayMode = state == State::kCapturing ? WandOverlay::kCapturing : WandOverlay::kPath;
-  frame_.EnableNavigation(!IsBusy());
 }
 
 void CCalWizWandCaptureDlg::StartCountdown() {
   Store();
   DocRemoveScratch2DTake();
-  *take_ = {};
+  run_->SetTake({});
   captured_ = false;
   frame_.GetCameraViews().ClearImageModes(-1);
   if (start_delay_ == 0) return StartCapture();
@@ -144,18 +136,17 @@ void CCalWizWandCaptureDlg::Stop() {
   if (state_ != State::kCapturing) return SetState(State::kReady);
   SetRecordingState(false);
   ForBoundCameras([](CLumoraCam& camera) { camera.EndCalibrationCollection(); });
-  *take_ = {
-      CurrentDocument().Get2DTakes()->GetTakeStream().GetTake(), DocGet2DManagerFlag() != 0, {}};
-  captured_ = take_->body.GetFrameCount() > 0;
-  CalibrationChoices.newWandData |= captured_;
+  run_->SetTake(
+      {CurrentDocument().Get2DTakes()->GetTakeStream().GetTake(), DocGet2DManagerFlag() != 0, {}});
+  captured_ = run_->GetTake().body.GetFrameCount() > 0;
   SetState(State::kDone);
 }
 
 void CCalWizWandCaptureDlg::OnEnterPage(bool) {
-  ShowWandViews(frame_, Item(kCameraViews), WandOverlay::kPath);
+  ShowWandViews(frame_, Item(kCameraViews), WandOverlay::kPath, 1);
   frame_.SetCamerasRunning(true);
   // Meanwhile the cameras or the route may have changed.
-  if (take_->body.GetFrameCount() == 0) {
+  if (run_->GetTake().body.GetFrameCount() == 0) {
     captured_ = false;
     state_ = State::kReady;
   }
@@ -179,11 +170,10 @@ void CCalWizWandCaptureDlg::OnCancelPage() {
 
 // --- Three markers ---
 
-CCalWizCorvCalibDlg::CCalWizCorvCalibDlg(CWizardMainDlg& frame)
-    : CWizardPageDlg(CalPage::kWandModule, frame, WandPageSetup(CalPage::kLines)) {
+CCalWizCorvCalibDlg::CCalWizCorvCalibDlg(CWizardMainDlg& frame, std::shared_ptr<CalibrationRun> run)
+    : CWizardPageDlg(CalPage::kWandModule, frame, WandPageSetup(CalPage::kLines)),
+      run_(std::move(run)) {
   ticks_.setInterval(1000 / kWandTicksPerSecond);
-  QObject::connect(&ticks_, &QTimer::timeout,
-                   [] { RunGuarded([] { DocGetWandModule()->Update(); }); });
 }
 
 CCalWizCorvCalibDlg::~CCalWizCorvCalibDlg() {
@@ -195,7 +185,6 @@ void CCalWizCorvCalibDlg::BuildPage(FormRows& rows) {
   AddHost(kCameraViews);
   SetControlsWidth(380);
   cModuleCorvCalibration& wand = *DocGetWandModule();
-  wand.DiscardEngine();
   module_dialog_ = wand.GetDialogForPage(cModuleCorvCalibration::kCalibrationDialog, GetWindow());
   if (module_dialog_ != nullptr) {
     rows.Add(cModuleCorvCalibration::kCalibrationDialog, {}, module_dialog_.data(), true);
@@ -207,21 +196,23 @@ void CCalWizCorvCalibDlg::BuildPage(FormRows& rows) {
     button(Dialog::kBlockVisible)->hide();
     button(Dialog::kBlockVisible)->setEnabled(false);
     button(Dialog::kStartWanding)->setDefault(false);  // Enter presses nothing here
+    for (const int id :
+         {Dialog::kStartWanding, Dialog::kReset, Dialog::kCalculate, Dialog::kApplyResult}) {
+      QObject::connect(button(id), &QPushButton::clicked, rows.Edited([] {}));
+    }
   }
   rows.Check(kSaveTake, "Save Calibration Point", &saves_take_,
              [this] { GetHost().SendMessage(HostMessage::kRecordWandDataIfWanding, saves_take_); })
       ->setToolTip("Keeps the wanding in a file; tick it before you begin");
+  QObject::connect(&ticks_, &QTimer::timeout, rows.Edited([] { DocGetWandModule()->Update(); }));
 }
 
-void CCalWizCorvCalibDlg::OnEnterPage(bool forward) {
-  ShowWandViews(frame_, Item(kCameraViews), WandOverlay::kThreeMarkers);
+void CCalWizCorvCalibDlg::OnEnterPage(bool) {
+  ShowWandViews(frame_, Item(kCameraViews), WandOverlay::kThreeMarkers, 3);
   frame_.SetCamerasRunning(true);
   cModuleCorvCalibration& wand = *DocGetWandModule();
-  CWandCalibrationSettings settings = wand.GetSettings();
-  settings.wandType = WandTypeOfSize(CalibrationChoices.wandSizeMm);
-  wand.SetSettings(settings);
   wand.OnSettingsChanged();
-  frame_.EnableControl(CWizardMainDlg::kNext, !forward);
+  wand.ResumeCalculation();  // with a wand that was corrected meanwhile
   ticks_.start();
 }
 
@@ -259,13 +250,7 @@ void CCalWizCorvCalibDlg::RecordWandData(bool on) {
   if (SetRecordingState(records, true) && records) savePending = true;
 }
 
-void CCalWizCorvCalibDlg::OnResidualReceived() {
-  frame_.EnableControl(CWizardMainDlg::kNext, true);
-  CalibrationChoices.newResults = true;
-}
-
 void CCalWizCorvCalibDlg::OnWandingDone() {
   savePending = false;
   EraseWandPaths(frame_);
-  frame_.EnableControl(CWizardMainDlg::kNext, false);
 }

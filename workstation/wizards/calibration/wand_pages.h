@@ -4,7 +4,7 @@
 #include <QTimer>
 #include <memory>
 
-#include "workstation/wizards/calibration/calibration_settings.h"
+#include "workstation/wizards/calibration/calibration_run.h"
 #include "workstation/wizards/frame/wizard_page.h"
 
 // Records the waved marker into a scratch take, for a set time and perhaps after a countdown.
@@ -20,19 +20,19 @@ class CCalWizWandCaptureDlg : public CWizardPageDlg {
     kSaveTake = 1583,
   };
 
-  CCalWizWandCaptureDlg(CWizardMainDlg& frame, std::shared_ptr<WandTake> take);
+  CCalWizWandCaptureDlg(CWizardMainDlg& frame, std::shared_ptr<CalibrationRun> run);
 
  private:
   enum class State { kReady, kWaiting, kCapturing, kDone };
 
   void BuildPage(FormRows& rows) override;
-  void OnLoad() override;
+  void OnLoadPage() override;
   void OnEnterPage(bool forward) override;
   bool CanLeavePage(bool forward) override;
   void OnLeavePage(bool forward) override;
   void OnCancelPage() override;
 
-  bool IsBusy() const { return state_ == State::kWaiting || state_ == State::kCapturing; }
+  bool IsBusy() const override { return state_ == State::kWaiting || state_ == State::kCapturing; }
   int GetDuration() const;  // seconds
   void StartCountdown();
   void StartCapture();
@@ -40,7 +40,7 @@ class CCalWizWandCaptureDlg : public CWizardPageDlg {
   void Stop();
   void SetState(State state);
 
-  const std::shared_ptr<WandTake> take_;
+  const std::shared_ptr<CalibrationRun> run_;
   State state_ = State::kReady;
   int start_delay_ = 5;  // seconds
   int speed_ = 1;        // its place in the list
@@ -50,14 +50,13 @@ class CCalWizWandCaptureDlg : public CWizardPageDlg {
   QTimer ticks_;
 };
 
-// The wand module's own dialog beside the cameras' views. The module collects, solves and applies;
-// its messages say when the wizard may go on.
+// The wand module's own dialog beside the cameras' views. The module collects, solves and applies.
 class CCalWizCorvCalibDlg : public CWizardPageDlg, public WandPage {
  public:
   static constexpr int kCameraViews = 1276;
   static constexpr int kSaveTake = 1583;
 
-  explicit CCalWizCorvCalibDlg(CWizardMainDlg& frame);
+  CCalWizCorvCalibDlg(CWizardMainDlg& frame, std::shared_ptr<CalibrationRun> run);
   ~CCalWizCorvCalibDlg() override;
 
  private:
@@ -67,11 +66,12 @@ class CCalWizCorvCalibDlg : public CWizardPageDlg, public WandPage {
   void OnLeavePage(bool forward) override;
   void OnCancelPage() override;
 
-  bool UsesLiveCameras() const override { return CalibrationChoices.liveData; }
+  bool MayGoOn() const override { return run_->IsCalibrated(); }
+  bool UsesLiveCameras() const override { return true; }
   void RecordWandData(bool on) override;
-  void OnResidualReceived() override;
   void OnWandingDone() override;
 
+  const std::shared_ptr<CalibrationRun> run_;
   QPointer<QWidget> module_dialog_;  // the module's own
   bool saves_take_ = false;
   bool savePending = false;

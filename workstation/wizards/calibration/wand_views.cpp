@@ -2,14 +2,13 @@
 
 #include "workstation/cameras/windows/camera_window.h"
 #include "workstation/cameras/windows/video_pane.h"
-#include "workstation/wizards/calibration/calibration_settings.h"
 #include "workstation/wizards/frame/take_files.h"
 #include "workstation/wizards/frame/wizard_main.h"
 
-void ShowWandViews(CWizardMainDlg& frame, QWidget* host, WandOverlay overlay) {
+void ShowWandViews(CWizardMainDlg& frame, QWidget* host, WandOverlay overlay, int marker_count) {
   frame.AttachCameraViews(host);
   WandOverlayMode = overlay;
-  ExpectedObjectCount = CalibrationChoices.GetWandMarkerCount();
+  ExpectedObjectCount = marker_count;
 }
 
 void HideWandViews(CWizardMainDlg& frame) {

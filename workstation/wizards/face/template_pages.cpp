@@ -64,10 +64,7 @@ bool CFaceWizCreateDlg::HasHead() const {
   return GetModel() != nullptr && GetModel()->GetRootBone()->GetMarkerCount() > 0;
 }
 
-void CFaceWizCreateDlg::OnTick() { frame_.EnableControl(CWizardMainDlg::kNext, HasHead()); }
-
 void CFaceWizCreateDlg::OnEnterPage(bool forward) {
-  OnTick();
   ShowTake();
   if (GetModel() != nullptr) GetModel()->editing = true;
   StartTicks();
@@ -116,7 +113,6 @@ void CFaceWizCreateDlg::CreateTemplate(C3DMarkerSet& frame, const C3DMarkerSet& 
   object.masks.label = 0;  // also while it has only its head
   object.SetItemColour(CROSkeleton::kBonesItem, 0x7A7A7A);
   object.SetItemColour(CROSkeleton::kMeshItem, 0xE6E6E6);
-  OnTick();
 }
 
 // --- Labels ---

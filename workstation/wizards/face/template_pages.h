@@ -29,8 +29,7 @@ class CFaceWizCreateDlg : public ModelPage {
 
  private:
   void BuildPage(FormRows& rows) override;
-  // The wizard goes on only while there is a head.
-  void OnTick() override;
+  bool MayGoOn() const override { return HasHead(); }
   bool HasHead() const;
   void Create();
   void CreateTemplate(C3DMarkerSet& frame, const C3DMarkerSet& head_markers);

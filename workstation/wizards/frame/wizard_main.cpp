@@ -143,8 +143,6 @@ void CWizardMainDlg::Enter(CWizardPageDlg& page, bool forward) {
   const bool is_last = page.GetNextId() == 0;
   window_->GetButton(kNext).setVisible(!is_last);
   window_->GetButton(kFinish).setVisible(is_last);
-  EnableNavigation(true);
-  EnableControl(kFinish, is_last);
   ShowSteps();
   page.OnEnterPage(forward);
   page.Load();
@@ -154,14 +152,13 @@ void CWizardMainDlg::Enter(CWizardPageDlg& page, bool forward) {
   onward.isEnabled() ? onward.setFocus() : window_->setFocus();
 }
 
-void CWizardMainDlg::EnableControl(Button button, bool enable) {
-  if (window_ != nullptr) window_->GetButton(button).setEnabled(enable);
-}
-
-void CWizardMainDlg::EnableNavigation(bool enable) {
-  EnableControl(kBack, enable && current_->GetPreviousId() != 0);
-  EnableControl(kNext, enable && current_->GetNextId() != 0);
-  EnableControl(kExit, enable);
+void CWizardMainDlg::ShowNavigation() {
+  const bool may_leave = !current_->IsBusy();
+  const bool may_go_on = may_leave && current_->MayGoOn();
+  window_->GetButton(kBack).setEnabled(may_leave && current_->GetPreviousId() != 0);
+  window_->GetButton(kNext).setEnabled(may_go_on && current_->GetNextId() != 0);
+  window_->GetButton(kFinish).setEnabled(may_go_on && current_->GetNextId() == 0);
+  window_->GetButton(kExit).setEnabled(may_leave);
 }
 
 void CWizardMainDlg::ShowSteps() {
@@ -420,10 +417,6 @@ void CWizardMainDlg::RecordWandData(bool on) {
 
 void CWizardMainDlg::ShowExposure(int exposure, int minimum, int maximum) {
   if (current_ != nullptr) current_->ShowExposure(exposure, minimum, maximum);
-}
-
-void CWizardMainDlg::OnResidualReceived() {
-  if (WandPage* const page = GetWandPage()) page->OnResidualReceived();
 }
 
 void CWizardMainDlg::OnWandingDone() {

@@ -75,10 +75,8 @@ class CWizardMainDlg : public WizardFrame {
   }
   CWizardPageDlg* GetCurrentPage() const { return current_; }
   CWizardPageDlg* SetPageNextId(int id, int next_id);
-  // Next and Back are enabled anew before a page is entered.
-  void EnableControl(Button button, bool enable);
-  // Back, Next and the exit button, which wait while a page is at work.
-  void EnableNavigation(bool enable);
+  // Enables the buttons as the current page says. Pages needn't call it: their Load does.
+  void ShowNavigation();
   // The route has changed.
   void ShowSteps();
 
@@ -143,7 +141,6 @@ class CWizardMainDlg : public WizardFrame {
   bool IsWanding() const override;
   void RecordWandData(bool on) override;
   void ShowExposure(int exposure, int minimum, int maximum) override;
-  void OnResidualReceived() override;
   void OnWandingDone() override;
 
  private:

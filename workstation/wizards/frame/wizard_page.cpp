@@ -77,6 +77,11 @@ void CWizardPageDlg::Build(FormRows& rows) {
   SetHelpFile(setup_.help_file);
 }
 
+void CWizardPageDlg::OnLoad() {
+  OnLoadPage();
+  if (frame_.GetCurrentPage() == this) frame_.ShowNavigation();
+}
+
 void CWizardPageDlg::AddHost(int id) { AddPicture(id, MakeWizardHost()); }
 
 void CWizardPageDlg::AddPicture(int id, QWidget* picture, bool grows) {

@@ -50,6 +50,10 @@ class CWizardPageDlg : public Form {
   // --- What the frame calls; `forward` is true for Next and Finish ---
 
   virtual void OnEnterPage(bool /*forward*/) {}
+  // Whether Next or Finish can be pressed. It is asked after everything that happens on the page.
+  virtual bool MayGoOn() const { return true; }
+  // The page is at work: Back, Next and the exit button wait for that.
+  virtual bool IsBusy() const { return false; }
   // False keeps the page, which says why. Whatever can fail on leaving, as loading and saving,
   // belongs here.
   virtual bool CanLeavePage(bool /*forward*/) { return true; }
@@ -63,6 +67,9 @@ class CWizardPageDlg : public Form {
  protected:
   // Makes the controls. They stand beside the picture and scroll, or fill a page that has none.
   virtual void BuildPage(FormRows& rows) = 0;
+
+  // See OnLoad.
+  virtual void OnLoadPage() {}
 
   // These are for BuildPage. Several pictures stand one above the other.
   // An empty place for one of the frame's windows; later it is Item(id).
@@ -80,6 +87,7 @@ class CWizardPageDlg : public Form {
   friend class CWizardMainDlg;
 
   void Build(FormRows& rows) final;
+  void OnLoad() final;
   void OpenHelp() const;
   QString GetHelpPath() const;
 
@@ -98,6 +106,5 @@ class WandPage {
   virtual ~WandPage() = default;
   virtual bool UsesLiveCameras() const = 0;
   virtual void RecordWandData(bool on) = 0;
-  virtual void OnResidualReceived() = 0;
   virtual void OnWandingDone() = 0;
 };

@@ -72,7 +72,6 @@ class CRBWizCreateDlg : public ModelPage {
                                "hold Ctrl."}) {}
 
   void OnEnterPage(bool forward) override {
-    frame_.EnableControl(CWizardMainDlg::kNext, GetModel() != nullptr);
     ShowTake();
     ShowFrontView();
     if (!forward) return;
@@ -81,6 +80,8 @@ class CRBWizCreateDlg : public ModelPage {
   }
 
  private:
+  bool MayGoOn() const override { return GetModel() != nullptr; }
+
   void BuildPage(FormRows& rows) override {
     AddHost(kViewHost);
     SetControlsWidth(224);
@@ -98,7 +99,6 @@ class CRBWizCreateDlg : public ModelPage {
     frame_.SetWizardModel(slot_, body);
     CROSkeleton::Masks& masks = frame_.ShowWizardModel(slot_)->masks;
     masks.bones = masks.lines = MaskOf(0);
-    frame_.EnableControl(CWizardMainDlg::kNext, true);
   }
 
   std::string name_ = "Rigid Body";

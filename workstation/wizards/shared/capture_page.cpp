@@ -29,7 +29,7 @@ void CapturePage::BuildPage(FormRows& rows) {
                  Theme::Role::kWarning);
 }
 
-void CapturePage::OnLoad() {
+void CapturePage::OnLoadPage() {
   ShowItem(kNoCamerasNote, DocGetCameraCount(SceneItemType::kLumoraCam) == 0);
 }
 

@@ -17,7 +17,7 @@ class CapturePage : public ModelPage {
   void BuildPage(FormRows& rows) override;
 
  private:
-  void OnLoad() override;
+  void OnLoadPage() override;
 
   const QString instructions_;
 };

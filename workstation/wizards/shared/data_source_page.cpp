@@ -58,7 +58,7 @@ void DataSourcePage::BuildPage(FormRows& rows) {
   }
 }
 
-void DataSourcePage::OnLoad() {
+void DataSourcePage::OnLoadPage() {
   for (const Choice& choice : controls_.choices) {
     if (choice.source == source_) Item<QRadioButton>(choice.id)->setChecked(true);
   }

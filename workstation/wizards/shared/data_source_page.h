@@ -41,7 +41,7 @@ class DataSourcePage : public CWizardPageDlg {
   virtual void OnSourceChanged() {}
 
  private:
-  void OnLoad() override;
+  void OnLoadPage() override;
   void Choose(Source source);
   void Browse();
 

@@ -77,7 +77,7 @@ int PolygonPage::GetAttachedEntry() const {
   return attached != polygons_.end() ? static_cast<int>(attached - polygons_.begin()) : 0;
 }
 
-void PolygonPage::OnLoad() {
+void PolygonPage::OnLoadPage() {
   const int entry = GetAttachedEntry();
   Item<QListWidget>(kList)->setCurrentRow(entry);
   SetItemText(kChosenName, polygons_[entry].text);

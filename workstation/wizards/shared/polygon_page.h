@@ -28,7 +28,7 @@ class PolygonPage : public ModelPage {
 
  private:
   void BuildPage(FormRows& rows) override;
-  void OnLoad() override;
+  void OnLoadPage() override;
   // The place in the list of what the model has.
   int GetAttachedEntry() const;
   void Choose(int entry);

@@ -86,7 +86,7 @@ void CSkelWizBoneEditDlg::OnTick() {
   Load();
 }
 
-void CSkelWizBoneEditDlg::OnLoad() {
+void CSkelWizBoneEditDlg::OnLoadPage() {
   const bool has_bone = bone_ != nullptr;
   SetItemRange(kLength, has_bone ? kShortestLength : 0, kLongestLength);
   for (const int id : {kSymmetrical, kLengthGroup, kLength}) EnableItem(id, has_bone);
@@ -153,7 +153,7 @@ void CSkelWizMarkerEditDlg::OnTick() {
   Load();
 }
 
-void CSkelWizMarkerEditDlg::OnLoad() {
+void CSkelWizMarkerEditDlg::OnLoadPage() {
   EnableOffsetFields(*this, marker_ != nullptr);
   EnableItem(kReset, marker_ != nullptr);
 }

@@ -28,7 +28,7 @@ class CSkelWizBoneEditDlg : public ModelPage {
 
  private:
   void BuildPage(FormRows& rows) override;
-  void OnLoad() override;
+  void OnLoadPage() override;
   void OnTick() override;
   void ApplySymmetry();
   // Nothing happens once another bone is selected than the one that is shown.
@@ -50,7 +50,7 @@ class CSkelWizMarkerEditDlg : public ModelPage {
 
  private:
   void BuildPage(FormRows& rows) override;
-  void OnLoad() override;
+  void OnLoadPage() override;
   void OnTick() override;
   // Null unless it is one of the wizard's skeleton.
   std::shared_ptr<CBoneMarker> FindSelectedMarker() const;

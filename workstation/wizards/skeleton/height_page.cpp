@@ -63,7 +63,7 @@ void CSkelWizHeightDlg::AddMeasure(FormRows& rows, const Fields& fields, BodyMea
                  {[&] { return measure.percent; }, setter(BodyMeasure::OfPercent)});
 }
 
-void CSkelWizHeightDlg::OnLoad() {
+void CSkelWizHeightDlg::OnLoadPage() {
   ShowMeasure(kHeight, height_);
   ShowMeasure(kShoulders, shoulders_);
   const bool has_shoulders = GetModel() != nullptr && GetShoulderWidth(*GetModel());

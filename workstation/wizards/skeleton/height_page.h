@@ -33,7 +33,7 @@ class CSkelWizHeightDlg : public ModelPage {
   void BuildPage(FormRows& rows) override;
   void AddMeasure(FormRows& rows, const Fields& fields, BodyMeasure& measure,
                   const std::function<void()>& apply);
-  void OnLoad() override;
+  void OnLoadPage() override;
   void ShowMeasure(const Fields& fields, const BodyMeasure& measure);
   void ReadHeight();
   void ReadShoulders();

@@ -149,7 +149,7 @@ void CSkelWizSelTypeDlg::AddLayouts(FormRows& rows) {
   }
 }
 
-void CSkelWizSelTypeDlg::OnLoad() {
+void CSkelWizSelTypeDlg::OnLoadPage() {
   for (const LayoutChoice& choice : kLayoutChoices) {
     for (const int id : {choice.radio, choice.description_id}) {
       EnableItem(id, choice.offered && !edits_existing_);

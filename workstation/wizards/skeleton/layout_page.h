@@ -27,7 +27,7 @@ class CSkelWizSelTypeDlg : public CWizardPageDlg {
   void BuildPage(FormRows& rows) override;
   void AddLayouts(FormRows& rows);
   void OnInitDialog() override { UpdateFlow(); }
-  void OnLoad() override;
+  void OnLoadPage() override;
   void UpdateFlow();
   void Browse();
   // Throws when the file can't be read or holds something else.
