@@ -7,6 +7,8 @@
 #include "camera-library/devices/camera_manager.h"
 #include "workstation/base/app_mode.h"
 #include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/camera_page_settings.h"
+#include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/doors/doc.h"
@@ -76,6 +78,11 @@ bool cModuleInterface::GetCameraCalibration(Vistrel::Camera* camera, Core::Disto
       orientation[3 * i + axis] = kAxisSign[axis] * active->pose.m[axis][i];
   }
   return true;
+}
+
+void cModuleInterface::BlockVisiblePoints() {
+  SetCameraImageMode(-1, false);  // images show no points
+  ::BlockVisiblePoints(-1, nullptr, CameraPageSettings().block_border);
 }
 
 // --- Wanding ---

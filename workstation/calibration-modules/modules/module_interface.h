@@ -46,6 +46,8 @@ class cModuleInterface : public Vistrel::Singleton<cModuleInterface> {
   virtual Vistrel::Camera* GetGroupCamera(int group, int index);
   virtual int GetCameraExposure();
   virtual int GetCameraFrameRate();
+  // Masks whatever the cameras see within half a second.
+  virtual void BlockVisiblePoints();
 
   // The position is in metres. The columns of the orientation, which is given row by row, are the
   // camera's axes in the world: left, up and backward. False for a camera that isn't active.

@@ -122,6 +122,8 @@ class cModuleCorvCalibration : public cApplicationModule {
 
   // The calibration dialog warns when the wanding begins with more than three markers in view.
   bool warnOfExtraMarkers = true;
+  // Its "Camera Settings"; whoever shows the dialog beside them sets it.
+  std::function<void()> openCameraSettings;
   // The quality of the result that was applied, for the ground plane dialog to pass on.
   std::string resultNote;
 

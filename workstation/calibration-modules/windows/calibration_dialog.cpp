@@ -189,11 +189,19 @@ bool cCorvCalibrationDialog::WarnOfExtraMarkers() {
     module_.resultNote.clear();
     return true;
   }
-  if (answer == CDwenTaskDialog::kBlockMarkers || answer == CDwenTaskDialog::kCameraSettings) {
-    GetModuleHost().CalibrationChanged();
-  }
   Reset();
+  if (answer == CDwenTaskDialog::kBlockMarkers) BlockMarkers();
+  if (answer == CDwenTaskDialog::kCameraSettings) {
+    const auto open = module_.openCameraSettings;  // which may unset it
+    if (open) open();
+  }
   return true;
+}
+
+void cCorvCalibrationDialog::BlockMarkers() {
+  if (CDwenTaskDialog("HideWand").DoModal() != CDwenTaskDialog::kBlockMarkers) return;
+  GetModuleHost().BlockVisiblePoints();
+  StartWanding();
 }
 
 void cCorvCalibrationDialog::ShowStatus() {

@@ -66,6 +66,7 @@ class cCorvCalibrationDialog : public Form {
   // True when they have shown their warning.
   bool WarnOfCameraMode();
   bool WarnOfExtraMarkers();
+  void BlockMarkers();
   void ShowStatus();
 
   cModuleCorvCalibration& module_;

@@ -46,6 +46,8 @@ void cCorvCalibrationDialog::ReloadSettingsGrid() {
     AddWandOptions(*grid);
   });
   FollowWandType();
+  // Its length has to be entered, and would be out of sight.
+  if (settings_.wandType == WandSettings::kCustomWand) grid->Select(wand_length_row_);
 }
 
 void cCorvCalibrationDialog::AddSolverOptions(PropertyGrid& grid) {

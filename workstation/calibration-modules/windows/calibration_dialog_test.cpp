@@ -36,6 +36,8 @@ class GroundPlaneHost : public cModuleInterface {
   }
   void NoteGroundPlane(const char* note) override { calls.push_back(note); }
 
+  void BlockVisiblePoints() override { calls.push_back("block"); }
+
   bool wants_report = false;
   bool fails = false;
   std::vector<std::string> calls;
@@ -155,6 +157,9 @@ TEST_F(WandPanel, OnlyACustomWandHasItsOwnLengths) {
   const GridUser grid = Grid();
   EXPECT_EQ(grid.Open<QLineEdit>("Wand Length (mm)"), nullptr);
   grid.Choose("Quellin", "Custom");
+  const PropertyItem& length = grid.Row("Wand Length (mm)");
+  EXPECT_TRUE(length.treeWidget()->viewport()->rect().contains(
+      length.treeWidget()->visualItemRect(&length)));
   grid.Enter("Wand Length (mm)", "612.5");
   grid.Enter("Sample Spacing", "3");
   const Settings settings = module_.GetSettings();
@@ -196,6 +201,27 @@ TEST_F(WandPanel, WarnsOnceOfTheCameraModeAndOfExtraMarkers) {
   Deliver(1);
   module_.Update();  // and Cancel
   EXPECT_FALSE(module_.GetEngine());
+}
+
+TEST_F(WandPanel, LeadsOnFromTheWarningOfExtraMarkers) {
+  live_.rig.marker_shares = {0, 0.35, 0.6, 0.8, 1};
+  module_.openCameraSettings = [this] { host_.calls.push_back("settings"); };
+  using Answers = std::deque<int>;
+  const Answers kBlock = {CDwenTaskDialog::kBlockMarkers, CDwenTaskDialog::kBlockMarkers};
+  const Answers kBlockNothing = {CDwenTaskDialog::kBlockMarkers, CDwenTaskDialog::kCancel};
+  for (const auto& [answers, call, wands] :
+       {std::tuple(kBlock, "block", true), std::tuple(kBlockNothing, "", false),
+        std::tuple(Answers{CDwenTaskDialog::kCameraSettings}, "settings", false)}) {
+    SCOPED_TRACE(call);
+    host_.calls = {""};
+    prompt_.task_buttons = answers;
+    Click(Panel::kStartWanding);
+    Deliver(1);
+    module_.Update();
+    EXPECT_THAT(host_.calls.back(), call);
+    EXPECT_EQ(module_.IsWanding(), wands);
+    Click(Panel::kReset);
+  }
 }
 
 TEST_F(WandPanel, ShowsWhatIsWrongWithAWanding) {

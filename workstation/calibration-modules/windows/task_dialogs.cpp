@@ -38,6 +38,14 @@ const std::map<std::string_view, TaskDialog>& WandTaskDialogs() {
                     {Ids::kCancel, "Cancel"}},
         .footer = "Extraneous markers will not prevent camera calibration but it's always best to "
                   "prepare the capture volume before wanding to ensure the best results."}},
+      {"HideWand",
+       {.title = "Block Markers",
+        .icon = kInformation,
+        .instruction = "Take the wand out of view",
+        .content = "All that the cameras see now will be blocked, and nothing can be seen in those "
+                   "places any more. The wanding goes on when the wand comes back.",
+        .buttons = {{Ids::kBlockMarkers, "&Block Markers"}, {Ids::kCancel, "Cancel"}},
+        .default_button = Ids::kBlockMarkers}},
       {"PrecisionMode",
        {.title = "Camera Mode Warning",
         .icon = kWarning,

@@ -72,8 +72,7 @@ void CCalWizCalculateDlg::Start() {
   Item<QPlainTextEdit>(kOutput)->clear();
   Item<QProgressBar>(kProgress)->setValue(0);
   if (run_->GetTake().body.GetFrameCount() == 0) {
-    AppendOutput("There is no capture in which the cameras saw a marker.\n");
-    return TellOfFailure();
+    return TellOfFailure({"there is no capture in which the cameras saw a marker", {}});
   }
   const WandSampleOptions options{data_points_, minimum_cameras_, run_->GetTake().match_frame_ids};
   calculation_ = std::make_unique<WandCalculation>(ChooseWandSamples(run_->GetTake().body, options),
@@ -90,11 +89,12 @@ void CCalWizCalculateDlg::OnTick() {
   ticks_.stop();
   const bool was_cancelled = calculation_->IsCancelled();
   const bool succeeded = calculation_->Apply();
+  const WandFailure failure = calculation_->GetFailure();
   calculation_.reset();
   progress->setValue(was_cancelled ? 0 : progress->maximum());
   if (succeeded) run_->TakeIsCalculated();
   Load();
-  if (!succeeded && !was_cancelled) TellOfFailure();
+  if (!succeeded && !was_cancelled) TellOfFailure(failure);
 }
 
 void CCalWizCalculateDlg::AppendOutput(const std::string& text) {
@@ -105,9 +105,20 @@ void CCalWizCalculateDlg::AppendOutput(const std::string& text) {
   output->ensureCursorVisible();
 }
 
-void CCalWizCalculateDlg::TellOfFailure() const {
-  std::string text =
-      "Calibration has failed.\n\nTry increasing the \"Data Points\" and recalculate or \n"
+void CCalWizCalculateDlg::TellOfFailure(const WandFailure& failure) const {
+  std::string cameras;
+  for (const uint32_t number : failure.cameras) {
+    cameras += (cameras.empty() ? "Camera " : ", ") + std::to_string(number);
+  }
+  std::string text = "Calibration has failed.\n\n" + (cameras.empty() ? "Reason" : cameras) + ": " +
+                     failure.reason + ".\n\n";
+  if (!cameras.empty()) {
+    text +=
+        "See in the preview whether something else shines there, and that the marker comes into "
+        "view. Or go back to the list of cameras and leave out what can't be mended.\n\n";
+  }
+  text +=
+      "Try increasing the \"Data Points\" and recalculate or \n"
       "return to the previous screen and capture the points again";
   if (MostlyShowsThreeMarkers(run_->GetTake().body)) {
     text +=

@@ -32,7 +32,7 @@ class CCalWizCalculateDlg : public CWizardPageDlg {
   void Start();
   void OnTick();
   void AppendOutput(const std::string& text);
-  void TellOfFailure() const;
+  void TellOfFailure(const WandFailure& failure) const;
 
   const std::shared_ptr<CalibrationRun> run_;
   static inline int data_points_ = 100;  // of each camera; for as long as the program runs

@@ -5,12 +5,14 @@
 #include <QTreeWidget>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "camera-library/core/math/distortion_model.h"
 #include "workstation/base/settings.h"
 #include "workstation/calibration-modules/testing/wand_rig.h"
 #include "workstation/calibration-modules/wand/wand_module.h"
 #include "workstation/calibration-modules/windows/calibration_dialog.h"
+#include "workstation/calibration-modules/windows/task_dialogs.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
@@ -78,20 +80,30 @@ class CalibrationWizardTest : public WizardTest {
     DocRebuildActiveCameras();
   }
 
+  // As the devices do, which leave out what lies in their masks.
+  void Deliver(RigPoints markers) {
+    ++frame_id_;
+    markers.insert(markers.end(), reflections_.begin(), reflections_.end());
+    for (int i = 0; i < kCameras; ++i) {
+      std::vector<MarkerDevice::Point> points;
+      for (const RigPoint& marker : i != covered_camera_ ? markers : RigPoints()) {
+        const auto seen = rig_.cameras[i].See(marker);
+        if (!seen) continue;
+        const MarkerDevice::Point point{rig_.Blur((*seen)[0]), rig_.Blur((*seen)[1])};
+        const auto hides = [&](const BlockingRectangle& mask) {
+          return point.x >= mask.left && point.x <= mask.right && point.y >= mask.top &&
+                 point.y <= mask.bottom;
+        };
+        if (std::ranges::none_of(masks_[i], hides)) points.push_back(point);
+      }
+      devices_[i]->Deliver(frame_id_, points);
+    }
+  }
   // Returns when the document has the frame, which is sent again when it got lost.
   void Show(const RigPoints& markers) {
     const auto before = DocGet2DCurrentFrame();
     for (int attempt = 0; attempt < 20; ++attempt) {
-      ++frame_id_;
-      for (int i = 0; i < kCameras; ++i) {
-        std::vector<MarkerDevice::Point> points;
-        for (const RigPoint& marker : i != covered_camera_ ? markers : RigPoints()) {
-          if (const auto seen = rig_.cameras[i].See(marker)) {
-            points.push_back({rig_.Blur((*seen)[0]), rig_.Blur((*seen)[1])});
-          }
-        }
-        devices_[i]->Deliver(frame_id_, points);
-      }
+      Deliver(markers);
       for (const QDeadlineTimer patience(500); !patience.hasExpired(); QThread::usleep(100)) {
         if (const auto now = DocGet2DCurrentFrame(); now != nullptr && now != before) return;
       }
@@ -211,6 +223,8 @@ class CalibrationWizardTest : public WizardTest {
   WandRig rig_ = WandRig::Ring(kCameras, 3, 0);
   int32_t frame_id_ = 0;
   int covered_camera_ = -1;
+  RigPoints reflections_;
+  std::array<std::vector<BlockingRectangle>, kCameras> masks_;
 };
 
 TEST_F(CalibrationWizardTest, OneMarkerLeadsFromNothingToAFileAndItsTakeToTheSameCameras) {
@@ -236,6 +250,7 @@ TEST_F(CalibrationWizardTest, OneMarkerLeadsFromNothingToAFileAndItsTakeToTheSam
   Press(kFinish);
   EXPECT_EQ(PageId(), 0);
   EXPECT_THAT(prompt_.file_requests.back().path, testing::EndsWith("_CalibResult.cal"));
+  EXPECT_EQ(prompt_.file_requests.back().panel, FilePanel::kNone) << "the file has no title";
   EXPECT_TRUE(DocIsCalibrated());
   EXPECT_EQ(DocGet2DTakeCount(), 0);
 
@@ -345,11 +360,80 @@ TEST_F(CalibrationWizardTest, ACoveredCameraCanBeLeftOutLater) {
   EXPECT_NEAR(MedianWandLength(), 0.5, 0.005);
 }
 
+// Without "Reset", and without closing the wizard.
+TEST_F(CalibrationWizardTest, EveryMistakeIsPutRightByGoingBack) {
+  // It begins with the wrong kind of wand, and then with the wrong size of the right one.
+  StartWith({SourcePage::kOneMarkerWand});
+  GoTo(CalPage::kWandCapture);
+  GoBackTo(CalPage::kDataSource);
+  Press(SourcePage::kThreeMarkerWand);
+  ChooseWandSize("250 mm");
+  GoTo(CalPage::kWandModule);
+
+  // Something shines in the room. The camera settings don't help, so it is blocked.
+  reflections_ = {{0.8, 0.4, 0.3}};
+  const auto start_wanding = [&] {
+    ASSERT_TRUE(WorkUntil([&] { return CanPress(WandDialog::kStartWanding); }));
+    Press(WandDialog::kStartWanding);
+  };
+  start_wanding();
+  prompt_.task_buttons = {CDwenTaskDialog::kCameraSettings};
+  ASSERT_TRUE(ShowUntil(rig_.WandAt(1), [&] { return PageId() == CalPage::kPreview; }));
+  Press(kNext);
+  start_wanding();
+  Show(rig_.WandAt(1));
+  prompt_.task_buttons = {CDwenTaskDialog::kBlockMarkers, CDwenTaskDialog::kBlockMarkers};
+  {
+    const std::jthread room([&](const std::stop_token& stop) {
+      for (; !stop.stop_requested(); QThread::msleep(10)) Deliver({});
+    });
+    ASSERT_TRUE(WorkUntil([&] { return prompt_.task_buttons.empty(); }));
+  }
+  for (int i = 0; i < kCameras; ++i) {
+    masks_[i] = std::dynamic_pointer_cast<CLumoraCam>(DocGetCamera(i))->blocking_rectangles;
+    EXPECT_EQ(masks_[i].size(), 1U) << i;
+  }
+
+  // One camera was covered all the time, and is left out.
+  covered_camera_ = 2;
+  Wave(150);
+  GoBackTo(CalPage::kDataSource);
+  Untick(covered_camera_);
+  GoTo(CalPage::kWandModule);
+  const size_t warnings = prompt_.asked.size();
+  Wand();
+  Solve();
+  EXPECT_EQ(prompt_.asked.size(), warnings);
+  Press(WandDialog::kApplyResult);
+  GoTo(CalPage::kLines);
+  EXPECT_NEAR(MedianWandLength(), 0.25, 0.005);
+
+  GoBackTo(CalPage::kDataSource);
+  ChooseWandSize("500 mm");
+  GoTo(CalPage::kWandModule);
+  ASSERT_TRUE(WorkUntil([&] { return IsSolved(); }));
+  Press(WandDialog::kApplyResult);
+  GoTo(CalPage::kGroundPlane);
+  SetFloor(kTrueL);
+  const auto has_l = [] {
+    const auto markers = DocGet3DMarkerSet(-1);
+    if (markers == nullptr || markers->GetCount() != 3) return false;
+    return markers->DistanceToNearest({0, 0.053F, 0}) < 0.002F &&
+           markers->DistanceToNearest({0, 0.053F, 0.4F}) < 0.002F;
+  };
+  EXPECT_TRUE(ShowUntil(kTrueL, has_l)) << "the long arm isn't 400 mm long";
+  EXPECT_THAT(prompt_.told, IsEmpty());
+}
+
 TEST_F(CalibrationWizardTest, TwoCamerasAreEnoughForThreeMarkers) {
   SolveThreeMarkers(2);
   Press(WandDialog::kApplyResult);
   GoTo(CalPage::kLines);
   EXPECT_NEAR(MedianWandLength(), 0.5, 0.005);
+  GoTo(CalPage::kGroundPlane);
+  EXPECT_TRUE(Text(FloorPage::kAdvice).contains("\"Min Ray Count\" asks for 3 cameras"));
+  EnterInto(Find(1091), "2");
+  SetFloor(kTrueL);
 }
 
 TEST_F(CalibrationWizardTest, AResultThatLeavesOutACameraInUseLeadsNoFurther) {
@@ -500,6 +584,16 @@ TEST_F(CalibrationWizardTest, ACalculationThatIsCancelledOrFailsChangesNoCamera)
   ASSERT_TRUE(WorkUntil([&] { return CanPress(CalculationPage::kStart); }));
   EXPECT_THAT(prompt_.told, IsEmpty());
 
+  covered_camera_ = 1;
+  Press(kBack);
+  Press(CapturePage::kStartCapture);
+  Wave(200);
+  Press(CapturePage::kStartCapture);
+  Press(kNext);
+  Calculate();
+  EXPECT_THAT(std::exchange(prompt_.told, {}), ElementsAre(HasSubstr("\n\nCamera 2: too few")));
+  covered_camera_ = -1;
+
   const std::pair<RigPoints, bool> kUselessSights[] = {{{{0, 1, 0}}, false}, {kTrueL, true}};
   for (const auto& [markers, names_the_tool] : kUselessSights) {
     Press(kBack);
@@ -579,6 +673,37 @@ TEST_F(CalibrationWizardTest, ThePreviewSetsTheCamerasUpAndExitPutsThemBack) {
   ExitWizard();
   EXPECT_EQ(GetCommonCameraSettings().threshold, 170);
   EXPECT_EQ(main_->SendMessage(HostMessage::kGetCameraPageValue, 1), 170);
+}
+
+TEST_F(CalibrationWizardTest, ThePreviewLeavesEachCameraItsOwnThreshold) {
+  ConnectCameras();
+  SetCameraThreshold(-1, 170);
+  SetCameraThreshold(1, 150);
+  auto& main_page = *dynamic_cast<CLMCamParamPageDlg*>(FindSettingsPage(SettingsPage::kCameras));
+  main_page.GetValues().selected_camera = 2;
+  main_page.UpdatePage(false);
+  StartWith({SourcePage::kOneMarkerWand});
+  GoTo(CalPage::kPreview);
+  const auto get = [](int CameraSettings::*value) {
+    std::vector<int> values;
+    for (int i = 0; const auto camera = GetPhysicalCamera(i); ++i) {
+      CameraPageSettings page;
+      page.selected_camera = i + 1;
+      page.FollowCameras();
+      values.push_back(page.shown.settings.*value);
+    }
+    return values;
+  };
+  EXPECT_THAT(get(&CameraSettings::video_type), ElementsAre(4, 4, 4, 4));
+  EXPECT_THAT(get(&CameraSettings::threshold), ElementsAre(170, 150, 170, 170));
+
+  auto* const cameras = Find<QComboBox>(CLMCamParamPageDlg::kCameraChoice);
+  cameras->setCurrentIndex(3);
+  Q_EMIT cameras->activated(3);
+  EnterInto(Find(CLMCamParamPageDlg::kThresholdNumber), "240");
+  Press(kBack);
+  Press(kNext);
+  EXPECT_THAT(get(&CameraSettings::threshold), ElementsAre(170, 150, 240, 170));
 }
 
 TEST_F(CalibrationWizardTest, ExitGivesTheCamerasInUseBackAlsoToTheProjectsFile) {

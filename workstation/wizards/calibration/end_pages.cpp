@@ -163,8 +163,7 @@ bool CCalWizSaveDlg::CanLeavePage(bool forward) {
   FileRequest request{.purpose = FileRequest::Purpose::kSave,
                       .title = "Save Calibration Result",
                       .path = ProposeCalibrationPath(),
-                      .filters = {*DataFileFilter(DataKind::kCalibration)},
-                      .panel = FilePanel::kTitleAndComments};
+                      .filters = {*DataFileFilter(DataKind::kCalibration)}};
   if (!GetPrompt().ChooseFile(request)) return true;
   SetCameraVideoType(-1, frame_.GetSavedVideoType());  // the file holds it
   return RunGuarded([&] { GetDocument()->SaveFile(request.path); });

@@ -102,7 +102,7 @@ void CCalWizTrackDlg::OnLoadPage() {
   }
 }
 
-const char* CCalWizTrackDlg::GetAdvice() const {
+QString CCalWizTrackDlg::GetAdvice() const {
   if (!is_live_) {
     return "Floor and scale can't be set without the cameras that recorded this take. Next goes on "
            "without them.";
@@ -110,6 +110,14 @@ const char* CCalWizTrackDlg::GetAdvice() const {
   if (!DocIsCalibrated()) return "The cameras have no calibration: go back and make a full one.";
   if (is_set_) return "The ground plane is set: the L's corner is the origin now.";
   if (accepted_) return "The L was found and lies still, so the ground plane can be set now.";
+  const int cameras = DocGetCameraCount();
+  if (const int rays = GetReconstructionSettings().minimum_ray_count; rays > cameras) {
+    return QString(
+               "No marker can be found: \"Min Ray Count\" asks for %1 cameras that see it, and "
+               "%2 are in use. Set it to %2 below.")
+        .arg(rays)
+        .arg(cameras);
+  }
   return "Lay the L on the floor. If other markers are seen too, select its three in the picture.";
 }
 

@@ -36,7 +36,7 @@ class CCalWizTrackDlg : public CWizardPageDlg {
 
   // Whether the cameras that were calibrated can look at the floor now.
   bool AreCamerasAtHand() const;
-  const char* GetAdvice() const;
+  QString GetAdvice() const;
   void LookForTriangle();
   void LookAt(const std::vector<CVector3>& markers);
   void SetGroundPlane();

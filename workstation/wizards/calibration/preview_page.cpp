@@ -14,11 +14,6 @@ CLMCamParamPageDlg* MainCamerasPage() {
   return dynamic_cast<CLMCamParamPageDlg*>(FindSettingsPage(SettingsPage::kCameras));
 }
 
-void CopyShownValues(CLMCamParamPageDlg& from, CLMCamParamPageDlg& to) {
-  to.GetValues().selected_camera = from.GetValues().selected_camera;
-  to.GetValues().shown = from.GetValues().shown;
-}
-
 int CalibrationIntensity() {
   const int usual = CurrentCaptureSpace == CaptureSpace::kFacial ? 7 : 15;
   for (int i = 0; const auto camera = GetPhysicalCamera(i); ++i) {
@@ -49,47 +44,43 @@ void CCalWizPreviewDlg::OnEnterPage(bool forward) {
   ShowWandViews(frame_, Item(kCameraViews), WandOverlay::kOff, run_->GetMarkerCount());
   if (forward) {
     controls_.GetValues().selected_camera = 0;
-    if (std::exchange(is_first_entry_, false)) TakeValuesOver();
-    ResetLightAndExposure();
+    PrepareCameras();
     frame_.EnableReconstruction(false);
   }
-  frame_.SetCamerasRunning(true);  // later pages may have stopped them
-  controls_.UpdatePage(false);
-}
-
-void CCalWizPreviewDlg::TakeValuesOver() {
-  if (CLMCamParamPageDlg* const page = MainCamerasPage()) {
-    CopyShownValues(*page, controls_);
+  if (const CLMCamParamPageDlg* const page = MainCamerasPage()) {
     // It is fixed while an external signal sets the rate.
     const QWidget* const rate = page->Item(CameraSettingsPage::kFrameRateSlider);
     controls_.EnableItem(CameraSettingsPage::kFrameRateSlider,
                          rate == nullptr || rate->isEnabledTo(rate->parentWidget()));
   }
-  const int camera = controls_.GetValues().GetCameraIndex();
-  const CameraSettings settings = controls_.GetValues().shown.settings;
-  SetCameraFrameRate(camera, settings.frame_rate);
-  SetCameraLEDMode(camera, settings.leds_on, settings.leds_strobed);
-  SetCameraIRFilter(camera, settings.ir_filter);
-  SetCameraHighPower(camera, settings.high_power);
-  SetCameraVideoType(camera, kPrecisionGreyscaleType);
+  frame_.SetCamerasRunning(true);  // later pages may have stopped them
+  controls_.UpdatePage(false);
 }
 
-void CCalWizPreviewDlg::ResetLightAndExposure() {
-  const int camera = controls_.GetValues().GetCameraIndex();
-  const CameraSettings settings = controls_.GetValues().shown.settings;
-  SetCameraThreshold(camera, settings.threshold);
-  SetCameraExposure(camera, CLumoraCam::kDefault, settings.frame_rate);
-  SetCameraIntensity(camera, CalibrationIntensity());
+void CCalWizPreviewDlg::PrepareCameras() {
+  if (std::exchange(space_, CurrentCaptureSpace) != CurrentCaptureSpace) prepared_.clear();
+  std::vector<int> places;
+  for (int i = 0; const auto camera = GetPhysicalCamera(i); ++i) {
+    if (prepared_.insert(camera->GetId()).second) places.push_back(i);
+  }
+  if (places.empty()) return;
+  const CameraSettings settings = GetCommonCameraSettings();
+  SetCameraFrameRate(-1, settings.frame_rate);
+  for (const int place : places) {
+    SetCameraLEDMode(place, settings.leds_on, settings.leds_strobed);
+    SetCameraIRFilter(place, settings.ir_filter);
+    SetCameraHighPower(place, settings.high_power);
+    SetCameraVideoType(place, kPrecisionGreyscaleType);
+    SetCameraExposure(place, CLumoraCam::kDefault, settings.frame_rate);
+    SetCameraIntensity(place, CalibrationIntensity());
+  }
 }
 
 void CCalWizPreviewDlg::OnLeavePage(bool forward) {
   controls_.Store();
   if (!forward) frame_.SetCamerasRunning(false);
   HideWandViews(frame_);
-  if (CLMCamParamPageDlg* const page = MainCamerasPage()) {
-    CopyShownValues(controls_, *page);
-    page->UpdateDataAndRefresh();
-  }
+  if (CLMCamParamPageDlg* const page = MainCamerasPage()) page->UpdatePage(false);
 }
 
 void CCalWizPreviewDlg::ShowExposure(int exposure, int minimum, int maximum) {

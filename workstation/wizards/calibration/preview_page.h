@@ -1,13 +1,15 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
+#include <set>
 
+#include "workstation/base/app_mode.h"
 #include "workstation/cameras/windows/camera_page.h"
 #include "workstation/wizards/calibration/calibration_run.h"
 #include "workstation/wizards/frame/wizard_page.h"
 
-// The cameras' live views beside the controls of the main window's "Cameras" page, whose values it
-// takes over and gives back.
+// The cameras' live views beside the controls of the main window's "Cameras" page.
 class CCalWizPreviewDlg : public CWizardPageDlg {
  public:
   static constexpr int kCameraViews = 1276;
@@ -21,10 +23,12 @@ class CCalWizPreviewDlg : public CWizardPageDlg {
   void OnCancelPage() override { OnLeavePage(false); }
   void ShowExposure(int exposure, int minimum, int maximum) override;
 
-  void TakeValuesOver();
-  void ResetLightAndExposure();
+  // Gives cameras that are new here, or all in another capture space, what suits the calibrating.
+  // What the user sets afterwards stays, each camera's own.
+  void PrepareCameras();
 
   const std::shared_ptr<CalibrationRun> run_;
   CLMCamParamPageDlg controls_;
-  bool is_first_entry_ = true;
+  std::set<int32_t> prepared_;  // by the cameras' ids, for this space
+  CaptureSpace space_ = CaptureSpace::kFullBody;
 };

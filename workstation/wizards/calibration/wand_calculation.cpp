@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "workstation/base/app_mode.h"
-#include "workstation/calibration-modules/wand_calibration.h"
 #include "workstation/data/takes-2d/point_set_take.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
@@ -37,9 +36,10 @@ WandCalculation::WandCalculation(std::vector<WandCamera> samples, int minimum_ca
   SetOutputCallback(CollectEngineOutput);
   worker_ = std::jthread([this, minimum_cameras](const std::stop_token& cancel) {
     try {
-      results_ = CalibrateFromWand(samples_, minimum_cameras, {cancel, {}});
+      results_ = CalibrateFromWand(samples_, minimum_cameras, {cancel, {}}, &failure_);
     } catch (const std::exception& error) {
       ReportLine("[ERROR] %s\n", error.what());
+      failure_.reason = error.what();
     }
     has_ended_ = true;
   });

@@ -5,6 +5,7 @@
 #include <thread>
 #include <vector>
 
+#include "workstation/calibration-modules/wand_calibration.h"
 #include "workstation/calibration-modules/wand_samples.h"
 #include "workstation/data/scene/camera_base.h"
 
@@ -26,10 +27,13 @@ class WandCalculation {
   // Once it has ended: gives the result to the document's cameras, by their serial numbers. False,
   // with every camera as it was, when it has failed or was cancelled.
   bool Apply() const;
+  // Once it has ended without a result.
+  const WandFailure& GetFailure() const { return failure_; }
 
  private:
   const std::vector<WandCamera> samples_;
   std::vector<StoredCalibResult> results_;  // the thread's until it has ended
+  WandFailure failure_;                     // the thread's, too
   std::atomic<bool> has_ended_{false};
   std::jthread worker_;
 };

@@ -211,6 +211,7 @@ void CCalWizCorvCalibDlg::OnEnterPage(bool) {
   ShowWandViews(frame_, Item(kCameraViews), WandOverlay::kThreeMarkers, 3);
   frame_.SetCamerasRunning(true);
   cModuleCorvCalibration& wand = *DocGetWandModule();
+  wand.openCameraSettings = [this] { frame_.Back(); };
   wand.OnSettingsChanged();
   wand.ResumeCalculation();  // with a wand that was corrected meanwhile
   ticks_.start();
@@ -238,6 +239,7 @@ void CCalWizCorvCalibDlg::OnLeavePage(bool forward) {
     engine->StopSolver();
   }
   wand.RestoreCameras();  // from a solution that wasn't applied
+  wand.openCameraSettings = {};
   SetRecordingState(false);
   if (forward) frame_.SetCamerasRunning(false);
   HideWandViews(frame_);
