@@ -144,11 +144,11 @@ void cModuleCorvCalibration::Calculate() {
   }
 }
 
-void cModuleCorvCalibration::ResumeCalculation() {
-  if (const LockedWandEngine engine = GetEngine();
-      engine && engine->GetState() == WandState::kInitialPosition) {
-    engine->StartSolver();
-  }
+void cModuleCorvCalibration::Resume() {
+  WandState state = WandState::kReady;
+  if (const LockedWandEngine engine = GetEngine()) state = engine->GetState();
+  if (state == WandState::kError) DiscardEngine();
+  if (state == WandState::kInitialPosition) Calculate();
 }
 
 bool cModuleCorvCalibration::HasResult() const {

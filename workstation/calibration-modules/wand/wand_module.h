@@ -85,8 +85,9 @@ class cModuleCorvCalibration : public cApplicationModule {
   void StartWanding(std::shared_ptr<WandClock> clock = nullptr);
   // "Calculate": starts the solver, or pauses one that runs.
   void Calculate();
-  // Starts a solver that has no solution yet, unless it runs.
-  void ResumeCalculation();
+  // For a dialog that is shown again: drops an engine that has failed, since only the cameras could
+  // mend that, and starts a solver that has no solution yet.
+  void Resume();
   // Whether StopForResult would return something.
   bool HasResult() const;
   // Whether the cameras' calibration is this wanding's: a result was applied, and still counts.

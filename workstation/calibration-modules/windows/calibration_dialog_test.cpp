@@ -235,8 +235,8 @@ TEST_F(WandPanel, ShowsWhatIsWrongWithAWanding) {
   ASSERT_TRUE(UpdateUntil([&] { return Status().title == "Calibration Error"; }));
   EXPECT_THAT(Status().summary, testing::StartsWith("TBar devices are pre-calibrated."));
   EXPECT_EQ(Enabled(), "");
-  Click(Panel::kReset);
-  EXPECT_EQ(Enabled(), "S");
+  module_.Resume();
+  EXPECT_TRUE(UpdateUntil([&] { return Enabled() == "S"; }));
 }
 
 TEST_F(WandPanel, AReportLeadsOnToTheGroundPlane) {

@@ -213,7 +213,7 @@ void CCalWizCorvCalibDlg::OnEnterPage(bool) {
   cModuleCorvCalibration& wand = *DocGetWandModule();
   wand.openCameraSettings = [this] { frame_.Back(); };
   wand.OnSettingsChanged();
-  wand.ResumeCalculation();  // with a wand that was corrected meanwhile
+  wand.Resume();  // perhaps with a wand that was corrected meanwhile
   ticks_.start();
 }
 
