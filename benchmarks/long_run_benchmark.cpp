@@ -5,13 +5,20 @@
 //
 //   tools/build/in-test-network tools/build/on-test-display build/release/bin/long-run-benchmark 30
 //
+// With "slow" behind the minutes, the client's link carries 1 Mbit/s, and the disk is one that
+// sleeps before it makes a file and needs seconds before data has reached it.
+//
 // Budgets: every group that was sent recorded, with the points of all cameras; memory, threads and
-// open files flat after the first take; from the last camera's datagram to the packet on the wire 4
+// open files flat after the first take; every frame tracked, and the window never kept waiting for
+// more than 100 ms, slow or not; from the last camera's datagram to the packet on the wire 4
 // ms at the median and 8 ms at the 99th percentile.
 
 #include <cmath>
+#include <cstdlib>
 #include <filesystem>
 #include <numbers>
+#include <string_view>
+#include <thread>
 
 #include "benchmarks/running_window.h"
 #include "camera-library/core/frames/frame.h"
@@ -21,6 +28,7 @@
 #include "tools/common/calibration.h"
 #include "tools/common/scene_file.h"
 #include "tools/simulated-cameras/camera_protocol.h"
+#include "workstation/base/testing/slow_disk_for_tests.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_control.h"
@@ -40,6 +48,36 @@ constexpr int kBodies = 10;
 constexpr const char* kListener = "benchmarks/stream_listener.py";
 
 int minutes = 30;
+bool is_slow = false;
+
+// Of the packets of the stream alone. False without the right to it.
+bool SlowDownStream() {
+  const std::string command =
+      "PATH=$PATH:/usr/sbin:/sbin; tc qdisc add dev lo root handle 1: prio bands 4 &&"
+      " tc qdisc add dev lo parent 1:4 tbf rate 1mbit burst 30kb limit 100mb &&"
+      " tc filter add dev lo parent 1: protocol ip u32 match ip dport " +
+      std::to_string(SkyvelServer::kDefaultDataPort) + " 0xffff flowid 1:4";
+  return std::system(command.c_str()) == 0;
+}
+
+// Between two turns of its event loop.
+class LongestWait {
+ public:
+  LongestWait() {
+    QObject::connect(&timer_, &QTimer::timeout,
+                     [this] { longest_ms = std::max(longest_ms, clock_.restart()); });
+  }
+  void Begin() {
+    clock_.start();
+    timer_.start(5ms);
+  }
+
+  qint64 longest_ms = 0;
+
+ private:
+  QElapsedTimer clock_;
+  QTimer timer_;
+};
 
 // The studio's cameras thrice, each time turned on by 15°.
 json MakeCameras(const json& studio) {
@@ -129,6 +167,8 @@ class TimedSender final : public FrameSender {
     const std::chrono::duration<float, std::milli> delay =
         std::chrono::steady_clock::now() - *markers->arrival;
     delays_.push_back(delay.count());
+    if (!first_sent_) first_sent_ = std::chrono::steady_clock::now();
+    last_sent_ = std::chrono::steady_clock::now();
     tracked_segments_ += GetTracker().GetTrackedSegmentCount();
   }
 
@@ -139,12 +179,16 @@ class TimedSender final : public FrameSender {
     state.counters["median_delay_ms"] = delays_[delays_.size() / 2];
     state.counters["99%_delay_ms"] = delays_[delays_.size() * 99 / 100];
     state.counters["sent_frames"] = static_cast<double>(delays_.size());
+    const std::chrono::duration<double> time = last_sent_ - *first_sent_;
+    state.counters["tracked_frames/s"] = static_cast<double>(delays_.size()) / time.count();
     state.counters["tracked_segments"] = tracked_segments_ / static_cast<double>(delays_.size());
   }
 
  private:
   FrameBuilder builder_;
   std::vector<float> delays_;
+  std::optional<std::chrono::steady_clock::time_point> first_sent_;
+  std::chrono::steady_clock::time_point last_sent_;
   double tracked_segments_ = 0;
 };
 
@@ -235,17 +279,27 @@ void ADayInTheStudio(benchmark::State& state) {
     QProcess listener;
     listener.start("python3", {kListener});
 
+    if (is_slow && !SlowDownStream()) return state.SkipWithError("the link can't be throttled");
+    std::optional<SlowDisk> disk;
+    if (is_slow) {
+      disk.emplace([] { std::this_thread::sleep_for(1500ms); },
+                   [] { std::this_thread::sleep_for(2s); });
+    }
     workstation.GetPane().frames = 0;
+    LongestWait wait;
     PrintUsage("before the first take");
     for (int minute = 0; minute < minutes; ++minute) {
       const bool records = minute % 2 == 0;
-      if (records) SetRecordingState(true);
+      // As the buttons do it, from inside the loop.
+      if (records) QTimer::singleShot(0, [] { SetRecordingState(true); });
+      wait.Begin();
       workstation.RunFor(1min);
       if (!records) continue;
-      SetRecordingState(false);
+      QTimer::singleShot(0, [] { SetRecordingState(false); });
       workstation.RunFor(1s);
       PrintUsage("after take " + std::to_string(minute / 2 + 1));
     }
+    state.counters["longest_wait_ms"] = static_cast<double>(wait.longest_ms);
     state.counters["drawn_frames/s"] = workstation.GetPane().frames / (60.0 * minutes);
     GetTracker().SetFrameSender(nullptr);
     listener.closeWriteChannel();
@@ -269,5 +323,6 @@ BENCHMARK(ADayInTheStudio)->Iterations(1)->Unit(benchmark::kSecond);
 
 int main(int argc, char** argv) {
   if (argc > 1 && std::atoi(argv[1]) > 0) minutes = std::atoi(argv[1]);
+  is_slow = argc > 2 && std::string_view(argv[2]) == "slow";
   return RunWindowBenchmarks(argc, argv);
 }

@@ -36,7 +36,7 @@ class News(unittest.TestCase):
             home = pathlib.Path(cleanup.enter_context(tempfile.TemporaryDirectory()))
             settings = home / ".config/kinetra/kinetra.ini"
             settings.parent.mkdir(parents=True)
-            settings.write_text(f"[Settings]\nUpdateServer=127.0.0.1:{server.server_port}\n")
+            settings.write_text(f"[Settings]\nUpdateServer=http://127.0.0.1:{server.server_port}\n")
             desktop = cleanup.enter_context(contextlib.closing(Desktop()))
             program = Program(home, "kinetra", env=desktop.environment)
             cleanup.callback(program.end)

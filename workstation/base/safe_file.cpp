@@ -229,18 +229,19 @@ std::string FileNameFromTitle(std::string_view title) {
   return name;
 }
 
+bool IsNameFree(const std::string& path) {
+  std::error_code error;
+  // In a folder that can't be looked into, whoever counts on to a free name would never end.
+  return !fs::exists(fs::symlink_status(path, error));
+}
+
 std::string MakeUniqueFileName(const std::string& folder, const std::string& name) {
   const fs::path wanted(name);
   const fs::path place = folder.empty() ? wanted.parent_path() : fs::path(folder);
   const std::string extension = wanted.extension().string();
   std::string stem = wanted.stem().string();
   fs::path path = place / wanted.filename();
-  const auto is_taken = [](const fs::path& candidate) {
-    std::error_code error;
-    // In a folder that can't be looked into, counting on would never end.
-    return fs::exists(fs::symlink_status(candidate, error));
-  };
-  if (name.empty() || !is_taken(path)) return name.empty() ? "" : path.string();
+  if (name.empty() || IsNameFree(path)) return name.empty() ? "" : path.string();
 
   int64_t number = 1;
   const size_t bracket = stem.rfind('(');
@@ -252,6 +253,6 @@ std::string MakeUniqueFileName(const std::string& folder, const std::string& nam
   }
   do {
     path = place / (stem + "(" + std::to_string(number++) + ")" + extension);
-  } while (is_taken(path));
+  } while (!IsNameFree(path));
   return path.string();
 }

@@ -73,7 +73,11 @@ void SyncFolderOf(const std::string& path);
 // file name becomes "_". Empty for an empty title.
 std::string FileNameFromTitle(std::string_view title);
 
-// The path of a file in the folder that doesn't exist yet: the name itself, or the name with a
+// Whether a file of this name would be a new one. A link that leads nowhere has taken the name,
+// too: what is saved under it would appear wherever somebody else has chosen.
+bool IsNameFree(const std::string& path);
+
+// The path of a file in the folder whose name is still free: the name itself, or the name with a
 // counter in front of its extension, "walk(1).pt3". A counter that the name has already is counted
 // on. An empty folder means the one that the name carries.
 std::string MakeUniqueFileName(const std::string& folder, const std::string& name);

@@ -126,36 +126,67 @@ void SetTakeFrameRate() {
   if (rate > 0) DocSet2DFrameRate(rate);
 }
 
+// Returns its path.
 template <typename Takes>
-void NameRecording(Takes* takes) {
-  if (takes != nullptr) takes->GetTakeStream().SetRecordingTitle(next_take_title);
+std::string MakeRecordingFile(Takes* takes) {
+  if (takes == nullptr) return {};
+  takes->GetTakeStream().SetRecordingTitle(next_take_title);
+  return takes->GetTakeStream().PrepareWriter();
 }
 
-std::string GetTakeRecordingPath() {
-  C2DStreamManager* const takes = CurrentDocument().Get2DTakes();
-  const auto recording = takes != nullptr ? takes->GetTakeStream().GetRecording() : nullptr;
-  return recording != nullptr ? recording->GetPath() : std::string();
+// Makes the files that a take is recorded into. Returns the path of that with the points; empty,
+// with a message, when nothing can be recorded.
+std::string MakeRecordingFiles() {
+  std::string path;
+  const auto make = [&] {
+    path = MakeRecordingFile(CurrentDocument().Get2DTakes());
+    if (!take_has_images) return;
+    try {
+      MakeRecordingFile(CurrentDocument().GetGrayscaleTakes());
+    } catch (const ArchiveError&) {
+      // The take has its points all the same, and the user is told when the images begin.
+    }
+  };
+  try {
+    GetHost().WaitForDisk("The take's files are being made.", make, [] { return 0.0; });
+  } catch (const ArchiveError& error) {
+    GetHost().ShowMessage(error.what());
+    return {};
+  }
+  return path;
+}
+
+void EndTakePreparation() {
+  if (take_has_video) {
+    scene_video->StopRecording();
+    scene_video->DropRecordings();
+  }
+  DocClear2DRecordingIndex();
+  DocClearGrayscaleRecordingIndex();
 }
 
 bool BeginTake(bool scratch) {
   take_broke_off = false;
+  take_has_images = DocAnyGrayscaleRecordingEnabled();
+  take_has_video = false;
+  // All that waits for the disk comes first: whoever follows the live markers must not notice.
+  if (!scratch) {
+    const std::string recording = MakeRecordingFiles();
+    if (recording.empty()) return false;
+    take_has_video = scene_video != nullptr && SceneVideoRecordingEnabled;
+    if (take_has_video) scene_video->StartRecording(recording);
+  }
   SetTakeFrameRate();
-  NameRecording(CurrentDocument().Get2DTakes());
-  NameRecording(CurrentDocument().GetGrayscaleTakes());
   DocPrepare2DRecording();
   DocPrepareGrayscaleRecording();
-  take_has_images = DocAnyGrayscaleRecordingEnabled();
 
   // The time begins anew when everything is ready, so that the take has all frames from the first.
   const FrameGroupPause pause;
   if (!DocAdd2DTake(scratch)) {
-    DocClear2DRecordingIndex();
-    DocClearGrayscaleRecordingIndex();
+    EndTakePreparation();
     return false;
   }
   DocAddGrayscaleTake(scratch);
-  take_has_video = scene_video != nullptr && SceneVideoRecordingEnabled && !scratch;
-  if (take_has_video) scene_video->StartRecording(GetTakeRecordingPath());
   TellDevicesOfRecording(true);
   SetUpFrameTimes();
   ResetTimeBase();
@@ -200,7 +231,15 @@ void DropTake() {
   if (!take_broke_off) GetHost().ShowMessage("No points were detected during capture");
 }
 
+template <typename Takes>
+void EndFrames(Takes* takes) {
+  if (takes != nullptr) takes->EndFrames();
+}
+
 void EndTake() {
+  // Both at once, however long the disk has to be waited for.
+  EndFrames(CurrentDocument().Get2DTakes());
+  EndFrames(CurrentDocument().GetGrayscaleTakes());
   const bool has_all_points = DocStop2DRecording();
   const bool has_all_images = DocStopGrayscaleRecording();
   take_broke_off = !has_all_points || (take_has_images && !has_all_images);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "workstation/base/testing/slow_disk_for_tests.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 
@@ -46,6 +47,24 @@ TEST_F(CaptureControl, RecordsEveryFrameFromTheStartAndSavesTheTake) {
   EXPECT_EQ(takes_.GetTakeStartTime(), 0);
   EXPECT_EQ(takes_.GetTakeStream().GetFrameRate(), 200);
   EXPECT_THAT(shown_, IsEmpty());
+}
+
+TEST_F(CaptureControl, LiveFramesGoOnWhileTheDiskMakesTheTakesFile) {
+  AddActiveCamera(1);
+  StartStopAllCameras(true);
+  Deliver(5, OnePoint);
+  int files = 0;
+  {
+    const SlowDisk disk([&] {
+      ++files;
+      Deliver(5, OnePoint);
+    });
+    ASSERT_TRUE(SetRecordingState(true));
+  }
+  EXPECT_EQ(files, 1);
+  Deliver(10, OnePoint);
+  SetRecordingState(false);
+  EXPECT_EQ(DocGet2DTakeFrameCount(-1), 10) << "those from before don't belong to the take";
 }
 
 TEST_F(CaptureControl, ATakeWithoutPointsLeavesNothingButAMessage) {

@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/start_options.h"
@@ -41,14 +42,13 @@ std::vector<int32_t> CameraIdsOfCalibration(const std::string& path) {
 
 // --- Storing ---
 
-// "untitled.pt2", "untitled1.pt2" and so on: the first that neither a file nor an item has.
+// "untitled.pt2", "untitled1.pt2" and so on: the first that is free and that no item has.
 std::string UntitledPath(const std::filesystem::path& folder, DataKind kind,
                          const ProjectFile::Paths& taken) {
   for (int counter = 0;; ++counter) {
     std::string path = folder / "untitled";
     path.append(counter > 0 ? std::to_string(counter) : "").append(DataFileExtension(kind));
-    std::error_code error;
-    if (!std::filesystem::exists(path, error) && std::ranges::count(taken, path) == 0) return path;
+    if (IsNameFree(path) && std::ranges::count(taken, path) == 0) return path;
   }
 }
 
@@ -74,7 +74,7 @@ ProjectFile::Paths StoreTakesOfProject(
     const std::string name = takes.GetTakeFilePath(take);
     const std::string path = TakeFilePath(name);
     const bool has_place = name.empty() || IsDataFile(path);
-    paths.push_back(has_place ? path : (folder / name).string());
+    paths.push_back(has_place ? path : MakeUniqueFileName("", folder / name));
     if (has_place) takes.SetTakeFilePath(take, path);
   }
   for (int take = 0; std::string & path : paths) {

@@ -153,6 +153,16 @@ TEST_F(StudioProject, GivesUnnamedTakesNamesThatNobodyHas) {
   EXPECT_EQ(ContentOf(Here("untitled.pt2")), "somebody else's");
 }
 
+TEST_F(StudioProject, SavesNothingThroughALinkThatSomebodyHasPutIntoItsFolder) {
+  std::filesystem::create_symlink(folder_ / "startup-script", Here("untitled.pt2"));
+  Record2DTake(5);
+  DocSelect2DTake(0, true);
+  DocSet2DTakeFilePath(0, "");
+  Save();
+  EXPECT_THAT(Stored().takes_2d, ElementsAre(Here("untitled1.pt2")));
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "startup-script"));
+}
+
 TEST_F(StudioProject, KeepsItsCalibrationFileWhileThatListsItsCameras) {
   Save();
   Save();

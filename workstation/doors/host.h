@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -117,6 +118,14 @@ class Host {
   // Shown while something takes its time; calls may nest.
   virtual void BeginWait() {}
   virtual void EndWait() {}
+  // Returns when the work is done, and throws what it throws. The work waits for the disk, perhaps
+  // for minutes, so a host with windows has another thread do it; meanwhile they go on and show the
+  // share that is done, from 0 to 1. Whatever else is asked for or posted waits for its turn.
+  virtual void WaitForDisk(const std::string& /*what*/, const std::function<void()>& work,
+                           const std::function<double()>& /*get_share*/) {
+    work();
+  }
+  virtual bool IsWaitingForDisk() const { return false; }
   // Delivered later, on the user interface's thread; any thread may post.
   virtual void PostMessage(HostMessage /*message*/, int /*first*/ = 0, int /*second*/ = 0) {}
   // Handled at once; returns the answer of a message that has one, else 0.

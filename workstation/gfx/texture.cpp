@@ -1,9 +1,30 @@
 #include "workstation/gfx/texture.h"
 
+#include <QBuffer>
+#include <QByteArray>
 #include <QImageReader>
 #include <cstring>
 
+#include "workstation/base/archive.h"
+
 namespace gfx {
+
+namespace {
+
+// Empty when there is none that can be read. A project may name any path, also one that isn't a
+// file, and waiting for a pipe would never end.
+QByteArray ContentOfImageFile(const std::string& path) try {
+  constexpr uint64_t kLargest = uint64_t{1} << 30;
+  CArchive file(path, CArchive::load);
+  if (file.Size() > kLargest) return {};
+  QByteArray content(static_cast<qsizetype>(file.Size()), Qt::Uninitialized);
+  file.ReadBytes(content.data(), static_cast<size_t>(content.size()));
+  return content;
+} catch (const ArchiveError&) {
+  return {};
+}
+
+}  // namespace
 
 // A camera's images come with every frame; kept grey, they are a quarter of the work.
 Texture::Texture(const QImage& image)
@@ -12,7 +33,9 @@ Texture::Texture(const QImage& image)
                  : image.convertToFormat(QImage::Format_ARGB32)) {}
 
 std::optional<Texture> Texture::FromFile(const std::string& path) {
-  QImageReader reader(QString::fromStdString(path));
+  QByteArray content = ContentOfImageFile(path);
+  QBuffer file(&content);
+  QImageReader reader(&file);
   reader.setDecideFormatFromContent(true);
   // What is larger shows no more on a screen, and the reader would refuse a good camera's pictures.
   constexpr QSize kLargest(4096, 4096);

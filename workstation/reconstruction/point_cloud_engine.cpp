@@ -92,7 +92,9 @@ bool PointCloudEngine::HasCalibratedCameras() const {
 std::shared_ptr<C3DMarkerSet> PointCloudEngine::Reconstruct(const C2DPointSetArray& frame) {
   const PointCloudSettings settings = GetPointCloudSettings();
   sets_.clear();
-  for (int i = 0; i < static_cast<int>(cameras_.size()); ++i) sets_.push_back(frame.GetAt(i));
+  for (int i = 0; i < static_cast<int>(cameras_.size()); ++i) {
+    sets_.push_back(frame.GetOf(static_cast<uint32_t>(cameras_[i].id), i));
+  }
   KeepSynchronousSets(sets_, settings);
   solver_.Solve(sets_, settings, identities_.Expect(frame.GetTimeStamp()));
   auto result = MakeFrame(identities_.Identify(solver_.GetMarkers()), settings);

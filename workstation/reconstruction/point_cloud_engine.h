@@ -18,8 +18,8 @@ class PointCloudEngine {
  public:
   static constexpr int kMaxCameras = 256;
 
-  // The position of a camera here is its slot in the 2D frames. Cameras beyond the 256th are left
-  // out.
+  // The position of a camera here is its slot in 2D frames that don't know their cameras. Those
+  // beyond the 256th are left out.
   void SetCameras(std::vector<CCameraParam> cameras);
   // Null when there is none.
   const CCameraParam* FindCamera(int32_t id) const;

@@ -64,6 +64,11 @@ class StudioDocument : public DocumentAccess {
     takes_.AddFrameGroup(groups_.Get());
   }
 
+  void RemoveCamera(int slot) {
+    takes_.RemoveCamera(*cameras[slot]);
+    cameras.erase(cameras.begin() + slot);
+  }
+
   // The next 3D frame; null when none comes.
   std::shared_ptr<C3DMarkerSet> WaitForFrame() {
     return frames.GetNewFrameEvent().Wait(seconds(20)) ? frames.GetFrame() : nullptr;
@@ -150,6 +155,21 @@ TEST(Reconstruct3DConcurrency, FollowsTheCamerasIntoAnotherFrameOfTheWorld) {
   std::vector<CVector3> truth = document.studio.GetMarkers(1);
   for (CVector3& marker : truth) marker.y += 0.5F;
   ExpectMarkers(*frame, truth);
+}
+
+TEST(Reconstruct3DConcurrency, KeepsTheMarkersOfTheLastFrameWhenACameraIsLeftOut) {
+  StudioDocument document;
+  CReconstruct3D::Start();
+  document.Show(1);
+  ASSERT_NE(document.WaitForFrame(), nullptr);
+
+  document.RemoveCamera(2);
+  CReconstruct3D::ReloadCameras();
+  const auto frame = document.WaitForFrame();
+  ASSERT_NE(frame, nullptr);
+  ExpectMarkers(*frame, document.studio.GetMarkers(1));
+  const auto points = document.Get2DTakes()->GetPointSet(2, -1);
+  EXPECT_EQ(points.get(), document.Get2DTakes()->GetCurrentFrame()->GetAt(3));
 }
 
 TEST(Reconstruct3DConcurrency, StartsStopsAndChangesCamerasWhileGroupsArrive) {

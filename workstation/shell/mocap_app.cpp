@@ -156,8 +156,10 @@ void CMoCapApp::Run() {
 }
 
 void CMoCapApp::OnIdle() {
-  // A message may be up in the middle of a change to the document.
-  if (QApplication::activeModalWidget() != nullptr) return YieldProcessor();
+  // A message may be up in the middle of a change to the document. But while the disk is busy with
+  // a take, people go on watching the live picture.
+  const bool is_paused = QApplication::activeModalWidget() != nullptr;
+  if (is_paused && !frame_->IsWaitingForDisk()) return YieldProcessor();
   PaceFrame();
 }
 

@@ -2,14 +2,19 @@
 
 #include <gmock/gmock.h>
 
+#include <QLabel>
+#include <QTimer>
+#include <atomic>
 #include <csignal>
 #include <filesystem>
 
 #include "workstation/base/settings.h"
+#include "workstation/base/testing/slow_disk_for_tests.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/shell/bars/status_bar.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/shell/testing/parts_for_tests.h"
+#include "workstation/ui/dialogs/progress_dialog.h"
 #include "workstation/ui/prompt.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/ui/testing/user_for_tests.h"
@@ -153,6 +158,38 @@ TEST(Application, ClosingSavesTheTakeBeforeItAsksAndCanBeCancelled) {
       workstation.commands().Run(Command::kExit);
     });
     EXPECT_EQ(user.asked.size(), 2u);
+  });
+}
+
+TEST(Application, ShowsHowFarTheDiskIsWithATakeAndThenDoesWhatElseIsAskedOfIt) {
+  InOwnProcess([] {
+    ScriptedPrompt user;
+    user.answers = {Answer::kNo};  // to saving the project
+    Workstation workstation(Parsed({"-selectcameras", "-startcameras"}));
+    std::atomic<bool> disk_works = false;
+    const SlowDisk disk({}, [&] { Eventually([&] { return disk_works.load(); }); });
+    workstation.RecordFrames(5);
+    workstation.Run([&] {
+      InNextDialog([&](QWidget* dialog) {
+        const auto* const text = dialog->findChild<QLabel*>(QString::number(ProgressDialog::kText));
+        EXPECT_EQ(text->text(), "The recording is being written to the disk.");
+        workstation.notes.Take();
+        GetMainFrame()->PostMessage(HostMessage::kDeviceRecording, 1);
+        QTimer::singleShot(100, [&] {
+          EXPECT_FALSE(TakeRecording);
+          EXPECT_FALSE(GetMainFrame()->close());
+          EXPECT_THAT(workstation.notes.Take(), testing::Contains("render"));
+          disk_works = true;
+        });
+      });
+      workstation.commands().Run(Command::kRecord);
+      EXPECT_EQ(workstation.takes.CountFiles(), 1u);
+      EXPECT_EQ(DocGet2DTakeFrameCount(-1), 5);
+      EXPECT_FALSE(TakeRecording);
+    });
+    EXPECT_THAT(user.told, testing::ElementsAre("No points were detected during capture"))
+        << "the device's take begins before the window closes, and nothing is seen in it";
+    EXPECT_EQ(user.asked.size(), 1u);
   });
 }
 

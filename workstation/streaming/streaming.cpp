@@ -1,5 +1,9 @@
 #include "workstation/streaming/streaming.h"
 
+#include <arpa/inet.h>
+#include <sys/socket.h>
+
+#include <cerrno>
 #include <memory>
 
 #include "camera-library/devices/ethernet/socket.h"
@@ -46,6 +50,22 @@ ServerAddresses ReadServerAddresses(const StreamingConnection& connection) {
           std::string(Trim(connection.multicast_address))};
 }
 
+// Whether frames that are sent there stay within the networks of this computer: a multicast
+// address, or the broadcast address of one of them. Everything else is one computer somewhere.
+bool IsGroupAddress(const std::string& text) {
+  sockaddr_in group{};
+  group.sin_family = AF_INET;
+  group.sin_port = htons(SkyvelServer::kDefaultDataPort);
+  if (inet_aton(text.c_str(), &group.sin_addr) == 0) return false;
+  if (IN_MULTICAST(ntohl(group.sin_addr.s_addr)) || group.sin_addr.s_addr == INADDR_BROADCAST) {
+    return true;
+  }
+  // Only for broadcast addresses the system wants to be asked for the right to use them.
+  const cSocket attempt(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  return connect(attempt.Handle(), reinterpret_cast<const sockaddr*>(&group), sizeof(group)) != 0 &&
+         errno == EACCES;
+}
+
 // From what Initialize answered, as the end of a sentence.
 std::string WhyServerCannotStart(int error, const ServerAddresses& addresses) {
   if (addresses.local.empty()) return "this computer has no network address";
@@ -65,8 +85,6 @@ std::string WhyServerCannotStart(int error, const ServerAddresses& addresses) {
       return Format("another program is using port %d", refused_port());
     case kSocketAccessDenied:
       return Format("you aren't allowed to use port %d", refused_port());
-    case kSocketInvalidArgument:
-      return Format("\"%s\" isn't a multicast address", addresses.group.c_str());
     default:
       return Format("the system refuses it with socket error %d (%s)", error,
                     SocketErrorName(error));
@@ -100,6 +118,11 @@ StreamingLifetime::~StreamingLifetime() {
 std::string CreateStreamingServer(const StreamingConnection& connection) {
   ServerSlot::Empty();
   const ServerAddresses addresses = ReadServerAddresses(connection);
+  if (connection.multicast && !IsGroupAddress(addresses.group)) {
+    StopStreaming();
+    return Format("Streaming can't start: \"%s\" isn't a multicast address.",
+                  addresses.group.c_str());
+  }
   auto server = std::make_unique<SkyvelServer>(connection.multicast ? SkyvelServer::kMulticast
                                                                     : SkyvelServer::kUnicast);
   server->SetErrorMessageCallback([](int /*level*/, char* /*text*/) {});
@@ -158,7 +181,8 @@ void SerializeStreamingSettings(CMoCapArchive& archive) {
   SetStreamingOptions(block.options);
   SetStreamingConnection(block.connection);
   if (!block.started) return;
-  if (const std::string problem = StartStreaming(); !problem.empty()) {
+  // The user hasn't chosen the local address, so it isn't remembered for other projects.
+  if (const std::string problem = StreamAllModels(block.connection); !problem.empty()) {
     GetHost().ShowMessage(problem);
   }
 }

@@ -56,6 +56,10 @@ TEST_F(StreamingTest, SaysInOneSentenceWhyItCannotStart) {
       {&StreamingConnection::local_address, "studio", "\"studio\" isn't an IP address"},
       {&StreamingConnection::multicast_address, "239.255.42.999",
        "\"239.255.42.999\" isn't a multicast address"},
+      {&StreamingConnection::multicast_address, "203.0.113.66",
+       "\"203.0.113.66\" isn't a multicast address"},
+      {&StreamingConnection::multicast_address, "127.0.0.1",
+       "\"127.0.0.1\" isn't a multicast address"},
   };
   for (const auto& [field, text, why] : cases) {
     StreamingConnection connection = Connection();
@@ -67,6 +71,12 @@ TEST_F(StreamingTest, SaysInOneSentenceWhyItCannotStart) {
     EXPECT_FALSE(StreamingStarted);
     EXPECT_EQ(GetSettings().GetString("SkyvelServer", ""), "127.0.0.1");
   }
+}
+
+TEST_F(StreamingTest, TakesTheBroadcastAddressOfANetworkForAGroup) {
+  StreamingConnection connection = Connection();
+  connection.multicast_address = "127.255.255.255";
+  EXPECT_EQ(CreateStreamingServer(connection), "");
 }
 
 TEST_F(StreamingTest, TakesTheDefaultForAPortThatIsNone) {
@@ -173,6 +183,10 @@ TEST_F(StreamingBlockTest, StreamsAgainOrSaysWhyNot) {
   EXPECT_EQ(Store(), Block(9, true, "127.0.0.1"));
   EXPECT_EQ(DocGetStreamedSkeletonCount(StreamList::kBodies), 1);
   EXPECT_EQ(RawClient(ports_.data).Ask(kMessageConnect).message_id, kMessageServerInformation);
+
+  Load(Block(9, true, "127.0.0.2"), 9);
+  EXPECT_TRUE(StreamingStarted);
+  EXPECT_EQ(GetSettings().GetString("SkyvelServer", ""), "127.0.0.1") << "nobody has chosen it";
 
   Load(Block(9, true, "203.0.113.77"), 9);
   EXPECT_FALSE(StreamingStarted);

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "workstation/base/archive.h"
+#include "workstation/base/safe_file.h"
 #include "workstation/document/file_kinds.h"
 #include "workstation/doors/doc.h"
 #include "workstation/ui/export_panel.h"
@@ -210,9 +211,10 @@ bool CCustomFileDialog::MayBeSavedAs(const QString& path) {
     GetPrompt().Tell("There is no folder " + file.path().toStdString() + ".");
     return false;
   }
-  return !file.exists() || GetPrompt().Confirm(file.fileName().toStdString() +
-                                                   " already exists.\nDo you want to replace it?",
-                                               Answer::kNo);
+  return IsNameFree(path.toStdString()) ||
+         GetPrompt().Confirm(
+             file.fileName().toStdString() + " already exists.\nDo you want to replace it?",
+             Answer::kNo);
 }
 
 void CCustomFileDialog::accept() {

@@ -83,6 +83,17 @@ TEST_F(FileDialogTest, CompletesTheExtensionBeforeItAsksAboutReplacing) {
   EXPECT_EQ(user.asked.size(), 2u);
 }
 
+TEST_F(FileDialogTest, AsksAboutALinkThatLeadsNowhere) {
+  std::filesystem::create_symlink(folder_ / "startup-script", folder_ / "walk.mcp");
+  ScriptedPrompt user;
+  user.answers = {Answer::kNo};
+  CCustomFileDialog dialog(request_, nullptr);
+  dialog.show();
+  Choose(&dialog, "walk");
+  EXPECT_TRUE(dialog.isVisible());
+  EXPECT_THAT(user.asked, testing::ElementsAre(testing::StartsWith("walk.mcp already exists.")));
+}
+
 TEST_F(FileDialogTest, TakesTheExtensionOfTheChosenFilter) {
   request_.filters = {*DataFileFilter(DataKind::kCalibration), *DataFileFilter(DataKind::k2DTake)};
   request_.filter = 1;

@@ -35,8 +35,9 @@ class cAddressTable {
   cAddressTable(const NetworkAdapter& adapter, cARPManager arp);
 
   // The address that the device had before, if it still can have it, or else the first that nobody
-  // uses. Empty when there is none. An address stays with its device for good.
+  // uses. Empty when there is none. An address stays with its device until it is released.
   std::optional<IPv4Address> ChooseAddress(const MacAddress& device);
+  void Release(const IPv4Address& address) { octets_[address.octets[3]] = {}; }
 
  private:
   enum class eState { kFree, kReserved, kAssigned };

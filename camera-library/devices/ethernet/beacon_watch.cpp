@@ -7,6 +7,7 @@ namespace {
 constexpr double kForgetAfter = 5.0;     // seconds
 constexpr double kShortestPause = 0.25;  // seconds; closer beacons are one beacon heard twice
 constexpr int kResetCount = 3;
+constexpr std::size_t kMostEntries = 256;  // more devices than any room has
 
 }  // namespace
 
@@ -30,10 +31,7 @@ bool BeaconWatch::NeedsReset(const Vistrel::Discovery::Identity& identity, doubl
 }
 
 void BeaconWatch::Add(const Vistrel::Discovery::Identity& identity, double now) {
-  // One old entry leaves for each new one, which keeps the list short.
-  const auto old = std::find_if(entries_.begin(), entries_.end(), [now](const sBeaconEntry& known) {
-    return now - known.last_seen > kForgetAfter;
-  });
-  if (old != entries_.end()) entries_.erase(old);
-  entries_.push_back({identity, now, 0});
+  std::erase_if(entries_,
+                [now](const sBeaconEntry& known) { return now - known.last_seen > kForgetAfter; });
+  if (entries_.size() < kMostEntries) entries_.push_back({identity, now, 0});
 }

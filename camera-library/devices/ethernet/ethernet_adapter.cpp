@@ -16,6 +16,8 @@ using Vistrel::Discovery::eDeviceMessage;
 using Vistrel::Discovery::Identity;
 
 constexpr double kAssignAgainAfter = 2.0;  // seconds
+constexpr double kConfirmWithin = 10.0;    // seconds; a device does it at once
+constexpr std::size_t kMostPending = 64;
 constexpr int kDataPortAttempts = 11;
 constexpr std::size_t kLargestDiscoveryDatagram = 2048;
 
@@ -98,6 +100,7 @@ void cEthernetAdapter::DiscoveryProc(ThreadInfo& thread) {
     if (adapter_.Answers(broadcast.destination, broadcast.interface_index)) {
       HandleDatagram(broadcast.datagram);
     }
+    ForgetUnconfirmed();
     RepeatAssignments();
   }
 }
@@ -117,9 +120,9 @@ void cEthernetAdapter::HandleDatagram(Bytes datagram) {
 
 void cEthernetAdapter::HandleAnnouncement(const DeviceMessage& announcement) {
   if (FindPending(announcement.identity) != pending_.end()) return;
-  // A device that gets no answer announces itself again later.
+  if (pending_.size() >= kMostPending) return;
   const std::optional<IPv4Address> address = addresses_.ChooseAddress(announcement.mac);
-  if (!address) return;
+  if (!address || HasConnection(*address)) return;
   cSocket data_socket = OpenDataSocket();
   if (!data_socket.IsOpen()) return;
   const int data_port = data_socket.Port();
@@ -128,6 +131,7 @@ void cEthernetAdapter::HandleAnnouncement(const DeviceMessage& announcement) {
                       data_port,
                       std::make_unique<cInputEthernet>(announcement, *address,
                                                        std::move(data_socket), device_port_),
+                      {},
                       {}});
   SendAssignment(pending_.back());
 }
@@ -136,6 +140,7 @@ void cEthernetAdapter::HandleConfirmation(const Identity& identity) {
   const auto device = FindPending(identity);
   if (device == pending_.end()) return;
   std::unique_ptr<cInputEthernet> connection = std::move(device->connection);
+  confirmed_connections_[device->address.octets[3]] = connection.get();
   pending_.erase(device);
   confirmed_(std::move(connection));
 }
@@ -150,6 +155,26 @@ std::vector<cEthernetAdapter::PendingDevice>::iterator cEthernetAdapter::FindPen
     const Identity& identity) {
   return std::find_if(pending_.begin(), pending_.end(),
                       [&](const PendingDevice& device) { return device.identity == identity; });
+}
+
+bool cEthernetAdapter::HasConnection(const IPv4Address& address) {
+  if (std::ranges::count(pending_, address, &PendingDevice::address) > 0) return true;
+  const auto connection = confirmed_connections_.find(address.octets[3]);
+  if (connection == confirmed_connections_.end()) return false;
+  // One that nobody has opened can't tell that its device has started anew.
+  if (connection->second->IsWaitingForDeviceObject()) connection->second->Close();
+  return connection->second->IsOpen();
+}
+
+void cEthernetAdapter::ForgetUnconfirmed() {
+  std::erase_if(pending_, [this](const PendingDevice& device) {
+    if (device.announced.Elapsed() <= kConfirmWithin) return false;
+    // A device that confirmed before keeps its address.
+    if (!confirmed_connections_.contains(device.address.octets[3])) {
+      addresses_.Release(device.address);
+    }
+    return true;
+  });
 }
 
 void cEthernetAdapter::SendAssignment(PendingDevice& device) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -16,11 +17,16 @@
 // Finds the devices on one of this computer's networks: answers their announcements with an address
 // and hands over the connection of each one that confirms it.
 //
+// Anybody on the network can announce devices that don't exist, and each connection costs a socket.
+// So an address has one connection at a time, and few wait for their device's confirmation, none of
+// them for long. A device that gets no answer announces itself again.
+//
 // A thread does all the work from construction to destruction; nothing else touches the fields, so
 // there is no lock that the handler could run under.
 class cEthernetAdapter {
  public:
-  // Runs on the discovery thread.
+  // Runs on the discovery thread. Whoever gets the connections keeps them for longer than this
+  // lives.
   using ConfirmedHandler = std::function<void(std::unique_ptr<cInputEthernet>)>;
 
   cEthernetAdapter(const NetworkAdapter& adapter, ConfirmedHandler confirmed,
@@ -40,6 +46,7 @@ class cEthernetAdapter {
     IPv4Address address;
     int data_port;
     std::unique_ptr<cInputEthernet> connection;
+    cPrecisionTimeBase announced;
     cPrecisionTimeBase last_assigned;
   };
 
@@ -49,6 +56,8 @@ class cEthernetAdapter {
   void HandleConfirmation(const Vistrel::Discovery::Identity& identity);
   void HandleBeacon(const Vistrel::Discovery::Identity& identity);
   std::vector<PendingDevice>::iterator FindPending(const Vistrel::Discovery::Identity& identity);
+  bool HasConnection(const IPv4Address& address);
+  void ForgetUnconfirmed();
   void SendAssignment(PendingDevice& device);
   void RepeatAssignments();
   void Broadcast(const Vistrel::Discovery::Message& message);
@@ -65,6 +74,8 @@ class cEthernetAdapter {
 
   cAddressTable addresses_;
   std::vector<PendingDevice> pending_;
+  // The latest confirmed connection of each address, by its last octet.
+  std::map<int, cInputEthernet*> confirmed_connections_;
   BeaconWatch beacons_;
   const cPrecisionTimeBase clock_;
   ThreadInfo discovery_thread_;

@@ -88,6 +88,11 @@ bool cInputEthernet::IsWaitingForDeviceObject() const {
   return !opened_ && !close_requested_ && Listener() == nullptr;
 }
 
+bool cInputEthernet::IsOpen() {
+  std::lock_guard guard(socket_lock_);
+  return data_socket_.IsOpen();
+}
+
 void cInputEthernet::ReceiveProc() {
   receive_thread_id_ = std::this_thread::get_id();
   const bool device_gone = ReceiveUntilSilent();

@@ -52,6 +52,9 @@ class cInputEthernet final : public cInputBase {
   // closed. Never waits for the receive thread.
   bool IsWaitingForDeviceObject() const;
 
+  // Until it has ended. Never waits for the receive thread.
+  bool IsOpen();
+
   // True once after the device has fallen silent and the listener has heard of it.
   bool TakeLossNotice() { return loss_notice_.exchange(false); }
 

@@ -2,6 +2,10 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstdio>
+#include <filesystem>
+#include <iterator>
+#include <string>
 #include <thread>
 
 #include "camera-library/devices/ethernet/input_manager_ethernet.h"
@@ -153,6 +157,40 @@ TEST_F(EthernetDiscovery, AnswersOnlyWhatIsDue) {
   const std::vector<std::uint8_t> reset = HostMessage(23);
   ASSERT_FALSE(reset.empty());
   EXPECT_EQ(reset[4], 4);
+}
+
+// Whatever somebody else on the network makes up, the program needs its files for other things.
+TEST_F(EthernetDiscovery, DevicesThatDoNotExistCostFewSocketsAndOnlyForSeconds) {
+  const auto count_open_files = [] {
+    const std::filesystem::directory_iterator files("/proc/self/fd");
+    return std::distance(begin(files), end(files));
+  };
+  const auto assignment_of = [this](const std::string& identity) {
+    SendToHost(DeviceDatagram(eDeviceMessage::kAnnounce, identity));
+    for (int message = 0; message < 1000; ++message) {
+      const std::vector<std::uint8_t> assignment = HostMessage(4, 1);
+      if (assignment.empty()) break;
+      if (std::search(assignment.begin(), assignment.end(), identity.begin(), identity.end()) !=
+          assignment.end()) {
+        return true;
+      }
+    }
+    return false;
+  };
+  const auto before = count_open_files();
+  char identity[16];
+  for (int device = 0; device < 400; ++device) {
+    const bool has_own_mac = device >= 200;
+    std::snprintf(identity, sizeof(identity), "%03d%06d", device, has_own_mac ? device : 7);
+    SendToHost(DeviceDatagram(eDeviceMessage::kAnnounce, identity));
+    SendToHost(DeviceDatagram(eDeviceMessage::kReady, has_own_mac ? "nobody" : identity));
+    if (device % 20 == 0) std::this_thread::sleep_for(20ms);
+  }
+  std::this_thread::sleep_for(500ms);
+  EXPECT_EQ(manager_->GetInputCount(), 1) << "they have one address";
+  EXPECT_LT(count_open_files() - before, 100);
+  EXPECT_TRUE(Eventually([&] { return assignment_of("HR0000001"); }));
+  EXPECT_LT(count_open_files() - before, 10);
 }
 
 TEST_F(EthernetDiscovery, ConnectionsOutliveTheManager) {

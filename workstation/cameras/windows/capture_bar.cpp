@@ -11,6 +11,7 @@
 #include "workstation/cameras/capture_watch.h"
 #include "workstation/cameras/time_base.h"
 #include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/icons.h"
 #include "workstation/ui/main_window.h"
@@ -130,6 +131,7 @@ void CCameraControlDlg::SetRecordingLength(int seconds) {
 // --- Showing ---
 
 void CCameraControlDlg::OnTick() {
+  if (GetHost().IsWaitingForDisk()) return;
   take_timer_.Tick();
   WatchCapture();
   const auto* const record = Item<QPushButton>(kRecordButton);

@@ -66,6 +66,12 @@ const CS2DPointSet* C2DPointSetArray::GetAt(int camera) const {
   return camera >= 0 && camera < GetCount() ? sets_[camera].get() : nullptr;
 }
 
+const CS2DPointSet* C2DPointSetArray::GetOf(uint32_t serial, int slot) const {
+  if (cameras_ == nullptr) return slot >= 0 ? GetAt(slot) : nullptr;
+  const auto camera = std::ranges::find(*cameras_, serial, &C2DCamera::serial);
+  return camera != cameras_->end() ? GetAt(static_cast<int>(camera - cameras_->begin())) : nullptr;
+}
+
 void C2DPointSetArray::SetAt(int camera, std::unique_ptr<CS2DPointSet> set) {
   if (camera >= GetCount()) sets_.resize(camera + 1);
   sets_[camera] = std::move(set);

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "camera-library/core/frames/time_code.h"
@@ -38,8 +39,20 @@ class CS2DPointSet {
   std::vector<s2DPoint> points;
 };
 
-// What all cameras saw at one instant: one slot for each camera, in the order of the stream's
-// camera table. A camera that saw nothing has an empty slot.
+// A camera of 2D frames. Its place in their table is its slot in each of them.
+struct C2DCamera {
+  uint32_t serial = 0;
+  uint32_t number = 0;  // on the camera's own display
+  int32_t width = 0;    // pixels
+  int32_t height = 0;   // pixels
+
+  bool operator==(const C2DCamera&) const = default;
+};
+
+using C2DCameraTable = std::vector<C2DCamera>;
+
+// What all cameras saw at one instant: one slot for each camera, in the order of the camera table.
+// A camera that saw nothing has an empty slot.
 class C2DPointSetArray {
  public:
   static constexpr int kMaxSlots = 256;
@@ -49,8 +62,13 @@ class C2DPointSetArray {
   int GetCount() const { return static_cast<int>(sets_.size()); }
   // Null for an empty slot and outside the frame. Camera -1 means the first slot with a set.
   const CS2DPointSet* GetAt(int camera) const;
+  // The set of the camera with this serial number, wherever it stood when the frame was taken: the
+  // live cameras' table changes while their last frame is still shown. Frames out of files have the
+  // table of their take and none of their own; there the camera has the slot that is given.
+  const CS2DPointSet* GetOf(uint32_t serial, int slot) const;
   // Adds slots when there are too few.
   void SetAt(int camera, std::unique_ptr<CS2DPointSet> set);
+  void SetCameras(std::shared_ptr<const C2DCameraTable> cameras) { cameras_ = std::move(cameras); }
   // Moves the set of each slot to another one, or drops it for a slot of -1. The frame then has so
   // many slots.
   void Rearrange(const std::vector<int>& new_slots, int slot_count);
@@ -83,6 +101,7 @@ class C2DPointSetArray {
 
  private:
   std::vector<std::unique_ptr<CS2DPointSet>> sets_;
+  std::shared_ptr<const C2DCameraTable> cameras_;  // null when the frame doesn't know them
   double time_stamp_ = 0;
   Vistrel::sTimeCode timecode_;
   std::optional<std::chrono::steady_clock::time_point> arrival_;

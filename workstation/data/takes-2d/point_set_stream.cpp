@@ -35,10 +35,11 @@ C2DPointSetArrayStream::GroupContent C2DPointSetArrayStream::ReadFrameGroup(
   if (group.Count() == 0) return result;
   result.frame = std::make_shared<C2DPointSetArray>(static_cast<int>(group_cameras.size()));
   result.content = result.frame->FromFrameGroup(group, result.lock_frequency);
-  const std::vector<C2DCamera> cameras = GetCameras();
-  if (cameras != group_cameras) {
-    result.frame->Rearrange(FindSlots(group_cameras, cameras), static_cast<int>(cameras.size()));
+  std::shared_ptr<const C2DCameraTable> cameras = GetCameraTable();
+  if (*cameras != group_cameras) {
+    result.frame->Rearrange(FindSlots(group_cameras, *cameras), static_cast<int>(cameras->size()));
   }
+  result.frame->SetCameras(std::move(cameras));
   return result;
 }
 
@@ -85,7 +86,10 @@ bool C2DPointSetArrayStream::SeekTime(float time) {
 C2DPointSetArrayStream::PointSet C2DPointSetArrayStream::GetPointSet(int camera, int frame) const {
   const Record record = GetAt(frame);
   if (record == nullptr) return nullptr;
-  const CS2DPointSet* const set = record->GetAt(camera);
+  const std::shared_ptr<const C2DCameraTable> cameras = GetCameraTable();
+  const bool is_known = camera >= 0 && camera < static_cast<int>(cameras->size());
+  const CS2DPointSet* const set =
+      is_known ? record->GetOf((*cameras)[camera].serial, camera) : record->GetAt(camera);
   return set != nullptr ? PointSet(record, set) : nullptr;
 }
 
@@ -131,30 +135,36 @@ Vistrel::sTimeCode C2DPointSetArrayStream::GetTimecode() const {
 
 int C2DPointSetArrayStream::AddCamera(const C2DCamera& camera) {
   std::lock_guard guard(lock_);
-  const auto is_same = [&](const C2DCamera& other) { return other.serial == camera.serial; };
-  if (std::any_of(cameras_.begin(), cameras_.end(), is_same)) return -1;
-  cameras_.push_back(camera);
-  return static_cast<int>(cameras_.size()) - 1;
+  if (std::ranges::count(*cameras_, camera.serial, &C2DCamera::serial) > 0) return -1;
+  C2DCameraTable cameras = *cameras_;
+  cameras.push_back(camera);
+  SetCameras(std::move(cameras));
+  return GetCameraCount() - 1;
 }
 
 void C2DPointSetArrayStream::RemoveCamera(uint32_t serial) {
   std::lock_guard guard(lock_);
-  std::erase_if(cameras_, [&](const C2DCamera& camera) { return camera.serial == serial; });
+  C2DCameraTable cameras = *cameras_;
+  std::erase_if(cameras, [&](const C2DCamera& camera) { return camera.serial == serial; });
+  SetCameras(std::move(cameras));
 }
 
 int C2DPointSetArrayStream::GetCameraCount() const {
   std::lock_guard guard(lock_);
-  return static_cast<int>(cameras_.size());
+  return static_cast<int>(cameras_->size());
 }
 
-std::vector<C2DCamera> C2DPointSetArrayStream::GetCameras() const {
+std::vector<C2DCamera> C2DPointSetArrayStream::GetCameras() const { return *GetCameraTable(); }
+
+std::shared_ptr<const C2DCameraTable> C2DPointSetArrayStream::GetCameraTable() const {
   std::lock_guard guard(lock_);
   return cameras_;
 }
 
 void C2DPointSetArrayStream::SetCameras(std::vector<C2DCamera> cameras) {
+  auto table = std::make_shared<const C2DCameraTable>(std::move(cameras));
   std::lock_guard guard(lock_);
-  cameras_.swap(cameras);
+  cameras_.swap(table);
 }
 
 void C2DPointSetArrayStream::Clear() {
@@ -188,7 +198,7 @@ C2DRecordedTake C2DPointSetArrayStream::GetRecordedTake() const {
 C2DTakeBody C2DPointSetArrayStream::GetTake() const {
   std::lock_guard guard(lock_);
   C2DTakeBody take;
-  take.cameras = cameras_;
+  take.cameras = *cameras_;
   take.frame_rate = GetFrameRate();
   take.duration = GetDuration();
   take.start_time = GetStartTime();
@@ -202,7 +212,7 @@ void C2DPointSetArrayStream::SetTake(C2DTakeBody take, int version) {
   // What was there goes into `take`, which is freed when others may have the lock again.
   records_.swap(take.frames);
   current_index_ = 0;
-  cameras_ = std::move(take.cameras);
+  SetCameras(std::move(take.cameras));
   version_ = version;
   SetFrameRate(take.frame_rate);
   SetStartTime(take.start_time);

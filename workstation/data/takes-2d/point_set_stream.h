@@ -106,12 +106,14 @@ class C2DPointSetArrayStream final : public CFileStream<C2DPointSetArray> {
   void WriteRecord(const C2DPointSetArray& record, CArchive& archive) override;
 
  private:
+  std::shared_ptr<const C2DCameraTable> GetCameraTable() const;
   void MeasureFrameRate(double time);
   void FollowTimecode();
 
   CEvent new_frame_event_;
-  std::vector<C2DCamera> cameras_;  // under the lock
-  C2DTakeSetup setup_;              // under the lock
+  // Its frames share it, so it never changes but is replaced; under the lock.
+  std::shared_ptr<const C2DCameraTable> cameras_ = std::make_shared<C2DCameraTable>();
+  C2DTakeSetup setup_;  // under the lock
   std::atomic<int> version_{C2DTakeHeader::kVersion};
   std::atomic<double> last_time_{0};  // of the newest frame of a take, seconds
 

@@ -10,16 +10,6 @@
 
 class CMoCapArchive;
 
-// A camera of a 2D take. Its place in the table is its slot in every frame.
-struct C2DCamera {
-  uint32_t serial = 0;
-  uint32_t number = 0;  // on the camera's own display
-  int32_t width = 0;    // pixels
-  int32_t height = 0;   // pixels
-
-  bool operator==(const C2DCamera&) const = default;
-};
-
 // What stands at the start of a .pt2 file.
 struct C2DTakeHeader {
   static constexpr int kVersion = 9;  // the one we write

@@ -288,15 +288,15 @@ std::vector<uint8_t> CRecordingFile::ReadLastRecord() const {
 }
 
 void CRecordingFile::ForEachRecord(const std::function<void(Bytes record)>& use) const {
-  int found = 0;
+  read_count_ = 0;
   Entry entry;
   for (uint64_t position = 0; position < end_; position = entry.end) {
     ReadEntry(position, entry);
     if (entry.state != Entry::kWhole || entry.kind != Kind::kRecord) continue;
     use(entry.content);
-    ++found;
+    ++read_count_;
   }
-  if (found != record_count_) {
+  if (read_count_ != record_count_) {
     throw ArchiveDataError("\"" + path_ + "\" is damaged: some of its frames can't be read.");
   }
 }

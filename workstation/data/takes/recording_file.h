@@ -49,6 +49,8 @@ class CRecordingFile {
   std::time_t GetBeginning() const { return beginning_; }
   // Complete records in the file. Counts up while they are written.
   int GetRecordCount() const { return record_count_; }
+  // Of these, how many the latest ForEachRecord or CopyTo has gone through.
+  int GetReadCount() const { return read_count_; }
   // Bytes that so many more records will take, going by those that are there; 0 before the first.
   uint64_t EstimateSize(uint64_t record_count) const;
   // Why the recording broke off before its end, as one sentence; empty when it didn't.
@@ -100,6 +102,7 @@ class CRecordingFile {
   uint64_t synced_end_ = 0;   // of which so many are on the disk for certain
   uint64_t last_record_ = 0;  // where its entry begins, bytes
   std::atomic<int> record_count_{0};
+  mutable std::atomic<int> read_count_{0};
   std::atomic<uint64_t> record_bytes_{0};  // of all records
 
   bool is_empty_ = true;  // known to hold no record, not even a damaged one

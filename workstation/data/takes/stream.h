@@ -166,8 +166,10 @@ class CStream {
 //
 // Recording is the same for all kinds of records:
 //
-//   stream.StartWriter();               // throws when nothing can be recorded
+//   stream.PrepareWriter();             // makes the file, which may take the disk a while
+//   stream.StartWriter();               // at once; throws when nothing can be recorded
 //   stream.AddCaptured(record);         // from the capturing thread, again and again
+//   stream.FinishWriter();              // the rest reaches the disk by itself
 //   if (!stream.StopWriter()) ...       // it broke off: GetWriterError() says why
 //   recording = stream.GetRecording();  // belongs to the take; see CRecordingFile for its content
 //
@@ -227,11 +229,24 @@ class CFileStream : public CStream<T> {
     recording_title_ = title;
   }
 
+  // Makes the file of the next recording, so that StartWriter needn't wait for the disk, and
+  // returns its path. Throws an ArchiveFileError when that can't be done.
+  std::string PrepareWriter() {
+    auto recording = std::make_shared<CRecordingFile>(recording_name_, GetRecordingTitle());
+    const std::string path = recording->GetPath();
+    std::lock_guard guard(this->lock_);
+    prepared_.swap(recording);
+    return path;
+  }
+
   // Empties the stream and starts a new recording in a file of its own. Throws an ArchiveFileError
   // when that can't be done; the stream then keeps what it has.
   void StartWriter() {
     AbortWriter();
-    auto recording = std::make_shared<CRecordingFile>(recording_name_, GetRecordingTitle());
+    std::shared_ptr<CRecordingFile> recording = TakePreparedRecording();
+    if (recording == nullptr) {
+      recording = std::make_shared<CRecordingFile>(recording_name_, GetRecordingTitle());
+    }
     std::vector<Record> dropped;  // freed when others may have the lock again
     std::lock_guard guard(this->lock_);
     state_ = WriterState::kRecording;
@@ -250,6 +265,20 @@ class CFileStream : public CStream<T> {
     start_time_ = 0;
   }
 
+  // Nothing is captured any more. The writer goes on until everything is in the file, and
+  // StopWriter is still to be called.
+  void FinishWriter() {
+    {
+      std::lock_guard guard(this->lock_);
+      if (state_ != WriterState::kRecording) return;
+      state_ = WriterState::kFinishing;
+    }
+    writer_event_.Set();
+  }
+  // Of what was captured since StartWriter, the share that is in the file, from 0 to 1.
+  double GetWrittenShare() const {
+    return static_cast<double>(GetRecordsWritten()) / std::max(GetCapturedCount(), 1);
+  }
   // Waits until everything that was captured is in the file; nothing may be captured any more.
   // False when the recording broke off: what reached the disk until then is kept. True when there
   // is no writer.
@@ -321,6 +350,11 @@ class CFileStream : public CStream<T> {
   std::string GetRecordingTitle() const {
     std::lock_guard guard(this->lock_);
     return recording_title_;
+  }
+
+  std::shared_ptr<CRecordingFile> TakePreparedRecording() {
+    std::lock_guard guard(this->lock_);
+    return std::exchange(prepared_, nullptr);
   }
 
   // False when there is no writer.
@@ -413,6 +447,7 @@ class CFileStream : public CStream<T> {
   std::deque<std::vector<Record>> queue_;               // complete blocks, under the lock
   int taken_early_ = 0;  // records of the collected block that the writer has, under the lock
   std::shared_ptr<CRecordingFile> recording_;  // under the lock
+  std::shared_ptr<CRecordingFile> prepared_;   // for the next StartWriter, under the lock
   CEvent writer_event_;
   ThreadInfo writer_;
 };

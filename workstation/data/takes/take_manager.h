@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <functional>
 #include <mutex>
@@ -82,8 +83,12 @@ class CTakeManager {
 
   // Nothing more is recorded, although nobody has stopped the recording yet. Any thread may ask.
   bool HasBrokenOff() const { return take_stream_.HasBrokenOff(); }
-  // Back to the live stream, once everything is on the disk. False, with a message, when the
-  // recording broke off; what was recorded until then is the take.
+  // Back to the live stream: the take has all its frames, which reach the disk by themselves. What
+  // they are going to be is settled by StopRecording, which whoever needs the take calls in any
+  // case.
+  void EndFrames();
+  // The same, once everything is on the disk. False, with a message, when the recording broke off;
+  // what was recorded until then is the take.
   bool StopRecording();
   // Removes the current take when it is the one that was recorded last.
   void DiscardPendingTake() {
@@ -151,7 +156,7 @@ class CTakeManager {
     return take;
   }
   void EndCapture() {
-    if (capturing_) StopRecording();
+    if (capturing_ || is_ending_) StopRecording();
   }
   // Saves what `store` writes of a take; the old file stays until the new one is complete. False
   // when that is nothing. Throws an ArchiveError when it can't be saved; the take is then as it
@@ -197,20 +202,34 @@ class CTakeManager {
   }
 
   const char* const recording_noun_;
+  bool is_ending_ = false;                              // between EndFrames and StopRecording
   std::atomic<Stream*> current_stream_{&live_stream_};  // changes under the take stream's lock
   std::atomic<bool> active_{true};
 };
 
 template <typename Stream, typename Take>
-bool CTakeManager<Stream, Take>::StopRecording() {
+void CTakeManager<Stream, Take>::EndFrames() {
   {
     std::lock_guard guard(take_stream_.GetLock());
     current_stream_ = &live_stream_;
-    if (!capturing_.exchange(false)) return true;
+    if (!capturing_.exchange(false)) return;
   }
-  const WaitCursor wait;
   OnCaptureEnded();
-  const bool complete = take_stream_.StopWriter();
+  take_stream_.FinishWriter();
+  is_ending_ = true;
+}
+
+template <typename Stream, typename Take>
+bool CTakeManager<Stream, Take>::StopRecording() {
+  EndFrames();
+  if (!is_ending_) return true;
+  const WaitCursor wait;
+  bool complete = true;
+  GetHost().WaitForDisk(
+      Format("%s is being written to the disk.", recording_noun_),
+      [&] { complete = take_stream_.StopWriter(); },
+      [this] { return take_stream_.GetWrittenShare(); });
+  is_ending_ = false;
   const std::string error = take_stream_.GetWriterError();
   const bool is_scratch = take_stream_.GetInMemory();
   const bool has_frames = KeepRecording();
@@ -313,12 +332,25 @@ bool CTakeManager<Stream, Take>::Save(int index, const std::string& path,
   const std::string target = TakeFilePath(path);
   const bool is_there = take->state == TakeState::kListed && !take->modified;
   if (is_there && IsSameFile(TakeFilePath(take->path), target)) return true;
-  SafeFile file(target);
-  CMoCapArchive archive(file);
-  archive.take_index = index;
-  store(archive);
-  if (archive.Position() == 0) return false;
-  file.Commit();
-  MarkTakeSaved(index, path);
-  return true;
+  bool is_stored = false;
+  const auto write = [&] {
+    SafeFile file(target);
+    CMoCapArchive archive(file);
+    archive.take_index = index;
+    store(archive);
+    if (archive.Position() == 0) return;
+    file.Commit();
+    is_stored = true;
+  };
+  if (take->state == TakeState::kUnsaved && take->recorded->recording != nullptr) {
+    const CRecordingFile& recording = *take->recorded->recording;
+    GetHost().WaitForDisk(Format("%s is being saved.", recording_noun_), write, [&] {
+      return static_cast<double>(recording.GetReadCount()) /
+             std::max(recording.GetRecordCount(), 1);
+    });
+  } else {
+    write();
+  }
+  if (is_stored) MarkTakeSaved(index, path);
+  return is_stored;
 }

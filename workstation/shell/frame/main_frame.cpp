@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QCloseEvent>
+#include <QScopedValueRollback>
 #include <QScreen>
 #include <utility>
 
@@ -114,6 +115,16 @@ void CMainFrame::AddSettingsPages() {
 }
 
 void CMainFrame::closeEvent(QCloseEvent* event) {
+  if (is_closing_ || IsWaitingForDisk()) {
+    event->ignore();
+    if (is_closing_) return;
+    after_disk_wait_.push_back([this] {
+      QMetaObject::invokeMethod(
+          this, [this] { close(); }, Qt::QueuedConnection);
+    });
+    return;
+  }
+  const QScopedValueRollback once(is_closing_, true);
   bool closes = false;
   RunGuarded([&] {
     if (!ExitWizard()) return;

@@ -2,6 +2,7 @@
 
 #include <QMainWindow>
 #include <functional>
+#include <vector>
 
 #include "workstation/doors/host.h"
 #include "workstation/shell/frame/data_file_commands.h"
@@ -87,6 +88,9 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
                                               std::string_view preferred) override;
   void BeginWait() override;
   void EndWait() override;
+  void WaitForDisk(const std::string& what, const std::function<void()>& work,
+                   const std::function<double()>& get_share) override;
+  bool IsWaitingForDisk() const override { return disk_waits_ > 0; }
   void PostMessage(HostMessage message, int first = 0, int second = 0) override;
   int SendMessage(HostMessage message, int first = 0, int second = 0) override;
 
@@ -166,6 +170,10 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   CProgressDlg progress_;
   CSkeletonShapeDlg shape_dialog_;
   bool file_commands_enabled_ = true;
+
+  int disk_waits_ = 0;
+  std::vector<std::function<void()>> after_disk_wait_;  // what was posted meanwhile
+  bool is_closing_ = false;
 };
 
 // Null when there is none.

@@ -1,3 +1,11 @@
+#include <QCoreApplication>
+#include <QDeadlineTimer>
+#include <QTimer>
+#include <chrono>
+#include <future>
+#include <thread>
+#include <utility>
+
 #include "camera-library/devices/camera_manager.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/capture_control.h"
@@ -8,11 +16,55 @@
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/shell/frame/wizard_frame.h"
 #include "workstation/shell/news/help_commands.h"
+#include "workstation/ui/dialogs/progress_dialog.h"
 #include "workstation/ui/prompt.h"
+#include "workstation/ui/qt_text.h"
 
 void CMainFrame::PostMessage(HostMessage message, int first, int second) {
-  const auto handle = [=, this] { RunGuarded([&] { SendMessage(message, first, second); }); };
+  const auto handle = [=, this] {
+    // In the middle of a change to the takes, a device must not begin the next one.
+    if (IsWaitingForDisk()) {
+      after_disk_wait_.push_back([=, this] { PostMessage(message, first, second); });
+    } else {
+      RunGuarded([&] { SendMessage(message, first, second); });
+    }
+  };
   QMetaObject::invokeMethod(this, handle, Qt::QueuedConnection);
+}
+
+// Doesn't leave its events to another loop, because it must see the work done also when the program
+// is told to end.
+void CMainFrame::WaitForDisk(const std::string& what, const std::function<void()>& work,
+                             const std::function<double()>& get_share) {
+  using namespace std::chrono_literals;
+  std::packaged_task<void()> task(work);
+  std::future<void> result = task.get_future();
+  const std::jthread worker(std::move(task));
+  // Most of it is done before anybody could want something in between.
+  if (result.wait_for(5ms) == std::future_status::ready) return result.get();
+
+  ++disk_waits_;
+  ProgressDialog dialog("Disk", {});
+  // Nobody should see a dialog flash up after every take.
+  const QDeadlineTimer short_wait(500ms);
+  QTimer look;
+  look.start(10ms);
+  while (result.wait_for(0s) != std::future_status::ready) {
+    if (short_wait.hasExpired()) {
+      if (!dialog.HasWindow()) dialog.OpenDialog(this);
+      dialog.SetText(ToQt(what));
+      dialog.SetPosition(static_cast<int>(100 * get_share()));
+    }
+    // Until the dialog keeps them away, clicks and keys have to wait for their turn.
+    const auto events =
+        dialog.HasWindow() ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents;
+    QCoreApplication::processEvents(events | QEventLoop::WaitForMoreEvents);
+  }
+  dialog.Close();
+  if (--disk_waits_ == 0) {
+    for (const auto& post : std::exchange(after_disk_wait_, {})) post();
+  }
+  result.get();
 }
 
 int CMainFrame::SendMessage(HostMessage message, int first, int second) {

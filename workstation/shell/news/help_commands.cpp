@@ -90,9 +90,11 @@ void HelpCommands::OnNewsAvailable(int version) {
 
 void HelpCommands::OnUpdateAvailable() {
   if (update_.version_text.empty()) return;
+  const QUrl address(ToQt(update_.url));
   if (GetPrompt().Confirm("New version " + update_.version_text +
-                          " is available. Download the installer now?")) {
-    OpenWebAddress(QUrl(ToQt(update_.url)));
+                          " is available. Download the installer now?\n\n" +
+                          address.toDisplayString(QUrl::RemoveUserInfo).toStdString())) {
+    OpenWebAddress(address);
   } else {
     GetSettings().SetString(kDeclinedVersionSetting, update_.version_text);
   }

@@ -16,6 +16,7 @@
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/shell/news/about_dialog.h"
 #include "workstation/shell/news/news_dialog.h"
+#include "workstation/shell/news/update_queries.h"
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/ui/testing/user_for_tests.h"
@@ -57,7 +58,7 @@ class HelpMenu : public testing::Test {
       QTcpSocket* const socket = server_.nextPendingConnection();
       QObject::connect(socket, &QTcpSocket::readyRead, [=, this] { Reply(*socket); });
     });
-    GetSettings().SetString("UpdateServer", Address("").substr(std::strlen("http://")));
+    GetSettings().SetString("UpdateServer", Address(""));
     // Any signal that carries an address can stand for the user's browser.
     QObject::connect(&browser_, &QTextBrowser::anchorClicked,
                      [this](const QUrl& url) { opened_.push_back(url.toString().toStdString()); });
@@ -129,6 +130,21 @@ TEST_F(HelpMenu, ContactsNobodyWithoutAServer) {
   EXPECT_THAT(opened_, IsEmpty());
 }
 
+TEST_F(HelpMenu, AsksByHttpsUnlessTheSettingSaysOtherwise) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"updates.example", "https://updates.example/"},
+      {"updates.example:8443", "https://updates.example:8443/"},
+      {"https://updates.example", "https://updates.example/"},
+      {"http://updates.example:81", "http://updates.example:81/"},
+      {"ftp://updates.example", ""},
+  };
+  for (const auto& [setting, beginning] : cases) {
+    GetSettings().SetString("UpdateServer", setting);
+    EXPECT_THAT(GetUpdatePage().toString().toStdString(), testing::StartsWith(beginning));
+    EXPECT_EQ(IsUpdateServerSet(), *beginning != 0) << setting;
+  }
+}
+
 TEST_F(HelpMenu, OffersNewsAndUpdatesUntilTheyAreDeclined) {
   Serve(kNewsPath, "<NewsInfo><URLVersion>3</URLVersion>");
   ServeUpdate("2.0", Address("/installer"));
@@ -136,7 +152,8 @@ TEST_F(HelpMenu, OffersNewsAndUpdatesUntilTheyAreDeclined) {
   StartUp();
   EXPECT_THAT(prompt_.asked,
               ElementsAre("Updated news is available. View news now?",
-                          "New version 2.0 is available. Download the installer now?"));
+                          "New version 2.0 is available. Download the installer now?\n\n" +
+                              Address("/installer")));
   EXPECT_THAT(opened_, ElementsAre(Address("/installer")));
   EXPECT_THAT(requests_[0], HasSubstr("Corvane Kinetra software_version=1.8.5000.0\r\n"));
 

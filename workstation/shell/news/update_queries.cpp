@@ -37,9 +37,10 @@ void ReadReplyNumber(const std::optional<std::string>& element, int& number) {
 }
 
 QUrl OnUpdateServer(const std::string& path, const std::string& query) {
-  QUrl address;
-  address.setScheme("http");
-  address.setAuthority(ToQt(GetSettings().GetString("UpdateServer", "")), QUrl::StrictMode);
+  std::string server = GetSettings().GetString("UpdateServer", "");
+  // Somebody on the way could answer in the server's place, unless the connection is encrypted.
+  if (server.find("://") == std::string::npos) server.insert(0, "https://");
+  QUrl address(ToQt(server), QUrl::StrictMode);
   if (!IsWebAddress(address)) return {};
   address.setPath(ToQt(path));
   address.setQuery(ToQt(query));

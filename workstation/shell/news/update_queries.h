@@ -9,7 +9,8 @@
 class QObject;
 
 // What the program asks its maker's server. That is named by the setting "UpdateServer": a host,
-// with a port unless it is 80. While none is set, nobody is contacted.
+// with a port unless it has the usual one. It is asked by https, or by http when the setting begins
+// with "http://". While none is set, nobody is contacted.
 
 struct UpdateReply {
   int version = -1;  // of the news; or, other than 0, that there is a newer program

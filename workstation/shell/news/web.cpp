@@ -51,7 +51,9 @@ void FetchWebPage(const WebRequest& request, QObject* owner,
   QNetworkReply* const reply = NetworkOf(owner).get(get);
   QTimer::singleShot(kPatience, reply, &QNetworkReply::abort);
   QObject::connect(reply, &QNetworkReply::redirected, owner, [reply](const QUrl& target) {
-    IsWebAddress(reply->url().resolved(target)) ? Q_EMIT reply->redirectAllowed() : reply->abort();
+    const QUrl next = reply->url().resolved(target);
+    const bool loses_protection = reply->url().scheme() == "https" && next.scheme() != "https";
+    IsWebAddress(next) && !loses_protection ? Q_EMIT reply->redirectAllowed() : reply->abort();
   });
 
   const auto content = std::make_shared<QByteArray>();

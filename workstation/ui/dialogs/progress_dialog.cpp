@@ -17,6 +17,7 @@ void ProgressDialog::Build(FormRows& rows) {
   bar->setAccessibleName("Progress");
   bar->setMinimumWidth(kLeastWidth);
   bar->setValue(0);
+  if (!cancel_) return;
   auto* const buttons = rows.Add(0, {}, new QDialogButtonBox(QDialogButtonBox::Cancel));
   QPushButton* const cancel = buttons->button(QDialogButtonBox::Cancel);
   cancel->setObjectName(QString::number(kCancel));

@@ -11,7 +11,8 @@ class ProgressDialog : public Form {
   static constexpr int kBar = 1416;
   static constexpr int kCancel = 1417;
 
-  // The function is called for "Cancel", Escape and the close box. The window goes afterwards.
+  // The function is called for "Cancel", Escape and the close box. The window goes afterwards. What
+  // can't be cancelled has none, and no such button.
   ProgressDialog(QString title, std::function<void()> cancel);
 
   // These do nothing without a window. The range is 0 to 100 at first.
@@ -22,7 +23,9 @@ class ProgressDialog : public Form {
  private:
   void Build(FormRows& rows) override;
   void OnInitDialog() override;
-  void OnCancel() override { cancel_(); }
+  void OnCancel() override {
+    if (cancel_) cancel_();
+  }
 
   const std::function<void()> cancel_;
 };
