@@ -1,6 +1,7 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <thread>
 
 #include "camera-library/devices/startup_settings.h"
@@ -72,6 +73,26 @@ TEST_F(SyncCapture, ATakeHasTheTimecodeAndTheRateOfTheExternalSignal) {
   document_->LoadFile(path);
   EXPECT_EQ(DocGet2DFrameRate(), 50);
   EXPECT_TRUE(std::ranges::any_of(document_->Get2DTakes()->GetTakeStream().GetAll(), has_timecode));
+}
+
+// Not even the program's own user can know when the signal from outside changes.
+TEST_F(SyncCapture, ATakesTimeFollowsItsFramesWhateverBecomesOfTheRate) {
+  constexpr int kLoZSource = 9;
+  Tell("input 2001 lo-z 50");
+  ASSERT_TRUE(SetRecordingState(true));
+  const double before = NextGroups(20).back();
+  EXPECT_NEAR(ShortestInterval(), 0.01, 0.002);
+  Vistrel::CameraManager::X().ApplySyncSettings(
+      {.mode = eSyncMode::kCustom, .inputSource = kLoZSource});
+  FollowSyncSettings();
+  const auto begin = std::chrono::steady_clock::now();
+  const double first = NextGroups(1).back();
+  NextGroups(100);
+  const double last = NextGroups(1).back();
+  const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - begin;
+  EXPECT_GT(first, before);
+  EXPECT_LT(first, before + 2);
+  EXPECT_NEAR(last - first, passed.count(), 0.1 * passed.count());
 }
 
 }  // namespace

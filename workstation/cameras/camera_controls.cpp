@@ -10,6 +10,7 @@
 #include "camera-library/core/toolkit/error.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_manager.h"
+#include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/visible_spots.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
@@ -125,7 +126,7 @@ void SetCameraIntensity(int camera, int value) {
 }
 
 void SetCameraFrameRate(int camera, int frames_per_second) {
-  if (Choose(camera).empty()) return;
+  if (Choose(camera).empty() || !MayChangeFrameRate()) return;
   if (Vistrel::CameraManager::X().ShouldForceCameraRateControls()) camera = -1;
   const auto chosen = Choose(camera);
   for (const BoundCamera& each : chosen) {
@@ -138,6 +139,7 @@ void SetCameraFrameRate(int camera, int frames_per_second) {
 }
 
 void ApplyFrameRate(int frames_per_second, bool fit_exposures) {
+  if (!MayChangeFrameRate()) return;
   for (const BoundCamera& camera : GetBoundCameras()) {
     camera->SetFrameRate(frames_per_second);
     if (fit_exposures) camera->FitExposure();
@@ -182,7 +184,7 @@ class SpotWatch {
   SpotWatch& operator=(const SpotWatch&) = delete;
 
   void BlockSpots(std::array<int, 2> margins) {
-    camera_->AddBlockingRectangles(spots_.GetRectangles(margins));
+    camera_->BlockSpots(spots_.GetRectangles(margins));
   }
 
  private:
@@ -211,6 +213,15 @@ void BlockVisiblePoints(int camera, const BlockingRectangle* rectangle,
 
 void ClearCameraBlocking(int camera) {
   for (const BoundCamera& chosen : Choose(camera)) chosen->ClearBlocking();
+}
+
+void UnblockVisiblePoints(int camera) {
+  for (const BoundCamera& chosen : Choose(camera)) chosen->UnblockSpots();
+}
+
+bool AnyCameraHasBlockedPoints(int camera) {
+  return std::ranges::any_of(Choose(camera),
+                             [](const BoundCamera& c) { return c->HasBlockedSpots(); });
 }
 
 // ---- What the cameras can do ----

@@ -23,7 +23,7 @@ void SetCameraThreshold(int camera, int value);
 void SetCameraExposure(int camera, int exposure, int frame_rate);
 void SetCameraIntensity(int camera, int value);
 // The main window then gives the rate to all cameras, because frames belong together only at one
-// rate; see ApplyFrameRate.
+// rate; see ApplyFrameRate. Neither does anything unless MayChangeFrameRate.
 void SetCameraFrameRate(int camera, int frames_per_second);
 void SetCameraLEDMode(int camera, bool on, bool strobed);
 void SetCameraNumericLEDs(int camera, bool on);
@@ -38,6 +38,9 @@ void ApplyFrameRate(int frames_per_second, bool fit_exposures);
 // second, with a margin of so many pixels beside and above it.
 void BlockVisiblePoints(int camera, const BlockingRectangle* rectangle, std::array<int, 2> margins);
 void ClearCameraBlocking(int camera);
+// Takes back what was masked because the cameras saw it, and nothing else.
+void UnblockVisiblePoints(int camera);
+bool AnyCameraHasBlockedPoints(int camera);
 
 bool AnyCameraHasFilterSwitch(int camera);
 bool AnyCameraHasHighPowerMode(int camera);

@@ -2,21 +2,30 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
+#include "camera-library/core/toolkit/error.h"
+#include "camera-library/core/toolkit/serializer.h"
+#include "camera-library/devices/camera_manager.h"
 #include "workstation/base/archive.h"
 #include "workstation/base/settings_block.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_pace.h"
+#include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/takes-2d/object_filter.h"
 #include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
 
 namespace {
 
 using PageSetup = CameraPageSettings::Setup;
+using Vistrel::sSyncSettings;
 
-constexpr int32_t kCameraBlockVersion = 1;
+constexpr int32_t kCameraBlockVersion = 2;
+constexpr int32_t kFirstVersionWithSync = 2;
+constexpr int32_t kSyncRecordRoom = 256;  // bytes, more than it needs
 
 // Each as an int32, in the order of the file.
 template <typename SetupType, typename Visit>
@@ -47,13 +56,6 @@ PageSetup ReadSetup(CArchive& block) {
 
 PageSetup SetupOf(const CLumoraCam& camera) { return {camera.GetSettings(), camera.ShowsNumber()}; }
 
-// Without what was set only for looking at the greyscale image.
-PageSetup LastingSetupOf(const CLumoraCam& camera) {
-  PageSetup setup{camera.GetObjectModeSettings(), camera.ShowsNumber()};
-  setup.settings.frame_rate = camera.GetFrameRate();
-  return setup;
-}
-
 void ApplySetup(const PageSetup& setup, CLumoraCam& camera) {
   const CameraSettings& settings = setup.settings;
   camera.SetVideoType(settings.video_type);
@@ -77,6 +79,37 @@ std::vector<std::shared_ptr<CLumoraCam>> GetPageCameras() {
   return cameras;
 }
 
+// Their number is 0 when there are no settings.
+void WriteSync(CArchive& block, const std::optional<sSyncSettings>& settings) {
+  Core::cSerializer stored(kSyncRecordRoom);
+  if (settings) settings->Save(stored);
+  std::vector<uint8_t> bytes(stored.Size());
+  stored.ReadData(bytes.data(), bytes.size());
+  block.WriteCount(bytes.size());
+  block.WriteBytes(bytes.data(), bytes.size());
+}
+
+std::optional<sSyncSettings> ReadSync(CArchive& block) {
+  std::vector<uint8_t> bytes(block.ReadCount(1));
+  if (bytes.empty()) return {};
+  block.ReadBytes(bytes.data(), bytes.size());
+  Core::cSerializer stored(kSyncRecordRoom);
+  stored.WriteData(bytes.data(), bytes.size());
+  sSyncSettings settings;
+  settings.Load(stored);
+  if (settings.mode < eSyncMode::kDefault || settings.mode > eSyncMode::kGoggles) {
+    throw ArchiveDataError("The project's synchronisation is damaged.");
+  }
+  return settings;
+}
+
+std::optional<sSyncSettings> GetPresentSync() {
+  if (!Vistrel::CameraManager::IsActive()) return {};
+  sSyncSettings settings;
+  Vistrel::CameraManager::X().GetSyncSettings(settings);
+  return settings;
+}
+
 }  // namespace
 
 int SnapFrameRate(int wish, int fastest) {
@@ -93,15 +126,20 @@ void CameraPageSettings::Reset() {
 
 void CameraPageSettings::FollowCameras() {
   HandOverWaitingSetups();
+  HandOverSynchronisation();
   const auto cameras = GetPageCameras();
   if (selected_camera > std::ssize(cameras)) selected_camera = 0;
+  chosen_.clear();
   for (int i = 0; i < std::ssize(cameras); ++i) {
     if (cameras[i] == nullptr || (selected_camera > 0 && i != GetCameraIndex())) continue;
-    shown = SetupOf(*cameras[i]);
-    CaptureFrameRate = GetCameraPace(*cameras[i]).frames_per_second;
-    return;
+    if (chosen_.empty()) CaptureFrameRate = GetCameraPace(*cameras[i]).frames_per_second;
+    chosen_.push_back(SetupOf(*cameras[i]));
   }
-  CaptureFrameRate = shown.settings.frame_rate;
+  if (chosen_.empty()) {
+    CaptureFrameRate = shown.settings.frame_rate;
+  } else {
+    shown = chosen_.front();
+  }
 }
 
 void CameraPageSettings::HandOverWaitingSetups() {
@@ -117,11 +155,26 @@ void CameraPageSettings::HandOverWaitingSetups() {
   if (frame_rate > 0) ApplyFrameRate(frame_rate, true);
 }
 
+void CameraPageSettings::HandOverSynchronisation() {
+  if (!waiting_sync_ || !MayChangeFrameRate() || !Vistrel::CameraManager::IsActive()) return;
+  auto& manager = Vistrel::CameraManager::X();
+  if (manager.SyncDeviceName().empty()) return;
+  sSyncSettings settings = *std::exchange(waiting_sync_, {});
+  settings.cameraExposure = GetCommonCameraSettings().exposure;
+  settings.cameraRate = GetCommonCameraSettings().frame_rate;
+  try {
+    manager.ApplySyncSettings(settings);
+  } catch (const Vistrel::Error& refusal) {
+    GetHost().ShowMessage(refusal.what());
+  }
+  GetHost().PostMessage(HostMessage::kSyncSettingsChanged);
+}
+
 // ---- The project file ----
 
 void CameraPageSettings::Serialize(CArchive& archive) {
-  SerializeSettingsBlock(archive, kCameraBlockVersion, [this](CArchive& block, int32_t) {
-    block.IsStoring() ? Store(block) : Load(block);
+  SerializeSettingsBlock(archive, kCameraBlockVersion, [this](CArchive& block, int32_t version) {
+    block.IsStoring() ? Store(block) : Load(block, version);
   });
 }
 
@@ -138,7 +191,7 @@ void CameraPageSettings::Store(CArchive& block) const {
   std::map<int32_t, PageSetup> setups = waiting_;
   for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam, false); ++i) {
     if (camera->IsVirtual()) continue;
-    PageSetup setup = LastingSetupOf(static_cast<const CLumoraCam&>(*camera));
+    PageSetup setup = SetupOf(static_cast<const CLumoraCam&>(*camera));
     // The display of a camera that isn't in use is dark whatever the user wants.
     if (DocFindCamera(camera->GetId(), true) == nullptr) setup.numeric_leds = shown.numeric_leds;
     setups.try_emplace(camera->GetId(), setup);
@@ -148,9 +201,10 @@ void CameraPageSettings::Store(CArchive& block) const {
     block.Write<int32_t>(serial);
     WriteSetup(block, setup);
   }
+  WriteSync(block, waiting_sync_ ? waiting_sync_ : GetPresentSync());
 }
 
-void CameraPageSettings::Load(CArchive& block) {
+void CameraPageSettings::Load(CArchive& block, int32_t version) {
   const auto read_switch = [&] { return block.Read<int32_t>() != 0; };
   const auto read_within = [&](int least, int most) {
     return std::clamp(block.Read<int32_t>(), least, most);
@@ -171,6 +225,7 @@ void CameraPageSettings::Load(CArchive& block) {
     const int32_t serial = block.Read<int32_t>();
     loaded.waiting_[serial] = ReadSetup(block);
   }
+  if (version >= kFirstVersionWithSync) loaded.waiting_sync_ = ReadSync(block);
 
   *this = std::move(loaded);
   SetObjectFilterSettings(filter);

@@ -1,9 +1,13 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <map>
+#include <optional>
+#include <vector>
 
+#include "camera-library/devices/sync_settings.h"
 #include "workstation/cameras/lumora_camera.h"
 
 class CArchive;
@@ -28,11 +32,22 @@ class CameraPageSettings {
   // Gives cameras that have come what the project holds for them, then takes over the values of the
   // chosen camera, or of the first for all. Without cameras the values stay.
   void FollowCameras();
+  // Whether there were any then.
+  bool HasCameras() const { return !chosen_.empty(); }
+  // Whether the chosen cameras had different values then. The function returns one of a Setup.
+  template <typename ValueOf>
+  bool Differ(ValueOf value_of) const {
+    return std::ranges::any_of(
+        chosen_, [&](const Setup& setup) { return value_of(setup) != value_of(chosen_.front()); });
+  }
 
-  // The block in the project file: version, length, the values here, the object filter, and the
-  // setup of every camera by its serial number. That of a camera which isn't connected waits for it
-  // and is stored again. A damaged block throws an ArchiveError and changes nothing.
+  // The block in the project file: version, length, the values here, the object filter, the setup
+  // of every camera by its serial number, and the synchronisation. What belongs to a device that
+  // isn't connected waits for it and is stored again. A damaged block throws an ArchiveError and
+  // changes nothing.
   void Serialize(CArchive& archive);
+  // Gives a synchronisation device that has come what the project holds for it.
+  void HandOverSynchronisation();
 
   int selected_camera = 0;  // 0 for all, else the place among the physical ones from 1
   Setup shown;
@@ -40,8 +55,10 @@ class CameraPageSettings {
 
  private:
   void Store(CArchive& block) const;
-  void Load(CArchive& block);
+  void Load(CArchive& block, int32_t version);
   void HandOverWaitingSetups();
 
+  std::vector<Setup> chosen_;         // of each chosen camera
   std::map<int32_t, Setup> waiting_;  // by serial number
+  std::optional<Vistrel::sSyncSettings> waiting_sync_;
 };

@@ -24,13 +24,7 @@ bool IsOutdatedLiveFrame(const C2DPointSetArray& frame) {
 void SwitchImageMode(int slot, CLumoraCam& camera, bool image) {
   constexpr int kRawDecimation = 2;  // whole raw images are too much for the wire
   const int image_mode = camera.SupportsMJPEG() ? CLumoraCam::kMJPEG : kRawDecimation;
-  const int frame_rate = camera.GetFrameRate();
   camera.SetGrayscaleMode(image ? image_mode : 0);
-  // Its former settings have come back, but it must keep pace with the other cameras.
-  if (camera.GetFrameRate() != frame_rate) {
-    camera.SetFrameRate(frame_rate);
-    camera.FitExposure();
-  }
   DocSetGrayscaleCamera(slot, camera, image);
   if (DocIsGrayscaleRecordingEnabled(camera.GetId())) DocToggleGrayscaleRecording(camera.GetId());
 }
@@ -72,14 +66,10 @@ bool IsInImageMode(const CCameraBase& camera) {
 }
 
 void SetCameraImageMode(int camera, bool image) {
-  bool changed = false;
   for (int slot = 0, place = -1; const auto each = DocGetCamera(slot); ++slot) {
     if (each->IsVirtual()) continue;
     if (++place != camera && camera != -1) continue;
     if (!IsLiveCamera(*each) || IsInImageMode(*each) == image) continue;
     SwitchImageMode(slot, static_cast<CLumoraCam&>(*each), image);
-    changed = true;
   }
-  // With the objects, the settings that were made for them come back.
-  if (changed) GetHost().RefreshSettings(SettingsPage::kCameras);
 }

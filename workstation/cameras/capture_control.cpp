@@ -27,18 +27,12 @@ namespace {
 constexpr const char* kFirstTakeTitle = "Take_t01";
 
 std::string next_take_title = kFirstTakeTitle;
+std::string take_title;  // of the take that is being recorded
 bool take_is_scratch = false;
 bool take_has_images = false;
 bool take_has_video = false;
 bool take_broke_off = false;  // known at its end
 SceneVideo* scene_video = nullptr;
-
-bool ExternalSignalSetsFrameRate() {
-  if (!Vistrel::CameraManager::IsActive()) return false;
-  Vistrel::sSyncSettings settings;
-  Vistrel::CameraManager::X().GetSyncSettings(settings);
-  return settings.ExternalSignalSetsFrameRate();
-}
 
 // Tells the synchroniser how to find the time of a group. Reset the time base afterwards.
 void SetUpFrameTimes() {
@@ -57,6 +51,17 @@ void SetUpFrameTimes() {
 void EndTake();
 
 }  // namespace
+
+// ---- The frame rate ----
+
+bool MayChangeFrameRate() { return !TakeRecording; }
+
+bool ExternalSignalSetsFrameRate() {
+  if (!Vistrel::CameraManager::IsActive()) return false;
+  Vistrel::sSyncSettings settings;
+  Vistrel::CameraManager::X().GetSyncSettings(settings);
+  return settings.ExternalSignalSetsFrameRate();
+}
 
 // ---- Running ----
 
@@ -91,7 +96,11 @@ void FollowScenePreview() {
 }
 
 void FollowSyncSettings() {
-  if (TakeRecording) return;
+  if (!MayChangeFrameRate()) {
+    CCameraFrameListener::Get().GetSynchroniser().SetTimeStampMode(
+        Vistrel::cModuleSync::kFromFrames);
+    return;
+  }
   SetUpFrameTimes();
   ResetTimeBase();
 }
@@ -130,7 +139,7 @@ void SetTakeFrameRate() {
 template <typename Takes>
 std::string MakeRecordingFile(Takes* takes) {
   if (takes == nullptr) return {};
-  takes->GetTakeStream().SetRecordingTitle(next_take_title);
+  takes->GetTakeStream().SetRecordingTitle(take_title);
   return takes->GetTakeStream().PrepareWriter();
 }
 
@@ -167,6 +176,7 @@ void EndTakePreparation() {
 
 bool BeginTake(bool scratch) {
   take_broke_off = false;
+  take_title = next_take_title;
   take_has_images = DocAnyGrayscaleRecordingEnabled();
   take_has_video = false;
   // All that waits for the disk comes first: whoever follows the live markers must not notice.
@@ -207,14 +217,12 @@ void SaveCurrentTake(Takes* takes) {
 
 void KeepTake() {
   CurrentDocument().SetModifiedFlag(true);  // The project's file doesn't know the take yet.
-  const std::string title = next_take_title;
-  next_take_title = CountUpTakeTitle(title);
-  DocSet2DTakeDatedFilePath(-1, title);
-  DocSet2DTakeTitle(-1, title, true);  // until it is saved
+  DocSet2DTakeDatedFilePath(-1, take_title);
+  DocSet2DTakeTitle(-1, take_title, true);  // until it is saved
   SaveCurrentTake(CurrentDocument().Get2DTakes());
   if (take_has_images && DocGetGrayscaleTakeFrameCount(-1) > 0) {
-    DocSetGrayscaleTakeDatedFilePath(-1, title);
-    DocSetGrayscaleTakeTitle(-1, title);
+    DocSetGrayscaleTakeDatedFilePath(-1, take_title);
+    DocSetGrayscaleTakeTitle(-1, take_title);
     SaveCurrentTake(CurrentDocument().GetGrayscaleTakes());
   } else {
     DocDiscardGrayscaleRecordingTake();
@@ -225,6 +233,7 @@ void KeepTake() {
 }
 
 void DropTake() {
+  if (next_take_title == CountUpTakeTitle(take_title)) next_take_title = take_title;
   DocDiscard2DRecordingTake();
   DocDiscardGrayscaleRecordingTake();
   if (take_has_video) scene_video->DropRecordings();
@@ -265,6 +274,7 @@ bool SetRecordingState(bool on, bool scratch) {
   if (on) {
     if (!CamerasRunning || !BeginTake(scratch)) return false;
     take_is_scratch = scratch;
+    if (!scratch) next_take_title = CountUpTakeTitle(take_title);
     TakeRecording = true;
   } else {
     TakeRecording = false;

@@ -17,7 +17,14 @@ bool SetRecordingState(bool on, bool scratch = false);
 // too slow or at fault. It is to be ended then, which keeps what there is and tells the user why.
 bool HasTakeBrokenOff();
 
-// Titles count up from take to take: "Take_t01", "Take_t02".
+// A take has one rate from its first frame to its last: whoever would change the frame rate of the
+// cameras or their synchronisation asks first.
+bool MayChangeFrameRate();
+// Whether the cameras follow a signal from outside at whatever rate that has.
+bool ExternalSignalSetsFrameRate();
+
+// Titles count up from take to take: "Take_t01", "Take_t02". While one is being recorded, the next
+// one is that of the take after it.
 std::string GetNextTakeTitle();
 void SetNextTakeTitle(const std::string& title);
 void ResetNextTakeTitle();
@@ -45,6 +52,6 @@ std::string TakeVideoPath(const std::string& take_path, int source_id);
 // To be called when ScenePreviewEnabled has changed.
 void FollowScenePreview();
 
-// To be called when the synchronisation settings have changed. A take that is being recorded goes
-// on as it began; the change counts from its end on.
+// To be called when the synchronisation settings have changed. The time of a take that is being
+// recorded goes on without a leap, and follows its frames at whatever rate they come now.
 void FollowSyncSettings();

@@ -67,6 +67,18 @@ TEST_F(CaptureControl, LiveFramesGoOnWhileTheDiskMakesTheTakesFile) {
   EXPECT_EQ(DocGet2DTakeFrameCount(-1), 10) << "those from before don't belong to the take";
 }
 
+TEST_F(CaptureControl, TheNextTitleIsNeverThatOfTheRunningTake) {
+  AddActiveCamera(1);
+  StartStopAllCameras(true);
+  ASSERT_TRUE(SetRecordingState(true));
+  EXPECT_EQ(GetNextTakeTitle(), "Take_t02");
+  SetNextTakeTitle("Jump");
+  Deliver(5, OnePoint);
+  SetRecordingState(false);
+  EXPECT_EQ(DocGet2DTakeTitle(-1), "Take_t01");
+  EXPECT_EQ(GetNextTakeTitle(), "Jump");
+}
+
 TEST_F(CaptureControl, ATakeWithoutPointsLeavesNothingButAMessage) {
   AddActiveCamera(1);
   StartStopAllCameras(true);

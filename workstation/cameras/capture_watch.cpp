@@ -1,5 +1,6 @@
 #include "workstation/cameras/capture_watch.h"
 
+#include <algorithm>
 #include <memory>
 #include <optional>
 
@@ -19,8 +20,14 @@ enum CameraStatus : int { kNoCameras = 0, kStopped = 1, kStarted = 2, kRecording
 
 // What the status bar was told last; nothing of the groups since the cameras were started or
 // stopped.
-int shown_missing = 0;
+int shown_missing = 0;  // as ShowCameraStatus tells it
 std::optional<bool> shown_in_step;
+
+int DescribeMissing(const CCameraFrameListener::Health& health) {
+  const auto camera = health.missing_cameras == 1 ? DocGetCamera(health.missing_slot) : nullptr;
+  return kMissingCamera * std::min(health.missing_cameras, 0xFF) +
+         kMissingNumber * (camera != nullptr ? std::clamp(camera->number, 0, 0x7FFF) : 0);
+}
 
 }  // namespace
 
@@ -45,8 +52,8 @@ void ShowCameraStatus() {
                     : present        ? kStopped
                                      : kNoCameras;
   shown_in_step.reset();
-  shown_missing = CamerasRunning ? CCameraFrameListener::Get().GetHealth().missing_cameras : 0;
-  ShowStatus(StatusPane::kCameras, state + kMissingCamera * shown_missing);
+  shown_missing = CamerasRunning ? DescribeMissing(CCameraFrameListener::Get().GetHealth()) : 0;
+  ShowStatus(StatusPane::kCameras, state + shown_missing);
 }
 
 void WatchCapture() {
@@ -56,7 +63,7 @@ void WatchCapture() {
   last_look.CatchUp();
   TakeBackReturnedCameras();
   const CCameraFrameListener::Health health = CCameraFrameListener::Get().GetHealth();
-  if (health.missing_cameras != shown_missing) ShowCameraStatus();
+  if (DescribeMissing(health) != shown_missing) ShowCameraStatus();
   const bool in_step = health.in_step && AreCamerasSynchronised();
   if (in_step != shown_in_step) ShowStatus(StatusPane::kSynchronisation, in_step);
   shown_in_step = in_step;

@@ -7,8 +7,10 @@
 void TakeBackReturnedCameras();
 
 // Shows in the status bar what the cameras do. The state of StatusPane::kCameras also counts, in
-// steps of kMissingCamera, the running cameras that don't deliver.
+// steps of kMissingCamera, the running cameras that don't deliver, up to 255. When it is one, its
+// number follows in steps of kMissingNumber.
 inline constexpr int kMissingCamera = 0x100;
+inline constexpr int kMissingNumber = 0x10000;
 void ShowCameraStatus();
 
 // To be called often while the cameras run: takes returned cameras back and keeps the status bar

@@ -48,4 +48,16 @@ TEST_F(CaptureWatch, GivesACameraThatIsBackItsPlaceInARunningTake) {
   EXPECT_FALSE(mask[50 * width + 200]);
 }
 
+TEST_F(CaptureWatch, SaysWhichCameraIsMissing) {
+  AddActiveCamera(1);
+  const CLumoraCam& second = AddActiveCamera(2);
+  StartStopAllCameras(true);
+  second.GetDevice()->IncomingDisconnect();
+  ShowCameraStatus();
+  const int state = 2 + kMissingCamera + kMissingNumber * second.number;
+  EXPECT_GT(second.number, 0);
+  EXPECT_EQ(posted_.back(),
+            std::tuple(HostMessage::kStatus, static_cast<int>(StatusPane::kCameras), state));
+}
+
 }  // namespace

@@ -99,10 +99,14 @@ void CCameraFrameListener::ExpectFrames() {
 
 CCameraFrameListener::Health CCameraFrameListener::GetHealth() {
   std::lock_guard guard(delivery_lock_);
-  const auto missing = std::ranges::count_if(members_, [](const Member& member) {
-    return member.device->IsDisconnected() || member.since_frame.Elapsed() > kLongestSilence;
-  });
-  return {static_cast<int>(missing), since_group_in_step_.Elapsed() <= kLongestSilence};
+  Health health{.in_step = since_group_in_step_.Elapsed() <= kLongestSilence};
+  for (int slot = 0; const Member& member : members_) {
+    if (member.device->IsDisconnected() || member.since_frame.Elapsed() > kLongestSilence) {
+      if (health.missing_cameras++ == 0) health.missing_slot = slot;
+    }
+    ++slot;
+  }
+  return health;
 }
 
 void CCameraFrameListener::NoteFrames(const Vistrel::FrameGroup& group) {

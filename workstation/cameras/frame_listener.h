@@ -47,6 +47,7 @@ class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
 
   struct Health {
     int missing_cameras = 0;  // that have no device, or haven't been in a group for a second
+    int missing_slot = -1;    // of the first one
     bool in_step = false;     // the latest groups belong together by frame ID
   };
   Health GetHealth();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -145,7 +146,7 @@ void CLumoraCam::CopySettings(const CCameraBase& other) {
     device->UpdateBlockingMask();
   }
   if (const auto* const bound = dynamic_cast<const CLumoraCam*>(&other)) {
-    settings_ = bound->object_mode_settings_.value_or(bound->settings_);
+    settings_ = bound->marker_settings_.value_or(bound->settings_);
   }
 }
 
@@ -278,9 +279,17 @@ void CLumoraCam::SetVideoType(int type) {
 
 void CLumoraCam::SetGrayscaleMode(int mode) {
   if (mode == grayscale_mode_ || (mode == kMJPEG && !SupportsMJPEG())) return;
-  if (grayscale_mode_ == 0) object_mode_settings_ = settings_;
-  if (mode == 0 && object_mode_settings_) settings_ = *std::exchange(object_mode_settings_, {});
   grayscale_mode_ = mode;
+  if (const auto device = GetRunningDevice()) ApplyVideoMode(*device);
+}
+
+void CLumoraCam::KeepMarkerSettings() {
+  if (!marker_settings_) marker_settings_ = settings_;
+}
+
+void CLumoraCam::TakeMarkerSettingsBack() {
+  if (!marker_settings_) return;
+  settings_ = *std::exchange(marker_settings_, {});
   if (const auto device = GetRunningDevice()) ApplySettings(*device);
 }
 
@@ -375,8 +384,38 @@ void CLumoraCam::AddBlockingRectangles(std::span<const BlockingRectangle> rectan
   device->UpdateBlockingMask();
 }
 
+void CLumoraCam::BlockSpots(std::span<const BlockingRectangle> spots) {
+  const auto device = GetDevice();
+  if (device == nullptr || spots.empty()) return;
+  if (!mask_without_spots_) {
+    mask_without_spots_.emplace(device->BlockingMaskWidth() * device->BlockingMaskHeight());
+    device->GetBlockingMask(*mask_without_spots_);
+  }
+  spots_.insert(spots_.end(), spots.begin(), spots.end());
+  AddBlockingRectangles(spots);
+}
+
+void CLumoraCam::UnblockSpots() {
+  const auto device = GetDevice();
+  if (device == nullptr || !mask_without_spots_) return;
+  const auto edges = [](const BlockingRectangle& r) {
+    return std::tuple(r.left, r.top, r.right, r.bottom);
+  };
+  for (const BlockingRectangle& spot : std::exchange(spots_, {})) {
+    const auto found = std::ranges::find(blocking_rectangles, edges(spot), edges);
+    if (found != blocking_rectangles.end()) blocking_rectangles.erase(found);
+  }
+  device->SetBlockingMask(*std::exchange(mask_without_spots_, {}));
+  for (const BlockingRectangle& r : blocking_rectangles) {
+    device->AddBlockingRectangle(r.left, r.top, r.right, r.bottom);
+  }
+  device->UpdateBlockingMask();
+}
+
 void CLumoraCam::ClearBlocking() {
   blocking_rectangles.clear();
+  mask_without_spots_.reset();
+  spots_.clear();
   if (const auto device = GetDevice()) {
     device->ClearBlockingMask();
     device->UpdateBlockingMask();

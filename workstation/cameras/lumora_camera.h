@@ -7,6 +7,7 @@
 #include <span>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "workstation/data/greyscale/grayscale_stream.h"
 #include "workstation/data/scene/camera_base.h"
@@ -93,14 +94,17 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
   void ShowNumber(bool on);
   bool ShowsNumber() const { return shows_number_; }
 
-  // Greyscale video in place of markers: 0 none, kMJPEG compressed, else the factor by which the
-  // images are smaller. What was set for markers comes back with them.
+  // Greyscale video in place of markers, with the same settings: 0 none, kMJPEG compressed, else
+  // the factor by which the images are smaller.
   static constexpr int kMJPEG = -1;
   void SetGrayscaleMode(int mode);
   int GetGrayscaleMode() const { return grayscale_mode_; }
-  // Those that it has, or will get back when greyscale video ends.
-  CameraSettings GetObjectModeSettings() const { return object_mode_settings_.value_or(settings_); }
-  bool HasObjectModeSettings() const { return object_mode_settings_.has_value(); }
+
+  // For the time in which it films the scene, where it needs other light and exposure: what was set
+  // for markers is put aside, and comes back.
+  void KeepMarkerSettings();
+  void TakeMarkerSettingsBack();
+  bool HasKeptMarkerSettings() const { return marker_settings_.has_value(); }
 
   // What the device can do with its present settings.
   void GetExposureRange(int& minimum, int& maximum) const;
@@ -122,6 +126,11 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
   // Masks these parts of the image, as far as there is room for more rectangles.
   void AddBlockingRectangles(std::span<const BlockingRectangle> rectangles);
   void ClearBlocking();
+  // The same for what the camera sees now, which can be taken back by itself: what was masked
+  // before stays, and what was masked by hand since then.
+  void BlockSpots(std::span<const BlockingRectangle> spots);
+  void UnblockSpots();
+  bool HasBlockedSpots() const { return mask_without_spots_.has_value(); }
 
   // Such a model is bright enough with less intensity.
   bool low_intensity_model = false;
@@ -140,7 +149,10 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
 
   CameraSettings settings_;
   int grayscale_mode_ = 0;
-  std::optional<CameraSettings> object_mode_settings_;  // while greyscale video is on
+  std::optional<CameraSettings> marker_settings_;  // while it films the scene
   RunState run_state_ = RunState::kIdle;
   bool shows_number_ = false;
+
+  std::optional<std::vector<uint8_t>> mask_without_spots_;  // the device's, before the first ones
+  std::vector<BlockingRectangle> spots_;
 };

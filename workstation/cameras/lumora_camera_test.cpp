@@ -49,7 +49,7 @@ TEST_F(LumoraCamera, ExposureFollowsTheFrameRateOnlyWhenAsked) {
   EXPECT_EQ(camera_.GetSettings().exposure, 4800);
 }
 
-TEST_F(LumoraCamera, MarkerSettingsComeBackAfterGreyscaleVideo) {
+TEST_F(LumoraCamera, TheImageHasTheSameSettingsAsTheMarkers) {
   camera_.Start();
   camera_.SetVideoType(4);
   camera_.SetExposure(400);
@@ -59,13 +59,11 @@ TEST_F(LumoraCamera, MarkerSettingsComeBackAfterGreyscaleVideo) {
   EXPECT_EQ(device_.VideoType(), eVideoMode::kMJPEG);
   camera_.SetGrayscaleMode(2);
   EXPECT_EQ(device_.VideoType(), eVideoMode::kGrayscale);
-  EXPECT_TRUE(camera_.HasObjectModeSettings());
 
   camera_.SetGrayscaleMode(0);
   EXPECT_EQ(device_.VideoType(), eVideoMode::kPrecision);
-  EXPECT_EQ(device_.Exposure(), 400);
-  EXPECT_TRUE(camera_.GetSettings().ir_filter);
-  EXPECT_FALSE(camera_.HasObjectModeSettings());
+  EXPECT_EQ(device_.Exposure(), 5000);
+  EXPECT_FALSE(camera_.GetSettings().ir_filter);
 }
 
 TEST_F(LumoraCamera, AnotherObjectForTheDeviceLeavesItAlone) {

@@ -4,6 +4,7 @@
 
 #include "workstation/base/app_mode.h"
 #include "workstation/base/text.h"
+#include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
@@ -32,6 +33,7 @@ bool MakeSceneCamera(int slot) {
   if (camera == nullptr) return false;
   // Raw images are too much for the wire and the disk unless they are smaller and fewer.
   const bool is_compressed = camera->SupportsMJPEG();
+  camera->KeepMarkerSettings();
   camera->SetGrayscaleMode(is_compressed ? CLumoraCam::kMJPEG : 2);
   camera->SetVirtual(true);
   DocSetGrayscaleCamera(slot, *camera, true);
@@ -45,6 +47,7 @@ bool RevertSceneCamera(int slot) {
   const std::shared_ptr<CLumoraCam> camera = GetCameraWithDevice(slot);
   if (camera == nullptr) return false;
   camera->SetGrayscaleMode(0);
+  camera->TakeMarkerSettingsBack();
   camera->SetVirtual(false);
   FollowMarkerCameras(*camera);
   DocSetGrayscaleCamera(slot, *camera, false);
@@ -66,6 +69,7 @@ bool HasFixedFrameRates(const CLumoraCam& camera) {
 }
 
 void SetSceneCameraFrameRate(CLumoraCam& camera, int frames_per_second) {
+  if (!MayChangeFrameRate()) return;
   camera.SetFrameRate(frames_per_second);
   if (HasFixedFrameRates(camera)) return;
   GetHost().SendMessage(HostMessage::kFrameRate, camera.GetFrameRate(), 1);

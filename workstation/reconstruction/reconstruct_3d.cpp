@@ -29,6 +29,17 @@ namespace {
 using std::chrono::milliseconds;
 
 constexpr milliseconds kLongestSilence{2000};
+// How often a frame that stands still is compared with the settings.
+constexpr milliseconds kSettingsWatch{50};
+
+// What the markers of a frame depend on besides the cameras.
+struct Wishes {
+  ReconstructionSettings settings = GetReconstructionSettings();
+  CaptureVolumeLimits limits = GetCaptureVolumeLimits();
+  bool with_rays = AreMarkerRaysWanted();
+
+  bool operator==(const Wishes&) const = default;
+};
 
 class LatestResult {
  public:
@@ -139,9 +150,15 @@ class Driver {
                                &live_event,  &take_event,  &blank_event_};
     std::shared_ptr<C2DPointSetArray> last;
     while (!thread_.StopRequested()) {
-      const std::optional<size_t> signalled = WaitForAny(events, kLongestSilence);
+      const bool live = CamerasRunning;
+      const std::optional<size_t> signalled =
+          WaitForAny(events, live ? kLongestSilence : kSettingsWatch);
       if (!signalled) {
-        if (CamerasRunning) ForgetOldMarkers();
+        if (live) ForgetOldMarkers();
+        // People tune the settings on the frame at which a take is paused.
+        if (!live && last != nullptr && last == DocGet2DCurrentFrame() && wishes_ != Wishes()) {
+          Reconstruct(*last);
+        }
         continue;
       }
       const CEvent* event = events[*signalled];
@@ -186,6 +203,7 @@ class Driver {
 
   void Reconstruct(const C2DPointSetArray& frame) {
     if (!engine_.HasCalibratedCameras()) return;
+    wishes_ = {};
     std::shared_ptr<C3DMarkerSet> markers = engine_.Reconstruct(frame);
     point_count_ = markers->GetCount();
     if (ReconstructionRateCounting != 0) frame_rate_.CountFrame();
@@ -193,7 +211,9 @@ class Driver {
     DocAdd3DFrame(std::move(markers));
   }
 
-  PointCloudEngine engine_;  // the thread's own while it runs
+  // The thread's own while it runs.
+  PointCloudEngine engine_;
+  Wishes wishes_;  // with which the last frame was made
   const std::shared_ptr<PlayedPoints> played_points_ = std::make_shared<PlayedPoints>();
   LatestResult latest_;
   FrameRate frame_rate_;

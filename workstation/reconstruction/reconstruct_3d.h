@@ -8,7 +8,7 @@ class C3DMarkerSet;
 
 // The reconstruction of what the document's cameras see, live or in a take that is played. Each new
 // 2D frame becomes a 3D frame of the document, on a thread of its own; when it can't keep up, it
-// leaves frames out.
+// leaves frames out. One that stands still is made again when the settings change.
 //
 // Start, Stop and ReloadCameras are for the thread that changes cameras, the user interface's. Stop
 // it before the document's data goes.

@@ -13,6 +13,7 @@
 #include "workstation/data/testing/frame_groups_for_tests.h"
 #include "workstation/doors/doc.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/reconstruction/testing/settings_for_tests.h"
 #include "workstation/reconstruction/testing/studio_for_tests.h"
 
 namespace {
@@ -170,6 +171,30 @@ TEST(Reconstruct3DConcurrency, KeepsTheMarkersOfTheLastFrameWhenACameraIsLeftOut
   ExpectMarkers(*frame, document.studio.GetMarkers(1));
   const auto points = document.Get2DTakes()->GetPointSet(2, -1);
   EXPECT_EQ(points.get(), document.Get2DTakes()->GetCurrentFrame()->GetAt(3));
+}
+
+TEST(Reconstruct3DConcurrency, AFrameThatStandsStillFollowsTheSettings) {
+  const SettingsGuard guard;
+  StudioDocument document;
+  CReconstruct3D::Start();
+  document.Show(1);
+  ASSERT_NE(document.WaitForFrame(), nullptr);
+
+  auto next_result = [before = CReconstruct3D::GetLatest().count]() mutable {
+    const CReconstruct3D::Result result = CReconstruct3D::WaitForNewer(before, seconds(20));
+    EXPECT_EQ(result.count, ++before);
+    return result.markers;
+  };
+  SetReconstructionSettings({.minimum_ray_count = 9});  // there are eight cameras
+  EXPECT_EQ(next_result()->GetCount(), 0);
+  SetReconstructionSettings({});
+  EXPECT_EQ(next_result()->GetCount(), kMarkers);
+  SetCaptureVolumeLimits({10, 9, 10, 9, 10, 9});
+  EXPECT_EQ(next_result()->GetCount(), 0);
+  SetCaptureVolumeLimits({});
+  EXPECT_EQ(next_result()->GetAt(0)->rays.GetCount(), 0);
+  SelectedRaysMask = 1;
+  EXPECT_GE(next_result()->GetAt(0)->rays.GetCount(), 3);
 }
 
 TEST(Reconstruct3DConcurrency, StartsStopsAndChangesCamerasWhileGroupsArrive) {

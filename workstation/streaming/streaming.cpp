@@ -29,11 +29,6 @@ struct ServerAddresses {
   std::string group;
 };
 
-uint16_t PortOrDefault(const std::string& text, uint16_t default_port) {
-  const int port = ParseInt(text).value_or(0);
-  return port >= 1 && port <= 65535 ? static_cast<uint16_t>(port) : default_port;
-}
-
 std::string FirstLocalAddress() {
   uint32_t address;
   if (SkyvelServer::GetLocalIPAddresses(&address, 1) != 1) return {};
@@ -91,17 +86,11 @@ std::string WhyServerCannotStart(int error, const ServerAddresses& addresses) {
   }
 }
 
-// Clients learn of them when they ask for the descriptions again.
-void ListNewModels(bool on) {
-  if (CSkeletonArray* const models = CurrentDocument().GetSkeletons()) models->ListNewModels(on);
-}
-
 std::string StreamAllModels(const StreamingConnection& connection) {
-  DocListSkeleton(-1, StreamList::kBoth);
+  ListStreamedModels();
   const std::string problem = CreateStreamingServer(connection);
   if (problem.empty()) {
     GetTracker().SetFrameSender(std::make_shared<FrameBuilder>());
-    ListNewModels(true);
     StreamingStarted = true;
   }
   return problem;
@@ -149,9 +138,18 @@ std::string StartStreaming() {
   return problem;
 }
 
-void StopStreaming() {
-  StreamingStarted = false;
-  ListNewModels(false);
+void StopStreaming() { StreamingStarted = false; }
+
+void ListStreamedModels() {
+  CSkeletonArray* const models = CurrentDocument().GetSkeletons();
+  if (models == nullptr || models->ListsNewModels()) return;
+  models->List(-1, StreamList::kBoth);
+  models->ListNewModels(true);
+}
+
+bool AreStreamedModelsListed() {
+  const CSkeletonArray* const models = CurrentDocument().GetSkeletons();
+  return models != nullptr && models->ListsNewModels();
 }
 
 std::string StartLocalStream(SkyvelServer::ConnectionType type, StreamingOptions options) {
@@ -163,6 +161,7 @@ std::string StartLocalStream(SkyvelServer::ConnectionType type, StreamingOptions
 
 void ResetStreamingSettings() {
   StopStreaming();
+  if (CSkeletonArray* const models = CurrentDocument().GetSkeletons()) models->ListNewModels(false);
   SetStreamingOptions({});
   for (const std::string& choice : GetLocalAddressChoices()) {
     if (!choice.starts_with(StreamingConnection::kThisComputer)) continue;

@@ -26,11 +26,16 @@ class StreamingLifetime {
   StreamingLifetime& operator=(const StreamingLifetime&) = delete;
 };
 
-// Puts all of the document's models into both streaming lists, and those that come later, too;
-// starts a new server with the present connection and remembers its local address.
+// Lists the models, starts a new server with the present connection and remembers its local
+// address.
 [[nodiscard]] std::string StartStreaming();
 // No more frames are sent; the server goes on answering requests.
 void StopStreaming();
+
+// Puts all of the document's models into both streaming lists, and those that come later, too. From
+// then on the lists hold what the user chooses, also while nothing is streamed.
+void ListStreamedModels();
+bool AreStreamedModelsListed();
 
 // For programs without a streaming page: streams markers and bodies of all models to clients on
 // this computer, with these options.
@@ -40,8 +45,8 @@ void StopStreaming();
 // Only replaces the workstation's server; unicast clients have to connect again.
 [[nodiscard]] std::string CreateStreamingServer(const StreamingConnection& connection);
 
-// Stops streaming and returns to the default options and, if it is among the choices, to this
-// computer's own address. Ports, transport and server stay.
+// Stops streaming and returns to the default options, to all models and, if it is among the
+// choices, to this computer's own address. Ports, transport and server stay.
 void ResetStreamingSettings();
 
 // The settings' block in a project file. A project that was saved while streaming starts streaming

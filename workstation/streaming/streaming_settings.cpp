@@ -65,6 +65,11 @@ void ExchangeText(CArchive& archive, std::string& field) {
 
 }  // namespace
 
+uint16_t PortOrDefault(const std::string& text, uint16_t default_port) {
+  const int port = ParseInt(text).value_or(0);
+  return port >= 1 && port <= 65535 ? static_cast<uint16_t>(port) : default_port;
+}
+
 StreamingOptions GetStreamingOptions() {
   std::lock_guard guard(CurrentStreaming().lock);
   return CurrentStreaming().options;

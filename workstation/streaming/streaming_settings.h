@@ -65,6 +65,9 @@ struct StreamingConnection {
   bool operator==(const StreamingConnection&) const = default;
 };
 
+// The port that such a text means.
+uint16_t PortOrDefault(const std::string& text, uint16_t default_port);
+
 // The program's own; any thread may read and change them. Options count from the next frame on, a
 // connection from the next start. At first its local address is the one that was used last.
 StreamingOptions GetStreamingOptions();

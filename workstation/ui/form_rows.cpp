@@ -63,8 +63,33 @@ class NumberBox : public WheelOnlyWithFocus<SpinBox> {
   }
   QSize sizeHint() const override { return SpinBox::sizeHint().expandedTo({kNumberWidth, 0}); }
 
+  // For a value that several things have: tells also of a number that was the last one already.
+  void TellWhatIsTyped(const std::function<void()>& typed) {
+    QObject::connect(this->lineEdit(), &QLineEdit::textEdited, this, [this] {
+      is_typed_ = true;
+      is_mixed_ = false;
+    });
+    QObject::connect(this, &SpinBox::valueChanged, this, [this] { is_typed_ = false; });
+    QObject::connect(this, &SpinBox::editingFinished, this, [this, typed] {
+      if (std::exchange(is_typed_, false)) typed();
+    });
+  }
+  void ShowMixed(bool on) {
+    if (is_typed_ || std::exchange(is_mixed_, on) == on) return;
+    this->setValue(this->value());
+  }
+
  protected:
+  using Number = decltype(std::declval<SpinBox>().value());
+
+  QString textFromValue(Number value) const override {
+    return is_mixed_ ? QString(kMixed) : SpinBox::textFromValue(value);
+  }
+  Number valueFromText(const QString& text) const override {
+    return text == kMixed ? this->value() : SpinBox::valueFromText(text);
+  }
   QValidator::State validate(QString& text, int& position) const override {
+    if (text == kMixed) return QValidator::Acceptable;
     return FindExceededBound(text) ? QValidator::Intermediate : SpinBox::validate(text, position);
   }
   void fixup(QString& text) const override {
@@ -73,7 +98,7 @@ class NumberBox : public WheelOnlyWithFocus<SpinBox> {
   }
 
  private:
-  using Number = decltype(std::declval<SpinBox>().value());
+  static constexpr QLatin1String kMixed{"mixed"};
 
   // Empty for a number within the range, and for what is no number.
   std::optional<Number> FindExceededBound(QString text) const {
@@ -84,6 +109,9 @@ class NumberBox : public WheelOnlyWithFocus<SpinBox> {
     if (is_number && typed < this->minimum()) return this->minimum();
     return {};
   }
+
+  bool is_mixed_ = false;
+  bool is_typed_ = false;  // and not yet told
 };
 
 // Stores a new value, and tells the form's handler of it.
@@ -227,12 +255,14 @@ QPlainTextEdit* FormRows::Lines(int id, const QString& label, Binding<std::strin
 
 QSpinBox* FormRows::MakeNumber(const NumberRange& range, const Binding<int>& value,
                                const Handler& changed) {
-  QSpinBox* const field = new NumberBox<QSpinBox>(range.unit);
+  auto* const field = new NumberBox<QSpinBox>(range.unit);
   field->setRange(range.minimum, range.maximum);
-  QObject::connect(field, &QSpinBox::valueChanged,
-                   Edited([=] { TakeOver(value, field->value(), changed); }));
+  const Handler take_over = Edited([=] { TakeOver(value, field->value(), changed); });
+  if (value.differs) field->TellWhatIsTyped(take_over);
+  QObject::connect(field, &QSpinBox::valueChanged, take_over);
   form_.storers_.push_back([=] { field->interpretText(); });
   form_.loaders_.push_back([=] {
+    if (value.differs) field->ShowMixed(value.differs());
     const int shown = std::clamp(value.get(), field->minimum(), field->maximum());
     if (field->value() != shown) field->setValue(shown);
   });
@@ -291,9 +321,18 @@ QSlider* FormRows::Slider(int id, int number_id, const QString& label, const Num
 
 QCheckBox* FormRows::Check(int id, const QString& text, Binding<bool> value, Handler changed) {
   auto* const box = new QCheckBox(text);
-  QObject::connect(box, &QCheckBox::toggled,
-                   Edited([=] { TakeOver(value, box->isChecked(), changed); }));
-  form_.loaders_.push_back([=] { box->setChecked(value.get()); });
+  const Handler take_over = Edited([=] { TakeOver(value, box->isChecked(), changed); });
+  if (!value.differs) {
+    QObject::connect(box, &QCheckBox::toggled, take_over);
+    form_.loaders_.push_back([=] { box->setChecked(value.get()); });
+    return Add(id, {}, box);
+  }
+  QObject::connect(box, &QCheckBox::clicked, take_over);
+  form_.loaders_.push_back([=] {
+    const bool is_mixed = value.differs();
+    box->setTristate(is_mixed);  // a click then checks it
+    box->setCheckState(is_mixed ? Qt::PartiallyChecked : value.get() ? Qt::Checked : Qt::Unchecked);
+  });
   return Add(id, {}, box);
 }
 
@@ -317,10 +356,19 @@ void FormRows::Radios(const std::vector<Option>& options, Binding<int> value, Ha
     group->addButton(Add(option.id, {}, new QRadioButton(option.text)), place++);
   }
   const Handler choose = Edited([=] { TakeOver(value, group->checkedId(), changed); });
-  QObject::connect(group, &QButtonGroup::idToggled, [=](int, bool on) {
-    if (on) choose();
-  });
+  if (value.differs) {
+    QObject::connect(group, &QButtonGroup::idClicked, choose);
+  } else {
+    QObject::connect(group, &QButtonGroup::idToggled, [=](int, bool on) {
+      if (on) choose();
+    });
+  }
   form_.loaders_.push_back([=] {
+    if (value.differs && value.differs()) {
+      group->setExclusive(false);
+      for (QAbstractButton* const button : group->buttons()) button->setChecked(false);
+      return group->setExclusive(true);
+    }
     if (QAbstractButton* const button = group->button(value.get())) button->setChecked(true);
   });
 }

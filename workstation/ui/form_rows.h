@@ -22,6 +22,10 @@ class QSpinBox;
 
 // Where a control's value lives: `&member`, `&an_atomic`, or `{getter, setter}`. An enumeration can
 // stand for an int.
+//
+// With `differs`, several things have the value. Where that says that they don't agree, the control
+// shows none of their values, or "mixed"; and whatever is entered or clicked is set, also the value
+// that `get` returns already.
 template <typename T>
 struct Binding {
   template <typename Stored>
@@ -37,6 +41,7 @@ struct Binding {
 
   std::function<T()> get;
   std::function<void(T)> set;
+  std::function<bool()> differs = {};
 };
 
 struct NumberRange {

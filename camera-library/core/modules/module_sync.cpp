@@ -221,6 +221,11 @@ void cModuleSync::PostGroup(FrameGroup& group, FrameGroup::Modes mode, const Arr
                             double computed_time) {
   const bool computed = time_stamp_mode_ == kFromFrameID;
   const double time = computed ? computed_time : arrival.mean;
+  // The two clocks show different times: the groups' goes on from where it is.
+  if (std::exchange(last_time_computed_, computed) != computed &&
+      last_group_mode_ != FrameGroup::kNone) {
+    time_stamp_base_ += time - (computed ? arrival.mean : computed_time);
+  }
   if (reset_pending_.exchange(false)) time_stamp_base_ = time;
   group.SetTimeStamp(time - time_stamp_base_);
   group.SetEarliestTimeStamp((computed ? time : arrival.earliest) - time_stamp_base_);

@@ -81,6 +81,7 @@ class cModuleSync final : public cCameraModule {
   // disconnected or silent, or because the frame was lost.
   void SetAllowIncompleteGroups(bool value) { allow_incomplete_groups_ = value; }
   bool AllowIncompleteGroups() const { return allow_incomplete_groups_; }
+  // The groups' time goes on without a leap.
   void SetTimeStampMode(eTimeStampCalculation value) { time_stamp_mode_ = value; }
   eTimeStampCalculation TimeStampMode() const { return time_stamp_mode_; }
   // The next group gets the time stamp 0; frames that wait for their group are dropped.
@@ -167,6 +168,7 @@ class cModuleSync final : public cCameraModule {
   GroupClock group_clock_;
   BacklogGate backlog_gate_;
   double time_stamp_base_ = 0;  // seconds
+  bool last_time_computed_ = false;
 
   std::atomic<bool> allow_incomplete_groups_{false};
   std::atomic<eTimeStampCalculation> time_stamp_mode_{kFromFrames};

@@ -5,6 +5,8 @@
 
 #include "camera-library/devices/camera_manager.h"
 #include "workstation/base/text.h"
+#include "workstation/cameras/capture_control.h"
+#include "workstation/doors/doc.h"
 
 namespace {
 
@@ -99,20 +101,20 @@ SyncError DescribeSyncFailure(eSyncMode mode, const char* reason) {
 
 }  // namespace
 
-SyncChoices SyncChoices::FromCameraManager() {
+void SyncChoices::FollowCameraManager() {
   const Vistrel::CameraManager& manager = Vistrel::CameraManager::X();
-  SyncChoices choices;
-  Vistrel::cSyncFeatures& features = choices.features = manager.GetSyncFeatures();
+  features = manager.GetSyncFeatures();
   if (!features.customSync && !features.goggleSync && !features.goggleSyncWithSource) {
     SubstituteSyncFeatures(features);
   }
-  choices.advanced_mode = GetModuleHost().IsAdvancedMode();
+  advanced_mode = GetModuleHost().IsAdvancedMode();
 
-  sSyncSettings& custom = choices.custom;
-  manager.GetSyncSettings(custom);
-  choices.glasses = custom;
-  if (custom.inputSource < kLoZ || custom.inputSource > kIsolated) {
-    choices.glasses.inputSource = kIsolated;
+  sSyncSettings settings;
+  manager.GetSyncSettings(settings);
+  if (settings.mode != eSyncMode::kDefault) custom = glasses = settings;
+  custom.mode = glasses.mode = settings.mode;
+  if (glasses.inputSource < kLoZ || glasses.inputSource > kIsolated) {
+    glasses.inputSource = kIsolated;
   }
   for (int* const pulse : {&custom.output1Pulse, &custom.output2Pulse}) {
     const bool is_known = *pulse >= 0 && *pulse < std::ssize(features.outputPulses);
@@ -123,7 +125,6 @@ SyncChoices SyncChoices::FromCameraManager() {
   if (custom.inputMultiplier == 0) custom.inputMultiplier = usual.inputMultiplier;
   if (custom.recordTriggerSource == 0) custom.recordTriggerSource = usual.recordTriggerSource;
   if (custom.recordTriggerEdge == 0) custom.recordTriggerEdge = usual.recordTriggerEdge;
-  return choices;
 }
 
 // --- What is on offer ---
@@ -178,6 +179,9 @@ std::optional<SyncError> SyncChoices::LimitSyncOffset() {
 std::optional<SyncError> SyncChoices::Apply(eSyncMode mode) const {
   cModuleInterface& host = GetModuleHost();
   Vistrel::CameraManager& manager = Vistrel::CameraManager::X();
+  if (!MayChangeFrameRate()) {
+    return UnableToChangeSync("A take is being recorded, which has one rate throughout.");
+  }
   const bool needs_device = mode != eSyncMode::kDefault;
   // A device that no longer answers is still known, but has no name, and gets no settings.
   const bool has_device = (manager.IsTBarPresent() || host.IsSyncAuthorityPresent()) &&
@@ -197,6 +201,7 @@ std::optional<SyncError> SyncChoices::Apply(eSyncMode mode) const {
       settings.cameraRate = host.GetCameraFrameRate();
     }
     manager.ApplySyncSettings(settings);
+    CurrentDocument().SetModifiedFlag(true);  // a project keeps them
     host.NotifySyncSettingsChanged();
   } catch (const std::exception& error) {
     return DescribeSyncFailure(mode, error.what());

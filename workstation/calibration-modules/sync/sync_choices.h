@@ -36,9 +36,10 @@ struct SyncError {
 // What the operator is choosing in the synchronisation dialog, and the rules among those choices.
 // Nothing reaches a device before Apply.
 struct SyncChoices {
-  // The camera manager's settings, as far as its device offers them. Without a device the features
-  // are those of a fully equipped one.
-  static SyncChoices FromCameraManager();
+  // Takes over the camera manager's settings, as far as its device offers them. In free run it
+  // knows of no others, and what was chosen before stays. Without a device the features are those
+  // of a fully equipped one.
+  void FollowCameraManager();
 
   // --- What is on offer ---
 

@@ -7,6 +7,7 @@
 #include <QShowEvent>
 
 #include "camera-library/devices/camera_manager.h"
+#include "workstation/cameras/capture_control.h"
 #include "workstation/ui/controls/property_grid.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/prompt.h"
@@ -75,7 +76,8 @@ void cSynchronizationDialog::Build(FormRows& rows) {
     FollowRules();
     is_pending_ = offers_defaults_ = false;
   });
-  line.Button(kApply, "Apply", [this] { Apply(); });
+  line.Button(kApply, "Apply", [this] { Apply(); })
+      ->setToolTip("Not during a take, which has one rate from its first frame to its last");
 
   rows.Heading("Details", kDetailsGroup);
   auto* const details = rows.Add(0, {}, new QWidget, true);
@@ -102,7 +104,7 @@ void cSynchronizationDialog::OnInitDialog() {
 
 void cSynchronizationDialog::Reload() {
   if (!HasWindow()) return;
-  choices_ = SyncChoices::FromCameraManager();
+  choices_.FollowCameraManager();
   mode_ = choices_.custom.mode;
   is_pending_ = false;
   RebuildGrids();
@@ -115,7 +117,7 @@ void cSynchronizationDialog::OnLoad() {
   ShowItem(kCustomGrid, mode_ == eSyncMode::kCustom);
   ShowItem(kTakeSnapshot, mode_ == eSyncMode::kCustom);
   EnableItem(kTakeSnapshot, choices_.custom.inputSource == kUsbSync);
-  EnableItem(kApply, is_pending_);
+  EnableItem(kApply, is_pending_ && MayChangeFrameRate());
   EnableItem(kDefaults, offers_defaults_);
 }
 
@@ -154,6 +156,7 @@ void cSynchronizationDialog::Apply() {
 void cSynchronizationDialog::RefreshStatus() {
   constexpr int kIntervalMs = 1000;
   if (!HasWindow() || !GetWindow()->isVisible()) return;
+  EnableItem(kApply, is_pending_ && MayChangeFrameRate());
   if (since_inputs_.isValid() && since_inputs_.elapsed() < kIntervalMs) return;
   ShowDeviceName();
   if (Item(kFreeRunPanel)->isVisible()) return;

@@ -6,6 +6,7 @@
 #include <QPushButton>
 
 #include "workstation/calibration-modules/testing/fake_sync_device.h"
+#include "workstation/cameras/capture_state.h"
 #include "workstation/ui/testing/grid_user.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 
@@ -200,6 +201,35 @@ TEST_F(SyncPanel, ADeviceThatNoLongerAnswersIsNoDevice) {
               EndsWith("requires an Lumora Synchronziation Device."));
   EXPECT_TRUE(device.applied.empty());
   EXPECT_TRUE(CanApply());
+}
+
+TEST_F(SyncPanel, NothingAppliesDuringATake) {
+  FakeSyncDevice& device = FakeSyncDevice::Connect();
+  Open(eSyncMode::kCustom);
+  ASSERT_TRUE(CanApply());
+  TakeRecording = true;
+  Apply();  // before the button has noticed
+  dialog_.RefreshStatus();
+  EXPECT_FALSE(CanApply());
+  TakeRecording = false;
+  EXPECT_TRUE(device.applied.empty());
+  dialog_.RefreshStatus();
+  Apply();
+  EXPECT_EQ(device.applied.size(), 1U);
+}
+
+TEST_F(SyncPanel, TheCustomChoicesSurviveFreeRun) {
+  FakeSyncDevice::Connect();
+  Open(eSyncMode::kCustom);
+  Grid().Choose("Source", "Hi-Z");
+  Grid().Enter("Input Divider", "2");
+  Apply();
+  Choose(eSyncMode::kDefault);
+  Apply();
+  dialog_.GetPopup(nullptr)->close();
+  Open(eSyncMode::kCustom);
+  EXPECT_EQ(Grid().Row("Source").GetInteger(), kHiZ);
+  EXPECT_EQ(Grid().Text("Input Divider"), "2");
 }
 
 TEST_F(SyncPanel, OpenedAgainItKnowsADeviceThatCameMeanwhile) {

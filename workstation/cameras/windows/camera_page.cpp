@@ -11,8 +11,9 @@
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/windows/video_pane.h"
 #include "workstation/data/takes-2d/object_filter.h"
-#include "workstation/ui/form_rows.h"
+#include "workstation/doors/doc.h"
 #include "workstation/ui/prompt.h"
 
 namespace {
@@ -22,7 +23,7 @@ const NumberRange kUsualExposures{0, 480};
 const NumberRange kUsualFrameRates{25, 100};
 // Fast cameras go beyond the slider's end, and take of a typed rate what they can.
 constexpr int kFastestTypedRate = 1000;
-constexpr int kTakeWatchMilliseconds = 100;
+constexpr int kCaptureWatchMilliseconds = 100;
 
 template <typename T>
 Binding<T> FilterValue(T ObjectFilterSettings::*member) {
@@ -48,6 +49,30 @@ auto& ValueIn(Settings& settings, CameraSettingsPage::Value which) {
 }
 
 }  // namespace
+
+// --- The values ---
+
+template <typename T>
+Binding<T> CLMCamParamPageDlg::Shared(T& shown,
+                                      std::function<T(const CameraPageSettings::Setup&)> value_of) {
+  Binding<T> value(&shown);
+  value.differs = [this, value_of = std::move(value_of)] { return values_.Differ(value_of); };
+  return value;
+}
+
+Binding<int> CLMCamParamPageDlg::Setting(int CameraSettings::*member) {
+  return Shared<int>(values_.shown.settings.*member,
+                     [member](const auto& setup) { return setup.settings.*member; });
+}
+
+Binding<bool> CLMCamParamPageDlg::Setting(bool CameraSettings::*member) {
+  return Shared<bool>(values_.shown.settings.*member,
+                      [member](const auto& setup) { return setup.settings.*member; });
+}
+
+int CLMCamParamPageDlg::GetShownFrameRate() const {
+  return measured_rate_ > 0 ? measured_rate_ : values_.shown.settings.frame_rate;
+}
 
 // --- The controls ---
 
@@ -77,41 +102,34 @@ void CLMCamParamPageDlg::Build(FormRows& rows) {
 void CLMCamParamPageDlg::BuildImageRows(FormRows& rows) {
   CameraSettings& s = values_.shown.settings;
   rows.Heading("Image");
-  rows.Slider(kThresholdSlider, kThresholdNumber, "Thresh", {1, 253}, &s.threshold,
+  rows.Slider(kThresholdSlider, kThresholdNumber, "Thresh", {1, 253},
+              Setting(&CameraSettings::threshold),
               ForChosen([&s](int camera) { SetCameraThreshold(camera, s.threshold); }))
       ->setToolTip("Threshold: how bright a pixel must be to belong to an object");
-  rows.Slider(kExposureSlider, kExposureNumber, "Expos", kUsualExposures, &s.exposure,
+  rows.Slider(kExposureSlider, kExposureNumber, "Expos", kUsualExposures,
+              Setting(&CameraSettings::exposure),
               ForChosen([&s](int camera) { SetCameraExposure(camera, s.exposure, s.frame_rate); }))
       ->setToolTip("Exposure: how long each image gathers light");
-  rows.Slider(kIntensitySlider, kIntensityNumber, "Intensity", {0, 15}, &s.intensity,
+  rows.Slider(kIntensitySlider, kIntensityNumber, "Intensity", {0, 15},
+              Setting(&CameraSettings::intensity),
               ForChosen([&s](int camera) { SetCameraIntensity(camera, s.intensity); }))
       ->setToolTip("How bright the infrared LEDs shine");
-  rows.Slider(kFrameRateSlider, kFrameRateNumber, "FPS", kUsualFrameRates, &s.frame_rate,
+  Binding<int> frame_rate = Setting(&CameraSettings::frame_rate);
+  frame_rate.get = [this] { return GetShownFrameRate(); };
+  rows.Slider(kFrameRateSlider, kFrameRateNumber, "FPS", kUsualFrameRates, frame_rate,
               ForChosen([this, &s](int camera) {
-                if (TakeRecording) return;
                 s.frame_rate = SnapFrameRate(s.frame_rate, fastest_rate_);
                 SetCameraFrameRate(camera, s.frame_rate);
               }))
-      ->setToolTip("Frames per second, the same for all cameras; fixed during a take");
+      ->setToolTip(
+          "Frames per second, the same for all cameras. Fixed during a take; while an external "
+          "signal sets the rate, this is the measured one");
   Item<QSlider>(kIntensitySlider)->setPageStep(1);
   Item<QSpinBox>(kFrameRateNumber)->setCorrectionMode(QSpinBox::CorrectToNearestValue);
 
   auto* const watch = new QTimer(Item(kFrameRateSlider));
-  QObject::connect(watch, &QTimer::timeout, [this] { LockFrameRateInTakes(); });
-  watch->start(kTakeWatchMilliseconds);
-}
-
-// A take has one rate from its first frame to its last.
-void CLMCamParamPageDlg::LockFrameRateInTakes() {
-  const QWidget* const slider = Item(kFrameRateSlider);
-  if (slider == nullptr) return;
-  // An external signal may have disabled it already, and then it stays so.
-  if (TakeRecording && slider->isEnabled()) {
-    rate_locked_by_take_ = true;
-    EnableItem(kFrameRateSlider, false);
-  } else if (!TakeRecording && std::exchange(rate_locked_by_take_, false)) {
-    EnableItem(kFrameRateSlider, true);
-  }
+  QObject::connect(watch, &QTimer::timeout, [this] { WatchCapture(); });
+  watch->start(kCaptureWatchMilliseconds);
 }
 
 void CLMCamParamPageDlg::BuildLightRows(FormRows& rows) {
@@ -125,38 +143,50 @@ void CLMCamParamPageDlg::BuildLightRows(FormRows& rows) {
     s.leds_on = mode != kOff;
     if (s.leds_on) s.leds_strobed = mode == kStrobed;
   };
+  Binding<int> light(get_mode, set_mode);
+  light.differs = [this] {
+    return values_.Differ([](const CameraPageSettings::Setup& setup) {
+      return std::pair(setup.settings.leds_on, setup.settings.leds_strobed);
+    });
+  };
   rows.Heading("Light");
   rows.Radios({{kLEDsStrobed, "IR LED Strobed"},
                {kLEDsContinuous, "IR LED Continuous"},
                {kLEDsOff, "IR LED Off"}},
-              {get_mode, set_mode},
+              light,
               ForChosen([&s](int camera) { SetCameraLEDMode(camera, s.leds_on, s.leds_strobed); }));
-  rows.Check(kNumericLEDs, "Numeric LEDs Enabled", &shown.numeric_leds,
+  rows.Check(kNumericLEDs, "Numeric LEDs Enabled",
+             Shared<bool>(shown.numeric_leds, [](const auto& setup) { return setup.numeric_leds; }),
              ForChosen([&shown](int camera) { SetCameraNumericLEDs(camera, shown.numeric_leds); }));
-  rows.Check(kIRFilter, "IR Band-Pass Filter", &s.ir_filter,
+  rows.Check(kIRFilter, "IR Band-Pass Filter", Setting(&CameraSettings::ir_filter),
              ForChosen([&s](int camera) { SetCameraIRFilter(camera, s.ir_filter); }));
-  rows.Check(kHighPower, "High Power Mode", &s.high_power,
+  rows.Check(kHighPower, "High Power Mode", Setting(&CameraSettings::high_power),
              ForChosen([&s](int camera) { SetCameraHighPower(camera, s.high_power); }));
 }
 
 void CLMCamParamPageDlg::BuildProcessingRows(FormRows& rows) {
   int& type = values_.shown.settings.video_type;  // 0, 2 and 4
+  Binding<int> place([&type] { return type / 2; }, [&type](int chosen) { type = 2 * chosen; });
+  place.differs = Setting(&CameraSettings::video_type).differs;
   rows.Heading("Processing");
   rows.Radios({{kSegments, "Segments"},
                {kHardwareObjects, "HW Objects"},
                {kPrecisionGreyscale, "Precision Greyscale"}},
-              {[&type] { return type / 2; }, [&type](int place) { type = 2 * place; }},
-              ForChosen([&type](int camera) {
-                const int chosen = type;  // leaving the images refreshes the page
+              place, ForChosen([&type](int camera) {
                 SetCameraImageMode(camera, false);
-                SetCameraVideoType(camera, chosen);
+                SetCameraVideoType(camera, type);
               }));
 }
 
 void CLMCamParamPageDlg::BuildBlockingRows(FormRows& rows) {
   rows.Heading("Blocking");
   rows.Button(kBlockVisible, "Block All Visible Points", [this] { BlockAllVisiblePoints(); })
-      ->setToolTip("Masks all that the cameras see now; take the markers out of the room first");
+      ->setToolTip(
+          "Masks all that the cameras see now; take the markers out of the room first. Disabled "
+          "during takes");
+  rows.Button(kUnblockVisible, "Unblock These Points",
+              [this] { UnblockVisiblePoints(values_.GetCameraIndex()); })
+      ->setToolTip("Takes that back; what was masked otherwise stays");
   rows.Button(kRemoveBlocking, "Remove All Blocking",
               [this] { ClearCameraBlocking(values_.GetCameraIndex()); });
   rows.Numbers("Border", {{kBorderWidth, {0, 100, "px"}, &values_.block_border[0]},
@@ -179,6 +209,7 @@ void CLMCamParamPageDlg::BuildFilterRows(FormRows& rows) {
 }
 
 void CLMCamParamPageDlg::BlockAllVisiblePoints() {
+  if (TakeRecording) return;
   if (!CamerasRunning) {
     return GetPrompt().Tell("Stopped cameras see nothing that could be blocked: start them first.");
   }
@@ -195,9 +226,7 @@ void CLMCamParamPageDlg::OnLoad() {
     EnableItem(id, is_offered);
     ShowItem(id, is_offered);
   }
-  for (const int id : {kBlockVisible, kRemoveBlocking}) {
-    EnableItem(id, GetPhysicalCameraCount() > 0);
-  }
+  EnableWhatCounts();
   const ObjectFilterSettings filter = GetObjectFilterSettings();
   EnableItem(kLeastSize, filter.size_filter);
   EnableItem(kMostSize, filter.size_filter);
@@ -208,6 +237,35 @@ void CLMCamParamPageDlg::OnLoad() {
   Item<QSlider>(kFrameRateSlider)->setSingleStep(step);
   Item<QSlider>(kFrameRateSlider)->setPageStep(step);
   Item<QSpinBox>(kFrameRateNumber)->setSingleStep(step);
+}
+
+// What it shows of the capture changes without anybody telling the page.
+void CLMCamParamPageDlg::WatchCapture() {
+  if (Item(kFrameRateSlider) == nullptr) return;
+  const int in_view = CVideoPane::GetCameraShownAlone();
+  if (std::exchange(camera_in_view_, in_view) != in_view) {
+    values_.selected_camera = in_view + 1;
+    UpdatePage(false);
+  }
+  values_.HandOverSynchronisation();
+  const bool follows_signal = CamerasRunning && ExternalSignalSetsFrameRate();
+  const int rate = follows_signal ? static_cast<int>(std::lround(DocGet2DMeasuredFrameRate())) : 0;
+  if (std::exchange(measured_rate_, rate) != rate) Load();
+  EnableWhatCounts();
+}
+
+void CLMCamParamPageDlg::EnableWhatCounts() {
+  const int camera = values_.GetCameraIndex();
+  const bool any = values_.HasCameras();
+  for (const int id :
+       {kCameraChoice, kThresholdSlider, kExposureSlider, kIntensitySlider, kSegments,
+        kHardwareObjects, kPrecisionGreyscale, kLEDsStrobed, kLEDsContinuous, kLEDsOff,
+        kNumericLEDs, kRemoveBlocking, kBorderWidth, kBorderHeight}) {
+    EnableItem(id, any);
+  }
+  EnableItem(kFrameRateSlider, any && MayChangeFrameRate() && !ExternalSignalSetsFrameRate());
+  EnableItem(kBlockVisible, any && !TakeRecording);
+  EnableItem(kUnblockVisible, AnyCameraHasBlockedPoints(camera));
 }
 
 void CLMCamParamPageDlg::ShowCamerasAndRanges() {
@@ -236,7 +294,10 @@ void CLMCamParamPageDlg::ShowCamerasAndRanges() {
 }
 
 void CLMCamParamPageDlg::UpdatePage(bool reset) {
-  if (reset) values_.Reset();
+  if (reset) {
+    values_.Reset();
+    camera_in_view_ = -1;  // so that the page follows the pane again
+  }
   values_.FollowCameras();
   ShowCamerasAndRanges();
   Load();
@@ -244,7 +305,9 @@ void CLMCamParamPageDlg::UpdatePage(bool reset) {
 
 void CLMCamParamPageDlg::SerializePage(CMoCapArchive& archive) {
   values_.Serialize(archive);
-  if (archive.IsLoading()) UpdatePage(false);
+  if (!archive.IsLoading()) return;
+  camera_in_view_ = -1;
+  UpdatePage(false);
 }
 
 // --- For modules and wizards ---

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "workstation/cameras/camera_page_settings.h"
+#include "workstation/ui/form_rows.h"
 #include "workstation/ui/panes.h"
 
 // The "Cameras" page: what one camera or all of them are set to, their masks and the object filter.
@@ -23,6 +24,7 @@ class CLMCamParamPageDlg : public CameraSettingsPage {
     kRemoveBlocking = 1120,
     kLeastSize = 1121,
     kMostSize = 1122,
+    kUnblockVisible = 1123,
     kScenePreview = 1291,
     kSceneRecording = 1292,
     kNumericLEDs = 1293,
@@ -64,14 +66,24 @@ class CLMCamParamPageDlg : public CameraSettingsPage {
   void OnInitDialog() override { UpdatePage(false); }
   void OnLoad() override;
 
+  // A value of the chosen cameras.
+  template <typename T>
+  Binding<T> Shared(T& shown, std::function<T(const CameraPageSettings::Setup&)> value_of);
+  Binding<int> Setting(int CameraSettings::*member);
+  Binding<bool> Setting(bool CameraSettings::*member);
+  // What an external signal makes of the frame rate, else what is set.
+  int GetShownFrameRate() const;
+
   void ShowCamerasAndRanges();
   // A handler that gives something to the chosen cameras, and then shows what they made of it.
   std::function<void()> ForChosen(std::function<void(int camera)> apply);
   void BlockAllVisiblePoints();
-  void LockFrameRateInTakes();
+  void WatchCapture();
+  void EnableWhatCounts();
 
   CameraPageSettings values_;
-  int fastest_rate_ = 100;  // where the slider ends
-  bool rate_locked_by_take_ = false;
+  int fastest_rate_ = 100;   // where the slider ends
+  int measured_rate_ = 0;    // frames per second, while an external signal sets it
+  int camera_in_view_ = -1;  // as the camera pane showed it last
   bool blocking_first_ = false;
 };

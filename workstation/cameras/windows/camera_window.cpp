@@ -236,7 +236,7 @@ void CCameraWnd::DrawTexts(QPainter& painter) const {
                      fitting("Greyscale image: gives no markers", "No markers", {}));
   } else if (IsLiveCamera(*camera_) && !look_.running) {
     painter.setPen(Theme::kDim);
-    painter.drawText(area, Qt::AlignCenter, "Stopped");
+    painter.drawText(area, Qt::AlignCenter, fitting("Stopped", "Off", {}));
   } else {
     QString count = QString::number(GetObjectCount());
     if (expects) count += QString("/%1").arg(look_.expected_count);

@@ -1,10 +1,18 @@
+#include <gmock/gmock.h>
+
 #include <QAbstractButton>
 #include <QApplication>
+#include <QCheckBox>
+#include <QComboBox>
 #include <QLabel>
 #include <QPushButton>
+#include <QSpinBox>
 #include <QTreeWidget>
+#include <thread>
 
+#include "camera-library/devices/testing/fake_devices.h"
 #include "workstation/base/archive.h"
+#include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
@@ -12,11 +20,14 @@
 #include "workstation/cameras/windows/camera_window.h"
 #include "workstation/cameras/windows/capture_bar.h"
 #include "workstation/cameras/windows/select_camera_dialog.h"
+#include "workstation/cameras/windows/video_pane.h"
 #include "workstation/data/takes-2d/object_filter.h"
 #include "workstation/ui/testing/user_for_tests.h"
 #include "workstation/ui/theme.h"
 
 namespace {
+
+using testing::Contains;
 
 class CameraWindows : public CaptureTest {
  protected:
@@ -30,6 +41,17 @@ class CameraWindows : public CaptureTest {
   }
 
   void Click(int id) { page_.Item<QAbstractButton>(id)->click(); }
+  std::vector<uint8_t> Save() {
+    std::vector<uint8_t> bytes;
+    CArchive archive(&bytes);
+    page_.GetValues().Serialize(archive);
+    archive.Close();
+    return bytes;
+  }
+  void Open(const std::vector<uint8_t>& bytes) {
+    CArchive archive(std::span<const uint8_t>(bytes), {});
+    page_.GetValues().Serialize(archive);
+  }
 
   CLumoraCam& first_ = AddActiveCamera(1);
   CLumoraCam& second_ = AddActiveCamera(2);
@@ -87,27 +109,141 @@ TEST_F(CameraWindows, TheFrameRateIsFixedDuringATake) {
   EXPECT_EQ(first_.GetFrameRate(), 50);
 }
 
-TEST_F(CameraWindows, OfWhatIsSetForTheImageOnlyTheFrameRateLasts) {
-  EnterInto(page_.Item(Page::kThresholdNumber), "99");
+TEST_F(CameraWindows, WhatIsSetWhileACameraShowsItsImageLasts) {
   SetCameraImageMode(0, true);
   EnterInto(page_.Item(Page::kThresholdNumber), "20");
-  EnterInto(page_.Item(Page::kFrameRateNumber), "50");
-  std::vector<uint8_t> bytes;
-  CArchive out(&bytes);
-  page_.GetValues().Serialize(out);
-  out.Close();
-
-  const auto first_has = [&] {
-    return std::pair(first_.GetSettings().threshold, first_.GetFrameRate());
+  EnterInto(page_.Item(Page::kExposureNumber), "900");
+  const std::vector<uint8_t> bytes = Save();
+  const auto is_told = [](const CLumoraCam& camera) {
+    const auto device = camera.GetDevice();
+    return Eventually([&] {
+      return std::tuple(device->Threshold(), device->Exposure(), device->VideoType()) ==
+             std::tuple(20, 900, eVideoMode::kObject);
+    });
   };
   SetCameraImageMode(0, false);
-  EXPECT_EQ(first_has(), std::pair(99, 50));
-
+  EXPECT_TRUE(is_told(first_) && is_told(second_));
   first_.SetThreshold(1);
-  first_.SetFrameRate(100);
-  CArchive in(std::span<const uint8_t>(bytes), {});
-  page_.GetValues().Serialize(in);
-  EXPECT_EQ(first_has(), std::pair(99, 50));
+  Open(bytes);
+  EXPECT_TRUE(is_told(first_));
+}
+
+TEST_F(CameraWindows, CamerasThatDifferAreSeenAndBroughtIntoLine) {
+  second_.SetThreshold(240);
+  second_.SetLEDMode(false, true);
+  second_.SetVideoType(0);
+  second_.ShowNumber(!first_.ShowsNumber());
+  page_.UpdatePage(false);
+  const auto* const threshold = page_.Item<QSpinBox>(Page::kThresholdNumber);
+  const auto* const numbers = page_.Item<QCheckBox>(Page::kNumericLEDs);
+  EXPECT_EQ(threshold->text(), "mixed");
+  EXPECT_EQ(page_.Item<QSpinBox>(Page::kIntensityNumber)->text(), "15");
+  for (const int id : {Page::kLEDsStrobed, Page::kLEDsOff, Page::kHardwareObjects}) {
+    EXPECT_FALSE(page_.Item<QAbstractButton>(id)->isChecked()) << id;
+  }
+  EXPECT_EQ(numbers->checkState(), Qt::PartiallyChecked);
+  page_.Store();
+  PressKey(page_.Item(Page::kThresholdNumber), Qt::Key_Return);
+  EXPECT_EQ(second_.GetSettings().threshold, 240) << "nothing was entered";
+
+  // They are the first camera's own values.
+  EnterInto(page_.Item(Page::kThresholdNumber), "150");
+  for (const int id : {Page::kLEDsStrobed, Page::kHardwareObjects, Page::kNumericLEDs}) Click(id);
+  EXPECT_TRUE(Eventually([device = second_.GetDevice()] {
+    return std::tuple(device->Threshold(), device->Intensity(), device->VideoType()) ==
+           std::tuple(150, 15, eVideoMode::kObject);
+  }));
+  EXPECT_TRUE(first_.ShowsNumber() && second_.ShowsNumber());
+  EXPECT_EQ(threshold->text(), "150");
+  EXPECT_EQ(numbers->checkState(), Qt::Checked);
+}
+
+TEST_F(CameraWindows, ThePageFollowsTheCameraThatIsShownAlone) {
+  CVideoPane pane;
+  pane.CreateCameraWindows();
+  auto* const chooser = page_.Item<QComboBox>(Page::kCameraChoice);
+  pane.GetWindows()[1]->on_click();
+  pane.GetWindows()[1]->on_double_click();
+  EXPECT_TRUE(WorkUntil([&] { return chooser->currentIndex() == 2; }));
+  EnterInto(page_.Item(Page::kThresholdNumber), "77");
+  EXPECT_NE(first_.GetSettings().threshold, 77);
+  EXPECT_EQ(second_.GetSettings().threshold, 77);
+  pane.GetWindows()[1]->on_double_click();
+  EXPECT_TRUE(WorkUntil([&] { return chooser->currentIndex() == 0; }));
+}
+
+TEST_F(CameraWindows, WithoutCamerasThereIsNothingToSet) {
+  StartStopAllCameras(false);
+  RemoveActiveCameraAt(-1);
+  page_.UpdatePage(false);
+  for (const int id : {Page::kThresholdNumber, Page::kFrameRateNumber, Page::kLEDsOff,
+                       Page::kSegments, Page::kBlockVisible}) {
+    EXPECT_FALSE(page_.Item(id)->isEnabled()) << id;
+  }
+  EXPECT_TRUE(page_.Item(Page::kSizeSwitch)->isEnabled()) << "it also counts for takes";
+}
+
+TEST_F(CameraWindows, WhatTheCamerasSeeIsMaskedOnlyBetweenTakesAndFreedByItself) {
+  const auto masks = [&] { return first_.blocking_rectangles.size(); };
+  const auto has_mask_at = [&](int x, int y) {
+    const auto device = first_.GetDevice();
+    const int width = device->BlockingMaskWidth(), height = device->BlockingMaskHeight();
+    std::vector<uint8_t> cells(static_cast<size_t>(width) * height);
+    device->GetBlockingMask(cells);
+    return cells[static_cast<size_t>(y * height / first_.image_height) * width +
+                 x * width / first_.image_width] != 0;
+  };
+  const BlockingRectangle lamp{10, 10, 60, 60}, window{300, 300, 360, 360};
+  BlockVisiblePoints(0, &lamp, {});
+  ASSERT_TRUE(SetRecordingState(true));
+  EXPECT_TRUE(WorkUntil([&] { return !page_.Item(Page::kBlockVisible)->isEnabled(); }));
+  DeliverFrame([](size_t) { return std::vector<MarkerDevice::Point>{{500, 500}}; });
+  SetRecordingState(false);
+  EXPECT_TRUE(WorkUntil([&] { return page_.Item(Page::kBlockVisible)->isEnabled(); }));
+  EXPECT_FALSE(page_.Item(Page::kUnblockVisible)->isEnabled());
+  {
+    const std::jthread performer([&](const std::stop_token& ended) {
+      while (!ended.stop_requested()) {
+        SendFrame([](size_t) { return std::vector<MarkerDevice::Point>{{500, 500}}; });
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      }
+    });
+    Click(Page::kBlockVisible);
+  }
+  EXPECT_TRUE(has_mask_at(500, 500));
+  BlockVisiblePoints(0, &window, {});
+  EXPECT_EQ(masks(), 3U);
+
+  page_.Load();
+  Click(Page::kUnblockVisible);
+  EXPECT_EQ(masks(), 2U);
+  EXPECT_TRUE(has_mask_at(30, 30) && has_mask_at(330, 330));
+  EXPECT_FALSE(has_mask_at(500, 500));
+  EXPECT_FALSE(page_.Item(Page::kUnblockVisible)->isEnabled());
+}
+
+TEST_F(CameraWindows, TheSynchronisationComesBackWithTheProject) {
+  constexpr int kHiZ = 10;
+  const std::vector<uint8_t> of_before = Save();
+  Vistrel::CameraManager::X().ApplySyncSettings(
+      {.mode = eSyncMode::kCustom, .inputSource = kHiZ, .inputDivider = 2});
+  const std::vector<uint8_t> bytes = Save();
+  Vistrel::CameraManager::X().ApplySyncSettings({});
+
+  Open(bytes);
+  EXPECT_EQ(Vistrel::CameraManager::X().SyncMode(), eSyncMode::kDefault) << "nobody could do it";
+  EXPECT_EQ(Save(), bytes) << "it still waits";
+  auto* const device = new FakeDevice(9, kSyncDevice);
+  Vistrel::CameraManager::X().AddCamera(device);
+  ASSERT_TRUE(WorkUntil([&] { return !device->applied.empty(); }));
+  const Vistrel::sSyncSettings& got = device->applied.front().first;
+  EXPECT_EQ(std::tuple(got.mode, got.inputSource, got.inputDivider, got.cameraRate),
+            std::tuple(eSyncMode::kCustom, kHiZ, 2, first_.GetFrameRate()));
+  EXPECT_THAT(posted_, Contains(std::tuple(HostMessage::kSyncSettingsChanged, 0, 0)));
+  EXPECT_TRUE(WorkUntil([&] { return !page_.Item(Page::kFrameRateSlider)->isEnabled(); }));
+
+  Open(of_before);
+  EXPECT_TRUE(WorkUntil([&] { return page_.Item(Page::kFrameRateSlider)->isEnabled(); }));
 }
 
 TEST_F(CameraWindows, ADraggedRectangleIsBlockedInTheImagesPixelsAndAClickIsNot) {

@@ -3,6 +3,8 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QSpinBox>
+#include <algorithm>
+#include <vector>
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
@@ -18,6 +20,21 @@ void SwitchLimits(bool on) {
                             : CaptureVolumeLimits{});
 }
 
+// One of two bounds. A value that would cross the other one, which leaves no markers, takes that
+// along: a lower bound to `distance` above itself, an upper one below.
+template <typename Settings>
+Binding<int> Bound(Settings (*get)(), void (*set)(const Settings&), int Settings::*bound,
+                   int Settings::*other, int distance) {
+  return {[=] { return get().*bound; },
+          [=](int value) {
+            Settings settings = get();
+            settings.*bound = value;
+            settings.*other = distance > 0 ? std::max(settings.*other, value + distance)
+                                           : std::min(settings.*other, value + distance);
+            set(settings);
+          }};
+}
+
 }  // namespace
 
 void CReconst3DParamPageDlg::Build(FormRows& rows) {
@@ -30,11 +47,14 @@ void CReconst3DParamPageDlg::Build(FormRows& rows) {
       ->setToolTip("How many cameras must see a marker");
   rows.Number(kMinimumAngle, "Min Angle (°)", {0, 180}, field(&Settings::minimum_angle))
       ->setToolTip("Two of a marker's rays must meet at this angle or a wider one");
-  rows.Number(kMinimumRayLength, "Min Ray Len (cm)", {0, 1000},
-              field(&Settings::minimum_ray_length))
+  const auto ray_length = [](int Settings::*bound, int Settings::*other, int distance) {
+    return Bound(GetReconstructionSettings, SetReconstructionSettings, bound, other, distance);
+  };
+  rows.Number(kMinimumRayLength, "Min Ray Len (cm)", {0, 999},
+              ray_length(&Settings::minimum_ray_length, &Settings::maximum_ray_length, 1))
       ->setToolTip("The least distance of a marker from a camera");
-  rows.Number(kMaximumRayLength, "Max Ray Len (cm)", {0, 1000},
-              field(&Settings::maximum_ray_length))
+  rows.Number(kMaximumRayLength, "Max Ray Len (cm)", {1, 1000},
+              ray_length(&Settings::maximum_ray_length, &Settings::minimum_ray_length, -1))
       ->setToolTip("The greatest distance of a marker from a camera");
   rows.Number(kEdgeWidth, "Image Edge (px)", {0, 1000}, field(&Settings::edge_width))
       ->setToolTip("Points this near to the border of an image don't count");
@@ -49,17 +69,19 @@ void CReconst3DParamPageDlg::Build(FormRows& rows) {
       ->setToolTip("Frames that are matched by time may be this far apart");
 
   using Limits = CaptureVolumeLimits;
-  const SettingsFields limit(GetCaptureVolumeLimits, SetCaptureVolumeLimits);
-  const NumberRange range{-5000, 5000};
+  const auto from_to = [](int lower_id, int Limits::*lower, int upper_id, int Limits::*upper) {
+    const auto limit = [](int Limits::*bound, int Limits::*other, int distance) {
+      return Bound(GetCaptureVolumeLimits, SetCaptureVolumeLimits, bound, other, distance);
+    };
+    return std::vector<FormRows::NumberField>{{lower_id, {-5000, 4999}, limit(lower, upper, 1)},
+                                              {upper_id, {-4999, 5000}, limit(upper, lower, -1)}};
+  };
   rows.Heading("Capture Volume");
   rows.Check(kLimitsOn, "Limit the Volume", {AreLimitsOn, SwitchLimits})
       ->setToolTip("Markers beyond the limits are left out");
-  rows.Numbers("X from, to (cm)", {{kXLower, range, limit(&Limits::x_lower)},
-                                   {kXUpper, range, limit(&Limits::x_upper)}});
-  rows.Numbers("Y from, to (cm)", {{kYLower, range, limit(&Limits::y_lower)},
-                                   {kYUpper, range, limit(&Limits::y_upper)}});
-  rows.Numbers("Z from, to (cm)", {{kZLower, range, limit(&Limits::z_lower)},
-                                   {kZUpper, range, limit(&Limits::z_upper)}});
+  rows.Numbers("X from, to (cm)", from_to(kXLower, &Limits::x_lower, kXUpper, &Limits::x_upper));
+  rows.Numbers("Y from, to (cm)", from_to(kYLower, &Limits::y_lower, kYUpper, &Limits::y_upper));
+  rows.Numbers("Z from, to (cm)", from_to(kZLower, &Limits::z_lower, kZUpper, &Limits::z_upper));
 }
 
 void CReconst3DParamPageDlg::OnLoad() {

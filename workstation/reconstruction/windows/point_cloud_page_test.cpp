@@ -58,6 +58,23 @@ TEST_F(PointCloudPage, WhatIsEnteredComesBackFromAProjectAfterAReset) {
   for (const auto& [id, text] : entries) EXPECT_EQ(page_.Item<QSpinBox>(id)->cleanText(), text);
 }
 
+TEST_F(PointCloudPage, ABoundThatIsCrossedGivesWay) {
+  EnterInto(page_.Item(Page::kMaximumRayLength), "100");
+  EnterInto(page_.Item(Page::kMinimumRayLength), "900");
+  EXPECT_EQ(GetReconstructionSettings().maximum_ray_length, 901);
+  EnterInto(page_.Item(Page::kMaximumRayLength), "100");
+  EXPECT_EQ(GetReconstructionSettings().minimum_ray_length, 99);
+
+  page_.Item<QCheckBox>(Page::kLimitsOn)->click();
+  EnterInto(page_.Item(Page::kXLower), "300");
+  EnterInto(page_.Item(Page::kYUpper), "-6000");
+  const CaptureVolumeLimits limits = GetCaptureVolumeLimits();
+  EXPECT_TRUE(limits.HasAllAxes());
+  EXPECT_EQ(std::tuple(limits.x_lower, limits.x_upper, limits.y_lower, limits.y_upper),
+            std::tuple(300, 301, -5000, -4999));
+  EXPECT_EQ(page_.Item<QSpinBox>(Page::kXUpper)->value(), 301);
+}
+
 TEST_F(PointCloudPage, AProjectLeavesAnAutomaticSynchronisationToTheCameras) {
   std::vector<uint8_t> bytes;
   CMoCapArchive stored(&bytes);

@@ -1,11 +1,22 @@
 #include "workstation/shell/bars/status_bar.h"
 
 #include <QPainter>
+#include <QTimer>
 #include <algorithm>
 #include <vector>
 
+#include "workstation/base/app_mode.h"
+#include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/capture_watch.h"
+#include "workstation/tracking/tracker.h"
 #include "workstation/ui/theme.h"
+
+namespace {
+
+constexpr int kTrackerWatchMilliseconds = 250;
+enum TrackingState : int { kTracking = 1, kNothingTracked = 2 };
+
+}  // namespace
 
 class StatusPanes::Pane : public QWidget {
  public:
@@ -18,11 +29,12 @@ class StatusPanes::Pane : public QWidget {
       : prefix_(std::move(prefix)), states_(std::move(states)), counts_missing_(counts_missing) {}
 
   void SetState(int state) {
-    const int missing = state / kMissingCamera;
+    const int missing = state / kMissingCamera % (kMissingNumber / kMissingCamera);
+    const int number = state / kMissingNumber;
     state %= kMissingCamera;
     const bool is_known = state >= 0 && state < std::ssize(states_);
     shown_ = is_known ? states_[state] : State{{}, Theme::kDisabled};
-    if (missing > 0) shown_ = {shown_.word + Missing(missing), Theme::kBad};
+    if (missing > 0) shown_ = {shown_.word + Missing(missing, number), Theme::kBad};
     setAccessibleName(GetText());
     update();
   }
@@ -32,7 +44,7 @@ class StatusPanes::Pane : public QWidget {
   QSize sizeHint() const override {
     int widest = 0;
     for (const State& state : states_) {
-      const QString text = prefix_ + state.word + (counts_missing_ ? Missing(88) : QString());
+      const QString text = prefix_ + state.word + (counts_missing_ ? Missing(1, 88) : QString());
       widest = std::max(widest, fontMetrics().horizontalAdvance(text));
     }
     return {kTextLeft + widest + Theme::kControlGap, fontMetrics().height()};
@@ -58,7 +70,10 @@ class StatusPanes::Pane : public QWidget {
   static constexpr int kLightLeft = 10;
   static constexpr int kTextLeft = kLightLeft + kLight + Theme::kControlGap;
 
-  static QString Missing(int count) { return QString(", %1 Missing").arg(count); }
+  // One is called by its number.
+  static QString Missing(int count, int number) {
+    return QString(number > 0 ? ", #%1 Missing" : ", %1 Missing").arg(number > 0 ? number : count);
+  }
 
   const QString prefix_;
   const std::vector<State> states_;
@@ -84,10 +99,22 @@ StatusPanes::StatusPanes() {
       "Calibration Status: ", {{"Not Calibrated", kOff}, {"Calibrated", Theme::kGood}});
   add(StatusPane::kReconstruction,
       "Point Cloud Status: ", {{"Off", kOff}, {"Reconstructing", Theme::kGood}});
-  add(StatusPane::kTracking, "Tracking Status: ", {{"Off", kOff}, {"Tracking", Theme::kGood}});
+  add(StatusPane::kTracking,
+      "Tracking Status: ", {{"Off", kOff}, {"Tracking", Theme::kGood}, {"Nothing", kOff}});
+  auto* const look = new QTimer(this);
+  connect(look, &QTimer::timeout, this, &StatusPanes::LookAtTracker);
+  look->start(kTrackerWatchMilliseconds);
   setSizeGripEnabled(false);
   setMinimumHeight(Theme::kControlHeight);
   Reset();
+}
+
+// Whether the tracker that runs has found anything changes too often to be told.
+void StatusPanes::LookAtTracker() {
+  if (!GetTracker().IsRunning()) return;
+  const bool sees_frames = CamerasRunning || CurrentAppMode == AppMode::kEdit;
+  const bool tracks = sees_frames && GetTracker().GetTrackedSegmentCount() > 0;
+  SetState(StatusPane::kTracking, tracks ? kTracking : kNothingTracked);
 }
 
 void StatusPanes::SetState(StatusPane pane, int state) {

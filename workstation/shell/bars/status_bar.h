@@ -20,5 +20,7 @@ class StatusPanes : public QStatusBar {
  private:
   class Pane;
 
+  void LookAtTracker();
+
   std::map<StatusPane, Pane*> panes_;
 };

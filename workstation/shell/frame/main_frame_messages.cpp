@@ -124,9 +124,6 @@ void CMainFrame::OnSyncSettingsChanged() {
   const Vistrel::sSyncSettings usual;
   Vistrel::sSyncSettings settings;
   if (Vistrel::CameraManager::IsActive()) Vistrel::CameraManager::X().GetSyncSettings(settings);
-  if (CToolPageDlg* const page = FindPage(SettingsPage::kCameras)) {
-    page->EnableItem(CameraSettingsPage::kFrameRateSlider, !settings.ExternalSignalSetsFrameRate());
-  }
   if (parts_.capture_bar != nullptr) {
     // A device that can't trigger recordings is given the source 0.
     const int trigger = settings.recordTriggerSource;

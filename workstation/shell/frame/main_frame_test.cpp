@@ -18,6 +18,7 @@
 #include "workstation/shell/bars/mode_bar.h"
 #include "workstation/shell/bars/status_bar.h"
 #include "workstation/shell/testing/parts_for_tests.h"
+#include "workstation/tracking/tracker.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/ui/testing/user_for_tests.h"
 #include "workstation/view3d/tools/mouse_tools.h"
@@ -120,6 +121,8 @@ TEST_F(MainFrameTest, ShowsStatesThatOtherThreadsPost) {
   EXPECT_EQ(Status(StatusPane::kCameras), "Camera Status: Recording");
   ShowStatus(StatusPane::kCameras, 3 + 2 * kMissingCamera);
   EXPECT_EQ(Status(StatusPane::kCameras), "Camera Status: Recording, 2 Missing");
+  ShowStatus(StatusPane::kCameras, 2 + kMissingCamera + 17 * kMissingNumber);
+  EXPECT_EQ(Status(StatusPane::kCameras), "Camera Status: Started, #17 Missing");
   ShowStatus(StatusPane::kCameras, 4);
   ShowStatus(StatusPane{1}, 1);
   EXPECT_EQ(Status(StatusPane::kCameras), "Camera Status: ");
@@ -128,6 +131,14 @@ TEST_F(MainFrameTest, ShowsStatesThatOtherThreadsPost) {
   ShowStatus(StatusPane::kCalibration, 1);
   document_.OnNewDocument();
   EXPECT_EQ(Status(StatusPane::kCalibration), "Calibration Status: Not Calibrated");
+}
+
+TEST_F(MainFrameTest, ATrackerThatFindsNothingDoesNotPassForTracking) {
+  GetTracker().Start();
+  EXPECT_TRUE(
+      WorkUntil([&] { return Status(StatusPane::kTracking) == "Tracking Status: Nothing"; }));
+  GetTracker().Stop();
+  EXPECT_EQ(Status(StatusPane::kTracking), "Tracking Status: Off");
 }
 
 TEST_F(MainFrameTest, LetsTheCamerasChooseTheSynchronisation) {

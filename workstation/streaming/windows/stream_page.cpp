@@ -84,12 +84,23 @@ void BuildStreamOptions(FormRows& rows) {
   }
 }
 
+// Shows the port that the server takes.
+Binding<std::string> PortField(std::string StreamingConnection::*member, uint16_t default_port) {
+  const SettingsFields field(GetStreamingConnection, SetStreamingConnection);
+  Binding<std::string> port = field(member);
+  port.get = [text = port.get, default_port] {
+    return std::to_string(PortOrDefault(text(), default_port));
+  };
+  return port;
+}
+
 void BuildStreamTransport(FormRows& rows) {
   const SettingsFields field(GetStreamingConnection, SetStreamingConnection);
   for (QLineEdit* const port :
        {rows.Text(StreamPage::kCommandPort, "Command Port",
-                  field(&StreamingConnection::command_port)),
-        rows.Text(StreamPage::kDataPort, "Data Port", field(&StreamingConnection::data_port))}) {
+                  PortField(&StreamingConnection::command_port, SkyvelServer::kDefaultCommandPort)),
+        rows.Text(StreamPage::kDataPort, "Data Port",
+                  PortField(&StreamingConnection::data_port, SkyvelServer::kDefaultDataPort))}) {
     port->setValidator(new QRegularExpressionValidator(QRegularExpression("[0-9]{0,5}"), port));
   }
   const Binding<bool> multicast = field(&StreamingConnection::multicast);
@@ -105,9 +116,8 @@ class ModelTree : public QTreeWidget {
   QSize sizeHint() const override { return {0, minimumHeight()}; }
 };
 
-// Until the stream starts, which it does with all models, the lists mean nothing.
 bool IsStreamed(int32_t model_id, StreamList list) {
-  return !StreamingStarted ||
+  return !AreStreamedModelsListed() ||
          std::ranges::count(DocHoldStreamedSkeletons(list), model_id,
                             [](const auto& model) { return model->GetId(); }) > 0;
 }
@@ -121,11 +131,21 @@ QTreeWidgetItem* MakeStreamItem(const QString& text, int32_t model_id, StreamLis
   return item;
 }
 
-void FollowStreamItem(const QTreeWidgetItem* item) {
+void FollowStreamItem(QTreeWidgetItem* item) {
+  ListStreamedModels();
   const auto list = static_cast<StreamList>(item->data(0, kStreamListRole).toInt());
   for (int i = 0; const auto model = DocHoldSkeleton(i); ++i) {
     if (model->GetId() != item->data(0, kModelIdRole).toInt()) continue;
     item->checkState(0) == Qt::Checked ? DocListSkeleton(i, list) : DocUnlistSkeleton(i, list);
+  }
+  // A model is ticked as long as any of its data is.
+  const QSignalBlocker quiet(item->treeWidget());
+  for (int i = 0; i < item->childCount(); ++i)
+    item->child(i)->setCheckState(0, item->checkState(0));
+  if (QTreeWidgetItem* const model = item->parent()) {
+    const bool any = model->child(0)->checkState(0) == Qt::Checked ||
+                     model->child(1)->checkState(0) == Qt::Checked;
+    model->setCheckState(0, any ? Qt::Checked : Qt::Unchecked);
   }
 }
 
@@ -141,6 +161,7 @@ void COtherParamPageDlg::Build(FormRows& rows) {
   BuildStreamOptions(rows);
   BuildModelTree(rows);
   rows.Heading("Skyvel Streaming");
+  rows.Note(kStopFirst, "Stop streaming to change where it goes.");
   BuildStreamTransport(rows);
 }
 
@@ -177,7 +198,12 @@ void COtherParamPageDlg::OnLoad() {
   SetItemText(kStart, StreamingStarted ? "Stop Streaming Frames" : "Start Streaming Frames");
   SetItemText(kProblem, ToQt(problem_));
   ShowItem(kProblem, !problem_.empty());
-  EnableItem(kMulticastAddress, GetStreamingConnection().multicast);
+  // The server has its connection from the start on.
+  ShowItem(kStopFirst, StreamingStarted);
+  for (const int id : {kLocalAddress, kCommandPort, kDataPort, kMulticast, kUnicast}) {
+    EnableItem(id, !StreamingStarted);
+  }
+  EnableItem(kMulticastAddress, !StreamingStarted && GetStreamingConnection().multicast);
 }
 
 void COtherParamPageDlg::ShowAnew() {

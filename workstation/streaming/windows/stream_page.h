@@ -14,6 +14,7 @@ class COtherParamPageDlg : public CToolPageDlg {
     kStart = 1268,
     kProblem = 1269,
     kScale = 1270,
+    kStopFirst = 1271,
     kFrameRate = 1565,
     kMarkerPositions = 1596,
     kRigidBodyData = 1597,

@@ -6,6 +6,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QTreeWidget>
@@ -100,6 +101,41 @@ TEST_F(StreamPageTest, TheTreeTakesModelsOutOfTheirListsWhereverTheyStandByNow) 
   tree->topLevelItem(1)->setCheckState(0, Qt::Unchecked);
   EXPECT_EQ(DocGetStreamedSkeletonCount(StreamList::kMarkers), 1);
   EXPECT_EQ(DocGetStreamedSkeletonCount(StreamList::kBodies), 0);
+}
+
+TEST_F(StreamPageTest, WhoIsLeftOutStaysSoWhenTheStreamStartsAgain) {
+  for (const char* name : {"A", "B"}) Add(MakeStreamedBox(name));
+  page_.UpdatePage(false);
+  const auto* const tree = page_.Item<QTreeWidget>(Page::kModelTree);
+  tree->topLevelItem(0)->setCheckState(0, Qt::Unchecked);
+  EXPECT_EQ(tree->topLevelItem(0)->child(0)->checkState(0), Qt::Unchecked);
+  for (int round = 0; round < 2; ++round) {
+    StartButton().click();
+    for (const StreamList list : {StreamList::kMarkers, StreamList::kBodies}) {
+      EXPECT_THAT(DocHoldStreamedSkeletons(list), testing::ElementsAre(DocHoldSkeleton(1)));
+    }
+    EXPECT_EQ(tree->topLevelItem(0)->checkState(0), Qt::Unchecked);
+    StartButton().click();
+  }
+  tree->topLevelItem(0)->child(1)->setCheckState(0, Qt::Checked);
+  EXPECT_EQ(tree->topLevelItem(0)->checkState(0), Qt::Checked);
+  EXPECT_EQ(DocGetStreamedSkeletonCount(StreamList::kMarkers), 1);
+  EXPECT_EQ(DocGetStreamedSkeletonCount(StreamList::kBodies), 2);
+}
+
+TEST_F(StreamPageTest, TheConnectionThatIsShownIsTheOneInUse) {
+  auto* const port = page_.Item<QLineEdit>(Page::kDataPort);
+  EnterInto(port, "99999");
+  EXPECT_EQ(port->text(), ToQt(std::to_string(SkyvelServer::kDefaultDataPort)));
+  EnterInto(port, ToQt(ports_.data.text()));
+  EXPECT_EQ(port->text(), ToQt(ports_.data.text()));
+  StartButton().click();
+  const auto can_change = [&](int id) { return page_.Item(id)->isEnabled(); };
+  const auto connection = {Page::kLocalAddress, Page::kCommandPort, Page::kDataPort, Page::kUnicast,
+                           Page::kMulticastAddress};
+  EXPECT_TRUE(std::ranges::none_of(connection, can_change));
+  StartButton().click();
+  EXPECT_TRUE(std::ranges::all_of(connection, can_change));
 }
 
 TEST_F(StreamPageTest, AModelThatComesWhileStreamingIsStreamedAndListedAtOnce) {

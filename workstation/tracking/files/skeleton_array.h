@@ -52,6 +52,10 @@ class CSkeletonArray {
   void List(int index, StreamList list);
   // While it is on, models that are added are appended at once.
   void ListNewModels(bool on);
+  bool ListsNewModels() const {
+    std::lock_guard guard(lock_);
+    return lists_new_models_;
+  }
   void Unlist(int index, StreamList list);
   void UnlistObject(const CSkeleton2* model, StreamList list);
   // Of one list; empty for kBoth.

@@ -175,7 +175,7 @@ void CSkelWizTPoseDlg::RemoveSceneCamera(int slot, CLumoraCam& camera) {
     frame_.ConfigureView(index, C3DView::kUser, true);
     ShowRenderObjectType(RenderType::kVideo, false, index);
   }
-  const bool gets_settings_back = camera.HasObjectModeSettings();
+  const bool gets_settings_back = camera.HasKeptMarkerSettings();
   RevertSceneCamera(slot);
   if (!gets_settings_back) {
     camera.SetIRFilter(false);
