@@ -190,6 +190,41 @@ TEST_F(TroubledCapture, TheSynchronisationDeviceFollowsTheCamerasThatCapture) {
   ExpectWhole(60);
 }
 
+TEST_F(TroubledCapture, ASynchronisationDeviceThatComesBackJoinsTheRunningTake) {
+  Connect("sync");
+  SetRates(60);
+  const auto has_timecode = [](const auto& frame) {
+    return frame != nullptr && frame->GetTimecode().valid;
+  };
+  const auto shows_timecode = [&] { return has_timecode(DocGet2DCurrentFrame()); };
+  Record([&] {
+    Tell("timecode 2001 01:02:03:04");
+    EXPECT_TRUE(Watch(shows_timecode));
+    Tell("mute 2001");
+    EXPECT_TRUE(Watch([&] { return !shows_timecode(); }));
+    EXPECT_TRUE(Watch([] { return Vistrel::CameraManager::X().SyncDeviceName().empty(); }));
+    Tell("unmute 2001");
+    EXPECT_TRUE(Watch(shows_timecode));
+    Watch(1);
+  });
+  ExpectWhole(60);
+  const auto frames = document_->Get2DTakes()->GetTakeStream().GetAll();
+  EXPECT_TRUE(std::all_of(frames.end() - 50, frames.end(), has_timecode));
+}
+
+// With a step that the low byte of the count isn't a multiple of.
+TEST_F(TroubledCapture, ACameraAtAThirdOfTheRateLosesNoGroupWhenTheLowByteTurns) {
+  Connect("studio");
+  SetRates(240);
+  Camera(1001).SetFrameRate(80);
+  Camera(1005).SetFrameRate(80);
+  Record([] { Watch(5); });
+  ExpectWhole(240, {1001, 1005});
+  const int frames = CountFrames();
+  EXPECT_NEAR(CountFrames(1001), frames / 3, 0.01 * frames);
+  EXPECT_NEAR(CountFrames(1005), frames / 3, 0.01 * frames);
+}
+
 // Also when it counts its frames otherwise than the camera library expects.
 TEST_F(TroubledCapture, ASlowerCameraJoinsEveryKthGroup) {
   Connect("studio");
@@ -234,7 +269,8 @@ TEST_F(TroubledCapture, TheStatusBarClaimsNothingWhenNothingComes) {
   for (const sim::SceneCamera& camera : scene_.cameras) {
     Tell("mute " + std::to_string(camera.serial));
   }
-  const int all_missing = kStarted + kMissingCamera * static_cast<int>(scene_.cameras.size());
+  const int all_missing =
+      kStarted + kMissingCamera * static_cast<int>(scene_.cameras.size()) + kNothingComes;
   EXPECT_TRUE(
       Watch([&] { return IsShown(kSync, 0) && IsShown(StatusPane::kCameras, all_missing); }));
 }

@@ -44,10 +44,8 @@ void RecordParts(const CCameraBase& camera, CameraRecord& record) {
   }
 }
 
-// A marker camera may show images for a while, to which its present settings belong.
 void RecordSettings(const CLumoraCam& camera, CameraRecord& record) {
-  const CameraSettings settings =
-      camera.IsVirtual() ? camera.GetSettings() : camera.GetObjectModeSettings();
+  const CameraSettings& settings = camera.GetSettings();
   record.exposure.Set(settings.exposure);
   record.threshold.Set(settings.threshold);
   record.intensity.Set(settings.intensity);

@@ -26,7 +26,8 @@ std::optional<bool> shown_in_step;
 int DescribeMissing(const CCameraFrameListener::Health& health) {
   const auto camera = health.missing_cameras == 1 ? DocGetCamera(health.missing_slot) : nullptr;
   return kMissingCamera * std::min(health.missing_cameras, 0xFF) +
-         kMissingNumber * (camera != nullptr ? std::clamp(camera->number, 0, 0x7FFF) : 0);
+         kMissingNumber * (camera != nullptr ? std::clamp(camera->number, 0, 0x3FFF) : 0) +
+         (health.nothing_comes ? kNothingComes : 0);
 }
 
 }  // namespace
@@ -36,13 +37,19 @@ void TakeBackReturnedCameras() {
     auto& lost = static_cast<CLumoraCam&>(*camera);
     const auto device = lost.GetDevice();
     if (device == nullptr || !device->IsDisconnected()) continue;
-    const Vistrel::CameraList present;
-    for (int k = 0; k < present.Count(); ++k) {
-      const bool is_back = present[k].State() == eCameraState::kInitialized &&
-                           present[k].Serial() == static_cast<int>(lost.GetId());
-      if (is_back && lost.Rejoin(present[k].UID())) break;
+    const auto uid = FindReadyDevice(Vistrel::CameraList(), static_cast<int>(lost.GetId()));
+    if (uid) lost.Rejoin(*uid);
+  }
+  DocTakeBackLibraryCameras();
+}
+
+std::optional<int> FindReadyDevice(const Vistrel::DeviceSnapshot& present, int serial) {
+  for (int i = 0; i < present.Count(); ++i) {
+    if (present[i].State() == eCameraState::kInitialized && present[i].Serial() == serial) {
+      return present[i].UID();
     }
   }
+  return {};
 }
 
 void ShowCameraStatus() {

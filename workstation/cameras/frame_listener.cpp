@@ -106,6 +106,8 @@ CCameraFrameListener::Health CCameraFrameListener::GetHealth() {
     }
     ++slot;
   }
+  health.nothing_comes =
+      health.missing_cameras > 0 && health.missing_cameras == std::ssize(members_);
   return health;
 }
 

@@ -46,9 +46,10 @@ class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
   void FollowDevice(const CLumoraCam& camera);
 
   struct Health {
-    int missing_cameras = 0;  // that have no device, or haven't been in a group for a second
-    int missing_slot = -1;    // of the first one
-    bool in_step = false;     // the latest groups belong together by frame ID
+    int missing_cameras = 0;     // that have no device, or haven't been in a group for a second
+    int missing_slot = -1;       // of the first one
+    bool nothing_comes = false;  // all of them are missing
+    bool in_step = false;        // the latest groups belong together by frame ID
   };
   Health GetHealth();
   // Begins that second for all cameras.

@@ -106,6 +106,7 @@ class CMoCapDoc : public DocumentAccess {
 
   void AddLibraryCamera(Vistrel::Camera* camera) override;
   void RemoveAllLibraryCameras() override;
+  void TakeBackLibraryCameras() override;
   void StartAllCameras(bool start) override;
 
   // --- Frames and takes ---

@@ -1,11 +1,15 @@
 #include <algorithm>
+#include <optional>
 #include <utility>
+#include <vector>
 
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_list.h"
+#include "camera-library/devices/camera_manager.h"
 #include "workstation/base/log.h"
 #include "workstation/calibration-modules/wand/wand_module.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/capture_watch.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/document/mocap_doc.h"
@@ -219,6 +223,24 @@ void CMoCapDoc::RemoveAllLibraryCameras() {
     camera->Stop();
     CCameraFrameListener::Get().GetSynchroniser().RemoveCamera(camera);
     camera->Release();
+  }
+}
+
+void CMoCapDoc::TakeBackLibraryCameras() {
+  const auto lost = std::ranges::stable_partition(
+      library_cameras_, [](const Vistrel::Camera* camera) { return !camera->IsDisconnected(); });
+  if (lost.empty()) return;
+  const Vistrel::HardwareDeviceList present;
+  for (Vistrel::Camera* const camera : std::vector(lost.begin(), lost.end())) {
+    const std::optional<int> uid = FindReadyDevice(present, camera->Serial());
+    Vistrel::Camera* const back = uid ? Vistrel::CameraManager::X().GetDevice(*uid) : nullptr;
+    if (back == nullptr) continue;
+    std::erase(library_cameras_, camera);
+    CCameraFrameListener::Get().GetSynchroniser().RemoveCamera(camera);
+    camera->Release();
+    AddLibraryCamera(back);
+    if (TakeRecording) back->Internal_ApplicationRecordingState(true);
+    if (CamerasRunning) back->Start();
   }
 }
 

@@ -28,6 +28,7 @@ std::optional<std::array<uint32_t, 6>> DocumentAccess::GetSyncInputPeriods() { r
 void DocumentAccess::SetSyncInputPeriods(const std::array<uint32_t, 6>&) {}
 void DocumentAccess::AddLibraryCamera(Vistrel::Camera*) {}
 void DocumentAccess::RemoveAllLibraryCameras() {}
+void DocumentAccess::TakeBackLibraryCameras() {}
 void DocumentAccess::StartAllCameras(bool) {}
 void DocumentAccess::OnFrameGroup(const Vistrel::FrameGroup&) {}
 bool DocumentAccess::IsHardwareSynchronized() { return false; }
@@ -97,6 +98,7 @@ void DocSetSyncInputPeriods(const std::array<uint32_t, 6>& periods) {
 }
 void DocAddLibraryCamera(Vistrel::Camera* camera) { CurrentDocument().AddLibraryCamera(camera); }
 void DocRemoveAllLibraryCameras() { CurrentDocument().RemoveAllLibraryCameras(); }
+void DocTakeBackLibraryCameras() { CurrentDocument().TakeBackLibraryCameras(); }
 void DocStartAllCameras(bool start) { CurrentDocument().StartAllCameras(start); }
 void DocOnFrameGroup(const Vistrel::FrameGroup& group) { CurrentDocument().OnFrameGroup(group); }
 bool DocIsHardwareSynchronized() { return CurrentDocument().IsHardwareSynchronized(); }

@@ -113,6 +113,8 @@ void DocSetSyncInputPeriods(const std::array<uint32_t, 6>& periods);
 // over the caller's reference.
 void DocAddLibraryCamera(Vistrel::Camera* camera);
 void DocRemoveAllLibraryCameras();
+// Those that have fallen out and are back.
+void DocTakeBackLibraryCameras();
 void DocStartAllCameras(bool start);
 
 // What all cameras saw at one instant. For the thread that drains the synchroniser and releases the
@@ -429,6 +431,7 @@ class DocumentAccess {
   virtual void SetSyncInputPeriods(const std::array<uint32_t, 6>& periods);
   virtual void AddLibraryCamera(Vistrel::Camera* camera);
   virtual void RemoveAllLibraryCameras();
+  virtual void TakeBackLibraryCameras();
   virtual void StartAllCameras(bool start);
   virtual void OnFrameGroup(const Vistrel::FrameGroup& group);
   virtual bool IsHardwareSynchronized();

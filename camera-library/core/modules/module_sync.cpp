@@ -40,8 +40,8 @@ constexpr double kTwice = 0.25;
 // How many frame IDs cameras may be apart while they catch up after a stall.
 constexpr int kLongestBacklog = 16;
 
-// How long a camera may be silent, in frame intervals, until groups without it no longer count as
-// synchronised.
+// How long a camera may be silent, in frame intervals, until groups no longer wait for it, and
+// those without it no longer count as synchronised.
 constexpr int kPatience = 10;
 
 // Its IDs don't tell which instants its frames belong to.
@@ -269,6 +269,7 @@ void cModuleSync::File(Member& member, Frame* frame) {
     if (const Instant* instant = FindInstant(member, oldest)) DeliverInstants(instant);
   }
   member.frames.Add(frame);
+  member.overdue = 0;
 
   const bool fits = FitsCount(member);
   member.count.Note(fits);
@@ -345,12 +346,14 @@ bool cModuleSync::FitsCount(const Member& member) {
   if (std::abs(ahead) <= UnmatchedFrames::kOldest) return true;
   const int longest_step = UnmatchedFrames::kOldest + member.camera->FrameIDStep();
   if (ahead > 0 && ahead <= longest_step) return true;
-  // After a stall the frames of slower cameras may be far ahead of the others', but each camera
-  // goes on from where it was.
-  const int step =
-      member.frames.Known() > 1 ? IDsAhead(member.frames[0].id, member.frames[1].id) : 0;
+  // After a stall the frames of some cameras may be far ahead of the others', but each camera goes
+  // on from where it was, or by as many IDs as it has lost frames meanwhile.
+  if (member.frames.Known() < 2) return false;
+  const UnmatchedFrames::Entry &now = member.frames[0], &before = member.frames[1];
+  const int step = IDsAhead(now.id, before.id);
+  const double lost = (now.time_stamp - before.time_stamp) * kNearby / Nearby();
   return member.count.CountsAlike() && std::abs(ahead) <= kLongestBacklog && step > 0 &&
-         step <= longest_step;
+         step <= longest_step + lost;
 }
 
 // Whether more cameras count like this one than otherwise, or nobody else does any more.
@@ -426,6 +429,7 @@ bool cModuleSync::Deliver(Instant& instant, bool waits) {
     const Sight sight = Look(members_[i], instant);
     selection[i] = static_cast<std::int8_t>(sight.age);
     found += sight.state == Sight::kHere;
+    members_[i].overdue += sight.state == Sight::kComing;
   }
   if (found == 0 || (found < members_.size() && !allow_incomplete_groups_)) {
     instant.state = Instant::State::kGivenUp;
@@ -449,6 +453,7 @@ cModuleSync::Sight cModuleSync::Look(const Member& member, const Instant& instan
   if (!IsExpected(*member.camera, instant.id) && !DeliversMoreIDs(member)) {
     return {Sight::kMissing};
   }
+  if (member.overdue >= kPatience) return {Sight::kMissing};
   if (frames.Known() == 0) return {Sight::kComing};
   // Where only arrival tells, the next frame may come early by half of the tolerance.
   const bool has_passed =

@@ -300,7 +300,9 @@ class CaptureTest : public ModuleSyncTest {
     int id_step = 1;          // from one frame to the next
     int silent_from = 0;      // frames that never come
     int silent_to = 0;
-    double loss = 0;  // part of the frames that get lost on the way
+    double loss = 0;    // part of the frames that get lost on the way
+    int held_from = 0;  // frames that come only after them, half a period apart
+    int held_to = 0;
   };
 
   struct Arrival {
@@ -316,7 +318,10 @@ class CaptureTest : public ModuleSyncTest {
       double last = 0;
       for (int i = 0; i * stream.period < seconds - 1e-9; ++i) {
         const double delay = std::uniform_real_distribution(0.0, stream.jitter)(random_);
-        const double time = std::max(start + i * stream.period + stream.phase + delay, last + 1e-6);
+        const bool held = i >= stream.held_from && i < stream.held_to;
+        const double sent = start + (held ? stream.held_to : i) * stream.period + stream.phase;
+        const double pause = stream.held_to > 0 ? stream.period / 2 : 1e-6;
+        const double time = std::max(sent + delay, last + pause);
         last = time;
         if (i >= stream.silent_from && i < stream.silent_to) continue;
         if (std::bernoulli_distribution(stream.loss)(random_)) continue;
@@ -425,6 +430,37 @@ TEST_F(CaptureTest, ALostFrameCostsNobodyElseTheirs) {
     }
   }
   ExpectSoundTake(0.005);
+}
+
+// Some cameras' frames are held up for a moment, and the others' lost or not.
+TEST_F(CaptureTest, AHiccupOfTheNetworkMixesNoInstants) {
+  for (const bool others_lose : {true, false}) {
+    SCOPED_TRACE(others_lose);
+    groups_.clear();
+    cameras_.clear();
+    AddCameras(8);
+    std::vector<Stream> streams;
+    for (int i = 0; i < 8; ++i) {
+      Stream stream{.camera = i, .jitter = 0.002};
+      if (i < 4) {
+        stream.held_from = 100;
+        stream.held_to = 108;
+      } else if (others_lose) {
+        stream.silent_from = 100;
+        stream.silent_to = 108;
+      }
+      streams.push_back(stream);
+    }
+    Capture(streams, 4);
+    EXPECT_EQ(groups_.size(), 400u);
+    for (const SeenGroup& group : groups_) {
+      ASSERT_EQ(std::ranges::count(group.ids, group.ids[0]), std::ssize(group.ids));
+      if (group.ids[0] > 125) {
+        ASSERT_EQ(group.ids.size(), 8u) << group.ids[0];
+      }
+    }
+    ExpectSoundTake(0.1);
+  }
 }
 
 // Whether its counter runs on with the others' or only when it has taken a frame.
@@ -571,6 +607,24 @@ TEST_F(CaptureTest, GoesOnByArrivalWhileACameraIsSilent) {
       EXPECT_NEAR(groups_.back().time - groups_.front().time, 5.99, 0.02);
       ExpectSoundTake(0.008);
     }
+  }
+}
+
+// Its device may be there all the while: without a signal to follow it takes no pictures.
+TEST_F(CaptureTest, WaitsNoLongerForACameraThatStaysSilent) {
+  AddCameras(3);
+  const auto deliver = [&](int id, bool all) {
+    Camera(0).Post(id, 1 + id * kPeriod);
+    Camera(1).Post(id, 1.001 + id * kPeriod);
+    if (all) Camera(2).Post(id, 1.003 + id * kPeriod);
+    return TakeGroups();
+  };
+  for (int id = 0; id < 300; ++id) {
+    const bool silent = id < 100 || (id >= 200 && id < 250);
+    const auto groups = deliver(id, !silent);
+    if (id % 50 < 15) continue;  // it may still come, or has just come back
+    ASSERT_EQ(groups.size(), 1u) << id;
+    EXPECT_EQ(groups[0].ids, std::vector<int>(silent ? 2 : 3, id));
   }
 }
 

@@ -22,10 +22,11 @@ class CountAgreement {
       misses_ = fits_ = 0;
     }
   }
-  // A camera whose frames always come too late for their IDs is better off without them.
+  // A camera whose frames always come too late for their IDs is better off without them. One that
+  // was held up comes in time again soon.
   void NoteTime(bool in_time) {
     late_ = in_time ? 0 : late_ + 1;
-    if (late_ < kSlips) return;
+    if (late_ < kHeldUp) return;
     misses_ = kSlips;
     late_ = fits_ = 0;
   }
@@ -35,6 +36,7 @@ class CountAgreement {
 
  private:
   static constexpr int kSlips = 4;        // frames
+  static constexpr int kHeldUp = 20;      // frames
   static constexpr int kProbation = 100;  // frames
 
   int misses_ = 0;
@@ -49,6 +51,7 @@ struct SynchronisedCamera {
   UnmatchedFrames frames = {};
   CountAgreement count = {};
   std::int64_t last_instant = 0;  // the number of the last one whose group has a frame of it
+  int overdue = 0;                // how many instants have waited in vain since its latest frame
 };
 
 }  // namespace Vistrel

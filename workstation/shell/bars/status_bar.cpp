@@ -30,7 +30,7 @@ class StatusPanes::Pane : public QWidget {
 
   void SetState(int state) {
     const int missing = state / kMissingCamera % (kMissingNumber / kMissingCamera);
-    const int number = state / kMissingNumber;
+    const int number = state % kNothingComes / kMissingNumber;
     state %= kMissingCamera;
     const bool is_known = state >= 0 && state < std::ssize(states_);
     shown_ = is_known ? states_[state] : State{{}, Theme::kDisabled};
@@ -118,11 +118,17 @@ void StatusPanes::LookAtTracker() {
 }
 
 void StatusPanes::SetState(StatusPane pane, int state) {
-  if (panes_.contains(pane)) panes_[pane]->SetState(state);
+  if (!panes_.contains(pane)) return;
+  states_[pane] = state;
+  const bool nothing_comes = states_[StatusPane::kCameras] >= kNothingComes;
+  panes_[pane]->SetState(state);
+  for (const StatusPane fed : {StatusPane::kReconstruction, StatusPane::kTracking}) {
+    panes_[fed]->SetState(nothing_comes ? 0 : states_[fed]);
+  }
 }
 
 void StatusPanes::Reset() {
-  for (const auto& [id, pane] : panes_) pane->SetState(0);
+  for (const auto& [id, pane] : panes_) SetState(id, 0);
 }
 
 QString StatusPanes::GetText(StatusPane pane) const {

@@ -11,7 +11,8 @@ class StatusPanes : public QStatusBar {
  public:
   StatusPanes();
 
-  // A state that has no word leaves the pane's name alone; an unknown pane changes nothing.
+  // A state that has no word leaves the pane's name alone; an unknown pane changes nothing. Point
+  // cloud and tracking are shown as off while the cameras deliver nothing.
   void SetState(StatusPane pane, int state);
   void Reset();
   // "Camera Status: Stopped"
@@ -23,4 +24,5 @@ class StatusPanes : public QStatusBar {
   void LookAtTracker();
 
   std::map<StatusPane, Pane*> panes_;
+  std::map<StatusPane, int> states_;
 };

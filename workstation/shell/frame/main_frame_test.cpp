@@ -123,6 +123,13 @@ TEST_F(MainFrameTest, ShowsStatesThatOtherThreadsPost) {
   EXPECT_EQ(Status(StatusPane::kCameras), "Camera Status: Recording, 2 Missing");
   ShowStatus(StatusPane::kCameras, 2 + kMissingCamera + 17 * kMissingNumber);
   EXPECT_EQ(Status(StatusPane::kCameras), "Camera Status: Started, #17 Missing");
+  ShowStatus(StatusPane::kTracking, 1);
+  EXPECT_EQ(Status(StatusPane::kTracking), "Tracking Status: Tracking");
+  ShowStatus(StatusPane::kCameras, 3 + 8 * kMissingCamera + kNothingComes);
+  EXPECT_EQ(Status(StatusPane::kCameras), "Camera Status: Recording, 8 Missing");
+  EXPECT_EQ(Status(StatusPane::kTracking), "Tracking Status: Off");
+  ShowStatus(StatusPane::kCameras, 3);
+  EXPECT_EQ(Status(StatusPane::kTracking), "Tracking Status: Tracking");
   ShowStatus(StatusPane::kCameras, 4);
   ShowStatus(StatusPane{1}, 1);
   EXPECT_EQ(Status(StatusPane::kCameras), "Camera Status: ");
