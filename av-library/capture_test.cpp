@@ -20,22 +20,8 @@ using ::testing::Not;
 
 constexpr char kBlockName[] = "DISP/0000000008";
 
-std::vector<std::string> NamesFrom(const std::function<int(char**)>& enumerate) {
-  std::vector<std::vector<char>> buffers(kAVMaxNames, std::vector<char>(kAVNameSize));
-  std::vector<char*> names;
-  for (auto& buffer : buffers) names.push_back(buffer.data());
-  const int count = enumerate(names.data());
-  return {names.begin(), names.begin() + count};
-}
-
 void ExpectColour(const std::vector<int>& colour, const std::vector<int>& wanted, int within) {
   for (int i = 0; i < 3; ++i) EXPECT_NEAR(colour[i], wanted[i], within);
-}
-
-double SecondsOf(const std::function<void()>& action) {
-  const auto start = std::chrono::steady_clock::now();
-  action();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
 class Capture : public VideoFixture {

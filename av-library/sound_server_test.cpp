@@ -66,4 +66,29 @@ TEST_F(SoundServer, LetsAPausedFilePlayOnWithoutIt) {
   EXPECT_TRUE(device.Uninitialize());
 }
 
+TEST_F(SoundServer, HoldsNobodyUpWhileItHangs) {
+  constexpr double kLongest = 8;  // seconds; it would be half a minute for each call
+  const std::string output = Path("take.avi");
+  OpenCamera(device, "HD Webcam", output);
+  ASSERT_TRUE(device.SetAudioSource("Mic") && device.Play(0, 0, 0)) << Log();
+  server.Hang();
+  const struct {
+    const char* what;
+    std::function<bool()> call;
+  } kCalls[] = {
+      {"recording", [&] { return device.Record(); }},
+      {"ending a take", [&] { return window.WaitForMoreFrames(40) && device.Stop(); }},
+      {"opening the camera", [&] { return device.SetSource("HD Webcam"); }},
+      {"its microphone", [&] { return device.AwaitAudioSource("Mic"); }},
+      {"playing", [&] { return device.Play(0, 0, 0) && window.WaitForMoreFrames(10); }},
+      {"listing microphones",
+       [&] { return NamesFrom(AVHelper::EnumerateAudioCaptureDevices).empty(); }},
+      {"closing", [&] { return device.Uninitialize(); }},
+  };
+  for (const auto& [what, call] : kCalls) {
+    EXPECT_LT(SecondsOf([&] { EXPECT_TRUE(call()) << what << '\n' << Log(); }), kLongest) << what;
+  }
+  EXPECT_GE(DecodedVideo(output).numbers.size(), 25U);
+}
+
 }  // namespace

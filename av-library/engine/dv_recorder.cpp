@@ -228,7 +228,8 @@ Result DVRecorder::SetAudioSource(const std::string& name, bool may_be_away) {
     return kNotConnected;
   }
   if (graph_->AudioTee()) return kFail;
-  Ref<GstElement> opened = FindAudioCaptureDevice(name, !may_be_away).filter;
+  // One that may be away opens on a thread of its own, which may wait for the sound server.
+  Ref<GstElement> opened = may_be_away ? nullptr : FindAudioCaptureDevice(name).filter;
   if (!opened && !may_be_away) {
     log_.Log("Failed to create capture device");
     return kFail;

@@ -71,7 +71,7 @@ SoundDevice::Builder MakeBuilder(const std::string& name, Ref<GstElement> device
     // GStreamer loses 20 kB in every search while no sound server answers, so these become rarer.
     unanswered = opened || HasSoundServer() ? 0 : unanswered + 1;
     const bool looks = unanswered < 5 || unanswered % 8 == 0;
-    if (!opened && looks) opened = FindAudioCaptureDevice(name, false).filter;
+    if (!opened && looks) opened = AwaitAudioCaptureDevice(name).filter;
     return BuildPipeline(std::move(opened), target.get());
   };
 }

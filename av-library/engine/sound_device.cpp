@@ -133,7 +133,7 @@ SoundDevice::SoundDevice(Builder build, std::chrono::seconds patience, Report re
       thread_([shared = shared_] { shared->Work(); }) {}
 
 SoundDevice::~SoundDevice() {
-  constexpr auto kLongestFarewell = 2s;
+  constexpr auto kLongestFarewell = 500ms;
   {
     std::lock_guard lock(shared_->report_mutex);
     shared_->report = nullptr;

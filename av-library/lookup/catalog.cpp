@@ -1,6 +1,8 @@
 #include "av-library/lookup/catalog.h"
 
 #include <algorithm>
+#include <future>
+#include <thread>
 
 #include "av-library/common/texts.h"
 #include "av-library/filters/mjpeg_filters.h"
@@ -28,6 +30,19 @@ std::vector<Ref<GstDevice>> EnumerateDeviceCategory(const char* category) {
   const Ref<GstDeviceMonitor> monitor(gst_device_monitor_new());
   gst_device_monitor_add_filter(monitor.get(), category, nullptr);
   return TakeList<GstDevice>(gst_device_monitor_get_devices(monitor.get()));
+}
+
+// A sound server that hangs keeps whoever asks it for half a minute. A window can't wait for that,
+// and sees no devices then.
+std::vector<Ref<GstDevice>> FindMicrophonesSoon() {
+  constexpr std::chrono::seconds kLongestSearch{2};
+  if (!StartGStreamer()) return EnumerateDeviceCategory(kAudioInputs);
+  std::packaged_task<std::vector<Ref<GstDevice>>()> search(
+      [] { return EnumerateDeviceCategory(kAudioInputs); });
+  auto found = search.get_future();
+  std::thread(std::move(search)).detach();
+  if (found.wait_for(kLongestSearch) == std::future_status::timeout) return {};
+  return found.get();
 }
 
 std::vector<Ref<GstElementFactory>> RegisteredFilters() {
@@ -79,8 +94,8 @@ std::vector<std::string> FriendlyNames(const std::vector<Ref<T>>& entries) {
   return names;
 }
 
-CaptureDevice BindDevice(const char* category, const std::string& name, bool tells_user) {
-  const auto devices = EnumerateDeviceCategory(category);
+CaptureDevice BindDevice(const std::vector<Ref<GstDevice>>& devices, const std::string& name,
+                         bool tells_user) {
   if (devices.empty() && tells_user) ShowErrorBox("Couldn't retrieve class enumerator.");
   for (const Ref<GstDevice>& device : devices) {
     if (FriendlyName(device) != name) continue;
@@ -115,7 +130,7 @@ std::vector<std::string> EnumerateVideoInputDevices() {
 }
 
 std::vector<std::string> EnumerateAudioInputDevices() {
-  return FriendlyNames(EnumerateDeviceCategory(kAudioInputs));
+  return FriendlyNames(FindMicrophonesSoon());
 }
 
 std::vector<std::string> EnumerateVideoCompressors() {
@@ -131,11 +146,15 @@ bool IsDeviceName(const std::string& text) {
 }
 
 CaptureDevice FindCaptureDevice(const std::string& name) {
-  return BindDevice(kVideoInputs, name, true);
+  return BindDevice(EnumerateDeviceCategory(kVideoInputs), name, true);
 }
 
-CaptureDevice FindAudioCaptureDevice(const std::string& name, bool tells_user) {
-  return BindDevice(kAudioInputs, name, tells_user);
+CaptureDevice FindAudioCaptureDevice(const std::string& name) {
+  return BindDevice(FindMicrophonesSoon(), name, true);
+}
+
+CaptureDevice AwaitAudioCaptureDevice(const std::string& name) {
+  return BindDevice(EnumerateDeviceCategory(kAudioInputs), name, false);
 }
 
 Ref<GstElement> FindAndCreateCompressionFilter(const std::string& name) {

@@ -22,8 +22,9 @@ struct CaptureDevice {
   Ref<GstCaps> capabilities;
 };
 CaptureDevice FindCaptureDevice(const std::string& name);
-// Whoever looks for one again and again does it quietly.
-CaptureDevice FindAudioCaptureDevice(const std::string& name, bool tells_user = true);
+CaptureDevice FindAudioCaptureDevice(const std::string& name);
+// For threads that look for one again and again: quietly, and as long as the sound server takes.
+CaptureDevice AwaitAudioCaptureDevice(const std::string& name);
 
 // Null when there is none.
 Ref<GstElement> FindAndCreateCompressionFilter(const std::string& name);

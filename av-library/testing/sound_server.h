@@ -58,6 +58,8 @@ class TestSoundServer {
     for (int i = 0; i < 1000 && !std::filesystem::exists(socket); ++i) usleep(10'000);
     return std::filesystem::exists(socket);
   }
+  // It keeps its connections and answers nothing, until it is killed.
+  void Hang() { kill(process_, SIGSTOP); }
   void Kill() {
     if (process_ <= 0) return;
     kill(process_, SIGKILL);

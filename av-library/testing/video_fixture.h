@@ -36,6 +36,21 @@ inline std::vector<int> Numbers(int first, int last) {
   return numbers;
 }
 
+// What one of the functions that fill an array of names gives.
+inline std::vector<std::string> NamesFrom(const std::function<int(char**)>& enumerate) {
+  std::vector<std::vector<char>> buffers(kAVMaxNames, std::vector<char>(kAVNameSize));
+  std::vector<char*> names;
+  for (auto& buffer : buffers) names.push_back(buffer.data());
+  const int count = enumerate(names.data());
+  return {names.begin(), names.begin() + count};
+}
+
+inline double SecondsOf(const std::function<void()>& action) {
+  const auto start = std::chrono::steady_clock::now();
+  action();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
 // A file by ffmpeg: the frames' numbers as bars in the upper half, grey below.
 inline void MakeNumberedVideo(const std::string& path, int frames, int width = 160, int height = 48,
                               const std::string& options = "-c:v mjpeg -q:v 3",
