@@ -154,6 +154,7 @@ void cCorvCalibrationDialog::RefreshStatus() {
     status_is_current_ = false;
     return;
   }
+  LeadToLength();
   const bool is_due = module_.GetEngine() ? since_status_.elapsed() >= kIntervalMs : shows_engine_;
   if (status_is_current_ && !is_due) return;
   status_is_current_ = true;

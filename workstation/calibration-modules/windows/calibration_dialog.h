@@ -52,6 +52,8 @@ class cCorvCalibrationDialog : public Form {
   void CopySettings();
   void OnSettingChanged(const PropertyItem* row);
   void FollowWandType();
+  // Scrolls to the field for a custom wand's length, once the rows are new and can be seen.
+  void LeadToLength();
   void RememberWandLengths() const;
 
   void StartWanding();
@@ -82,6 +84,7 @@ class cCorvCalibrationDialog : public Form {
   PropertyItem* camera_group_row_ = nullptr;
   PropertyItem* sample_spacing_row_ = nullptr;
 
+  bool leads_to_length_ = false;
   bool wanding_suffices_ = false;
   bool may_wand_ = true;
   bool may_calculate_ = false;

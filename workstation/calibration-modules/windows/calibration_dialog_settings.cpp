@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 
 #include "camera-library/devices/camera.h"
 #include "workstation/calibration-modules/modules/module_interface.h"
@@ -46,8 +47,14 @@ void cCorvCalibrationDialog::ReloadSettingsGrid() {
     AddWandOptions(*grid);
   });
   FollowWandType();
-  // Its length has to be entered, and would be out of sight.
-  if (settings_.wandType == WandSettings::kCustomWand) grid->Select(wand_length_row_);
+  leads_to_length_ = settings_.wandType == WandSettings::kCustomWand;
+}
+
+void cCorvCalibrationDialog::LeadToLength() {
+  if (!std::exchange(leads_to_length_, false)) return;
+  auto* const grid = Item<PropertyGrid>(kSettingsGrid);
+  grid->Select(nullptr);  // to a row that is selected already it wouldn't scroll
+  grid->Select(wand_length_row_);
 }
 
 void cCorvCalibrationDialog::AddSolverOptions(PropertyGrid& grid) {

@@ -157,6 +157,7 @@ TEST_F(WandPanel, OnlyACustomWandHasItsOwnLengths) {
   const GridUser grid = Grid();
   EXPECT_EQ(grid.Open<QLineEdit>("Wand Length (mm)"), nullptr);
   grid.Choose("Quellin", "Custom");
+  module_.Update();
   const PropertyItem& length = grid.Row("Wand Length (mm)");
   EXPECT_TRUE(length.treeWidget()->viewport()->rect().contains(
       length.treeWidget()->visualItemRect(&length)));

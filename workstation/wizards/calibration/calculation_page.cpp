@@ -106,10 +106,13 @@ void CCalWizCalculateDlg::AppendOutput(const std::string& text) {
 }
 
 void CCalWizCalculateDlg::TellOfFailure(const WandFailure& failure) const {
+  const auto count = static_cast<int>(failure.cameras.size());
   std::string cameras;
   for (const uint32_t number : failure.cameras) {
-    cameras += (cameras.empty() ? "Camera " : ", ") + std::to_string(number);
+    cameras +=
+        (cameras.empty() ? count > 1 ? "Cameras " : "Camera " : ", ") + std::to_string(number);
   }
+  if (count > 1 && count == DocGetCameraCount()) cameras = "All cameras";
   std::string text = "Calibration has failed.\n\n" + (cameras.empty() ? "Reason" : cameras) + ": " +
                      failure.reason + ".\n\n";
   if (!cameras.empty()) {

@@ -331,6 +331,19 @@ TEST_F(CalibrationWizardTest, AWandSizeThatIsCorrectedLaterHolds) {
   EXPECT_EQ(Find<QComboBox>(SourcePage::kWandSize)->currentText(), "250 mm");
 }
 
+TEST_F(CalibrationWizardTest, ACustomWandLeadsToTheFieldForItsLength) {
+  StartWith({});
+  ChooseWandSize("Custom: Enter size in Wand Capture page");
+  GoTo(CalPage::kWandModule);
+  const auto is_in_sight = [&] {
+    const GridUser grid(Find<PropertyGrid>(WandDialog::kSettingsGrid));
+    const PropertyItem& length = grid.Row("Wand Length (mm)");
+    return length.isSelected() && length.treeWidget()->viewport()->rect().contains(
+                                      length.treeWidget()->visualItemRect(&length));
+  };
+  EXPECT_TRUE(WorkUntil(is_in_sight));
+}
+
 TEST_F(CalibrationWizardTest, AnAppliedResultLeadsOnForAsLongAsItFits) {
   SolveThreeMarkers();
   Press(WandDialog::kApplyResult);
