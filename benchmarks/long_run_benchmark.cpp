@@ -50,14 +50,14 @@ constexpr const char* kListener = "benchmarks/stream_listener.py";
 int minutes = 30;
 bool is_slow = false;
 
-// Of the packets of the stream alone. False without the right to it.
+// Only for the stream: the cameras share the link. False without the right to it.
 bool SlowDownStream() {
-  const std::string command =
-      "PATH=$PATH:/usr/sbin:/sbin; tc qdisc add dev lo root handle 1: prio bands 4 &&"
-      " tc qdisc add dev lo parent 1:4 tbf rate 1mbit burst 30kb limit 100mb &&"
-      " tc filter add dev lo parent 1: protocol ip u32 match ip dport " +
-      std::to_string(SkyvelServer::kDefaultDataPort) + " 0xffff flowid 1:4";
-  return std::system(command.c_str()) == 0;
+  const std::string port = std::to_string(SkyvelServer::kDefaultDataPort);
+  return std::system(("PATH=$PATH:/usr/sbin:/sbin; tc qdisc add dev lo root handle 1: htb &&"
+                      " tc class add dev lo parent 1: classid 1:1 htb rate 1mbit burst 30kb &&"
+                      " tc filter add dev lo parent 1: protocol ip u32 match ip dport " +
+                      port + " 0xffff flowid 1:1")
+                         .c_str()) == 0;
 }
 
 // Between two turns of its event loop.

@@ -165,7 +165,7 @@ std::string MakeRecordingFiles() {
   return path;
 }
 
-void EndTakePreparation() {
+void GiveUpPreparedTake() {
   if (take_has_video) {
     scene_video->StopRecording();
     scene_video->DropRecordings();
@@ -193,7 +193,7 @@ bool BeginTake(bool scratch) {
   // The time begins anew when everything is ready, so that the take has all frames from the first.
   const FrameGroupPause pause;
   if (!DocAdd2DTake(scratch)) {
-    EndTakePreparation();
+    GiveUpPreparedTake();
     return false;
   }
   DocAddGrayscaleTake(scratch);
