@@ -29,9 +29,35 @@ TEST(Finding, SomebodyWhoComesAndGoesWithFourMarkersMissing) {
   CaptureRoom room({.cameras = 8, .rate = 60});
   room.Add(Performer{person, Walk(ComeAndGo(random, 50, 2), person.height), {2, 11, 17, 30}});
   ModelTracker tracker({model});
-  // On the way in from the edge no camera sees the back, and with a marker of the hip gone as well
-  // it takes a few steps.
-  EXPECT_GT(TrackOne(room, person.markers, *model, tracker, 50), 0.85);
+  EXPECT_GT(TrackOne(room, person.markers, *model, tracker, 50), 0.95);
+}
+
+// From the edge no camera sees the back, and some markers are gone: no bone shows three.
+TEST(Finding, TwoMarkersOfTheHipAreEnoughOnTheWayInWhetherWalkingOrRunning) {
+  const Person person = DressPerson(1.69, 12);
+  const auto model = MakeModelOf(person, "A");
+  ASSERT_NE(model, nullptr);
+  std::vector<int> hidden;
+  const std::vector<std::string> names = person.MarkerNames();
+  for (int i = 0; i < person.markers; ++i) {
+    for (const char* part : {"head-side", "back", "hip-right", "left-hand", "right-hand"}) {
+      if (names[i].find(part) != std::string::npos) hidden.push_back(i);
+    }
+  }
+  for (const double speed : {1.2, 5.0}) {  // metres per second
+    CaptureRoom room({.rate = 120});
+    room.Add(Performer{person,
+                       [=](double time) {
+                         return simulated_cameras::Stance{
+                             .place = {speed * time - 2, 0, 0},
+                             .facing = std::numbers::pi / 2,
+                             .pose = simulated_cameras::WalkingPose(speed * time / 1.4)};
+                       },
+                       hidden});
+    ModelTracker tracker({model});
+    while (room.GetTime() < 0.6) tracker.Track(*room.Film().ToFrame());
+    EXPECT_EQ(FindWearer(*model), 0) << speed;
+  }
 }
 
 TEST(Finding, WhoeverATakeBeginsWithIsFoundWithinASecond) {

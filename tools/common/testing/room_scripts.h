@@ -179,7 +179,8 @@ inline std::shared_ptr<CSkeleton2> MakeModelOf(const simulated_cameras::Person& 
 
 // --- What happens ---
 
-// Comes in by any door, walks about, stands now and then, and leaves again.
+// Comes in by any door, walks about, stands now and then, leaves by another one, and comes back by
+// that.
 inline std::vector<RoomStop> ComeAndGo(std::mt19937& random, double seconds, int times) {
   std::uniform_real_distribution<double> any(0, 1);
   std::vector<RoomStop> stops;
@@ -191,7 +192,12 @@ inline std::vector<RoomStop> ComeAndGo(std::mt19937& random, double seconds, int
   for (int i = 0; i < times; ++i) {
     double time = i * seconds / times;
     const double end = time + seconds / times - 8;
-    go(time, kOutside);
+    if (stops.empty()) {
+      go(time, kOutside);
+    } else {
+      stops.push_back(stops.back());
+      stops.back().time = time;
+    }
     go(time += 4.5, 0.6);
     while (time + 4 < end) {
       go(time += 1.5 + 2 * any(random), 2 * any(random));

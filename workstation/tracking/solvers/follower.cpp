@@ -9,7 +9,7 @@ constexpr float kLongestPrediction = 0.1F;
 
 // What moves no farther from one search to the next may be the same: metres, and metres per second.
 constexpr float kLeastPlay = 0.1F;
-constexpr float kFastestWalk = 3;
+constexpr float kFastestRun = 8;
 
 }  // namespace
 
@@ -78,7 +78,7 @@ bool Follower::Believes(const FrameAtHand& frame, const Candidate* candidate) {
   const int searches_before = std::exchange(awaited_searches_, 0);
   if (candidate == nullptr) return false;
   const CVector3& place = candidate->posture.root_position;
-  const auto play = kLeastPlay + kFastestWalk * static_cast<float>(frame.time - awaited_time_);
+  const auto play = kLeastPlay + kFastestRun * static_cast<float>(frame.time - awaited_time_);
   const bool has_stayed = Distance(place, awaited_place_) <= play;
   awaited_place_ = place;
   awaited_time_ = frame.time;

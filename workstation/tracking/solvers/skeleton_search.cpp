@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
+#include <ranges>
 #include <utility>
 
 #include "workstation/tracking/solvers/found.h"
@@ -13,11 +15,17 @@ constexpr size_t kMostStarts = 12;
 constexpr size_t kMostBoneCandidates = 6;
 // Bones that are tried in one search, which keeps it to some milliseconds in any cloud.
 constexpr int kMostBoneTrials = 400;
+constexpr size_t kMostUprightHips = 3;
 constexpr int kSearchIterations = 4;
 
 // Metres by which a marker may miss its distance from a joint, and from one that isn't sure.
 constexpr float kJointTolerance = 0.020F;
 constexpr float kLooseJointTolerance = 0.050F;
+
+// The same as kBonePairTolerance where nothing else is known: a step shakes the hip's markers.
+constexpr float kLoosePairTolerance = 0.009F;
+// Radians by which the hip of somebody who stands or walks leans.
+constexpr float kUprightLean = 0.25F;
 
 // Square metres.
 constexpr float kCostOfSquareRadian = 0.005F * 0.005F;
@@ -56,7 +64,9 @@ std::vector<SkeletonGuess> SkeletonSearch::FindSkeletons(const CVector3& near, f
   FindFrom(0, kShareOfWholeSkeleton, near, radius, found);
   largest_turn_ = kLargestJointTurn;
   if (found.empty()) FindFrom(0, kPresenceOfDoubtfulSkeleton, near, radius, found);
-  // Two of the hip's markers may be covered. Then the chest may tell, or else the head.
+  // Two of the hip's markers may be covered, as those of somebody who comes in are by the body.
+  if (found.empty()) FindUpright(near, radius, found);
+  // Then the chest may tell, or else the head.
   int other_starts = 2;
   for (int bone = 1; found.empty() && other_starts > 0 && bone < rig_.GetBoneCount(); ++bone) {
     if (rig_.GetMarkersOf(bone).size() < 3) continue;
@@ -75,32 +85,46 @@ void SkeletonSearch::FindFrom(int bone, float least_share, const CVector3& near,
                               std::vector<SkeletonGuess>& found) {
   start_ = bone;
   trials_left_ = kMostBoneTrials;
-  const int needed = CountOfShare(least_share);
-  // Markers that the walk down the tree misses may still come with the reassignment.
-  const float bound = static_cast<float>(rig_.GetMarkerCount() - needed + 4) * kMissingMarkerCost +
-                      static_cast<float>(needed) * std::pow(GetLargestSkeletonError(1), 2.0F);
   for (const PatternMatch& start : FindStarts(bone, near, radius)) {
     SkeletonGuess begun{Assignment(rig_.GetMarkerCount(), kNoIndex), Posture(rig_)};
     if (!BeginAt(bone, start, begun)) continue;
     for (SkeletonGuess& guess : ListHips(bone, begun)) {
-      const auto rival = std::ranges::find_if(found, [&](const SkeletonGuess& other) {
-        return IsSamePerson(guess.assignment, other.assignment);
-      });
-      // Somebody else who looks like the performer may hide some markers more.
-      const float limit = found.empty()          ? bound
-                          : rival == found.end() ? found.front().cost + 3 * kMissingMarkerCost
-                                                 : rival->cost + kMissingMarkerCost;
-      if (!GrowChildren(0, std::min(bound, limit), guess)) continue;
-      for (int round = 0; round < 3; ++round) Reassign(guess);
-      guess.cost = GetCost(guess) + kCostOfMetreAway * Distance(guess.posture.root_position, near);
-      guess.presence = GetPresence(guess);
-      if (guess.presence < kPresenceOfDoubtfulSkeleton) continue;
-      if (rival == found.end()) {
-        found.push_back(std::move(guess));
-      } else if (guess.cost < rival->cost) {
-        *rival = std::move(guess);
-      }
+      GrowWhole(std::move(guess), least_share, near, found);
     }
+  }
+}
+
+void SkeletonSearch::FindUpright(const CVector3& near, float radius,
+                                 std::vector<SkeletonGuess>& found) {
+  start_ = 0;
+  trials_left_ = kMostBoneTrials / 4;
+  for (SkeletonGuess& guess : ListUprightHips(near, radius)) {
+    GrowWhole(std::move(guess), kPresenceOfDoubtfulSkeleton, near, found);
+  }
+}
+
+void SkeletonSearch::GrowWhole(SkeletonGuess guess, float least_share, const CVector3& near,
+                               std::vector<SkeletonGuess>& found) {
+  const int needed = CountOfShare(least_share);
+  // Markers that the walk down the tree misses may still come with the reassignment.
+  const float bound = static_cast<float>(rig_.GetMarkerCount() - needed + 4) * kMissingMarkerCost +
+                      static_cast<float>(needed) * std::pow(GetLargestSkeletonError(1), 2.0F);
+  const auto rival = std::ranges::find_if(found, [&](const SkeletonGuess& other) {
+    return IsSamePerson(guess.assignment, other.assignment);
+  });
+  // Somebody else who looks like the performer may hide some markers more.
+  const float limit = found.empty()          ? bound
+                      : rival == found.end() ? found.front().cost + 3 * kMissingMarkerCost
+                                             : rival->cost + kMissingMarkerCost;
+  if (!GrowChildren(0, std::min(bound, limit), guess)) return;
+  for (int round = 0; round < 3; ++round) Reassign(guess);
+  guess.cost = GetCost(guess) + kCostOfMetreAway * Distance(guess.posture.root_position, near);
+  guess.presence = GetPresence(guess);
+  if (guess.presence < kPresenceOfDoubtfulSkeleton) return;
+  if (rival == found.end()) {
+    found.push_back(std::move(guess));
+  } else if (guess.cost < rival->cost) {
+    *rival = std::move(guess);
   }
 }
 
@@ -143,6 +167,34 @@ std::vector<PatternMatch> SkeletonSearch::FindStarts(int bone, const CVector3& n
   return starts;
 }
 
+// Two markers tell how the hip of somebody stands who is upright. Those come first around whom most
+// other markers are where a body has them.
+std::vector<SkeletonGuess> SkeletonSearch::ListUprightHips(const CVector3& near,
+                                                           float radius) const {
+  const std::span<const int> markers = rig_.GetMarkersOf(0);
+  const auto admits = [&](int, int measurement) {
+    return available_[measurement] && Distance(cloud_.GetPosition(measurement), near) <= radius;
+  };
+  std::vector<std::pair<int, SkeletonGuess>> hips;  // each with its support
+  for (const PatternMatch& match :
+       FindPattern({rig_.GetPatternOf(0), kLoosePairTolerance, 2, 1, admits}, cloud_)) {
+    if (match.count > 2) continue;
+    SkeletonGuess guess{Assignment(rig_.GetMarkerCount(), kNoIndex), Posture(rig_)};
+    for (size_t i = 0; i < markers.size(); ++i) {
+      guess.assignment[markers[i]] = match.measurements[i];
+    }
+    if (!StandUpright(guess)) continue;
+    const int support = CountSupport(guess.posture);
+    if (support * 6 >= rig_.GetMarkerCount()) hips.emplace_back(support, std::move(guess));
+  }
+  std::ranges::stable_sort(hips, std::greater(), [](const auto& hip) { return hip.first; });
+  std::vector<SkeletonGuess> best;
+  for (auto& hip : hips | std::views::take(kMostUprightHips)) {
+    best.push_back(std::move(hip.second));
+  }
+  return best;
+}
+
 // Everything between the root and the bone is as at rest.
 bool SkeletonSearch::BeginAt(int bone, const PatternMatch& match, SkeletonGuess& guess) const {
   const std::span<const int> markers = rig_.GetMarkersOf(bone);
@@ -157,6 +209,33 @@ bool SkeletonSearch::BeginAt(int bone, const PatternMatch& match, SkeletonGuess&
       fit.position - Rotated(at_rest.position - guess.posture.root_position, turn)};
   guess.posture.SetRoot(rig_, root);
   return true;
+}
+
+// Turns the hip about the vertical until two markers lie as they were seen. False when they can't
+// without leaning.
+bool SkeletonSearch::StandUpright(SkeletonGuess& guess) const {
+  const PointPairs pairs = rig_.GetPairs(0, cloud_.GetSightings(guess.assignment));
+  const CQuaternion at_rest = guess.posture.bones[0].rotation;
+  const CVector3 across = Rotated(pairs[1].local - pairs[0].local, at_rest);
+  const CVector3 seen = pairs[1].world - pairs[0].world;
+  if (std::abs(across.y - seen.y) > kUprightLean * across.Length()) return false;
+  const float turn = std::atan2(seen.x, seen.z) - std::atan2(across.x, across.z);
+  const CQuaternion rotation =
+      QuaternionProduct(at_rest, QuaternionFromAxis(CVector3{0, 1, 0}, turn));
+  guess.posture.SetRoot(rig_, FitPosition(pairs, rotation));
+  return true;
+}
+
+// The markers near whose places in this posture something was seen.
+int SkeletonSearch::CountSupport(const Posture& posture) const {
+  constexpr float kAround = 0.12F;  // metres, by which limbs swing
+  return static_cast<int>(std::ranges::count_if(posture.markers, [&](const CVector3& marker) {
+    bool is_there = false;
+    cloud_.ForEachNear(marker, kAround, [&](int measurement, float) {
+      is_there = is_there || available_[measurement];
+    });
+    return is_there;
+  }));
 }
 
 // What the rest may grow from. Begun elsewhere than at the hip, the search needs to know first

@@ -41,8 +41,15 @@ class SkeletonSearch {
   // Adds those who show about that share of the markers or more, beginning at the bone.
   void FindFrom(int bone, float least_share, const CVector3& near, float radius,
                 std::vector<SkeletonGuess>& found);
+  // The same from two markers of the hip, for those who stand or walk.
+  void FindUpright(const CVector3& near, float radius, std::vector<SkeletonGuess>& found);
+  void GrowWhole(SkeletonGuess guess, float least_share, const CVector3& near,
+                 std::vector<SkeletonGuess>& found);
   std::vector<PatternMatch> FindStarts(int bone, const CVector3& near, float radius) const;
   bool BeginAt(int bone, const PatternMatch& match, SkeletonGuess& guess) const;
+  std::vector<SkeletonGuess> ListUprightHips(const CVector3& near, float radius) const;
+  bool StandUpright(SkeletonGuess& guess) const;
+  int CountSupport(const Posture& posture) const;
   std::vector<SkeletonGuess> ListHips(int start, const SkeletonGuess& begun);
   std::vector<PatternMatch> FindBone(int bone, const SkeletonGuess& guess) const;
   // False when the bone can't stand like that.
