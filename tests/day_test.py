@@ -251,6 +251,7 @@ class Day(CameraRoadTest):
         graph = user.see("Trajectory graph", "filler")
         user.click("Fill gaps in tracks")
         user.enter("Max. Gap Size", "100", "spin box")
+        user.click("All Tracks", window="Gap Fill")
         self.drag(graph, 0.2, 0.02, 0.21, 0.98)
         self.desktop.do("key", "Delete")
         before = user.see(r"\d+ Gaps", window="Gap Fill").name  # a take may have some
