@@ -50,12 +50,12 @@ TEST_F(CaptureWatch, GivesACameraThatIsBackItsPlaceInARunningTake) {
 
 TEST_F(CaptureWatch, SaysWhichCameraIsMissing) {
   AddActiveCamera(1);
-  const CLumoraCam& second = AddActiveCamera(2);
+  CLumoraCam& second = AddActiveCamera(2);
+  second.number = 17;
   StartStopAllCameras(true);
   second.GetDevice()->IncomingDisconnect();
   ShowCameraStatus();
-  const int state = 2 + kMissingCamera + kMissingNumber * second.number;
-  EXPECT_GT(second.number, 0);
+  const int state = 2 + kMissingCamera + 17 * kMissingNumber;
   EXPECT_EQ(posted_.back(),
             std::tuple(HostMessage::kStatus, static_cast<int>(StatusPane::kCameras), state));
 }

@@ -8,6 +8,7 @@
 #include <QPushButton>
 #include <QSpinBox>
 #include <QTreeWidget>
+#include <array>
 #include <thread>
 
 #include "camera-library/devices/testing/fake_devices.h"
@@ -156,6 +157,48 @@ TEST_F(CameraWindows, CamerasThatDifferAreSeenAndBroughtIntoLine) {
   EXPECT_TRUE(first_.ShowsNumber() && second_.ShowsNumber());
   EXPECT_EQ(threshold->text(), "150");
   EXPECT_EQ(numbers->checkState(), Qt::Checked);
+}
+
+TEST_F(CameraWindows, EveryControlReachesTheCamerasItNamesAndComesBackWithTheProject) {
+  using Told = std::array<int, 4>;
+  const auto told = [](const CLumoraCam& camera) {
+    const auto device = camera.GetDevice();
+    return Told{device->Threshold(), device->Exposure(), device->Intensity(),
+                static_cast<int>(device->VideoType())};
+  };
+  const auto expect = [&](const Told& first, const Told& second, const std::string& when) {
+    Eventually([&] { return told(first_) == first && told(second_) == second; });
+    EXPECT_EQ(told(first_), first) << when;
+    EXPECT_EQ(told(second_), second) << when;
+  };
+  const Told changed{77, 900, 7, static_cast<int>(eVideoMode::kPrecision)};
+  const Told usual{150, first_.GetSettings().exposure, 15, static_cast<int>(eVideoMode::kObject)};
+  const std::vector<uint8_t> before = Save();
+  for (const bool live : {true, false}) {
+    for (const int place : {0, 2}) {  // in the list of cameras: all, the second one
+      const std::string when = (live ? "live, " : "stopped, ") + std::to_string(place);
+      StartStopAllCameras(live);
+      page_.Item<QComboBox>(Page::kCameraChoice)->setCurrentIndex(place);
+      EnterInto(page_.Item(Page::kThresholdNumber), "77");
+      EnterInto(page_.Item(Page::kExposureNumber), "900");
+      EnterInto(page_.Item(Page::kIntensityNumber), "7");
+      Click(Page::kPrecisionGreyscale);
+      EXPECT_EQ(page_.Item<QSpinBox>(Page::kThresholdNumber)->text(), "77") << when;
+      StartStopAllCameras(true);
+      const Told others = place == 0 ? changed : usual;
+      expect(others, changed, when);
+
+      const std::vector<uint8_t> after = Save();
+      Open(before);
+      expect(usual, usual, when + ", another project");
+      Open(after);
+      expect(others, changed, when + ", opened again");
+      page_.UpdatePage(false);
+      EXPECT_EQ(page_.Item<QSpinBox>(Page::kThresholdNumber)->text(), place == 0 ? "77" : "mixed");
+      Open(before);
+      page_.UpdatePage(false);
+    }
+  }
 }
 
 TEST_F(CameraWindows, ThePageFollowsTheCameraThatIsShownAlone) {
