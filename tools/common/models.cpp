@@ -18,13 +18,15 @@
 
 namespace {
 
-// By what the file says, wherever it lies and whoever films it.
+// By what the file says, wherever it lies, whoever films it and in whatever light.
 bool IsDefaultScene(const std::string& path) {
   std::ifstream file(path);
   nlohmann::json scene = nlohmann::json::parse(file, nullptr, /*allow_exceptions=*/false);
   nlohmann::json default_scene = nlohmann::json::parse(simulated_cameras::kDefaultScene);
   for (nlohmann::json* const either : {&scene, &default_scene}) {
-    if (either->is_object()) either->erase("video_cameras");
+    if (!either->is_object()) continue;
+    either->erase("video_cameras");
+    either->erase("light");
   }
   return scene == default_scene;
 }

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
 #include <span>
 
 #include "workstation/base/timeline_values.h"
@@ -76,6 +77,17 @@ TEST_F(RequestHandlerTest, DescribesEveryModelWhateverTheListsHold) {
           "{'name':'Arm_Upper','id':131073,'parent':0,'offset':[0.0,0.0,0.0]},"
           "{'name':'Arm_Lower','id':131074,'parent':1,'offset':[0.5,0.0,0.0]},"
           "{'name':'Arm_Tip','id':196605,'parent':2,'offset':[0.5,0.0,0.0]}]}]"));
+}
+
+TEST_F(RequestHandlerTest, TellsModelsApartWhoseNamesComeOutAlike) {
+  for (const char* const name : {"花子", "太郎", "Box", "Box"}) Add(MakeStreamedBox(name));
+  const StreamDescriptions descriptions({.rigid_body_data = true});
+  const sDataDescriptions& record = descriptions.GetRecord();
+  const char* const* const markers = record.descriptions[0].marker_set->marker_names;
+  EXPECT_THAT((std::array{markers[0], markers[3], markers[6], markers[9]}),
+              testing::ElementsAre(testing::StrEq("??:A"), testing::StrEq("??_2:A"),
+                                   testing::StrEq("Box:A"), testing::StrEq("Box_2:A")));
+  EXPECT_STREQ(record.descriptions[2].rigid_body->name, "??_2_root");
 }
 
 TEST_F(RequestHandlerTest, DescribesWhatTheOptionsStream) {

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <atomic>
 #include <mutex>
+#include <utility>
 
 #include "workstation/base/log.h"
 #include "workstation/base/text.h"
+#include "workstation/data/trajectories/export_names.h"
 #include "workstation/doors/doc.h"
 #include "workstation/streaming/streamed_models.h"
 
@@ -15,19 +17,19 @@ namespace {
 constexpr size_t kLongestStreamedName = 99;
 constexpr size_t kLongestStreamedMarkerName = 127;
 
-std::string StreamedName(const std::string& name, size_t longest = kLongestStreamedName) {
-  return Utf8ToWindows1252(name).substr(0, longest);
-}
+// All names are Windows-1252.
+std::string StreamedName(const std::string& name) { return name.substr(0, kLongestStreamedName); }
 
 // Into a field that is still all zeros.
 void FillNameField(char (&field)[kStreamNameSize], std::string_view name) {
   name.copy(field, kStreamNameSize - 1);
 }
 
-RigidBodyDescription DescribeBone(const CSkeleton2& model, const CBone2& bone) {
+RigidBodyDescription DescribeBone(const CSkeleton2& model, const std::string& name,
+                                  const CBone2& bone) {
   RigidBodyDescription description;
   FillNameField(description.name,
-                StreamedName(model.GetName()) + '_' + StreamedName(bone.GetName()));
+                StreamedName(name) + '_' + StreamedName(Utf8ToWindows1252(bone.GetName())));
   description.id = StreamedBoneId(model, bone);
   if (!bone.IsRoot()) {
     const CVector3& offset = bone.GetOffset();
@@ -47,31 +49,36 @@ void LogOnceThatDescriptionsAreLeftOut() {
 }  // namespace
 
 StreamDescriptions::StreamDescriptions(const StreamingOptions& options) {
-  const std::vector<std::shared_ptr<CSkeleton2>> models = DocHoldSkeletons();
+  ExportNames names;  // Clients that go by them find everybody, also those who are called alike.
+  std::vector<std::pair<std::shared_ptr<CSkeleton2>, std::string>> models;
+  for (const auto& model : DocHoldSkeletons()) {
+    std::lock_guard guard(model->GetLock());
+    models.emplace_back(model, names.Add(Utf8ToWindows1252(model->GetName())));
+  }
   if (options.marker_positions) {
-    for (const auto& model : models) {
+    for (const auto& [model, name] : models) {
       std::lock_guard guard(model->GetLock());
-      AddMarkerNames(*model);
+      AddMarkerNames(*model, name);
     }
     AddMarkerSet();
   }
   if (options.rigid_body_data) {
-    for (const auto& model : models) {
+    for (const auto& [model, name] : models) {
       std::lock_guard guard(model->GetLock());
       if (IsStreamedAsSkeleton(*model, options)) {
-        AddSkeleton(*model);
+        AddSkeleton(*model, name);
       } else {
-        AddRigidBodies(*model);
+        AddRigidBodies(*model, name);
       }
     }
   }
 }
 
-void StreamDescriptions::AddMarkerNames(const CSkeleton2& model) {
+void StreamDescriptions::AddMarkerNames(const CSkeleton2& model, const std::string& name) {
   for (const auto& marker : model.GetMarkers()) {
-    std::string name = model.GetName() + ':' + marker->GetName();
-    std::ranges::replace(name, ' ', '_');
-    marker_names_.push_back(StreamedName(name, kLongestStreamedMarkerName));
+    std::string full_name = name + ':' + Utf8ToWindows1252(marker->GetName());
+    std::ranges::replace(full_name, ' ', '_');
+    marker_names_.push_back(full_name.substr(0, kLongestStreamedMarkerName));
   }
 }
 
@@ -86,25 +93,25 @@ void StreamDescriptions::AddMarkerSet() {
   }
 }
 
-void StreamDescriptions::AddSkeleton(const CSkeleton2& model) {
+void StreamDescriptions::AddSkeleton(const CSkeleton2& model, const std::string& name) {
   DataDescription* const description = AddDescription(DescriptionType::kSkeleton);
   if (description == nullptr) return;
   SkeletonDescription& skeleton = skeletons_.emplace_back();
   description->skeleton = &skeleton;
-  FillNameField(skeleton.name, StreamedName(model.GetName()));
+  FillNameField(skeleton.name, StreamedName(name));
   skeleton.id = model.GetId();
   skeleton.rigid_body_count = std::min(model.GetBoneCount(), SkeletonDescription::kMaxRigidBodies);
   if (skeleton.rigid_body_count < model.GetBoneCount()) LogOnceThatDescriptionsAreLeftOut();
   for (int i = 0; i < skeleton.rigid_body_count; ++i) {
-    skeleton.rigid_bodies[i] = DescribeBone(model, *model.GetBone(i));
+    skeleton.rigid_bodies[i] = DescribeBone(model, name, *model.GetBone(i));
   }
 }
 
-void StreamDescriptions::AddRigidBodies(const CSkeleton2& model) {
+void StreamDescriptions::AddRigidBodies(const CSkeleton2& model, const std::string& name) {
   for (const auto& bone : model.GetBones()) {
     DataDescription* const description = AddDescription(DescriptionType::kRigidBody);
     if (description == nullptr) return;
-    description->rigid_body = &rigid_bodies_.emplace_back(DescribeBone(model, *bone));
+    description->rigid_body = &rigid_bodies_.emplace_back(DescribeBone(model, name, *bone));
   }
 }
 

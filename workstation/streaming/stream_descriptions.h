@@ -21,10 +21,10 @@ class StreamDescriptions {
   const sDataDescriptions& GetRecord() const { return record_; }
 
  private:
-  void AddMarkerNames(const CSkeleton2& model);
+  void AddMarkerNames(const CSkeleton2& model, const std::string& name);
   void AddMarkerSet();
-  void AddSkeleton(const CSkeleton2& model);
-  void AddRigidBodies(const CSkeleton2& model);
+  void AddSkeleton(const CSkeleton2& model, const std::string& name);
+  void AddRigidBodies(const CSkeleton2& model, const std::string& name);
   // Null when the record is full.
   DataDescription* AddDescription(DescriptionType type);
 
