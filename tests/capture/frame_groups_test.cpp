@@ -286,7 +286,8 @@ TEST_F(TroubledCapture, ACameraThatComesBackJoinsTheRunningTake) {
     Watch(1);
     Tell("mute 1003");
     EXPECT_TRUE(Watch([&] { return camera.GetDevice()->IsDisconnected(); }));
-    EXPECT_TRUE(Watch([&] { return IsShown(StatusPane::kCameras, kRecording + kMissingCamera); }));
+    const int is_missing = kRecording + kMissingCamera + kMissingNumber * camera.number;
+    EXPECT_TRUE(Watch([&] { return IsShown(StatusPane::kCameras, is_missing); }));
     Tell("unmute 1003");
     EXPECT_TRUE(Watch([&] { return !camera.GetDevice()->IsDisconnected(); }));
     EXPECT_EQ(camera.GetDevice()->Threshold(), 99);

@@ -116,6 +116,7 @@ TEST_F(UsbCapture, ACameraThatCouldNotBeOpenedIsFoundByTheNextLook) {
       }));
     }
     EXPECT_TRUE(DescribeUnavailableDevices().empty());
+    ClearCameraList(list);
     document_->OnNewDocument();
     Vistrel::CameraManager::DestroyInstance();
     devices_.reset();
