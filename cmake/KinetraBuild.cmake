@@ -102,10 +102,14 @@ add_custom_target(concurrency-tests)
 # label of its ROOM; the target ROOM-all-tests builds what "./test ROOM" runs.
 # Files named *_concurrency_test.cpp go into a program of their own, labelled "concurrency", which
 # is what the thread sanitizer runs. With WINDOWS the tests get a display and Qt's application.
+# PROCESSORS is how many each test keeps busy, so that those that mustn't fall behind aren't held up.
 function(kinetra_tests name)
-  cmake_parse_arguments(ARG "WINDOWS" "ROOM" "FOLDERS;LIBRARIES" ${ARGN})
+  cmake_parse_arguments(ARG "WINDOWS" "ROOM;PROCESSORS" "FOLDERS;LIBRARIES" ${ARGN})
   if(NOT ARG_ROOM)
     get_filename_component(ARG_ROOM ${CMAKE_CURRENT_SOURCE_DIR} NAME)
+  endif()
+  if(NOT ARG_PROCESSORS)
+    set(ARG_PROCESSORS 1)
   endif()
   if(NOT TARGET ${ARG_ROOM}-all-tests)
     add_custom_target(${ARG_ROOM}-all-tests)
@@ -144,5 +148,5 @@ function(_kinetra_test_program name kind)
     set(filter -*OverManySeeds*)
   endif()
   gtest_discover_tests(${name} TEST_FILTER ${filter} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-    PROPERTIES LABELS ${ARG_ROOM}:${kind} TIMEOUT 300)
+    PROPERTIES LABELS ${ARG_ROOM}:${kind} TIMEOUT 300 PROCESSORS ${ARG_PROCESSORS})
 endfunction()
