@@ -28,7 +28,7 @@ constexpr FileKindRow kFileKindRows[] = {
     {DataKind::kTrc, ".trc", "Motion Analysis (*.trc)"},
     {DataKind::kMesh, ".x", "DirectX Mesh (*.x)"},
     {DataKind::kSceneVideo, ".avi", "Scene AV File (*.avi)"},
-    {DataKind::kFbx, ".fbx", "MotionBuilder FBX (*.fbx)", true},
+    {DataKind::kFbx, ".fbx", "MotionBuilder FBX(*.fbx)", true},
     {DataKind::kGrayscaleTake, ".grs", "Grayscale Video (*.grs)"},
     {DataKind::kMotion, ".mtn", ""},
 };
