@@ -152,6 +152,33 @@ TEST_F(DocumentModels, GetTheirMarkersBackAsTheyWereThoughTheyHaveMoved) {
   EXPECT_THAT(model->GetMarker(0)->position, StandsAt(CVector3{2.15F, 1, 0}));
 }
 
+TEST_F(DocumentModels, UndoSaysWhatItCannotTakeBackAndTouchesNothingElse) {
+  const auto model = SampleSkeleton();
+  DocAddSkeleton(model);
+  CBone2& hip = *model->GetRootBone();
+  const int markers = model->GetMarkerCount();
+  const auto turn = [&] { DocPushUndo(std::make_unique<CUndoAction>("Turning a bone", &hip)); };
+  turn();
+  DocPushUndo(std::make_unique<CUndoAction>(hip));
+  hip.AddBoneMarkers(*SampleMarkers({{0, 1, 0}}));
+  model->GetMarker(0)->SetLocalPosition({0.1F, 0.2F, 0.3F});
+  turn();
+  turn();
+
+  DocUndo();
+  EXPECT_THAT(shown_, ElementsAre("Turning a bone can't be undone. Undo again to take back the "
+                                  "edit before it."));
+  EXPECT_EQ(model->GetMarkerCount(), markers + 1);
+  DocUndo();
+  EXPECT_EQ(model->GetMarkerCount(), markers);
+  EXPECT_EQ(model->GetMarker(0)->GetLocalPosition(), (CVector3{0.1F, 0.2F, 0.3F}));
+  DocUndo();
+  EXPECT_EQ(shown_.back(), "Turning a bone can't be undone.");
+  turn();
+  DocDeleteSkeleton(0);
+  EXPECT_EQ(DocGetUndoCount(UndoType::kAny), 0);
+}
+
 TEST_F(DocumentModels, UndoTakesBackOneEditOfManySamples) {
   constexpr int kUnlabelled = 4;
   const auto body = AddBody("a");
@@ -160,10 +187,9 @@ TEST_F(DocumentModels, UndoTakesBackOneEditOfManySamples) {
   C3DTrackStream& unlabelled = *takes.GetUnlabeledTrack(0);
   const auto replace = [](C3DTrackStream& track, int index, const std::vector<int>& frames,
                           const std::optional<C3DTrack>& sample) {
-    KeptFrames kept{index, track.GetCount(), {}};
+    KeptFrames kept(index, track);
     for (const int frame : frames) {
-      const C3DTrack* const old = track.GetTrack(frame);
-      kept.frames.push_back({frame, old != nullptr ? std::optional(*old) : std::nullopt});
+      kept.Keep(track, {frame, 1});
       track.ReplaceAt(frame, sample);
     }
     DocPushUndo(std::make_unique<CUndoAction>(std::move(kept), false));
@@ -172,7 +198,7 @@ TEST_F(DocumentModels, UndoTakesBackOneEditOfManySamples) {
   replace(labelled, 1, {1, 2, 3}, {});
   replace(labelled, 1, {2}, C3DTrack(0.02F, CVector3{7, 7, 7}));
   replace(unlabelled, kUnlabelled, {2}, {});
-  DocPushUndo(std::make_unique<CUndoAction>(KeptFrames{99, 0, {}}, false));
+  DocPushUndo(std::make_unique<CUndoAction>(KeptFrames(99, unlabelled), false));
   DocPushUndo(std::make_unique<CUndoAction>(*body->GetRootBone()));
   DocClearUndoEntries(UndoType::kBoneMarkers);
   EXPECT_EQ(DocGetUndoCount(UndoType::kTrackSample), DocGetUndoCount(UndoType::kAny));

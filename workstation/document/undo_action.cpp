@@ -21,6 +21,44 @@ C3DTrackStream* FindTrajectory(const C3DTrackStreamArray& takes, int index) {
   return index < labelled ? takes.GetTrackStream(index) : takes.GetUnlabeledTrack(index - labelled);
 }
 
+// --- Samples ---
+
+KeptFrames::KeptFrames(int trajectory, const C3DTrackStream& track)
+    : trajectory_(trajectory), length_(track.GetCount()), version_(track.GetVersion()) {}
+
+void KeptFrames::Keep(const C3DTrackStream& track, TrackGap run) {
+  for (int first = run.start, end = first; first < run.End(); first = end) {
+    const bool has_samples = track.HasTrack(first);
+    while (end < run.End() && track.HasTrack(end) == has_samples) ++end;
+    runs_.push_back({{first, end - first}, {}});
+    if (has_samples)
+      runs_.back().samples.assign(track.GetTrack(first), track.GetTrack(end - 1) + 1);
+  }
+}
+
+void KeptFrames::PutBackInto(C3DTrackStream& track) const {
+  track.SetCount(length_);
+  for (const auto& [frames, samples] : runs_) {
+    for (int i = 0; i < frames.length; ++i) {
+      track.ReplaceAt(frames.start + i, samples.empty() ? std::nullopt : std::optional(samples[i]));
+    }
+  }
+  track.RebuildSegments();
+  track.ReturnToVersion(version_);
+}
+
+bool KeptFrames::HasSamples() const {
+  return std::ranges::any_of(runs_, [](const Run& run) { return !run.samples.empty(); });
+}
+
+size_t KeptFrames::GetSize() const {
+  size_t bytes = runs_.capacity() * sizeof(Run);
+  for (const Run& run : runs_) bytes += run.samples.capacity() * sizeof(C3DTrack);
+  return bytes;
+}
+
+// --- Actions ---
+
 CUndoAction::CUndoAction(CBone2& bone)
     : type_(UndoType::kBoneMarkers), bone_(bone.weak_from_this()) {
   if (bone.GetOwner() == nullptr) return;
@@ -35,26 +73,47 @@ CUndoAction::CUndoAction(CBone2& bone)
 CUndoAction::CUndoAction(KeptFrames frames, bool go_on)
     : type_(UndoType::kTrackSample), frames_(std::move(frames)), go_on_(go_on) {}
 
+CUndoAction::CUndoAction(std::string lasting_edit, CBone2* bone)
+    : type_(UndoType::kLastingEdit), lasting_edit_(std::move(lasting_edit)) {
+  if (bone != nullptr) bone_ = bone->weak_from_this();
+}
+
 bool CUndoAction::PointsInto(const CSkeleton2& skeleton) const {
   const auto bone = bone_.lock();
   return bone != nullptr && bone->GetOwner() == &skeleton;
 }
 
-bool CUndoAction::Undo() {
-  type_ == UndoType::kBoneMarkers ? RestoreMarkers() : RestoreSamples();
-  return go_on_;
+void CUndoAction::Undo() {
+  switch (type_) {
+    case UndoType::kBoneMarkers:
+      return RestoreMarkers();
+    case UndoType::kTrackSample:
+      return RestoreSamples();
+    case UndoType::kLastingEdit:
+      return TellThatItLasts();
+    case UndoType::kAny:
+      return;
+  }
 }
 
 void CUndoAction::RestoreMarkers() {
   const auto bone = bone_.lock();
   if (bone == nullptr || bone->GetOwner() == nullptr) return;
-  const auto guard = bone->LockOwner();
-  bone->RemoveAllMarkers();
-  for (KeptMarker& kept : std::exchange(markers_, {})) {
-    kept.copy->AssignMarker(nullptr);
-    bone->GetOwner()->InsertMarker(kept.place, std::move(kept.copy), bone.get());
+  {
+    const auto guard = bone->LockOwner();
+    const auto present = bone->GetMarkers();
+    bone->RemoveAllMarkers();
+    for (const auto& [place, copy] : std::exchange(markers_, {})) {
+      // One that was there all the time may have been moved since, which no Undo takes back.
+      const auto same = std::ranges::find(present, copy->GetId(),
+                                          [](const auto& marker) { return marker->GetId(); });
+      const std::shared_ptr<CBoneMarker>& marker = same != present.end() ? *same : copy;
+      marker->AssignMarker(nullptr);
+      bone->GetOwner()->InsertMarker(place, marker, bone.get());
+    }
+    bone->GetOwner()->BumpReaders();
   }
-  bone->GetOwner()->BumpReaders();
+  CurrentDocument().SetModifiedFlag(true);  // the edit may have been saved
 }
 
 void CUndoAction::RestoreSamples() const {
@@ -62,22 +121,48 @@ void CUndoAction::RestoreSamples() const {
   if (takes == nullptr) return;
   {
     std::lock_guard guard(takes->GetLock());
-    if (C3DTrackStream* track = FindTrajectory(*takes, frames_.trajectory)) {
-      track->SetCount(frames_.length);
-      for (const auto& [number, sample] : frames_.frames) track->ReplaceAt(number, sample);
-      track->RebuildSegments();
-      track->SetModified(true);  // the edit may have been saved
-    }
+    C3DTrackStream* const track = FindTrajectory(*takes, frames_->GetTrajectory());
+    if (track != nullptr) frames_->PutBackInto(*track);
   }
-  GetHost().ShowTrack(frames_.trajectory);
+  GetHost().ShowTrack(frames_->GetTrajectory());
   takes->BumpReaders();
   takes->GetTrackChangeEvent().Set();
 }
 
+void CUndoAction::TellThatItLasts() const {
+  std::string text = lasting_edit_ + " can't be undone.";
+  if (DocGetUndoCount(UndoType::kAny) > 0) {
+    text += " Undo again to take back the edit before it.";
+  }
+  GetHost().ShowMessage(text);
+}
+
+// --- The stack ---
+
 int UndoStack::Push(std::unique_ptr<CUndoAction> action) {
   std::lock_guard guard(lock_);
-  if (action != nullptr) actions_.push_back(std::move(action));
+  if (action != nullptr) {
+    const auto is_notice = [](const auto& item) {
+      return item->GetType() == UndoType::kLastingEdit;
+    };
+    // A drag is many edits, and one notice is enough.
+    if (!actions_.empty() && is_notice(actions_.back()) && is_notice(action)) actions_.pop_back();
+    actions_.push_back(std::move(action));
+    ForgetOldest();
+  }
   return static_cast<int>(actions_.size()) - 1;
+}
+
+void UndoStack::ForgetOldest() {
+  size_t bytes = 0;
+  for (const auto& action : actions_) bytes += action->GetSize();
+  const auto begins_edit = [](const auto& action) { return !action->GoesOn(); };
+  while (bytes > most_bytes_) {
+    const auto next = std::find_if(actions_.begin() + 1, actions_.end(), begins_edit);
+    if (next == actions_.end()) return;
+    for (auto old = actions_.begin(); old != next; ++old) bytes -= (*old)->GetSize();
+    actions_.erase(actions_.begin(), next);
+  }
 }
 
 std::unique_ptr<CUndoAction> UndoStack::Pop() {
@@ -90,7 +175,8 @@ std::unique_ptr<CUndoAction> UndoStack::Pop() {
 
 void UndoStack::Undo() {
   while (const std::unique_ptr<CUndoAction> action = Pop()) {
-    if (!action->Undo()) break;
+    action->Undo();
+    if (!action->GoesOn()) break;
   }
 }
 

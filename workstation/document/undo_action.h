@@ -1,8 +1,10 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "workstation/data/trajectories/track.h"
@@ -15,32 +17,51 @@ class CBoneMarker;
 // Of the current take, the unlabelled ones counted behind the others. Null when there is none.
 C3DTrackStream* FindTrajectory(const C3DTrackStreamArray& takes, int index);
 
-// What some frames of a trajectory held before an edit.
-struct KeptFrames {
-  struct Frame {
-    int number = 0;
-    std::optional<C3DTrack> sample;
+// What some frames of a trajectory held before an edit. It takes no more room than their samples.
+class KeptFrames {
+ public:
+  // Of the current take's trajectory with this index, as it is before the edit.
+  KeptFrames(int trajectory, const C3DTrackStream& track);
+
+  // Frames outside the trajectory were empty.
+  void Keep(const C3DTrackStream& track, TrackGap run);
+  void PutBackInto(C3DTrackStream& track) const;
+
+  int GetTrajectory() const { return trajectory_; }
+  bool IsEmpty() const { return runs_.empty(); }
+  bool HasSamples() const;
+  size_t GetSize() const;  // bytes
+
+ private:
+  struct Run {
+    TrackGap frames;
+    std::vector<C3DTrack> samples;  // one for each frame, or none
   };
 
-  int trajectory = 0;  // unlabelled ones are counted behind the others
-  int length = 0;      // of the trajectory, which an edit may have made longer; frames
-  std::vector<Frame> frames;
+  int trajectory_;    // unlabelled ones are counted behind the others
+  int length_;        // of the trajectory, which an edit may have made longer; frames
+  uint64_t version_;  // see C3DTrackStream::GetVersion
+  std::vector<Run> runs_;
 };
 
-// What one bone's markers or the samples of one trajectory were before an edit.
+// What one bone's markers or the samples of one trajectory were before an edit; or the notice that
+// an edit can't be undone.
 class CUndoAction {
  public:
   // Of a bone of a model, before markers are put on it or taken off.
   explicit CUndoAction(CBone2& bone);
   // An edit of several trajectories pushes its first with `go_on` clear and the rest with it set.
   CUndoAction(KeptFrames frames, bool go_on);
+  // After an edit without Undo, such as "Turning a bone", of that bone if of any.
+  explicit CUndoAction(std::string lasting_edit, CBone2* bone = nullptr);
 
   UndoType GetType() const { return type_; }
   bool PointsInto(const CSkeleton2& skeleton) const;
-
-  // Returns whether the next older action belongs to the same edit. What no longer exists is
-  // passed over.
-  bool Undo();
+  // Whether the next older action belongs to the same edit.
+  bool GoesOn() const { return go_on_; }
+  size_t GetSize() const { return frames_ ? frames_->GetSize() : 0; }  // bytes, of the samples
+  // What no longer exists is passed over.
+  void Undo();
 
  private:
   struct KeptMarker {
@@ -50,20 +71,26 @@ class CUndoAction {
 
   void RestoreMarkers();
   void RestoreSamples() const;
+  void TellThatItLasts() const;
 
   UndoType type_;
-
   std::weak_ptr<CBone2> bone_;
   std::vector<KeptMarker> markers_;  // by place
-
-  KeptFrames frames_;
+  std::optional<KeptFrames> frames_;
   bool go_on_ = false;
+  std::string lasting_edit_;
 };
 
 // The edits that can be taken back, the latest on top. Any thread may clear it; no action is undone
 // under its lock.
 class UndoStack {
  public:
+  // Smoothing a long take keeps as much as the take itself has. Beyond this the oldest edits are
+  // forgotten, but never the latest.
+  static constexpr size_t kMostBytes = size_t{1} << 30;
+
+  explicit UndoStack(size_t most_bytes = kMostBytes) : most_bytes_(most_bytes) {}
+
   // Returns the action's place.
   int Push(std::unique_ptr<CUndoAction> action);
   void Undo();
@@ -73,7 +100,9 @@ class UndoStack {
 
  private:
   std::unique_ptr<CUndoAction> Pop();
+  void ForgetOldest();
 
+  const size_t most_bytes_;
   mutable std::mutex lock_;
   std::vector<std::unique_ptr<CUndoAction>> actions_;
 };

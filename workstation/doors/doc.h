@@ -349,7 +349,9 @@ std::shared_ptr<CSkeleton2> DocGetStreamedSkeleton(int index, StreamList list);
 
 // --- Undo ---
 
-enum class UndoType : int { kAny = 0, kBoneMarkers = 1, kTrackSample = 3 };
+// kLastingEdit is one that can't be undone. DocUndo says so when it comes to it, and does nothing
+// else.
+enum class UndoType : int { kAny = 0, kBoneMarkers = 1, kTrackSample = 3, kLastingEdit = 4 };
 
 // Returns its place on the stack, -1 without a document.
 int DocPushUndo(std::unique_ptr<CUndoAction> action);

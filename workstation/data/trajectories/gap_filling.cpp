@@ -19,7 +19,7 @@ bool C3DTrackStream::FillGap(int frame, int longest, GapFill mode) {
   if (mode == GapFill::kCubic) filled = FillCubically(gap, longest);
   if (!filled) return false;
   gaps_.erase(gaps_.begin() + index);
-  modified_ = true;
+  SetModified(true);
   return true;
 }
 
@@ -35,26 +35,45 @@ bool C3DTrackStream::FillLinearly(const TrackGap& gap) {
   return true;
 }
 
-// Sets off from the last two neighbouring samples in front of the gap, at most `reach` frames away,
-// and arrives at the first two behind it. Single samples between them are replaced.
-bool C3DTrackStream::FillCubically(const TrackGap& gap, int reach) {
-  const auto has_pair = [&](int frame) { return HasTrack(frame) && HasTrack(frame + 1); };
+namespace {
 
-  int first = gap.start - 1;
-  while (first > gap.start - reach && first >= 1 && !has_pair(first - 1)) --first;
-  if (first <= gap.start - reach || first < 1) return false;
-  int last = gap.End();
-  while (last <= first + reach && last + 1 < GetCount() && !has_pair(last)) ++last;
-  if (last > first + reach || last + 1 >= GetCount()) return false;
+// Of the marker in the middle one of three frames, all of which have samples: that of the parabola
+// through them. Metres per frame.
+CVector3 VelocityAt(const C3DTrackStream& track, int earlier, int frame, int later) {
+  const auto before = static_cast<float>(frame - earlier);
+  const auto after = static_cast<float>(later - frame);
+  const CVector3& here = track.GetTrack(frame)->position;
+  const CVector3 coming = (here - track.GetTrack(earlier)->position) / before;
+  const CVector3 going = (track.GetTrack(later)->position - here) / after;
+  return (coming * after + going * before) / (before + after);
+}
+
+}  // namespace
+
+// Leaves the sample in front of the gap and arrives at the one behind it as fast as the marker
+// moves there. The next samples on either side tell how fast that is; they are at most `reach`
+// missing frames away.
+bool C3DTrackStream::FillCubically(const TrackGap& gap, int reach) {
+  const int first = gap.start - 1;
+  const int last = gap.End();
+  int earlier = first - 1;
+  while (earlier >= first - reach && !HasTrack(earlier)) --earlier;
+  int later = last + 1;
+  while (later <= last + reach && !HasTrack(later)) ++later;
+  for (const int frame : {earlier, first, last, later}) {
+    if (!HasTrack(frame)) return false;
+  }
 
   const C3DTrack before = *GetTrack(first);
   const C3DTrack after = *GetTrack(last);
-  const CVector3 at_rest;
-  for (int frame = first + 1; frame < last; ++frame) {
-    const float fraction = static_cast<float>(frame - first) / static_cast<float>(last - first);
+  const auto duration = static_cast<float>(last - first);
+  const CVector3 leaving = VelocityAt(*this, earlier, first, last) * duration;
+  const CVector3 arriving = VelocityAt(*this, first, last, later) * duration;
+  for (int frame = gap.start; frame < last; ++frame) {
+    const float fraction = static_cast<float>(frame - first) / duration;
     ReplaceAt(frame,
               C3DTrack(before.time + (after.time - before.time) * fraction,
-                       Hermite(before.position, at_rest, after.position, at_rest, fraction)));
+                       Hermite(before.position, leaving, after.position, arriving, fraction)));
   }
   return true;
 }

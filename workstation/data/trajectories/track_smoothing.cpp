@@ -154,5 +154,5 @@ void C3DTrackStream::Smooth(int first_frame, int end_frame, int cutoff) {
   for (const Axis axis : {Axis::kX, Axis::kY, Axis::kZ}) {
     SmoothAxis(axis, first_frame, end_frame, cutoff);
   }
-  modified_ = true;
+  SetModified(true);
 }

@@ -1,6 +1,7 @@
 #include "workstation/data/trajectories/track_stream.h"
 
 #include <algorithm>
+#include <atomic>
 #include <limits>
 #include <utility>
 
@@ -10,6 +11,11 @@ namespace {
 
 // Files keep the start and length of a gap in 16 bits each.
 constexpr int kLongestInFile = std::numeric_limits<uint16_t>::max();
+
+uint64_t MakeVersion() {
+  static std::atomic<uint64_t> latest{0};
+  return ++latest;
+}
 
 }  // namespace
 
@@ -22,6 +28,14 @@ C3DTrackStream::C3DTrackStream(int32_t model_id, std::string model_name, int32_t
 
 C3DTrackStream::C3DTrackStream(int32_t key, std::string marker_name)
     : key_(key), marker_name_(std::move(marker_name)) {}
+
+void C3DTrackStream::SetModified(bool value) {
+  if (value) {
+    version_ = MakeVersion();
+  } else {
+    saved_version_ = version_;
+  }
+}
 
 void C3DTrackStream::SetCount(int frames) {
   C3DTrack missing;
@@ -113,7 +127,7 @@ int C3DTrackStream::RebuildSegments() {
     if (gaps_.empty() || gaps_.back().End() != frame) gaps_.push_back({frame, 0});
     ++gaps_.back().length;
   }
-  modified_ = true;
+  SetModified(true);
   return GetCount();
 }
 
@@ -126,13 +140,13 @@ void C3DTrackStream::OffsetAxis(Axis axis, float value, int first_frame, int cou
   for (int frame = std::max(first_frame, 0); frame < end; ++frame) {
     samples_[frame].position += offset;
   }
-  modified_ = true;
+  SetModified(true);
 }
 
 void C3DTrackStream::DeleteFrames(int first_frame, int count) {
   const int end = static_cast<int>(std::min<int64_t>(int64_t{first_frame} + count, GetCount()));
   MoveFrames(first_frame, end, nullptr);
-  modified_ = true;
+  SetModified(true);
 }
 
 // Empties the frames; what was in them goes to the destination when there is one.
@@ -147,19 +161,17 @@ void C3DTrackStream::MoveFrames(int first_frame, int end_frame, C3DTrackStream* 
 int C3DTrackStream::RemoveShortRuns(int longest, C3DTrackStream* destination) {
   bool removed = false;
   const auto remove_if_short = [&](int first_frame, int end_frame) {
-    if (end_frame - first_frame > longest) return;
+    const int length = end_frame - first_frame;
+    if (length <= 0 || length > longest) return;
     MoveFrames(first_frame, end_frame, destination);
     removed = true;
   };
+  int run_start = 0;
   for (const TrackGap& gap : gaps_) {
-    if (gap.start <= longest) {
-      remove_if_short(0, gap.start);
-    } else if (gap.End() >= GetCount() - longest) {
-      remove_if_short(gap.End(), GetCount());
-    } else if (const int next = NextGapAfter(gap.End()); next >= 0) {
-      remove_if_short(gap.End(), next);
-    }
+    remove_if_short(run_start, gap.start);
+    run_start = gap.End();
   }
+  if (!gaps_.empty()) remove_if_short(run_start, GetCount());
   if (!removed) return static_cast<int>(gaps_.size());
   return RebuildSegments();
 }
@@ -213,7 +225,7 @@ void C3DTrackStream::Load(CMoCapArchive& archive) {
   constexpr size_t kBytesPerGap = 4;
 
   ClearSamples();
-  modified_ = false;
+  SetModified(false);
   key_ = archive.Read<int32_t>();
   marker_name_ = archive.ReadString();
   model_name_ = archive.version > 3 ? archive.ReadString() : "";
@@ -235,6 +247,6 @@ void C3DTrackStream::Load(CMoCapArchive& archive) {
   }
   if (GetCount() > kLongestInFile) {
     RebuildSegments();
-    modified_ = false;
+    SetModified(false);
   }
 }

@@ -12,7 +12,7 @@
 class CMoCapArchive;
 
 enum class GapFill : int {
-  kCubic = 0,    // sets off and arrives gently
+  kCubic = 0,    // sets off and arrives at the marker's own speeds
   kLinear = 1,   // straight on
   kByModel = 2,  // turns the bone that carries the marker
 };
@@ -39,9 +39,15 @@ class C3DTrackStream {
   void SetMarkerName(std::string_view value) { marker_name_ = value; }
   const std::string& GetModelName() const { return model_name_; }  // empty when unlabelled
 
-  // Since it was loaded or saved.
-  bool IsModified() const { return modified_; }
-  void SetModified(bool value) { modified_ = value; }
+  // Whether its samples are other ones than when it was loaded or saved. An edit that is undone
+  // leaves no trace here.
+  bool IsModified() const { return version_ != saved_version_; }
+  // As edited just now, or as loaded or saved.
+  void SetModified(bool value);
+  // Each edit gives the samples another version. Whoever puts the samples of a version back also
+  // says so.
+  uint64_t GetVersion() const { return version_; }
+  void ReturnToVersion(uint64_t version) { version_ = version; }
 
   // --- Samples ---
 
@@ -132,5 +138,6 @@ class C3DTrackStream {
   std::vector<C3DTrack> samples_;  // by frame
   std::vector<TrackGap> gaps_;
   int current_frame_ = 0;
-  bool modified_ = false;
+  uint64_t version_ = 0;
+  uint64_t saved_version_ = 0;
 };

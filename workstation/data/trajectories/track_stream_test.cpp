@@ -110,13 +110,37 @@ TEST(C3DTrackStream, LeavesGapsThatItCantFill) {
   }
 }
 
-TEST(C3DTrackStream, FillsAGapGently) {
-  C3DTrackStream track = MakeTrack("xxx...xxx");
-  EXPECT_TRUE(track.FillGap(3, 5, GapFill::kCubic));
-  EXPECT_EQ(PatternOf(track), "xxxxxxxxx");
-  EXPECT_NEAR(track.GetTrack(4)->position.x, 4, 1e-5) << "half-way";
-  EXPECT_NEAR(track.GetTrack(3)->position.x, 2 + 4 * 0.15625, 1e-5) << "slow at first";
-  EXPECT_NEAR(track.GetTrack(5)->position.x, 6 - 4 * 0.15625, 1e-5);
+TEST(C3DTrackStream, FillsAGapAtTheMarkersOwnSpeedAndKeepsEverySampleInIt) {
+  // A hand that swings by 30 cm while its owner walks, at 100 frames a second.
+  const auto path = [](int frame) {
+    const double seconds = frame / 100.0;
+    return CVector3{static_cast<float>(1.2 * seconds + 0.3 * std::sin(6 * seconds)),
+                    static_cast<float>(1 + 0.1 * std::cos(12 * seconds)), 0.3F};
+  };
+  C3DTrackStream track;
+  track.SetCount(400);
+  for (int i = 0; i < track.GetCount(); ++i) {
+    track.ReplaceAt(i, C3DTrack(static_cast<float>(i) / 100, path(i), 1));
+  }
+  // One long gap, then two with a single sample between them.
+  for (int first = 20; first < 380; first += 40) {
+    track.DeleteFrames(first, 10);
+    track.DeleteFrames(first + 20, 5);
+    track.DeleteFrames(first + 26, 4);
+  }
+  track.RebuildSegments();
+  const C3DTrackStream cut = track;
+  for (const TrackGap& gap : cut.GetSegments()) {
+    ASSERT_TRUE(track.FillGap(gap.start, 10, GapFill::kCubic)) << gap.start;
+  }
+  for (int i = 0; i < track.GetCount(); ++i) {
+    ASSERT_TRUE(track.HasTrack(i)) << i;
+    EXPECT_LT(Distance(track.GetTrack(i)->position, path(i)), 0.002) << i;
+    EXPECT_NEAR(track.GetTrack(i)->time, i / 100.0, 1e-5);
+    if (cut.HasTrack(i)) {
+      EXPECT_EQ(*track.GetTrack(i), *cut.GetTrack(i)) << i;
+    }
+  }
 }
 
 // A marker one metre from the joint of a bone that turns by a quarter and moves by a metre.
@@ -242,7 +266,9 @@ TEST(C3DTrackStream, RemovesShortRuns) {
   };
   for (const Case& c :
        {Case{"xx..xxxx..x..xxxxx", "....xxxx.....xxxxx", "xx........x"},
-        Case{"xxxx..xxx.xx", "xxxx..xxx...", "..........xx"}, Case{"xxxx.xxxx", "xxxx.xxxx", ""}}) {
+        Case{"xxxx..xxx.xx", "xxxx..xxx...", "..........xx"}, Case{"xxxx.xxxx", "xxxx.xxxx", ""},
+        Case{"..x.xx...xxx.x.xxx.xx.", ".........xxx...xxx....", "..x.xx.......x.....xx"},
+        Case{"xx", "xx", ""}}) {
     C3DTrackStream track = MakeTrack(c.before);
     C3DTrackStream removed;
     track.RemoveShortRuns(2, &removed);

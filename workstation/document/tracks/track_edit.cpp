@@ -14,10 +14,14 @@ bool HaveSameBits(const C3DTrack* a, const C3DTrack* b) {
 }
 
 KeptFrames KeepChangedFrames(int index, const C3DTrackStream& before, const C3DTrackStream& now) {
-  KeptFrames kept{index, before.GetCount(), {}};
-  for (int frame = 0; frame < now.GetCount(); ++frame) {
-    if (HaveSameBits(before.GetTrack(frame), now.GetTrack(frame))) continue;
-    kept.frames.push_back({frame, SampleAt(before, frame)});
+  KeptFrames kept(index, before);
+  const auto has_changed = [&](int frame) {
+    return !HaveSameBits(before.GetTrack(frame), now.GetTrack(frame));
+  };
+  for (int first = 0, end = 0; first < now.GetCount(); first = end + 1) {
+    end = first;
+    while (end < now.GetCount() && has_changed(end)) ++end;
+    if (end > first) kept.Keep(before, {first, end - first});
   }
   return kept;
 }
@@ -55,8 +59,8 @@ void TrackEdit::Close() {
   for (const auto& [index, original] : std::exchange(originals_, {})) {
     C3DTrackStream& track = *FindTrajectory(takes_, index);
     KeptFrames kept = KeepChangedFrames(index, original, track);
-    if (kept.frames.empty()) {
-      track.SetModified(original.IsModified());
+    if (kept.IsEmpty()) {
+      track.ReturnToVersion(original.GetVersion());
       continue;
     }
     track.RebuildSegments();

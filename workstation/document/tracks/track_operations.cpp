@@ -1,6 +1,7 @@
 #include "workstation/document/tracks/track_operations.h"
 
 #include <algorithm>
+#include <mutex>
 #include <utility>
 
 #include "workstation/document/tracks/track_edit.h"
@@ -14,8 +15,8 @@ bool EditWithUndo(const std::function<void(TrackEdit&)>& work) {
   return TrackEdit::Run(TrackEdit::Undo::kOwnStep, work);
 }
 
-bool ChangeChosenTracks(TrackEdit::Undo undo, TrackChoice choice, const TrackChange& change) {
-  return TrackEdit::Run(undo, [&](TrackEdit& edit) {
+bool ChangeChosenTracks(TrackChoice choice, const TrackChange& change) {
+  return EditWithUndo([&](TrackEdit& edit) {
     for (int track = 0; FindTrajectory(edit.GetTakes(), track) != nullptr; ++track) {
       if (choice == TrackChoice::kShown && !edit.GetTakes().IsSelected(track)) continue;
       change(*edit.Open(track));
@@ -25,12 +26,9 @@ bool ChangeChosenTracks(TrackEdit::Undo undo, TrackChoice choice, const TrackCha
 }
 
 bool FillChosenTracks(const GapFilling& filling, const TrackChange& fill) {
-  const auto run = [&] {
-    return ChangeChosenTracks(TrackEdit::Undo::kOwnStep, filling.tracks, fill);
-  };
-  if (filling.mode != GapFill::kByModel) return run();
+  if (filling.mode != GapFill::kByModel) return ChangeChosenTracks(filling.tracks, fill);
   const TrackerPause pause;  // the fill puts the models into the frames around each gap
-  const bool has_filled = run();
+  const bool has_filled = ChangeChosenTracks(filling.tracks, fill);
   GetTracker().SolveSkeletonsAtFrame(-1, CModelSolver::kFromTrajectories);
   return has_filled;
 }
@@ -55,13 +53,9 @@ void KeepSelectedSamples(const C3DTrackStreamArray& takes, const FrameSelection&
   for (const auto& [index, runs] : selection.GetAll()) {
     const C3DTrackStream* const track = FindTrajectory(takes, index);
     if (track == nullptr) continue;
-    KeptFrames kept{index, track->GetCount(), {}};
-    for (const TrackGap& run : runs) {
-      for (int frame = run.start; frame < run.End(); ++frame) {
-        if (track->HasTrack(frame)) kept.frames.push_back({frame, SampleAt(*track, frame)});
-      }
-    }
-    if (kept.frames.empty()) continue;
+    KeptFrames kept(index, *track);
+    for (const TrackGap& run : runs) kept.Keep(*track, run);
+    if (!kept.HasSamples()) continue;
     DocPushUndo(std::make_unique<CUndoAction>(std::move(kept), std::exchange(go_on, true)));
   }
 }
@@ -95,9 +89,7 @@ bool FillGaps(const GapFilling& filling) {
   return FillChosenTracks(filling, [&](C3DTrackStream& track) {
     const std::vector<TrackGap> gaps = track.GetSegments();
     for (auto gap = gaps.rbegin(); gap != gaps.rend(); ++gap) {
-      // A cubic fill may have closed it along with its neighbour.
-      if (gap->length > filling.longest || track.HasTrack(gap->start)) continue;
-      track.FillGap(gap->start, filling.longest, filling.mode);
+      if (gap->length <= filling.longest) track.FillGap(gap->start, filling.longest, filling.mode);
     }
   });
 }
@@ -107,8 +99,27 @@ bool FillGapsAt(int frame, const GapFilling& filling) {
       filling, [&](C3DTrackStream& track) { track.FillGap(frame, filling.longest, filling.mode); });
 }
 
+std::optional<int> FindShortestGap(TrackChoice tracks, std::optional<int> frame) {
+  const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
+  if (takes == nullptr) return {};
+  const std::lock_guard guard(takes->GetLock());
+  std::optional<int> shortest;
+  for (int i = 0; const C3DTrackStream* track = FindTrajectory(*takes, i); ++i) {
+    if (tracks == TrackChoice::kShown && !takes->IsSelected(i)) continue;
+    const std::vector<TrackGap>& gaps = track->GetSegments();
+    const int only = frame ? track->FindSegment(*frame + 1, true) : -1;
+    for (int gap = 0; gap < std::ssize(gaps); ++gap) {
+      const auto [start, length] = gaps[gap];
+      if (frame && gap != only) continue;
+      if (start <= 0 || gaps[gap].End() >= track->GetCount()) continue;
+      shortest = std::min(shortest.value_or(length), length);
+    }
+  }
+  return shortest;
+}
+
 bool SmoothTracks(int cutoff, int first, int end, TrackChoice tracks) {
-  return ChangeChosenTracks(TrackEdit::Undo::kNone, tracks,
+  return ChangeChosenTracks(tracks,
                             [&](C3DTrackStream& track) { track.Smooth(first, end, cutoff); });
 }
 

@@ -18,11 +18,14 @@ struct GapFilling {
 bool FillGaps(const GapFilling& filling);
 // Only those that the frame lies in or directly in front of.
 bool FillGapsAt(int frame, const GapFilling& filling);
+// The length of the shortest gap between two samples that there is to fill; with a frame, of those
+// that FillGapsAt is about. Frames.
+std::optional<int> FindShortestGap(TrackChoice tracks, std::optional<int> frame = {});
 
 // Hertz; the filter has no meaning outside.
 inline constexpr int kLeastCutoff = 1;
 inline constexpr int kGreatestCutoff = 49;
-// Up to, but not including, the end; one below 0 means each trajectory's own. It can't be undone.
+// Up to, but not including, the end; one below 0 means each trajectory's own.
 bool SmoothTracks(int cutoff, int first, int end, TrackChoice tracks);
 
 // In place of a target: the track whose selection begins first, or ends last.

@@ -84,6 +84,7 @@ TEST_F(TrackOperations, AreEachTakenBackExactlyByOneUndo) {
       {"label one", [] { return LabelCurrentSample(1, {}, kShortTrack); }, {1, kShortTrack}},
       {"move", drag, {0, 2, 0, 2}},
       {"delete", [&] { return DeleteSelection(two); }, {0, 2}},
+      {"smooth", [] { return SmoothTracks(6, 0, -1, TrackChoice::kAll); }, {0, 1, 2, 3}},
       {"draw",
        [] {
          return DrawLine(0, Axis::kZ, StrokeThrough({{25, 1}, {40, 2}}));
@@ -136,39 +137,123 @@ TEST_F(TrackOperations, LeaveNoTraceWhenTheyChangeNothing) {
   EXPECT_THAT(shown_tracks_, IsEmpty());
 }
 
-TEST_F(TrackOperations, AreAllUndoneAfterTwoHundredRandomOnes) {
+TEST_F(TrackOperations, AreAllUndoneAfterTwoHundredRandomStepsAndTheFileIsAsItWas) {
   AddDamagedTake();
-  std::mt19937 random{11};
-  const auto up_to = [&](int most) { return std::uniform_int_distribution(0, most)(random); };
-  const auto track = [&] { return up_to(kShortTrack + 1); };
-  const auto frame = [&] { return up_to(kFrames + 10) - 5; };
-  const auto runs = [&] {
-    return SelectRuns({{track(), {frame(), up_to(9)}}, {track(), {frame(), up_to(3)}}});
+  const std::string path = folder_ / "a.pt3";
+  const auto save = [&] {
+    takes_.SaveTake(-1, path);
+    return ContentOf(path);
   };
-  const auto filling = [&] { return GapFilling{up_to(12), GapFill{up_to(2)}, TrackChoice::kAll}; };
-  const std::function<bool()> edits[] = {
-      [&] { return FillGaps(filling()); },
-      [&] { return FillGapsAt(frame(), filling()); },
-      [&] {
-        return FixSwap(track(), track(), {frame(), frame()});
-      },
-      [&] { return LabelSelection(runs(), track() - 2); },
-      [&] { return LabelCurrentSample(track(), runs(), track() - 2); },
-      [&] { return MoveSelection(Axis{up_to(2)}, 0.1F, runs(), true); },
-      [&] { return DeleteSelection(runs()); },
-      [&] {
-        return DrawLine(track(), Axis::kY, StrokeThrough({{frame(), 1}, {frame(), 2}}));
-      },
+  for (const unsigned seed : {11U, 12U, 13U, 14U, 15U}) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random{seed};
+    const auto up_to = [&](int most) { return std::uniform_int_distribution(0, most)(random); };
+    const auto track = [&] { return up_to(kShortTrack + 1); };
+    const auto frame = [&] { return up_to(kFrames + 10) - 5; };
+    const auto runs = [&] {
+      return SelectRuns({{track(), {frame(), up_to(9)}}, {track(), {frame(), up_to(3)}}});
+    };
+    const auto filling = [&] {
+      return GapFilling{up_to(12), GapFill{up_to(2)}, TrackChoice::kAll};
+    };
+    const std::function<bool()> edits[] = {
+        [&] { return FillGaps(filling()); },
+        [&] { return FillGapsAt(frame(), filling()); },
+        [&] {
+          return FixSwap(track(), track(), {frame(), frame()});
+        },
+        [&] { return LabelSelection(runs(), track() - 2); },
+        [&] { return LabelCurrentSample(track(), runs(), track() - 2); },
+        [&] { return MoveSelection(Axis{up_to(2)}, 0.1F, runs(), true); },
+        [&] { return DeleteSelection(runs()); },
+        [&] {
+          return DrawLine(track(), Axis::kY, StrokeThrough({{frame(), 1}, {frame(), 2}}));
+        },
+        [&] { return SmoothTracks(1 + up_to(20), frame(), frame(), TrackChoice::kAll); },
+    };
+    const std::string file = save();
+    std::vector<std::vector<TrackBits>> history;
+    const auto undo = [&] {
+      DocUndo();
+      ASSERT_TRUE(BitsOfTracks() == history.back()) << history.size();
+      history.pop_back();
+    };
+    for (int step = 0; step < 200;) {
+      std::vector<TrackBits> before = BitsOfTracks();
+      const int choice = up_to(std::size(edits) + 1);
+      if (choice >= std::ssize(edits)) {
+        if (history.empty()) continue;
+        undo();
+      } else if (edits[choice]()) {
+        history.push_back(std::move(before));
+      } else {
+        continue;
+      }
+      ++step;
+      EXPECT_EQ(takes_.IsModified(), !history.empty());
+    }
+    while (!history.empty()) undo();
+    EXPECT_EQ(DocGetUndoCount(UndoType::kAny), 0);
+    EXPECT_FALSE(takes_.IsModified());
+    EXPECT_TRUE(save() == file);
+  }
+}
+
+TEST_F(TrackOperations, CountAsUnsavedExactlyWhileTheTakeDiffersFromItsFile) {
+  AddDamagedTake();
+  const std::string path = folder_ / "a.pt3";
+  takes_.SaveTake(-1, path);
+  ASSERT_TRUE(FillGaps(kAllLinearly));
+  ASSERT_TRUE(SmoothTracks(6, 0, -1, TrackChoice::kAll));
+  takes_.SaveTake(-1, path);
+  EXPECT_FALSE(takes_.IsModified());
+  DocUndo();
+  EXPECT_TRUE(takes_.IsModified());
+  ASSERT_TRUE(DeleteSelection(SelectRuns({{2, {10, 5}}})));
+  DocUndo();
+  EXPECT_TRUE(takes_.IsModified());
+  takes_.SaveTake(-1, path);
+  EXPECT_FALSE(takes_.IsModified());
+  DocUndo();
+  EXPECT_TRUE(takes_.IsModified());
+}
+
+TEST_F(TrackOperations, KeepNoMoreForUndoThanTheTakeItselfHasAndALimitAllows) {
+  AddRisingTake("a", 20'000, 100, 3);
+  UndoStack stack(3 * 20'000 * sizeof(C3DTrack) * 5 / 2);
+  const auto smooth = [&] {
+    ShapeTrack(0, [](float frame) { return CVector3{std::fmod(frame, 2.0F), frame, 0}; });
+    for (int track = 0; track < 3; ++track) {
+      KeptFrames kept(track, TrackAt(track));
+      kept.Keep(TrackAt(track), {0, 20'000});
+      EXPECT_LT(kept.GetSize(), 20'000 * sizeof(C3DTrack) * 1.01);
+      stack.Push(std::make_unique<CUndoAction>(std::move(kept), track > 0));
+    }
   };
-  std::vector<std::vector<TrackBits>> history;
-  while (history.size() < 200) {
-    std::vector<TrackBits> before = BitsOfTracks();
-    if (edits[up_to(std::size(edits) - 1)]()) history.push_back(std::move(before));
-  }
-  for (; !history.empty(); history.pop_back()) {
-    DocUndo();
-    ASSERT_TRUE(BitsOfTracks() == history.back()) << history.size();
-  }
+  for (int step = 0; step < 5; ++step) smooth();
+  EXPECT_EQ(stack.GetCount(UndoType::kAny), 2 * 3);  // whole edits are forgotten
+  stack.Undo();
+  stack.Undo();
+  EXPECT_EQ(stack.GetCount(UndoType::kAny), 0);
+
+  UndoStack narrow(1);
+  KeptFrames kept(0, TrackAt(0));
+  kept.Keep(TrackAt(0), {0, 20'000});
+  narrow.Push(std::make_unique<CUndoAction>(kept, false));
+  EXPECT_EQ(narrow.GetCount(UndoType::kAny), 1);
+}
+
+TEST_F(TrackOperations, TellTheShortestGapThatCanBeFilled) {
+  AddDamagedTake();
+  EXPECT_EQ(FindShortestGap(TrackChoice::kAll), 2);
+  EXPECT_EQ(FindShortestGap(TrackChoice::kAll, 29), 20);
+  EXPECT_EQ(FindShortestGap(TrackChoice::kAll, 69), 2);
+  EXPECT_EQ(FindShortestGap(TrackChoice::kAll, 60), std::nullopt);
+  EXPECT_EQ(FindShortestGap(TrackChoice::kShown), std::nullopt);
+  SetTrackShown(0, true);
+  EXPECT_EQ(FindShortestGap(TrackChoice::kShown), 20);
+  SetTrackShown(kShortTrack, true);  // it has but one at its start, which stays open
+  EXPECT_EQ(FindShortestGap(TrackChoice::kShown), 20);
 }
 
 TEST_F(TrackOperations, FillByAngleAlongTheArcAndPutTheModelBack) {
@@ -220,7 +305,6 @@ TEST_F(TrackOperations, UseEachTrajectorysOwnLength) {
   EXPECT_THAT(TrackAt(1).GetSegments(), IsEmpty());
   SmoothTracks(6, 0, -1, TrackChoice::kAll);
   EXPECT_NEAR(TrackAt(1).GetTrack(250)->position.x, 0.5, 0.01);
-  EXPECT_EQ(DocGetUndoCount(UndoType::kAny), 1);
 }
 
 TEST_F(TrackOperations, LabelAndSwapWithoutLosingASample) {
@@ -286,7 +370,6 @@ TEST_F(TrackOperations, SmoothAwayTheFastSineAndKeepTheSlowOne) {
   EXPECT_LT(amplitude(20), 0.01);
   EXPECT_NEAR(amplitude(2), 1, 0.02);
   EXPECT_TRUE(BitsOfTracks()[1] == hidden);
-  EXPECT_EQ(DocGetUndoCount(UndoType::kAny), 0);
 }
 
 TEST_F(TrackOperations, ListOnlyGapsAwayFromTheEnds) {

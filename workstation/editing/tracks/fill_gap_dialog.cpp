@@ -9,6 +9,7 @@
 #include "workstation/doors/host.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
 #include "workstation/ui/qt_text.h"
+#include "workstation/ui/theme.h"
 
 CFillGapDlg::CFillGapDlg(TrackEditorParts editor) : TrackToolDlg(291, "Gap Fill", editor) {
   pending_update_.setSingleShot(true);
@@ -23,19 +24,17 @@ void CFillGapDlg::Build(FormRows& rows) {
   rows.Buttons({{kPreviousGap, "&Previous Gap", [this] { editor_.bar.GoToPreviousGap(); }},
                 {kNextGap, "&Next Gap", [this] { editor_.bar.GoToNextGap(); }}});
   rows.Heading("Fill Gap Option");
-  rows.Number(kLongestGap, "Max. Gap Size", {1, 1000, "frames"}, &filling_.longest);
-  rows.Note(0, "Longer gaps stay open.");
-  rows.Choice(kInterpolation, "Interpolation", {}, &filling_.mode);
+  ApplyWhileTyping(
+      rows.Number(kLongestGap, "Max. Gap Size", {1, 1000, "frames"}, &filling_.longest));
+  rows.Note(kFillNote);
+  rows.Choice(kInterpolation, "Interpolation", {}, &filling_.mode, [this] { has_failed_ = false; });
   rows.Heading("Fill All Gaps Option");
   rows.Radios({{kShownTracks, "Currently Shown Tracks Only"}, {kAllTracks, "All Tracks"}},
               &filling_.tracks);
-  const auto fill_all = [this] {
-    const WaitCursor wait;
-    FillGaps(filling_);
-  };
-  rows.Buttons(
-      {StoringButton(kFillGap, "&Fill Gap", [this] { FillGapsAt(CurrentFrame, filling_); }),
-       StoringButton(kFillAllGaps, "Fill &All Gaps", fill_all), UndoButton()});
+  const auto fill_one = [](const GapFilling& filling) { return FillGapsAt(CurrentFrame, filling); };
+  rows.Buttons({StoringButton(kFillGap, "&Fill Gap", [=, this] { Fill(fill_one); }),
+                StoringButton(kFillAllGaps, "Fill &All Gaps", [this] { Fill(FillGaps); }),
+                UndoButton()});
   SetToolTips({{kGapList, "Shows gaps in current tracks"},
                {kLongestGap, "Max length of gap to fill"},
                {kInterpolation, "Interpolation method of gap filling"},
@@ -59,8 +58,40 @@ void CFillGapDlg::FollowEdit() {
   if (HasWindow()) pending_update_.start();
 }
 
-void CFillGapDlg::OnLoad() {
-  if (pending_update_.isActive()) UpdateGapList();
+void CFillGapDlg::FollowPlace() {
+  has_failed_ = false;
+  if (HasWindow()) EnableButtons();
+}
+
+void CFillGapDlg::OnLoad() { pending_update_.isActive() ? UpdateGapList() : EnableButtons(); }
+
+void CFillGapDlg::Fill(bool (*fill)(const GapFilling& filling)) {
+  const WaitCursor wait;
+  has_failed_ = !fill(filling_);
+}
+
+void CFillGapDlg::EnableButtons() {
+  const std::optional<int> here = FindShortestGap(filling_.tracks, CurrentFrame);
+  const std::optional<int> anywhere = FindShortestGap(filling_.tracks);
+  EnableItem(kGapList, gap_count_ > 0);
+  EnableItem(kPreviousGap, gap_count_ > 0 && editor_.bar.HasPreviousGap());
+  EnableItem(kNextGap, gap_count_ > 0 && editor_.bar.HasNextGap());
+  EnableItem(kFillGap, here && *here <= filling_.longest);
+  EnableItem(kFillAllGaps, anywhere && *anywhere <= filling_.longest);
+
+  QString note = "Longer gaps stay open.";
+  bool is_warning = true;
+  if (here && *here > filling_.longest) {
+    note = QString("This gap has %1 frames; Max. Gap Size is %2.").arg(*here).arg(filling_.longest);
+  } else if (has_failed_) {
+    note = "Too little is seen around the gap. Try \"Linear\".";
+  } else {
+    is_warning = false;
+    if (!here && anywhere) note = "Go to a gap to fill it.";
+    if (!anywhere && gap_count_ > 0) note = "The shown tracks have no gaps.";
+  }
+  SetItemText(kFillNote, note);
+  Theme::SetRole(Item(kFillNote), is_warning ? Theme::Role::kWarning : Theme::Role::kDim);
 }
 
 void CFillGapDlg::UpdateGapList() {
@@ -69,5 +100,7 @@ void CFillGapDlg::UpdateGapList() {
   for (const std::string& gap : ListGaps()) gaps << ToQt(gap);
   chosen_gap_ = std::max(std::min(chosen_gap_, static_cast<int>(gaps.size()) - 1), 0);
   SetItemChoices(kGapList, gaps);
-  SetItemText(kGapCount, QString("%1 Gaps").arg(gaps.size()));
+  gap_count_ = static_cast<int>(gaps.size());
+  SetItemText(kGapCount, QString("%1 Gaps").arg(gap_count_));
+  EnableButtons();
 }

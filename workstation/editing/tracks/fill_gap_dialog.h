@@ -19,20 +19,28 @@ class CFillGapDlg : public TrackToolDlg {
     kPreviousGap = 1431,
     kGapCount = 1556,
     kGapList = 1560,
+    kFillNote = 1561,
   };
 
   explicit CFillGapDlg(TrackEditorParts editor);
 
   // A trajectory has changed. The list follows when all those of an edit have.
   void FollowEdit();
+  // The current frame or the choice of tracks has changed.
+  void FollowPlace();
 
  private:
   void Build(FormRows& rows) override;
   void ReadTake() override;
   void OnLoad() override;
   void UpdateGapList();
+  // Also says why "Fill Gap" can't be pressed.
+  void EnableButtons();
+  void Fill(bool (*fill)(const GapFilling& filling));
 
   GapFilling filling_;
   int chosen_gap_ = 0;
+  int gap_count_ = 0;        // of those in the list
+  bool has_failed_ = false;  // the fill that was asked for last
   QTimer pending_update_;
 };

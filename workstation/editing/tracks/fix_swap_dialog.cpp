@@ -8,8 +8,15 @@
 #include "workstation/editing/tracks/graph_window.h"
 #include "workstation/editing/tracks/track_list.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/ui/theme.h"
 
 void CFixSwapDlg::Build(FormRows& rows) {
+  rows.Heading("Find Option:");
+  rows.Choice(kFindOption, {}, {"In Tracks 1 & 2", "In Visible Tracks", "In Any Tracks"}, &search_);
+  rows.Buttons({{kFindPrevious, "<< Find &Previous", [this] { FindSwap(false); }},
+                {kFindNext, "Find &Next >>", [this] { FindSwap(true); }}});
+  rows.Note(kFindNote);
   rows.Heading("Tracks");
   rows.Choice(kTrack1, "Track 1", {}, &track_1_);
   rows.Choice(kTrack2, "Track 2", {}, &track_2_);
@@ -21,10 +28,6 @@ void CFixSwapDlg::Build(FormRows& rows) {
   rows.Number(kFromFrame, "From", {0, RangeEnd}, &frames_.first);
   rows.Number(kToFrame, "To", {0, RangeEnd}, &frames_.last);
   rows.Buttons({StoringButton(kApplySwap, "Apply &Swap", [this] { ApplySwap(); }), UndoButton()});
-  rows.Heading("Find Option:");
-  rows.Choice(kFindOption, {}, {"In Tracks 1 & 2", "In Visible Tracks", "In Any Tracks"}, &search_);
-  rows.Buttons({{kFindPrevious, "<< Find &Previous", [this] { FindSwap(false); }},
-                {kFindNext, "Find &Next >>", [this] { FindSwap(true); }}});
   SetToolTips({{kTrack1, "Select swap track 1"},
                {kTrack2, "Select swap track 2"},
                {kRangeChoice, "Select range of frames to swap"},
@@ -46,6 +49,7 @@ void CFixSwapDlg::ReadTake() {
   SetItemChoices(kTrack1, names);
   SetItemChoices(kTrack2, names);
   search_ = SwapSearch::kGivenPair;
+  chosen_in_vain_.reset();
   current_frame_ = CurrentFrame;
   range_ = editor_.graph.GetSelection().IsEmpty() ? Range::kAll : Range::kSelected;
   FollowRangeChoice();
@@ -54,6 +58,10 @@ void CFixSwapDlg::ReadTake() {
 void CFixSwapDlg::OnLoad() {
   LimitToTimeline(kFromFrame, frames_.first);
   LimitToTimeline(kToFrame, frames_.last);
+  EnableItem(kApplySwap, track_1_ != track_2_);
+  const bool in_vain = HasSearchedInVain();
+  Theme::SetRole(Item(kFindNote), in_vain ? Theme::Role::kWarning : Theme::Role::kDim);
+  SetItemText(kFindNote, in_vain ? "No further swap." : "Stops where two tracks change places.");
 }
 
 void CFixSwapDlg::SetFrameRange(FrameSpan frames) {
@@ -79,6 +87,12 @@ void CFixSwapDlg::FollowRangeChoice() {
 
 void CFixSwapDlg::ApplySwap() {
   if (track_1_ == track_2_) return;
+  // Whoever finds and applies by turns would exchange the last pair back.
+  if (HasSearchedInVain() &&
+      !GetPrompt().Confirm("No further swap was found.\n\nExchange the chosen tracks anyway?")) {
+    return;
+  }
+  chosen_in_vain_.reset();
   FixSwap(track_1_, track_2_, frames_);
   FollowRangeChoice();
 }
@@ -89,7 +103,11 @@ void CFixSwapDlg::FindSwap(bool forward) {
   int track_b = track_2_;
   forward ? editor_.bar.FindNextSwap(search_, track_a, track_b)
           : editor_.bar.FindPreviousSwap(search_, track_a, track_b);
-  if (track_a < 0 || track_b < 0) return;
+  chosen_in_vain_.reset();
+  if (track_a < 0 || track_b < 0) {
+    chosen_in_vain_ = GetExchange();
+    return;
+  }
   track_1_ = track_a;
   track_2_ = track_b;
   editor_.list.SetListItemState(-1, false);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/document/tracks/frame_selection.h"
 #include "workstation/editing/tracks/track_tool_dialog.h"
@@ -17,6 +19,7 @@ class CFixSwapDlg : public TrackToolDlg {
     kTrack2 = 1529,
     kRangeChoice = 1530,
     kFindOption = 1531,
+    kFindNote = 1532,
   };
 
   explicit CFixSwapDlg(TrackEditorParts editor) : TrackToolDlg(350, "Swap Fix", editor) {}
@@ -27,6 +30,13 @@ class CFixSwapDlg : public TrackToolDlg {
 
  private:
   enum class Range { kAll, kSelected, kForward, kBackward };
+  // What "Apply Swap" would exchange.
+  struct Exchange {
+    int track_1;
+    int track_2;
+    FrameSpan frames;
+    bool operator==(const Exchange&) const = default;
+  };
 
   void Build(FormRows& rows) override;
   void ReadTake() override;
@@ -35,6 +45,9 @@ class CFixSwapDlg : public TrackToolDlg {
   void FollowRangeChoice();
   void ApplySwap();
   void FindSwap(bool forward);
+  // The last search has found nothing, and nothing else has been chosen since.
+  bool HasSearchedInVain() const { return chosen_in_vain_ == GetExchange(); }
+  Exchange GetExchange() const { return {track_1_, track_2_, frames_}; }
 
   int track_1_ = -1;
   int track_2_ = -1;
@@ -42,4 +55,5 @@ class CFixSwapDlg : public TrackToolDlg {
   Range range_ = Range::kAll;
   FrameSpan frames_;
   SwapSearch search_ = SwapSearch::kGivenPair;
+  std::optional<Exchange> chosen_in_vain_;
 };

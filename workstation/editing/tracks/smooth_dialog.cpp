@@ -10,7 +10,7 @@
 void CSmoothDlg::Build(FormRows& rows) {
   rows.Heading("Filter Cutoff Frequency");
   // The field takes any number: one that corrected "50" would smooth at an unasked frequency.
-  rows.Number(kCutoff, "Max. Freq (Hz)", {0, 1000}, &cutoff_);
+  ApplyWhileTyping(rows.Number(kCutoff, "Max. Freq (Hz)", {0, 1000}, &cutoff_));
   rows.Note(kCutoffNote,
             QString("The filter takes %1 to %2 Hz.").arg(kLeastCutoff).arg(kGreatestCutoff));
   rows.Heading("Frames");
@@ -18,12 +18,12 @@ void CSmoothDlg::Build(FormRows& rows) {
                {kVisibleFrames, "Currently Visible Frames"},
                {kChosenFrames, "Select Frames"}},
               &range_);
-  rows.Number(kFromFrame, "From", {0, RangeEnd}, &frames_.first);
-  rows.Number(kToFrame, "To", {0, RangeEnd}, &frames_.last);
+  ApplyWhileTyping(rows.Number(kFromFrame, "From", {0, RangeEnd}, &frames_.first));
+  ApplyWhileTyping(rows.Number(kToFrame, "To", {0, RangeEnd}, &frames_.last));
   rows.Heading("Smooth Track Option");
   rows.Radios({{kShownTracks, "Currently Shown Tracks Only"}, {kAllTracks, "All Tracks"}},
               &tracks_);
-  rows.Buttons({StoringButton(kSmooth, "&Smooth", [this] { Smooth(); })});
+  rows.Buttons({StoringButton(kSmooth, "&Smooth", [this] { Smooth(); }), UndoButton()});
   SetToolTips(
       {{kCutoff, "Tracks that vibrates faster than this frequency is smoothed"},
        {kAllFrames, "Smooth entire frames for tracks selected in \"Smooth Track Option\""},
@@ -72,7 +72,6 @@ void CSmoothDlg::Smooth() {
                            "result.\n\nProceed with smoothing anyway?")) {
     return;
   }
-  if (!GetPrompt().Confirm("Smoothing can not be undone.\n\nProceed with smoothing?")) return;
   const WaitCursor wait;
   SmoothTracks(cutoff_, first, end, tracks_);
 }

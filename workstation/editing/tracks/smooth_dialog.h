@@ -3,7 +3,7 @@
 #include "workstation/document/tracks/track_operations.h"
 #include "workstation/editing/tracks/track_tool_dialog.h"
 
-// "Smoothing": takes the tremble above a frequency out of trajectories, for good.
+// "Smoothing": takes the tremble above a frequency out of trajectories.
 class CSmoothDlg : public TrackToolDlg {
  public:
   enum Id {

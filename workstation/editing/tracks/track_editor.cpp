@@ -15,6 +15,7 @@ CEditorDlg::CEditorDlg(CTimeFrameBar& bar) : parts_{bar, graph_, list_} {
     smooth_.SetFrameRange(span);
     fix_swap_.SetFrameRange(span);
   };
+  list_.shown_tracks_changed = [this] { fill_gap_.FollowPlace(); };
   HandleGraphCommands();
   HandleToolCommands();
   LayOutPanel();
@@ -96,6 +97,7 @@ void CEditorDlg::ShowTracks(int track) {
 
 void CEditorDlg::SetCurrentFrame(int frame) {
   graph_.SetCursorFrame(frame);
+  fill_gap_.FollowPlace();
   fix_swap_.SetCurrentFrame(frame);
 }
 

@@ -4,6 +4,7 @@
 #include <QLabel>
 #include <QPushButton>
 #include <QSpinBox>
+#include <random>
 
 #include "workstation/base/text.h"
 #include "workstation/data/testing/scripts_for_tests.h"
@@ -104,6 +105,139 @@ TEST_F(TrackTools, DeleteFindAndFillAGapAndTakeBothBack) {
   EXPECT_TRUE(window->isVisible());
 }
 
+TEST_F(TrackTools, SayWhyAGapCantBeFilled) {
+  ShowRamp(200);
+  QDialog* const window = OpenGapFill();
+  const auto enabled = [&](std::initializer_list<int> buttons) {
+    return std::ranges::all_of(
+        buttons, [&](int id) { return Item<QAbstractButton>(window, id)->isEnabled(); });
+  };
+  const auto note = [&] { return Item<QLabel>(window, Gaps::kFillNote)->text(); };
+  for (const int id : {Gaps::kFillGap, Gaps::kFillAllGaps, Gaps::kNextGap, Gaps::kPreviousGap}) {
+    EXPECT_FALSE(enabled({id})) << id;
+  }
+
+  DragBandOver(60, 88);
+  DeleteSelected();
+  ASSERT_TRUE(WorkUntil([&] { return enabled({Gaps::kNextGap}); }));
+  EXPECT_EQ(note(), "Go to a gap to fill it.");
+  Press(window, Gaps::kNextGap);
+  EXPECT_EQ(CurrentFrame, 59);
+  EXPECT_FALSE(enabled({Gaps::kNextGap}));
+  EXPECT_FALSE(enabled({Gaps::kFillGap}));
+  EXPECT_FALSE(enabled({Gaps::kFillAllGaps}));
+  EXPECT_EQ(note(), "This gap has 29 frames; Max. Gap Size is 10.");
+
+  // What is typed counts at once: the next click is on the button.
+  TypeInto(Item(window, Gaps::kLongestGap), "29");
+  ASSERT_TRUE(enabled({Gaps::kFillGap, Gaps::kFillAllGaps}));
+  list_.SetListItemState(0, false);
+  EXPECT_FALSE(enabled({Gaps::kFillGap}));
+  EXPECT_EQ(note(), "The shown tracks have no gaps.");
+  Press(window, Gaps::kAllTracks);
+  Press(window, Gaps::kFillGap);
+  EXPECT_THAT(TrackAt(0).GetSegments(), IsEmpty());
+}
+
+TEST_F(TrackTools, OpenBesideTheGraphAndEachOther) {
+  ShowRamp(200);
+  const auto place_of = [](const QWidget& widget) {
+    return QRect(widget.mapToGlobal(QPoint()), widget.size());
+  };
+  std::vector<QRect> places;
+  for (const QDialog* const window : {OpenGapFill(), OpenSwapFix(), OpenSmoothing()}) {
+    const QRect place = place_of(*window);
+    EXPECT_FALSE(place.intersects(place_of(graph_)));
+    EXPECT_FALSE(place.intersects(place_of(list_)));
+    EXPECT_TRUE(place_of(frame_).contains(place));
+    for (const QRect& other : places) EXPECT_FALSE(place.intersects(other));
+    places.push_back(place);
+  }
+}
+
+TEST_F(TrackTools, LeaveTheFileAsItWasOnceTwoHundredStepsAreUndone) {
+  DamagedTake damaged;
+  damaged.Add();
+  const std::string path = folder_ / "a.pt3";
+  const auto save = [&] {
+    takes_.SaveTake(-1, path);
+    return ContentOf(path);
+  };
+  const std::string file = save();
+  ShowTake({0, 1, 2, 3, damaged.kShortTrack});
+  const auto ctrl_z = [&] { return frame_.GetCommands().Run(Command::kUndo); };
+
+  for (const unsigned seed : {1U, 2U, 3U}) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random{seed};
+    const auto up_to = [&](int most) { return std::uniform_int_distribution(0, most)(random); };
+    const auto frame = [&] { return up_to(damaged.kFrames - 1); };
+    const auto select = [&] {
+      const int first = frame();
+      DragBandOver(first, first + up_to(12));
+    };
+    const std::function<void()> steps[] = {
+        [&] {
+          Item<QComboBox>(OpenGapFill(), Gaps::kInterpolation)->setCurrentIndex(up_to(2));
+          Press(OpenGapFill(), Gaps::kFillAllGaps);
+        },
+        [&] {
+          Press(OpenGapFill(), Gaps::kNextGap);
+          Press(OpenGapFill(), Gaps::kFillGap);
+        },
+        [&] {
+          Item<QComboBox>(OpenSwapFix(), Swaps::kTrack1)->setCurrentIndex(up_to(4));
+          Item<QComboBox>(OpenSwapFix(), Swaps::kTrack2)->setCurrentIndex(up_to(4));
+          select();
+          Press(OpenSwapFix(), Swaps::kApplySwap);
+        },
+        [&] {
+          select();
+          Press(OpenLabel(), CLabelTrackDlg::kFromGraph);
+          Item<QComboBox>(OpenLabel(), CLabelTrackDlg::kTarget)->setCurrentIndex(up_to(6));
+          Press(OpenLabel(), CLabelTrackDlg::kLabel);
+        },
+        [&] {
+          select();
+          DeleteSelected();
+        },
+        [&] {
+          select();
+          PressTool(Command::kMoveTracks);
+          const int track = up_to(3);
+          const int grip = frame();
+          if (TrackAt(track).HasTrack(grip)) {
+            const QPoint from = PointOf(track, grip);
+            DragAlong({from, from - QPoint(0, 10), from - QPoint(0, 25)});
+          }
+          PressTool(Command::kMoveTracks);
+        },
+        [&] {
+          GoTo(frame());
+          OpenDraw();
+          DragAlong({{100 + up_to(200), 40}, {400 + up_to(200), 90}});
+          OpenDraw()->close();
+        },
+        [&] { Smooth(OpenSmoothing(), {Answer::kYes}); },
+        // As the tools of the 3D windows do.
+        [&] { DocPushUndo(std::make_unique<CUndoAction>("Turning")); },
+        [&] { ctrl_z(); },
+        [&] { ctrl_z(); },
+    };
+    int edits = 0;
+    for (int step = 0; step < 200; ++step) {
+      const auto before = BitsOfTracks();
+      steps[up_to(std::size(steps) - 1)]();
+      edits += BitsOfTracks() != before;
+    }
+    EXPECT_GT(edits, 80);
+    while (ctrl_z()) {
+    }
+    EXPECT_FALSE(takes_.IsModified());
+    EXPECT_TRUE(save() == file);
+  }
+}
+
 TEST_F(TrackTools, HitTheirFramesFarIntoALongTake) {
   ShowRamp(70'000);
   TrackBits expected = BitsOfTracks()[0];
@@ -153,13 +287,21 @@ TEST_F(TrackTools, FindBothEndsOfASwapAndUndoIt) {
     for (const auto& [button, frame] : {std::pair(Swaps::kFindNext, 30),
                                         {Swaps::kFindNext, 30 + length},
                                         {Swaps::kFindPrevious, 30},
-                                        {Swaps::kFindPrevious, 0}}) {
+                                        {Swaps::kFindPrevious, 30}}) {
       Press(window, button);
       EXPECT_EQ(CurrentFrame, frame);
     }
+    EXPECT_EQ(Item<QLabel>(window, Swaps::kFindNote)->text(), "No further swap.");
     EnterInto(Item(window, Swaps::kFromFrame), "30");
     TypeInto(Item(window, Swaps::kToFrame), QString::number(29 + length));
     Press(window, Swaps::kApplySwap);
+    EXPECT_TRUE(BitsOfTracks() == truth);
+
+    // Pressing the two by turns doesn't exchange the last pair back.
+    Press(window, Swaps::kFindNext);
+    user_.asked.clear();
+    Press(window, Swaps::kApplySwap);
+    EXPECT_THAT(user_.asked, ElementsAre(HasSubstr("No further swap was found.")));
     EXPECT_TRUE(BitsOfTracks() == truth);
     window->close();
   }
@@ -187,17 +329,16 @@ TEST_F(TrackTools, TakeTheirRangesFromTheGraphAndTheTimeline) {
   EXPECT_EQ(range(), (FrameSpan{0, 700}));
 }
 
-TEST_F(TrackTools, SmoothOnlyWhatIsShownAndAgreedTo) {
+TEST_F(TrackTools, SmoothOnlyWhatIsShownAndTakeItBack) {
   OpenTwoTakeFiles();
   list_.SetListItemState(0, true);
   SetCurrentTake(DataKind::k3DTake, 1);
   SetCurrentTake(DataKind::k3DTake, 0);
   ShapeTrack(0, [](float frame) { return CVector3{std::fmod(frame, 2.0F), 0, 0}; });
   const std::vector<TrackBits> before = BitsOfTracks();
-  const std::deque<Answer> agreed = {Answer::kYes, Answer::kYes};
+  const std::deque<Answer> agreed = {Answer::kYes};
   QDialog* const window = OpenSmoothing();
   Smooth(window, agreed);
-  EXPECT_THAT(user_.asked, ElementsAre("Smoothing can not be undone.\n\nProceed with smoothing?"));
 
   list_.SetListItemState(0, true);
   for (const char* cutoff : {"0", "50"}) {
@@ -207,15 +348,17 @@ TEST_F(TrackTools, SmoothOnlyWhatIsShownAndAgreedTo) {
     EnterInto(Item(window, CSmoothDlg::kCutoff), "6");
   }
   DragBandOver(20, 50);
-  Smooth(window, {Answer::kNo, Answer::kYes});
-  Smooth(window, {Answer::kYes, Answer::kNo});
+  Smooth(window, {Answer::kNo});
   EnterInto(Item(window, CSmoothDlg::kFromFrame), "90");
   Smooth(window, agreed);
   EXPECT_TRUE(BitsOfTracks() == before);
 
   Press(window, CSmoothDlg::kVisibleFrames);
-  Smooth(window, agreed);
+  Smooth(window, {});
+  EXPECT_THAT(user_.asked, IsEmpty());
   EXPECT_NEAR(TrackAt(0).GetTrack(100)->position.x, 0.5, 0.01);
+  Press(window, kToolUndo);
+  EXPECT_TRUE(BitsOfTracks() == before);
 }
 
 TEST_F(TrackTools, LabelFromTheSceneAndFromTheGraph) {
@@ -370,13 +513,12 @@ TEST_F(TrackTools, MakeEditsThatAreTakenBackExactlyOrSavedAndExported) {
     const std::vector<TrackBits> after = BitsOfTracks();
     EXPECT_FALSE(after == before);
     EXPECT_FALSE(ExportToC3d() == exported);
-    if (name != std::string("smooth")) {
-      DocUndo();
-      EXPECT_TRUE(BitsOfTracks() == before);
-      EXPECT_TRUE(ExportToC3d() == exported);
-      edit();
-      EXPECT_TRUE(BitsOfTracks() == after);
-    }
+    DocUndo();
+    EXPECT_TRUE(BitsOfTracks() == before);
+    EXPECT_TRUE(ExportToC3d() == exported);
+    EXPECT_FALSE(takes_.IsModified());
+    edit();
+    EXPECT_TRUE(BitsOfTracks() == after);
 
     std::ranges::move(TextsOfTracks(), std::back_inserter(saved_tracks));
     user_.asked.clear();

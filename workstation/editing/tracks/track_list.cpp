@@ -98,6 +98,7 @@ void TrackList::OnItemChanged(int row) {
   if (checked) scrollToItem(topLevelItem(row));
   SetTrackShown(row, checked);
   graph_.ShowLine(row, checked);
+  if (shown_tracks_changed) shown_tracks_changed();
   if (IsLabelled(row) && !is_following_pick_) SelectMarker(row, checked);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QTreeWidget>
+#include <functional>
 #include <memory>
 
 class CGraphWnd;
@@ -12,6 +13,8 @@ class QMenu;
 class TrackList : public QTreeWidget {
  public:
   explicit TrackList(CGraphWnd& graph);
+
+  std::function<void()> shown_tracks_changed;
 
   // List and graph begin anew, with nothing checked.
   void Fill();

@@ -1,10 +1,16 @@
 #include "workstation/editing/tracks/track_tool_dialog.h"
 
+#include <QDialog>
 #include <QKeyEvent>
+#include <QScreen>
+#include <QSpinBox>
 #include <algorithm>
 
 #include "workstation/base/timeline_values.h"
 #include "workstation/doors/doc.h"
+#include "workstation/editing/tracks/free_place.h"
+#include "workstation/editing/tracks/graph_window.h"
+#include "workstation/editing/tracks/track_list.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
 
 namespace {
@@ -27,6 +33,25 @@ void TrackToolDlg::OnInitDialog() {
   new EscapeSwallower(GetWindow());
   SetToolTips({{kUndoButton, "Undo modifications made in tracks"}});
   FollowTake();
+  MoveOffTheGraph();
+}
+
+void TrackToolDlg::MoveOffTheGraph() {
+  constexpr int kTitleBar = 32;  // the least that a window manager adds; pixels
+  QWidget& window = *GetWindow();
+  const QWidget& frame = *editor_.bar.window();
+  const auto on_screen = [](const QWidget& widget) {
+    return QRect(widget.mapToGlobal(QPoint()), widget.size());
+  };
+  std::vector<QRect> others;
+  for (const QDialog* const dialog : editor_.bar.findChildren<QDialog*>()) {
+    if (dialog != &window && dialog->isVisible()) others.push_back(dialog->frameGeometry());
+  }
+  window.adjustSize();
+  window.move(FindFreePlace(window.size() + QSize(0, kTitleBar),
+                            frame.screen()->availableGeometry() & frame.frameGeometry(),
+                            {on_screen(*editor_.graph.parentWidget()), on_screen(editor_.list)},
+                            others));
 }
 
 void TrackToolDlg::FollowTake() {
@@ -50,6 +75,8 @@ FormRows::Action TrackToolDlg::StoringButton(int id, const QString& text, FormRo
 }
 
 FormRows::Action TrackToolDlg::UndoButton() { return {kUndoButton, "&Undo", DocUndo}; }
+
+void TrackToolDlg::ApplyWhileTyping(QSpinBox* field) { field->setKeyboardTracking(true); }
 
 void TrackToolDlg::SetToolTips(std::initializer_list<std::pair<int, const char*>> tips) {
   for (const auto& [id, tip] : tips) {

@@ -40,6 +40,9 @@ class TrackToolDlg : public Form {
   // A button that first takes over what is just being typed.
   FormRows::Action StoringButton(int id, const QString& text, FormRows::Handler run);
   static FormRows::Action UndoButton();
+  // For a field that decides whether a button can be pressed: the button mustn't wait for the Enter
+  // that it makes needless.
+  static void ApplyWhileTyping(QSpinBox* field);
   void SetToolTips(std::initializer_list<std::pair<int, const char*>> tips);
   // Keeps a field for a frame, and its value, inside the timeline.
   void LimitToTimeline(int id, int& frame);
@@ -48,6 +51,7 @@ class TrackToolDlg : public Form {
 
  private:
   void OnInitDialog() final;
+  void MoveOffTheGraph();
 
   int timeline_end_ = 0;
 };

@@ -73,8 +73,10 @@ class CTimeFrameBar : public QWidget, public TimelineAccess, private CTimer::Tar
   // To the frame in front of a gap of a shown trajectory, if there is one.
   void GoToNextGap();
   void GoToPreviousGap();
-  // To the frame at which two trajectories have changed places. See
-  // C3DTrackStreamArray::FindNextSwap.
+  static bool HasNextGap();
+  static bool HasPreviousGap();
+  // To the frame at which two trajectories have changed places. Without one the timeline stays, and
+  // both are -1. See C3DTrackStreamArray::FindNextSwap.
   void FindNextSwap(SwapSearch mode, int& track_a, int& track_b);
   void FindPreviousSwap(SwapSearch mode, int& track_a, int& track_b);
 

@@ -18,18 +18,29 @@ int SearchTrajectories(const Search& search) {
   return search(*takes);
 }
 
+int FindNextGap() {
+  return SearchTrajectories(
+      [](const auto& takes) { return takes.FirstGapAfter(CurrentFrame + 1); });
+}
+
+int FindPreviousGap() {
+  // The first sample behind the gap may be the current one.
+  return SearchTrajectories(
+      [](const auto& takes) { return takes.LastGapBefore(CurrentFrame + 1, true); });
+}
+
 }  // namespace
 
+bool CTimeFrameBar::HasNextGap() { return FindNextGap() >= 0; }
+bool CTimeFrameBar::HasPreviousGap() { return FindPreviousGap() >= 0; }
+
 void CTimeFrameBar::GoToNextGap() {
-  const int gap =
-      SearchTrajectories([](const auto& takes) { return takes.FirstGapAfter(CurrentFrame + 1); });
+  const int gap = FindNextGap();
   if (gap >= 0) slider_->SetPosition(gap - 1, true);
 }
 
 void CTimeFrameBar::GoToPreviousGap() {
-  // The first sample behind the gap may be the current one.
-  const int gap = SearchTrajectories(
-      [](const auto& takes) { return takes.LastGapBefore(CurrentFrame + 1, true); });
+  const int gap = FindPreviousGap();
   if (gap >= 0) slider_->SetPosition(std::max(gap - 1, 0), true);
 }
 
@@ -39,12 +50,12 @@ void CTimeFrameBar::FindNextSwap(SwapSearch mode, int& track_a, int& track_b) {
   const int frame = SearchTrajectories([&](const auto& takes) {
     return takes.FindNextSwap(CurrentFrame - 1, mode, track_a, track_b);
   });
-  slider_->SetPosition(frame, true);
+  if (frame >= 0 && track_a >= 0) slider_->SetPosition(frame, true);
 }
 
 void CTimeFrameBar::FindPreviousSwap(SwapSearch mode, int& track_a, int& track_b) {
   const int frame = SearchTrajectories([&](const auto& takes) {
     return takes.FindPrevSwap(CurrentFrame - 1, mode, track_a, track_b);
   });
-  slider_->SetPosition(frame, true);
+  if (frame >= 0 && track_a >= 0) slider_->SetPosition(frame, true);
 }

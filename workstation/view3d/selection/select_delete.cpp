@@ -55,6 +55,7 @@ bool DeleteBoneOrModel(const CSelectObject& entry, std::set<int32_t>& asked) {
   GetTracker().Stop();
   if (edited) {
     DeleteEditedBone(*bone->GetOwner(), *bone);
+    NoteLastingEdit("Deleting a bone");
   } else {
     DocDeleteSkeletonById(model_id);
   }
@@ -87,6 +88,7 @@ bool CSelectList::DeleteSelected() {
     } else if (type == SceneItemType::kCustomView && entry->GetObject() != nullptr) {
       if (!GetPrompt().Confirm("Delete currently selected view?")) return false;
       GetToolPane().DeleteCustomView(entry->GetId());
+      NoteLastingEdit("Deleting a view");
     }
   }
   GetToolPane().HideGizmos();

@@ -4,7 +4,7 @@
 
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/data/scene/line_3d.h"
-#include "workstation/doors/doc.h"
+#include "workstation/document/undo_action.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/view3d/views/view.h"
@@ -86,4 +86,13 @@ void NoteModelEdit(const CBone2& bone) {
   if (bone.GetOwner() == nullptr) return;
   bone.GetOwner()->BumpReaders();
   CurrentDocument().SetModifiedFlag(true);
+}
+
+void NoteLastingEdit(const std::string& name, CBone2* bone) {
+  if (bone != nullptr) NoteModelEdit(*bone);
+  DocPushUndo(std::make_unique<CUndoAction>(name, bone));
+}
+
+void NoteManipulation(CBone2* bone) {
+  NoteLastingEdit("Moving, turning and scaling in the 3D windows", bone);
 }

@@ -74,3 +74,9 @@ class CSelectObject {
 // The user has changed this bone: its model is drawn anew, and the project has something to save.
 // The caller doesn't hold the model's lock.
 void NoteModelEdit(const CBone2& bone);
+
+// The user has changed something for good, as its name says ("Resetting a pose"): a model by this
+// bone, or something else without one. The next Undo says so, and takes back nothing older.
+void NoteLastingEdit(const std::string& name, CBone2* bone = nullptr);
+// The same for what the tools do.
+void NoteManipulation(CBone2* bone = nullptr);

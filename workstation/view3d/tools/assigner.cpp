@@ -45,6 +45,7 @@ bool RetargetBone(CBone2& leader, CBone2& repeater) {
     target->SetRetargetScaled(true);
   }
   target->BumpReaders();
+  NoteLastingEdit("Retargeting motion", &leader);
   return true;
 }
 
@@ -58,6 +59,7 @@ bool GiveToBone(CBone2& bone, const CSelectObject& item) {
       for (CCustomView* const view : GetToolPane().GetCopiesOfCustomView(item.GetId())) {
         view->AttachToBone(bone);
       }
+      NoteLastingEdit("Attaching a view");
       return true;
     case SceneItemType::kBone: {
       const std::shared_ptr<CBone2> other = item.GetBone();

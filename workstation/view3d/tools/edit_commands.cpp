@@ -16,7 +16,7 @@ void ResetPoseFrom(CBone2& bone, bool children_only) {
     if (!children_only) bone.ResetToReference();
     for (CBone2* const child : bone.GetChildren()) child->ResetToReference();
   }
-  NoteModelEdit(bone);
+  NoteLastingEdit("Resetting a pose", &bone);
 }
 
 // From the first selected bone on, or without one of every model.
@@ -34,7 +34,7 @@ void SetTPoseOfSelected() {
   const std::vector<std::shared_ptr<CBone2>> bones = GetSelectList().GetBones();
   if (bones.empty()) return;
   const std::shared_ptr<CSkeleton2> model = bones.front()->GetOwner()->shared_from_this();
-  if (AskAndSetTPose(*model)) NoteModelEdit(*bones.front());
+  if (AskAndSetTPose(*model)) NoteLastingEdit("Setting the T-pose", bones.front().get());
 }
 
 }  // namespace

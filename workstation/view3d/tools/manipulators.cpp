@@ -112,22 +112,24 @@ void C3DMoveModifier::ApplyVector(const CVector3& position) {
     case SceneItemType::k3DMarker:
       break;
     case SceneItemType::kBone:
-      if (MoveBone(*item->GetBone(), position)) NoteModelEdit(*item->GetBone());
+      if (MoveBone(*item->GetBone(), position)) NoteManipulation(item->GetBone().get());
       break;
     case SceneItemType::kBoneMarker:
       MoveBoneMarker(*item->GetBoneMarker(), position);
       item->position = position;
-      NoteModelEdit(*item->GetBone());
+      NoteManipulation(item->GetBone().get());
       break;
     case SceneItemType::kCustomView:
       for (CCustomView* const view : GetToolPane().GetCopiesOfCustomView(item->GetId())) {
         view->SetPosition(position);
       }
+      NoteManipulation();
       break;
     case SceneItemType::k3DLine: {
       const auto line = std::static_pointer_cast<C3DLine>(item->GetObject());
       line->position = position;
       line->UpdateMatrix();
+      NoteManipulation();
       break;
     }
     default:
@@ -187,20 +189,23 @@ void C3DRotateModifier::ApplyOrientation(const CQuaternion& rotation) {
       break;
     case SceneItemType::kBone:
       RotateBone(*item->GetBone(), rotation);
-      NoteModelEdit(*item->GetBone());
+      NoteManipulation(item->GetBone().get());
       break;
     case SceneItemType::kBoneMarker:
       SwingBoneMarkers(*item->GetBone(), rotation);
+      NoteManipulation(item->GetBone().get());
       break;
     case SceneItemType::kCustomView:
       for (CCustomView* const view : GetToolPane().GetCopiesOfCustomView(item->GetId())) {
         view->SetOrientation(rotation);
       }
+      NoteManipulation();
       break;
     case SceneItemType::k3DLine: {
       const auto line = std::static_pointer_cast<C3DLine>(item->GetObject());
       line->rotation = rotation;
       line->UpdateMatrix();
+      NoteManipulation();
       break;
     }
     default:
@@ -299,5 +304,5 @@ void C3DScaleModifier::ApplyVector(const CVector3& scale) {
   } else {
     return;
   }
-  NoteModelEdit(*bone);
+  NoteManipulation(bone.get());
 }

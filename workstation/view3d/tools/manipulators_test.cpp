@@ -4,10 +4,15 @@
 #include <cmath>
 
 #include "workstation/data/scene/line_3d.h"
+#include "workstation/document/testing/tracks_for_tests.h"
+#include "workstation/document/tracks/track_operations.h"
 #include "workstation/view3d/testing/tools_for_tests.h"
+#include "workstation/view3d/tools/edit_commands.h"
 #include "workstation/view3d/views/custom_view.h"
 
 namespace {
+
+using testing::ElementsAre;
 
 class ManipulatorsTest : public ToolsTest {
  protected:
@@ -119,6 +124,37 @@ TEST_F(ManipulatorsTest, TheGizmoGoesWhereItsItemGoes) {
   EXPECT_THAT(DrawFrame().pixelColor(At(root_.GetWorldPosition() + arrow)), IsColour(255, 0, 0));
   DragGizmo(arrow, arrow + CVector3{0.2f, 0, 0});
   EXPECT_THAT(root_.GetWorldPosition(), IsPointNear(start + CVector3{0.2f, 0.5f, 0}, 1e-3));
+}
+
+TEST_F(ManipulatorsTest, AfterADragTheFirstUndoOnlySaysThatItStays) {
+  CommandHub commands;
+  HandleEditCommands(commands);
+  AddRisingTake("a", 60, 100);
+  CutGaps(0, {{20, 5}});
+  const auto is_filled = [] { return TrackAt(0).GetSegments().empty(); };
+  ASSERT_TRUE(FillGaps({10, GapFill::kLinear, TrackChoice::kAll}));
+
+  Manipulate(left_arm_, Command::kRotateTool);
+  DragGizmo(OnRing(30), OnRing(60));
+  const CVector3 turned = DirectionOf(left_arm_);
+  EXPECT_TRUE(commands.Run(Command::kUndo));
+  EXPECT_THAT(shown_, ElementsAre("Moving, turning and scaling in the 3D windows can't be undone. "
+                                  "Undo again to take back the edit before it."));
+  EXPECT_TRUE(is_filled());
+  EXPECT_EQ(DirectionOf(left_arm_), turned);
+
+  EXPECT_TRUE(commands.Run(Command::kUndo));
+  EXPECT_FALSE(is_filled());
+  EXPECT_FALSE(commands.Run(Command::kUndo));
+
+  // What stays where it is needs no word.
+  Manipulate(left_arm_, Command::kMoveTool);
+  DragGizmo({0.37f, 0, 0}, {0.57f, 0, 0});
+  EXPECT_FALSE(commands.Run(Command::kUndo));
+  Manipulate(root_, Command::kMoveTool);
+  DragGizmo({0.37f, 0, 0}, {0.57f, 0, 0});
+  EXPECT_TRUE(commands.Run(Command::kUndo));
+  EXPECT_EQ(shown_.back(), "Moving, turning and scaling in the 3D windows can't be undone.");
 }
 
 TEST_F(ManipulatorsTest, InWorldSpaceABoneTurnsAboutTheWorldsAxisHoweverItsParentStands) {

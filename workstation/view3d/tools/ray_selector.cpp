@@ -40,7 +40,7 @@ void CRaySelector::OnLButtonUp(const SceneWindow& window, MouseFlags flags, QPoi
   const std::optional<CVector3> place = Triangulate();
   if (!place || !IsFinite(*place)) return;
   PlaceJoint(*bones.front(), *place);
-  NoteModelEdit(*bones.front());
+  NoteManipulation(bones.front().get());
 }
 
 void CRaySelector::OnRButtonUp(const SceneWindow& window, MouseFlags, QPoint point) {

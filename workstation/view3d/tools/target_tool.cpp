@@ -36,10 +36,11 @@ void CTargetModifier::MoveToTarget() {
   const std::shared_ptr<CBone2> bone = ManipulatedBone();
   if (bone == nullptr) return;
   bone->Translate(target_matrix_.GetTranslation());
-  NoteModelEdit(*bone);
+  NoteManipulation(bone.get());
 }
 
 void CTargetModifier::PointAtTarget() {
   const std::shared_ptr<CBone2> bone = ManipulatedBone();
-  if (bone != nullptr && bone->PointAt(target_matrix_.GetTranslation())) NoteModelEdit(*bone);
+  if (bone == nullptr || !bone->PointAt(target_matrix_.GetTranslation())) return;
+  NoteManipulation(bone.get());
 }

@@ -90,7 +90,9 @@ class CSkelWizSaveDlg : public SavePage {
   }
 
   void OnLeavePage(bool forward) override {
-    if (forward) DocClearUndoEntries(UndoType::kBoneMarkers);
+    for (const UndoType type : {UndoType::kBoneMarkers, UndoType::kLastingEdit}) {
+      if (forward) DocClearUndoEntries(type);
+    }
     SavePage::OnLeavePage(forward);
   }
 
