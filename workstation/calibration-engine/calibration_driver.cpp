@@ -426,12 +426,14 @@ void CalibrationDriver::AdjustToAllSamples() {
     start.push_back(AdjustedCamera::From(outcome_.cameras[i]));
   }
   const MetricAdjustment adjusted = AdjustMetric(start, sightings, run_);
-  std::vector<int> in_doubt;
+  std::vector<int> turned, in_doubt;
   for (int i = 0; i < CameraCount(); ++i) {
+    if (adjusted.WasTurned(i, sightings[i])) turned.push_back(i);
     const auto fitting = static_cast<double>(std::ranges::count(adjusted.trusted[i], true));
     const auto seen = static_cast<double>(std::ranges::count(sightings[i].seen, true));
     if (fitting < std::max<double>(kFewestFitting * seen, kLeastFitting)) in_doubt.push_back(i);
   }
+  if (!turned.empty()) throw CalibrationFailure("moved while the marker was waved", turned);
   if (!in_doubt.empty() || !(adjusted.noise < kMostNoise)) {
     throw ReconstructionFailure(
         "what was seen doesn't fit what the other cameras saw",

@@ -166,6 +166,30 @@ TEST_F(CalibrationTest, NamesTheCameraThatFitsNoOther) {
   EXPECT_THAT(reported_lines, Contains(HasSubstr("[ERROR] Camera5: ")));
 }
 
+// Most of what it saw still fits, but the place where it points now is another.
+TEST_F(CalibrationTest, NamesTheCameraThatWasTurnedMeanwhile) {
+  const SyntheticWand wand({.cameras = 6, .samples = 300}, 1);
+  const LensModel& lens = wand.Cameras()[2].lens;
+  const Eigen::Matrix3d k = lens.IntrinsicMatrix();
+  const Eigen::Matrix3d turned_from_pixel =
+      k * Eigen::AngleAxisd(0.03, Eigen::Vector3d::UnitY()) * k.inverse();
+  std::vector<float> points = Spoil(wand, 2, 0);
+  for (size_t i = 2 * 220; i < points.size(); i += 2) {
+    if (points[i] == -1) continue;
+    const Eigen::Vector3d pixel(points[i], points[i + 1], 1);
+    const Eigen::Vector2d turned = (turned_from_pixel * pixel).hnormalized();
+    points[i] = static_cast<float>(turned.x());
+    points[i + 1] = static_cast<float>(turned.y());
+  }
+  EXPECT_EQ(Calibrate(wand, 1, Replacement{2, points}), 0);
+  EXPECT_THAT(reported_lines, Contains(HasSubstr("Camera3: moved while the marker was waved")));
+
+  // A lamp that it saw instead at the end is no turn.
+  points = Spoil(wand, 2, 0);
+  for (size_t i = 2 * 270; i < points.size(); ++i) points[i] = i % 2 == 0 ? 400.0F : 200.0F;
+  EXPECT_EQ(Calibrate(wand, 1, Replacement{2, points}), 1);
+}
+
 TEST_F(CalibrationTest, SaysWhyTooFewSamplesFail) {
   const SyntheticWand wand({.cameras = 4, .samples = 19}, 1);
   EXPECT_EQ(Calibrate(wand, 1), 0);

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "workstation/calibration-engine/metric/bundle_equations.h"
+#include "workstation/calibration-engine/metric/turned_camera.h"
 
 namespace {
 
@@ -235,6 +236,22 @@ RMatrix MetricAdjustment::MeasureErrors(int camera, const CameraSightings& seen)
     errors.push_back((expected - seen.pixels.col(samples[j])).norm());
   }
   return Eigen::Map<const Eigen::RowVectorXd>(errors.data(), std::ssize(errors));
+}
+
+bool MetricAdjustment::WasTurned(int camera, const CameraSightings& seen) const {
+  const AdjustedCamera& adjusted = cameras[camera];
+  std::vector<int> located, of_camera;
+  for (int j = 0; j < std::ssize(samples); ++j) {
+    if (!seen.seen[samples[j]]) continue;
+    located.push_back(j);
+    of_camera.push_back(samples[j]);
+  }
+  const Eigen::Matrix3Xd places = points(Eigen::all, located);
+  const Eigen::Matrix2Xd expected =
+      (adjusted.rotation * (places.colwise() - adjusted.centre)).colwise().hnormalized();
+  const RMatrix pixels(Eigen::MatrixXd(seen.pixels(Eigen::all, of_camera)));
+  return WasTurnedMeanwhile(expected, NormalizePixels(pixels, adjusted.lens).Values(),
+                            adjusted.lens.focal_length.mean());
 }
 
 Eigen::Vector2d AdjustedCamera::See(const Eigen::Vector3d& point) const {

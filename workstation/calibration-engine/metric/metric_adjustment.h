@@ -30,6 +30,9 @@ struct MetricAdjustment {
   // Of what a camera is trusted with: 1 x n, pixels.
   RMatrix MeasureErrors(int camera, const CameraSightings& seen) const;
 
+  // Whether it was touched while the marker was waved.
+  bool WasTurned(int camera, const CameraSightings& seen) const;
+
   std::vector<AdjustedCamera> cameras;
   std::vector<int> samples;                // that were located, ascending
   Eigen::Matrix3Xd points;                 // one for each of them

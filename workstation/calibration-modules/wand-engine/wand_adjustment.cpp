@@ -3,8 +3,10 @@
 #include <Eigen/Geometry>
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "workstation/calibration-engine/metric/bundle_equations.h"
+#include "workstation/calibration-engine/metric/turned_camera.h"
 #include "workstation/calibration-modules/wand-engine/camera_search.h"
 
 namespace {
@@ -118,6 +120,31 @@ class Adjustment {
       if (views.empty() || views.back().sample != view.sample) views.push_back(view);
     });
     return views;
+  }
+
+  // One that was touched while the wand was waved.
+  std::optional<int> FindTurnedCamera() const {
+    for (int i = 0; i < std::ssize(solution_.cameras); ++i) {
+      const WandCameraModel& camera = solution_.cameras[i];
+      const auto normalized = [&lens = camera.lens](const WandPixel& ideal) {
+        return Eigen::Vector2d((ideal.x - lens.cx) / lens.fx, (ideal.y - lens.cy) / lens.fy);
+      };
+      std::multimap<int32_t, std::array<Eigen::Vector2d, 2>> by_time;  // expected and seen
+      ForEachPoint([&](size_t wand, const View& view, int end) {
+        if (view.camera != i) return;
+        const Eigen::Vector3d& point = solution_.wands[wand][end];
+        by_time.insert({view.sample->groupIndex,
+                        {normalized(camera.Project({point.x(), point.y(), point.z()})),
+                         normalized(camera.CorrectLens(view.sample->ends[end]))}});
+      });
+      Eigen::Matrix2Xd expected(2, by_time.size()), seen = expected;
+      for (int j = 0; const auto& [time, points] : by_time) {
+        expected.col(j) = points[0];
+        seen.col(j++) = points[1];
+      }
+      if (WasTurnedMeanwhile(expected, seen, units_[i])) return i;
+    }
+    return {};
   }
 
   // With this idea of the noise.
@@ -280,9 +307,10 @@ WandAdjustment AdjustTogether(const WandCameras& cameras, const std::vector<CWan
     result.noise = left;
     if (has_settled) break;
   }
+  if (!thread.StopRequested()) result.turned_camera = adjustment.FindTurnedCamera();
   const std::vector<View> far_off = adjustment.FindViewsBeyond(kFarOff * result.noise);
   const std::vector<WandCameraModel>& found = adjustment.GetSolution().cameras;
-  result.succeeded = !thread.StopRequested() && result.noise <= before &&
+  result.succeeded = !thread.StopRequested() && !result.turned_camera && result.noise <= before &&
                      std::ranges::all_of(found, &WandCameraModel::IsUsable) &&
                      !IsAnyCameraInDoubt(cameras, far_off);
   if (!result.succeeded) return result;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "camera-library/core/toolkit/thread_info.h"
@@ -9,6 +10,7 @@ struct WandAdjustment {
   bool succeeded = false;
   double noise = 0;  // the standard deviation of an ordinary image point along one axis, pixels
   std::vector<SelectedWandSample*> far_off = {};  // views that don't fit the others
+  std::optional<int> turned_camera = {};  // while the wand was waved, so nothing can succeed
 };
 
 // A bundle adjustment: the cameras and the wands of the selected samples are all moved at once, to

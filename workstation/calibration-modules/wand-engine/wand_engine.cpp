@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "camera-library/devices/camera.h"
+#include "workstation/base/text.h"
 #include "workstation/calibration-modules/modules/module_interface.h"
 #include "workstation/calibration-modules/wand-engine/wand_session.h"
 #include "workstation/calibration-modules/wand-engine/wand_solver.h"
@@ -51,6 +52,11 @@ CWandCalibrationEngine::~CWandCalibrationEngine() { StopSolver(); }
 WandState CWandCalibrationEngine::GetState() const { return session_->state; }
 
 WandError CWandCalibrationEngine::GetErrorCode() const { return session_->errorCode; }
+
+std::string CWandCalibrationEngine::ErrorText() const {
+  const int camera = session_->errorCamera;
+  return (camera > 0 ? Format("Camera %d: ", camera) : "") + WandErrorText(GetErrorCode());
+}
 
 CWandDisplayStore CWandCalibrationEngine::GetDisplay() const {
   std::lock_guard guard(session_->engineLock);

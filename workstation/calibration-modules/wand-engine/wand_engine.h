@@ -7,6 +7,7 @@
 #include <mutex>
 #include <optional>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "camera-library/core/frames/video_mode.h"
@@ -50,7 +51,7 @@ class CWandCalibrationEngine {
   WandState GetState() const;
   const char* StateName() const { return WandStateName(GetState()); }
   WandError GetErrorCode() const;
-  const char* ErrorText() const { return WandErrorText(GetErrorCode()); }
+  std::string ErrorText() const;
   CWandDisplayStore GetDisplay() const;
   // Of a grade; see GradeColour.
   WandColour LevelColour(int index, int shade) const;

@@ -90,7 +90,7 @@ TEST(WandIntake, BadWandingsEndWithTheirText) {
     wanding.Wand(400);
     wanding.SolveFor(1);
     EXPECT_STREQ(wanding.engine.StateName(), "Calibration Error");
-    EXPECT_STREQ(wanding.engine.ErrorText(), text);
+    EXPECT_EQ(wanding.engine.ErrorText(), text);
     EXPECT_FALSE(wanding.engine.GetDisplay().HasSolution());
   }
 }

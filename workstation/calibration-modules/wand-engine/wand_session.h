@@ -17,7 +17,9 @@ struct WandSession {
   WandSession(SharedWandSettings& settings, std::shared_ptr<WandClock> clock)
       : settings(settings), clock(std::move(clock)) {}
 
-  void Fail(WandError error) {
+  // The camera's number, if it is due to one.
+  void Fail(WandError error, int camera = 0) {
+    errorCamera = camera;
     errorCode = error;
     state = WandState::kError;
   }
@@ -28,6 +30,7 @@ struct WandSession {
 
   std::atomic<WandState> state{WandState::kWanding};
   std::atomic<WandError> errorCode{WandError::kNone};
+  std::atomic<int> errorCamera{0};
   std::atomic<bool> originLocked{false};
 
   mutable std::mutex engineLock;  // comes after the holder's

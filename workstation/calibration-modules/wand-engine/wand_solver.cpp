@@ -94,6 +94,10 @@ void WandSolver::RunInitialPhase() {
   chosenLevel_ = settings_.level;
   chosenLensOption_ = is_full ? settings_.lensOption : WandSettings::kStoredLens;
   if (is_full) ResetPoses();
+  // What one camera can tell depends on the wand, whose size may have been corrected meanwhile.
+  for (const auto& camera : cameras_) {
+    for (CWandSample& sample : camera->samples) sample.singlePoseValid = true;
+  }
   EstimateSingleCameraPoses();
 
   const WandCovisibility covisibility(cameras_);
@@ -258,6 +262,7 @@ void WandSolver::RunGlobalRound(bool is_first) {
   if (reselects) ReselectSamples();
   if (is_first || restarts || reselects) {
     AdjustAll();
+    if (session_.state == WandState::kError) return;
     BeginGlobalPhase();
   } else if (!is_final) {
     MonitorGlobalPhase();
@@ -296,6 +301,10 @@ void WandSolver::AdjustAll() {
   markers_.Triangulate();
   const WandAdjustment adjustment =
       AdjustTogether(cameras_, markers_.GetMarkers(), settings_, session_.state, *thread_);
+  if (adjustment.turned_camera) {
+    const int number = cameras_[*adjustment.turned_camera]->cameraId;
+    return session_.Fail(WandError::kCameraTurned, number);
+  }
   if (adjustment.succeeded) markers_.Reject(adjustment.far_off);
 }
 

@@ -67,6 +67,20 @@ TEST(WandSolver, AWandOfAnotherSizeGivesAnotherScale) {
   EXPECT_NEAR(CompareWithTruth(wanding.live.rig, wanding.engine.GetDisplay()).scale, 0.8, 0.001);
 }
 
+TEST(WandSolver, FindsTheCamerasOnceAWronglyMeasuredWandIsCorrected) {
+  RigWanding wanding(WandRig::Ring(8, 2));
+  wanding.WandThoroughly();
+  CWandCalibrationSettings settings = wanding.settings.Get();
+  settings.wandType = SolverSettings::kCustomWand;
+  for (const double middle : {0.22, 0.175}) {
+    settings.wandCenterOffset = middle;
+    wanding.settings.Assign(settings);
+    wanding.engine.WithdrawSolution();
+    wanding.SolveFor(100);
+  }
+  EXPECT_TRUE(wanding.engine.GetDisplay().IsReadyToApply());
+}
+
 TEST(WandSolver, TriesOutTheLensesOfModelsThatHaveSeveral) {
   WandRig rig = WandRig::Ring(4, 1, 0);
   for (RigCamera& camera : rig.cameras) camera.fx = camera.fy = 960;
@@ -101,6 +115,18 @@ TEST(WandSolver, GoesOverToTheFinalPhaseWhenItStallsAndBackForAnotherQuality) {
   const CWandDisplayStore result = wanding.engine.GetDisplay();
   EXPECT_EQ(result.state, WandState::kGlobalInitial);
   EXPECT_GT(result.cameras[0].samples.size(), few);
+}
+
+TEST(WandSolver, NamesTheCameraThatWasTurnedWhileTheWandWasWaved) {
+  RigWanding wanding(WandRig::Ring(6, 1));
+  wanding.WandThoroughly(220);
+  RigCamera& touched = wanding.live.rig.cameras[3];
+  touched.forward = (touched.forward + touched.right * 0.03).Unit();
+  touched.right = touched.up.Cross(touched.forward);
+  wanding.WandThoroughly(80);
+  RunWandSolver(wanding.engine);
+  EXPECT_EQ(wanding.engine.GetErrorCode(), WandError::kCameraTurned);
+  EXPECT_TRUE(wanding.engine.ErrorText().starts_with("Camera 4: Moved during the wanding"));
 }
 
 TEST(WandSolver, KeepsToWhatTheSettingsRuleOut) {

@@ -53,7 +53,8 @@ const char* WandErrorText(WandError error) {
       "Unable to find camera overlap hierarchy.",
       "TBar devices are pre-calibrated.  Calibration is performed at the factory and recalibration "
       "is not permitted.",
-      "No cameras to calibrate."};
+      "No cameras to calibrate.",
+      "Moved during the wanding process.  Ensure it is fastened, and wave the wand again."};
   return TextAt(kTexts, static_cast<int>(error) - 1, "No error");
 }
 

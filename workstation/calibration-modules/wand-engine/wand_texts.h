@@ -26,6 +26,7 @@ enum class WandError : int {
   kNoHierarchy = 7,
   kCameraBar = 8,
   kNoCameras = 9,
+  kCameraTurned = 10,
 };
 
 // How well the least covered camera is covered; from 0 on the level that it suffices for.

@@ -158,9 +158,12 @@ TEST_F(WandPanel, OnlyACustomWandHasItsOwnLengths) {
   EXPECT_EQ(grid.Open<QLineEdit>("Wand Length (mm)"), nullptr);
   grid.Choose("Quellin", "Custom");
   module_.Update();
-  const PropertyItem& length = grid.Row("Wand Length (mm)");
-  EXPECT_TRUE(length.treeWidget()->viewport()->rect().contains(
-      length.treeWidget()->visualItemRect(&length)));
+  for (const char* const name : {"Wand Length (mm)", "Center Distance (mm)"}) {
+    const PropertyItem& row = grid.Row(name);
+    EXPECT_TRUE(
+        row.treeWidget()->viewport()->rect().contains(row.treeWidget()->visualItemRect(&row)))
+        << name;
+  }
   grid.Enter("Wand Length (mm)", "612.5");
   grid.Enter("Sample Spacing", "3");
   const Settings settings = module_.GetSettings();

@@ -1,0 +1,61 @@
+#include "workstation/calibration-engine/metric/turned_camera.h"
+
+#include <Eigen/Geometry>
+#include <algorithm>
+
+#include "workstation/calibration-engine/metric/bundle_equations.h"
+
+namespace {
+
+// What this share of the distances between the two doesn't exceed.
+double DistanceBetween(const Eigen::Matrix3Xd& a, const Eigen::Matrix3Xd& b, double share) {
+  Eigen::VectorXd distances = (a - b).colwise().norm();
+  const auto place = distances.begin() + static_cast<Eigen::Index>(share * distances.size());
+  std::nth_element(distances.begin(), place, distances.end());
+  return *place;
+}
+
+// The turn that brings most of the expected directions to where they were seen.
+Eigen::Matrix3d FindTurn(const Eigen::Matrix3Xd& expected, const Eigen::Matrix3Xd& seen,
+                         double least_distance) {
+  constexpr int kRounds = 20;
+  Eigen::Matrix3d turn = Eigen::Matrix3d::Identity();
+  for (int round = 0; round < kRounds; ++round) {
+    const Eigen::Matrix3Xd turned = turn * expected;
+    const RobustWeight weight(std::max(DistanceBetween(turned, seen, 0.5), least_distance));
+    Eigen::Matrix3d normal = Eigen::Matrix3d::Zero();
+    Eigen::Vector3d right = Eigen::Vector3d::Zero();
+    for (int j = 0; j < seen.cols(); ++j) {
+      const Eigen::Vector3d from = turned.col(j), to = seen.col(j);
+      const double counts = weight.Of((to - from).squaredNorm());
+      normal += counts * (Eigen::Matrix3d::Identity() - from * from.transpose());
+      right += counts * from.cross(to);
+    }
+    const Eigen::Vector3d rest = normal.ldlt().solve(right);
+    if (!(rest.norm() > least_distance / kRounds)) break;
+    turn = (Eigen::AngleAxisd(rest.norm(), rest.normalized()).matrix() * turn).eval();
+  }
+  return turn;
+}
+
+}  // namespace
+
+bool WasTurnedMeanwhile(const Eigen::Matrix2Xd& expected, const Eigen::Matrix2Xd& seen,
+                        double focal_length) {
+  constexpr Eigen::Index kFewest = 8;
+  constexpr double kMost = 0.7;  // of what was seen; a camera may also see something else
+  const double noticeable = 3 / focal_length, fitting = 1 / focal_length;  // a truss sways
+  const Eigen::Index some = std::max(kFewest, seen.cols() / 20);
+  if (seen.cols() < 2 * some) return false;
+
+  const Eigen::Matrix3Xd from = expected.colwise().homogeneous().colwise().normalized();
+  const Eigen::Matrix3Xd to = seen.colwise().homogeneous().colwise().normalized();
+  const Eigen::Matrix3Xd first = from.leftCols(some), last = from.rightCols(some);
+  const Eigen::Matrix3Xd first_seen = to.leftCols(some), last_seen = to.rightCols(some);
+  const Eigen::Matrix3d turn_at_first = FindTurn(first, first_seen, fitting);
+  const Eigen::Matrix3d turn_at_last = FindTurn(last, last_seen, fitting);
+  return DistanceBetween(turn_at_first * first, first_seen, kMost) < fitting &&
+         DistanceBetween(turn_at_last * last, last_seen, kMost) < fitting &&
+         DistanceBetween(last, last_seen, 1 - kMost) > fitting &&
+         DistanceBetween(turn_at_first * last, turn_at_last * last, 1 - kMost) > noticeable;
+}
