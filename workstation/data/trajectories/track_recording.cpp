@@ -230,7 +230,13 @@ void C3DTrackStreamArray::SetFrameTimecode(int frame, const Vistrel::sTimeCode& 
 
 void C3DTrackStreamArray::ApplyToUnlabeled(int longest_run) {
   std::lock_guard guard(lock_);
-  for (const auto& track : Current().unlabeled_tracks) track->RemoveShortRuns(longest_run);
+  for (const auto& track : Current().unlabeled_tracks) {
+    track->RemoveShortRuns(longest_run);
+    // A trajectory ends with its last sample, so one that only the take's first frames have shows
+    // no gap.
+    const bool is_moment = track->GetCount() <= longest_run && track->GetCount() < Current().length;
+    if (is_moment) track->ClearSamples();
+  }
 }
 
 void C3DTrackStreamArray::MergeUnlabeledTracks(int most_samples) {

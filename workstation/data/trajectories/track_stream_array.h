@@ -153,7 +153,8 @@ class C3DTrackStreamArray {
   int GetFrameRate() const { return frame_rate_; }
   void SetFrameRate(int value);
 
-  // Its samples, since the take was loaded or saved.
+  // Whether its samples differ from those that were loaded or saved last. Edits that have all been
+  // undone don't count.
   bool IsModified() const;
   void SetModified(bool value);
 

@@ -4,7 +4,9 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <map>
 #include <memory>
+#include <random>
 #include <string>
 
 #include "workstation/data/scene/marker_set_3d.h"
@@ -154,6 +156,38 @@ TEST_F(TakeRecording, ContinuesTheNearestTrajectoryWithAnUnlabelledMarker) {
   C3DMarkerSet seen;
   EXPECT_EQ(tracks_.GetUnlabeledMarkers(0, seen), 2);
   EXPECT_EQ(seen.GetAt(1)->GetId(), -2);
+}
+
+TEST_F(TakeRecording, DropsUnlabelledMarkersThatAreSeenForMomentsOnly) {
+  constexpr int kFrames = 400;
+  tracks_.ProcessTake(true, 0, kFrames);
+  const auto lying = [](int frame) { return frame < 150 || frame > 170; };
+  std::mt19937 random{5};
+  std::map<int, CVector3> ghosts;  // by the frame behind their last
+  for (int frame = 0; frame < kFrames; ++frame) {
+    std::erase_if(ghosts, [&](const auto& ghost) { return ghost.first <= frame; });
+    if (random() % 4 == 0) {
+      const auto place = static_cast<float>(random() % 1000);
+      ghosts.try_emplace(frame + 1 + static_cast<int>(random() % 5), CVector3{5, place, 0});
+    }
+    C3DMarkerSet markers;
+    if (lying(frame)) markers.AddMarker(std::make_shared<C3DMarker>(0, CVector3{1, 0, 0}, 1U));
+    for (const auto& [end, place] : ghosts) {
+      markers.AddMarker(std::make_shared<C3DMarker>(0, place, 1U));
+    }
+    tracks_.AddUnlabeledFrame(frame, static_cast<float>(frame) / 100, markers, 0.03F, false);
+  }
+  tracks_.RebuildAllSegments();
+  tracks_.ApplyToUnlabeled(5);
+  tracks_.MergeUnlabeledTracks(1);
+  ASSERT_EQ(tracks_.GetUnlabeledCount(), 1);
+  for (int frame = 0; frame < kFrames; ++frame) {
+    const C3DTrack* const sample = tracks_.GetUnlabeledTrack(0)->GetTrack(frame);
+    ASSERT_EQ(sample != nullptr, lying(frame)) << frame;
+    if (sample != nullptr) {
+      EXPECT_EQ(sample->position.x, 1);
+    }
+  }
 }
 
 TEST_F(TakeRecording, JoinsUnlabelledTracks) {

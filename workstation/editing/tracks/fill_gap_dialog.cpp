@@ -73,29 +73,37 @@ void CFillGapDlg::Fill(bool (*fill)(const GapFilling& filling)) {
 void CFillGapDlg::EnableButtons() {
   const std::optional<int> here = FindShortestGap(filling_.tracks, CurrentFrame);
   const std::optional<int> anywhere = FindShortestGap(filling_.tracks);
+  const bool has_previous = gap_count_ > 0 && editor_.bar.HasPreviousGap();
+  const bool has_next = gap_count_ > 0 && editor_.bar.HasNextGap();
   EnableItem(kGapList, gap_count_ > 0);
-  EnableItem(kPreviousGap, gap_count_ > 0 && editor_.bar.HasPreviousGap());
-  EnableItem(kNextGap, gap_count_ > 0 && editor_.bar.HasNextGap());
+  EnableItem(kPreviousGap, has_previous);
+  EnableItem(kNextGap, has_next);
   EnableItem(kFillGap, here && *here <= filling_.longest);
   EnableItem(kFillAllGaps, anywhere && *anywhere <= filling_.longest);
 
-  QString note = "Longer gaps stay open.";
-  bool is_warning = true;
-  if (here && *here > filling_.longest) {
-    note = QString("This gap has %1 frames; Max. Gap Size is %2.").arg(*here).arg(filling_.longest);
+  const auto say = [this](const QString& note, Theme::Role role = Theme::Role::kDim) {
+    SetItemText(kFillNote, note);
+    Theme::SetRole(Item(kFillNote), role);
+  };
+  const std::optional<int> shortest = here ? here : anywhere;
+  if (shortest && *shortest > filling_.longest) {
+    say(QString("%1 gap has %2 frames; Max. Gap Size is %3.")
+            .arg(here ? "This" : "The shortest")
+            .arg(*shortest)
+            .arg(filling_.longest),
+        Theme::Role::kWarning);
   } else if (has_failed_) {
-    note = "Too little is seen around the gap. Try \"Linear\".";
+    say("Too little is seen around the gap. Try \"Linear\".", Theme::Role::kWarning);
+  } else if (here || gap_count_ == 0) {
+    say("Longer gaps stay open.");
   } else {
-    is_warning = false;
-    if (!here && anywhere) note = "Go to a gap to fill it.";
-    if (!anywhere && gap_count_ > 0) note = "The shown tracks have no gaps.";
+    say(has_previous || has_next ? "Go to a gap to fill it." : "The shown tracks have no gaps.");
   }
-  SetItemText(kFillNote, note);
-  Theme::SetRole(Item(kFillNote), is_warning ? Theme::Role::kWarning : Theme::Role::kDim);
 }
 
 void CFillGapDlg::UpdateGapList() {
   pending_update_.stop();
+  has_failed_ = false;
   QStringList gaps;
   for (const std::string& gap : ListGaps()) gaps << ToQt(gap);
   chosen_gap_ = std::max(std::min(chosen_gap_, static_cast<int>(gaps.size()) - 1), 0);

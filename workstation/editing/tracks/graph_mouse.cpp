@@ -1,3 +1,4 @@
+#include <QApplication>
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QScopedValueRollback>
@@ -14,6 +15,10 @@
 #include "workstation/ui/qt_text.h"
 
 namespace {
+
+bool IsClick(QPoint from, QPoint to) {
+  return (to - from).manhattanLength() < QApplication::startDragDistance();
+}
 
 bool HasPointAt(const GraphLine& line, int frame) {
   return frame >= 0 && frame < std::ssize(line.points) && !IsInRuns(line.gaps, frame);
@@ -127,6 +132,8 @@ std::optional<Axis> CGraphWnd::PickSelectedPoint(QPoint point) const {
 
 void CGraphWnd::DragLeftButton(QPoint point) {
   LeftDrag& drag = *left_drag_;
+  if (!drag.has_begun && IsClick(drag.from, point)) return;
+  const bool begins = !std::exchange(drag.has_begun, true);
   const int rise = std::exchange(drag.to, point).y() - point.y();
   if (drag.move_axis) {
     const QScopedValueRollback moving(is_moving_samples_, true);
@@ -136,15 +143,22 @@ void CGraphWnd::DragLeftButton(QPoint point) {
       drag.has_moved_samples = true;
     }
   } else if (draw_axis_) {
-    const int frame = scale_.FrameAtX(point.x());
-    if (frame < scale_.frames.first || frame > scale_.frames.last) return;
-    drag.stroke.ExtendTo(frame, static_cast<float>(scale_.ValueAtY(*draw_axis_, point.y())));
+    if (begins) ExtendStrokeTo(drag.from);
+    ExtendStrokeTo(point);
   }
   Redraw();
 }
 
+void CGraphWnd::ExtendStrokeTo(QPoint point) {
+  const int frame = scale_.FrameAtX(point.x());
+  if (frame < scale_.frames.first || frame > scale_.frames.last) return;
+  const double value = scale_.ValueAtY(*draw_axis_, point.y());
+  left_drag_->stroke.ExtendTo(frame, static_cast<float>(value));
+}
+
 void CGraphWnd::ReleaseLeftButton(QPoint point, bool keeps_selection) {
   const LeftDrag drag = *std::exchange(left_drag_, std::nullopt);
+  if (!drag.has_begun && IsClick(drag.from, point)) point = drag.from;
   if (draw_axis_) DrawLine(draw_track_, *draw_axis_, drag.stroke);
   if (!drag.move_axis) {
     if (!keeps_selection) selection_.ClearSelection();

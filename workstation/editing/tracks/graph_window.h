@@ -91,6 +91,7 @@ class CGraphWnd : public QWidget {
     QPoint from;
     QPoint to;
     std::optional<Axis> move_axis = {};  // of the selected sample that it has grabbed
+    bool has_begun = false;              // beyond what an unsteady hand makes of a click
     bool has_moved_samples = false;
     Stroke stroke = {};
   };
@@ -132,6 +133,7 @@ class CGraphWnd : public QWidget {
   void SetHover(std::optional<Hover> hover);
   std::optional<Axis> PickSelectedPoint(QPoint point) const;
   void DragLeftButton(QPoint point);
+  void ExtendStrokeTo(QPoint point);
   void ReleaseLeftButton(QPoint point, bool keeps_selection);
   void SelectInRect(QRectF band);
   void ZoomOrPan(QPoint point);

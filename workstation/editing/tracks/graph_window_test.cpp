@@ -99,6 +99,24 @@ TEST_F(TrackGraph, MovesAllSelectedSamplesAsOneStep) {
   EXPECT_NEAR(TopOf(65, IsCyan), grip.y(), 3);
 }
 
+TEST_F(TrackGraph, TakesAClickWithAnUnsteadyHandForAClick) {
+  ShowRamp(200);
+  const std::vector<TrackBits> before = BitsOfTracks();
+  const auto click = [&](int frame) {
+    const QPoint at = PointOf(0, frame);
+    DragAlong({at, at + QPoint(2, -2), at + QPoint(3, 3)});
+    EXPECT_THAT(SelectedRuns(0), testing::ElementsAre(TrackGap{frame, 1}));
+  };
+  click(120);
+  PressTool(Command::kMoveTracks);
+  click(120);
+  PressTool(Command::kMoveTracks);
+  graph_.SetDrawTrack(0);
+  graph_.SetDrawAxis(Axis::kX);
+  click(60);
+  EXPECT_TRUE(BitsOfTracks() == before);
+}
+
 TEST_F(TrackGraph, ZoomsAndPansTheSlidersView) {
   ShowRamp(2000);
   const GraphScale& scale = graph_.GetScale();

@@ -1,10 +1,13 @@
 #include "workstation/editing/tracks/label_track_dialog.h"
 
+#include <utility>
+
 #include "workstation/document/tracks/track_lists.h"
 #include "workstation/document/tracks/track_operations.h"
 #include "workstation/editing/tracks/graph_window.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
 #include "workstation/ui/qt_text.h"
+#include "workstation/ui/theme.h"
 #include "workstation/view3d/objects/registry.h"
 #include "workstation/view3d/selection/select_list.h"
 
@@ -21,7 +24,9 @@ void CLabelTrackDlg::Build(FormRows& rows) {
   source_ = Source::kView;
   const auto update = [this] { UpdateTrackList(); };
   rows.Heading("Selection");
-  rows.Radios({{kFromView, "From 3D View"}, {kFromGraph, "From Graph"}}, &source_);
+  rows.Radios({{kFromView, "From 3D View"}, {kFromGraph, "From Graph"}}, &source_,
+              [this] { lacks_selection_ = false; });
+  rows.Note(kSourceNote);
   rows.Buttons({{kPreviousFrame, "&Prev Frame", [this] { editor_.bar.OnStepBackward(); }},
                 {kNextFrame, "&Next Frame", [this] { editor_.bar.OnStepForward(); }}});
   rows.Heading("Label As");
@@ -54,12 +59,22 @@ void CLabelTrackDlg::UpdateTrackList() {
   SetItemChoices(kTarget, names);
 }
 
-void CLabelTrackDlg::LabelTrack() {
+void CLabelTrackDlg::FollowSelection() {
+  if (std::exchange(lacks_selection_, false)) Load();
+}
+
+void CLabelTrackDlg::OnLoad() {
+  SetItemText(kSourceNote, source_ == Source::kView ? "Select another track's marker in the scene."
+                                                    : "Select another track's samples.");
+  Theme::SetRole(Item(kSourceNote), lacks_selection_ ? Theme::Role::kWarning : Theme::Role::kDim);
+}
+
+void CLabelTrackDlg::LabelTrack() { lacks_selection_ = !LabelWhatIsSelected(); }
+
+bool CLabelTrackDlg::LabelWhatIsSelected() const {
   const int target = chosen_entry_ >= 0 ? targets_.at(chosen_entry_) : kFirstSelection;
   const FrameSelection& selection = editor_.graph.GetSelection();
-  if (source_ == Source::kGraph) {
-    LabelSelection(selection, target);
-  } else if (const int entry = GetSelectList().FindType(SceneItemType::k3DMarker); entry >= 0) {
-    LabelCurrentSample(GetSelectList().GetIdAt(entry) - 1, selection, target);
-  }
+  if (source_ == Source::kGraph) return LabelSelection(selection, target);
+  const int entry = GetSelectList().FindType(SceneItemType::k3DMarker);
+  return entry >= 0 && LabelCurrentSample(GetSelectList().GetIdAt(entry) - 1, selection, target);
 }

@@ -17,9 +17,13 @@ class CLabelTrackDlg : public TrackToolDlg {
     kPreviousFrame = 1627,
     kExcludeInvisible = 1670,
     kExcludeUnlabelled = 1671,
+    kSourceNote = 1672,
   };
 
   explicit CLabelTrackDlg(TrackEditorParts editor) : TrackToolDlg(400, "Label Track", editor) {}
+
+  // Something else has been selected in the scene or in the graph.
+  void FollowSelection();
 
  private:
   enum class Source { kView, kGraph };
@@ -27,11 +31,14 @@ class CLabelTrackDlg : public TrackToolDlg {
   void Build(FormRows& rows) override;
   void ReadTake() override { UpdateTrackList(); }
   void UpdateTrackList();
+  void OnLoad() override;
   void LabelTrack();
+  bool LabelWhatIsSelected() const;
 
   Source source_ = Source::kView;
   bool excludes_invisible_ = false;
   bool excludes_unlabelled_ = false;
   std::vector<int> targets_;  // by entry of the list
   int chosen_entry_ = 0;
+  bool lacks_selection_ = false;  // the last try has changed nothing
 };

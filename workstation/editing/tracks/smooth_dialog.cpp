@@ -4,6 +4,7 @@
 
 #include "workstation/base/timeline_values.h"
 #include "workstation/editing/tracks/graph_window.h"
+#include "workstation/editing/tracks/track_list.h"
 #include "workstation/ui/prompt.h"
 #include "workstation/ui/theme.h"
 
@@ -23,6 +24,7 @@ void CSmoothDlg::Build(FormRows& rows) {
   rows.Heading("Smooth Track Option");
   rows.Radios({{kShownTracks, "Currently Shown Tracks Only"}, {kAllTracks, "All Tracks"}},
               &tracks_);
+  rows.Note(kTracksNote);
   rows.Buttons({StoringButton(kSmooth, "&Smooth", [this] { Smooth(); }), UndoButton()});
   SetToolTips(
       {{kCutoff, "Tracks that vibrates faster than this frequency is smoothed"},
@@ -54,11 +56,18 @@ void CSmoothDlg::OnLoad() {
   LimitToTimeline(kToFrame, frames_.last);
   for (const int field : {kFromFrame, kToFrame}) EnableItem(field, range_ == Range::kChosen);
   Theme::SetRole(Item(kCutoffNote), IsCutoffValid() ? Theme::Role::kDim : Theme::Role::kBad);
+  SetItemText(kTracksNote, HasTracks() ? "Undo brings the tracks back." : "No track is shown.");
+  Theme::SetRole(Item(kTracksNote), HasTracks() ? Theme::Role::kDim : Theme::Role::kWarning);
   EnableItem(kSmooth, CanSmooth());
 }
 
+bool CSmoothDlg::HasTracks() const {
+  return tracks_ == TrackChoice::kAll || editor_.list.HasChecked();
+}
+
 bool CSmoothDlg::CanSmooth() const {
-  return IsCutoffValid() && (range_ != Range::kChosen || frames_.first <= frames_.last);
+  return IsCutoffValid() && HasTracks() &&
+         (range_ != Range::kChosen || frames_.first <= frames_.last);
 }
 
 void CSmoothDlg::Smooth() {

@@ -17,12 +17,14 @@ class CSmoothDlg : public TrackToolDlg {
     kFromFrame = 1455,
     kToFrame = 1457,
     kSmooth = 1459,
+    kTracksNote = 1460,
   };
 
   explicit CSmoothDlg(TrackEditorParts editor) : TrackToolDlg(293, "Smoothing", editor) {}
 
   // What has been selected in the graph.
   void SetFrameRange(FrameSpan frames);
+  void FollowShownTracks() { Load(); }
 
  private:
   enum class Range { kAll, kVisible, kChosen };
@@ -32,6 +34,7 @@ class CSmoothDlg : public TrackToolDlg {
   void OnTimelineEnd() override { ReadTake(); }
   void OnLoad() override;
   bool IsCutoffValid() const { return cutoff_ >= kLeastCutoff && cutoff_ <= kGreatestCutoff; }
+  bool HasTracks() const;
   bool CanSmooth() const;
   void Smooth();
 

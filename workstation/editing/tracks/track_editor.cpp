@@ -14,8 +14,13 @@ CEditorDlg::CEditorDlg(CTimeFrameBar& bar) : parts_{bar, graph_, list_} {
   graph_.span_selected = [this](FrameSpan span) {
     smooth_.SetFrameRange(span);
     fix_swap_.SetFrameRange(span);
+    label_.FollowSelection();
   };
-  list_.shown_tracks_changed = [this] { fill_gap_.FollowPlace(); };
+  list_.shown_tracks_changed = [this] {
+    fill_gap_.FollowPlace();
+    smooth_.FollowShownTracks();
+    label_.FollowSelection();
+  };
   HandleGraphCommands();
   HandleToolCommands();
   LayOutPanel();

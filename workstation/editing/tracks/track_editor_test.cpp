@@ -120,7 +120,7 @@ TEST_F(TrackTools, SayWhyAGapCantBeFilled) {
   DragBandOver(60, 88);
   DeleteSelected();
   ASSERT_TRUE(WorkUntil([&] { return enabled({Gaps::kNextGap}); }));
-  EXPECT_EQ(note(), "Go to a gap to fill it.");
+  EXPECT_EQ(note(), "The shortest gap has 29 frames; Max. Gap Size is 10.");
   Press(window, Gaps::kNextGap);
   EXPECT_EQ(CurrentFrame, 59);
   EXPECT_FALSE(enabled({Gaps::kNextGap}));
@@ -131,6 +131,10 @@ TEST_F(TrackTools, SayWhyAGapCantBeFilled) {
   // What is typed counts at once: the next click is on the button.
   TypeInto(Item(window, Gaps::kLongestGap), "29");
   ASSERT_TRUE(enabled({Gaps::kFillGap, Gaps::kFillAllGaps}));
+  GoTo(0);
+  EXPECT_FALSE(enabled({Gaps::kFillGap}));
+  EXPECT_EQ(note(), "Go to a gap to fill it.");
+  Press(window, Gaps::kNextGap);
   list_.SetListItemState(0, false);
   EXPECT_FALSE(enabled({Gaps::kFillGap}));
   EXPECT_EQ(note(), "The shown tracks have no gaps.");
@@ -155,15 +159,17 @@ TEST_F(TrackTools, OpenBesideTheGraphAndEachOther) {
   }
 }
 
-TEST_F(TrackTools, LeaveTheFileAsItWasOnceTwoHundredStepsAreUndone) {
+TEST_F(TrackTools, LeaveEveryFileAsItWasOnceTwoHundredStepsAreUndone) {
   DamagedTake damaged;
   damaged.Add();
   const std::string path = folder_ / "a.pt3";
+  const std::string model_path = folder_ / "box.rgb";
   const auto save = [&] {
     takes_.SaveTake(-1, path);
-    return ContentOf(path);
+    document_.SaveFile(model_path, 0);
+    return ContentOf(path) + ContentOf(model_path);
   };
-  const std::string file = save();
+  const std::string files = save();
   ShowTake({0, 1, 2, 3, damaged.kShortTrack});
   const auto ctrl_z = [&] { return frame_.GetCommands().Run(Command::kUndo); };
 
@@ -234,7 +240,7 @@ TEST_F(TrackTools, LeaveTheFileAsItWasOnceTwoHundredStepsAreUndone) {
     while (ctrl_z()) {
     }
     EXPECT_FALSE(takes_.IsModified());
-    EXPECT_TRUE(save() == file);
+    EXPECT_TRUE(save() == files);
   }
 }
 
@@ -359,6 +365,28 @@ TEST_F(TrackTools, SmoothOnlyWhatIsShownAndTakeItBack) {
   EXPECT_NEAR(TrackAt(0).GetTrack(100)->position.x, 0.5, 0.01);
   Press(window, kToolUndo);
   EXPECT_TRUE(BitsOfTracks() == before);
+}
+
+TEST_F(TrackTools, SayWhatTheyLack) {
+  ShowRamp(200);
+  list_.SetListItemState(0, false);
+  QDialog* const smoothing = OpenSmoothing();
+  const auto* const smooth = Item<QAbstractButton>(smoothing, CSmoothDlg::kSmooth);
+  EXPECT_FALSE(smooth->isEnabled());
+  EXPECT_EQ(Item<QLabel>(smoothing, CSmoothDlg::kTracksNote)->text(), "No track is shown.");
+  list_.SetListItemState(0, true);
+  EXPECT_TRUE(smooth->isEnabled());
+
+  QDialog* const label = OpenLabel();
+  const auto role_of_note = [&] {
+    return Item<QLabel>(label, CLabelTrackDlg::kSourceNote)->property("role").toString();
+  };
+  Press(label, CLabelTrackDlg::kFromGraph);
+  EXPECT_EQ(role_of_note(), "dim");
+  Press(label, CLabelTrackDlg::kLabel);
+  EXPECT_EQ(role_of_note(), "warning");
+  DragBandOver(20, 30);
+  EXPECT_EQ(role_of_note(), "dim");
 }
 
 TEST_F(TrackTools, LabelFromTheSceneAndFromTheGraph) {

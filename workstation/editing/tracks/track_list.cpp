@@ -80,6 +80,13 @@ bool TrackList::IsChecked(int row) const {
   return item != nullptr && item->checkState(0) == Qt::Checked;
 }
 
+bool TrackList::HasChecked() const {
+  for (int row = 0; row < topLevelItemCount(); ++row) {
+    if (IsChecked(row)) return true;
+  }
+  return false;
+}
+
 void TrackList::SetListItemState(int row, bool checked) {
   if (row < 0) {
     for (int each = 0; each < topLevelItemCount(); ++each) SetListItemState(each, checked);

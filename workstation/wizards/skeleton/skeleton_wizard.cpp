@@ -90,8 +90,9 @@ class CSkelWizSaveDlg : public SavePage {
   }
 
   void OnLeavePage(bool forward) override {
-    for (const UndoType type : {UndoType::kBoneMarkers, UndoType::kLastingEdit}) {
-      if (forward) DocClearUndoEntries(type);
+    if (forward) {
+      DocClearUndoEntries(UndoType::kBoneMarkers);
+      DocClearUndoEntries(UndoType::kLastingEdit);
     }
     SavePage::OnLeavePage(forward);
   }
