@@ -17,6 +17,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <numbers>
+#include <set>
 #include <string_view>
 #include <thread>
 
@@ -192,19 +193,24 @@ class TimedSender final : public FrameSender {
   double tracked_segments_ = 0;
 };
 
-// On a busy machine the simulated cameras are late themselves, and then leave out frames.
-class UnsentFrames final : public Vistrel::cCameraModule {
+// The IDs of the frames that have come from a camera during the takes. On a busy machine the
+// simulated cameras are late themselves, and then leave out frames.
+class ReceivedFrames final : public Vistrel::cCameraModule {
  public:
   bool PostFrame(Vistrel::FrameCamera* /*camera*/, Vistrel::Frame* frame) override {
-    if (last_id_ && TakeRecording) count_ += frame->FrameID() - *last_id_ - 1;
+    if (last_id_ && TakeRecording) {
+      ids.push_back(frame->FrameID());
+      never_sent += frame->FrameID() - *last_id_ - 1;
+    }
     last_id_ = frame->FrameID();
     return false;
   }
-  int GetCount() const { return count_; }
+
+  std::vector<int> ids;  // rising
+  int never_sent = 0;
 
  private:
   std::optional<int> last_id_;
-  int count_ = 0;
 };
 
 int CountEntries(const char* folder) {
@@ -217,31 +223,43 @@ void PrintUsage(const std::string& when) {
   std::fflush(stdout);
 }
 
-void CheckTakes(benchmark::State& state, int cameras) {
-  int recorded = 0, lost = 0, partial = 0;
+// Of the cameras that have seen anything, in rising order; several where instants were mixed up.
+std::set<int> FrameIDsOf(int frame, int cameras, int& seeing) {
+  std::set<int> ids;
+  for (int camera = 0; camera < cameras; ++camera) {
+    const auto set = DocGet2DCameraPointSet(frame, camera);
+    if (set == nullptr || set->points.empty()) continue;
+    ++seeing;
+    ids.insert(set->frame_id);
+  }
+  return ids;
+}
+
+void CheckTakes(benchmark::State& state, int cameras, const std::vector<int>& received) {
+  int recorded = 0, lost = 0, partial = 0, mixed = 0;
   for (int take = 0; take < DocGet2DTakeCount(); ++take) {
     DocSelect2DTake(take, true);
     const int frames = DocGet2DTakeFrameCount(-1);
     recorded += frames;
-    std::optional<int> last_id;
+    std::set<int> take_ids;
     for (int frame = 0; frame < frames; ++frame) {
-      int seeing = 0, id = 0;
-      for (int camera = 0; camera < cameras; ++camera) {
-        const auto set = DocGet2DCameraPointSet(frame, camera);
-        if (set == nullptr || set->points.empty()) continue;
-        ++seeing;
-        id = set->frame_id;
-      }
+      int seeing = 0;
+      std::set<int> ids = FrameIDsOf(frame, cameras, seeing);
       partial += seeing < cameras;
-      if (seeing == 0) continue;
-      if (last_id) lost += (id - *last_id - 1) & 0xFF;
-      last_id = id;
+      mixed += ids.size() > 1;
+      take_ids.merge(ids);
     }
+    if (take_ids.empty()) continue;
+    const auto is_lost = [&](int id) {
+      return id > *take_ids.begin() && id < *take_ids.rbegin() && !take_ids.contains(id);
+    };
+    lost += static_cast<int>(std::ranges::count_if(received, is_lost));
   }
   state.counters["takes"] = DocGet2DTakeCount();
   state.counters["recorded_groups"] = recorded;
   state.counters["lost_groups"] = lost;
   state.counters["groups_without_a_camera"] = partial;
+  state.counters["groups_of_several_instants"] = mixed;
 }
 
 void ADayInTheStudio(benchmark::State& state) {
@@ -269,10 +287,10 @@ void ADayInTheStudio(benchmark::State& state) {
       return state.SkipWithError("nothing can be streamed");
     }
     const auto sender = std::make_shared<TimedSender>();
-    UnsentFrames unsent;
+    ReceivedFrames received;
     Vistrel::Camera* const first_camera =
         Vistrel::CameraManager::X().GetCameraBySerial(static_cast<int>(scene.cameras[0].serial));
-    first_camera->AttachModule(&unsent);
+    first_camera->AttachModule(&received);
     StartStopAllCameras(true);
     workstation.RunFor(kWarmUp);
     GetTracker().SetFrameSender(sender);
@@ -309,10 +327,10 @@ void ADayInTheStudio(benchmark::State& state) {
     if (heard.size() != 2) return state.SkipWithError("the client has heard nothing");
     state.counters["received_packets"] = heard[0].toInt();
     state.counters["missed_packets"] = heard[1].toInt();
-    first_camera->RemoveModule(&unsent);
-    state.counters["groups_never_sent"] = unsent.GetCount();
+    first_camera->RemoveModule(&received);
+    state.counters["groups_never_sent"] = received.never_sent;
     sender->Report(state);
-    CheckTakes(state, camera_count);
+    CheckTakes(state, camera_count, received.ids);
     cameras.terminate();
     cameras.waitForFinished();
   }

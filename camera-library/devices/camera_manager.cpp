@@ -388,6 +388,11 @@ void CameraManager::DeviceRemoved() {
 
 void CameraManager::DeviceInitialized(Camera* device) {
   if (device->IsHub()) return;
+  if (device->IsSyncAuthority() && !device->IsCamera()) {
+    // Cameras that have told their values while it was still loading have passed it over.
+    NotifySyncExposure(device, device->Exposure());
+    NotifySyncFrameRate(device, device->FrameRate(), kInitialized);
+  }
   ToListener([](CameraManagerListener& listener) { listener.CameraInitialized(); });
 }
 

@@ -179,5 +179,18 @@ TEST_F(Synchronisation, SyncDevicesFollowTheMajorityOfTheCameras) {
   EXPECT_EQ(hub.FrameRate(), 120);
 }
 
+TEST_F(Synchronisation, ASyncDeviceThatIsReadyAfterTheCamerasFollowsThemToo) {
+  FakeDevice& device = AddDevice(1, kSyncDevice, eCameraState::kInitializingSettings);
+  device.frame_rate_initialized = false;
+  FakeDevice& camera = AddDevice(2);
+  camera.SetFrameRate(120);
+  camera.SetExposure(500);
+  EXPECT_EQ(device.Exposure(), 0);
+  device.SetState(eCameraState::kInitialized);
+  manager.DeviceInitialized(&device);
+  EXPECT_EQ(device.Exposure(), 500);
+  EXPECT_EQ(device.FrameRate(), 120);
+}
+
 }  // namespace
 }  // namespace Vistrel

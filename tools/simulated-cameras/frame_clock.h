@@ -28,14 +28,22 @@ inline std::uint64_t CommonNumber(std::uint64_t frame, float rate, float fastest
   return FrameAt(StartOf(frame, rate), std::max(rate, fastest_rate));
 }
 
-// The frame to send after the last one; that one again while no other has begun.
-// A camera skips no frame because this machine is busy: those that the thread has slept through
-// are sent late. The host has ten buffers for each camera, so many more would be lost anyway.
-inline std::uint64_t FrameToSend(std::uint64_t last, TimePoint now, float rate) {
-  constexpr std::uint64_t kMostLate = 8;
-  const std::uint64_t current = FrameAt(now, rate);
-  const bool late = last < current && current - last <= kMostLate;
-  return late ? last + 1 : current;
-}
+// The time by which cameras take their frames, for the thread that sends them. They skip none
+// because this machine is busy: those that the thread has slept through are sent late, and all
+// cameras are late alike, since real ones take their frames together. The host has ten buffers for
+// each camera, so many more would be lost anyway.
+class CameraTime {
+ public:
+  // For one frame of each camera. The rate is that at which they count.
+  TimePoint Next(TimePoint now, float rate) {
+    constexpr std::uint64_t kMostLate = 8;
+    const std::uint64_t next = FrameAt(time_, rate) + 1, current = FrameAt(now, rate);
+    const bool late = next < current && current - next < kMostLate;
+    return time_ = late ? StartOf(next, rate) : now;
+  }
+
+ private:
+  TimePoint time_{};
+};
 
 }  // namespace simulated_cameras

@@ -71,15 +71,15 @@ float SimulatedCamera::RateOf(const Stream& stream) const {
   return network_.sync_device.LockedRate().value_or(stream.rate);
 }
 
-TimePoint SimulatedCamera::SendDue(TimePoint now, const MarkerSource& markers) {
+TimePoint SimulatedCamera::SendDue(TimePoint frame_time, const MarkerSource& markers) {
   std::unique_lock lock(mutex_);
   SendWaiting();
   Stream stream = protocol_.stream();
   if (!stream.running) return line_.next_due();
   stream.rate = RateOf(stream);
 
-  const std::uint64_t frame = FrameToSend(last_frame_, now, stream.rate);
-  if (frame != last_frame_ && !line_.IsBusy(now)) {
+  const std::uint64_t frame = FrameAt(frame_time, stream.rate);
+  if (frame != last_frame_ && !line_.IsBusy(std::chrono::steady_clock::now())) {
     const std::uint64_t common = CommonNumber(frame, stream.rate, network_.count_rate);
     const auto number = static_cast<std::uint32_t>(common % kFrameNumbers);
     const std::uint64_t counted = faults_.counts_alone ? frame : common;

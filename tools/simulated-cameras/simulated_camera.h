@@ -56,8 +56,8 @@ class SimulatedCamera final : private CameraPort {
   // Of its pictures. Without `resting` 0 while it takes none.
   float FrameRate(bool resting) const;
 
-  // Sends what is due, the current frame included, and returns when there is more.
-  TimePoint SendDue(TimePoint now, const MarkerSource& markers);
+  // Sends what is due, the frame of this time included, and returns when there is more.
+  TimePoint SendDue(TimePoint frame_time, const MarkerSource& markers);
 
  private:
   bool TakeAddress(std::uint32_t address) override;

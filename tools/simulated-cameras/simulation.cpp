@@ -117,11 +117,14 @@ void Simulation::SendFrames(std::stop_token stop) {
   const MarkerSource markers = [this](std::uint32_t frame) -> const std::vector<Marker>& {
     return MarkersAt(frame);
   };
+  CameraTime time;
   while (!stop.stop_requested()) {
-    TimePoint next = std::chrono::steady_clock::now() + kIdle;
+    const TimePoint now = std::chrono::steady_clock::now();
+    TimePoint next = now + kIdle;
     network_.count_rate = CountRate();
+    const TimePoint frame_time = time.Next(now, network_.count_rate);
     for (const auto& camera : cameras_) {
-      next = std::min(next, camera->SendDue(std::chrono::steady_clock::now(), markers));
+      next = std::min(next, camera->SendDue(frame_time, markers));
     }
     std::this_thread::sleep_until(next);
   }

@@ -2,6 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <filesystem>
+#include <iterator>
+#include <set>
+
 #include "workstation/base/testing/slow_disk_for_tests.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
@@ -10,6 +15,7 @@ namespace {
 
 using testing::Contains;
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::IsEmpty;
 using Posted = std::tuple<HostMessage, int, int>;
 
@@ -25,6 +31,22 @@ class CaptureControl : public CaptureTest {
   void Deliver(int frames, const Scene& scene) {
     for (int i = 0; i < frames; ++i) DeliverFrame(scene);
   }
+
+  std::set<std::string> ListFiles() const {
+    std::set<std::string> files;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_.path())) {
+      if (entry.is_regular_file()) files.insert(entry.path());
+    }
+    return files;
+  }
+  void WaitForDisk(const std::string& /*what*/, const std::function<void()>& work,
+                   const std::function<double()>& /*get_share*/) override {
+    const std::set<std::string> before = ListFiles();
+    work();
+    std::ranges::set_symmetric_difference(before, ListFiles(), std::back_inserter(waited_for_));
+  }
+
+  std::vector<std::string> waited_for_;  // files that came and went while the host waited
 };
 
 TEST_F(CaptureControl, RecordsEveryFrameFromTheStartAndSavesTheTake) {
@@ -77,6 +99,16 @@ TEST_F(CaptureControl, TheNextTitleIsNeverThatOfTheRunningTake) {
   SetRecordingState(false);
   EXPECT_EQ(DocGet2DTakeTitle(-1), "Take_t01");
   EXPECT_EQ(GetNextTakeTitle(), "Jump");
+}
+
+TEST_F(CaptureControl, TheHostWaitsWhileTheFilesOfATakeComeAndGo) {
+  AddActiveCamera(1);
+  StartStopAllCameras(true);
+  ASSERT_TRUE(SetRecordingState(true));
+  Deliver(10, OnePoint);
+  SetRecordingState(false);
+  EXPECT_EQ(CountTakeFiles(), 1);
+  EXPECT_THAT(waited_for_, ElementsAre(EndsWith(".bin"), EndsWith(".pt2"), waited_for_[0]));
 }
 
 TEST_F(CaptureControl, ATakeWithoutPointsLeavesNothingButAMessage) {

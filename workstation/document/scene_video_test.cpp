@@ -43,6 +43,14 @@ class SceneVideos : public SceneVideoTest {
   std::vector<std::string> Takes() const { return FilesIn(Project(), ".pt2"); }
   std::vector<std::string> LeftVideos() const { return FilesIn(folder_ / "kinetra", ".avi"); }
 
+  void WaitForDisk(const std::string& /*what*/, const std::function<void()>& work,
+                   const std::function<double()>& /*get_share*/) override {
+    const size_t before = Videos().size();
+    work();
+    videos_waited_for_ += Videos().size() - before;
+  }
+  size_t videos_waited_for_ = 0;
+
   // A marker camera that runs and a video camera that films.
   CAVCamera& BeginFilming() {
     document_->SetPathName(Project() + "/project.mcp");
@@ -111,6 +119,7 @@ TEST_F(SceneVideos, AreRecordedWithEachTakeAndKeepFromWhereTheyWereFilmed) {
   EXPECT_EQ(Videos().size(), 1U);
   Record();
   EXPECT_EQ(Videos().size(), 2U);
+  EXPECT_EQ(videos_waited_for_, 2U) << "large files, perhaps for another disk";
   EXPECT_THAT(FilesIn(folder_ / "kinetra/recordings", ".avi"), IsEmpty());
 
   // The last take is shown with its video.

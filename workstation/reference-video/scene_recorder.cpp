@@ -1,5 +1,6 @@
 #include "workstation/reference-video/scene_recorder.h"
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <utility>
@@ -57,7 +58,8 @@ class SceneRecorder : public SceneVideo {
 
   void DropRecordings() override {
     const std::optional<Recording> recording = std::exchange(recording_, {});
-    if (recording && recording->video) recording->video->Discard();
+    if (!recording || !recording->video) return;
+    WaitForDisk("The video is being deleted.", [&] { recording->video->Discard(); });
   }
 
  private:
@@ -67,14 +69,20 @@ class SceneRecorder : public SceneVideo {
     bool is_whole = false;
   };
 
+  // Videos are large, and the take may lie on another disk.
+  static void WaitForDisk(const std::string& what, const std::function<void()>& work) {
+    GetHost().WaitForDisk(what, work, [] { return 0.0; });
+  }
+
   // Returns a sentence when something is missing.
   static std::string Keep(const Recording& recording, const std::string& take_path) {
     const char* const name = recording.camera->GetName().c_str();
     const std::string video = recording.video ? recording.video->Find() : std::string();
     if (video.empty()) return Format("The video of \"%s\" couldn't be recorded.", name);
     try {
-      const std::string path =
-          recording.video->MoveTo(TakeVideoPath(take_path, recording.video->GetSourceId()));
+      std::string path = TakeVideoPath(take_path, recording.video->GetSourceId());
+      WaitForDisk(Format("The video of \"%s\" is being saved.", name),
+                  [&] { path = recording.video->MoveTo(path); });
       DocAddSceneAVFile(path);
       if (recording.is_whole) return recording.camera->TellMissingSound();
       return Format(

@@ -135,6 +135,8 @@ void UsbBus::Write(std::uint32_t node, ByteView message, const Sink& sink) {
 }
 
 TimePoint UsbBus::SendDue(TimePoint now, const MarkerSource& markers, const Sink& sink) {
+  const int rate = FrameRate();
+  if (rate > 0) now = time_.Next(now, static_cast<float>(rate));
   TimePoint next = TimePoint::max();
   std::vector<UsbBlock> blocks;
   for (Socket& socket : sockets_) {

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "tools/simulated-cameras/frame_clock.h"
 #include "tools/simulated-cameras/scene.h"
 #include "tools/simulated-cameras/usb/usb_device.h"
 #include "tools/simulated-cameras/usb/usb_link.h"
@@ -73,6 +74,7 @@ class UsbBus {
   int root_ports_in_use_ = 0;
   std::uint32_t last_node_ = 0;
   int changes_ = 0;
+  CameraTime time_;
 };
 
 }  // namespace simulated_cameras

@@ -451,7 +451,7 @@ TimePoint UsbDevice::SendDue(TimePoint now, std::optional<int> pace_of_hub,
     return TimePoint::max();
   }
   const auto rate = static_cast<float>(pace_of_hub.value_or(OwnRate()));
-  const std::uint64_t frame = FrameToSend(last_frame_, now, rate);
+  const std::uint64_t frame = FrameAt(now, rate);
   if (std::exchange(last_frame_, frame) != frame) {
     for (Imager& imager : imagers_) {
       if (imager.running) SendFrame(imager, frame, markers, blocks);

@@ -12,6 +12,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <system_error>
+#include <thread>
 #include <utility>
 
 #include "workstation/base/file_problem.h"
@@ -91,6 +92,16 @@ int MakeRecordingFile(const fs::path& name, std::string& path) {
   }
 }
 
+// With the last descriptor of a deleted file goes its content, and for large ones that takes any
+// disk a while: half a second for two gigabytes. Nobody has to wait for it, nor for the thread.
+void CloseDeletedFile(int descriptor) {
+  try {
+    std::thread([descriptor] { close(descriptor); }).detach();
+  } catch (const std::system_error&) {
+    close(descriptor);
+  }
+}
+
 }  // namespace
 
 uint64_t CRecordingFile::GetMostWaiting() {
@@ -122,7 +133,11 @@ CRecordingFile::CRecordingFile(int descriptor, std::string path)
 
 CRecordingFile::~CRecordingFile() {
   if (is_empty_) Discard();
-  close(descriptor_);
+  if (discarded_ && !is_empty_) {
+    CloseDeletedFile(descriptor_);
+  } else {
+    close(descriptor_);
+  }
 }
 
 std::vector<std::string> CRecordingFile::List(std::string_view name) {

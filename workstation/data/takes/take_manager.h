@@ -140,7 +140,7 @@ class CTakeManager {
     if (take->state == TakeState::kScratch) return;
     const bool is_in_memory = take == takes_.Find(-1) && !take_stream_.IsEmpty();
     take->state = is_in_memory ? TakeState::kLoaded : TakeState::kListed;
-    DeleteRecording(*take);
+    DeleteRecording(std::exchange(take->recorded, nullptr));
   }
 
  protected:
@@ -187,9 +187,12 @@ class CTakeManager {
   TakeList<Take> takes_;
 
  private:
-  static void DeleteRecording(Take& take) {
-    if (take.recorded && take.recorded->recording) take.recorded->recording->Discard();
-    take.recorded.reset();
+  // Once no take has it any more, because the window may look at the takes meanwhile.
+  static void DeleteRecording(const decltype(Take::recorded)& recorded) {
+    if (recorded == nullptr || recorded->recording == nullptr) return;
+    GetHost().WaitForDisk(
+        "The temporary recording is being deleted.", [&] { recorded->recording->Discard(); },
+        [] { return 0.0; });
   }
   int FindScratchTake() const {
     int index = GetTakeCount() - 1;
@@ -295,16 +298,14 @@ void CTakeManager<Stream, Take>::RemoveTake(int index, bool completely) {
     UnloadTake(completely);
     takes_.Find(index)->LeaveMemory();
   }
-  if (completely) {
-    DeleteRecording(*takes_.Find(index));
-    takes_.Remove(index);
-  }
-  if (!was_played) return;
-  if (completely && GetCurrentTake() >= 0) {
+  const auto recorded = takes_.Find(index)->recorded;
+  if (completely) takes_.Remove(index);
+  if (was_played && completely && GetCurrentTake() >= 0) {
     LoadTake(-1);
-  } else {
+  } else if (was_played) {
     ChangeStream(live_stream_);
   }
+  if (completely) DeleteRecording(recorded);
 }
 
 template <typename Stream, typename Take>
