@@ -1,8 +1,10 @@
-// What it costs to turn the cameras' centroids into markers with identities, on one core. The
-// budget is 3 ms a frame at the median for 24 cameras and 200 markers, better 2, as at 200 frames a
-// second there are 5 ms for everything.
+// What it costs to turn the cameras' centroids into markers with identities. At 200 frames a second
+// there are 5 ms for everything, so the budget of a frame is 0.8 ms at the median for 24 cameras
+// and 200 markers, 2 ms for 48 and 500, and 3 ms for 64 and 500; and 15 ms for the first one. Up to
+// four processors share the work; with "taskset -c 0" it is done on one.
 //
-// Markers move up to 3 m/s at 200 frames a second; every camera also sees three stray points.
+// Markers move up to 3 m/s at 200 frames a second; every camera also sees three stray points. Of
+// the markers that three cameras saw, none should be missed.
 
 #include <benchmark/benchmark.h>
 
@@ -46,12 +48,13 @@ void Follow(benchmark::State& state) {
     state.SetIterationTime(time / 1000);
     if (frame == 0) continue;  // the only one without a frame before it
     times.push_back(time);
-    score.Count(studio.GetMarkers(frame), *markers);
+    score.Count(studio.GetMarkers(frame), *frames[frame], *markers);
   }
   std::sort(times.begin(), times.end());
   state.counters["median_ms"] = times[times.size() / 2];
   state.counters["99%_ms"] = times[times.size() * 99 / 100];
   state.counters["found_%"] = 100 * score.GetFound();
+  state.counters["missed_%"] = 100 * score.GetMissed();
   state.counters["false_per_frame"] = score.GetFalsePerFrame();
   state.counters["rms_mm"] = 1000 * score.GetRms();
 }
@@ -64,6 +67,8 @@ BENCHMARK(Follow)
     ->Args({24, 500, 60, 1})
     ->Args({8, 200, 60, 1})
     ->Args({48, 200, 60, 1})
+    ->Args({48, 500, 60, 1})
+    ->Args({64, 500, 60, 1})
     ->Iterations(2000)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
@@ -86,6 +91,8 @@ BENCHMARK(Begin)
     ->Args({24, 200, 60, 1})
     ->Args({24, 500, 60, 1})
     ->Args({48, 200, 60, 1})
+    ->Args({48, 500, 60, 1})
+    ->Args({64, 500, 60, 1})
     ->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -2,13 +2,19 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <optional>
+#include <limits>
 #include <vector>
 
 #include "workstation/base/math3d.h"
 #include "workstation/reconstruction/camera_param.h"
 
 class CS2DPointSet;
+
+// A ray by its place: the camera's, and its own among the camera's rays.
+struct RayIndex {
+  int32_t camera = 0;
+  int32_t ray = 0;
+};
 
 // The lines of sight through what one camera saw in one frame, and a grid over its image to find
 // those that pass near a point in space.
@@ -19,8 +25,14 @@ class CameraRays {
   struct Ray {
     CVector3 direction;    // of length 1, in the world
     int32_t point_id;      // of the centroid in the image
-    int32_t next = -1;     // in the same cell of the grid
     bool is_used = false;  // a marker has claimed it
+  };
+
+  // What passes by a point.
+  struct Nearest {
+    int ray = -1;  // -1 when all are farther away than the radius
+    // Metres by which the point may move before another ray may be the answer.
+    float play = std::numeric_limits<float>::infinity();
   };
 
   explicit CameraRays(const CCameraParam& camera);
@@ -30,13 +42,16 @@ class CameraRays {
   void SetPoints(const CS2DPointSet& points, int edge_width);
   void Clear();
 
-  // The unused ray that passes nearest to the point, none when all are farther away.
-  std::optional<int> FindNearest(const CVector3& point, float radius) const;
+  // The unused ray that passes nearest to the point, within the radius.
+  Nearest FindNearest(const CVector3& point, float radius) const;
 
   const CVector3& GetOrigin() const { return origin_; }
   const CVector3& GetViewDirection() const { return forward_; }
   const std::vector<Ray>& GetRays() const { return rays_; }
-  void SetUsed(int ray) { rays_[ray].is_used = true; }
+  void SetUsed(int ray, bool is_used) { rays_[ray].is_used = is_used; }
+  void SetAllUnused() {
+    for (Ray& ray : rays_) ray.is_used = false;
+  }
 
  private:
   struct GridAxis {
@@ -50,18 +65,22 @@ class CameraRays {
 
   static GridAxis MakeAxis(float start, float end, int pixels);
   void Add(CameraSight::PlanePoint place, int32_t point_id);
+  void SortByCell();
 
-  CameraSight sight_;
-  float image_width_;
-  float image_height_;
-  bool sees_;  // false without a usable calibration
   CVector3 origin_;
   CVector3 right_;
   CVector3 up_;
   CVector3 forward_;
-
   GridAxis columns_;
   GridAxis rows_;
-  std::vector<int32_t> cells_;  // the first ray of each cell, row by row; -1 for none
-  std::vector<Ray> rays_;
+  bool sees_;  // false without a usable calibration
+
+  std::vector<Ray> rays_;         // cell by cell, row by row
+  std::vector<uint16_t> starts_;  // the first ray of each cell, and their number
+
+  std::vector<Ray> unsorted_;
+  std::vector<uint16_t> cells_;  // of those
+  CameraSight sight_;
+  float image_width_;
+  float image_height_;
 };

@@ -21,7 +21,7 @@ TEST(CameraRays, ACameraWithoutSightSeesNothing) {
     camera.SetFromCalibResult(1, result);
     CameraRays rays(camera);
     rays.SetPoints(points, 0);
-    return rays.FindNearest(marker, 0.01F).has_value();
+    return rays.FindNearest(marker, 0.01F).ray >= 0;
   };
   ASSERT_TRUE(sees_marker(truth.Result()));
 

@@ -10,23 +10,22 @@ namespace {
 
 // The angle between two views that tells best where a marker is and still shows the same markers.
 constexpr float kBestAngle = 70 * std::numbers::pi_v<float> / 180;
-constexpr int kPartners = 6;
+constexpr int kMostPartners = 6;
+// In a large room a marker is seen by so many pairs that a few partners of each camera are enough.
+constexpr int kPairsOfLargeRoom = 144;
 
-// Solves a * x = b for a symmetric matrix, given by its upper triangle row by row. The zero vector
-// when there is no single solution.
-CVector3 SolveSymmetric(const double (&a)[6], const double (&b)[3]) {
-  const double c00 = a[3] * a[5] - a[4] * a[4];
-  const double c01 = a[2] * a[4] - a[1] * a[5];
-  const double c02 = a[1] * a[4] - a[2] * a[3];
-  const double c11 = a[0] * a[5] - a[2] * a[2];
-  const double c12 = a[1] * a[2] - a[0] * a[4];
-  const double c22 = a[0] * a[3] - a[1] * a[1];
-  const double determinant = a[0] * c00 + a[1] * c01 + a[2] * c02;
-  const double size = a[0] + a[3] + a[5];
-  if (!(determinant > 1e-9 * size * size * size)) return {};
-  return {static_cast<float>((c00 * b[0] + c01 * b[1] + c02 * b[2]) / determinant),
-          static_cast<float>((c01 * b[0] + c11 * b[1] + c12 * b[2]) / determinant),
-          static_cast<float>((c02 * b[0] + c12 * b[1] + c22 * b[2]) / determinant)};
+// Whether rays that have nothing to do with each other often pass by some place so near and so
+// many, when there are so many loose ones in the room.
+bool IsAccident(const MarkerFit& fit, size_t loose_rays) {
+  constexpr float kSeldom = 0.1F;  // a frame
+  constexpr float kRoom = 3.6F;    // metres; as measured where 64 cameras look at a small room
+  const auto count = static_cast<float>(loose_rays);
+  const float farthest = *std::ranges::max_element(fit.distances);
+  float expected = std::pow(count * farthest / kRoom, 3.0F);
+  for (size_t ray = 3; ray < fit.rays.size() && expected > kSeldom; ++ray) {
+    expected *= count * std::numbers::pi_v<float> * std::pow(farthest / kRoom, 2.0F);
+  }
+  return expected > kSeldom;
 }
 
 }  // namespace
@@ -36,12 +35,12 @@ void MarkerSolver::SetCameras(std::span<const CCameraParam> cameras) {
   for (const CCameraParam& camera : cameras) cameras_.emplace_back(camera);
   markers_.clear();
   claims_.clear();
+  bids_.assign(cameras_.size() * CameraRays::kMostRays, {});
   ChoosePartners();
 }
 
 void MarkerSolver::ChoosePartners() {
-  best_pairs_.clear();
-  all_pairs_.clear();
+  pair_rounds_.assign(3, {});
   const int count = static_cast<int>(cameras_.size());
   // From each camera to the others, the best partner first.
   std::vector<std::vector<int>> partners(count);
@@ -52,17 +51,24 @@ void MarkerSolver::ChoosePartners() {
     };
     for (int j = 0; j < count; ++j) {
       if (j != i) partners[i].push_back(j);
-      if (j > i) all_pairs_.push_back({i, j});
     }
-    std::stable_sort(partners[i].begin(), partners[i].end(),
-                     [&](int a, int b) { return unfitness(a) < unfitness(b); });
-    partners[i].resize(std::min<size_t>(partners[i].size(), kPartners));
+    std::ranges::stable_sort(partners[i], {}, unfitness);
   }
-  std::copy_if(all_pairs_.begin(), all_pairs_.end(), std::back_inserter(best_pairs_),
-               [&](const CameraPair& pair) {
-                 return std::ranges::count(partners[pair.first], pair.second) > 0 ||
-                        std::ranges::count(partners[pair.second], pair.first) > 0;
-               });
+  const auto is_among = [&](int camera, int other, int most) {
+    const std::span<const int> best = partners[other];
+    return std::ranges::count(best.first(std::min<size_t>(most, best.size())), camera) > 0;
+  };
+  const int few = std::clamp(kPairsOfLargeRoom / std::max(count, 1), 1, kMostPartners);
+  for (int i = 0; i < count; ++i) {
+    for (int j = i + 1; j < count; ++j) {
+      const auto are_partners = [&](int most) {
+        return is_among(i, j, most) || is_among(j, i, most);
+      };
+      if (are_partners(few)) pair_rounds_[0].push_back({i, j});
+      if (few < kMostPartners && are_partners(kMostPartners)) pair_rounds_[1].push_back({i, j});
+      pair_rounds_[2].push_back({i, j});
+    }
+  }
 }
 
 void MarkerSolver::Solve(std::span<const CS2DPointSet* const> sets,
@@ -70,118 +76,180 @@ void MarkerSolver::Solve(std::span<const CS2DPointSet* const> sets,
   settings_ = settings;
   markers_.clear();
   claims_.clear();
-  for (size_t i = 0; i < cameras_.size(); ++i) {
+  taken_.clear();
+  size_t point_count = 0;
+  for (const CS2DPointSet* set : sets) point_count += set != nullptr ? set->points.size() : 0;
+  work_.ForEach(cameras_.size(), point_count, [&](int, size_t i) {
     if (i < sets.size() && sets[i] != nullptr) {
       cameras_[i].SetPoints(*sets[i], settings.edge_width);
     } else {
       cameras_[i].Clear();
     }
-  }
-  for (const CVector3& point : expected) ClaimMarkerNear(point);
-  ClaimCrossings(best_pairs_);
-  ClaimCrossings(all_pairs_);
+  });
+  ClaimMarkersNear(expected);
+  for (const std::vector<CameraPair>& pairs : pair_rounds_) ClaimCrossings(pairs);
 }
 
 void MarkerSolver::ClaimCrossings(std::span<const CameraPair> pairs) {
-  for (const RayCrossing& crossing : crossings_.Find(cameras_, pairs, settings_)) {
-    if (!IsUsed(crossing.first) && !IsUsed(crossing.second)) ClaimMarkerNear(crossing.point);
+  constexpr size_t kMostPlaces = 128;  // at once
+  constexpr size_t kFewRays = 8;       // of each camera, all pairs of which are quickly compared
+  const size_t count_before = markers_.size();
+  const size_t loose_rays = crossings_.ListUnusedRays(cameras_);
+  const bool is_last_round = pairs.size() == pair_rounds_.back().size();
+  if (loose_rays == 0 || (loose_rays < kFewRays * cameras_.size() && !is_last_round)) return;
+  const std::span<const RayCrossing> found = crossings_.Find(cameras_, pairs, settings_, work_);
+  waiting_.assign(found.begin(), found.end());
+  while (!waiting_.empty()) {
+    // One of each cell, as most others there are the same marker.
+    places_.clear();
+    is_tried_.assign(RayCrossings::kCells, false);
+    std::erase_if(waiting_, [&](const RayCrossing& crossing) {
+      if (IsUsed(crossing.first) || IsUsed(crossing.second)) return true;
+      if (places_.size() == kMostPlaces || is_tried_[crossing.cell]) return false;
+      is_tried_[crossing.cell] = true;
+      places_.push_back(crossing.point);
+      return true;
+    });
+    ClaimMarkersNear(places_, loose_rays);
   }
+  const size_t new_count = markers_.size() - count_before;
+  if (new_count * 8 > markers_.size()) ClaimAllAnew();
 }
 
-void MarkerSolver::ClaimMarkerNear(CVector3 point) {
-  constexpr int kMostRounds = 3;
-  constexpr float kSettled = 1e-4F;  // metres
-  for (int round = 0; round < kMostRounds; ++round) {
-    CollectCandidates(point, settings_.residual);
-    if (!HasEnoughRays()) return;
-    const CVector3 before = point;
-    point = IntersectCandidates(before);
-    if (Distance(point, before) < kSettled) break;
-  }
-  if (const std::optional<float> limit = LimitWithoutOutliers(point)) {
-    // Cameras whose ray was another marker's may have the right one, too.
-    CollectCandidates(point, *limit);
-    if (!HasEnoughRays()) return;
-    point = IntersectCandidates(point);
-  }
-  if (!HasWideAngle() || !IsFree(point)) return;
-  if (settings_.limits && !settings_.limits->Contains(point)) return;
-
-  markers_.push_back(
-      {point, static_cast<int>(claims_.size()), static_cast<int>(candidates_.size())});
-  for (const Candidate& candidate : candidates_) {
-    cameras_[candidate.index.camera].SetUsed(candidate.index.ray);
-    claims_.push_back(candidate.index);
-  }
+// When many markers are new, the first ones were found while the rays of all others were still
+// about, and have some of them or are none.
+void MarkerSolver::ClaimAllAnew() {
+  places_.clear();
+  for (const Marker& marker : markers_) places_.push_back(marker.position);
+  markers_.clear();
+  claims_.clear();
+  taken_.clear();
+  for (CameraRays& camera : cameras_) camera.SetAllUnused();
+  ClaimMarkersNear(places_);
 }
 
-void MarkerSolver::CollectCandidates(const CVector3& point, float radius) {
-  const float shortest = settings_.minimum_ray_length * settings_.minimum_ray_length;
-  const float longest = settings_.maximum_ray_length * settings_.maximum_ray_length;
-  candidates_.clear();
-  for (size_t i = 0; i < cameras_.size(); ++i) {
-    const CameraRays& camera = cameras_[i];
-    const float length = (point - camera.GetOrigin()).SquaredLength();
-    if (!(length >= shortest && length <= longest)) continue;
-    const std::optional<int> ray = camera.FindNearest(point, radius);
-    if (!ray) continue;
-    candidates_.push_back({.index = {static_cast<int32_t>(i), *ray},
-                           .origin = camera.GetOrigin(),
-                           .direction = camera.GetRays()[*ray].direction});
+void MarkerSolver::ClaimMarkersNear(std::span<const CVector3> places, size_t loose_rays) {
+  FitAll(places);
+  order_.clear();
+  for (int i = 0; i < static_cast<int>(places.size()); ++i) {
+    if (fits_[i].IsMarker() && !IsAccident(fits_[i], loose_rays)) order_.push_back(i);
   }
+  DropTwins();
+  DropExplained();
+  ShareRays();
+  FitLosers(loose_rays);
+  AddMarkers();
 }
 
-// The point with the least sum of squared distances to the rays as their cameras see them, that is,
-// each divided by the distance from its camera. Everything is measured from a point near by, which
-// keeps single precision accurate.
-CVector3 MarkerSolver::IntersectCandidates(const CVector3& near) const {
-  double a[6] = {}, b[3] = {};
-  for (const Candidate& candidate : candidates_) {
-    const CVector3& d = candidate.direction;
-    const CVector3 to_origin = candidate.origin - near;
-    const float weight = 1 / to_origin.SquaredLength();
-    const CVector3 to_ray = to_origin - d * Dot(to_origin, d);
-    a[0] += weight * (1 - d.x * d.x);
-    a[1] -= weight * d.x * d.y;
-    a[2] -= weight * d.x * d.z;
-    a[3] += weight * (1 - d.y * d.y);
-    a[4] -= weight * d.y * d.z;
-    a[5] += weight * (1 - d.z * d.z);
-    b[0] += weight * to_ray.x;
-    b[1] += weight * to_ray.y;
-    b[2] += weight * to_ray.z;
-  }
-  return near + SolveSymmetric(a, b);
+// Camera by camera, as one camera's rays fit into a processor's fastest memory, and then place by
+// place.
+void MarkerSolver::FitAll(std::span<const CVector3> places) {
+  const size_t count = places.size();
+  const size_t effort = count * cameras_.size();
+  nearest_.resize(effort);
+  fitters_.resize(FrameWork::kParts);
+  if (fits_.size() < count) fits_.resize(count);
+  work_.ForEach(cameras_.size(), effort, [&](int, size_t camera) {
+    for (size_t i = 0; i < count; ++i) {
+      nearest_[camera * count + i] = cameras_[camera].FindNearest(places[i], settings_.residual);
+    }
+  });
+  work_.ForEach(count, effort, [&](int part, size_t i) {
+    fitters_[part].Fit(cameras_, settings_, places[i], {&nearest_[i], count}, fits_[i]);
+  });
 }
 
-std::optional<float> MarkerSolver::LimitWithoutOutliers(const CVector3& point) {
-  constexpr float kAlwaysFine = 0.0015F;  // metres
-  distances_.clear();
-  for (const Candidate& candidate : candidates_) {
-    distances_.push_back(Cross(point - candidate.origin, candidate.direction).Length());
-  }
-  const float farthest = *std::max_element(distances_.begin(), distances_.end());
-  if (farthest <= kAlwaysFine) return {};
-  const auto median = distances_.begin() + distances_.size() / 2;
-  std::nth_element(distances_.begin(), median, distances_.end());
-  const float limit = std::min(std::max(kAlwaysFine, 3 * *median), settings_.residual);
-  return farthest > limit ? std::optional(limit) : std::nullopt;
+void MarkerSolver::DropTwins() {
+  std::ranges::stable_sort(order_, std::ranges::greater(),
+                           [&](int i) { return fits_[i].rays.size(); });
+  const size_t taken_before = taken_.size();
+  std::erase_if(order_, [&](int i) {
+    const bool is_free = IsFree(fits_[i].position);
+    if (is_free) taken_.push_back(fits_[i].position);
+    return !is_free;
+  });
+  taken_.resize(taken_before);
 }
 
-bool MarkerSolver::HasWideAngle() const {
-  const float highest_cosine = std::cos(settings_.minimum_angle);
-  for (size_t i = 1; i < candidates_.size(); ++i) {
-    for (size_t j = 0; j < i; ++j) {
-      if (Dot(candidates_[i].direction, candidates_[j].direction) <= highest_cosine) return true;
+// The rays of many markers cross by chance, and then each of them is another one's as well. Whoever
+// has fewest is looked at first.
+void MarkerSolver::DropExplained() {
+  for (const int i : order_) {
+    for (const RayIndex& ray : fits_[i].rays) ++GetBid(ray).bidders;
+  }
+  const auto is_explained = [&](int i) {
+    const std::vector<RayIndex>& rays = fits_[i].rays;
+    if (std::ranges::any_of(rays, [&](const RayIndex& ray) { return GetBid(ray).bidders == 1; })) {
+      return false;
+    }
+    for (const RayIndex& ray : rays) --GetBid(ray).bidders;
+    return true;
+  };
+  std::ranges::reverse(order_);
+  std::erase_if(order_, is_explained);
+  std::ranges::reverse(order_);
+}
+
+void MarkerSolver::ShareRays() {
+  for (const int i : order_) {
+    const MarkerFit& fit = fits_[i];
+    for (size_t ray = 0; ray < fit.rays.size(); ++ray) {
+      Bid& bid = GetBid(fit.rays[ray]);
+      if (bid.fit >= 0 && fit.distances[ray] >= bid.distance) continue;
+      bid.fit = i;
+      bid.distance = fit.distances[ray];
     }
   }
-  return false;
+  losers_.clear();
+  for (const int i : order_) {
+    MarkerFit& fit = fits_[i];
+    const auto lost =
+        std::erase_if(fit.rays, [&](const RayIndex& ray) { return GetBid(ray).fit != i; });
+    SetUsed(fit.rays, true);
+    if (lost == 0) {
+      taken_.push_back(fit.position);
+    } else {
+      losers_.push_back(i);
+    }
+  }
+  for (const int i : order_) {
+    for (const RayIndex& ray : fits_[i].rays) GetBid(ray) = {};
+  }
+}
+
+void MarkerSolver::FitLosers(size_t loose_rays) {
+  for (const int i : losers_) {
+    MarkerFit& fit = fits_[i];
+    SetUsed(fit.rays, false);
+    fitters_[0].Fit(cameras_, settings_, fit.position, fit);
+    if (!fit.IsMarker() || IsAccident(fit, loose_rays) || !IsFree(fit.position)) {
+      fit.rays.clear();
+      continue;
+    }
+    SetUsed(fit.rays, true);
+    taken_.push_back(fit.position);
+  }
+}
+
+void MarkerSolver::AddMarkers() {
+  std::ranges::sort(order_);
+  for (const int i : order_) {
+    const MarkerFit& fit = fits_[i];
+    if (!fit.IsMarker()) continue;
+    markers_.push_back(
+        {fit.position, static_cast<int>(claims_.size()), static_cast<int>(fit.rays.size())});
+    claims_.insert(claims_.end(), fit.rays.begin(), fit.rays.end());
+    SetUsed(fit.outliers, true);
+  }
+}
+
+void MarkerSolver::SetUsed(std::span<const RayIndex> rays, bool is_used) {
+  for (const RayIndex& ray : rays) cameras_[ray.camera].SetUsed(ray.ray, is_used);
 }
 
 // Two markers within the residual are one that was found twice.
 bool MarkerSolver::IsFree(const CVector3& point) const {
   const float reach = settings_.residual * settings_.residual;
-  return std::none_of(markers_.begin(), markers_.end(), [&](const Marker& marker) {
-    return (marker.position - point).SquaredLength() <= reach;
-  });
+  return std::ranges::none_of(
+      taken_, [&](const CVector3& other) { return (other - point).SquaredLength() <= reach; });
 }

@@ -1,12 +1,14 @@
 #pragma once
 
-#include <optional>
+#include <cstdint>
 #include <span>
 #include <vector>
 
 #include "workstation/base/math3d.h"
 #include "workstation/reconstruction/camera_param.h"
 #include "workstation/reconstruction/camera_rays.h"
+#include "workstation/reconstruction/frame_work.h"
+#include "workstation/reconstruction/marker_fit.h"
 #include "workstation/reconstruction/point_cloud_settings.h"
 #include "workstation/reconstruction/ray_crossings.h"
 
@@ -41,41 +43,55 @@ class MarkerSolver {
   std::span<const CameraRays> GetCameras() const { return cameras_; }
 
  private:
-  // A ray that may belong to the marker at hand.
-  struct Candidate {
-    RayIndex index;
-    CVector3 origin;
-    CVector3 direction;
+  // The fit that a ray belongs to, as it passes nearest to that one.
+  struct Bid {
+    int fit = -1;
+    float distance = 0;  // metres
+    int bidders = 0;     // fits that have the ray
   };
 
   void ChoosePartners();
   void ClaimCrossings(std::span<const CameraPair> pairs);
-  bool IsUsed(const RayIndex& index) const {
-    return cameras_[index.camera].GetRays()[index.ray].is_used;
-  }
+  void ClaimAllAnew();
 
-  // Looks for a marker near the point; what it finds joins the markers.
-  void ClaimMarkerNear(CVector3 point);
-  bool HasEnoughRays() const {
-    return static_cast<int>(candidates_.size()) >= settings_.minimum_ray_count;
-  }
-  // The unused ray of each camera that passes nearest to the point, within the radius.
-  void CollectCandidates(const CVector3& point, float radius);
-  CVector3 IntersectCandidates(const CVector3& near) const;
-  // How near the rays of this marker pass by it, when some of them pass by too far away to be its
-  // own; else nothing.
-  std::optional<float> LimitWithoutOutliers(const CVector3& point);
-  bool HasWideAngle() const;
+  // Looks for markers near these places; what it finds joins the markers, in the places' order.
+  // With so many loose rays about, they must be more than an accident.
+  void ClaimMarkersNear(std::span<const CVector3> places, size_t loose_rays = 0);
+  void FitAll(std::span<const CVector3> places);
+  // Of fits that are the same marker, only the one with most rays stays.
+  void DropTwins();
+  // Nor do those stay that have no ray of their own.
+  void DropExplained();
+  // Leaves each ray to one fit. Those that have lost some go to the losers.
+  void ShareRays();
+  // Fits them again to what is left. Some are no markers any more.
+  void FitLosers(size_t loose_rays);
+  void AddMarkers();
+
+  Bid& GetBid(const RayIndex& ray) { return bids_[ray.camera * CameraRays::kMostRays + ray.ray]; }
+  bool IsUsed(const RayIndex& ray) const { return cameras_[ray.camera].GetRays()[ray.ray].is_used; }
+  void SetUsed(std::span<const RayIndex> rays, bool is_used);
   bool IsFree(const CVector3& point) const;
 
   std::vector<CameraRays> cameras_;
-  std::vector<CameraPair> best_pairs_;
-  std::vector<CameraPair> all_pairs_;
+  // The pairs that are likely to see the same markers from different sides, more of them, and all.
+  std::vector<std::vector<CameraPair>> pair_rounds_;
   PointCloudSettings settings_;
+  FrameWork work_;
 
   RayCrossings crossings_;
-  std::vector<Candidate> candidates_;
-  std::vector<float> distances_;
+  std::vector<RayCrossing> waiting_;
+  std::vector<uint8_t> is_tried_;  // by the crossings' cell
+
+  std::vector<CVector3> places_;
+  std::vector<CameraRays::Nearest> nearest_;  // by camera and place
+  std::vector<MarkerFitter> fitters_;         // by part of the work
+  std::vector<MarkerFit> fits_;               // by place
+  std::vector<int> order_;                    // of the fits that are markers
+  std::vector<int> losers_;
+  std::vector<Bid> bids_;        // by camera and ray
+  std::vector<CVector3> taken_;  // where markers are
+
   std::vector<Marker> markers_;
   std::vector<RayIndex> claims_;
 };

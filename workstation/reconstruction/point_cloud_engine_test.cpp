@@ -2,10 +2,12 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <tbb/global_control.h>
 
 #include <algorithm>
 #include <memory>
 #include <set>
+#include <tuple>
 #include <vector>
 
 #include "workstation/data/scene/marker_set_3d.h"
@@ -25,13 +27,64 @@ TEST_F(PointCloudEngineTest, FindsTheMarkersOfALargeStudio) {
   engine_.SetCameras(studio.GetCameraParams());
   ReconstructionScore score;
   for (int frame = 0; frame < 100; ++frame) {
-    const auto markers = engine_.Reconstruct(*studio.MakeFrame(frame));
+    const auto seen = studio.MakeFrame(frame);
+    const auto markers = engine_.Reconstruct(*seen);
     EXPECT_FLOAT_EQ(markers->GetTimeStamp(), static_cast<float>(frame) / studio.kFrameRate);
-    score.Count(studio.GetMarkers(frame), *markers);
+    score.Count(studio.GetMarkers(frame), *seen, *markers);
   }
   EXPECT_GE(score.GetFound(), 0.995);
   EXPECT_LE(score.GetFalse(), 0.01);
   EXPECT_LE(score.GetRms(), 0.0005);
+}
+
+// The more cameras there are, the more rays cross by chance: those of reflections, and in the first
+// frame those of all markers.
+TEST_F(PointCloudEngineTest, ManyCamerasSeeNoGhosts) {
+  for (const int strays : {3, 20}) {
+    SyntheticStudio studio({.cameras = 64, .markers = 200, .strays = strays});
+    engine_.SetCameras(studio.GetCameraParams());
+    ReconstructionScore score;
+    for (int frame = 0; frame < 10; ++frame) {
+      const auto seen = studio.MakeFrame(frame);
+      score.Count(studio.GetMarkers(frame), *seen, *engine_.Reconstruct(*seen));
+    }
+    EXPECT_EQ(score.GetMissed(), 0);
+    EXPECT_LE(score.GetFalsePerFrame(), 0.5) << strays << " strays";
+  }
+}
+
+// Rays pass near other markers than their own, but no marker may lose its last ones to a neighbour.
+TEST_F(PointCloudEngineTest, FewCamerasMissNoMarkerThatThreeOfThemSee) {
+  SyntheticStudio studio({.cameras = 8, .markers = 200});
+  engine_.SetCameras(studio.GetCameraParams());
+  ReconstructionScore score;
+  for (int frame = 0; frame < 200; ++frame) {
+    const auto seen = studio.MakeFrame(frame);
+    score.Count(studio.GetMarkers(frame), *seen, *engine_.Reconstruct(*seen));
+  }
+  EXPECT_LE(score.GetMissed(), 0.001);
+}
+
+TEST_F(PointCloudEngineTest, IsTheSameBitForBitOnAnyNumberOfProcessors) {
+  SyntheticStudio studio({.cameras = 64, .markers = 200, .noise = 0.3});
+  std::vector<std::shared_ptr<C2DPointSetArray>> frames;
+  for (const int frame : {0, 1, 2, 3, 200, 201}) frames.push_back(studio.MakeFrame(frame));
+  const auto reconstruct = [&](size_t processors) {
+    const tbb::global_control limit(tbb::global_control::max_allowed_parallelism, processors);
+    PointCloudEngine engine;
+    engine.SetCameras(studio.GetCameraParams());
+    std::vector<std::tuple<int32_t, float, float, float, uint32_t>> markers;
+    for (const auto& frame : frames) {
+      for (const auto& marker : engine.Reconstruct(*frame)->GetAll()) {
+        const auto& [x, y, z] = marker->position;
+        markers.emplace_back(marker->GetId(), x, y, z, marker->camera_mask);
+      }
+    }
+    return markers;
+  };
+  const auto alone = reconstruct(1);
+  EXPECT_GE(alone.size(), 200 * frames.size());
+  for (const size_t processors : {2, 3, 8}) EXPECT_EQ(reconstruct(processors), alone);
 }
 
 TEST_F(PointCloudEngineTest, MarkersKeepTheirIds) {

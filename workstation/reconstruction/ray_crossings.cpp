@@ -4,42 +4,6 @@
 #include <cmath>
 #include <optional>
 
-namespace {
-
-// Nearer to the line between two cameras their rays are hardly ordered by angle.
-constexpr float kNearestToBaseline = 0.5F;  // metres
-
-// Grows with the angle of (x, y), from -2 to 2 for a full turn and never faster than the angle.
-float PseudoAngle(float x, float y) {
-  constexpr float kNotZero = 1e-30F;
-  const float slope = x / (std::abs(x) + std::abs(y) + kNotZero);
-  return y < 0 ? slope - 1 : 1 - slope;
-}
-
-// Measures the half planes that end at the line between two cameras.
-class Baseline {
- public:
-  explicit Baseline(const CVector3& between)
-      : axis_(Normalized(between)),
-        x_(Normalized(
-            Cross(axis_, std::abs(axis_.y) < 0.7F ? CVector3{0, 1, 0} : CVector3{1, 0, 0}))),
-        y_(Cross(axis_, x_)) {}
-
-  struct RayPlace {
-    float angle;  // a PseudoAngle
-    float sine;   // of the ray's angle to the line
-  };
-  RayPlace PlaceOf(const CVector3& direction) const {
-    const float x = Dot(direction, x_), y = Dot(direction, y_);
-    return {PseudoAngle(x, y), std::sqrt(x * x + y * y)};
-  }
-
- private:
-  CVector3 axis_;
-  CVector3 x_;
-  CVector3 y_;
-};
-
 // What two rays must be like to belong to one marker.
 class CrossingRules {
  public:
@@ -78,6 +42,8 @@ class CrossingRules {
   float maximum_length_;
 };
 
+namespace {
+
 uint32_t HashCell(const CVector3& point, float cells_per_metre) {
   const auto cell = [&](float place) {
     return static_cast<uint32_t>(static_cast<int64_t>(std::floor(place * cells_per_metre)));
@@ -87,83 +53,110 @@ uint32_t HashCell(const CVector3& point, float cells_per_metre) {
 
 }  // namespace
 
+size_t RayCrossings::ListUnusedRays(std::span<const CameraRays> cameras) {
+  lines_.rays.clear();
+  lines_.starts.clear();
+  for (int part = 0; part < 3; ++part) {
+    lines_.direction[part].clear();
+    lines_.moment[part].clear();
+  }
+  for (int camera = 0; camera < static_cast<int>(cameras.size()); ++camera) {
+    lines_.starts.push_back(static_cast<int>(lines_.rays.size()));
+    const CVector3 origin = cameras[camera].GetOrigin() - cameras[0].GetOrigin();
+    const std::vector<CameraRays::Ray>& rays = cameras[camera].GetRays();
+    for (int i = 0; i < static_cast<int>(rays.size()); ++i) {
+      if (rays[i].is_used) continue;
+      const CVector3& direction = rays[i].direction;
+      const CVector3 moment = Cross(origin, direction);
+      lines_.rays.push_back({camera, i});
+      lines_.direction[0].push_back(direction.x);
+      lines_.direction[1].push_back(direction.y);
+      lines_.direction[2].push_back(direction.z);
+      lines_.moment[0].push_back(moment.x);
+      lines_.moment[1].push_back(moment.y);
+      lines_.moment[2].push_back(moment.z);
+    }
+  }
+  lines_.starts.push_back(static_cast<int>(lines_.rays.size()));
+  return lines_.rays.size();
+}
+
 std::span<const RayCrossing> RayCrossings::Find(std::span<const CameraRays> cameras,
                                                 std::span<const CameraPair> pairs,
-                                                const PointCloudSettings& settings) {
-  crossings_.clear();
-  ListUnusedRays(cameras);
-  for (const CameraPair& pair : pairs) PairUp(cameras, pair, settings);
+                                                const PointCloudSettings& settings,
+                                                FrameWork& work) {
+  const CrossingRules rules(settings);
+  parts_.resize(FrameWork::kParts);
+  for (Part& part : parts_) {
+    part.crossings.clear();
+    part.excess.resize(lines_.rays.size());
+  }
+  constexpr size_t kComparedAtOnce = 50;  // in a unit of effort
+  const size_t rays_of_camera = lines_.rays.size() / cameras.size();
+  const size_t effort = pairs.size() * rays_of_camera * rays_of_camera / kComparedAtOnce;
+  work.ForEach(pairs.size(), effort, [&](int part, size_t pair) {
+    PairUp(cameras, pairs[pair], settings.residual, rules, parts_[part]);
+  });
   SortByNeighbours(2 * settings.residual);
   return sorted_;
 }
 
-void RayCrossings::ListUnusedRays(std::span<const CameraRays> cameras) {
-  unused_.resize(cameras.size());
-  for (size_t camera = 0; camera < cameras.size(); ++camera) {
-    unused_[camera].clear();
-    const auto& rays = cameras[camera].GetRays();
-    for (size_t i = 0; i < rays.size(); ++i) {
-      if (!rays[i].is_used) unused_[camera].push_back(static_cast<int32_t>(i));
+void RayCrossings::PairUp(std::span<const CameraRays> cameras, CameraPair pair, float residual,
+                          const CrossingRules& rules, Part& part) const {
+  constexpr float kMargin = 1.01F;  // the rules are exact, and slower
+  const float widest_gap = kMargin * 4 * residual * residual;
+  const CVector3& origin = cameras[pair.first].GetOrigin();
+  const CVector3& other_origin = cameras[pair.second].GetOrigin();
+  const CVector3 offset = origin - other_origin;
+  const int from = lines_.starts[pair.second], to = lines_.starts[pair.second + 1];
+  const auto& [x, y, z] = lines_.direction;
+  const auto& [moment_x, moment_y, moment_z] = lines_.moment;
+  float* const excess = part.excess.data();
+  for (int i = lines_.starts[pair.first]; i < lines_.starts[pair.first + 1]; ++i) {
+    const CVector3 direction{x[i], y[i], z[i]};
+    const CVector3 moment{moment_x[i], moment_y[i], moment_z[i]};
+    for (int j = from; j < to; ++j) {
+      // The distance between the lines times the sine of their angle.
+      const float product = direction.x * moment_x[j] + direction.y * moment_y[j] +
+                            direction.z * moment_z[j] + moment.x * x[j] + moment.y * y[j] +
+                            moment.z * z[j];
+      const float cosine = direction.x * x[j] + direction.y * y[j] + direction.z * z[j];
+      excess[j] = product * product - widest_gap * (1 - cosine * cosine);
     }
-  }
-}
-
-void RayCrossings::PairUp(std::span<const CameraRays> cameras, CameraPair pair,
-                          const PointCloudSettings& settings) {
-  const CameraRays& first = cameras[pair.first];
-  const CameraRays& second = cameras[pair.second];
-  if (unused_[pair.first].empty() || unused_[pair.second].empty()) return;
-  const CVector3 offset = first.GetOrigin() - second.GetOrigin();
-  const Baseline baseline(offset);
-  const CrossingRules rules(settings);
-
-  partners_.clear();
-  for (const int32_t ray : unused_[pair.second]) {
-    partners_.push_back({baseline.PlaceOf(second.GetRays()[ray].direction).angle, ray});
-  }
-  std::sort(partners_.begin(), partners_.end(),
-            [](const OrderedRay& a, const OrderedRay& b) { return a.angle < b.angle; });
-
-  for (const int32_t ray : unused_[pair.first]) {
-    const CVector3& direction = first.GetRays()[ray].direction;
-    const auto [angle, sine] = baseline.PlaceOf(direction);
-    const float reach = std::min(2 * settings.residual / (kNearestToBaseline * sine), 2.0F);
-    const auto pair_up_between = [&](float lowest, float highest) {
-      auto partner = std::lower_bound(
-          partners_.begin(), partners_.end(), lowest,
-          [](const OrderedRay& candidate, float wanted) { return candidate.angle < wanted; });
-      for (; partner != partners_.end() && partner->angle <= highest; ++partner) {
-        const auto point = rules.Cross(first.GetOrigin(), direction, second.GetOrigin(),
-                                       second.GetRays()[partner->ray].direction, offset);
-        if (point) {
-          crossings_.push_back({*point, {pair.first, ray}, {pair.second, partner->ray}});
-        }
-      }
-    };
-    pair_up_between(angle - reach, angle + reach);
-    // The angles of a full turn go from -2 to 2.
-    if (angle - reach < -2) pair_up_between(angle - reach + 4, 2);
-    if (angle + reach > 2) pair_up_between(-2, angle + reach - 4);
+    for (int j = from; j < to; ++j) {
+      if (excess[j] > 0) continue;
+      const auto point = rules.Cross(origin, direction, other_origin, {x[j], y[j], z[j]}, offset);
+      if (!point) continue;
+      part.crossings.push_back(
+          {.point = *point, .first = lines_.rays[i], .second = lines_.rays[j]});
+    }
   }
 }
 
 // Cells that share a number by chance only look a little fuller than they are.
 void RayCrossings::SortByNeighbours(float cell_size) {
-  constexpr uint32_t kCells = 1 << 15;
   constexpr uint32_t kHighestCount = 255;  // fuller cells count as this full
   counts_.assign(kCells, 0);
-  cells_.clear();
-  for (const RayCrossing& crossing : crossings_) {
-    cells_.push_back(HashCell(crossing.point, 1 / cell_size) % kCells);
-    ++counts_[cells_.back()];
+  size_t count = 0;
+  for (Part& part : parts_) {
+    count += part.crossings.size();
+    for (RayCrossing& crossing : part.crossings) {
+      crossing.cell = HashCell(crossing.point, 1 / cell_size) % kCells;
+      ++counts_[crossing.cell];
+    }
   }
 
-  const auto rank = [&](size_t crossing) {
-    return kHighestCount - std::min(counts_[cells_[crossing]], kHighestCount);
+  const auto rank = [&](const RayCrossing& crossing) {
+    return kHighestCount - std::min(counts_[crossing.cell], kHighestCount);
   };
   offsets_.assign(kHighestCount + 2, 0);
-  for (size_t i = 0; i < crossings_.size(); ++i) ++offsets_[rank(i) + 1];
+  for (const Part& part : parts_) {
+    for (const RayCrossing& crossing : part.crossings) ++offsets_[rank(crossing) + 1];
+  }
   for (size_t i = 1; i < offsets_.size(); ++i) offsets_[i] += offsets_[i - 1];
-  sorted_.resize(crossings_.size());
-  for (size_t i = 0; i < crossings_.size(); ++i) sorted_[offsets_[rank(i)]++] = crossings_[i];
+  sorted_.resize(count);
+  for (const Part& part : parts_) {
+    for (const RayCrossing& crossing : part.crossings)
+      sorted_[offsets_[rank(crossing)]++] = crossing;
+  }
 }

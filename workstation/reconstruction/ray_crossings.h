@@ -6,13 +6,10 @@
 
 #include "workstation/base/math3d.h"
 #include "workstation/reconstruction/camera_rays.h"
+#include "workstation/reconstruction/frame_work.h"
 #include "workstation/reconstruction/point_cloud_settings.h"
 
-// A ray by its place: the camera's, and its own among the camera's rays.
-struct RayIndex {
-  int32_t camera = 0;
-  int32_t ray = 0;
-};
+class CrossingRules;
 
 struct CameraPair {
   int first = 0;
@@ -24,35 +21,45 @@ struct RayCrossing {
   CVector3 point;
   RayIndex first;
   RayIndex second;
+  uint32_t cell = 0;  // those with the same one lie within two residuals or, by chance, elsewhere
 };
 
 // Finds where the unused rays of pairs of cameras nearly meet. It keeps its memory for the next
 // frame.
 class RayCrossings {
  public:
+  static constexpr uint32_t kCells = 1 << 15;
+
+  // Returns how many there are now, for Find.
+  size_t ListUnusedRays(std::span<const CameraRays> cameras);
   // Those with most others around them come first. They are valid until the next call.
   std::span<const RayCrossing> Find(std::span<const CameraRays> cameras,
                                     std::span<const CameraPair> pairs,
-                                    const PointCloudSettings& settings);
+                                    const PointCloudSettings& settings, FrameWork& work);
 
  private:
-  // Two rays can only meet when they lie in the same half plane that ends at the line between their
-  // cameras. The angle of that half plane about the line orders a camera's rays.
-  struct OrderedRay {
-    float angle;
-    int32_t ray;
+  // The unused rays of all cameras, one camera's after the other's. Each part of their Plücker
+  // coordinates has a list of its own, so that several rays are compared at once.
+  struct Lines {
+    std::vector<RayIndex> rays;
+    std::vector<float> direction[3];
+    std::vector<float> moment[3];  // of the direction about the first camera
+    std::vector<int> starts;       // the first line of each camera, and their number
   };
 
-  void ListUnusedRays(std::span<const CameraRays> cameras);
-  void PairUp(std::span<const CameraRays> cameras, CameraPair pair,
-              const PointCloudSettings& settings);
+  // What the pairs of one part have found.
+  struct Part {
+    std::vector<RayCrossing> crossings;
+    std::vector<float> excess;  // by line, for the ray at hand
+  };
+
+  void PairUp(std::span<const CameraRays> cameras, CameraPair pair, float residual,
+              const CrossingRules& rules, Part& part) const;
   void SortByNeighbours(float cell_size);
 
-  std::vector<std::vector<int32_t>> unused_;  // rays by camera
-  std::vector<OrderedRay> partners_;
-  std::vector<RayCrossing> crossings_;
+  Lines lines_;
+  std::vector<Part> parts_;
 
-  std::vector<uint32_t> cells_;    // by crossing
   std::vector<uint32_t> counts_;   // by cell
   std::vector<uint32_t> offsets_;  // by count
   std::vector<RayCrossing> sorted_;

@@ -147,11 +147,22 @@ class SyntheticStudio {
 // How well reconstructed frames match the truth.
 class ReconstructionScore {
  public:
-  void Count(std::span<const CVector3> truth, const C3DMarkerSet& frame) {
+  // The 2D frame tells which markers could be found at all: those that three cameras saw.
+  void Count(std::span<const CVector3> truth, const C2DPointSetArray& seen,
+             const C3DMarkerSet& frame) {
     constexpr float kFound = 0.01F;  // metres
+    std::vector<int> sightings(truth.size());
+    for (int camera = 0; camera < seen.GetCount(); ++camera) {
+      for (const s2DPoint& point : seen.GetAt(camera)->points) {
+        if (point.id >= 0) ++sightings[point.id];
+      }
+    }
     int matched = 0;
-    for (const CVector3& marker : truth) {
+    for (size_t i = 0; i < truth.size(); ++i) {
+      const CVector3& marker = truth[i];
       const auto nearest = frame.FindNearest(marker, kFound);
+      findable_ += sightings[i] >= 3;
+      missed_ += sightings[i] >= 3 && nearest == nullptr;
       if (nearest == nullptr) continue;
       ++matched;
       squared_error_ += (nearest->position - marker).SquaredLength();
@@ -162,8 +173,9 @@ class ReconstructionScore {
     false_ += std::max(frame.GetCount() - matched, 0);
   }
 
-  double GetFound() const { return static_cast<double>(found_) / truth_; }  // a fraction
-  double GetFalse() const { return static_cast<double>(false_) / truth_; }  // a fraction
+  double GetFound() const { return static_cast<double>(found_) / truth_; }       // a fraction
+  double GetMissed() const { return static_cast<double>(missed_) / findable_; }  // a fraction
+  double GetFalse() const { return static_cast<double>(false_) / truth_; }       // a fraction
   double GetFalsePerFrame() const { return static_cast<double>(false_) / frames_; }
   double GetRms() const { return std::sqrt(squared_error_ / found_); }  // metres
 
@@ -171,6 +183,8 @@ class ReconstructionScore {
   int frames_ = 0;
   int truth_ = 0;
   int found_ = 0;
+  int findable_ = 0;
+  int missed_ = 0;
   int false_ = 0;
   double squared_error_ = 0;
 };
