@@ -171,6 +171,14 @@ class FaceOperator : public ModelOperator {
     Record([this](int frame) { return Distance(truth[frame].back(), truth[0].back()) < 1e-5F; });
     ClickOnMarkers({0, 1, 2, 3});
   }
+  void PictureOfPlacement(FaceKind kind) {
+    Open();
+    for (int page = 0; page < 2; ++page) Click(kNext);
+    Click(std::ranges::find(kFaceLayouts, kind, &FaceLayout::kind)->radio);
+    Click(kNext);
+    Picture("placement");
+    Wizard().Abandon();
+  }
   int PlaceOf(const std::string& name) const {
     return static_cast<int>(std::ranges::find(names, "face/" + name) - names.begin());
   }
@@ -206,6 +214,10 @@ void StandardFace(benchmark::State& state) {
   for (auto _ : state) {
     FaceOperator user(scene, scene);
     const FaceKind kind = count == 23 ? k23Markers : count == 33 ? k33Markers : k37Markers;
+    if (!picture_folder.isEmpty() && count != 23) {  // only one page looks different
+      user.PictureOfPlacement(kind);
+      continue;
+    }
     user.Prepare(kind);
     const auto frame = GetCurrentMarkers();
     QElapsedTimer clock;

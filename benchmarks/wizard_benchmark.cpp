@@ -134,13 +134,14 @@ void ThreeMarkers(benchmark::State& state) {
     user.Click(kNext);
     user.Click(CCalWizCorvCalibDlg::kSaveTake);
     user.Click(Dialog::kStartWanding);
-    user.RunFor(30s);
+    user.RunFor(picture_folder.isEmpty() ? 30s : 15s);
     state.counters["lost_groups"] = CountLostWandGroups();
     user.Picture("three-markers-wanding");
     user.Click(Dialog::kCalculate);
     state.counters["stall_ms"] = user.RunFor(15s);
     user.Picture("three-markers-solving");
     user.Click(Dialog::kApplyResult);
+    user.Picture("three-markers-applied");
     user.prompt.files = {user.PathOf("wand.pt2")};
     user.Click(kNext);
     user.Finish(state, "three-markers");
@@ -210,10 +211,11 @@ void TwentyRuns(benchmark::State& state) {
       return PeakMegabytes();
     };
     repeat(1, true);
-    const double memory = repeat(2, false);
-    state.counters["memory_growth_MB"] = repeat(20, false) - memory;
-
-    if (picture_folder.isEmpty()) continue;
+    if (picture_folder.isEmpty()) {
+      const double memory = repeat(2, false);
+      state.counters["memory_growth_MB"] = repeat(20, false) - memory;
+      continue;
+    }
     InNextDialog([&user](QWidget* dialog) {
       QTest::qWait(400);  // for it to be painted
       user.Save("merge", dialog);

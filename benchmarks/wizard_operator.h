@@ -17,6 +17,7 @@
 #include "workstation/program/window_parts.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/shell/mocap_app.h"
+#include "workstation/ui/testing/picture_names.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/wizards/frame/wizard_main.h"
 
@@ -86,7 +87,9 @@ class WizardOperator : QObject {
   }
   double WaitUntil(const std::function<bool()>& condition) {
     double stall = 0;
-    for (const QDeadlineTimer patience(180s); !condition(); stall = std::max(stall, RunFor(50ms))) {
+    const auto longest = picture_folder.isEmpty() ? 180s : 60s;
+    for (const QDeadlineTimer patience(longest); !condition();
+         stall = std::max(stall, RunFor(50ms))) {
       if (patience.hasExpired()) throw std::runtime_error("the wizard doesn't get on");
     }
     return stall;
@@ -109,6 +112,7 @@ class WizardOperator : QObject {
     return static_cast<double>(clock.elapsed());
   }
   double MeasureFrameRate(QWidget* window) {
+    if (!picture_folder.isEmpty()) return 0;
     constexpr auto kMeasured = 3s;
     paints_ = 0;
     window->installEventFilter(this);
@@ -117,14 +121,18 @@ class WizardOperator : QObject {
     return paints_ / static_cast<double>(kMeasured.count());
   }
 
-  // At the least size with which the wizard opens, and as large as the screen.
+  // At the least size with which the wizard opens, and at those of usual screens that aren't larger
+  // than this one.
   void Picture(const QString& name) {
     if (picture_folder.isEmpty()) return;
     QWidget* const window = Wizard().GetWindow();
-    for (const QSize size : {QSize(800, 640), QSize(1280, 800)}) {
-      window->setGeometry({{}, size});
+    const QSize screen = window->screen()->size();
+    // It stays at the last one; larger ones are slow to draw.
+    for (const QSize size : {QSize(2560, 1440), {1920, 1080}, {800, 640}, {1280, 800}}) {
+      if (size.width() > screen.width()) continue;
+      window->setGeometry({{}, size.boundedTo(screen)});
       RunFor(400ms);
-      Save(QString("%1-%2x%3").arg(name).arg(size.width()).arg(size.height()), window);
+      Save(name + '-' + NameOfSize(window->size(), window->devicePixelRatio()), window);
     }
   }
   void Save(const QString& name, QWidget* window) const {

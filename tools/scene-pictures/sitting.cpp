@@ -8,6 +8,7 @@
 
 #include "workstation/doors/host.h"
 #include "workstation/ui/main_window.h"
+#include "workstation/ui/testing/picture_names.h"
 #include "workstation/view3d/selection/select_list.h"
 
 using namespace std::chrono_literals;
@@ -50,10 +51,9 @@ void Sitting::Save(const QString& name, QWidget* widget) {
 
 void Sitting::SaveAtOnce(const QString& name, QWidget* widget) {
   QScreen* const screen = QApplication::primaryScreen();
-  const QString path = QString("%1/%2-%3x%4.png")
-                           .arg(folder_, name)
-                           .arg(screen->size().width())
-                           .arg(screen->size().height());
+  const QString path =
+      QString("%1/%2-%3.png")
+          .arg(folder_, name, NameOfSize(screen->size(), screen->devicePixelRatio()));
   const bool saved = (widget != nullptr ? widget->grab() : screen->grabWindow(0)).save(path);
   std::fprintf(saved ? stdout : stderr, saved ? "%s\n" : "%s can't be written.\n",
                qUtf8Printable(path));

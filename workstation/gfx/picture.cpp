@@ -27,7 +27,8 @@ void Picture::Paint(QPainter& painter, Writer write_figures) const {
     painter.setPen(text.colour);
     if (text.shaded) {
       const QRectF letters = painter.boundingRect(text.box, text.alignment.toInt(), text.text);
-      painter.fillRect(letters.adjusted(-3, 0, 3, 0), QColor(0, 0, 0, 170));
+      const QRectF patch = text.text.isEmpty() ? text.box : letters.adjusted(-3, 0, 3, 0);
+      painter.fillRect(patch, text.patch);
     }
     if (text.counts && write_figures != nullptr) {
       write_figures(painter, text.box, text.alignment, text.text);

@@ -23,13 +23,16 @@ QFont GetFont(TextSize size);
 TextMetrics GetTextMetrics(TextSize size);
 
 struct Text {
-  QString text;
+  QString text{};
   TextSize size = TextSize::k15;
-  QRectF box;  // logical pixels; it only aligns the text and never clips it
+  QRectF box{};  // logical pixels; it only aligns the text and never clips it
   Qt::Alignment alignment = Qt::AlignLeft | Qt::AlignTop;
   QColor colour = Qt::white;
   bool counts = false;  // figures that change while one looks
-  bool shaded = false;  // on a dark patch, to be read before a white body too
+  // On a dark patch, to be read before a white body too. Without a text the patch fills the box,
+  // for the texts that follow.
+  bool shaded = false;
+  QColor patch{0, 0, 0, 170};
 };
 
 // What a canvas has drawn, for a plain widget to paint.

@@ -124,7 +124,7 @@ void ExportPanel::Build(FormRows& rows) {
 void ExportPanel::BuildCommonOptions(FormRows& rows) {
   rows.Heading("Export Options");
   rows.Number(kExportRate, "FPS", {1, 250}, &options_.span.frame_rate);
-  rows.Number(kExportScale, "Scale(%)", {1, 10'000}, &options_.scale_percent);
+  rows.Number(kExportScale, "Scale", {1, 10'000, "%"}, &options_.scale_percent);
   rows.Number(kFirstFrame, "Frames", {0, options_.span.end_frame}, &options_.span.first_frame);
   rows.Number(kLastFrame, "to", {0, options_.span.end_frame}, &options_.span.end_frame);
 }

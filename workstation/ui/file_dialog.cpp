@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QGridLayout>
 #include <QHeaderView>
+#include <QLabel>
 #include <QTreeView>
 #include <algorithm>
 #include <utility>
@@ -182,6 +183,15 @@ void CCustomFileDialog::AddPanel() {
   QWidget* const window = panel_->Open(this);
   window->setContentsMargins(0, Theme::kControlGap, 0, 0);
   auto* const grid = static_cast<QGridLayout*>(layout());
+  // Its fields begin where Qt's above them do.
+  if (auto* const rows = qobject_cast<QGridLayout*>(window->layout())) {
+    int labels_width = 0;
+    for (const char* const name : {"lookInLabel", "fileNameLabel", "fileTypeLabel"}) {
+      labels_width = std::max(labels_width, findChild<QLabel*>(name)->sizeHint().width());
+    }
+    rows->setColumnMinimumWidth(
+        0, labels_width + grid->horizontalSpacing() - rows->horizontalSpacing());
+  }
   grid->addWidget(window, grid->rowCount(), 0, 1, -1);
   grid->setRowStretch(1, 1);  // the files
 }

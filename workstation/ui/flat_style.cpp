@@ -1,6 +1,7 @@
 #include "workstation/ui/flat_style.h"
 
 #include <QAbstractSpinBox>
+#include <QComboBox>
 #include <QPainter>
 #include <QStyleOption>
 #include <algorithm>
@@ -94,7 +95,10 @@ void FlatStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* opti
       // One without a frame is the inside of a number field, or an editor in a list.
       const auto* const frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
       if (frame != nullptr && frame->lineWidth > 0) return DrawField(painter, option, kWell);
-      if (widget != nullptr && qobject_cast<QAbstractSpinBox*>(widget->parent())) return;
+      const QWidget* const around = widget != nullptr ? widget->parentWidget() : nullptr;
+      if (qobject_cast<const QAbstractSpinBox*>(around) || qobject_cast<const QComboBox*>(around)) {
+        return;
+      }
       break;
     }
     default:
@@ -103,11 +107,30 @@ void FlatStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* opti
   QProxyStyle::drawPrimitive(element, option, painter, widget);
 }
 
+void FlatStyle::drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
+                            const QWidget* widget) const {
+  const auto* const button = qstyleoption_cast<const QStyleOptionButton*>(option);
+  if (element != CE_PushButtonLabel || button == nullptr || button->icon.isNull() ||
+      button->text.isEmpty()) {
+    return QProxyStyle::drawControl(element, option, painter, widget);
+  }
+  // Qt's four pixels between icon and text are too few for icons that fill their square.
+  constexpr QChar kThinSpace(0x2009);
+  QStyleOptionButton spaced = *button;
+  spaced.text.prepend(kThinSpace);
+  QProxyStyle::drawControl(element, &spaced, painter, widget);
+}
+
 void FlatStyle::drawComplexControl(ComplexControl control, const QStyleOptionComplex* option,
                                    QPainter* painter, const QWidget* widget) const {
   const bool enabled = Has(option, State_Enabled);
   if (control == CC_ComboBox) {
-    DrawField(painter, option, Has(option, State_MouseOver) ? kLine : kButton);
+    const auto* const box = qstyleoption_cast<const QStyleOptionComboBox*>(option);
+    const bool is_typed_in = box != nullptr && box->editable;
+    DrawField(painter, option,
+              is_typed_in                    ? kWell
+              : Has(option, State_MouseOver) ? kLine
+                                             : kButton);
     DrawChevron(painter, subControlRect(control, option, SC_ComboBoxArrow, widget), false,
                 enabled ? kText : kDisabled);
   } else if (const auto* const spin = qstyleoption_cast<const QStyleOptionSpinBox*>(option)) {
@@ -133,6 +156,7 @@ void FlatStyle::drawComplexControl(ComplexControl control, const QStyleOptionCom
 QSize FlatStyle::sizeFromContents(ContentsType type, const QStyleOption* option,
                                   const QSize& contents, const QWidget* widget) const {
   const QSize size = QProxyStyle::sizeFromContents(type, option, contents, widget);
+  if (type == CT_ItemViewItem) return size.expandedTo({0, kRowHeight});
   if (type != CT_LineEdit && type != CT_SpinBox && type != CT_ComboBox) return size;
   return {size.width() + kControlGap, std::max(size.height(), kControlHeight)};
 }

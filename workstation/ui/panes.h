@@ -56,6 +56,8 @@ class CameraPane : public QWidget {
   virtual void CreateCameraWindows() = 0;
   // They let go of the document.
   virtual void DestroyWindows() = 0;
+  // In which their images use up this height, as far as that is possible.
+  virtual int GetBestWidth(int /*height*/, int /*most*/) const { return 0; }
   // The last step of every frame. Seconds.
   virtual bool SetTime(float time) = 0;
 };

@@ -80,7 +80,6 @@ QPlainTextEdit:disabled { background: $window; border-color: $raised; }
 QMainWindow::separator { background: $gap; width: 4px; height: 4px; }
 QMainWindow::separator:hover { background: $accent; }
 #AssetTree { border: none; border-radius: 0; background: $window; }
-#AssetTree::item { padding: 2px 0; }
 #DockTitle { background: $raised; }
 QToolBar { border: none; border-bottom: 1px solid $gap; padding: 2px 8px 6px; spacing: 4px; }
 QToolBar::separator { background: $line; width: 1px; margin: 6px 4px; }

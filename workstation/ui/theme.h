@@ -35,6 +35,7 @@ inline constexpr int kPanelMargin = 12;
 inline constexpr int kGroupGap = 16;
 inline constexpr int kCorner = 4;
 inline constexpr int kControlHeight = 26;
+inline constexpr int kRowHeight = 22;  // in lists and trees, the least
 inline constexpr int kIconSize = 16;
 inline constexpr int kToolIconSize = 20;  // in the main tool bar
 inline constexpr int kTextSize = 13;

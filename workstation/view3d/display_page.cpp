@@ -276,7 +276,9 @@ void CROParamPageDlg::PaintSwatches() {
   if (tree == nullptr) return;
   tree->PaintSwatches([](const Line& line) {
     const CRenderObject* const object = ObjectOfGroup(line.group);
-    return UnpackColour(object != nullptr ? object->GetItemColour(line.text) : 0xFFFFFF);
+    return object != nullptr && object->OwnsItem(line.text)
+               ? UnpackColour(object->GetItemColour(line.text))
+               : QColor();
   });
 }
 

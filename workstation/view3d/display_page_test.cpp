@@ -176,6 +176,31 @@ TEST_F(DisplayPageTest, TheBackgroundsColourReachesTheGridAndItsImageComesBackWi
   EXPECT_EQ(Render().pixelColor(790, 10).blue(), 0);
 }
 
+TEST_F(DisplayPageTest, OnlyASwatchThatCanChangeSomethingIsFilled) {
+  AddModelObject(LoadSkeletonTemplate(SkeletonTemplate::kBody34Markers));
+  int count = 0;
+  for (int type = 0; type < 100; ++type) {
+    CRenderObject* const object = GetRenderObject(RenderType{type});
+    if (object == nullptr) continue;
+    const TreeItems items = object->AddTreeItems(0);
+    std::vector<std::string> lines = {items.name};
+    for (const TreeItems::Part& part : items.parts) lines.push_back(part.text);
+    for (const std::string& line : lines) {
+      if (line.empty()) continue;
+      const gfx::PackedColour colour = 0x123400 + ++count;
+      object->SetItemColour(line, colour);
+      EXPECT_EQ(object->OwnsItem(line), object->GetItemColour(line) == colour) << line;
+    }
+  }
+  EXPECT_GT(count, 20);
+  page_.UpdatePage(false);
+  const auto is_filled = [this](const char* line) {
+    return Line(line).icon(0).pixmap(16).toImage().pixelColor(8, 8).alpha() > 0;
+  };
+  EXPECT_TRUE(is_filled("Grid"));
+  EXPECT_FALSE(is_filled("Gradient"));
+}
+
 TEST_F(DisplayPageTest, ASwatchChoosesTheColourAndATextOpensTheProperties) {
   prompt_.colours = {QColor(1, 2, 3)};
   Click("Image", Spot::kSwatch);  // it has none

@@ -19,6 +19,7 @@ class DisplayTree : public QTreeWidget {
   DisplayTree();
 
   void AddGroup(int group, const TreeItems& items, bool checked);
+  // A line without a colour gets a hollow one.
   void PaintSwatches(const std::function<QColor(const Line&)>& colour_of);
 
   // They are called once the tree is done with the event, so they may open dialogs or rebuild it.

@@ -1,5 +1,6 @@
 #include "workstation/calibration-modules/windows/calibration_dialog.h"
 
+#include <QBoxLayout>
 #include <QPushButton>
 #include <QScopedValueRollback>
 #include <QTreeWidget>
@@ -9,6 +10,8 @@
 #include "workstation/calibration-modules/windows/wand_status_view.h"
 #include "workstation/ui/controls/property_grid.h"
 #include "workstation/ui/form_rows.h"
+#include "workstation/ui/icons.h"
+#include "workstation/ui/widgets.h"
 
 cCorvCalibrationDialog::cCorvCalibrationDialog(cModuleCorvCalibration& module)
     : Form(cModuleCorvCalibration::kCalibrationDialog, "Calibration"), module_(module) {
@@ -16,7 +19,16 @@ cCorvCalibrationDialog::cCorvCalibrationDialog(cModuleCorvCalibration& module)
 }
 
 void cCorvCalibrationDialog::Build(FormRows& rows) {
-  rows.Heading("3-Marker Wand Calibration", kWandGroup);
+  auto* const heading = new QHBoxLayout(rows.Add(kWandGroup, {}, new QWidget));
+  heading->setContentsMargins({});
+  heading->addWidget(MakeLabel("3-Marker Wand Calibration", Theme::Role::kHeading), 1);
+  auto* const fold = new CCustomButton("chevron-down", "Show or hide the settings");
+  fold->setObjectName(QString::number(kFoldSettings));
+  fold->setText("Settings");
+  fold->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+  heading->addWidget(fold);
+  QObject::connect(fold, &QToolButton::clicked,
+                   [this] { FoldSettings(!Item(kSettingsGrid)->isHidden()); });
   rows.Buttons({{kBlockVisible, "Block Visible", {}},
                 {kStartWanding, "Start Wanding", [this] { StartWanding(); }},
                 {kReset, "Reset", [this] { Reset(); }}});
@@ -146,6 +158,13 @@ void cCorvCalibrationDialog::OfferObjectMode() {
   }
 }
 
+void cCorvCalibrationDialog::FoldSettings(bool folded) {
+  ShowItem(kSettingsGrid, !folded);
+  GetWindow()
+      ->findChild<QToolButton*>(QString::number(kFoldSettings))
+      ->setIcon(ThemeIcon(folded ? "chevron-right" : "chevron-down"));
+}
+
 // --- The status ---
 
 void cCorvCalibrationDialog::RefreshStatus() {
@@ -207,6 +226,7 @@ void cCorvCalibrationDialog::BlockMarkers() {
 
 void cCorvCalibrationDialog::ShowStatus() {
   WandStatus status;
+  bool is_solving = false;
   may_apply_ = module_.HasResult();
   if (const LockedWandEngine engine = module_.GetEngine()) {
     status = DescribeWandStatus(*engine);
@@ -214,11 +234,14 @@ void cCorvCalibrationDialog::ShowStatus() {
     const WandState state = engine->GetState();
     may_wand_ = state <= WandState::kWandingComplete;
     may_calculate_ = wanding_suffices_ && state <= WandState::kGlobalFinal;
+    is_solving = state > WandState::kWandingComplete && state != WandState::kError;
     shows_engine_ = true;
   } else {
     may_wand_ = true;
     wanding_suffices_ = may_calculate_ = shows_engine_ = false;
   }
   if (auto* const view = Item<WandStatusView>(kStatusView)) view->Show(std::move(status));
+  // The table of all cameras' results needs the room more than the settings do.
+  if (std::exchange(is_solving_, is_solving) != is_solving && HasWindow()) FoldSettings(is_solving);
   Load();
 }

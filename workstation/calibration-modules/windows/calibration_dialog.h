@@ -26,6 +26,7 @@ class cCorvCalibrationDialog : public Form {
     kStatusView = 9014,
     kExtend = 9025,
     kBlockVisible = 9027,
+    kFoldSettings = 9028,
   };
 
   explicit cCorvCalibrationDialog(cModuleCorvCalibration& module);
@@ -49,6 +50,7 @@ class cCorvCalibrationDialog : public Form {
   void AddDisplayOptions(PropertyGrid& grid);
   void AddAdvancedOptions(PropertyGrid& grid);
   void AddWandOptions(PropertyGrid& grid);
+  void FoldSettings(bool folded);
   void CopySettings();
   void OnSettingChanged(const PropertyItem* row);
   void FollowWandType();
@@ -93,5 +95,6 @@ class cCorvCalibrationDialog : public Form {
   QElapsedTimer since_status_;
   bool status_is_current_ = false;  // else the next refresh doesn't wait
   bool shows_engine_ = false;
+  bool is_solving_ = false;
   bool mode_warning_is_open_ = false;
 };

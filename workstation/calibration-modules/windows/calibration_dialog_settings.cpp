@@ -52,6 +52,7 @@ void cCorvCalibrationDialog::ReloadSettingsGrid() {
 
 void cCorvCalibrationDialog::LeadToLength() {
   if (!std::exchange(leads_to_length_, false)) return;
+  FoldSettings(false);
   auto* const grid = Item<PropertyGrid>(kSettingsGrid);
   grid->Select(center_distance_row_);  // so that it comes into sight, too
   grid->Select(wand_length_row_);

@@ -138,6 +138,21 @@ TEST_F(WandPanel, LeadsToACalibratedDocumentInEitherMode) {
   EXPECT_THAT(prompt_.asked, IsEmpty());
 }
 
+TEST_F(WandPanel, FoldsTheSettingsForTheResultUntilTheyAreWanted) {
+  const auto* const settings = Find<QWidget>(Panel::kSettingsGrid);
+  auto* const fold = Find<QAbstractButton>(Panel::kFoldSettings);
+  EXPECT_TRUE(settings->isVisible());
+  ASSERT_NO_FATAL_FAILURE(WandAndCalculate());
+  EXPECT_FALSE(settings->isVisible());
+  fold->click();
+  module_.Update();
+  EXPECT_TRUE(settings->isVisible());
+  fold->click();
+  EXPECT_FALSE(settings->isVisible());
+  Click(Panel::kReset);
+  EXPECT_TRUE(settings->isVisible());
+}
+
 TEST_F(WandPanel, ResetInPlaceOfApplyingLeavesTheFormerCalibration) {
   ASSERT_NO_FATAL_FAILURE(WandAndCalculate());
   Click(Panel::kApplyResult);

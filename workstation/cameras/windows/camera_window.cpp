@@ -234,7 +234,8 @@ void CCameraWnd::DrawTexts(QPainter& painter) const {
     painter.setPen(Theme::kWarning);
     painter.drawText(area, Qt::AlignLeft | Qt::AlignBottom,
                      fitting("Greyscale image: gives no markers", "No markers", {}));
-  } else if (IsLiveCamera(*camera_) && !look_.running) {
+  } else if (IsStopped()) {
+    if (look_.wand_path) return;  // it tells more
     painter.setPen(Theme::kDim);
     painter.drawText(area, Qt::AlignCenter, fitting("Stopped", "Off", {}));
   } else {
@@ -245,9 +246,11 @@ void CCameraWnd::DrawTexts(QPainter& painter) const {
   }
 }
 
+bool CCameraWnd::IsStopped() const { return IsLiveCamera(*camera_) && !look_.running; }
+
 QColor CCameraWnd::GetFrameColour() const {
   if (look_.disconnected) return Theme::kBad;
-  if (look_.expected_count < 0 || look_.image_mode) return {};
+  if (look_.expected_count < 0 || look_.image_mode || IsStopped()) return {};
   if (GetObjectCount() == look_.expected_count) return Theme::kGood;
   return GetObjectCount() < look_.expected_count ? Theme::kWarning : Theme::kBad;
 }

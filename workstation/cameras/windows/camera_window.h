@@ -67,6 +67,7 @@ class CCameraWnd : public QWidget {
   void DrawWandSamples(QPainter& painter) const;
   void DrawPoints(QPainter& painter) const;
   void DrawTexts(QPainter& painter) const;
+  bool IsStopped() const;  // of a live camera
   // By the expected object count; not valid without one.
   QColor GetFrameColour() const;
 

@@ -303,6 +303,40 @@ TEST_F(CameraWindows, ADraggedRectangleIsBlockedInTheImagesPixelsAndAClickIsNot)
   EXPECT_TRUE(second_.blocking_rectangles.empty());
 }
 
+TEST_F(CameraWindows, TheImagesFillAColumnThatIsAsWideAsTheyNeed) {
+  for (int id = 3; id <= 8; ++id) AddActiveCamera(id);
+  CVideoPane pane;
+  pane.CreateCameraWindows();
+  ASSERT_EQ(pane.GetWindows().size(), 8U);
+  pane.show();
+  for (const QSize room : {QSize(230, 500), {660, 1100}}) {
+    const int width = pane.GetBestWidth(room.height(), room.width());
+    EXPECT_LE(width, room.width());
+    pane.resize(width, room.height());
+    QApplication::processEvents();
+    const QRect last = pane.GetWindows().back()->geometry();
+    EXPECT_GE(last.right() + 1, width - 2);
+    EXPECT_GT(last.bottom(), room.height() * 4 / 5);
+  }
+}
+
+// At the end of the wanding the cameras stop, and their paths tell how good it was.
+TEST_F(CameraWindows, AStoppedCameraBlamesNobodyAndLeavesTheWandsPathAlone) {
+  StartStopAllCameras(false);
+  WandOverlayMode = WandOverlay::kPath;
+  ExpectedObjectCount = 3;
+  CCameraWnd window(DocGetCamera(0), 0, 0, nullptr);
+  window.resize(window.GetImageSize());
+  window.Refresh();
+  const QImage picture = window.grab().toImage();
+  WandOverlayMode = WandOverlay::kOff;
+  ExpectedObjectCount = -1;
+  const QImage below_the_name = picture.copy(picture.rect().adjusted(0, 40, 0, 0));
+  QImage black(below_the_name.size(), below_the_name.format());
+  black.fill(Qt::black);
+  EXPECT_EQ(below_the_name, black);
+}
+
 // Each imager of a bar is a camera, with two more bits in its serial number.
 TEST_F(CameraWindows, TheImagersOfABarAreListedUnderTheNumberThatStandsOnIt) {
   const auto imager = [](int bar, uint32_t bit) { return static_cast<int32_t>(bar | bit); };

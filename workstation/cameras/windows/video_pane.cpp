@@ -107,6 +107,14 @@ bool CVideoPane::SetTime(float /*time*/) {
   return true;
 }
 
+int CVideoPane::GetBestWidth(int height, int most) const {
+  if (windows_.empty()) return 0;
+  const QSize room(most, height - Theme::kControlHeight - 2 * Theme::kStep);
+  const CameraGrid grid =
+      FindLargestGrid(static_cast<int>(windows_.size()), windows_.front()->GetImageSize(), room);
+  return grid.columns * (grid.cell.width() + kCameraWindowGap) - kCameraWindowGap;
+}
+
 void CVideoPane::RedrawWindows(int camera) {
   for (int i = 0; i < std::ssize(windows_); ++i) {
     if (camera != -1 && camera != i) continue;

@@ -27,6 +27,7 @@ class CVideoPane : public CameraPane {
   // The windows show the document's current frame: the newest one, or that at which the take
   // stands.
   bool SetTime(float time) override;
+  int GetBestWidth(int height, int most) const override;
 
   // A camera is given by its place among the physical ones, -1 for all.
   void RedrawWindows(int camera);

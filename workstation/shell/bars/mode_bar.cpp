@@ -5,10 +5,13 @@
 #include <QCoreApplication>
 #include <QKeyEvent>
 #include <QMainWindow>
+#include <QMenuBar>
 #include <QScopedValueRollback>
 #include <QScrollArea>
+#include <QStatusBar>
 #include <QTabBar>
 #include <QTabWidget>
+#include <QToolBar>
 #include <algorithm>
 
 #include "workstation/doors/doc.h"
@@ -17,8 +20,34 @@
 
 namespace {
 
-constexpr int kWidthAtTheSide = 700;
 constexpr int kFloatingHeightWithEditor = 300;  // the least
+
+bool IsSide(Qt::DockWidgetArea area) {
+  return area == Qt::LeftDockWidgetArea || area == Qt::RightDockWidgetArea;
+}
+
+// Between the window's own bars.
+int HeightOfColumns(const QMainWindow& frame) {
+  int height = frame.height();
+  for (const QWidget* const child : frame.findChildren<QWidget*>(Qt::FindDirectChildrenOnly)) {
+    const bool is_bar = qobject_cast<const QMenuBar*>(child) ||
+                        qobject_cast<const QToolBar*>(child) ||
+                        qobject_cast<const QStatusBar*>(child);
+    if (is_bar && !child->isHidden() && !child->isWindow()) height -= child->height();
+  }
+  return height;
+}
+
+// Of the docked bar in a window of this size: as wide as its column at a side, and elsewhere only
+// its height counts.
+QSize SizeOfDockedBar(Qt::DockWidgetArea side, bool shows_editor, QSize window, int least_height) {
+  constexpr int kWidthAtTheSide = 700;
+  const int width = std::min(kWidthAtTheSide, window.width() / 2);  // the scene needs room, too
+  if (!shows_editor) return {width, least_height};
+  // Above the bar at a side there is a panel that keeps a part of the column.
+  const int height = IsSide(side) ? window.height() * 3 / 5 : window.height() / 2;
+  return {width, std::max(height, least_height)};
+}
 
 // At the window's side there may be less room than a page is wide.
 class SidewaysScroller : public QScrollArea {
@@ -51,6 +80,7 @@ CModeDlg::CModeDlg(QMainWindow* frame)
   setWidget(tabs_);
   setFocusPolicy(Qt::ClickFocus);
   connect(tabs_, &QTabWidget::currentChanged, this, &CModeDlg::OnTabChosen);
+  connect(this, &QDockWidget::topLevelChanged, this, &CModeDlg::FitPanels);
   SetTimeline({});
 }
 
@@ -116,17 +146,47 @@ void CModeDlg::OnEditorButton() {
   // The layouts first learn what the page needs now.
   tabs_->currentWidget()->updateGeometry();
   QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
-  const int least = minimumSizeHint().height();
   if (isFloating()) {
+    const int least = minimumSizeHint().height();
     resize(width(), IsEditorShown() ? std::max(height(), kFloatingHeightWithEditor) : least);
-  } else if (allowedAreas() & (Qt::TopDockWidgetArea | Qt::BottomDockWidgetArea)) {
-    const auto fit = [this, least] {
-      frame_->resizeDocks({this}, {IsEditorShown() ? frame_->height() / 2 : least}, Qt::Vertical);
-    };
-    // A height that is set before the window is shown, as when a layout is restored, doesn't hold.
-    QMetaObject::invokeMethod(this, fit,
-                              frame_->isVisible() ? Qt::DirectConnection : Qt::QueuedConnection);
+  } else if (frame_->isVisible()) {
+    FitPanels();
+  } else {
+    // A size that is set before the window is shown, as when a layout is restored, doesn't hold.
+    QMetaObject::invokeMethod(this, &CModeDlg::FitPanels, Qt::QueuedConnection);
   }
+}
+
+CModeDlg::PanelWidths CModeDlg::GetWidthsAt(Qt::DockWidgetArea side) const {
+  PanelWidths widths;
+  for (QDockWidget* const panel : frame_->findChildren<QDockWidget*>()) {
+    const bool shares_column = IsSide(side) && frame_->dockWidgetArea(panel) == side;
+    if (shares_column && panel != this) widths.emplace_back(panel, panel->width());
+  }
+  return widths;
+}
+
+void CModeDlg::GiveWidthsBack(const PanelWidths& widths) {
+  for (const auto& [panel, width] : widths) {
+    frame_->resizeDocks({panel}, {width}, Qt::Horizontal);
+  }
+}
+
+void CModeDlg::FitPanels() {
+  if (isFloating()) return GiveWidthsBack(own_widths_);
+  const Qt::DockWidgetArea side = frame_->dockWidgetArea(this);
+  const int column_height = HeightOfColumns(*frame_);
+  const QSize size =
+      SizeOfDockedBar(side, IsEditorShown(), frame_->size(), minimumSizeHint().height());
+  QList<QDockWidget*> column = {this};
+  QList<int> heights = {size.height()};
+  for (const auto& [panel, width] : own_widths_) {
+    if (panel->isHidden() || panel->isFloating()) continue;
+    column << panel;
+    heights << std::max(column_height - size.height(), 1);
+  }
+  if (IsSide(side)) frame_->resizeDocks({this}, {size.width()}, Qt::Horizontal);
+  frame_->resizeDocks(column, heights, Qt::Vertical);
 }
 
 // A floating bar shows the editor exactly while it is higher than it has to be.
@@ -158,13 +218,12 @@ void CModeDlg::DockAt(int choice) {
   // A floating bar stays where it is, and goes there when it is docked again.
   const bool was_floating = isFloating();
   const QRect place = geometry();
+  const PanelWidths former = std::exchange(own_widths_, GetWidthsAt(side));
   frame_->addDockWidget(side, this);
-  if (side == Qt::LeftDockWidgetArea || side == Qt::RightDockWidgetArea) {
-    frame_->resizeDocks({this}, {kWidthAtTheSide}, Qt::Horizontal);
-  } else {
-    frame_->resizeDocks({this}, {sizeHint().height()}, Qt::Vertical);
+  if (!was_floating) {
+    GiveWidthsBack(former);
+    return FitPanels();
   }
-  if (!was_floating) return;
   setFloating(true);
   setGeometry(place);
 }

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <functional>
+#include <utility>
+#include <vector>
 
 #include "workstation/base/app_mode.h"
 #include "workstation/shell/bars/dock_pane.h"
@@ -39,10 +41,17 @@ class CModeDlg : public DockPane {
   void resizeEvent(QResizeEvent* event) override;
 
  private:
+  using PanelWidths = std::vector<std::pair<QDockWidget*, int>>;
+
   QWidget* MakeCorner();
   void OnTabChosen(int tab);
   void OnEditorButton();
   void DockAt(int choice);
+  // The panels that would share its column, as wide as they are now.
+  PanelWidths GetWidthsAt(Qt::DockWidgetArea side) const;
+  void GiveWidthsBack(const PanelWidths& widths);
+  // Gives the docked bar its size, and while it floats the panels in its column theirs.
+  void FitPanels();
 
   QMainWindow* const frame_;
   QTabWidget* const tabs_;
@@ -50,4 +59,5 @@ class CModeDlg : public DockPane {
   QLabel* editor_label_ = nullptr;
   Timeline timeline_;
   bool is_toggling_editor_ = false;
+  PanelWidths own_widths_;  // of the panels in its column, from before it came there
 };

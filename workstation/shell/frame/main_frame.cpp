@@ -92,11 +92,6 @@ void CMainFrame::CreateBars() {
   }
 
   addDockWidget(Qt::RightDockWidgetArea, settings_ = new CToolTabDlg(this));
-  // On the right the two share one width, which the settings don't need alone.
-  connect(mode_bar_, &QDockWidget::dockLocationChanged, this, [this](Qt::DockWidgetArea side) {
-    if (side == Qt::RightDockWidgetArea) return;
-    resizeDocks({settings_}, {settings_->sizeHint().width()}, Qt::Horizontal);
-  });
 }
 
 void CMainFrame::AddSettingsPages() {
@@ -185,6 +180,7 @@ void CMainFrame::RefreshViews(AppMode mode) {
   if (parts_.scene_pane != nullptr) parts_.scene_pane->RebuildCameraViews(mode);
   if (wizard_ != nullptr) wizard_->RefreshViews();
   if (parts_.camera_pane != nullptr) parts_.camera_pane->CreateCameraWindows();
+  view_->FitVideoPane();
   RefreshAssets(AssetGroup::kCameras);
   RefreshAssets(AssetGroup::kSceneCameras);
   RefreshSettings(SettingsPage::kCameras);

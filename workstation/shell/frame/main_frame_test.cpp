@@ -19,6 +19,7 @@
 #include "workstation/shell/bars/status_bar.h"
 #include "workstation/shell/testing/parts_for_tests.h"
 #include "workstation/tracking/tracker.h"
+#include "workstation/ui/split_ctrl.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/ui/testing/user_for_tests.h"
 #include "workstation/view3d/tools/mouse_tools.h"
@@ -114,6 +115,22 @@ TEST_F(MainFrameTest, GivesTheVideoPaneAFifthWhichItKeepsWhenTheWindowShrinks) {
   EXPECT_EQ(cameras.width(), width);
   SetVideoPaneLayout(VideoPaneLayout::kHidden);
   EXPECT_FALSE(cameras.isVisible());
+}
+
+TEST_F(MainFrameTest, GivesTheCamerasTheWidthThatTheirImagesNeedUntilSomebodyDragsTheBar) {
+  auto& cameras = static_cast<NotingCameraPane&>(*parts_.camera_pane);
+  SetVideoPaneLayout(VideoPaneLayout::kRightFifth);
+  const int width = frame_.centralWidget()->width();
+  for (const int best : {width / 4, width, 0}) {
+    cameras.best_width = best;
+    frame_.RefreshViews(AppMode::kCapture);
+    EXPECT_NEAR(cameras.width(), std::clamp(best, width / 5, width / 3), 4);
+  }
+  auto* const splitter = frame_.centralWidget()->findChild<CSplitCtrl*>();
+  DragMouse(splitter, {cameras.x() - 3.0, 50}, {width - 60.0, 50});
+  cameras.best_width = width / 4;
+  frame_.RefreshViews(AppMode::kCapture);
+  EXPECT_NEAR(cameras.width(), 60, 4);
 }
 
 TEST_F(MainFrameTest, ShowsStatesThatOtherThreadsPost) {

@@ -1,6 +1,7 @@
 #include "workstation/shell/frame/main_view.h"
 
 #include <QPainter>
+#include <algorithm>
 #include <utility>
 
 #include "workstation/base/render_pause.h"
@@ -48,6 +49,16 @@ void CMoCapView::SetVideoPaneLayout(VideoPaneLayout layout) {
   if (layout != VideoPaneLayout::kHidden && layout != VideoPaneLayout::kRightFifth) return;
   if (!isVisible()) pending_layout_ = layout;
   splitter_->SetSplit({layout == VideoPaneLayout::kHidden ? width() : width() * 4 / 5, height()});
+  fifth_ = fitted_width_ = splitter_->GetPaneRect(1).width();
+  FitVideoPane();
+}
+
+void CMoCapView::FitVideoPane() {
+  const int present_width = splitter_->GetPaneRect(1).width();
+  if (cameras_ == nullptr || present_width == 0 || present_width != fitted_width_) return;
+  // Images that are as wide as a fifth would often leave half of their column empty.
+  fitted_width_ = std::max(fifth_, cameras_->GetBestWidth(height(), width() / 3));
+  splitter_->SetSplit({width() - fitted_width_ - kViewBarWidth / 2, height()});
 }
 
 bool CMoCapView::IsVideoPaneShown() const { return !splitter_->GetPaneRect(1).isEmpty(); }
@@ -61,7 +72,10 @@ void CMoCapView::paintEvent(QPaintEvent*) {
   QPainter(this).fillRect(rect(), GetBackgroundColour());
 }
 
-void CMoCapView::resizeEvent(QResizeEvent*) { splitter_->resize(size()); }
+void CMoCapView::resizeEvent(QResizeEvent*) {
+  splitter_->resize(size());
+  FitVideoPane();
+}
 
 void CMoCapView::showEvent(QShowEvent*) {
   if (pending_layout_) SetVideoPaneLayout(*std::exchange(pending_layout_, std::nullopt));

@@ -23,6 +23,8 @@ class CMoCapView : public QWidget {
 
   void SetVideoPaneLayout(VideoPaneLayout layout);
   bool IsVideoPaneShown() const;
+  // The cameras or the room for them have changed. A width that the user has chosen stays.
+  void FitVideoPane();
   void ShowBackgroundColour();
 
  protected:
@@ -36,4 +38,6 @@ class CMoCapView : public QWidget {
   CSplitCtrl* const splitter_;
   // What was asked for before the window had its size.
   std::optional<VideoPaneLayout> pending_layout_;
+  int fifth_ = 0;         // of the width when the cameras were shown: their least
+  int fitted_width_ = 0;  // what they were given last
 };

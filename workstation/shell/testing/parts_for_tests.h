@@ -65,6 +65,9 @@ class NotingCameraPane : public CameraPane {
   void CreateCameraWindows() override { notes_.Note("create camera windows"); }
   void DestroyWindows() override { notes_.Note("destroy camera windows"); }
   bool SetTime(float) override { return notes_.Note("camera time"); }
+  int GetBestWidth(int, int most) const override { return std::min(best_width, most); }
+
+  int best_width = 0;
 
  private:
   CallNotes& notes_;

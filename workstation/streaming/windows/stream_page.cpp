@@ -61,8 +61,8 @@ constexpr int kStreamListRole = Qt::UserRole + 1;
 
 void BuildStreamOptions(FormRows& rows) {
   const SettingsFields option(GetStreamingOptions, SetStreamingOptions);
-  rows.Number(StreamPage::kScale, "Scale(%)",
-              {StreamingOptions::kLeastScale, StreamingOptions::kMostScale},
+  rows.Number(StreamPage::kScale, "Scale",
+              {StreamingOptions::kLeastScale, StreamingOptions::kMostScale, "%"},
               option(&StreamingOptions::scale_percent))
       ->setToolTip("Scales the data sent to client app");
 

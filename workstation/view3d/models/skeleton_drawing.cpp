@@ -3,6 +3,7 @@
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/tracking/solvers/tracking_settings.h"
 #include "workstation/ui/qt_text.h"
+#include "workstation/ui/theme.h"
 #include "workstation/view3d/models/bone_shapes.h"
 #include "workstation/view3d/models/marker_sides.h"
 #include "workstation/view3d/models/skeleton_object.h"
@@ -175,9 +176,11 @@ class CROSkeleton::Painter {
     for (const Bone& bone : model_.bones) {
       if (bone.id < 0 || bone.expected_marker_count == 0) continue;
       const Bone& tip = bone.first_child < 0 ? bone : model_.bones[bone.first_child];
-      DrawText3D(canvas_, gfx::TextSize::k15,
-                 Lerp(bone.world.GetTranslation(), tip.world.GetTranslation(), 0.5f), view_,
-                 Qt::blue, QString::number(bone.marker_count), false);
+      DrawText3D(canvas_, view_,
+                 Lerp(bone.world.GetTranslation(), tip.world.GetTranslation(), 0.5f), 0,
+                 {.text = QString::number(bone.marker_count),
+                  .colour = Theme::kAccentLight,
+                  .shaded = true});
     }
   }
 

@@ -69,6 +69,7 @@ class CROSkeleton : public CRenderObject {
 
   TreeItems AddTreeItems(int window) const override;
   void SetItemChecked(int window, std::string_view item, bool checked) override;
+  bool OwnsItem(std::string_view item) const override { return FindMaterial(item) != nullptr; }
   gfx::PackedColour GetItemColour(std::string_view item) const override;
   void SetItemColour(std::string_view item, gfx::PackedColour colour) override;
 

@@ -38,7 +38,9 @@ class CROFloor : public CRenderObject {
   TreeItems AddTreeItems(int window) const override;
   // Checking the image asks for its file.
   void SetItemChecked(int window, std::string_view item, bool checked) override;
-  bool OwnsItem(std::string_view item) const override { return item != kImageItem; }
+  bool OwnsItem(std::string_view item) const override {
+    return item == kGridItem || item == kTilesItem;
+  }
   gfx::PackedColour GetItemColour(std::string_view item) const override;
   void SetItemColour(std::string_view item, gfx::PackedColour colour) override;
   // A white or black grid becomes whichever of the two shows; any other colour stays.

@@ -21,6 +21,7 @@
 namespace {
 
 constexpr std::string_view kLabelsItem = "Labels";
+constexpr int kIndent = 5;  // pixels between a marker or a line and its text
 
 int marker_diameter = 22;  // millimetres
 
@@ -109,7 +110,7 @@ std::vector<std::optional<CVector3>> GetTrajectoryPositions() {
 }
 
 void CRO3DMarkerDlg::Build(FormRows& rows) {
-  rows.Number(kDiameterField, "Diameter(mm)", {1, 100}, {GetMarkerDiameter, SetMarkerDiameter})
+  rows.Number(kDiameterField, "Diameter", {1, 100, "mm"}, {GetMarkerDiameter, SetMarkerDiameter})
       ->setToolTip("Diameter of markers rendered in 3D view");
 }
 
@@ -175,8 +176,8 @@ void CRO3DMarkers::Draw(gfx::Canvas& canvas, const C3DView& view) {
       const C3DMarker& marker = *frame_[i];
       add(marker.GetId(), marker.position);
       if (!labels_) continue;
-      DrawText3D(canvas, gfx::TextSize::k15, marker.position, view, Qt::red,
-                 MarkerLabel(marker.GetId()), true);
+      DrawText3D(canvas, view, marker.position, kIndent,
+                 {.text = MarkerLabel(marker.GetId()), .colour = Qt::red});
     }
     if (const C3DMarkerSet* path = DocGetPathMarkerSet()) {
       for (const auto& marker : path->GetAll()) instances.push_back({marker->position, colour});
@@ -203,8 +204,8 @@ void CRO3DMarkers::DrawLabels(gfx::Canvas& canvas, const C3DView& view) {
 void CRO3DMarkers::DrawDistance(gfx::Canvas& canvas, const C3DView& view, const CVector3& a,
                                 const CVector3& b) {
   DrawLine(canvas, {.material = GetPaletteMaterial(kGlowingWhite), .depth = !MarkersOnTop}, a, b);
-  DrawText3D(canvas, gfx::TextSize::k15, Lerp(a, b, 0.5f), view, Qt::white,
-             QString::asprintf("%0.1fmm", Distance(a, b) * 1000), true);
+  DrawText3D(canvas, view, Lerp(a, b, 0.5f), kIndent,
+             {.text = QString::asprintf("%0.1fmm", Distance(a, b) * 1000), .shaded = true});
 }
 
 std::unique_ptr<CSelectObject> CRO3DMarkers::PickOnRay(const CVector3& origin,

@@ -51,6 +51,7 @@ class CRO3DMarkers : public CRenderObject {
 
   TreeItems AddTreeItems(int window) const override;
   void SetItemChecked(int window, std::string_view item, bool checked) override;
+  bool OwnsItem(std::string_view item) const override { return item == GetName(); }
   gfx::PackedColour GetItemColour(std::string_view) const override { return colour_; }
   void SetItemColour(std::string_view item, gfx::PackedColour colour) override;
   void OpenProperties(std::string_view item, QWidget* parent) override;

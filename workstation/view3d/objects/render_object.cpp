@@ -50,26 +50,37 @@ void CRenderObject::DrawLine(gfx::Canvas& canvas, const gfx::Style& style, const
   canvas.DrawLines(ends, style);
 }
 
-void CRenderObject::DrawText3D(gfx::Canvas& canvas, gfx::TextSize size, const CVector3& point,
-                               const C3DView& view, const QColor& colour, const QString& text,
-                               bool indent) {
+void CRenderObject::DrawText3D(gfx::Canvas& canvas, const C3DView& view, const CVector3& point,
+                               int indent, gfx::Text text) {
   const std::optional<QPointF> place = PlaceInWindow(view, point);
   if (!place) return;
-  const QRectF box(place->x() + (indent ? 5 : 0), place->y() - 1, 1, 2);
-  canvas.Write({text, size, box, Qt::AlignLeft | Qt::AlignVCenter, colour});
+  text.box = QRectF(place->x() + indent, place->y() - 1, 1, 2);
+  text.alignment = Qt::AlignLeft | Qt::AlignVCenter;
+  canvas.Write(std::move(text));
 }
 
 void CRenderObject::DrawBoxedLabel(gfx::Canvas& canvas, const C3DView& view, const CVector3& point,
                                    const QString& text) const {
   const std::optional<QPointF> place = PlaceInWindow(view, point);
   if (!place) return;
-  FillPixels(canvas, view, QRectF(-50, -30, 100, 20).translated(*place), material_);
-  // Shaded, since the box lets white markers and bodies shine through.
+  QRectF box = QRectF(-50, -30, 100, 20).translated(*place);
+  // Whole also for a head at the window's edge.
+  const QRectF window(0, 0, view.GetWidth(), view.GetHeight());
+  if (window.contains(*place) && window.width() > box.width()) {
+    box.moveLeft(std::clamp(box.left(), 0.0, window.right() - box.width()));
+    box.moveTop(std::max(box.top(), 0.0));
+  }
+  FillPixels(canvas, view, box, material_);
+  // The material lets white bodies shine through, and a label behind this one has its text on top.
+  const gfx::Colour& colour = material_.diffuse;
+  const auto channel = [&colour](float value) { return qRound(255 * value * colour.a); };
+  canvas.Write({.box = box,
+                .shaded = true,
+                .patch = QColor(channel(colour.r), channel(colour.g), channel(colour.b), 200)});
   canvas.Write({.text = text.left(kLongestLabel),
-                .box = QRectF(-50, -30, 100, 20).translated(*place),
+                .box = box,
                 .alignment = Qt::AlignCenter,
-                .colour = QColor::fromRgba(0xCCFFFFFF),
-                .shaded = true});
+                .colour = QColor::fromRgba(0xCCFFFFFF)});
 }
 
 void CRenderObject::DrawTaggedLabel(gfx::Canvas& canvas, const C3DView& view, const CVector3& point,

@@ -119,7 +119,7 @@ class CRenderObject {
   virtual TreeItems AddTreeItems(int /*window*/) const { return {name_}; }
   virtual void SetItemChecked(int /*window*/, std::string_view /*item*/, bool /*checked*/) {}
   // Whether the item's colour can be chosen.
-  virtual bool OwnsItem(std::string_view /*item*/) const { return true; }
+  virtual bool OwnsItem(std::string_view /*item*/) const { return false; }
   virtual gfx::PackedColour GetItemColour(std::string_view /*item*/) const { return 0xFFFFFF; }
   virtual void SetItemColour(std::string_view /*item*/, gfx::PackedColour) {}
   // Lets it stay visible against the background.
@@ -132,9 +132,9 @@ class CRenderObject {
                        const CVector3& to);
   // These write at a point of the world, and nothing when the view can't see it. The labels show
   // 12 characters at most.
-  static void DrawText3D(gfx::Canvas& canvas, gfx::TextSize size, const CVector3& point,
-                         const C3DView& view, const QColor& colour, const QString& text,
-                         bool indent);
+  // So many pixels to the right of the point.
+  static void DrawText3D(gfx::Canvas& canvas, const C3DView& view, const CVector3& point,
+                         int indent, gfx::Text text);
   // Above the point, on a box of the object's material. For DrawLabels.
   void DrawBoxedLabel(gfx::Canvas& canvas, const C3DView& view, const CVector3& point,
                       const QString& text) const;

@@ -1,6 +1,8 @@
 #include "workstation/view3d/pane/overlays.h"
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 #include "camera-library/core/frames/time_code.h"
 #include "workstation/base/app_mode.h"
@@ -9,6 +11,7 @@
 #include "workstation/tracking/tracker.h"
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/theme.h"
+#include "workstation/ui/widgets.h"
 #include "workstation/view3d/objects/scene_state.h"
 #include "workstation/view3d/selection/select_list.h"
 #include "workstation/view3d/views/grayscale_view.h"
@@ -17,66 +20,112 @@ namespace {
 
 using gfx::TextSize;
 
-// Labels that end at one place and values that begin at another.
-struct OverlayRows {
+constexpr int kTop = 30;  // below the view's name
+
+// Labels beside their values, on one dark panel.
+class Table {
+ public:
   void Add(const QString& label, const QString& value) {
-    constexpr QColor kLabelColour(0xB2, 0xB2, 0);
-    canvas.Write({label, TextSize::k15, QRectF(label_end - 1, y, 1, 1),
-                  Qt::AlignRight | Qt::AlignTop, kLabelColour, false, true});
-    canvas.Write(
-        {.text = value, .box = QRectF(value_start, y, 1, 1), .counts = true, .shaded = true});
-    y += spacing;
+    // By steps, so that the panel doesn't tremble with its figures.
+    const int step = 4 * gfx::GetTextMetrics(kSize).average_width;
+    const auto steps = [step](qreal width) { return (static_cast<int>(width) / step + 1) * step; };
+    rows_.emplace_back(label, value);
+    labels_width_ = std::max(labels_width_, steps(FiguresWidth(gfx::GetFont(kSize), label)));
+    values_width_ = std::max(values_width_, steps(FiguresWidth(gfx::GetFont(kSize), value)));
   }
 
-  gfx::Canvas& canvas;
-  int label_end;
-  int value_start;
-  int y;
-  int spacing;
+  bool IsEmpty() const { return rows_.empty(); }
+  QSize GetSize() const {
+    return {labels_width_ + values_width_ + 3 * Theme::kControlGap,
+            static_cast<int>(rows_.size()) * gfx::GetTextMetrics(kSize).height};
+  }
+
+  void Write(gfx::Canvas& canvas, QPoint corner) const {
+    constexpr QColor kLabelColour(0xB2, 0xB2, 0);
+    canvas.Write({.box = QRectF(corner, GetSize()), .shaded = true});
+    const int values = corner.x() + labels_width_ + 2 * Theme::kControlGap;
+    for (int y = corner.y(); const auto& [label, value] : rows_) {
+      canvas.Write({.text = label,
+                    .box = QRectF(values - Theme::kControlGap - 1, y, 1, 1),
+                    .alignment = Qt::AlignRight | Qt::AlignTop,
+                    .colour = kLabelColour});
+      canvas.Write({.text = value, .box = QRectF(values, y, 1, 1), .counts = true});
+      y += gfx::GetTextMetrics(kSize).height;
+    }
+  }
+
+ private:
+  static constexpr TextSize kSize = TextSize::k15;
+
+  std::vector<std::pair<QString, QString>> rows_;
+  int labels_width_ = 0;
+  int values_width_ = 0;
 };
 
-void WriteCalibration(gfx::Canvas& canvas, const CCameraView::Calibration& calibration) {
-  // A little further right than an image's stamp: the longest label would lose its first letter.
-  OverlayRows rows{canvas, 92, 102, 30, gfx::GetTextMetrics(TextSize::k15).height};
+// Writes tables at the window's left or right, below what is there already. One for which there is
+// no room is left out, so the most important ones come first.
+class TableWriter {
+ public:
+  explicit TableWriter(gfx::Canvas& canvas) : canvas_(canvas) {}
+
+  void Write(const Table& table, Qt::Edge side) {
+    if (table.IsEmpty()) return;
+    const QRect room = QRect({}, canvas_.GetSize()).adjusted(Theme::kStep, kTop, -Theme::kStep, 0);
+    QRect place(room.topLeft(), table.GetSize());
+    if (side == Qt::RightEdge) place.moveRight(room.right());
+    for (const QRect& other : taken_) {
+      if (place.intersects(other)) place.moveTop(other.bottom() + 1 + Theme::kStep);
+    }
+    if (!room.contains(place)) return;
+    taken_.push_back(place);
+    table.Write(canvas_, place.topLeft());
+  }
+
+ private:
+  gfx::Canvas& canvas_;
+  std::vector<QRect> taken_;
+};
+
+Table DescribeCalibration(const CCameraView::Calibration& calibration) {
   // The files of some calibrations don't tell their errors, and zeros would pass for perfect ones.
   const auto pixels = [&calibration](float error) {
     return calibration.mean_error > 0 ? QString::asprintf("%0.3fpx", error) : "–";
   };
-  rows.Add("Std Dev Error", pixels(calibration.error_deviation));
-  rows.Add("Mean Error", pixels(calibration.mean_error));
-  rows.Add("kc1", QString::asprintf("%0.3f", calibration.first_coefficient));
-  rows.Add("kc2", QString::asprintf("%0.3f", calibration.second_coefficient));
-  rows.Add("Shear", QString::asprintf("%0.3f%%", calibration.shear));
+  Table table;
+  table.Add("Std Dev Error", pixels(calibration.error_deviation));
+  table.Add("Mean Error", pixels(calibration.mean_error));
+  table.Add("kc1", QString::asprintf("%0.3f", calibration.first_coefficient));
+  table.Add("kc2", QString::asprintf("%0.3f", calibration.second_coefficient));
+  table.Add("Shear", QString::asprintf("%0.3f%%", calibration.shear));
+  return table;
 }
 
-void WriteImageStamp(gfx::Canvas& canvas, const CGrayscaleView& view) {
-  OverlayRows rows{canvas, 80, 90, 30, gfx::GetTextMetrics(TextSize::k15).height};
-  rows.Add("Time", QString::asprintf("%0.3f sec", view.GetLastTime()));
-  rows.Add("Frame ID", QString::number(view.GetLastFrameId()));
+Table DescribeImage(const CGrayscaleView& view) {
+  Table table;
+  table.Add("Time", QString::asprintf("%0.3f sec", view.GetLastTime()));
+  table.Add("Frame ID", QString::number(view.GetLastFrameId()));
+  return table;
 }
 
-void WriteRates(gfx::Canvas& canvas) {
-  const auto [line, letter] = gfx::GetTextMetrics(TextSize::k15);
-  // They are always there, so they keep to the corner and leave the middle to the performer.
-  const int values = canvas.GetSize().width() - 5 * letter;
-  OverlayRows rows{canvas, values - letter, values, 30, line};
+Table DescribeRates() {
+  Table table;
   if (DocGetCameraCount() > 0) {
-    rows.Add("Point Cloud FPS", QString::number(CReconstruct3D::GetFrameRate()));
-    rows.Add("Point Count", QString::number(CReconstruct3D::GetPointCount()));
+    table.Add("Point Cloud FPS", QString::number(CReconstruct3D::GetFrameRate()));
+    table.Add("Point Count", QString::number(CReconstruct3D::GetPointCount()));
   }
   if (DocGetSkeletonCount() > 0) {
-    rows.Add("3D Tracking FPS", QString::number(GetTracker().GetFrameRate()));
-    rows.Add("Tracked Segments", QString::number(GetTracker().GetTrackedSegmentCount()));
+    table.Add("3D Tracking FPS", QString::number(GetTracker().GetFrameRate()));
+    table.Add("Tracked Segments", QString::number(GetTracker().GetTrackedSegmentCount()));
   }
+  return table;
 }
 
-void WriteSelectionInfo(gfx::Canvas& canvas, const CSelectObject& item) {
-  const auto [line, letter] = gfx::GetTextMetrics(TextSize::k15);
-  const int values = canvas.GetSize().width() - 25 * letter;
-  OverlayRows rows{canvas, values - letter, values, 30, line};
+Table DescribeItem(const CSelectObject& item) {
+  Table table;
   const CSelectObject::InfoOptions options{.tracked_frames = SceneDisplay.tracked_frames != 0,
                                            .rigid_body_error = SceneDisplay.rigid_body_error != 0};
-  for (const auto& [label, value] : item.GetInfo(options)) rows.Add(ToQt(label), ToQt(value));
+  for (const auto& [label, value] : item.GetInfo(options)) table.Add(ToQt(label), ToQt(value));
+  return table;
 }
 
 void WriteTimeCode(gfx::Canvas& canvas) {
@@ -94,6 +143,11 @@ void WriteTimeCode(gfx::Canvas& canvas) {
 
 void WriteOverlays(gfx::Canvas& canvas, const C3DView& view, bool is_active_window) {
   const DisplayFlags& flags = SceneDisplay;
+  TableWriter tables(canvas);
+  const CSelectList::Entry latest = GetSelectList().GetAt(GetSelectList().GetCount() - 1);
+  if (flags.information && is_active_window && latest != nullptr) {
+    tables.Write(DescribeItem(*latest), Qt::RightEdge);
+  }
   if (flags.view_name) {
     const int letter = gfx::GetTextMetrics(TextSize::k18).average_width;
     canvas.Write({.text = ToQt(view.GetName()),
@@ -101,24 +155,27 @@ void WriteOverlays(gfx::Canvas& canvas, const C3DView& view, bool is_active_wind
                   .box = QRectF(letter, Theme::kStep, 1, 1),
                   .shaded = view.ShowsVideo()});
     if (const auto* image = dynamic_cast<const CGrayscaleView*>(&view)) {
-      WriteImageStamp(canvas, *image);
+      tables.Write(DescribeImage(*image), Qt::LeftEdge);
     }
   }
-  // In less room the tables would lie over each other and over what the camera sees.
-  constexpr int kLeastWidthForTables = 360;
+  // In less room they would lie over what the camera sees.
+  constexpr int kLeastWidthOverCamera = 360;
   const bool is_camera = view.GetTypeCode() == SceneItemType::kCameraView;
-  const bool is_cramped = is_camera && canvas.GetSize().width() < kLeastWidthForTables;
+  const bool is_cramped = is_camera && canvas.GetSize().width() < kLeastWidthOverCamera;
   if (flags.calibration_information && is_camera && !is_cramped) {
-    WriteCalibration(canvas, static_cast<const CCameraView&>(view).GetCalibration());
+    tables.Write(DescribeCalibration(static_cast<const CCameraView&>(view).GetCalibration()),
+                 Qt::LeftEdge);
   }
   if (!flags.information) return;
-  const CSelectList::Entry latest = GetSelectList().GetAt(GetSelectList().GetCount() - 1);
-  if (is_active_window && latest != nullptr) WriteSelectionInfo(canvas, *latest);
-  if (is_active_window && latest == nullptr && flags.tracking_fps && !is_cramped)
-    WriteRates(canvas);
+  if (is_active_window && latest == nullptr && flags.tracking_fps && !is_cramped) {
+    tables.Write(DescribeRates(), Qt::RightEdge);
+  }
   if (is_active_window && flags.time_code) WriteTimeCode(canvas);
   if (CurrentAppMode == AppMode::kCapture && !DocIsHardwareSynchronized()) {
-    canvas.Write({"HW Sync Off", TextSize::k24, QRectF({}, canvas.GetSize()),
-                  Qt::AlignHCenter | Qt::AlignTop, Qt::red});
+    // In a narrow window the view's name is in the middle, too.
+    const bool is_narrow = canvas.GetSize().width() < kLeastWidthOverCamera;
+    canvas.Write({"HW Sync Off", is_narrow ? TextSize::k15 : TextSize::k24,
+                  QRectF({}, canvas.GetSize()).adjusted(0, 0, is_narrow ? -Theme::kStep : 0, 0),
+                  (is_narrow ? Qt::AlignRight : Qt::AlignHCenter) | Qt::AlignTop, Qt::red});
   }
 }

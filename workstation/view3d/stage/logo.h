@@ -20,7 +20,6 @@ class CROLogo : public CRenderObject {
 
   TreeItems AddTreeItems(int window) const override;
   void SetItemChecked(int window, std::string_view item, bool checked) override;
-  bool OwnsItem(std::string_view) const override { return false; }
 
   WindowMask family_mask = -1;
   WindowMask program_mask = 0;

@@ -54,11 +54,11 @@ void CCalWizTrackDlg::BuildPage(FormRows& rows) {
   rows.Note(kAdvice);
   Theme::SetRole(rows.Button(kSetGroundPlane, "Set Ground Plane", [this] { SetGroundPlane(); }),
                  Theme::Role::kLarge);
-  rows.Number(kHeightOffset, "Height Offset (mm)", {-5000, 5000}, &height_offset_);
+  rows.Number(kHeightOffset, "Height Offset", {-5000, 5000, "mm"}, &height_offset_);
   rows.Note(0, "This is the markers' height above the floor.");
   rows.Check(kScaleVolume, "Scale Capture Volume", &scales_)
       ->setToolTip("Takes all lengths from the L's long arm; needed after a wand with one marker");
-  rows.Number(kAxisDistance, "Long Arm (mm)", {1, 1000}, &axis_distance_);
+  rows.Number(kAxisDistance, "Long Arm", {1, 1000, "mm"}, &axis_distance_);
   BuildPointCloudRows(rows);
   BuildHiddenRows(rows);
   QObject::connect(&looks_, &QTimer::timeout, rows.Edited([this] { LookForTriangle(); }));

@@ -88,7 +88,7 @@ void CSkelWizTPoseDlg::BuildPage(FormRows& rows) {
   rows.Note(kSceneCameraLabel, "Scene Cameras");
   auto* const list = rows.Add(kSceneCameras, {}, new QListWidget);
   list->setAccessibleName("Scene Cameras");
-  list->setMaximumHeight(4 * Theme::kControlHeight);
+  list->setMaximumHeight(6 * Theme::kRowHeight);
   QObject::connect(list, &QListWidget::itemChanged,
                    [this](QListWidgetItem* item) { RunGuarded([&] { OnCameraTicked(*item); }); });
   const auto apply = [this] { ApplySettingsToAll(); };

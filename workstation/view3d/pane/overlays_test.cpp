@@ -1,0 +1,55 @@
+#include "workstation/view3d/pane/overlays.h"
+
+#include <QPainter>
+
+#include "workstation/view3d/testing/stage_for_tests.h"
+#include "workstation/view3d/views/grayscale_view.h"
+
+namespace {
+
+class OverlaysTest : public StageTest {
+ protected:
+  // Where each text stands in a window of this size.
+  std::vector<std::pair<std::string, QRectF>> TextsOver(C3DView& view, QSize size) {
+    view.SetupProjection(0, size.width(), size.height());
+    EXPECT_TRUE(canvas_.Begin(size, 1, {}, {}));
+    WriteOverlays(canvas_, view, true);
+    EXPECT_TRUE(canvas_.End());
+    std::vector<std::pair<std::string, QRectF>> places;
+    QImage image(1, 1, QImage::Format_RGB32);
+    QPainter painter(&image);
+    for (const gfx::Text& text : canvas_.GetPicture().texts) {
+      if (text.text.isEmpty()) continue;
+      painter.setFont(gfx::GetFont(text.size));
+      places.emplace_back(text.text.toStdString(),
+                          painter.boundingRect(text.box, text.alignment.toInt(), text.text));
+    }
+    return places;
+  }
+};
+
+TEST_F(OverlaysTest, NeverLieOverEachOtherHoweverSmallTheWindow) {
+  const auto camera = AddCamera(1, {0, 1, -3});
+  DocAddSkeleton(std::make_shared<CSkeleton2>());
+  CGrayscaleView image({0, 1});
+  CCameraView through_camera(0, 1);
+  SceneDisplay.calibration_information = 1;
+  for (const bool selected : {false, true}) {
+    if (selected) GetSelectList().AddNew(*camera);
+    for (C3DView* const view : std::initializer_list<C3DView*>{&image, &through_camera}) {
+      for (const QSize size : {QSize(160, 120), {275, 240}, {370, 200}, {550, 500}, {1400, 900}}) {
+        const auto texts = TextsOver(*view, size);
+        for (auto a = texts.begin(); a != texts.end(); ++a) {
+          EXPECT_TRUE(QRectF({}, size).contains(a->second)) << a->first << " at " << size.width();
+          for (auto b = texts.begin(); b != a; ++b) {
+            EXPECT_FALSE(a->second.intersects(b->second))
+                << a->first << " over " << b->first << " at " << size.width();
+          }
+        }
+      }
+    }
+  }
+  EXPECT_GT(TextsOver(image, {1400, 900}).size(), 10u);
+}
+
+}  // namespace
