@@ -8,7 +8,7 @@
 #include "workstation/doors/host.h"
 
 // Stands in front of the workstation in the terminal.
-class TerminalHost final : public Host {
+class TerminalHost : public Host {
  public:
   TerminalHost() { SetHost(this); }
   ~TerminalHost() override { SetHost(nullptr); }

@@ -14,6 +14,7 @@
 #include "tools/common/terminal_host.h"
 #include "tools/common/tool_main.h"
 #include "tools/common/video_calibrations.h"
+#include "tools/scene-project/settings_pages.h"
 #include "tools/simulated-cameras/camera_protocol.h"
 #include "workstation/base/take_folder.h"
 #include "workstation/cameras/camera_controls.h"
@@ -51,8 +52,14 @@ void ConnectAllCameras(const std::string& scene) {
   }
 }
 
+// The project is opened by the window, with a scene that is a pleasure to look at.
+class ProjectHost final : public TerminalHost {
+ public:
+  void SerializeSettings(CMoCapArchive& archive) override { StoreSettingsPages(archive); }
+};
+
 void WriteProject(const std::string& scene, const std::filesystem::path& project) {
-  const TerminalHost host;
+  const ProjectHost host;
   CMoCapDoc document;
   ConnectAllCameras(scene);
   ApplyFrameRate(static_cast<int>(simulated_cameras::Stream().rate), true);

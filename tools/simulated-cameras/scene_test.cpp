@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <sstream>
 #include <stdexcept>
+
+#include "tools/simulated-cameras/default_scene.h"
 
 namespace simulated_cameras {
 namespace {
@@ -57,6 +60,19 @@ TEST(Scene, ThePoseOfABodyPutsItsMarkersWhereTheyAre) {
     const Vector3 p = body.markers[0];
     const Vector3 turned = p + 2 * cross(axis, cross(axis, p) + q.w * p);
     EXPECT_LT(Distance(body.OriginAt(loop) + turned, body.MarkersAt(loop)[0]), 1e-12);
+  }
+}
+
+// That looks from (0, 0.8, -3) along z, over 40 degrees from top to bottom, and is hardly wider.
+TEST(DefaultScene, ItsPersonNeverLeavesTheWorkstationsFirstView) {
+  const Scene scene = Read(kDefaultScene);
+  for (std::uint32_t frame = 0; frame < scene.loop; frame += 16) {
+    for (const Marker& marker : scene.MarkersAt(frame)) {
+      if (!marker.name->starts_with("person/")) continue;
+      const Vector3& place = marker.position;
+      const double reach = std::tan(0.349) * (place.z + 3);
+      ASSERT_LT(std::max(std::abs(place.x), std::abs(place.y - 0.8)), reach) << frame;
+    }
   }
 }
 

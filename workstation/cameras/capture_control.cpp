@@ -230,6 +230,9 @@ void KeepTake() {
   if (take_has_video) scene_video->KeepRecordings(TakeFilePath(DocGet2DTakeFilePath(-1)));
   DocClear2DRecordingIndex();
   DocClearGrayscaleRecordingIndex();
+  if (!CurrentDocument().Get2DTakes()->HasUnsavedRecording(-1)) {
+    GetHost().TellDone("Recorded " + take_title);
+  }
 }
 
 void DropTake() {

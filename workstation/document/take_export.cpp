@@ -5,6 +5,7 @@
 
 #include "workstation/base/hundredths.h"
 #include "workstation/base/safe_file.h"
+#include "workstation/base/text.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/fbx/fbx_writer.h"
 #include "workstation/document/file_kinds.h"
@@ -72,6 +73,7 @@ void ExportEach(
   const std::string folder = std::filesystem::absolute(first_path).parent_path();
   std::string faults;
   std::string remark;  // one is enough: the others would say the same
+  std::vector<std::string> written;
   for (int index = first; index < end; ++index) {
     const std::string path = index == first ? WithExportExtension(first_path, kind)
                                             : ProposeExportPath(kind, index, folder);
@@ -80,6 +82,7 @@ void ExportEach(
         if (watcher && !watcher(path, index - first + 1, end - first, share)) throw ExportStopped();
       });
       if (remark.empty()) remark = said;
+      written.push_back(std::filesystem::path(path).filename());
     } catch (const ExportStopped&) {
       break;
     } catch (const ArchiveDataError& error) {
@@ -91,6 +94,10 @@ void ExportEach(
   if (!faults.empty() && !remark.empty()) faults += "\n";
   faults += remark;
   if (!faults.empty()) GetHost().ShowMessage(faults);
+  if (!written.empty()) {
+    GetHost().TellDone("Exported " + (written.size() == 1 ? written.front()
+                                                          : Format("%zu files", written.size())));
+  }
 }
 
 }  // namespace

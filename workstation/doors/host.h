@@ -107,6 +107,9 @@ class Host {
 
   // One clear sentence for the user, to be confirmed.
   virtual void ShowMessage(const std::string& text) = 0;
+  // What a command has done, told in passing: "Exported Take_t01.bvh". Whoever does something whose
+  // success can't be seen at once says so here.
+  virtual void TellDone(const std::string& /*text*/) {}
   // kCancel when nobody is there to answer.
   virtual Answer AskYesNoCancel(const std::string& /*question*/) { return Answer::kCancel; }
   // Asks where a file has gone; empty when the user cancels.

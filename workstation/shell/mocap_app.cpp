@@ -5,6 +5,7 @@
 #include <QTimer>
 #include <QWindow>
 #include <chrono>
+#include <filesystem>
 #include <thread>
 
 #include "camera-library/devices/camera_manager.h"
@@ -103,7 +104,7 @@ bool CMoCapApp::InitInstance(WindowParts& parts, const CMoCapCommandLineInfo& co
   // Before a project is opened, which may take seconds when it waits for its cameras.
   ShowWindow();
   const std::string recovered = RecoverRecordings();
-  const bool is_open = command_line.file.empty() || project_->session.Open(command_line.file);
+  const bool is_open = command_line.file.empty() || Open(command_line.file);
   if (is_open && !is_ending_) {
     RunGuarded(ApplyStartOptions);
     if (SelectCamerasOption && DocGetCameraCount() > 0) {
@@ -186,7 +187,17 @@ void CMoCapApp::NewProject() {
 }
 
 void CMoCapApp::OpenProject(const std::string& path) {
-  if (frame_->ExitWizard()) project_->session.Open(path);
+  if (frame_->ExitWizard()) Open(path);
+}
+
+bool CMoCapApp::Open(const std::string& path) {
+  project_->session.on_opening = [this](const std::string& chosen) {
+    frame_->ShowOpening(std::filesystem::path(chosen).stem());
+    QApplication::processEvents(QEventLoop::ExcludeUserInputEvents);  // for it to be painted
+  };
+  const bool is_open = project_->session.Open(path);
+  frame_->ShowOpening({});
+  return is_open;
 }
 
 void CMoCapApp::HandleFileCommands() {

@@ -43,6 +43,7 @@ class CMoCapApp {
 
   void NewProject();
   void OpenProject(const std::string& path);
+  bool Open(const std::string& path);  // asks for one when it is empty
   void HandleFileCommands();
   void ShowWindow();
   void OnIdle();

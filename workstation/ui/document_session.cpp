@@ -43,6 +43,7 @@ bool DocumentSession::Open(std::string path) {
   // A file that fails after the document was emptied for it leaves the mark set.
   const bool was_modified = document_.IsModified();
   document_.SetModifiedFlag(false);
+  if (on_opening) on_opening(path);
   if (document_.OnOpenDocument(path)) {
     document_.SetPathName(path);
     return true;
@@ -73,6 +74,7 @@ bool DocumentSession::SaveTo(std::string path) {
     if (!document_.SaveFile(path)) throw ArchiveError("Nothing was saved in " + path + ".");
     document_.SetPathName(path);
     document_.SetModifiedFlag(false);
+    GetHost().TellDone("Saved " + std::filesystem::path(path).filename().string());
   });
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -14,6 +15,9 @@ class DocumentSession {
   static constexpr int kRecentFileCount = 4;
 
   explicit DocumentSession(CMoCapDoc& document) : document_(document) {}
+
+  // Told the path before a project is read, which may take seconds.
+  std::function<void(const std::string& path)> on_opening;
 
   // These first offer to save what has changed. Without a path the user is asked for one.
   bool New();

@@ -23,7 +23,10 @@ constexpr const char* kProgramName = "Kinetra";
 
 QWidget* PromptParent() {
   QWidget* const modal = QApplication::activeModalWidget();
-  return modal != nullptr ? modal : GetMainWindow();
+  if (modal != nullptr) return modal;
+  // Back to it the keys go afterwards: to a wizard, say.
+  QWidget* const active = QApplication::activeWindow();
+  return active != nullptr ? active : GetMainWindow();
 }
 
 // A question may come in the middle of work that shows the wait cursor.

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QPalette>
+#include <QPushButton>
 #include <QStyle>
 #include <QVariant>
 #include <QWidget>
@@ -29,8 +30,9 @@ QPushButton[role=large], QPushButton[role=record] { font-weight: 600; min-height
                                                     min-width: 72px; }
 QPushButton:hover { background: $line; }
 QPushButton:pressed { background: $well; }
-QPushButton:default, QPushButton:checked { background: $accent; border-color: $accent;
-                                           color: $on_accent; }
+QPushButton:default, QPushButton:checked, QPushButton[next=true] {
+  background: $accent; border-color: $accent; color: $on_accent; }
+#185 QPushButton[role=large]:checked { background: $button; border-color: $line; color: $text; }
 QPushButton[role=record]:enabled { background: $record; border-color: $record; color: $on_accent; }
 QPushButton[role=record]:checked { border-color: $on_accent; }
 QPushButton:focus { border-color: $light; }
@@ -142,6 +144,14 @@ QPalette Palette() {
   return palette;
 }
 
+// For the style sheet to see its properties.
+void PolishAnew(QWidget* widget) {
+  if (!widget->testAttribute(Qt::WA_WState_Polished)) return;
+  widget->style()->unpolish(widget);
+  widget->style()->polish(widget);
+  widget->update();
+}
+
 }  // namespace
 
 QFont Font(int pixel_size, QFont::Weight weight) {
@@ -152,16 +162,19 @@ QFont Font(int pixel_size, QFont::Weight weight) {
   return font;
 }
 
+void SetNext(QPushButton* button, bool next) {
+  if (button->property("next") == next) return;
+  button->setProperty("next", next);
+  PolishAnew(button);
+}
+
 void SetRole(QWidget* widget, Role role) {
   static constexpr const char* kNames[] = {"plain",   "heading", "title", "dim",   "good",
                                            "warning", "bad",     "large", "record"};
   const QString name = kNames[static_cast<int>(role)];
   if (widget->property("role") == name) return;
   widget->setProperty("role", name);
-  if (!widget->testAttribute(Qt::WA_WState_Polished)) return;
-  widget->style()->unpolish(widget);
-  widget->style()->polish(widget);
-  widget->update();
+  PolishAnew(widget);
 }
 
 void Apply() {

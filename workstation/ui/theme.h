@@ -4,6 +4,7 @@
 #include <QFont>
 #include <QString>
 
+class QPushButton;
 class QWidget;
 
 // How every window looks. No other file holds a colour, font or margin of the interface, but for
@@ -57,6 +58,8 @@ enum class Role {
   kRecord,  // as large
 };
 void SetRole(QWidget* widget, Role role);
+// The button that is to be pressed next looks like a default button. Enter doesn't press it.
+void SetNext(QPushButton* button, bool next);
 
 // Gives the application its style, palette, type and icon. Once, before the first window.
 void Apply();

@@ -21,6 +21,7 @@ struct WandStatus {
   std::string detail = {};        // and the one below that
   bool wanding_suffices = false;  // for the solver to begin
   bool ready_to_apply = false;
+  bool applied = false;
   bool on_standby = false;
   std::vector<std::string> columns = {};  // none without a table
   std::vector<Row> rows = {};

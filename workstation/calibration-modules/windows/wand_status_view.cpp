@@ -112,7 +112,7 @@ WandStatusView::WandStatusView() {
   auto* const ready_line = new QHBoxLayout(ready_ = new QWidget);
   ready_line->setContentsMargins({});
   ready_line->addWidget(tick);
-  ready_line->addWidget(MakeLabel("Ready to Apply", Theme::Role::kGood));
+  ready_line->addWidget(ready_text_ = MakeLabel({}, Theme::Role::kGood));
   layout->addWidget(ready_, 0, Qt::AlignHCenter);
 
   standby_ = add_line(MakeLabel("... On Standby ...", Theme::Role::kDim));
@@ -134,7 +134,8 @@ void WandStatusView::Show(WandStatus status) {
   show(detail_, status_.detail);
   show(elapsed_, status_.elapsed);
   summary_->setWordWrap(status_.columns.empty());
-  ready_->setVisible(status_.ready_to_apply);
+  ready_text_->setText(status_.applied ? "Applied. Go on with Next." : "Ready to Apply");
+  ready_->setVisible(status_.ready_to_apply || status_.applied);
   standby_->setVisible(status_.on_standby);
   table_->setVisible(!status_.columns.empty());
   table_->Refresh();

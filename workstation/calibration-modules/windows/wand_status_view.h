@@ -24,6 +24,7 @@ class WandStatusView : public QWidget {
   QLabel* summary_;
   QLabel* detail_;
   QWidget* ready_;
+  QLabel* ready_text_;
   QLabel* standby_;
   Table* table_;
   QLabel* elapsed_;

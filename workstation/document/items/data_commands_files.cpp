@@ -140,6 +140,7 @@ bool DataCommands::WriteItem(DataItem item, const ItemTexts& texts, SaveOrder or
     return false;
   }
   if (GetItemTexts(item).path != path_before) document.SetModifiedFlag(true);
+  GetHost().TellDone("Saved " + std::filesystem::path(texts.path).filename().string());
   GetHost().RefreshAssets(AssetGroupOf(item.kind));
   return true;
 }

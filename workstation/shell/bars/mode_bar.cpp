@@ -15,6 +15,7 @@
 #include <algorithm>
 
 #include "workstation/doors/doc.h"
+#include "workstation/ui/controls/button_label.h"
 #include "workstation/ui/prompt.h"
 #include "workstation/ui/widgets.h"
 
@@ -95,7 +96,7 @@ QWidget* CModeDlg::MakeCorner() {
   editor_button_ = new CCustomButton("graph-up", "Show/Hide the Editor Window", "graph-up");
   editor_button_->setObjectName("1402");
   connect(editor_button_, &QToolButton::clicked, this, &CModeDlg::OnEditorButton);
-  editor_label_ = MakeLabel("Editor Window", Theme::Role::kDim);
+  editor_label_ = new ButtonLabel("Editor Window", editor_button_);
 
   auto* const corner = new QWidget;
   auto* const layout = new QHBoxLayout(corner);

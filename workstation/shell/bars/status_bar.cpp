@@ -1,5 +1,6 @@
 #include "workstation/shell/bars/status_bar.h"
 
+#include <QLabel>
 #include <QPainter>
 #include <QTimer>
 #include <algorithm>
@@ -9,11 +10,12 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/capture_watch.h"
 #include "workstation/tracking/tracker.h"
-#include "workstation/ui/theme.h"
+#include "workstation/ui/widgets.h"
 
 namespace {
 
 constexpr int kTrackerWatchMilliseconds = 250;
+constexpr int kDoneMilliseconds = 8000;
 enum TrackingState : int { kTracking = 1, kNothingTracked = 2 };
 
 }  // namespace
@@ -81,7 +83,7 @@ class StatusPanes::Pane : public QWidget {
   State shown_;
 };
 
-StatusPanes::StatusPanes() {
+StatusPanes::StatusPanes() : done_(MakeLabel({}, Theme::Role::kGood)) {
   constexpr QColor kOff = Theme::kDisabled;
   const auto add = [this](StatusPane id, const char* prefix, std::vector<Pane::State> states) {
     Pane* const pane = panes_[id] = new Pane(prefix, std::move(states), id == StatusPane::kCameras);
@@ -104,6 +106,17 @@ StatusPanes::StatusPanes() {
   auto* const look = new QTimer(this);
   connect(look, &QTimer::timeout, this, &StatusPanes::LookAtTracker);
   look->start(kTrackerWatchMilliseconds);
+  done_->setParent(this);
+  done_->setObjectName("done");
+  done_->setAutoFillBackground(true);
+  QPalette palette = done_->palette();
+  palette.setColor(QPalette::Window, Theme::kWell);
+  done_->setPalette(palette);
+  done_->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+  done_->setIndent(Theme::kPanelMargin);
+  done_->hide();
+  done_timer_.setSingleShot(true);
+  connect(&done_timer_, &QTimer::timeout, done_, &QWidget::hide);
   setSizeGripEnabled(false);
   setMinimumHeight(Theme::kControlHeight);
   Reset();
@@ -133,4 +146,26 @@ void StatusPanes::Reset() {
 
 QString StatusPanes::GetText(StatusPane pane) const {
   return panes_.contains(pane) ? panes_.at(pane)->GetText() : QString();
+}
+
+void StatusPanes::TellDone(const QString& text) {
+  done_->setText(text);
+  PlaceDoneText();
+  done_->show();
+  done_->raise();
+  done_timer_.start(kDoneMilliseconds);
+}
+
+void StatusPanes::PlaceDoneText() {
+  int left = std::max(width() - done_->sizeHint().width() - Theme::kPanelMargin, 0);
+  for (const auto& [id, pane] : panes_) {  // none is covered in part
+    const QRect place = pane->geometry();
+    if (place.left() < left && left <= place.right()) left = place.left();
+  }
+  done_->setGeometry(left, 0, width() - left, height());
+}
+
+void StatusPanes::resizeEvent(QResizeEvent* event) {
+  QStatusBar::resizeEvent(event);
+  PlaceDoneText();
 }

@@ -1,9 +1,12 @@
 #pragma once
 
 #include <QStatusBar>
+#include <QTimer>
 #include <map>
 
 #include "workstation/doors/host.h"
+
+class QLabel;
 
 // Cameras, synchronisation, calibration, point cloud and tracking at a glance: a light and a word
 // for each.
@@ -17,12 +20,20 @@ class StatusPanes : public QStatusBar {
   void Reset();
   // "Camera Status: Stopped"
   QString GetText(StatusPane pane) const;
+  // Stands for some seconds in the bar's free end; over the last panes where that is too short.
+  void TellDone(const QString& text);
+
+ protected:
+  void resizeEvent(QResizeEvent* event) override;
 
  private:
   class Pane;
 
   void LookAtTracker();
+  void PlaceDoneText();
 
   std::map<StatusPane, Pane*> panes_;
   std::map<StatusPane, int> states_;
+  QLabel* const done_;
+  QTimer done_timer_;
 };

@@ -145,6 +145,7 @@ bool CMainFrame::RenderFrame(float time) { return view_->RenderFrame(time, wizar
 void CMainFrame::LayOutVideoPane(VideoPaneLayout layout) { view_->SetVideoPaneLayout(layout); }
 bool CMainFrame::ShowsVideoPane() const { return view_->IsVideoPaneShown(); }
 void CMainFrame::ShowBackgroundColour() { view_->ShowBackgroundColour(); }
+void CMainFrame::ShowOpening(const std::string& name) { view_->ShowOpening(ToQt(name)); }
 
 void CMainFrame::ReleaseScene() {
   shape_dialog_.Close();
@@ -261,6 +262,7 @@ void CMainFrame::AddRecentFile(const std::string& path) { DocumentSession::AddRe
 // --- Questions ---
 
 void CMainFrame::ShowMessage(const std::string& text) { GetPrompt().Tell(text); }
+void CMainFrame::TellDone(const std::string& text) { status_->TellDone(ToQt(text)); }
 
 Answer CMainFrame::AskYesNoCancel(const std::string& question) {
   return GetPrompt().Ask(question, Prompt::Choices::kYesNoCancel, Answer::kYes);

@@ -55,8 +55,12 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
 
   // Before the program's name in the title.
   void ShowProjectName(const std::string& name);
-  // The windows and the mode as "Set As Default" has left them, if it has.
+  // The windows and the mode as "Set As Default" has left them; without that the window fills the
+  // screen. To be called before it is shown. Panels float when it is on the screen, or they would
+  // lie behind it.
   void RestoreLayout();
+  // In the middle of the 3D view while a project is being opened; empty for nothing.
+  void ShowOpening(const std::string& name);
   // "Set Shape", when the document's model at this place is a character.
   void OpenSkeletonShape(int skeleton);
   // Starts the skeleton wizard with a copy of it, unless a wizard is running.
@@ -81,6 +85,7 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   // --- Host ---
 
   void ShowMessage(const std::string& text) override;
+  void TellDone(const std::string& text) override;
   Answer AskYesNoCancel(const std::string& question) override;
   std::optional<std::string> LocateFile(DataKind kind, const std::string& path) override;
   void SelectCameras(const std::vector<int32_t>* ids = nullptr) override;
@@ -119,6 +124,8 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
 
  protected:
   void closeEvent(QCloseEvent* event) override;
+  void showEvent(QShowEvent* event) override;
+  void changeEvent(QEvent* event) override;
 
  private:
   QWidget* GetWindow() override { return this; }
@@ -131,6 +138,7 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   void CreateTimeline();
   void Delete3DData();
   void SetLayoutAsDefault();
+  void FloatBars();
 
   // main_frame_commands.cpp
   void CreateMenus();
@@ -171,6 +179,7 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   CSkeletonShapeDlg shape_dialog_;
   bool file_commands_enabled_ = true;
 
+  std::vector<std::pair<QDockWidget*, QRect>> bars_to_float_;
   int disk_waits_ = 0;
   std::vector<std::function<void()>> after_disk_wait_;  // what was posted meanwhile
   bool is_closing_ = false;

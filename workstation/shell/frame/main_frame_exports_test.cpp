@@ -40,6 +40,7 @@ class ExportCommands : public PropTakesTest {
     }
   }
   bool Run(Command command) { return frame_.GetCommands().Run(command); }
+  QString Done() { return frame_.findChild<QLabel*>("done")->text(); }
   static void AcceptNextDialog() {
     InNextDialog([](QWidget* dialog) { PressKey(dialog, Qt::Key_Return); });
   }
@@ -64,6 +65,7 @@ TEST_F(ExportCommands, ShowOneDialogForAllTakesAndNoneWhenThereIsNothingToDo) {
   frame_.ExportData(DataKind::kC3d, -1);
   ASSERT_EQ(prompt_.file_requests.size(), 1);
   EXPECT_EQ(prompt_.file_requests[0].path, folder_ / "walk.c3d");
+  EXPECT_EQ(Done(), "Exported 3 files");
   for (const char* const name : {"first.c3d", "jump.c3d", "fall.c3d"}) {
     EXPECT_TRUE(std::filesystem::exists(out_ / name)) << name;
   }
@@ -131,6 +133,7 @@ TEST_F(ExportCommands, WriteASkeletonWithoutTheTakes) {
   const int person = DocAddSkeleton(MakeStagePerson());
   prompt_.files = {out_ / "person"};
   frame_.ExportSkeletonFbx(DataKind::kSkeletonFbx, person);
+  EXPECT_EQ(Done(), "Exported person.fbx");
   const std::string text = ContentOf(out_ / "person.fbx");
   EXPECT_TRUE(text.find("Constraint::Actor") != std::string::npos);
   EXPECT_TRUE(text.find("OpticalMarker") == std::string::npos);

@@ -1,7 +1,10 @@
 #include <QEvent>
 #include <QGuiApplication>
 #include <QScreen>
+#include <QTimer>
+#include <QWindowStateChangeEvent>
 #include <algorithm>
+#include <utility>
 
 #include "workstation/doors/doc.h"
 #include "workstation/shell/bars/mode_bar.h"
@@ -13,6 +16,8 @@
 #include "workstation/ui/prompt.h"
 
 namespace {
+
+constexpr int kSettlingMilliseconds = 100;  // for a window manager to have done what it does
 
 // The screen that the layout was saved on may be gone, or smaller now.
 QRect KeepOnScreen(const QRect& place) {
@@ -68,16 +73,6 @@ WindowLayout::Bar LayoutOfBar(const QDockWidget* bar) {
                                      : QRect(bar->mapToGlobal(QPoint()), bar->size())};
 }
 
-void ApplyBarLayout(QDockWidget* bar, const WindowLayout::Bar& layout) {
-  if (bar == nullptr) return;
-  if (layout.state == WindowLayout::kDocked) bar->setFloating(false);
-  if (layout.state == WindowLayout::kFloating) {
-    bar->setFloating(true);
-    PlaceWindow(bar, layout.place);
-  }
-  bar->setHidden(layout.state == WindowLayout::kHidden);
-}
-
 }  // namespace
 
 void CMainFrame::SetLayoutAsDefault() {
@@ -96,20 +91,49 @@ void CMainFrame::SetLayoutAsDefault() {
 
 void CMainFrame::RestoreLayout() {
   std::optional<WindowLayout> layout = LoadDefaultLayout();
-  if (!layout) return;
-  if (layout->maximised) {
+  if (!layout || layout->maximised || layout->frame.isEmpty()) {
+    move(screen()->availableGeometry().topLeft());  // with its title, when it isn't maximised
     setWindowState(Qt::WindowMaximized);
   } else {
     PlaceWindow(this, layout->frame);
   }
-  ApplyBarLayout(assets_, layout->assets);
+  if (!layout) return;
+  const auto apply = [this](QDockWidget* bar, const WindowLayout::Bar& state) {
+    if (bar == nullptr) return;
+    if (state.state == WindowLayout::kFloating) bars_to_float_.emplace_back(bar, state.place);
+    bar->setVisible(state.state == WindowLayout::kDocked);
+  };
+  apply(assets_, layout->assets);
   // The settings know their own size.
   if (QRect& place = layout->settings.place; !place.isEmpty()) place.setSize(settings_->sizeHint());
-  ApplyBarLayout(settings_, layout->settings);
+  apply(settings_, layout->settings);
   SetAppMode(layout->edit_mode ? AppMode::kEdit : AppMode::kCapture);
   mode_bar_->ShowEditor(layout->editor_shown);
-  ApplyBarLayout(mode_bar_, layout->mode_bar);
+  apply(mode_bar_, layout->mode_bar);
   tool_bar_->setVisible(layout->tool_bar_shown);
   status_->setVisible(layout->status_bar_shown);
   if (parts_.scene_pane != nullptr) parts_.scene_pane->ShowStatusDialog(layout->fps_bar_shown);
+}
+
+void CMainFrame::showEvent(QShowEvent* event) {
+  QMainWindow::showEvent(event);
+  QMetaObject::invokeMethod(
+      this, [this] { FloatBars(); }, Qt::QueuedConnection);
+}
+
+// A window that was maximised from the start is too large for the screen without that.
+void CMainFrame::changeEvent(QEvent* event) {
+  QMainWindow::changeEvent(event);
+  if (event->type() != QEvent::WindowStateChange) return;
+  const auto& change = static_cast<const QWindowStateChangeEvent&>(*event);
+  if (!(change.oldState() & Qt::WindowMaximized) || windowState() != Qt::WindowNoState) return;
+  QTimer::singleShot(kSettlingMilliseconds, this, [this] { PlaceWindow(this, frameGeometry()); });
+}
+
+void CMainFrame::FloatBars() {
+  for (const auto& [bar, place] : std::exchange(bars_to_float_, {})) {
+    bar->setFloating(true);
+    PlaceWindow(bar, place);
+    bar->show();
+  }
 }

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <QComboBox>
+#include <QLabel>
 #include <QMenu>
 #include <QMenuBar>
 #include <QTabWidget>
@@ -18,6 +19,7 @@
 #include "workstation/shell/bars/mode_bar.h"
 #include "workstation/shell/bars/status_bar.h"
 #include "workstation/shell/testing/parts_for_tests.h"
+#include "workstation/tracking/model/skeleton.h"
 #include "workstation/tracking/tracker.h"
 #include "workstation/ui/split_ctrl.h"
 #include "workstation/ui/testing/scripted_prompt.h"
@@ -99,6 +101,19 @@ TEST_F(MainFrameTest, DrawsAFrameInOrderUpToTheFirstFailure) {
   frame_.RenderFrame(4);
   RenderPaused = false;
   EXPECT_THAT(notes_.Take(), IsEmpty());
+}
+
+TEST_F(MainFrameTest, SaysInAnEmptySceneWhatGoesOnOrWhatToDo) {
+  const QLabel& hint = *frame_.findChild<QLabel*>("scene-hint");
+  frame_.ShowOpening("Studio");
+  EXPECT_TRUE(hint.isVisible());
+  EXPECT_EQ(hint.text(), "Opening Studio…");
+  EXPECT_TRUE(parts_.scene_pane->geometry().contains(hint.geometry()));
+  frame_.ShowOpening({});
+  EXPECT_EQ(hint.text(), "No cameras are in use: Cameras > Select...");
+  DocAddSkeleton(std::make_shared<CSkeleton2>());
+  frame_.RenderFrame(1);
+  EXPECT_FALSE(hint.isVisible());
 }
 
 TEST_F(MainFrameTest, GivesTheVideoPaneAFifthWhichItKeepsWhenTheWindowShrinks) {

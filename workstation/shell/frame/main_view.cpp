@@ -5,13 +5,21 @@
 #include <utility>
 
 #include "workstation/base/render_pause.h"
+#include "workstation/doors/doc.h"
 #include "workstation/shell/frame/wizard_frame.h"
 #include "workstation/ui/panes.h"
 #include "workstation/ui/split_ctrl.h"
+#include "workstation/ui/widgets.h"
 
 namespace {
 
 constexpr int kViewBarWidth = 6;
+
+bool IsSceneEmpty() {
+  return DocGetCameraCount() + DocGet2DTakeCount() + DocGet3DTakeCount(true) +
+             DocGetSkeletonCount() + DocGetSceneAVCameraCount() + DocGetSceneAVFileCount() ==
+         0;
+}
 
 }  // namespace
 
@@ -19,7 +27,11 @@ CMoCapView::CMoCapView(ScenePane* scene, CameraPane* cameras)
     : scene_(scene),
       cameras_(cameras),
       splitter_(
-          new CSplitCtrl(CSplitCtrl::Type::kVerticalBar, kViewBarWidth, {scene, cameras}, this)) {
+          new CSplitCtrl(CSplitCtrl::Type::kVerticalBar, kViewBarWidth, {scene, cameras}, this)),
+      hint_(MakeEmptyHint({})) {
+  hint_->setParent(this);
+  hint_->setObjectName("scene-hint");
+  hint_->setAttribute(Qt::WA_TransparentForMouseEvents);
   splitter_->SetResizeModes(CSplitCtrl::ResizeMode::kDistanceFromEnd,
                             CSplitCtrl::ResizeMode::kProportion);
   setMinimumSize(160, 120);
@@ -33,6 +45,7 @@ CMoCapView::~CMoCapView() {
 
 bool CMoCapView::RenderFrame(float time, WizardFrame* wizard) {
   if (RenderPaused) return true;
+  ShowHint();
   if (scene_ != nullptr && !scene_->RestoreDevice()) return false;
   if (wizard != nullptr && wizard->IsShown()) {
     wizard->RenderFrame(time);
@@ -66,6 +79,22 @@ bool CMoCapView::IsVideoPaneShown() const { return !splitter_->GetPaneRect(1).is
 void CMoCapView::ShowBackgroundColour() {
   splitter_->SetBackgroundColour(GetBackgroundColour());
   update();
+}
+
+void CMoCapView::ShowOpening(const QString& project) {
+  opening_ = project;
+  ShowHint();
+}
+
+void CMoCapView::ShowHint() {
+  const bool is_opening = !opening_.isEmpty();
+  hint_->setVisible(is_opening || IsSceneEmpty());
+  hint_->setText(is_opening ? QString("Opening %1…").arg(opening_)
+                            : "No cameras are in use: Cameras > Select...");
+  const QRect pane = splitter_->GetPaneRect(0);
+  QRect place(0, 0, pane.width(), hint_->heightForWidth(pane.width()));
+  place.moveCenter(pane.center());
+  hint_->setGeometry(place);
 }
 
 void CMoCapView::paintEvent(QPaintEvent*) {

@@ -7,6 +7,7 @@
 
 class CameraPane;
 class CSplitCtrl;
+class QLabel;
 class ScenePane;
 class WizardFrame;
 
@@ -26,6 +27,9 @@ class CMoCapView : public QWidget {
   // The cameras or the room for them have changed. A width that the user has chosen stays.
   void FitVideoPane();
   void ShowBackgroundColour();
+  // Says in the middle of the 3D pane that this project is being opened, until the text is empty.
+  // An empty scene says there what to do.
+  void ShowOpening(const QString& project);
 
  protected:
   void paintEvent(QPaintEvent* event) override;
@@ -33,9 +37,13 @@ class CMoCapView : public QWidget {
   void showEvent(QShowEvent* event) override;
 
  private:
+  void ShowHint();
+
   ScenePane* const scene_;
   CameraPane* const cameras_;
   CSplitCtrl* const splitter_;
+  QLabel* const hint_;
+  QString opening_;
   // What was asked for before the window had its size.
   std::optional<VideoPaneLayout> pending_layout_;
   int fifth_ = 0;         // of the width when the cameras were shown: their least

@@ -6,6 +6,7 @@
 #include "workstation/base/log.h"
 #include "workstation/base/text.h"
 #include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
 #include "workstation/tracking/tracker.h"
 #include "workstation/ui/prompt.h"
 #include "workstation/ui/qt_text.h"
@@ -37,7 +38,11 @@ void CProgressDlg::OnProgress(ProgressMessage message, int first, int second) {
       }
       return SetPosition(second);
     case ProgressMessage::kDone:
-      return Close();
+      Close();
+      if (first == 0) return;
+      return GetHost().TellDone("Trajectorized " + (take_count_ <= 1
+                                                        ? DocGet2DTakeTitle(-1)
+                                                        : Format("%d takes", take_count_)));
   }
 }
 

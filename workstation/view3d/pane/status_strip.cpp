@@ -3,6 +3,7 @@
 #include <QBoxLayout>
 #include <QComboBox>
 
+#include "workstation/ui/controls/button_label.h"
 #include "workstation/ui/main_window.h"
 #include "workstation/ui/widgets.h"
 
@@ -46,7 +47,7 @@ C3DStatusDlg::C3DStatusDlg()
   line->addWidget(rate_);
   line->addWidget(message_, 1);
   line->addWidget(camera_windows_);
-  line->addWidget(MakeLabel("Camera Windows", Theme::Role::kDim));
+  line->addWidget(new ButtonLabel("Camera Windows", camera_windows_));
 }
 
 void C3DStatusDlg::SetFrameRate(int frames_per_second) {

@@ -107,6 +107,31 @@ void C3DView::FrameSkeleton(const CSkeleton2& skeleton) {
   SetupProjection();
 }
 
+void C3DView::Frame(std::span<const CVector3> points) {
+  constexpr float kMargin = 1.5F;
+  constexpr float kLeastReach = 0.04F;  // metres
+  CVector3 least = points.front();
+  CVector3 most = least;
+  for (const CVector3& point : points) {
+    least = {std::min(least.x, point.x), std::min(least.y, point.y), std::min(least.z, point.z)};
+    most = {std::max(most.x, point.x), std::max(most.y, point.y), std::max(most.z, point.z)};
+  }
+  const CVector3 middle = (least + most) * 0.5F;
+  float reach = kLeastReach;  // from the middle to the window's upper edge
+  float depth = 0;
+  for (const CVector3& point : points) {
+    const CVector3 seen = TransformNormal(point - middle, view_);
+    reach = std::max({reach, std::abs(seen.y), std::abs(seen.x) / GetAspect()});
+    depth = std::max(depth, std::abs(seen.z));
+  }
+  reach *= kMargin;
+  const CVector3 away = Normalized(stance_.eye - stance_.target);
+  stance_.target = middle;
+  stance_.eye = middle + away * (depth + reach / std::tan(stance_.field_of_view / 2));
+  stance_.orthographic_height = 2 * reach;
+  SetupProjection();
+}
+
 CMatrix4 C3DView::GetViewOrientation() const {
   CMatrix4 rotation = view_;
   rotation.SetTranslation({});

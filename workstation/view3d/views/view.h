@@ -3,6 +3,7 @@
 #include <QPointF>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -62,6 +63,8 @@ class C3DView : public CData {
   virtual void ResetEye();
   // Centres the skeleton's root, and steps back until all bones are in sight.
   void FrameSkeleton(const CSkeleton2& skeleton);
+  // Keeps its direction, and has all points in sight and well apart. There must be some.
+  void Frame(std::span<const CVector3> points);
   void SaveState() { saved_ = stance_; }
   void RestoreState();
 

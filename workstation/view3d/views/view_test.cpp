@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QRectF>
+#include <array>
 #include <cmath>
 #include <thread>
 
@@ -35,6 +37,28 @@ TEST(View, APointLiesOnTheRayThroughItsPixelAndFollowsAPan) {
   C3DView user(C3DView::kUser);
   user.SetupProjection(0, 800, 600);
   EXPECT_FALSE(user.Project({0, 0.8f, -4}));
+}
+
+TEST(View, FramesPointsWhereverTheyAreAndHoweverNear) {
+  for (const int preset : {C3DView::kFront, C3DView::kTop, C3DView::kUser}) {
+    for (const auto& [width, height] : {std::pair(800, 600), {300, 600}}) {
+      for (const float size : {0.15F, 4.0F}) {
+        C3DView view(preset);
+        view.SetupProjection(0, width, height);
+        const CVector3 corner{7, 0.5F, -2};
+        const std::array points{corner, corner + CVector3{size, 0, 0},
+                                corner + CVector3{0, 0.3F * size, size}};
+        view.Frame(points);
+        QRectF seen;
+        for (const CVector3& point : points) {
+          const QPointF pixel = view.Project(point).value();
+          EXPECT_TRUE(QRectF(0, 0, width, height).contains(pixel)) << preset << " " << size;
+          seen |= QRectF(pixel, QSizeF(1, 1));
+        }
+        EXPECT_GT(seen.width(), width / 4.0) << preset << " " << size;
+      }
+    }
+  }
 }
 
 TEST(View, TurnsAboutItsTargetAndStopsShortOfThePole) {

@@ -54,6 +54,10 @@ void CCalWizCalculateDlg::OnLoadPage() {
   EnableItem(kCancel, IsBusy());
 }
 
+QPushButton* CCalWizCalculateDlg::GetNextButton() const {
+  return MayGoOn() ? nullptr : Item<QPushButton>(kStart);
+}
+
 void CCalWizCalculateDlg::OnEnterPage(bool) {
   if (const int count = DocGetCameraCount(); count != camera_count_) {
     camera_count_ = count;

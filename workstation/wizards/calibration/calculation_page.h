@@ -27,6 +27,7 @@ class CCalWizCalculateDlg : public CWizardPageDlg {
   void OnEnterPage(bool forward) override;
   bool IsBusy() const override { return calculation_ != nullptr && !calculation_->IsCancelled(); }
   bool MayGoOn() const override { return run_->IsCalibrated(); }
+  QPushButton* GetNextButton() const override;
   void OnCancelPage() override;
 
   void Start();

@@ -509,6 +509,9 @@ TEST_F(CalibrationWizardTest, TheFloorAloneMovesTheCamerasOnceToTheSelectedL) {
   Press(CCalWizReviewDlg::kLimitsOn);
   GoTo(CalPage::kSave);
   Press(kFinish);  // the file dialog is cancelled
+  EXPECT_EQ(PageId(), CalPage::kSave);
+  Press(CCalWizSaveDlg::kSaveResult);
+  Press(kFinish);
   EXPECT_EQ(PageId(), 0);
   EXPECT_EQ(GetCaptureVolumeLimits(), (CaptureVolumeLimits{200, -200, 250, -10, 200, -200}));
 }
@@ -781,7 +784,8 @@ TEST_F(CalibrationWizardTest, CamerasThatWerentPartOfANewFloorHaveNoCalibration)
   GoTo(CalPage::kGroundPlane);
   SetFloor(kTrueL);
   GoTo(CalPage::kSave);
-  Press(kFinish);  // the file dialog is cancelled
+  Press(CCalWizSaveDlg::kSaveResult);
+  Press(kFinish);
   ConnectCameras();
   for (int i = 0; i < kCameras; ++i) EXPECT_EQ(DocGetCamera(i)->calibrated, i > 0) << i;
 }

@@ -4,6 +4,7 @@
 #include <QDateTime>
 #include <QLabel>
 #include <algorithm>
+#include <filesystem>
 
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/document/file_kinds.h"
@@ -150,7 +151,8 @@ CCalWizSaveDlg::CCalWizSaveDlg(CWizardMainDlg& frame)
 void CCalWizSaveDlg::BuildPage(FormRows& rows) {
   rows.Check(kSaveResult, "Save Calibration Result", &saves_);
   rows.Note(0,
-            "Finish asks where. The file brings this calibration into any project, for as long as "
+            "Finish asks where; untick it to finish without. The file brings this calibration into "
+            "any project, for as long as "
             "no camera is moved. Takes that are recorded from now on hold it too.");
 }
 
@@ -164,7 +166,9 @@ bool CCalWizSaveDlg::CanLeavePage(bool forward) {
                       .title = "Save Calibration Result",
                       .path = ProposeCalibrationPath(),
                       .filters = {*DataFileFilter(DataKind::kCalibration)}};
-  if (!GetPrompt().ChooseFile(request)) return true;
+  if (!GetPrompt().ChooseFile(request)) return false;
   SetCameraVideoType(-1, frame_.GetSavedVideoType());  // the file holds it
-  return RunGuarded([&] { GetDocument()->SaveFile(request.path); });
+  if (!RunGuarded([&] { GetDocument()->SaveFile(request.path); })) return false;
+  GetHost().TellDone("Saved " + std::filesystem::path(request.path).filename().string());
+  return true;
 }

@@ -102,13 +102,17 @@ void CCalWizTrackDlg::OnLoadPage() {
   }
 }
 
+QPushButton* CCalWizTrackDlg::GetNextButton() const {
+  return is_live_ && !is_set_ ? Item<QPushButton>(kSetGroundPlane) : nullptr;
+}
+
 QString CCalWizTrackDlg::GetAdvice() const {
   if (!is_live_) {
     return "Floor and scale can't be set without the cameras that recorded this take. Next goes on "
            "without them.";
   }
   if (!DocIsCalibrated()) return "The cameras have no calibration: go back and make a full one.";
-  if (is_set_) return "The ground plane is set: the L's corner is the origin now.";
+  if (is_set_) return "The ground plane is set: the L's corner is the origin now. Go on with Next.";
   if (accepted_) return "The L was found and lies still, so the ground plane can be set now.";
   const int cameras = DocGetCameraCount();
   if (const int rays = GetReconstructionSettings().minimum_ray_count; rays > cameras) {
@@ -150,6 +154,7 @@ void CCalWizTrackDlg::OnEnterPage(bool forward) {
     frame_.EnableReconstruction(true);
   }
   seeks_markers_ = true;  // the next page has stepped back from them
+  seeks_triangle_ = !is_set_;
   limits_ = GetCaptureVolumeLimits();
   SetCaptureVolumeLimits({});
   watch_ = {};
@@ -189,6 +194,8 @@ void CCalWizTrackDlg::LookForTriangle() {
   if (used.size() != 3) return;
   if (const auto triangle = RecogniseFloorTriangle({used[0], used[1], used[2]})) {
     accepted_ = watch_.Observe(*triangle);
+    // What came first may have been the wand.
+    if (accepted_ && std::exchange(seeks_triangle_, false)) LookAt(used);
   }
 }
 
@@ -200,8 +207,9 @@ void CCalWizTrackDlg::LookAt(const std::vector<CVector3>& markers) {
   const CVector3 middle = sum / static_cast<float>(markers.size());
   const auto camera = DocGetCamera(0);
   if (camera == nullptr) return;
-  frame_.GetViewWindow(0)->GetViews()[C3DView::kUser]->LookFrom(
-      middle + 0.6F * (camera->position - middle), middle);
+  C3DView& view = *frame_.GetViewWindow(0)->GetViews()[C3DView::kUser];
+  view.LookFrom(camera->position, middle);
+  view.Frame(markers);
 }
 
 void CCalWizTrackDlg::SetGroundPlane() {
@@ -224,7 +232,8 @@ void CCalWizTrackDlg::SetGroundPlane() {
     lines->Transform3DLine(floor_from_world * CMatrix4::Scaling({scale, scale, scale}) *
                            CMatrix4::Translation({0, height, 0}));
   }
-  LookAt({{0, height, 0}});
+  const float arm = axis_distance_ / 1000.0F;
+  LookAt({{0, height, 0}, {0, height, arm}, {arm / 2, height, 0}});
   DocTakeOverCalibration(moved);
   GetHost().RefreshCameraViews();
   CReconstruct3D::ReloadCameras();

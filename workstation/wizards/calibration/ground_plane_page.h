@@ -34,6 +34,7 @@ class CCalWizTrackDlg : public CWizardPageDlg {
   void OnLeavePage(bool forward) override;
   void OnCancelPage() override;
 
+  QPushButton* GetNextButton() const override;
   // Whether the cameras that were calibrated can look at the floor now.
   bool AreCamerasAtHand() const;
   QString GetAdvice() const;
@@ -49,8 +50,9 @@ class CCalWizTrackDlg : public CWizardPageDlg {
   FloorAxis second_axis_ = FloorAxis::kX;
 
   bool is_live_ = true;
-  bool is_set_ = false;         // in this visit
-  bool seeks_markers_ = false;  // the view turns to the first that come
+  bool is_set_ = false;          // in this visit
+  bool seeks_markers_ = false;   // the view turns to the first that come
+  bool seeks_triangle_ = false;  // and to the L once it lies still
   QString marker_count_;
   FloorWatch watch_;
   std::optional<FloorTriangle> accepted_;

@@ -99,6 +99,10 @@ void CCalWizWandCaptureDlg::OnLoadPage() {
                                                    : 0);
 }
 
+QPushButton* CCalWizWandCaptureDlg::GetNextButton() const {
+  return state_ == State::kDone ? nullptr : Item<QPushButton>(kStartCapture);
+}
+
 void CCalWizWandCaptureDlg::SetState(State state) {
   state_ = state;
   WandOverlayMode = state == State::kCapturing ? WandOverlay::kCapturing : WandOverlay::kPath;
@@ -205,6 +209,24 @@ void CCalWizCorvCalibDlg::BuildPage(FormRows& rows) {
              [this] { GetHost().SendMessage(HostMessage::kRecordWandDataIfWanding, saves_take_); })
       ->setToolTip("Keeps the wanding in a file; tick it before you begin");
   QObject::connect(&ticks_, &QTimer::timeout, rows.Edited([] { DocGetWandModule()->Update(); }));
+}
+
+// While the wand is waved or the solver works, that is Next, which can't be pressed yet.
+QPushButton* CCalWizCorvCalibDlg::GetNextButton() const {
+  using Dialog = cCorvCalibrationDialog;
+  if (MayGoOn() || module_dialog_ == nullptr) return nullptr;
+  const auto button = [this](int id) {
+    return module_dialog_->findChild<QPushButton*>(QString::number(id));
+  };
+  const LockedWandEngine engine = DocGetWandModule()->GetEngine();
+  if (!engine || engine->GetState() == WandState::kError) return button(Dialog::kStartWanding);
+  if (engine->GetState() > WandState::kWandingComplete) {
+    return engine->GetDisplay().IsReadyToApply() ? button(Dialog::kApplyResult) : nullptr;
+  }
+  if (engine->GetDisplay().grade >= DocGetWandModule()->GetSettings().level) {
+    return button(Dialog::kCalculate);
+  }
+  return engine->GetState() == WandState::kWanding ? nullptr : button(Dialog::kStartWanding);
 }
 
 void CCalWizCorvCalibDlg::OnEnterPage(bool) {

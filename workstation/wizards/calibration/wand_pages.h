@@ -32,6 +32,7 @@ class CCalWizWandCaptureDlg : public CWizardPageDlg {
   void OnLeavePage(bool forward) override;
   void OnCancelPage() override;
 
+  QPushButton* GetNextButton() const override;
   bool IsBusy() const override { return state_ == State::kWaiting || state_ == State::kCapturing; }
   int GetDuration() const;  // seconds
   void StartCountdown();
@@ -67,6 +68,7 @@ class CCalWizCorvCalibDlg : public CWizardPageDlg, public WandPage {
   void OnCancelPage() override;
 
   bool MayGoOn() const override { return run_->IsCalibrated(); }
+  QPushButton* GetNextButton() const override;
   bool UsesLiveCameras() const override { return true; }
   void RecordWandData(bool on) override;
   void OnWandingDone() override;

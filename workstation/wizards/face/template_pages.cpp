@@ -2,6 +2,7 @@
 
 #include <QAbstractItemView>
 #include <QComboBox>
+#include <QPushButton>
 #include <QTreeWidget>
 #include <algorithm>
 #include <utility>
@@ -16,11 +17,14 @@
 #include "workstation/view3d/objects/markers.h"
 #include "workstation/view3d/objects/registry.h"
 #include "workstation/view3d/selection/select_list.h"
+#include "workstation/wizards/frame/drawing.h"
 #include "workstation/wizards/shared/current_markers.h"
 
 namespace {
 
 CRO3DMarkers& DrawnMarkers() { return *GetRenderObject<CRO3DMarkers>(); }
+
+constexpr int kCapDrawingHeight = 150;
 
 // "Small", "Medium" and "Large".
 constexpr FaceFreedom kFreedomChoices[] = {kSmallFreedom, kMediumFreedom, {0.5F, 0.5F, 2}};
@@ -52,6 +56,10 @@ void CFaceWizCreateDlg::BuildPage(FormRows& rows) {
             "Drag a box round the markers. Hold Ctrl to add more. To drop a segment, click on the "
             "line between its markers and press Delete.");
   rows.Button(kCreate, "Create", [this] { Create(); });
+  AddDoneLine(rows);
+  auto* const cap = rows.Add(kCap, {}, new WizardDrawing("pictures/cap_markers.svg"));
+  cap->setFixedHeight(kCapDrawingHeight);
+  cap->setAccessibleName("The head markers are the four on the cap or headband");
 
   rows.Heading("Marker Selection", 1542);
   rows.Note(1544, "Hide markers that are on neither the head nor the face.");
@@ -64,6 +72,25 @@ bool CFaceWizCreateDlg::HasHead() const {
   return GetModel() != nullptr && GetModel()->GetRootBone()->GetMarkerCount() > 0;
 }
 
+int CFaceWizCreateDlg::CountSegments() const { return GetModel()->GetBoneCount() - 1; }
+
+// A custom face needs segments, too.
+QPushButton* CFaceWizCreateDlg::GetNextButton() const {
+  const bool is_custom = run_->kind == FaceKind::kCustom;
+  const bool is_whole = HasHead() && (!is_custom || CountSegments() > 0);
+  return is_whole ? nullptr : Item<QPushButton>(kCreate);
+}
+
+void CFaceWizCreateDlg::OnLoadPage() {
+  QString text;
+  if (HasHead() && run_->kind != FaceKind::kCustom) {
+    text = QString("%1 markers identified").arg(GetModel()->GetMarkerCount());
+  } else if (HasHead()) {
+    text = QString("Head and %1 segments created").arg(CountSegments());
+  }
+  SetItemText(kDone, text);
+}
+
 void CFaceWizCreateDlg::OnEnterPage(bool forward) {
   ShowTake();
   if (GetModel() != nullptr) GetModel()->editing = true;
@@ -72,6 +99,7 @@ void CFaceWizCreateDlg::OnEnterPage(bool forward) {
   ShowItem(kCustomInstructions, run_->kind == FaceKind::kCustom);
   ShowItem(kStandardInstructions, run_->kind != FaceKind::kCustom);
   RunTakeIn();
+  FrameMarkers();
 }
 
 void CFaceWizCreateDlg::OnLeavePage(bool) {

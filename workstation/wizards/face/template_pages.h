@@ -19,6 +19,7 @@ class CFaceWizCreateDlg : public ModelPage {
     kHideSelected = 1545,
     kHideUnselected = 1546,
     kUnhideAll = 1547,
+    kCap = 1548,
   };
 
   CFaceWizCreateDlg(CWizardMainDlg& frame, SharedFaceRun run);
@@ -30,7 +31,11 @@ class CFaceWizCreateDlg : public ModelPage {
  private:
   void BuildPage(FormRows& rows) override;
   bool MayGoOn() const override { return HasHead(); }
+  QPushButton* GetNextButton() const override;
+  void OnLoadPage() override;
   bool HasHead() const;
+  // Of a custom face, besides the head.
+  int CountSegments() const;
   void Create();
   void CreateTemplate(C3DMarkerSet& frame, const C3DMarkerSet& head_markers);
 

@@ -89,6 +89,7 @@ void CWizardMainDlg::SaveState() {
   CLMCamParamPageDlg* const cameras = FindCamerasPage();
   saved_ = {.reconstructing = CReconstruct3D::IsRunning(),
             .tracking = GetTracker().IsRunning(),
+            .mode = CurrentAppMode,
             .shows_trajectories = DocIs3DDataActive(),
             .show_all = CVideoPane::ShowAll,
             .video_type = cameras != nullptr ? cameras->GetValues().shown.settings.video_type
@@ -159,6 +160,9 @@ void CWizardMainDlg::ShowNavigation() {
   window_->GetButton(kNext).setEnabled(may_go_on && current_->GetNextId() != 0);
   window_->GetButton(kFinish).setEnabled(may_go_on && current_->GetNextId() == 0);
   window_->GetButton(kExit).setEnabled(may_leave);
+  QPushButton* const next = current_->GetNextButton();
+  window_->PointOut(
+      next != nullptr ? *next : window_->GetButton(current_->GetNextId() != 0 ? kNext : kFinish));
 }
 
 void CWizardMainDlg::ShowSteps() {
@@ -244,7 +248,10 @@ void CWizardMainDlg::Finish() {
 
 void CWizardMainDlg::HandModelsOver() {
   if (CROSkeleton* const skeleton = ShowWizardModel(Slot::kSkeleton)) skeleton->masks.bones = 0;
-  if (CROSkeleton* const body = ShowWizardModel(Slot::kRigidBody)) body->masks.bones = MaskOf(0);
+  if (CROSkeleton* const body = ShowWizardModel(Slot::kRigidBody)) {
+    body->masks.bones = MaskOf(0);
+    body->masks.label = MaskOf(kAllWindows);
+  }
   if (CROSkeleton* const face = ShowWizardModel(Slot::kFaceTemplate)) {
     face->masks.markers = face->masks.bones = 0;
   }
@@ -255,6 +262,8 @@ void CWizardMainDlg::EndRun() {
   window_->hide();
   main_frame_.SetWizardFrame(nullptr);
   main_frame_.StopPlayback();
+  // The next step is where the user came from. But a calibration leads to the cameras it is for.
+  if (!kept_cameras_) SetAppMode(saved_.mode);
   main_frame_.ClearSelection();
   SelectTool(Tool::kSelect);
   if (CLMCamParamPageDlg* const cameras = FindCamerasPage()) {

@@ -148,6 +148,7 @@ class CWizardMainDlg : public WizardFrame {
   struct SavedState {
     bool reconstructing = false;
     bool tracking = false;
+    AppMode mode{};
     bool shows_trajectories = false;
     bool show_all = true;
     int video_type = 2;

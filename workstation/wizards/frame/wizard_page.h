@@ -7,6 +7,7 @@
 
 class CWizardMainDlg;
 class QBoxLayout;
+class QPushButton;
 
 // One page of a wizard: its title, one sentence on what to do now, a picture on the left with most
 // of the room, and its controls on the right. It lives for one run of the wizard, so its members
@@ -52,6 +53,9 @@ class CWizardPageDlg : public Form {
   virtual void OnEnterPage(bool /*forward*/) {}
   // Whether Next or Finish can be pressed. It is asked after everything that happens on the page.
   virtual bool MayGoOn() const { return true; }
+  // The page's button that the user is to press next, which is the window's only blue one; null
+  // when that is Next or Finish. It is asked after everything that happens on the page.
+  virtual QPushButton* GetNextButton() const { return nullptr; }
   // The page is at work: Back, Next and the exit button wait for that.
   virtual bool IsBusy() const { return false; }
   // False keeps the page, which says why. Whatever can fail on leaving, as loading and saving,

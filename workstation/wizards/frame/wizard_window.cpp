@@ -92,6 +92,13 @@ void WizardWindow::ShowSteps(const QStringList& steps, int present) {
   steps_->addStretch();
 }
 
+void WizardWindow::PointOut(QPushButton& button) {
+  if (pointed_out_ == &button) return;
+  if (pointed_out_ != nullptr) Theme::SetNext(pointed_out_, false);
+  Theme::SetNext(&button, true);
+  pointed_out_ = &button;
+}
+
 void WizardWindow::keyPressEvent(QKeyEvent* event) {
   if (event->key() != Qt::Key_Escape) return QWidget::keyPressEvent(event);
   on_button_(CWizardMainDlg::kExit);

@@ -19,6 +19,8 @@ class WizardWindow : public QWidget {
   // It stays hidden.
   void AddPage(QWidget* page);
   void ShowSteps(const QStringList& steps, int present);
+  // Makes it the only blue button, one of the page's or of the frame's.
+  void PointOut(QPushButton& button);
 
  private:
   void keyPressEvent(QKeyEvent* event) override;
@@ -28,4 +30,5 @@ class WizardWindow : public QWidget {
   QBoxLayout* const steps_;
   QBoxLayout* const pages_;
   std::map<int, QPushButton*> buttons_;
+  QPointer<QPushButton> pointed_out_;
 };

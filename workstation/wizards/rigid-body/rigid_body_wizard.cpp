@@ -1,5 +1,7 @@
 #include "workstation/wizards/rigid-body/rigid_body_wizard.h"
 
+#include <QPushButton>
+
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/tracking/model_placing.h"
@@ -76,11 +78,17 @@ class CRBWizCreateDlg : public ModelPage {
     ShowFrontView();
     if (!forward) return;
     RunTakeIn();
+    FrameMarkers();
     name_ = MakeFreeModelName(name_);
   }
 
  private:
+  static constexpr int kCreate = 1301;
+
   bool MayGoOn() const override { return GetModel() != nullptr; }
+  QPushButton* GetNextButton() const override {
+    return MayGoOn() ? nullptr : Item<QPushButton>(kCreate);
+  }
 
   void BuildPage(FormRows& rows) override {
     AddHost(kViewHost);
@@ -88,7 +96,17 @@ class CRBWizCreateDlg : public ModelPage {
     rows.Heading("Rigid Body", 1470);
     rows.Note(1471, "Select 3 to 5 markers then click Create button to create a new rigid body.");
     rows.Text(1302, "Name", &name_);
-    rows.Button(1301, "Create", [this] { Create(); });
+    rows.Button(kCreate, "Create", [this] { Create(); });
+    AddDoneLine(rows);
+  }
+
+  void OnTick() override {}
+
+  void OnLoadPage() override {
+    SetItemText(
+        kDone, GetModel() == nullptr
+                   ? QString()
+                   : QString("Rigid body of %1 markers created").arg(GetModel()->GetMarkerCount()));
   }
 
   void Create() {
@@ -99,6 +117,7 @@ class CRBWizCreateDlg : public ModelPage {
     frame_.SetWizardModel(slot_, body);
     CROSkeleton::Masks& masks = frame_.ShowWizardModel(slot_)->masks;
     masks.bones = masks.lines = MaskOf(0);
+    masks.label = 0;  // it would cover the markers and axes that are to be selected
   }
 
   std::string name_ = "Rigid Body";

@@ -1,13 +1,16 @@
 #include "workstation/wizards/shared/capture_page.h"
 
+#include <QPushButton>
 #include <utility>
 
 #include "workstation/base/app_mode.h"
+#include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/windows/capture_bar.h"
 #include "workstation/data/scene/scene_item.h"
 #include "workstation/doors/doc.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/widgets.h"
+#include "workstation/wizards/frame/take_files.h"
 
 namespace {
 
@@ -43,6 +46,14 @@ void CapturePage::OnEnterPage(bool) {
   frame_.GetCameraControlBar().RecordScratchTakes();
   frame_.AttachCameraControlBar(this);
   ShowPerspectiveView();
+  StartTicks();
+}
+
+QPushButton* CapturePage::GetNextButton() const {
+  if (HasScratchTake() && !TakeRecording) return nullptr;
+  using Bar = CCameraControlDlg;
+  return frame_.GetCameraControlBar().Item<QPushButton>(CamerasRunning ? Bar::kRecordButton
+                                                                       : Bar::kStartButton);
 }
 
 void CapturePage::OnLeavePage(bool) {

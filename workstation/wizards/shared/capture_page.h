@@ -18,6 +18,8 @@ class CapturePage : public ModelPage {
 
  private:
   void OnLoadPage() override;
+  void OnTick() override { frame_.ShowNavigation(); }
+  QPushButton* GetNextButton() const override;
 
   const QString instructions_;
 };

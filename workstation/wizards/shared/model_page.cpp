@@ -3,22 +3,35 @@
 #include <utility>
 
 #include "workstation/base/app_mode.h"
+#include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
+#include "workstation/tracking/model/skeleton.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/widgets.h"
 #include "workstation/view3d/models/model_scene.h"
+#include "workstation/view3d/pane/window.h"
 #include "workstation/view3d/views/view.h"
+#include "workstation/wizards/shared/current_markers.h"
 
 ModelPage::ModelPage(int id, CWizardMainDlg& frame, Slot slot, Setup setup)
     : CWizardPageDlg(id, frame, std::move(setup)), slot_(slot) {
   ticks_.setInterval(100);
-  QObject::connect(&ticks_, &QTimer::timeout,
-                   [this] { frame_.GetCurrentPage() == this ? OnTick() : ticks_.stop(); });
+  QObject::connect(&ticks_, &QTimer::timeout, [this] {
+    if (frame_.GetCurrentPage() != this) return ticks_.stop();
+    if (seeks_markers_) SeekMarkers();
+    OnTick();
+  });
 }
 
 CROSkeleton* ModelPage::GetModelObject() const {
   return GetModel() != nullptr ? FindModelObject(*GetModel()) : nullptr;
+}
+
+void ModelPage::AddDoneLine(FormRows& rows) {
+  QLabel* const line = rows.Add(kDone, {}, MakeLabel({}, Theme::Role::kGood));
+  line->setAlignment(Qt::AlignCenter);
+  line->setMinimumHeight(line->fontMetrics().height());  // so that nothing moves when it speaks
 }
 
 void ModelPage::ShowTake() {
@@ -30,6 +43,22 @@ void ModelPage::ShowTake() {
 
 void ModelPage::ShowFrontView() { frame_.ConfigureView(0, C3DView::kFront, false); }
 void ModelPage::ShowPerspectiveView() { frame_.ConfigureView(0, C3DView::kUser, true); }
+
+void ModelPage::FrameMarkers() {
+  seeks_markers_ = true;
+  StartTicks();
+}
+
+void ModelPage::SeekMarkers() {
+  std::vector<CVector3> places;
+  for (const auto& marker : GetCurrentMarkers()->GetAll()) places.push_back(marker->position);
+  if (places.empty()) return;
+  seeks_markers_ = false;
+  if (GetModel() != nullptr) {
+    for (const auto& bone : GetModel()->GetBones()) places.push_back(bone->GetWorldPosition());
+  }
+  frame_.GetViewWindow(0)->GetCurrentView()->Frame(places);
+}
 
 void ModelPage::RunTakeIn() {
   constexpr int kFrames = 10;

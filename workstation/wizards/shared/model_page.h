@@ -20,6 +20,7 @@ class ModelPage : public CWizardPageDlg {
  public:
   using Slot = CWizardMainDlg::Slot;
   static constexpr int kViewHost = 1251;
+  static constexpr int kDone = 1391;
 
   ModelPage(int id, CWizardMainDlg& frame, Slot slot, Setup setup);
 
@@ -28,12 +29,17 @@ class ModelPage : public CWizardPageDlg {
   const std::shared_ptr<CSkeleton2>& GetModel() const { return frame_.GetWizardModel(slot_); }
   CROSkeleton* GetModelObject() const;
 
+  // The place for what the button above has done; see Form::SetItemText.
+  static void AddDoneLine(FormRows& rows);
+
   // Borrows the 3D view and the timeline and changes to edit mode. The tracker is stopped, so the
   // model is the page's own.
   void ShowTake();
   // These are for the first 3D window.
   void ShowFrontView();
   void ShowPerspectiveView();
+  // It goes near to the markers and the model, as soon as there are markers.
+  void FrameMarkers();
   // Starts the reconstruction and gives it something to do: the take's first frames, unless the
   // user has moved on in it.
   void RunTakeIn();
@@ -45,7 +51,10 @@ class ModelPage : public CWizardPageDlg {
   const Slot slot_;
 
  private:
+  void SeekMarkers();
+
   QTimer ticks_;
+  bool seeks_markers_ = false;
 };
 
 // The first page of a wizard: the header picture and what lies ahead.

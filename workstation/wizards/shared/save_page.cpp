@@ -97,4 +97,5 @@ void SavePage::OnLeavePage(bool forward) {
   CurrentDocument().SetModifiedFlag(true);
   frame_.TrackWizardModels(true);
   RefreshModelAssets();
+  GetHost().TellDone("Added " + name_ + " to the project");
 }

@@ -3,10 +3,16 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QPushButton>
+#include <optional>
 #include <utility>
 
 #include "workstation/base/app_mode.h"
 #include "workstation/base/text.h"
+#include "workstation/base/timeline_values.h"
+#include "workstation/data/takes-2d/point_set.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
+#include "workstation/doors/doc.h"
+#include "workstation/reconstruction/point_cloud_engine.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/tracking/setup/model_setup.h"
 #include "workstation/ui/form_rows.h"
@@ -27,6 +33,7 @@ void TPoseWatchPage::AddWatch(FormRows& rows, const QString& status, const QStri
                               std::function<void()> press) {
   rows.Add(kStatus, {}, MakeLabel(status, Theme::Role::kDim))->setAlignment(Qt::AlignCenter);
   rows.Button(button_, button_text, std::move(press))->setEnabled(false);
+  AddDoneLine(rows);
 }
 
 void TPoseWatchPage::OnEnterPage(bool) {
@@ -51,10 +58,17 @@ void TPoseWatchPage::OnTick() {
   if (is_found) OnTPose(*frame);
   EnableItem(button_, is_found);
   auto* const status = Item<QLabel>(kStatus);
-  const QString text = ToQt(TPoseResultText(result));
-  if (status->text() == text) return;
-  status->setText(text);
+  status->setText(ToQt(TPoseResultText(result)));
   Theme::SetRole(status, is_found ? Theme::Role::kGood : Theme::Role::kWarning);
+  const Success success = GetSuccess();
+  auto* const done = Item<QLabel>(kDone);
+  done->setText(success.text);
+  Theme::SetRole(done, success.is_complete ? Theme::Role::kGood : Theme::Role::kWarning);
+  frame_.ShowNavigation();
+}
+
+QPushButton* TPoseWatchPage::GetNextButton() const {
+  return GetSuccess().is_complete ? nullptr : Item<QPushButton>(button_);
 }
 
 // --- Fitting ---
@@ -74,10 +88,7 @@ void CSkelWizFitDlg::BuildPage(FormRows& rows) {
             "Play forward to a frame with good T-Pose and all markers visible, or manually select "
             "all markers.\nClick on \"Fit T-Pose\" button to automatically align the skeleton with "
             "the markers.");
-  AddWatch(rows, {}, "Fit T-Pose", [this] {
-    FitTPose(run_->layout, *GetModel(), GetCurrentMarkers().get(), GetSelectedMarkerIds());
-    GetModel()->BumpReaders();
-  });
+  AddWatch(rows, {}, "Fit T-Pose", [this] { Fit(); });
   rows.Button(kReset, "Reset", [this] { Reset(); });
   rows.Note(1249, "Skeleton can also be manually adjusted using Move Object icon in toolbar");
 
@@ -99,7 +110,12 @@ void CSkelWizFitDlg::BuildPage(FormRows& rows) {
 
 void CSkelWizFitDlg::OnEnterPage(bool forward) {
   TPoseWatchPage::OnEnterPage(forward);
-  if (forward) frame_.EnableReconstruction(true);
+  if (forward) {
+    frame_.EnableReconstruction(true);
+    is_fitted_ = false;
+    GoToTPose();
+    FrameMarkers();
+  }
   GetModel()->SetFitMode(true);
   shows_mesh_ = GetModelObject()->masks.mesh != 0;
   shows_bones_ = GetModelObject()->masks.bones != 0;
@@ -118,7 +134,50 @@ void CSkelWizFitDlg::OnLeavePage(bool forward) {
   }
 }
 
+// A take may begin in mid-motion. Unless the frame that is shown has a T-pose, the first one is
+// looked for, and shown when it is half over: on their way there the arms pass for raised, too.
+void CSkelWizFitDlg::GoToTPose() {
+  constexpr double kBetweenLooks = 0.1;  // seconds
+  if (DocIs3DDataActive()) return;
+  const auto frames = CurrentDocument().Get2DTakes()->GetTakeStream().GetAll();
+  const WaitCursor wait;
+  PointCloudEngine engine;
+  engine.SetCameras(GetActiveCameraParams());
+  const auto shows_t_pose = [&](const C2DPointSetArray& frame) {
+    return IdentifyTPoseMarkers(run_->layout, GetModel().get(), engine.Reconstruct(frame).get(),
+                                nullptr, {}) == TPoseResult::kFound;
+  };
+  const auto shown = DocGet2DCurrentFrame();
+  if (shown != nullptr && shows_t_pose(*shown)) return;
+  std::optional<double> begin;
+  double end = 0;
+  double next_look = 0;
+  for (int i = 0; i < std::ssize(frames); ++i) {
+    const double time = DocGet2DFrameTime(i);
+    if (time < next_look) continue;
+    next_look = time + kBetweenLooks;
+    if (shows_t_pose(*frames[i])) {
+      if (!begin) begin = time;
+      end = time;
+    } else if (begin) {
+      break;
+    }
+  }
+  if (begin) frame_.GoToFrame(static_cast<int>((*begin + end) / 2 * TimelineFrameRate));
+}
+
+void CSkelWizFitDlg::Fit() {
+  is_fitted_ = FitTPose(run_->layout, *GetModel(), GetCurrentMarkers().get(),
+                        GetSelectedMarkerIds()) == TPoseResult::kFound;
+  GetModel()->BumpReaders();
+}
+
+TPoseWatchPage::Success CSkelWizFitDlg::GetSuccess() const {
+  return {is_fitted_ ? "Skeleton fitted" : "", is_fitted_};
+}
+
 void CSkelWizFitDlg::Reset() {
+  is_fitted_ = false;
   CSkeleton2& skeleton = *GetModel();
   skeleton.ResetToReference();
   for (const auto& bone : skeleton.GetBones()) bone->ResetShapeScale();
@@ -178,6 +237,18 @@ void CSkelWizAssignDlg::OnTPose(const C3DMarkerSet& frame) {
   const std::pair shown(CurrentFrame.load(), frame.GetTimeStamp());
   if (std::exchange(stands_in_, shown) == shown) return;
   PutIntoTPose(run_->layout, *GetModel(), &frame, GetSelectedMarkerIds());
+}
+
+TPoseWatchPage::Success CSkelWizAssignDlg::GetSuccess() const {
+  int assigned = 0;
+  int expected = 0;
+  for (const auto& bone : GetModel()->GetBones()) {
+    assigned += bone->GetMarkerCount();
+    expected += bone->expected_marker_count;
+  }
+  if (assigned == 0) return {};
+  return {QString("%1 of %2 markers assigned").arg(assigned).arg(std::max(assigned, expected)),
+          assigned >= expected};
 }
 
 void CSkelWizAssignDlg::Unassign() {

@@ -20,9 +20,17 @@ class TPoseWatchPage : public ModelPage {
  protected:
   TPoseWatchPage(int id, CWizardMainDlg& frame, SharedSkeletonRun run, Setup setup, int button);
 
-  // The status and, still disabled, the main button.
+  // The status, the main button, still disabled, and the line for its success.
   void AddWatch(FormRows& rows, const QString& status, const QString& button_text,
                 std::function<void()> press);
+
+  // What the main button has achieved.
+  struct Success {
+    QString text = {};
+    bool is_complete = false;  // the next thing to press is Next
+  };
+  virtual Success GetSuccess() const = 0;
+  QPushButton* GetNextButton() const override;
 
   // At every look that finds a T-pose.
   virtual void OnTPose(const C3DMarkerSet& /*frame*/) {}
@@ -53,10 +61,14 @@ class CSkelWizFitDlg : public TPoseWatchPage {
 
  private:
   void BuildPage(FormRows& rows) override;
+  Success GetSuccess() const override;
+  void GoToTPose();
+  void Fit();
   void Reset();
   void ApplySymmetry();
   void ShowInChosenWindows(WindowMask& mask, bool shown) const;
 
+  bool is_fitted_ = false;
   int window_choice_ = 0;  // all of them, else a window's index plus 1
   bool shows_mesh_ = true;
   bool shows_bones_ = false;
@@ -79,6 +91,7 @@ class CSkelWizAssignDlg : public TPoseWatchPage {
 
  private:
   void BuildPage(FormRows& rows) override;
+  Success GetSuccess() const override;
   void OnTPose(const C3DMarkerSet& frame) override;
   void Unassign();
 

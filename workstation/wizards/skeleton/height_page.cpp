@@ -85,6 +85,7 @@ void CSkelWizHeightDlg::OnEnterPage(bool forward) {
   ShowFrontView();
   if (!forward) return;
   RunTakeIn();
+  FrameMarkers();
   const CSkeleton2& skeleton = *GetModel();
   if (measured_skeleton_.lock() != GetModel()) {
     measured_skeleton_ = GetModel();

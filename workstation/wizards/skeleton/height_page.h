@@ -34,6 +34,7 @@ class CSkelWizHeightDlg : public ModelPage {
   void AddMeasure(FormRows& rows, const Fields& fields, BodyMeasure& measure,
                   const std::function<void()>& apply);
   void OnLoadPage() override;
+  void OnTick() override {}
   void ShowMeasure(const Fields& fields, const BodyMeasure& measure);
   void ReadHeight();
   void ReadShoulders();

@@ -94,11 +94,39 @@ TEST_F(SkeletonWizardTest, MakesATrackedSkeletonOfATakeInEverySuit) {
     EXPECT_EQ(saved->GetName(), index == 0 ? "Skeleton" : "Skeleton" + std::to_string(index));
     EXPECT_EQ(saved->GetId(), DocHoldSkeleton(index)->GetId());
     EXPECT_EQ(DocGetSkeletonFilePath(index), path);
+    SetAppMode(AppMode::kEdit);
     EXPECT_TRUE(Follows(*DocHoldSkeleton(index), 40));
     DocHoldSkeleton(index)->SetEnabled(false);  // or it would vie for the next suit's markers
   }
   EXPECT_THAT(prompt_.told, IsEmpty());
   EXPECT_THAT(prompt_.asked, IsEmpty());
+}
+
+TEST_F(SkeletonWizardTest, OneBlueButtonLeadsFromATakeThatBeginsInMotionToTheResult) {
+  ends_in_t_pose_ = true;
+  const auto says = [this](const QString& text) {
+    return WorkUntil([&] { return Find<QLabel>(ModelPage::kDone)->text() == text; });
+  };
+  ASSERT_NO_FATAL_FAILURE(GoToHeightPage(WriteTake()));
+  EnterInto(Find(CSkelWizHeightDlg::kHeight.centimetres), "165");
+  EXPECT_EQ(BlueButton(), "Next >");
+  Press(kNext);
+  ASSERT_TRUE(WaitForStatus("T-Pose Found"));
+  EXPECT_EQ(BlueButton(), "Fit T-Pose");
+  Press(CSkelWizFitDlg::kFit);
+  EXPECT_TRUE(says("Skeleton fitted"));
+  EXPECT_EQ(BlueButton(), "Next >");
+  Press(kNext);
+  ASSERT_TRUE(WaitForStatus("T-Pose Found"));
+  EXPECT_EQ(BlueButton(), "Auto Assign");
+  Press(CSkelWizAssignDlg::kAutoAssign);
+  EXPECT_TRUE(says("36 of 36 markers assigned"));
+  EXPECT_EQ(BlueButton(), "Next >");
+  Press(kNext);
+  Press(kNext);
+  EXPECT_EQ(BlueButton(), "Finish");
+  Press(kFinish);
+  EXPECT_EQ(CurrentAppMode, AppMode::kCapture) << "the wizard came from there";
 }
 
 TEST_F(SkeletonWizardTest, MarkersAreAssignedWhereThePerformerStandsAlsoAfterALookAtTheWalk) {

@@ -49,7 +49,9 @@ class SkeletonWizardTest : public ModelWizardTest {
 
   // Poses the performer too.
   std::vector<CVector3> MarkersAt(int frame) override {
-    const float lowered = 0.03F * static_cast<float>(std::max(frame - kFrames / 2, 0));
+    const int from_t_pose = frame - kFrames / 2;
+    const float lowered =
+        0.03F * static_cast<float>(std::max(ends_in_t_pose_ ? -from_t_pose : from_t_pose, 0));
     performer_->GetBones()
         .FindByCode(SegmentCode::kLeftUpperArm)
         ->SetRotation(QuaternionFromMatrix(CMatrix4::RotationZ(lowered)));
@@ -134,5 +136,6 @@ class SkeletonWizardTest : public ModelWizardTest {
   int layout_ = 0;
   std::shared_ptr<CSkeleton2> performer_;
   std::vector<CVector3> strays_;
-  CVector3 walk_;  // while the arm is lowered
+  bool ends_in_t_pose_ = false;  // the take runs the other way round
+  CVector3 walk_;                // while the arm is lowered
 };

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <QAbstractButton>
+#include <QPushButton>
 #include <optional>
 
 #include "workstation/calibration-modules/windows/module_windows.h"
@@ -69,6 +69,15 @@ class WizardTest : public testing::Test {
   void Press(int id) {
     ASSERT_TRUE(CanPress(id)) << id << " on page " << PageId();
     Find<QAbstractButton>(id)->click();
+  }
+  // The text of the only blue button in sight, as the user is to press it next; several are joined.
+  std::string BlueButton() {
+    std::string texts;
+    for (const auto* const button : Wizard().GetWindow()->findChildren<QPushButton*>()) {
+      const bool is_blue = button->property("next").toBool() && button->isEnabled();
+      if (is_blue && button->isVisible()) texts += button->text().remove('&').toStdString();
+    }
+    return texts;
   }
   // By the close box, which works whatever the buttons do.
   void ExitWizard() {
