@@ -3,29 +3,20 @@
 #include <algorithm>
 #include <tuple>
 
-namespace {
-
-int CoveredArea(const QRect& window, const std::vector<QRect>& rectangles) {
-  int area = 0;
-  for (const QRect& rectangle : rectangles) {
-    const QRect covered = rectangle & window;
-    area += covered.width() * covered.height();
-  }
-  return area;
-}
-
-}  // namespace
-
-QPoint FindFreePlace(QSize window, const QRect& room, const std::vector<QRect>& in_sight,
+QPoint FindFreePlace(QSize window, const QRect& room, const QRect& in_sight,
                      const std::vector<QRect>& others) {
   constexpr int kStep = 8;  // pixels
   // Of what is to stay in sight, beside that of the other windows. A narrow strip of it is a fair
   // price for not hiding one of them.
   constexpr int kImportance = 8;
   const auto badness = [&](QPoint corner) {
-    const QRect place(corner, window);
-    return std::tuple(kImportance * CoveredArea(place, in_sight) + CoveredArea(place, others),
-                      -corner.x(), -corner.y());
+    const auto covered_area = [place = QRect(corner, window)](const QRect& rectangle) {
+      const QRect covered = rectangle & place;
+      return covered.width() * covered.height();
+    };
+    int area = kImportance * covered_area(in_sight);
+    for (const QRect& other : others) area += covered_area(other);
+    return std::tuple(area, -corner.x(), -corner.y());
   };
   const int right = std::max(room.right() + 1 - window.width(), room.left());
   const int bottom = std::max(room.bottom() + 1 - window.height(), room.top());

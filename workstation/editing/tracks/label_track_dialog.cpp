@@ -64,8 +64,8 @@ void CLabelTrackDlg::FollowSelection() {
 }
 
 void CLabelTrackDlg::OnLoad() {
-  SetItemText(kSourceNote, source_ == Source::kView ? "Select another track's marker in the scene."
-                                                    : "Select another track's samples.");
+  SetItemText(kSourceNote, source_ == Source::kView ? "Select a marker in the scene."
+                                                    : "Select samples in the graph.");
   Theme::SetRole(Item(kSourceNote), lacks_selection_ ? Theme::Role::kWarning : Theme::Role::kDim);
 }
 

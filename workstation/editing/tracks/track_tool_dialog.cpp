@@ -9,8 +9,6 @@
 #include "workstation/base/timeline_values.h"
 #include "workstation/doors/doc.h"
 #include "workstation/editing/tracks/free_place.h"
-#include "workstation/editing/tracks/graph_window.h"
-#include "workstation/editing/tracks/track_list.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
 
 namespace {
@@ -39,19 +37,16 @@ void TrackToolDlg::OnInitDialog() {
 void TrackToolDlg::MoveOffTheGraph() {
   constexpr int kTitleBar = 32;  // the least that a window manager adds; pixels
   QWidget& window = *GetWindow();
-  const QWidget& frame = *editor_.bar.window();
-  const auto on_screen = [](const QWidget& widget) {
-    return QRect(widget.mapToGlobal(QPoint()), widget.size());
-  };
   std::vector<QRect> others;
   for (const QDialog* const dialog : editor_.bar.findChildren<QDialog*>()) {
     if (dialog != &window && dialog->isVisible()) others.push_back(dialog->frameGeometry());
   }
+  const QWidget* frame = editor_.bar.window();  // the bar's own while it floats
+  while (frame->parentWidget() != nullptr) frame = frame->parentWidget()->window();
   window.adjustSize();
   window.move(FindFreePlace(window.size() + QSize(0, kTitleBar),
-                            frame.screen()->availableGeometry() & frame.frameGeometry(),
-                            {on_screen(*editor_.graph.parentWidget()), on_screen(editor_.list)},
-                            others));
+                            frame->screen()->availableGeometry() & frame->frameGeometry(),
+                            QRect(editor_.bar.mapToGlobal(QPoint()), editor_.bar.size()), others));
 }
 
 void TrackToolDlg::FollowTake() {
