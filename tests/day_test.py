@@ -158,7 +158,7 @@ class Day(CameraRoadTest):
         self.record_in_wizard()
         user.go_on("New Rigid Body")
         view = user.see(".*Front View", "filler")
-        self.drag(view, 0.2, 0.2, 0.8, 0.8)
+        self.drag(view, 0.05, 0.15, 0.95, 0.95)
         user.click("Create")
         for title in ("Rigid Body Origin", "3D Polygon", "Review", "Rigid Body Wizard Complete"):
             user.go_on(title)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 
 #include "workstation/base/hundredths.h"
 #include "workstation/base/safe_file.h"
@@ -52,9 +53,12 @@ void WriteFbxExport(CArchive& archive, const ExportOptions& options, ExportRepor
       "There is nothing to export as FBX: no labelled trajectory, body or face is selected.");
 }
 
-// What the user should know about the file is returned.
-std::string WriteExportFile(const ExportOptions& options, const std::string& path,
-                            const ExportProgress& progress) {
+// What the user should know about a file that was written; nothing when there is none, and the user
+// was told why.
+using WrittenExport = std::optional<std::string>;
+
+WrittenExport WriteExportFile(const ExportOptions& options, const std::string& path,
+                              const ExportProgress& progress) {
   SafeFile file(path);  // first, so that a wrong folder changes nothing
   CArchive archive(file);
   const int take = FindExportedTake(options);
@@ -69,7 +73,7 @@ std::string WriteExportFile(const ExportOptions& options, const std::string& pat
 // ones is told in one message, so that a long export doesn't wait for anybody.
 void ExportEach(
     DataKind kind, int first, int end, const std::string& first_path, const ExportWatcher& watcher,
-    const std::function<std::string(int, const std::string&, const ExportProgress&)>& write) {
+    const std::function<WrittenExport(int, const std::string&, const ExportProgress&)>& write) {
   const std::string folder = std::filesystem::absolute(first_path).parent_path();
   std::string faults;
   std::string remark;  // one is enough: the others would say the same
@@ -78,10 +82,11 @@ void ExportEach(
     const std::string path = index == first ? WithExportExtension(first_path, kind)
                                             : ProposeExportPath(kind, index, folder);
     try {
-      const std::string said = write(index, path, [&](double share) {
+      const WrittenExport said = write(index, path, [&](double share) {
         if (watcher && !watcher(path, index - first + 1, end - first, share)) throw ExportStopped();
       });
-      if (remark.empty()) remark = said;
+      if (!said) continue;
+      if (remark.empty()) remark = *said;
       written.push_back(std::filesystem::path(path).filename());
     } catch (const ExportStopped&) {
       break;
@@ -210,10 +215,10 @@ void ExportModels(const ExportOptions& options, const std::string& path,
 
 void ExportGrayscaleTakes(int take, const std::string& path, const ExportWatcher& watcher) {
   const auto write = [](int index, const std::string& file,
-                        const ExportProgress& progress) -> std::string {
+                        const ExportProgress& progress) -> WrittenExport {
     CGrayscaleStreamManager& takes = *CurrentDocument().GetGrayscaleTakes();
     // Of a file that can't be read the user is told there.
-    if (!takes.LoadTake(index) && !DocGetGrayscaleTakeFilePath(index).empty()) return "";
+    if (!takes.LoadTake(index) && !DocGetGrayscaleTakeFilePath(index).empty()) return {};
     const AviResult result = takes.ExportTakeAvi(index, file, progress);
     if (result == AviResult::kBadArgument) {
       throw ArchiveDataError("\"" + DocGetGrayscaleTakeTitle(index) +

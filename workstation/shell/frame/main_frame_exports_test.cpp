@@ -81,6 +81,15 @@ TEST_F(ExportCommands, ShowOneDialogForAllTakesAndNoneWhenThereIsNothingToDo) {
   EXPECT_THAT(prompt_.told, ElementsAre(HasSubstr("nowhere")));
 }
 
+TEST_F(ExportCommands, TellOfNoSuccessWhenATakeCantBeRead) {
+  AddSaved3DTakes();
+  WriteContent(folder_ / "walk.pt3", "cut");
+  prompt_.files = {out_ / "walk.c3d"};
+  frame_.ExportData(DataKind::kC3d, 0);
+  EXPECT_THAT(prompt_.told, ElementsAre(HasSubstr("walk.pt3")));
+  EXPECT_EQ(Done(), "");
+}
+
 TEST_F(ExportCommands, LeaveTheTimelineWhereItIsUnlessAnotherTakeIsShown) {
   AddSaved3DTakes();
   ActivateTakes(DataKind::k3DTake);
