@@ -1,6 +1,7 @@
 // The track editor with a walk that has a gap, and its tool windows.
 
 #include <QApplication>
+#include <QComboBox>
 #include <QMouseEvent>
 #include <cmath>
 
@@ -63,6 +64,12 @@ void PictureTrackEditor(Sitting& sitting) {
   SelectAndHover(editor.GetGraph(), {22, 26});
   sitting.RunFor(kSlowestFrames);
   sitting.Save("editor-zoomed");
+  auto* const docking = GetMainFrame()->GetModeBar().findChild<QComboBox*>("1669");
+  for (const char* const side : {"Left", "Right", "Bottom"}) {
+    docking->setCurrentText(side);
+    sitting.RunFor(kSlowestFrames);
+    sitting.Save(QString("editor-docked-") + QString(side).toLower());
+  }
 
   for (const auto& [command, name] : {std::pair(Command::kFillGaps, "editor-gap-fill"),
                                       {Command::kFixSwaps, "editor-swap-fix"},

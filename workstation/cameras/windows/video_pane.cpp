@@ -112,7 +112,8 @@ int CVideoPane::GetBestWidth(int height, int most) const {
   const QSize room(most, height - Theme::kControlHeight - 2 * Theme::kStep);
   const CameraGrid grid =
       FindLargestGrid(static_cast<int>(windows_.size()), windows_.front()->GetImageSize(), room);
-  return grid.columns * (grid.cell.width() + kCameraWindowGap) - kCameraWindowGap;
+  const int images_width = grid.columns * (grid.cell.width() + kCameraWindowGap) - kCameraWindowGap;
+  return std::max(images_width, show_all_->sizeHint().width() + 2 * Theme::kControlGap);
 }
 
 void CVideoPane::RedrawWindows(int camera) {

@@ -43,7 +43,7 @@ int HeightOfColumns(const QMainWindow& frame) {
 // its height counts.
 QSize SizeOfDockedBar(Qt::DockWidgetArea side, bool shows_editor, QSize window, int least_height) {
   constexpr int kWidthAtTheSide = 700;
-  const int width = std::min(kWidthAtTheSide, window.width() / 2);  // the scene needs room, too
+  const int width = std::min(kWidthAtTheSide, window.width() * 2 / 5);  // the scene needs room, too
   if (!shows_editor) return {width, least_height};
   // Above the bar at a side there is a panel that keeps a part of the column.
   const int height = IsSide(side) ? window.height() * 3 / 5 : window.height() / 2;

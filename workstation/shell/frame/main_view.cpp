@@ -70,7 +70,8 @@ void CMoCapView::FitVideoPane() {
   const int present_width = splitter_->GetPaneRect(1).width();
   if (cameras_ == nullptr || present_width == 0 || present_width != fitted_width_) return;
   // Images that are as wide as a fifth would often leave half of their column empty.
-  fitted_width_ = std::max(fifth_, cameras_->GetBestWidth(height(), width() / 3));
+  const int best_width = cameras_->GetBestWidth(height(), width() / 3);
+  fitted_width_ = best_width > 0 ? std::max(best_width, width() / 5) : fifth_;
   splitter_->SetSplit({width() - fitted_width_ - kViewBarWidth / 2, height()});
 }
 

@@ -46,6 +46,6 @@ class CMoCapView : public QWidget {
   QString opening_;
   // What was asked for before the window had its size.
   std::optional<VideoPaneLayout> pending_layout_;
-  int fifth_ = 0;         // of the width when the cameras were shown: their least
+  int fifth_ = 0;         // of the width when the cameras were shown; for want of their own wish
   int fitted_width_ = 0;  // what they were given last
 };
