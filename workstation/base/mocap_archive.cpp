@@ -31,13 +31,18 @@ void CMoCapArchive::WriteHeader(int32_t new_version) {
   }
 }
 
-int32_t CMoCapArchive::ReadHeader() {
+int32_t CMoCapArchive::ReadHeader(int32_t latest_version) {
+  if (Size() == 0) throw ArchiveDataError("\"" + GetFilePath() + "\" is empty.");
   version = -1;
   const auto expected = SignatureOf(GetFilePath());
   Signature found;
   if (expected && BytesLeft() >= sizeof(found) + sizeof(version)) {
     ReadBytes(found.data(), found.size());
     if (found == *expected) version = Read<int32_t>();
+  }
+  if (version > latest_version) {
+    throw ArchiveDataError("\"" + GetFilePath() +
+                           "\" can't be opened: it comes from a newer version of this program.");
   }
   if (version < 0) {
     version = -1;

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <limits>
 
 #include "camera-library/core/toolkit/serializer.h"
 #include "workstation/base/archive.h"
@@ -16,8 +17,9 @@ class CMoCapArchive : public CArchive {
   // with an extension of another length gets no header, and an archive without a file path neither.
   void WriteHeader(int32_t version);
   // The version in the header. Files from before there were headers, and files with the extension
-  // of another kind, have none: the answer is -1 and reading starts at their first byte.
-  int32_t ReadHeader();
+  // of another kind, have none: the answer is -1 and reading starts at their first byte. Throws for
+  // an empty file and for one of a version beyond the latest that the caller knows.
+  int32_t ReadHeader(int32_t latest_version = std::numeric_limits<int32_t>::max());
 
   // Of the header read or written.
   int32_t version = -1;

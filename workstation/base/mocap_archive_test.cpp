@@ -44,7 +44,6 @@ TEST(MoCapArchive, ReadsFilesFromBeforeTheHeaderFromTheirFirstByte) {
       {{'K', 'P', 'T', '3', 8, 0, 0, 0, 1}, -1, 9},
       {{12, 0, 0, 0, 1, 2, 3, 4, 5}, -1, 9},
       {{'K', 'P', 'T'}, -1, 3},
-      {{}, -1, 0},
   };
   const TestFolder folder;
   for (const auto& [data, version, left] : cases) {

@@ -17,6 +17,7 @@
 
 #include "workstation/base/archive.h"
 #include "workstation/base/file_problem.h"
+#include "workstation/base/file_version.h"
 #include "workstation/base/text.h"
 
 namespace fs = std::filesystem;
@@ -163,6 +164,7 @@ void SafeFile::PutInPlace(bool replace) {
   }
   temporary_path_.clear();
   if (replace) SyncFolderOf(target_path_);
+  NoteFileVersion(target_path_);
 }
 
 void SafeFile::Fail(const std::string& why) {

@@ -199,6 +199,7 @@ void BlockVisiblePoints(int camera, const BlockingRectangle* rectangle,
                         std::array<int, 2> margins) {
   constexpr std::chrono::milliseconds kLookingTime{500};
   const auto chosen = Choose(camera);
+  CurrentDocument().SetModifiedFlag(true);  // the project's calibration file holds it
   if (rectangle != nullptr) {
     for (const BoundCamera& each : chosen) each->AddBlockingRectangles({rectangle, 1});
     return;
@@ -212,10 +213,12 @@ void BlockVisiblePoints(int camera, const BlockingRectangle* rectangle,
 }
 
 void ClearCameraBlocking(int camera) {
+  CurrentDocument().SetModifiedFlag(true);
   for (const BoundCamera& chosen : Choose(camera)) chosen->ClearBlocking();
 }
 
 void UnblockVisiblePoints(int camera) {
+  CurrentDocument().SetModifiedFlag(true);
   for (const BoundCamera& chosen : Choose(camera)) chosen->UnblockSpots();
 }
 

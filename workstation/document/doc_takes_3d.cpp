@@ -22,7 +22,6 @@ C3DMarkerSetStream* Frames() { return CurrentDocument().Get3DFrames(); }
 
 void DocAdd3DFrame(std::shared_ptr<C3DMarkerSet> frame) {
   Delegate(Frames(), &C3DMarkerSetStream::AddFrameAndSignal, std::move(frame));
-  CurrentDocument().SetModifiedFlag(true);
 }
 
 std::shared_ptr<C3DMarkerSet> DocGet3DMarkerSet(int frame) {
@@ -40,7 +39,6 @@ void DocRemove3DMarkerFrame(int frame) {
     Delegate(Frames(), &C3DMarkerSetStream::RemoveFrameAt, frame);
   }
   Delegate(Frames(), &C3DMarkerSetStream::BumpReaders);
-  CurrentDocument().SetModifiedFlag(true);
   GetHost().RefreshViews(CurrentAppMode);
 }
 

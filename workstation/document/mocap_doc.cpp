@@ -73,6 +73,8 @@ void CMoCapDoc::DeleteContents() {
   DocRemoveAllSceneAVCameras();
   DocRemoveAllSceneAVFiles();
   scene_calibration_path_.clear();
+  missing_files_ = {};
+  has_found_moved_files_ = false;
   wand_module_->DiscardEngine();
   const FrameGroupPause pause;
   CReconstruct3D::Stop();
@@ -127,6 +129,12 @@ void CMoCapDoc::SetPathName(const std::string& path, bool add_to_recent_files) {
   path_ = std::filesystem::absolute(file).lexically_normal();
   title_ = file.filename();
   if (add_to_recent_files) GetHost().AddRecentFile(path_);
+}
+
+bool CMoCapDoc::IsModified() const {
+  // While trajectories are made, they belong to another thread.
+  return modified_ || (!GetTracker().IsTrajectorizing() && takes_3d_.IsModified() &&
+                       !TakeCommand::AreEditsDeclined());
 }
 
 std::string CMoCapDoc::GetProjectFolder() { return std::filesystem::path(path_).parent_path(); }

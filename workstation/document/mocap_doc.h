@@ -17,6 +17,7 @@
 #include "workstation/data/scene/path_queue.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/document/project_file.h"
 #include "workstation/document/take_command.h"
 #include "workstation/document/undo_action.h"
 #include "workstation/doors/doc.h"
@@ -24,6 +25,7 @@
 #include "workstation/tracking/files/skeleton_array.h"
 
 class CMoCapArchive;
+class ProjectSaving;
 class SceneVideo;
 
 // Everything that belongs to a capture project: its cameras, its takes and the frames that are
@@ -62,7 +64,10 @@ class CMoCapDoc : public DocumentAccess {
   std::string project_title;
   std::string project_comments;
 
-  bool IsModified() const { return modified_; }
+  // Whether anything would be lost with the document: what the project's file holds has changed, or
+  // the current 3D take. Edits that the user has just given up don't count.
+  bool IsModified() const;
+  // Of the project alone; takes and models know by themselves.
   void SetModifiedFlag(bool modified) override { modified_ = modified; }
 
   // --- Files ---
@@ -135,13 +140,14 @@ class CMoCapDoc : public DocumentAccess {
  private:
   void ForgetName();
   void LoadProject(CMoCapArchive& archive);
-  void StoreProject(CMoCapArchive& archive);
+  void StoreProject(CMoCapArchive& archive, ProjectSaving& saving);
+  bool SaveProject(const std::string& path);
   void LoadProjectCalibration(CMoCapArchive& archive);
   // The file's path, or none when no calibration is known.
-  std::vector<std::string> StoreProjectCalibration(const std::string& folder);
+  ProjectFile::Paths StoreProjectCalibration(ProjectSaving& saving, const std::string& folder);
   // The file's path, or none without video cameras.
-  std::vector<std::string> StoreSceneCalibration(const CMoCapArchive& project,
-                                                 const std::string& folder);
+  ProjectFile::Paths StoreSceneCalibration(ProjectSaving& saving, const CMoCapArchive& project,
+                                           const std::string& folder);
   void Load2DTake(CMoCapArchive& archive);
   void Store2DTake(CMoCapArchive& archive);
   void Load3DTake(CMoCapArchive& archive);
@@ -168,6 +174,8 @@ class CMoCapDoc : public DocumentAccess {
   std::string path_;
   std::string title_;
   std::atomic<bool> modified_{false};
+  ProjectFile missing_files_;  // the paths that stay with the project until they lead somewhere
+  bool has_found_moved_files_ = false;  // while it was opened, so that its file is out of date
 
   // Never held while a camera is told anything, because that may wait for the thread that delivers
   // frames.

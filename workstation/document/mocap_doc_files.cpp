@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "workstation/base/app_mode.h"
+#include "workstation/base/file_version.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
@@ -9,6 +10,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/document/file_kinds.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/document/project_saving.h"
 #include "workstation/document/take_export.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
@@ -90,20 +92,22 @@ bool CMoCapDoc::OnOpenDocument(const std::string& path) {
   try {
     const FileKind kind = KindToLoad(path);  // before anything is lost
     CMoCapArchive archive(path, CArchive::load);
+    if (archive.Size() == 0) throw ArchiveDataError("\"" + path + "\" is empty.");
     DeleteContents();
     is_emptied = true;
     // A take that is opened alone must not be saved over the project that it has replaced.
     if (kind != FileKind::kProject) ForgetName();
     host.CreateScene();
-    SetModifiedFlag(true);
-    if (archive.Size() > 0) Serialize(archive);
+    NoteFileVersion(path);
+    Serialize(archive);
   } catch (const ArchiveError& error) {
-    if (is_emptied) DeleteContents();
+    // So that what is left is never saved over the former project.
+    if (is_emptied) OnNewDocument();
     host.ShowMessage(error.what());
     return false;
   }
   host.RefreshSettings(SettingsPage::kDisplay);
-  SetModifiedFlag(false);
+  SetModifiedFlag(has_found_moved_files_);
   return true;
 }
 
@@ -112,6 +116,7 @@ void CMoCapDoc::LoadFile(const std::string& path, int index, bool make_current) 
   CMoCapArchive archive(std::filesystem::absolute(path), CArchive::load);
   archive.take_index = index;
   archive.make_current = make_current;
+  NoteFileVersion(path);
   Serialize(archive);
 }
 
@@ -129,8 +134,9 @@ bool CMoCapDoc::SaveFile(const std::string& path, int index) {
       return SaveModel(path, index);
     case FileKind::k3DTake:
       return Save3DTake(path, index);
-    case FileKind::kExport:
     case FileKind::kProject:
+      return SaveProject(path);
+    case FileKind::kExport:
     case FileKind::kCalibration:
     case FileKind::kMesh:
     case FileKind::kVideo:
@@ -152,7 +158,13 @@ void CMoCapDoc::Serialize(CMoCapArchive& archive) {
   if (loading && CamerasRunning && IsTake(kind)) StartStopAllCameras(false);
   switch (kind) {
     case FileKind::kProject:
-      loading ? LoadProject(archive) : StoreProject(archive);
+      if (loading) {
+        LoadProject(archive);
+      } else {
+        ProjectSaving saving;
+        StoreProject(archive, saving);
+        saving.TellWhatFailed();
+      }
       break;
     case FileKind::k2DTake:
       loading ? Load2DTake(archive) : Store2DTake(archive);
@@ -279,7 +291,7 @@ bool CMoCapDoc::SaveModel(const std::string& path, int index) {
   archive.take_index = index;
   skeletons_.Serialize(archive);
   file.Commit();
-  skeletons_.SetEntryFilePath(index, path);
+  skeletons_.MarkSaved(index, path);
   RefreshModelAssets();
   return true;
 }

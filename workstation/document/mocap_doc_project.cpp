@@ -11,7 +11,8 @@
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/file_kinds.h"
 #include "workstation/document/mocap_doc.h"
-#include "workstation/document/project_file.h"
+#include "workstation/document/project_loading.h"
+#include "workstation/document/project_saving.h"
 #include "workstation/document/scene_video_of_take.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/capture_space.h"
@@ -23,6 +24,14 @@ namespace {
 bool IsDataFile(const std::string& path) {
   std::error_code error;
   return std::filesystem::is_regular_file(path, error);
+}
+
+// Somebody has removed the file, but not its folder, which may be on a drive that is away. What is
+// in memory is all there is.
+bool HasVanished(const std::string& path) {
+  std::error_code error;
+  return !IsDataFile(path) &&
+         std::filesystem::is_directory(std::filesystem::path(path).parent_path(), error);
 }
 
 std::filesystem::path FolderOfProject(const CMoCapArchive& archive) {
@@ -66,8 +75,8 @@ bool IsPartOfProject(const C3DTrackStreamArray&, int) { return true; }
 // every take gets its whole path.
 template <typename Takes>
 ProjectFile::Paths StoreTakesOfProject(
-    Takes& takes, DataKind kind, const std::filesystem::path& folder,
-    const std::function<bool(int take)>& has_changed,
+    ProjectSaving& saving, Takes& takes, DataKind kind, const std::filesystem::path& folder,
+    const ProjectFile::Paths& missing, const std::function<bool(int take)>& has_changed,
     const std::function<bool(int take, const std::string& path)>& save) {
   ProjectFile::Paths paths;
   for (int take = 0; take < takes.GetTakeCount(); ++take) {
@@ -77,22 +86,25 @@ ProjectFile::Paths StoreTakesOfProject(
     paths.push_back(has_place ? path : MakeUniqueFileName("", folder / name));
     if (has_place) takes.SetTakeFilePath(take, path);
   }
-  for (int take = 0; std::string & path : paths) {
+  paths.insert(paths.end(), missing.begin(), missing.end());
+  for (int take = 0; take < takes.GetTakeCount(); ++take) {
+    std::string& path = paths[take];
+    const auto save_take = [&](const std::string& file) { return save(take, file); };
     if (!IsPartOfProject(takes, take)) {
       path.clear();
     } else if (path.empty()) {
       path = UntitledPath(folder, kind, paths);
-      if (!save(take, path)) path.clear();
+      if (!saving.Write(path, save_take)) path.clear();
     } else if (has_changed(take)) {
-      save(take, path);
+      saving.Write(path, save_take);
     }
-    ++take;
   }
-  std::erase(paths, "");
   return paths;
 }
 
-ProjectFile::Paths StoreModelsOfProject(CMoCapDoc& document, const std::filesystem::path& folder) {
+ProjectFile::Paths StoreModelsOfProject(ProjectSaving& saving, CMoCapDoc& document,
+                                        const std::filesystem::path& folder,
+                                        const ProjectFile::Paths& missing) {
   ProjectFile::Paths paths;
   for (int i = 0; i < DocGetSkeletonCount(); ++i) {
     const std::string path = DocGetSkeletonFilePath(i);
@@ -102,96 +114,36 @@ ProjectFile::Paths StoreModelsOfProject(CMoCapDoc& document, const std::filesyst
     });
     paths.push_back(is_own ? std::filesystem::absolute(path).string() : "");
   }
-  for (int i = 0; std::string & path : paths) {
-    if (path.empty()) path = UntitledPath(folder, KindOfModel(*DocHoldSkeleton(i)), paths);
-    document.SaveFile(path, i++);
+  paths.insert(paths.end(), missing.begin(), missing.end());
+  for (int i = 0; i < DocGetSkeletonCount(); ++i) {
+    std::string& path = paths[i];
+    const bool is_new = path.empty();
+    if (!is_new && !document.GetSkeletons()->IsModified(i) && !HasVanished(path)) continue;
+    if (is_new) path = UntitledPath(folder, KindOfModel(*DocHoldSkeleton(i)), paths);
+    const bool is_saved =
+        saving.Write(path, [&](const std::string& file) { return document.SaveFile(file, i); });
+    if (!is_saved && is_new) path.clear();
   }
   return paths;
 }
 
 // --- Loading ---
 
-// Finds and loads the files that a project is made of. None of them keeps the others from loading.
-class ProjectComponents {
- public:
-  explicit ProjectComponents(std::filesystem::path folder) : folder_(std::move(folder)) {}
-
-  // Replaces the stored paths by those of the files that are found and are of one of the kinds. The
-  // user is asked for those that are missing.
-  void Locate(ProjectFile::Paths& paths, const std::vector<DataKind>& kinds) {
-    for (std::string& path : paths) path = Locate(path, kinds);
-    std::erase(paths, "");
-  }
-
-  void Load(const ProjectFile::Paths& paths, const std::function<void(CMoCapArchive&)>& load) {
-    for (int loaded = 0; const std::string& path : paths) {
-      try {
-        CMoCapArchive archive(path, CArchive::load);
-        archive.take_index = loaded;
-        archive.make_current = loaded == 0;
-        load(archive);
-        ++loaded;
-      } catch (const ArchiveError& error) {
-        LeaveOut(path, error.what());
-      }
-    }
-  }
-
-  void TellWhatIsLeftOut() const {
-    if (!left_out_.empty()) GetHost().ShowMessage("The project was opened without:" + left_out_);
-  }
-
- private:
-  static std::optional<DataKind> KindAmong(const std::string& path,
-                                           const std::vector<DataKind>& kinds) {
-    const std::string extension = std::filesystem::path(path).extension();
-    for (const DataKind kind : kinds) {
-      if (CaselessStringEqual(DataFileExtension(kind), extension)) return kind;
-    }
-    return {};
-  }
-
-  std::string Locate(const std::string& stored, const std::vector<DataKind>& kinds) {
-    constexpr const char* kOtherKind = "It is another kind of file than the project expects.";
-    const std::optional<DataKind> kind = KindAmong(stored, kinds);
-    if (!kind) return LeaveOut(stored, kOtherKind);
-    // The project may come from a system that divides folders by backslashes.
-    const std::string name = stored.substr(stored.find_last_of("/\\") + 1);
-    for (const std::string& path : {(folder_ / stored).string(), (folder_ / name).string()}) {
-      if (IsDataFile(path)) return path;
-    }
-    const std::optional<std::string> chosen = GetHost().LocateFile(*kind, folder_ / name);
-    if (!chosen || !IsDataFile(*chosen)) return LeaveOut(stored, "It wasn't found.");
-    return KindAmong(*chosen, kinds) ? *chosen : LeaveOut(*chosen, kOtherKind);
-  }
-
-  // Returns an empty path.
-  std::string LeaveOut(const std::string& path, const char* why) {
-    left_out_ += Format("\n\"%s\": %s", path.c_str(), why);
-    return {};
-  }
-
-  const std::filesystem::path folder_;
-  std::string left_out_;  // a line for each file
-};
-
-void Load2DTakesOfProject(C2DStreamManager& takes, ProjectComponents& components,
-                          const ProjectFile::Paths& paths) {
-  components.Load(paths, [&](CMoCapArchive& archive) {
+void Load2DTakesOfProject(C2DStreamManager& takes, ProjectLoading& loading) {
+  loading.Load(&ProjectFile::takes_2d, [&](CMoCapArchive& archive) {
     takes.Serialize(archive);
     DocSet2DDataActive(true);
     DocSet3DDataActive(false);
   });
 }
 
-void Load3DTakesOfProject(C3DTrackStreamArray& takes, ProjectComponents& components,
-                          const ProjectFile::Paths& paths) {
-  components.Load(paths, [&](CMoCapArchive& archive) {
+void Load3DTakesOfProject(C3DTrackStreamArray& takes, ProjectLoading& loading) {
+  loading.Load(&ProjectFile::takes_3d, [&](CMoCapArchive& archive) {
     const int count = takes.GetTakeCount();
     try {
       takes.Serialize(archive);
     } catch (const ArchiveError&) {
-      // A part of a take can't be saved over its file, and so the project couldn't be saved.
+      // A part of a take can't be saved over its file.
       if (takes.GetTakeCount() > count) takes.RemoveTake(count, false);
       throw;
     }
@@ -219,44 +171,65 @@ void LoadSettingsOfProject(CMoCapArchive& archive) {
 
 }  // namespace
 
-void CMoCapDoc::StoreProject(CMoCapArchive& archive) {
+bool CMoCapDoc::SaveProject(const std::string& path) {
+  const WaitCursor wait;
+  SafeFile file(path);
+  CMoCapArchive archive(file);
+  ProjectSaving saving;
+  StoreProject(archive, saving);
+  file.Commit();
+  SetModifiedFlag(!saving.IsComplete());
+  GetHost().RefreshAssets(AssetGroup::kProject);
+  saving.TellWhatFailed();
+  return true;
+}
+
+void CMoCapDoc::StoreProject(CMoCapArchive& archive, ProjectSaving& saving) {
   const std::filesystem::path folder = FolderOfProject(archive);
   ProjectFile project;
   project.title = project_title;
   project.comments = project_comments;
   project.takes_2d = StoreTakesOfProject(
-      takes_2d_, DataKind::k2DTake, folder,
+      saving, takes_2d_, DataKind::k2DTake, folder, missing_files_.takes_2d,
       [&](int take) {
-        return takes_2d_.IsTakeModified(take) || takes_2d_.HasUnsavedRecording(take);
+        const bool is_in_memory =
+            take == takes_2d_.GetCurrentTake() && !takes_2d_.GetTakeStream().IsEmpty();
+        return takes_2d_.IsTakeModified(take) || takes_2d_.HasUnsavedRecording(take) ||
+               (is_in_memory && HasVanished(TakeFilePath(takes_2d_.GetTakeFilePath(take))));
       },
       [&](int take, const std::string& path) { return takes_2d_.SaveTake(take, path); });
   project.takes_3d = StoreTakesOfProject(
-      takes_3d_, DataKind::k3DTake, folder,
+      saving, takes_3d_, DataKind::k3DTake, folder, missing_files_.takes_3d,
       [&](int take) {
+        const bool is_in_memory = take == takes_3d_.GetCurrentTake() && DocGet3DFrameCount(-1) > 0;
         return takes_3d_.IsTakeModified(take) ||
-               (take == takes_3d_.GetCurrentTake() && !takes_3d_.IsTakeIncomplete(take));
+               (is_in_memory && HasVanished(TakeFilePath(takes_3d_.GetTakeFilePath(take))));
       },
       [&](int take, const std::string& path) {
         const bool is_given_up =
             take == takes_3d_.GetCurrentTake() && TakeCommand::AreEditsDeclined();
         return !is_given_up && takes_3d_.SaveTake(take, path);
       });
-  project.calibrations = StoreProjectCalibration(folder);
-  project.models = StoreModelsOfProject(*this, folder);
+  project.calibrations = StoreProjectCalibration(saving, folder);
+  project.models = StoreModelsOfProject(saving, *this, folder, missing_files_.models);
   project.grayscale_takes = StoreTakesOfProject(
-      grayscale_takes_, DataKind::kGrayscaleTake, folder,
+      saving, grayscale_takes_, DataKind::kGrayscaleTake, folder, missing_files_.grayscale_takes,
       [&](int take) {
         return grayscale_takes_.IsTakeModified(take) || grayscale_takes_.HasUnsavedRecording(take);
       },
       [&](int take, const std::string& path) { return grayscale_takes_.SaveTake(take, path); });
-  project.scene_video_calibrations = StoreSceneCalibration(archive, folder);
+  project.scene_video_calibrations = StoreSceneCalibration(saving, archive, folder);
   for (const auto& video : scene_av_.files) project.scene_videos.push_back(video->GetName());
+  project.scene_videos.insert(project.scene_videos.end(), missing_files_.scene_videos.begin(),
+                              missing_files_.scene_videos.end());
+  for (const ProjectFile::List list : ProjectFile::kLists) std::erase(project.*list, "");
   project.capture_space = CurrentCaptureSpace;
   project.Serialize(archive);
   GetHost().SerializeSettings(archive);
 }
 
-std::vector<std::string> CMoCapDoc::StoreProjectCalibration(const std::string& folder) {
+ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
+                                                      const std::string& folder) {
   std::string path;
   {
     std::lock_guard guard(camera_lock_);
@@ -273,29 +246,29 @@ std::vector<std::string> CMoCapDoc::StoreProjectCalibration(const std::string& f
   is_calibration_left_out_ = calibration_is_provisional_;
   if (IsAnyCalibrated(cameras) && !is_file_better && !calibration_is_provisional_) {
     const auto id = [](const auto& camera) { return camera->GetId(); };
-    if (!std::ranges::is_permutation(ids, cameras, {}, {}, id)) {
-      path = MakeUniqueFileName("", folder + "/untitled.cal", DataKind::kCalibration);
-    }
-    SaveFile(path);
+    const std::string new_path =
+        MakeUniqueFileName("", folder + "/untitled.cal", DataKind::kCalibration);
+    if (!std::ranges::is_permutation(ids, cameras, {}, {}, id)) path = new_path;
+    saving.WriteContent(path, new_path, [this](CMoCapArchive& file) { StoreCalibration(file); });
     std::lock_guard guard(camera_lock_);
     active_cameras_.file_paths = {path};
   }
-  if (path.empty()) return {};
+  if (path.empty()) return missing_files_.calibrations;
   return {std::filesystem::absolute(path)};
 }
 
 // Each project has a file of its own, which it keeps until it is saved as another one.
-std::vector<std::string> CMoCapDoc::StoreSceneCalibration(const CMoCapArchive& project,
-                                                          const std::string& folder) {
-  if (scene_av_.cameras.empty()) return {};
+ProjectFile::Paths CMoCapDoc::StoreSceneCalibration(ProjectSaving& saving,
+                                                    const CMoCapArchive& project,
+                                                    const std::string& folder) {
+  if (scene_av_.cameras.empty()) return missing_files_.scene_video_calibrations;
+  const std::string new_path =
+      MakeUniqueFileName("", folder + "/sceneav.cal", DataKind::kCalibration);
   if (scene_calibration_path_.empty() || !IsSameFile(project.GetFilePath(), path_)) {
-    scene_calibration_path_ =
-        MakeUniqueFileName("", folder + "/sceneav.cal", DataKind::kCalibration);
+    scene_calibration_path_ = new_path;
   }
-  SafeFile file(scene_calibration_path_);
-  CMoCapArchive archive(file);
-  scene_av_.cameras.Serialize(archive, true);
-  file.Commit();
+  saving.WriteContent(scene_calibration_path_, new_path,
+                      [this](CMoCapArchive& file) { scene_av_.cameras.Serialize(file, true); });
   return {scene_calibration_path_};
 }
 
@@ -307,32 +280,32 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
   project_title = project.title;
   project_comments = project.comments;
 
-  ProjectComponents components(FolderOfProject(archive));
-  components.Locate(project.takes_2d, {DataKind::k2DTake});
-  components.Locate(project.takes_3d, {DataKind::k3DTake});
-  components.Locate(project.calibrations, {DataKind::kCalibration});
-  components.Locate(project.models,
-                    {DataKind::kSkeleton, DataKind::kRigidBody, DataKind::kFaceTemplate});
-  components.Locate(project.grayscale_takes, {DataKind::kGrayscaleTake});
-  components.Locate(project.scene_video_calibrations, {DataKind::kCalibration});
-  components.Locate(project.scene_videos, {DataKind::kSceneVideo});
+  ProjectLoading loading(project, FolderOfProject(archive));
+  loading.Locate(&ProjectFile::takes_2d, {DataKind::k2DTake});
+  loading.Locate(&ProjectFile::takes_3d, {DataKind::k3DTake});
+  loading.Locate(&ProjectFile::calibrations, {DataKind::kCalibration});
+  loading.Locate(&ProjectFile::models,
+                 {DataKind::kSkeleton, DataKind::kRigidBody, DataKind::kFaceTemplate});
+  loading.Locate(&ProjectFile::grayscale_takes, {DataKind::kGrayscaleTake});
+  loading.Locate(&ProjectFile::scene_video_calibrations, {DataKind::kCalibration});
+  loading.Locate(&ProjectFile::scene_videos, {DataKind::kSceneVideo});
 
   // All takes and the change of mode come first: cameras that the start options start must not find
   // a take in their way.
-  Load2DTakesOfProject(takes_2d_, components, project.takes_2d);
-  Load3DTakesOfProject(takes_3d_, components, project.takes_3d);
-  components.Load(project.grayscale_takes,
-                  [&](CMoCapArchive& take) { grayscale_takes_.Serialize(take); });
+  Load2DTakesOfProject(takes_2d_, loading);
+  Load3DTakesOfProject(takes_3d_, loading);
+  loading.Load(&ProjectFile::grayscale_takes,
+               [&](CMoCapArchive& take) { grayscale_takes_.Serialize(take); });
   grayscale_takes_.LoadTake(0);
   // Where takes were played before, this alone takes over how the cameras were synchronised.
   if (!SetAppMode(AppMode::kEdit)) DocReload2DTake();
 
-  components.Load(project.calibrations, [&](CMoCapArchive& calibration) {
+  loading.Load(&ProjectFile::calibrations, [&](CMoCapArchive& calibration) {
     if (calibration.make_current) ConnectCamerasOfCalibration(calibration.GetFilePath());
     LoadProjectCalibration(calibration);
   });
-  components.Load(project.models, [&](CMoCapArchive& model) { LoadModel(model); });
-  components.Load(project.scene_video_calibrations, [&](CMoCapArchive& calibration) {
+  loading.Load(&ProjectFile::models, [&](CMoCapArchive& model) { LoadModel(model); });
+  loading.Load(&ProjectFile::scene_video_calibrations, [&](CMoCapArchive& calibration) {
     scene_av_.cameras.Serialize(calibration, true);
     scene_calibration_path_ = calibration.GetFilePath();
   });
@@ -353,7 +326,8 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
   host.RefreshCameraViews();
   DocSetPlaybackTime(0);
   host.RefreshTimeline(std::max(DocGet2DTakeFrameCount(-1), DocGet3DFrameCount(-1)));
-  components.TellWhatIsLeftOut();
+  has_found_moved_files_ = loading.HasFoundMovedFiles();
+  missing_files_ = loading.TellWhatIsMissing();
 }
 
 // Also for the cameras that aren't there now: they have their calibration when they are selected.

@@ -56,19 +56,15 @@ TEST_F(Project, ANewOneIsEmpty) {
   EXPECT_EQ(document_->GetPathName(), "");
 }
 
-TEST_F(Project, AnEmptyFileOpensAsAnEmptyDocument) {
-  FillDocument();
-  WriteContent(folder_ / "empty.pt2", "");
-  EXPECT_TRUE(document_->OnOpenDocument(folder_ / "empty.pt2"));
-  ExpectNothingIn(*document_);
-  EXPECT_EQ(document_->GetPathName(), "") << "saving would replace the project that was there";
-}
-
 TEST_F(Project, WhatCannotBeOpenedCostsNothing) {
   FillDocument();
   WriteContent(folder_ / "picture.png", "PNG");
   WriteContent(folder_ / "take.c3d", "only for export");
-  for (const char* name : {"picture.png", "take.c3d", "missing.pt2", "no extension"}) {
+  for (const char* name : {"empty.mcp", "empty.pt2", "empty.pt3", "empty.cal", "empty.skl"}) {
+    WriteContent(folder_ / name, "");
+  }
+  for (const char* name : {"picture.png", "take.c3d", "missing.pt2", "no extension", "empty.mcp",
+                           "empty.pt2", "empty.pt3", "empty.cal", "empty.skl"}) {
     shown_.clear();
     EXPECT_FALSE(document_->OnOpenDocument(folder_ / name)) << name;
     EXPECT_THAT(shown_, ElementsAre(HasSubstr(name)));

@@ -1,5 +1,7 @@
 #include "workstation/document/project_file.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "workstation/base/mocap_archive.h"
@@ -8,7 +10,7 @@
 namespace {
 
 struct PathList {
-  ProjectFile::Paths ProjectFile::*paths;
+  ProjectFile::List paths;
   int32_t first_version;
 };
 
@@ -19,6 +21,12 @@ constexpr PathList kPathLists[] = {
     {&ProjectFile::grayscale_takes, 4}, {&ProjectFile::scene_video_calibrations, 3},
     {&ProjectFile::scene_videos, 2},
 };
+
+constexpr auto ListsOfFile() {
+  std::array<ProjectFile::List, std::size(kPathLists)> lists{};
+  std::ranges::transform(kPathLists, lists.begin(), &PathList::paths);
+  return lists;
+}
 
 void StoreProjectFile(const ProjectFile& project, CMoCapArchive& archive) {
   archive.WriteHeader(ProjectFile::kVersion);
@@ -51,6 +59,8 @@ void LoadProjectFile(ProjectFile& project, CMoCapArchive& archive) {
 }
 
 }  // namespace
+
+const std::array<ProjectFile::List, 7> ProjectFile::kLists = ListsOfFile();
 
 void ProjectFile::Serialize(CMoCapArchive& archive) {
   archive.IsStoring() ? StoreProjectFile(*this, archive) : LoadProjectFile(*this, archive);

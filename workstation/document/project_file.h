@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -28,6 +29,9 @@ struct ProjectFile {
   Paths scene_video_calibrations;
   Paths scene_videos;
   CaptureSpace capture_space = CaptureSpace::kFullBody;
+
+  using List = Paths ProjectFile::*;
+  static const std::array<List, 7> kLists;  // all of the above
 
   // Loading leaves what the file's version doesn't have as it is. Throws an ArchiveError when it
   // can't be done.

@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <map>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/base/text.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/start_options.h"
@@ -238,11 +240,10 @@ TEST_F(StudioProject, OpensWithoutTheFilesThatAreMissingDamagedOrOfAnotherKind) 
 
   pointed_to_ = take;
   ASSERT_TRUE(document_->OnOpenDocument(project_));
-  EXPECT_THAT(sought_, ElementsAre("moved.pt2", "gone.pt3"));
-  EXPECT_THAT(shown_,
-              ElementsAre(HasSubstr("keep their defaults"),
-                          AllOf(HasSubstr("bad.pt2"), HasSubstr("show.mcp"), HasSubstr("bad.pt3"),
-                                HasSubstr("bad.cal"), HasSubstr("bad.skl"))));
+  EXPECT_THAT(sought_, ElementsAre("moved.pt2"));
+  EXPECT_THAT(shown_, ElementsAre(HasSubstr("keep their defaults")));
+  EXPECT_THAT(question_, AllOf(HasSubstr("bad.pt2"), HasSubstr("show.mcp"), HasSubstr("bad.pt3"),
+                               HasSubstr("bad.cal"), HasSubstr("bad.skl")));
   EXPECT_EQ(DocGet2DTakeCount(), 1);
   EXPECT_NE(DocGet2DCurrentFrame(), nullptr);
   EXPECT_EQ(DocGet3DTakeCount(true), 0);
@@ -258,10 +259,139 @@ TEST_F(StudioProject, StaysAsItWasWhenItCannotBeSaved) {
   EXPECT_TRUE(TakeRecording);
   Deliver(Show({0, 1, 0}));
   SetRecordingState(false);
-
-  DocSetSkeletonFilePath(DocAddSkeleton(SampleRigidBody()), folder_ / "no/folder.rgb");
-  EXPECT_THROW(document_->SaveFile(project_), ArchiveError);
   EXPECT_EQ(ContentOf(project_), before);
+}
+
+TEST_F(StudioProject, IsSavedWithoutWhatCannotBeWritten) {
+  Save();
+  document_->project_title = "Another";
+  DocSetSkeletonFilePath(DocAddSkeleton(SampleRigidBody("Bat")), folder_ / "no/bat.rgb");
+  DocAddSkeleton(SampleRigidBody("Ball"));
+  EXPECT_TRUE(document_->SaveFile(project_));
+  EXPECT_THAT(shown_, ElementsAre(AllOf(HasSubstr("The project was saved"), HasSubstr("bat.rgb"))));
+  EXPECT_TRUE(document_->IsModified()) << "or it would be lost without a question";
+  EXPECT_EQ(Stored().title, "Another");
+  EXPECT_THAT(Stored().models, ElementsAre(folder_ / "no/bat.rgb", Here("untitled.rgb")));
+
+  std::filesystem::create_directory(folder_ / "no");
+  Save();
+  EXPECT_FALSE(document_->IsModified());
+  EXPECT_TRUE(std::filesystem::exists(folder_ / "no/bat.rgb"));
+}
+
+TEST_F(StudioProject, WritesOnlyWhatWasChanged) {
+  Record2DTake(5);
+  Record3DTake();
+  DocAddSkeleton(SampleRigidBody("Bat"));
+  DocAddSkeleton(SampleRigidBody("Ball"));
+  Save();
+  const auto versions = [&] {
+    std::map<std::string, std::filesystem::file_time_type> times;
+    for (const auto& file : std::filesystem::directory_iterator(folder_ / "here")) {
+      times[file.path().filename()] = file.last_write_time();
+    }
+    times.erase("show.mcp");
+    return times;
+  };
+  const auto before = versions();
+  EXPECT_EQ(before.size(), 4U);
+  Save();
+  EXPECT_EQ(versions(), before);
+  for (int opened = 0; opened < 2; ++opened) {
+    ASSERT_TRUE(document_->OnOpenDocument(project_));
+    EXPECT_FALSE(document_->IsModified());
+    Save();
+    EXPECT_EQ(versions(), before);
+  }
+
+  DocHoldSkeleton(1)->GetMarker(0)->SetName("Tip");
+  Save();
+  const auto after = versions();
+  for (const auto& [name, time] : before)
+    EXPECT_EQ(after.at(name) != time, name == "untitled1.rgb");
+}
+
+TEST_F(StudioProject, AsksBeforeItReplacesWhatAnotherProgramHasSaved) {
+  Record3DTake();
+  Save();
+  const std::string take = Here("untitled.pt3");
+  const auto edit = [&](float x) {
+    auto& track = *document_->Get3DTakes()->GetUnlabeledTrack(0);
+    track.SetAtGrow(2, C3DTrack(0.02F, CVector3{x, 0, 0}));
+    track.SetModified(true);
+  };
+  edit(1);
+  Save();
+  EXPECT_EQ(question_, "") << "it was this program";
+
+  WriteContent(take, "the other's");
+  Save();
+  EXPECT_EQ(ContentOf(take), "the other's") << "nothing was changed here";
+  edit(2);
+  Save();
+  EXPECT_THAT(question_, HasSubstr("untitled.pt3"));
+  EXPECT_EQ(ContentOf(take), "the other's");
+  EXPECT_TRUE(document_->IsModified());
+
+  answer_ = Answer::kYes;  // both are kept
+  Save();
+  EXPECT_EQ(ContentOf(take), "the other's");
+  EXPECT_THAT(Stored().takes_3d, ElementsAre(Here("untitled(1).pt3")));
+  EXPECT_FALSE(document_->IsModified());
+}
+
+TEST_F(StudioProject, InACopiedFolderLeavesTheOriginalAlone) {
+  Record3DTake();
+  DocAddSkeleton(SampleRigidBody("Bat"));
+  std::filesystem::create_directory(Here("props"));
+  DocSetSkeletonFilePath(DocAddSkeleton(SampleRigidBody("Ball")), Here("props/ball.rgb"));
+  DocSetSkeletonFilePath(DocAddSkeleton(SampleRigidBody("Cup")), folder_ / "untitled.rgb");
+  Save();
+  std::filesystem::copy(folder_ / "here", folder_ / "copy",
+                        std::filesystem::copy_options::recursive);
+  ASSERT_TRUE(document_->OnOpenDocument(folder_ / "copy/show.mcp"));
+  EXPECT_EQ(DocGet3DTakeFilePath(0), folder_ / "copy/untitled.pt3");
+  EXPECT_EQ(DocGetSkeletonFilePath(1), folder_ / "copy/props/ball.rgb");
+  EXPECT_EQ(DocGetSkeletonFilePath(2), folder_ / "untitled.rgb");
+
+  // Files from elsewhere aren't taken for those of the same name beside the project.
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  EXPECT_EQ(DocGetSkeletonFilePath(0), Here("untitled.rgb"));
+  EXPECT_EQ(DocHoldSkeleton(2)->GetName(), "Cup");
+}
+
+TEST_F(StudioProject, KeepsThePathsOfFilesWhoseDriveIsAway) {
+  std::filesystem::create_directory(folder_ / "drive");
+  constexpr int kTakes = 20;
+  for (int take = 0; take < kTakes; ++take) {
+    Record3DTake();
+    document_->Get3DTakes()->SaveTake(-1, folder_ / Format("drive/%d.pt3", take));
+  }
+  Save();
+  const ProjectFile before = Stored();
+  ASSERT_EQ(before.takes_3d.size(), size_t{kTakes});
+  std::filesystem::rename(folder_ / "drive", folder_ / "away");
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  EXPECT_EQ(sought_.size(), 1U);
+  EXPECT_THAT(question_, AllOf(HasSubstr("0.pt3"), HasSubstr("and 12 more")));
+  EXPECT_EQ(DocGet3DTakeCount(true), 0);
+  document_->project_comments = "one";
+  Save();
+  EXPECT_EQ(Stored().takes_3d, before.takes_3d);
+
+  // All are found where the user finds one.
+  pointed_to_ = folder_ / "away/0.pt3";
+  sought_.clear();
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  EXPECT_EQ(sought_.size(), 1U);
+  EXPECT_EQ(DocGet3DTakeCount(true), kTakes);
+  EXPECT_TRUE(document_->IsModified()) << "the project's file doesn't know where they are";
+
+  pointed_to_.reset();
+  answer_ = Answer::kNo;  // They are gone for good.
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  Save();
+  EXPECT_THAT(Stored().takes_3d, IsEmpty());
 }
 
 TEST_F(StudioProject, AsksBeforeChangedTrajectoriesAreDropped) {

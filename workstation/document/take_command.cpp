@@ -6,6 +6,7 @@
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/document/file_kinds.h"
+#include "workstation/document/replacing.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 
@@ -61,7 +62,9 @@ bool DocPromptSaveChanges() {
     if (path.empty()) path = MakeUniqueFileName(DocGetTakeFolder(), "Untitled", DataKind::k3DTake);
     const Answer answer = host.AskYesNoCancel(Format("Save changes to %s?", path.c_str()));
     if (answer == Answer::kYes) {
-      takes->SaveTake(-1, path);
+      const std::optional<std::string> file = AskBeforeReplacing(path);
+      if (!file) return false;
+      takes->SaveTake(-1, *file);
       host.RefreshAssets(AssetGroup::k3DTakes);
     } else if (answer == Answer::kNo && outermost_command != nullptr) {
       outermost_command->edits_declined_ = true;

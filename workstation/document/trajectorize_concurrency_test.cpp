@@ -13,6 +13,7 @@
 
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -154,6 +155,18 @@ TEST_F(Trajectorizing, NamesATakeWithoutCalibrationAndGoesOn) {
   EXPECT_THAT(shown_, ElementsAre(HasSubstr("\"blind\" can't be trajectorized")));
   ASSERT_EQ(Takes().GetTakeCount(), 1);
   EXPECT_EQ(DocGet3DTakeFilePath(0), folder_ / "good.pt3");
+}
+
+TEST_F(Trajectorizing, NamesAllMissingTakesAtOnceAtItsEnd) {
+  for (const char* name : {"one", "good", "two", "three"}) AddTake(name, {});
+  for (const char* name : {"one.pt2", "two.pt2", "three.pt2"}) {
+    std::filesystem::remove(folder_ / name);
+  }
+  DocSelect2DTake(1, true);
+  EXPECT_FALSE(Trajectorize({}));
+  EXPECT_THAT(shown_, ElementsAre(AllOf(HasSubstr("one.pt2"), HasSubstr("two.pt2"),
+                                        HasSubstr("three.pt2"))));
+  EXPECT_EQ(Takes().GetTakeCount(), 1);
 }
 
 TEST_F(Trajectorizing, StopsAtATakeThatCannotBeSavedAndKeepsIt) {

@@ -9,6 +9,10 @@ namespace {
 class HeadlessHost : public Host {
  public:
   void ShowMessage(const std::string& text) override { LogWarning("%s", text.c_str()); }
+  Answer AskYesNoCancel(const std::string& question) override {
+    LogWarning("%s", question.c_str());
+    return Answer::kCancel;
+  }
   std::optional<std::string> ChooseVideoCodec(const std::vector<std::string>& /*codecs*/,
                                               std::string_view preferred) override {
     return std::string(preferred);

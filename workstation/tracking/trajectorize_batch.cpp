@@ -30,6 +30,16 @@ std::string TrajectoriesPathOf(int take_2d) {
   return path.string() + ".pt3";
 }
 
+// What a recording or memory holds needs no file.
+bool IsFileMissing(const C2DStreamManager& takes, int take) {
+  const bool is_in_memory =
+      take == takes.GetCurrentTake() && !takes.GetCurrentStream().IsEmpty() && takes.IsPlaying();
+  const std::string path = TakeFilePath(takes.GetTakeFilePath(take));
+  std::error_code error;
+  return !is_in_memory && !takes.HasUnsavedRecording(take) && !path.empty() &&
+         !std::filesystem::exists(path, error);
+}
+
 void ShowChangedTakes() {
   Host& host = GetHost();
   host.RefreshAssets(AssetGroup::k2DTakes);
@@ -99,10 +109,16 @@ void TrajectorizeBatch::BeginNextTake() {
 }
 
 bool TrajectorizeBatch::OpenTake() {
+  C2DStreamManager& takes_2d = *CurrentDocument().Get2DTakes();
+  if (IsFileMissing(takes_2d, take_)) {  // perhaps with all others, when their drive is away
+    missing_.Add("\"" + TakeFilePath(DocGet2DTakeFilePath(take_)) + "\"");
+    has_failed_ = true;
+    Post([this] { BeginNextTake(); });
+    return false;
+  }
   SetAppMode(AppMode::kEdit);
   DocSet2DDataActive(true);
   DocSet3DDataActive(false);
-  C2DStreamManager& takes_2d = *CurrentDocument().Get2DTakes();
   const bool is_unreadable = !takes_2d.LoadTake(take_) && takes_2d.GetTakeStream().IsEmpty() &&
                              !DocGet2DTakeFilePath(take_).empty();
   if (is_over_) return false;
@@ -199,5 +215,9 @@ void TrajectorizeBatch::End() {
   }
   if (DocIsCalibrated()) CReconstruct3D::Start();
   if (restarts_tracker_) GetTracker().Start(std::move(extra_model_));
+  if (!missing_.IsEmpty()) {
+    GetHost().ShowMessage("Takes weren't trajectorized because their files weren't found:" +
+                          missing_.GetLines());
+  }
   progress_.OnProgress(ProgressMessage::kDone, has_failed_ ? 0 : 1, 0);
 }

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "camera-library/core/toolkit/thread_info.h"
+#include "workstation/base/file_list.h"
 #include "workstation/tracking/trajectorize_options.h"
 
 class C3DTrackStreamArray;
@@ -49,6 +50,7 @@ class TrajectorizeBatch : public std::enable_shared_from_this<TrajectorizeBatch>
   std::shared_ptr<CSkeleton2> extra_model_;  // to restart it with
   bool has_made_take_ = false;
   bool has_failed_ = false;
+  FileList missing_;
   // Checked after everything that may show a message, since the user can cancel meanwhile.
   bool is_over_ = false;
 

@@ -7,6 +7,7 @@
 #include "workstation/base/settings.h"
 #include "workstation/base/text.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/document/replacing.h"
 #include "workstation/ui/prompt.h"
 
 namespace {
@@ -40,18 +41,10 @@ bool DocumentSession::Open(std::string path) {
   if (path.empty() && !DoPromptFileName(path, true)) return false;
   if (!SaveModified()) return false;
 
-  // A file that fails after the document was emptied for it leaves the mark set.
-  const bool was_modified = document_.IsModified();
-  document_.SetModifiedFlag(false);
   if (on_opening) on_opening(path);
   if (document_.OnOpenDocument(path)) {
     document_.SetPathName(path);
     return true;
-  }
-  if (document_.IsModified()) {
-    document_.OnNewDocument();  // so that the emptiness is never saved over the former project
-  } else {
-    document_.SetModifiedFlag(was_modified);
   }
   std::error_code error;
   if (!std::filesystem::exists(path, error)) StoreRecentFiles(RecentFilesWithout(path));
@@ -59,7 +52,9 @@ bool DocumentSession::Open(std::string path) {
 }
 
 bool DocumentSession::Save() {
-  return document_.GetPathName().empty() ? SaveAs() : SaveTo(document_.GetPathName());
+  if (document_.GetPathName().empty()) return SaveAs();
+  const std::optional<std::string> path = AskBeforeReplacing(document_.GetPathName());
+  return path && SaveTo(*path);
 }
 
 bool DocumentSession::SaveAs() {
@@ -73,7 +68,6 @@ bool DocumentSession::SaveTo(std::string path) {
   return RunGuarded([&] {
     if (!document_.SaveFile(path)) throw ArchiveError("Nothing was saved in " + path + ".");
     document_.SetPathName(path);
-    document_.SetModifiedFlag(false);
     GetHost().TellDone("Saved " + std::filesystem::path(path).filename().string());
   });
 }
@@ -84,7 +78,8 @@ bool DocumentSession::SaveModified() {
   if (!document_.IsModified()) return true;
   const Answer answer = GetPrompt().Ask("Save changes to " + document_.GetTitle() + "?",
                                         Prompt::Choices::kYesNoCancel, Answer::kYes);
-  return answer == Answer::kNo || (answer == Answer::kYes && Save());
+  // What couldn't be written would be lost with the document.
+  return answer == Answer::kNo || (answer == Answer::kYes && Save() && !document_.IsModified());
 }
 
 bool DocumentSession::DoPromptFileName(std::string& path, bool open) {
@@ -98,6 +93,8 @@ bool DocumentSession::DoPromptFileName(std::string& path, bool open) {
   if (!open) {
     request.options.title = document_.project_title;
     request.options.comments = document_.project_comments;
+    request.options.title_follows_name = true;
+    if (document_.GetPathName().empty()) request.options.own_folder = true;
   }
   if (!GetPrompt().ChooseFile(request)) return false;
   path = request.path;

@@ -6,6 +6,7 @@
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QLabel>
+#include <QLineEdit>
 #include <QTreeView>
 #include <algorithm>
 #include <utility>
@@ -31,11 +32,15 @@ class TitleAndCommentsPanel : public Form {
         editable_(editable) {}
 
  private:
-  enum { kTitle = 1478, kComments = 1479 };
+  enum { kTitle = 1478, kComments = 1479, kOwnFolder = 1480 };
 
   void Build(FormRows& rows) override {
     rows.Text(kTitle, "Titl&e:", &options_.title);
     rows.Lines(kComments, "&Comments:", &options_.comments);
+    if (options_.own_folder) {
+      rows.Check(kOwnFolder, "In a &folder of its own, where its takes will lie",
+                 &*options_.own_folder);
+    }
     for (const int id : {kTitle, kComments}) EnableItem(id, editable_);
   }
 
@@ -165,6 +170,7 @@ void CCustomFileDialog::AddPanel() {
       return;
     case FilePanel::kTitleAndComments:
       panel_ = std::make_unique<TitleAndCommentsPanel>(options, acceptMode() == AcceptSave);
+      FollowName();
       break;
     case FilePanel::kBackgroundImage:
     case FilePanel::kFloorImage:
@@ -194,6 +200,32 @@ void CCustomFileDialog::AddPanel() {
   }
   grid->addWidget(window, grid->rowCount(), 0, 1, -1);
   grid->setRowStretch(1, 1);  // the files
+}
+
+void CCustomFileDialog::FollowName() {
+  FileOptions& options = request_.options;
+  auto* const field = findChild<QLineEdit*>("fileNameEdit");
+  if (options.title_follows_name && field != nullptr) {
+    const auto title_of = [this](const QString& name) {
+      const QFileInfo file(WithExtension(name));
+      return file.completeBaseName().toStdString();
+    };
+    connect(
+        field, &QLineEdit::textChanged, this,
+        [this, &options, title_of, former = title_of(field->text())](const QString& name) mutable {
+          if (name.isEmpty()) return;
+          const std::string title = title_of(name);
+          if (options.title == std::exchange(former, title)) options.title = title;
+          panel_->Load();
+        });
+  }
+  // Whoever goes into another folder has chosen one.
+  if (options.own_folder) {
+    connect(this, &QFileDialog::directoryEntered, this, [this, &options](const QString& folder) {
+      options.own_folder = QDir(folder) == QDir(UsualFolder());
+      panel_->Load();
+    });
+  }
 }
 
 int CCustomFileDialog::GetChosenFilter() const {
@@ -227,19 +259,51 @@ bool CCustomFileDialog::MayBeSavedAs(const QString& path) {
              Answer::kNo);
 }
 
+// Qt takes quotation marks for the bounds of several names. Here they belong to the name, but where
+// several files can be chosen and there is none of that name.
+QStringList CCustomFileDialog::GetNamedFiles() const {
+  const auto* const field = findChild<QLineEdit*>("fileNameEdit");
+  if (field == nullptr || !field->text().contains('"')) return selectedFiles();
+  const QString named = QDir::cleanPath(directory().absoluteFilePath(field->text()));
+  const bool may_be_several = fileMode() == ExistingFiles && !QFileInfo::exists(named);
+  return may_be_several ? selectedFiles() : QStringList{named};
+}
+
+// Whoever names a folder, too, has chosen one.
+bool CCustomFileDialog::WantsOwnFolder() const {
+  const auto* const field = findChild<QLineEdit*>("fileNameEdit");
+  return acceptMode() == AcceptSave && request_.options.own_folder.value_or(false) &&
+         field != nullptr && !field->text().contains('/');
+}
+
+// Makes "show/show.mcp" of "show.mcp", with the folder.
+QString CCustomFileDialog::InOwnFolder(const QString& path) {
+  const QFileInfo file(path);
+  const QDir folder(file.path() + '/' + file.completeBaseName());
+  folder.mkpath(".");
+  return folder.filePath(file.fileName());
+}
+
 void CCustomFileDialog::accept() {
-  QStringList files = selectedFiles();
+  QStringList files = GetNamedFiles();
   if (files.isEmpty()) return;
-  // Qt goes into a folder, and says when a file to be opened isn't there.
-  const bool is_name_to_save = acceptMode() == AcceptSave && !QFileInfo(files.front()).isDir();
-  if (is_name_to_save) {
-    files = QStringList{WithExtension(files.front())};
-    if (!MayBeSavedAs(files.front())) return;
-  }
   if (panel_ != nullptr) panel_->Store();
+  const bool is_for_qt = files == selectedFiles();
+  const QFileInfo first(files.front());
+  const bool is_folder = first.isDir() && !WantsOwnFolder();
+  if (!is_for_qt && is_folder) return setDirectory(first.filePath());
+  // Qt goes into a folder, and says when a file to be opened isn't there.
+  const bool is_name_to_save = acceptMode() == AcceptSave && !is_folder;
+  if (is_name_to_save) {
+    const QString path = WithExtension(files.front());
+    files = QStringList{WantsOwnFolder() ? InOwnFolder(path) : path};
+    if (!MayBeSavedAs(files.front())) return;
+  } else if (!is_for_qt && !first.exists()) {
+    return GetPrompt().Tell("There is no file " + first.filePath().toStdString() + ".");
+  }
   request_.filter = GetChosenFilter();
   request_.paths.clear();
   for (const QString& file : files) request_.paths.push_back(file.toStdString());
   request_.path = request_.paths.front();
-  is_name_to_save ? QDialog::accept() : QFileDialog::accept();
+  is_name_to_save || !is_for_qt ? QDialog::accept() : QFileDialog::accept();
 }

@@ -21,8 +21,12 @@ class CCustomFileDialog : public QFileDialog {
   void Propose(const QString& path);
   void FollowFilter();
   void AddPanel();
+  void FollowName();
   void Tidy();
   int GetChosenFilter() const;
+  QStringList GetNamedFiles() const;
+  bool WantsOwnFolder() const;
+  static QString InOwnFolder(const QString& path);
   QString WithExtension(const QString& path) const;
   bool MayBeSavedAs(const QString& path);
 

@@ -14,7 +14,8 @@ FileFilter AllFilesFilter() { return {"All Files (*.*)", {}}; }
 bool PromptOpenDataFile(DataKind kind, std::string& path) {
   const bool is_data = kind >= DataKind::kCalibration && kind <= DataKind::kFaceTemplate;
   if (!is_data && kind != DataKind::kMesh) return false;
-  FileRequest request{.title = "Open Data",
+  const std::string name = path.substr(path.rfind('/') + 1);
+  FileRequest request{.title = "Open Data: \"" + name + "\" wasn't found",
                       .path = path,
                       .filters = {*DataFileFilter(kind)},
                       .panel = FilePanel::kTitleAndComments};

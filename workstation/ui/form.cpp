@@ -197,9 +197,11 @@ void Form::Store() {
   }
 }
 
+void Form::RunEdit(const std::function<void()>& work) { RunGuarded(work); }
+
 void Form::OnEdited(const std::function<void()>& work) {
   if (showing_values_) return;
   const QPointer<QObject> still_open = connections_;
-  RunGuarded(work);
+  RunEdit(work);
   if (still_open != nullptr) Load();
 }

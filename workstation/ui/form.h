@@ -82,6 +82,8 @@ class Form {
   // False keeps the dialog open.
   virtual bool OnOK() { return true; }
   virtual void OnCancel() {}
+  // Does what follows from an edit of the user's.
+  virtual void RunEdit(const std::function<void()>& work);
 
  private:
   friend class FormRows;

@@ -94,6 +94,24 @@ TEST_F(FileDialogTest, AsksAboutALinkThatLeadsNowhere) {
   EXPECT_THAT(user.asked, testing::ElementsAre(testing::StartsWith("walk.mcp already exists.")));
 }
 
+TEST_F(FileDialogTest, TakesQuotationMarksForAPartOfTheName) {
+  using enum FileRequest::Purpose;
+  for (const FileRequest::Purpose purpose : {kSave, kOpen, kOpenSeveral}) {
+    request_.purpose = purpose;
+    request_.path = folder_.path();
+    InNextDialog([](QWidget* dialog) { Choose(dialog, "My \"best\" show.mcp"); });
+    ASSERT_TRUE(GetPrompt().ChooseFile(request_));
+    EXPECT_EQ(request_.path, folder_ / "My \"best\" show.mcp");
+    WriteContent(request_.path, "");
+  }
+  WriteContent(folder_ / "a.mcp", "");
+  InNextDialog([](QWidget* dialog) { Choose(dialog, "\"a.mcp\" \"b.mcp\""); });
+  request_.path = folder_.path();
+  WriteContent(folder_ / "b.mcp", "");
+  ASSERT_TRUE(GetPrompt().ChooseFile(request_));
+  EXPECT_EQ(request_.paths, (std::vector<std::string>{folder_ / "a.mcp", folder_ / "b.mcp"}));
+}
+
 TEST_F(FileDialogTest, TakesTheExtensionOfTheChosenFilter) {
   request_.filters = {*DataFileFilter(DataKind::kCalibration), *DataFileFilter(DataKind::k2DTake)};
   request_.filter = 1;
@@ -137,6 +155,36 @@ TEST_F(FileDialogTest, ChangesTitleAndCommentsOnlyWithOk) {
     EXPECT_EQ(request_.options.title, ok ? "New" : "Old");
     EXPECT_EQ(request_.options.comments, "Two\nlines");
   }
+}
+
+TEST_F(FileDialogTest, TheTitleFollowsTheNameUntilItIsEditedAndAFolderIsMadeForBoth) {
+  setenv("HOME", folder_.path().c_str(), 1);
+  request_.path = "Untitled.mcp";
+  request_.options = {.title = "Untitled", .title_follows_name = true, .own_folder = true};
+  CCustomFileDialog dialog(request_, nullptr);
+  dialog.show();
+  const std::string usual = dialog.directory().path().toStdString();
+  auto* const name = dialog.findChild<QLineEdit*>("fileNameEdit");
+  auto* const title = dialog.findChild<QLineEdit*>("1478");
+  name->setText("Studio day.v2");
+  EXPECT_EQ(title->text(), "Studio day.v2");
+  TypeInto(title, "Tuesday");
+  Choose(&dialog, "Studio day");
+  EXPECT_EQ(dialog.GetRequest().options.title, "Tuesday");
+  EXPECT_EQ(dialog.GetRequest().path, usual + "/Studio day/Studio day.mcp");
+  EXPECT_TRUE(std::filesystem::is_directory(usual + "/Studio day"));
+
+  // Its folder is there by now.
+  CCustomFileDialog again(request_, nullptr);
+  Choose(&again, "Studio day");
+  EXPECT_EQ(again.GetRequest().path, usual + "/Studio day/Studio day.mcp");
+
+  // Whoever has made a folder already gets no other in it.
+  CCustomFileDialog other(request_, nullptr);
+  other.setDirectory(QString::fromStdString(usual + "/Studio day"));
+  Q_EMIT other.directoryEntered(other.directory().path());
+  Choose(&other, "Studio day");
+  EXPECT_EQ(other.GetRequest().path, usual + "/Studio day/Studio day.mcp");
 }
 
 TEST_F(FileDialogTest, LetsTheUserPointToAFileThatHasMoved) {

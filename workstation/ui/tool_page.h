@@ -15,6 +15,10 @@ class CToolPageDlg : public Form {
 
   // Shows the present settings; with `reset` they get their defaults first.
   virtual void UpdatePage(bool /*reset*/) {}
-  // Loads or stores the page's block of the project file.
+  // Loads or stores the page's block of the project file. Storing leaves the page as it is.
   virtual void SerializePage(CMoCapArchive& /*archive*/) {}
+
+ protected:
+  // The project is modified when its file would have another block afterwards.
+  void RunEdit(const std::function<void()>& work) override;
 };

@@ -1,9 +1,11 @@
 #include "workstation/view3d/display_page.h"
 
 #include <QSpinBox>
+#include <filesystem>
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/doors/doc.h"
+#include "workstation/doors/stored_files.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/tracking/solvers/tracking_settings.h"
@@ -103,9 +105,9 @@ void ApplyStage(const DisplayBlock& block) {
     background->SetGradientColour(stored.colour);
     background->gradient_mask = stored.gradient;
     background->image_mask = stored.image;
-    if (stored.image != 0 && !stored.image_path.empty()) {
-      background->LoadImage(stored.image_path, stored.image_mode);
-    } else {
+    // One that isn't there now stays with the project.
+    if (stored.image == 0 || stored.image_path.empty() ||
+        !background->LoadImage(stored.image_path, stored.image_mode)) {
       background->NoteImage(stored.image_path, stored.image_mode);
     }
   }
@@ -196,10 +198,14 @@ void CROParamPageDlg::Build(FormRows& rows) {
   DisplayTree* const tree = rows.Add(kTree, {}, new DisplayTree, true);
   tree->setToolTip("Show/Hide objects in the 3D view");
   tree->setAccessibleName(tree->toolTip());
-  tree->on_checked = [this](const Line& line, bool checked) { ToggleItem(line, checked); };
-  tree->on_swatch_clicked = [this](const Line& line) { ChooseColour(line); };
+  tree->on_checked = [this](const Line& line, bool checked) {
+    RunEdit([&] { ToggleItem(line, checked); });
+  };
+  tree->on_swatch_clicked = [this](const Line& line) { RunEdit([&] { ChooseColour(line); }); };
   tree->on_text_clicked = [this](const Line& line) {
-    if (auto* object = ObjectOfGroup(line.group)) object->OpenProperties(line.text, GetWindow());
+    RunEdit([&] {
+      if (auto* object = ObjectOfGroup(line.group)) object->OpenProperties(line.text, GetWindow());
+    });
   };
 }
 
@@ -287,6 +293,10 @@ void CROParamPageDlg::SerializePage(CMoCapArchive& archive) {
   ForMainPane([&] { block = Collect(); });
   block.Serialize(archive);
   if (archive.IsStoring()) return;
+  const std::string folder = std::filesystem::path(archive.GetFilePath()).parent_path();
+  for (std::string* const image : {&block.background.image_path, &block.floor.image.path}) {
+    if (!image->empty()) *image = FindStoredFile(*image, folder).value_or(*image);
+  }
   Apply(block);
   RebuildTree(false);
 }
@@ -334,9 +344,8 @@ void CROParamPageDlg::Apply(const DisplayBlock& block) {
     floor->SetItemColour(CROFloor::kGridItem, block.floor.grid_colour);
     floor->SetItemColour(CROFloor::kTilesItem, block.floor.tiles_colour);
     floor->masks = block.floor.masks;
-    if (floor->masks.image != 0 && !block.floor.image.path.empty()) {
-      floor->LoadImage(block.floor.image);
-    } else {
+    if (floor->masks.image == 0 || block.floor.image.path.empty() ||
+        !floor->LoadImage(block.floor.image)) {
       floor->NoteImage(block.floor.image);
     }
   }

@@ -3,8 +3,11 @@
 #include <QComboBox>
 #include <QSpinBox>
 #include <QTest>
+#include <filesystem>
+#include <utility>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/doors/doc.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/tracking/files/skeleton_template.h"
 #include "workstation/tracking/model/skeleton.h"
@@ -174,6 +177,26 @@ TEST_F(DisplayPageTest, TheBackgroundsColourReachesTheGridAndItsImageComesBackWi
   Load(stored);
   EXPECT_GT(Render().pixelColor(790, 10).red(), 150);
   EXPECT_EQ(Render().pixelColor(790, 10).blue(), 0);
+
+  std::filesystem::remove(folder_ / "wall.png");
+  Load(stored);
+  EXPECT_EQ(prompt_.told.size(), 1U);
+  EXPECT_EQ(Store(), stored) << "its drive may be back tomorrow";
+}
+
+TEST_F(DisplayPageTest, WhatAProjectKeepsMarksItAndWhatIsOnlyLookedAtDoesnt) {
+  struct Document : DocumentAccess {
+    void SetModifiedFlag(bool modified) override { is_modified = modified; }
+    bool is_modified = false;
+  } document;
+  SetCurrentDocument(&document);
+  ChooseWindow(2);
+  EXPECT_FALSE(document.is_modified);
+  Click("Grid");
+  EXPECT_TRUE(std::exchange(document.is_modified, false));
+  EnterInto(page_.Item(Page::kTopLight), "150");
+  EXPECT_TRUE(document.is_modified);
+  SetCurrentDocument(nullptr);
 }
 
 TEST_F(DisplayPageTest, OnlyASwatchThatCanChangeSomethingIsFilled) {

@@ -164,10 +164,7 @@ GrayscaleTakeBody GrayscaleTakeBody::Of(std::shared_ptr<CRecordingFile> recordin
 }
 
 GrayscaleTakeHeader ReadGrayscaleTakeHeader(CMoCapArchive& archive) {
-  if (archive.ReadHeader() > GrayscaleTakeHeader::kVersion) {
-    throw ArchiveDataError("\"" + archive.GetFilePath() +
-                           "\" can't be opened: it comes from a newer version of this program.");
-  }
+  archive.ReadHeader(GrayscaleTakeHeader::kVersion);
   GrayscaleTakeHeader header;
   header.title = archive.ReadString();
   header.comments = archive.ReadString();

@@ -94,7 +94,8 @@ C2DTakeBody ReadByFrame(CMoCapArchive& archive) {
   take.cameras = std::move(table.cameras);
   take.frame_rate = table.frame_rate;
   take.frames = ReadFrames(archive, archive.version, table.frame_count);
-  take.complete = take.frames.size() == table.frame_count;
+  take.lost_frames = static_cast<int>(table.frame_count - take.frames.size());
+  take.complete = take.lost_frames == 0;
   take.duration = take.complete && table.duration ? *table.duration : LastTime(take.frames);
   return take;
 }
@@ -239,6 +240,7 @@ C2DTakeBody Load2DRecording(const C2DTakeBody& recorded) {
   } catch (const ArchiveError& error) {
     LogWarning("%s", error.what());
     take.complete = false;
+    take.lost_frames = recorded.GetFrameCount() - static_cast<int>(take.frames.size());
   }
   return take;
 }
@@ -249,11 +251,7 @@ float Read2DRecordingDuration(const CRecordingFile& recording) {
 
 C2DTakeHeader Read2DTakeHeader(CMoCapArchive& archive) {
   C2DTakeHeader header;
-  header.version = archive.ReadHeader();
-  if (header.version > C2DTakeHeader::kVersion) {
-    throw ArchiveDataError("\"" + archive.GetFilePath() +
-                           "\" can't be opened: it comes from a newer version of this program.");
-  }
+  header.version = archive.ReadHeader(C2DTakeHeader::kVersion);
   if (header.version >= 1) {
     header.title = archive.ReadString();
     header.notes = archive.ReadString();

@@ -32,6 +32,7 @@ struct C2DTakeBody {
   // The frames of a recording that isn't saved yet, in place of `frames`.
   std::shared_ptr<CRecordingFile> recording;
   bool complete = true;  // false when the file was damaged and frames after these are lost
+  int lost_frames = 0;   // how many, as far as the file tells
 
   int GetFrameCount() const;
   void Store(CArchive& archive) const;

@@ -4,9 +4,11 @@
 #include <mutex>
 #include <stdexcept>
 
+#include "workstation/base/file_version.h"
 #include "workstation/base/log.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
+#include "workstation/base/text.h"
 #include "workstation/calibration-engine/files/calibration_file.h"
 #include "workstation/calibration-engine/files/calibration_profile.h"
 #include "workstation/data/scene/camera_base.h"
@@ -273,6 +275,7 @@ std::optional<bool> C2DStreamManager::LoadFrames(int index) {
   }
   if (take.path.empty()) return {};
   CMoCapArchive archive(TakeFilePath(take.path), CArchive::load);
+  NoteFileVersion(archive.GetFilePath());
   const C2DTakeHeader header = Read2DTakeHeader(archive);
   return ShowTake(index, Read2DTake(archive, header), header.version, archive.GetFilePath());
 }
@@ -293,12 +296,25 @@ bool IsDamaged(const std::vector<uint8_t>& camera_block) {
   }
 }
 
+// Empty when there is none.
+std::string DescribeProblem(const C2DRecordedTake& take, const std::string& path) {
+  const std::vector<uint8_t>& camera_block = take.setup.camera_block;
+  if (!take.complete) {
+    return Format("\"%s\" is damaged: only %d of its %d frames are there%s.", path.c_str(),
+                  take.GetFrameCount(), take.GetFrameCount() + take.lost_frames,
+                  camera_block.empty() ? ", without their calibration" : "");
+  }
+  if (!IsDamaged(camera_block)) return {};
+  return "There was a problem loading " + path +
+         ".\nTo playback the file, please reload the calibration file(*.cal) from that session.";
+}
+
 }  // namespace
 
 bool C2DStreamManager::ShowTake(int index, C2DRecordedTake take, int version,
                                 const std::string& path) {
   const bool complete = take.complete;
-  const bool needs_calibration = !complete || IsDamaged(take.setup.camera_block);
+  const std::string problem = DescribeProblem(take, path);
   for (int other = 0; other < GetTakeCount(); ++other) {
     if (other != index) takes_.Find(other)->opened_calibration.clear();
   }
@@ -306,11 +322,7 @@ bool C2DStreamManager::ShowTake(int index, C2DRecordedTake take, int version,
   take_stream_.SetSetup(std::move(take.setup));
   take_stream_.SetTake(std::move(take), version);
   ShowTakeStream(index, complete);
-  if (needs_calibration) {
-    GetHost().ShowMessage("There was a problem loading " + path +
-                          ".\nTo playback the file, please reload the calibration file(*.cal) from "
-                          "that session.");
-  }
+  if (!problem.empty()) GetHost().ShowMessage(problem);
   return complete;
 }
 

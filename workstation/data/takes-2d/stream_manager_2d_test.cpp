@@ -315,10 +315,11 @@ TEST_F(StreamManager2D, AHalfReadTakePlaysButDoesNotReplaceItsFile) {
   WriteContent(folder_ / "take.pt2", half);
 
   EXPECT_FALSE(manager_.LoadTake(-1));
-  EXPECT_THAT(messages_, ElementsAre("There was a problem loading " + folder_ / "take.pt2" +
-                                     ".\nTo playback the file, please reload the calibration "
-                                     "file(*.cal) from that session."));
   const int count = manager_.GetTakeFrameCount(-1);
+  EXPECT_THAT(messages_,
+              ElementsAre(Format("\"%s\" is damaged: only %d of its 100 frames are there, without "
+                                 "their calibration.",
+                                 (folder_ / "take.pt2").c_str(), count)));
   EXPECT_GT(count, 40);
   ExpectFrames(1, count);
   EXPECT_THROW(manager_.SaveTake(-1, "take.pt2"), ArchiveDataError);

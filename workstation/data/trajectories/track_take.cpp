@@ -105,7 +105,7 @@ void C3DTakeContent::Load(CMoCapArchive& archive) {
 }
 
 void C3DTakeContent::LoadFields(CMoCapArchive& archive) {
-  const int version = archive.ReadHeader();
+  const int version = archive.ReadHeader(kVersion);
   if (version >= 1) {
     title = archive.ReadString();
     notes = archive.ReadString();

@@ -104,6 +104,14 @@ TEST_F(TakeFiles, OfEveryVersionCanBeRead) {
   EXPECT_EQ(Show(saved), expected);
 }
 
+TEST_F(TakeFiles, OfANewerProgramAreLeftToIt) {
+  MakeFiles();
+  std::string bytes = ContentOf(MadeFile(8));
+  bytes[4] = 9;
+  EXPECT_THROW(LoadBytes(tracks_, bytes), ArchiveDataError);
+  EXPECT_EQ(tracks_.GetTakeCount(), 0);
+}
+
 TEST_F(TakeFiles, CutAnywhereAreReportedAndShowWhatThereIs) {
   MakeFiles();
   for (const int version : {-1, 4, 8}) {

@@ -10,6 +10,7 @@
 #include "workstation/document/items/data_commands.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/project_file.h"
+#include "workstation/document/replacing.h"
 
 namespace {
 
@@ -129,10 +130,15 @@ bool DataCommands::WriteItem(DataItem item, const ItemTexts& texts, SaveOrder or
   RetitleItem(item, texts.title, texts.comments);
   const std::string path_before = GetItemTexts(item).path;
   const bool keeps_calibration = item.kind == DataKind::k2DTake && order == SaveOrder::kAmongOthers;
+  // The user has chosen any other file, and agreed to replace it.
+  const std::optional<std::string> file =
+      texts.path == path_before ? AskBeforeReplacing(TakeFilePath(texts.path)) : texts.path;
+  if (!file) return false;
+  const std::string& path = *file == TakeFilePath(texts.path) ? texts.path : *file;
   try {
     const WaitCursor wait;
-    if (!(keeps_calibration ? document.Get2DTakes()->SaveTake(item.index, texts.path)
-                            : document.SaveFile(texts.path, item.index))) {
+    if (!(keeps_calibration ? document.Get2DTakes()->SaveTake(item.index, path)
+                            : document.SaveFile(path, item.index))) {
       return TellNothingToSave(item.kind, texts.title);
     }
   } catch (const ArchiveError& error) {

@@ -71,6 +71,10 @@ class DocumentTest : public testing::Test, public Host {
 
   // The host.
   void ShowMessage(const std::string& text) override { shown_.push_back(text); }
+  Answer AskYesNoCancel(const std::string& question) override {
+    shown_.push_back(question);
+    return Answer::kCancel;
+  }
   std::optional<std::string> ChooseVideoCodec(const std::vector<std::string>&,
                                               std::string_view) override {
     return {};

@@ -107,8 +107,23 @@ TEST_F(TrackOperations, AreEachTakenBackExactlyByOneUndo) {
     }
     DocUndo();
     ASSERT_TRUE(BitsOfTracks() == before);
+    EXPECT_FALSE(takes_.IsModified()) << "it is as its file again";
     EXPECT_TRUE(takes_.HasNewFrames(this, 1, true));
     ASSERT_EQ(DocGetUndoCount(UndoType::kAny), 0);
+  }
+}
+
+TEST_F(TrackOperations, AreSavedOrNotWhereverUndoLeads) {
+  AddDamagedTake();
+  const auto shift = [&](int frame) {
+    return MoveSelection(Axis::kX, 0.01F, SelectRuns({{2, {frame, 3}}}), true);
+  };
+  ASSERT_TRUE(shift(10) && shift(20));
+  takes_.SetModified(false);  // saved
+  ASSERT_TRUE(shift(10) && shift(30));
+  for (const bool is_modified : {true, false, true, true}) {
+    DocUndo();
+    EXPECT_EQ(takes_.IsModified(), is_modified);
   }
 }
 

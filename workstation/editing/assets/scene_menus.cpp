@@ -38,6 +38,7 @@ AssetMenuEntry RecordingCheck(
     bool checked, const std::function<void()>& also = [] {}) {
   const auto toggle = [also] {
     SceneVideoRecordingEnabled = !SceneVideoRecordingEnabled;
+    CurrentDocument().SetModifiedFlag(true);  // a project keeps it
     also();
   };
   return {33161, "Enable Recording", toggle, true, checked};
@@ -68,6 +69,7 @@ AssetMenu MakeVideoDeviceMenu(CFileManagerDlg* pane, AssetItemData device) {
   };
   const auto toggle_preview = [] {
     ScenePreviewEnabled = !ScenePreviewEnabled;
+    CurrentDocument().SetModifiedFlag(true);  // a project keeps it
     FollowScenePreview();
   };
   return {{33133, "Active", [=] { ToggleSceneSource(*pane, device); }},

@@ -97,5 +97,5 @@ void CReconst3DParamPageDlg::UpdatePage(bool reset) {
 
 void CReconst3DParamPageDlg::SerializePage(CMoCapArchive& archive) {
   SerializeReconstructionSettings(archive);
-  Load();
+  if (archive.IsLoading()) Load();
 }

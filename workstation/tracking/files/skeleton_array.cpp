@@ -19,6 +19,19 @@ void RetireModel(CSkeleton2& model) {
   model.ReleaseMarkers();
 }
 
+// Whether the file leads to the model's mesh, which may have been found elsewhere.
+bool NamesMesh(const std::string& path, const CSkeleton2& model) {
+  if (model.mesh_path.empty()) return true;
+  std::vector<uint8_t> name;
+  CArchive text(&name);
+  text.WriteString(model.mesh_path);
+  text.Close();
+  CArchive file(path, CArchive::load);
+  std::vector<uint8_t> content(file.Size());
+  file.ReadBytes(content.data(), content.size());
+  return !std::ranges::search(content, name).empty();
+}
+
 }  // namespace
 
 int CSkeletonArray::GetCount() const {
@@ -101,7 +114,9 @@ std::string CSkeletonArray::GetEntrySecondText(int index) const { return GetEntr
 
 void CSkeletonArray::SetEntryFilePath(int index, const std::string& path) {
   std::lock_guard guard(lock_);
-  if (Has(index)) entries_[index].path = path;
+  if (!Has(index) || entries_[index].path == path) return;
+  entries_[index].path = path;
+  entries_[index].saved.clear();  // It isn't known what this file holds.
 }
 
 void CSkeletonArray::SetEntryText(int index, const std::string& title) {
@@ -177,6 +192,31 @@ void CSkeletonArray::Serialize(CMoCapArchive& archive) {
   WriteModelFile(archive, {entry.title, entry.comments, entry.model});
 }
 
+// Empty for one that no file can hold.
+std::vector<uint8_t> CSkeletonArray::ContentOf(const Entry& entry) {
+  std::vector<uint8_t> content;
+  try {
+    CMoCapArchive archive(&content, entry.path);
+    WriteModelFile(archive, {entry.title, entry.comments, entry.model});
+    archive.Close();
+  } catch (const ArchiveError&) {
+    content.clear();
+  }
+  return content;
+}
+
+void CSkeletonArray::MarkSaved(int index, const std::string& path) {
+  SetEntryFilePath(index, path);
+  std::vector<uint8_t> content = ContentOf(GetEntry(index));
+  std::lock_guard guard(lock_);
+  if (Has(index)) entries_[index].saved = std::move(content);
+}
+
+bool CSkeletonArray::IsModified(int index) const {
+  const Entry entry = GetEntry(index);
+  return entry.model != nullptr && (entry.saved.empty() || ContentOf(entry) != entry.saved);
+}
+
 void CSkeletonArray::Load(CMoCapArchive& archive) {
   const auto [title, comments, model] = ReadModelFile(archive);
   // A character has looked for its mesh already. The path of one that is nowhere stays: the disk
@@ -185,8 +225,11 @@ void CSkeletonArray::Load(CMoCapArchive& archive) {
     model->mesh_path =
         FindMeshFile(model->mesh_path, archive.GetFilePath()).value_or(model->mesh_path);
   }
-  Append({model, archive.GetFilePath(), title.empty() ? model->GetName() : title, comments});
+  const std::string& path = archive.GetFilePath();
+  const int index = Append({model, path, title.empty() ? model->GetName() : title, comments});
   GetHost().AddModelToScene(model);
+  // With the ids that the model and its views have here.
+  if (NamesMesh(path, *model)) MarkSaved(index, path);
   if (model->IsFaceTemplate()) SetCaptureSpace(CaptureSpace::kFacial);
 }
 

@@ -76,6 +76,11 @@ class CSkeletonArray {
   // The same for the character of a ".x" file. It has no path of its own until it is saved, for
   // nothing is ever written to such a file.
   void LoadCharacter(const std::string& path);
+  // The model lies in this file now.
+  void MarkSaved(int index, const std::string& path);
+  // Whether the model, its title or its comments differ from what its file holds, and for a model
+  // without a file.
+  bool IsModified(int index) const;
   // The index that -1 stands for there.
   int ResolveIndex(int index) const { return index == -1 ? GetCount() - 1 : index; }
   // Writes how one of the skeletons moves through the current 3D take. Throws an ArchiveError when
@@ -89,8 +94,10 @@ class CSkeletonArray {
     std::string path;
     std::string title;
     std::string comments;
+    std::vector<uint8_t> saved = {};  // as it would have been written when it was loaded or saved
   };
 
+  static std::vector<uint8_t> ContentOf(const Entry& entry);
   int Append(Entry entry);
   Entry GetEntry(int index) const;
   void Load(CMoCapArchive& archive);

@@ -16,7 +16,7 @@
 #include "workstation/base/archive.h"
 #include "workstation/base/resources.h"
 #include "workstation/base/text.h"
-#include "workstation/doors/host.h"
+#include "workstation/doors/stored_files.h"
 #include "workstation/tracking/meshes/mesh_import.h"
 
 namespace {
@@ -132,8 +132,8 @@ MeshFile ReadMeshFile(const std::string& path, std::chrono::milliseconds patienc
 
 std::optional<std::string> FindMeshFile(const std::string& stored_path,
                                         const std::string& model_path) {
-  const fs::path name = WithSlashes(stored_path).filename();
-  const auto found =
-      FirstThatIsAFile({stored_path, fs::path(model_path).parent_path() / name, name});
-  return found ? found : GetHost().LocateFile(DataKind::kMesh, stored_path);
+  const std::string folder = fs::path(model_path).parent_path();
+  auto found = FindStoredFile(stored_path, folder);
+  if (!found) found = FirstThatIsAFile({WithSlashes(stored_path).filename()});
+  return found ? found : LocateStoredFile(DataKind::kMesh, stored_path, folder);
 }

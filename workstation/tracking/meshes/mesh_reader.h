@@ -18,7 +18,7 @@ std::optional<MeshFile> ReadBuiltInMesh(int id);
 MeshFile ReadMeshFile(const std::string& path,
                       std::chrono::milliseconds patience = std::chrono::seconds(10));
 
-// Where the mesh is that a model's file names: where it was, beside that file, in the working
+// Where the mesh is that a model's file names: beside that file, where it was, in the working
 // folder, or where the user says. Empty when it is nowhere.
 std::optional<std::string> FindMeshFile(const std::string& stored_path,
                                         const std::string& model_path);

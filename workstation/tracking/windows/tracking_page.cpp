@@ -37,5 +37,5 @@ void CTrackingParamPageDlg::UpdatePage(bool reset) {
 
 void CTrackingParamPageDlg::SerializePage(CMoCapArchive& archive) {
   SerializeTrackingSettings(archive);
-  Load();
+  if (archive.IsLoading()) Load();
 }

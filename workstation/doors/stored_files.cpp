@@ -1,0 +1,61 @@
+#include "workstation/doors/stored_files.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+StoredFileSearch* outermost_search = nullptr;
+
+bool IsFile(const fs::path& path) {
+  std::error_code error;
+  return fs::is_regular_file(path, error);
+}
+
+// It may come from a system that divides folders by backslashes.
+fs::path WithSlashes(std::string path) {
+  if (!IsFile(path)) std::ranges::replace(path, '\\', '/');
+  return path;
+}
+
+}  // namespace
+
+std::optional<std::string> FindStoredFile(const std::string& stored, const std::string& folder) {
+  const fs::path path = WithSlashes(stored);
+  // "/show/takes/walk.pt3" as "show/takes/walk.pt3", "takes/walk.pt3" and "walk.pt3".
+  for (auto part = path.begin(); part != path.end(); ++part) {
+    fs::path tail;
+    for (auto rest = part; rest != path.end(); ++rest) tail /= *rest;
+    if (tail.is_relative() && IsFile(folder / tail)) {
+      return fs::absolute(folder / tail).lexically_normal();
+    }
+  }
+  return path.is_absolute() && IsFile(path) ? std::optional(path.string()) : std::nullopt;
+}
+
+std::optional<std::string> LocateStoredFile(DataKind kind, const std::string& stored,
+                                            const std::string& folder) {
+  if (const auto found = FindStoredFile(stored, folder)) return found;
+  // There are too many of them, and nothing is lost without.
+  const bool may_ask = kind != DataKind::kGrayscaleTake && kind != DataKind::kSceneVideo;
+  StoredFileSearch* const search = outermost_search;
+  if (search != nullptr && (search->has_asked_ || !may_ask)) {
+    return search->folder_.empty() ? std::nullopt : FindStoredFile(stored, search->folder_);
+  }
+  auto chosen = GetHost().LocateFile(kind, fs::path(folder) / WithSlashes(stored).filename());
+  if (search != nullptr) {
+    search->has_asked_ = true;
+    if (chosen) search->folder_ = fs::path(*chosen).parent_path();
+  }
+  return chosen;
+}
+
+StoredFileSearch::StoredFileSearch() {
+  if (outermost_search == nullptr) outermost_search = this;
+}
+
+StoredFileSearch::~StoredFileSearch() {
+  if (outermost_search == this) outermost_search = nullptr;
+}
