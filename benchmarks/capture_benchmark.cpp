@@ -158,6 +158,7 @@ void RecordAndReconstruct(benchmark::State& state) {
 BENCHMARK(RecordAndReconstruct)
     ->ArgNames({"cameras", "markers", "seconds"})
     ->Args({24, 200, 60})
+    ->Args({48, 300, 60})
     ->Iterations(1)
     ->UseRealTime()
     ->Unit(benchmark::kSecond);

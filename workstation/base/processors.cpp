@@ -15,38 +15,47 @@
 namespace {
 
 // The cameras' threads, the tracking and the windows need some as well.
-constexpr int kMostProcessors = 4;
+int CountProcessors() {
+  constexpr int kMost = 4;
+  constexpr int kForOthers = 2;
+  return std::clamp(tbb::info::default_concurrency() - kForOthers, 1, kMost);
+}
 
 }  // namespace
 
 class Processors::Helpers : public tbb::task_scheduler_observer {
  public:
-  Helpers() : Helpers(std::min(tbb::info::default_concurrency(), kMostProcessors)) {}
+  Helpers() : Helpers(CountProcessors()) {}
   ~Helpers() override { observe(false); }
 
   void DoParts(int count, const std::function<void(int)>& work) {
-    if (Clock::now() < alone_until_) {
+    if (count == 1 || Clock::now() < alone_until_) {
       for (int part = 0; part < count; ++part) work(part);
       return;
     }
     const std::thread::id asking = std::this_thread::get_id();
     Clock::time_point idle_since = Clock::now();
+    Clock::duration longest_part{};
     arena_.execute([&] {
       // The library itself isn't compiled with the thread sanitizer, which needs to see who waits
       // for whom.
-      std::atomic<int> done{0};
+      std::atomic<int> done;
+      done.store(0, std::memory_order_release);
       tbb::parallel_for(
           0, count, 1,
           [&](int part) {
             done.load(std::memory_order_acquire);
+            const Clock::time_point start = Clock::now();
             work(part);
             done.fetch_add(1, std::memory_order_acq_rel);
-            if (std::this_thread::get_id() == asking) idle_since = Clock::now();
+            if (std::this_thread::get_id() != asking) return;
+            idle_since = Clock::now();
+            longest_part = std::max(longest_part, idle_since - start);
           },
           tbb::simple_partitioner());
       done.load(std::memory_order_acquire);
     });
-    CountWait(idle_since);
+    CountWait(Clock::now() - idle_since, longest_part);
   }
 
   void on_scheduler_entry(bool is_helper) override {
@@ -61,12 +70,12 @@ class Processors::Helpers : public tbb::task_scheduler_observer {
   using Clock = std::chrono::steady_clock;
 
   // One long wait may happen anywhere, two in short succession mean that the machine is busy.
-  void CountWait(Clock::time_point since) {
+  void CountWait(Clock::duration wait, Clock::duration longest_part) {
     constexpr std::chrono::microseconds kLongWait{500};
     constexpr std::chrono::milliseconds kShortSuccession{500};
     constexpr std::chrono::seconds kAlone{2};
+    if (wait < kLongWait || wait < 2 * longest_part) return;
     const Clock::time_point now = Clock::now();
-    if (now - since < kLongWait) return;
     if (now - last_long_wait_ < kShortSuccession) alone_until_ = now + kAlone;
     last_long_wait_ = now;
   }

@@ -95,10 +95,17 @@ void MarkerSolver::ClaimCrossings(std::span<const CameraPair> pairs) {
   constexpr size_t kFewRays = 8;       // of each camera, all pairs of which are quickly compared
   const size_t count_before = markers_.size();
   const size_t loose_rays = crossings_.ListUnusedRays(cameras_);
+  const bool are_few = loose_rays < kFewRays * cameras_.size();
   const bool is_last_round = pairs.size() == pair_rounds_.back().size();
-  if (loose_rays == 0 || (loose_rays < kFewRays * cameras_.size() && !is_last_round)) return;
+  if (loose_rays == 0 || (are_few && !is_last_round)) return;
   const std::span<const RayCrossing> found = crossings_.Find(cameras_, pairs, settings_, work_);
   waiting_.assign(found.begin(), found.end());
+  if (are_few) {
+    std::erase_if(waiting_, [&](const RayCrossing& crossing) {
+      const int count = crossings_.CountRaysNear(crossing.point, 2 * settings_.residual);
+      return count < settings_.minimum_ray_count;
+    });
+  }
   while (!waiting_.empty()) {
     // One of each cell, as most others there are the same marker.
     places_.clear();

@@ -54,6 +54,7 @@ uint32_t HashCell(const CVector3& point, float cells_per_metre) {
 }  // namespace
 
 size_t RayCrossings::ListUnusedRays(std::span<const CameraRays> cameras) {
+  if (!cameras.empty()) first_origin_ = cameras[0].GetOrigin();
   lines_.rays.clear();
   lines_.starts.clear();
   for (int part = 0; part < 3; ++part) {
@@ -62,7 +63,7 @@ size_t RayCrossings::ListUnusedRays(std::span<const CameraRays> cameras) {
   }
   for (int camera = 0; camera < static_cast<int>(cameras.size()); ++camera) {
     lines_.starts.push_back(static_cast<int>(lines_.rays.size()));
-    const CVector3 origin = cameras[camera].GetOrigin() - cameras[0].GetOrigin();
+    const CVector3 origin = cameras[camera].GetOrigin() - first_origin_;
     const std::vector<CameraRays::Ray>& rays = cameras[camera].GetRays();
     for (int i = 0; i < static_cast<int>(rays.size()); ++i) {
       if (rays[i].is_used) continue;
@@ -79,6 +80,20 @@ size_t RayCrossings::ListUnusedRays(std::span<const CameraRays> cameras) {
   }
   lines_.starts.push_back(static_cast<int>(lines_.rays.size()));
   return lines_.rays.size();
+}
+
+int RayCrossings::CountRaysNear(const CVector3& point, float radius) const {
+  const CVector3 offset = point - first_origin_;
+  const auto& [x, y, z] = lines_.direction;
+  const auto& [moment_x, moment_y, moment_z] = lines_.moment;
+  int count = 0;
+  for (size_t i = 0; i < x.size(); ++i) {
+    const float a = offset.y * z[i] - offset.z * y[i] - moment_x[i];
+    const float b = offset.z * x[i] - offset.x * z[i] - moment_y[i];
+    const float c = offset.x * y[i] - offset.y * x[i] - moment_z[i];
+    count += a * a + b * b + c * c <= radius * radius;
+  }
+  return count;
 }
 
 std::span<const RayCrossing> RayCrossings::Find(std::span<const CameraRays> cameras,

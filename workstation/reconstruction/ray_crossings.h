@@ -36,6 +36,9 @@ class RayCrossings {
   std::span<const RayCrossing> Find(std::span<const CameraRays> cameras,
                                     std::span<const CameraPair> pairs,
                                     const PointCloudSettings& settings, FrameWork& work);
+  // Of the listed rays, those that pass by the point within the radius. Only quick when they are
+  // few.
+  int CountRaysNear(const CVector3& point, float radius) const;
 
  private:
   // The unused rays of all cameras, one camera's after the other's. Each part of their Plücker
@@ -58,6 +61,7 @@ class RayCrossings {
   void SortByNeighbours(float cell_size);
 
   Lines lines_;
+  CVector3 first_origin_;  // of the first camera
   std::vector<Part> parts_;
 
   std::vector<uint32_t> counts_;   // by cell

@@ -87,31 +87,66 @@ void FrameSolver::SnapToCloud() {
   ForEachFound(&Follower::Fit);
 }
 
-// All search in the same frames, so that each performer gets the model that fits best: in the frame
-// in which one is lost, and then in every tenth. Rigid bodies search in between too, unless they
-// and the free measurements are so many that the frames of all others would be late.
+// Each performer gets the model that fits best, so whenever somebody may have come, all search in
+// the same frame: then, and in every tenth while it lasts. Else the skeletons take turns, as each
+// needs milliseconds to see that it isn't there; two of them search as often as one alone. Rigid
+// bodies search in every frame, unless they and the free measurements are so many that the frames
+// of all others would be late.
 void FrameSolver::SearchLost() {
   constexpr int kFramesBetweenSearches = 10;
   constexpr double kAffordableWork = 5e6;  // about half a millisecond
 
-  bool is_due = ++frames_since_search_ >= kFramesBetweenSearches;
+  std::vector<Follower*> costly;
+  bool has_lost_one = false;
   double marker_pairs = 0;
   double free_count = frame_.cloud.GetCount();
-  for (const Follower* follower : followers_) {
+  for (Follower* follower : followers_) {
     free_count -= CountAssigned(follower->GetAssignment());
     if (follower->IsFound()) continue;
-    is_due = is_due || follower->WasFound();
-    const auto count = static_cast<double>(follower->GetRig().GetMarkersOf(0).size());
-    if (!follower->IsSearchCostly()) marker_pairs += count * count;
+    has_lost_one = has_lost_one || follower->WasFound();
+    if (follower->IsSearchCostly()) {
+      costly.push_back(follower);
+    } else {
+      const auto count = static_cast<double>(follower->GetRig().GetMarkersOf(0).size());
+      marker_pairs += count * count;
+    }
   }
+  const bool is_due = ++frames_since_search_ >= kFramesBetweenSearches || has_lost_one;
   if (is_due) frames_since_search_ = 0;
-  if (!is_due && marker_pairs * free_count * free_count > kAffordableWork) return;
 
   std::vector<SearchResult> results;
-  for (Follower* follower : followers_) {
-    if (follower->IsFound() || (!is_due && follower->IsSearchCostly())) continue;
+  const auto search = [&](Follower* follower) {
+    const auto is_same = [&](const SearchResult& result) { return result.follower == follower; };
+    if (std::ranges::any_of(results, is_same)) return;
     results.push_back({follower, follower->Search(frame_)});
+  };
+  const auto has_seen_somebody = [&] {
+    return std::ranges::any_of(
+        results, [](const SearchResult& result) { return !result.candidates.empty(); });
+  };
+  if (is_somebody_there_) {
+    if (is_due) std::ranges::for_each(costly, search);
+  } else {
+    for (Follower* follower : costly) {
+      if (follower->WasFound()) search(follower);
+    }
+    const int frames_of_turn = kFramesBetweenSearches / (costly.size() > 1 ? 2 : 1);
+    if (!costly.empty() && frames_since_search_ % frames_of_turn == 0) {
+      search(costly[turn_++ % costly.size()]);
+    }
+    if (has_seen_somebody()) std::ranges::for_each(costly, search);
   }
+  if (!results.empty()) is_somebody_there_ = has_seen_somebody();
+  if (is_due || marker_pairs * free_count * free_count <= kAffordableWork) {
+    for (Follower* follower : followers_) {
+      if (!follower->IsFound() && !follower->IsSearchCostly()) search(follower);
+    }
+  }
+  // Of equal claims, that of the first follower counts.
+  std::ranges::sort(results, {}, [&](const SearchResult& result) {
+    return std::ranges::find(followers_, result.follower) - followers_.begin();
+  });
+
   for (const auto& [follower, candidate] : Casting(results, frame_.cloud.GetCount()).Choose()) {
     follower->Take(frame_, *candidate);
   }

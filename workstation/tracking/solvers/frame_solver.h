@@ -29,4 +29,6 @@ class FrameSolver {
   FrameAtHand frame_;
   std::vector<MarkerOffer> offers_;
   int frames_since_search_ = 0;
+  bool is_somebody_there_ = false;  // whom a lost skeleton may be
+  size_t turn_ = 0;                 // of the lost skeletons to search
 };

@@ -164,6 +164,20 @@ TEST_F(SkeletonTracking, BridgesAShortBlackoutAndFindsWhoComesBackLater) {
   EXPECT_EQ(dancer.CountRightLabels(), 36);
 }
 
+// Those who are away look for their performers in turns, but when some come back they all compare.
+TEST_F(SkeletonTracking, FindsEachOfSeveralAmongManyWhoAreAway) {
+  for (int i = 0; i < 8; ++i) stage_.Add(MakeStagePerson(1.06f - 0.03f * static_cast<float>(i)));
+  for (StageActor& actor : stage_.actors) actor.Hide("");
+  Dance(50);
+  for (const int back : {6, 2, 5}) stage_.actors[back].Hide("", false);
+  Dance(40);
+  for (int i = 0; i < 8; ++i) {
+    const bool is_back = i == 2 || i == 5 || i == 6;
+    EXPECT_EQ(stage_.actors[i].CountRightLabels(), is_back ? 36 : 0) << i;
+    EXPECT_EQ(stage_.actors[i].IsTracked(), is_back) << i;
+  }
+}
+
 // Their arms pass through each other all the time, and markers stay hidden for up to a second.
 TEST_F(SkeletonTracking, NoWrongLabelLastsBetweenTwinsWhoDanceCloseTogether) {
   stage_.Add(MakeStagePerson());
