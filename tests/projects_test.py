@@ -85,6 +85,13 @@ class Projects(recalibration_test.Recalibration):
         content = self.project.read_bytes()
         places = [content.find(text(take)) for take in takes]
         self.assertTrue(all(0 < place < next_place for place, next_place in itertools.pairwise(places)))
+
+        self.project.write_bytes(b"another program's")
+        user.click("Save Project", window=MAIN_WINDOW)
+        user.see("Another program has changed .*show.mcp.*")
+        user.click("Yes")
+        wait_until(self.project.with_name("show(1).mcp").is_file, "the project beside the other one")
+        self.assertEqual(self.project.read_bytes(), b"another program's")
         self.quit(program)
 
 

@@ -61,6 +61,13 @@ std::string UntitledPath(const std::filesystem::path& folder, DataKind kind,
   }
 }
 
+// But those that the user has opened since then.
+void AddMissing(ProjectFile::Paths& paths, const ProjectFile::Paths& missing) {
+  for (const std::string& path : missing) {
+    if (std::ranges::count(paths, path) == 0) paths.push_back(path);
+  }
+}
+
 // What a wizard has recorded for itself goes with the wizard, also when the user has saved it.
 template <typename Takes>
 bool IsPartOfProject(const Takes& takes, int take) {
@@ -86,7 +93,7 @@ ProjectFile::Paths StoreTakesOfProject(
     paths.push_back(has_place ? path : MakeUniqueFileName("", folder / name));
     if (has_place) takes.SetTakeFilePath(take, path);
   }
-  paths.insert(paths.end(), missing.begin(), missing.end());
+  AddMissing(paths, missing);
   for (int take = 0; take < takes.GetTakeCount(); ++take) {
     std::string& path = paths[take];
     const auto save_take = [&](const std::string& file) { return save(take, file); };
@@ -114,7 +121,7 @@ ProjectFile::Paths StoreModelsOfProject(ProjectSaving& saving, CMoCapDoc& docume
     });
     paths.push_back(is_own ? std::filesystem::absolute(path).string() : "");
   }
-  paths.insert(paths.end(), missing.begin(), missing.end());
+  AddMissing(paths, missing);
   for (int i = 0; i < DocGetSkeletonCount(); ++i) {
     std::string& path = paths[i];
     const bool is_new = path.empty();
@@ -220,8 +227,7 @@ void CMoCapDoc::StoreProject(CMoCapArchive& archive, ProjectSaving& saving) {
       [&](int take, const std::string& path) { return grayscale_takes_.SaveTake(take, path); });
   project.scene_video_calibrations = StoreSceneCalibration(saving, archive, folder);
   for (const auto& video : scene_av_.files) project.scene_videos.push_back(video->GetName());
-  project.scene_videos.insert(project.scene_videos.end(), missing_files_.scene_videos.begin(),
-                              missing_files_.scene_videos.end());
+  AddMissing(project.scene_videos, missing_files_.scene_videos);
   for (const ProjectFile::List list : ProjectFile::kLists) std::erase(project.*list, "");
   project.capture_space = CurrentCaptureSpace;
   project.Serialize(archive);

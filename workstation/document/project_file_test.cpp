@@ -378,6 +378,11 @@ TEST_F(StudioProject, KeepsThePathsOfFilesWhoseDriveIsAway) {
   document_->project_comments = "one";
   Save();
   EXPECT_EQ(Stored().takes_3d, before.takes_3d);
+  std::filesystem::rename(folder_ / "away", folder_ / "drive");
+  document_->LoadFile(folder_ / "drive/3.pt3");
+  Save();
+  EXPECT_THAT(Stored().takes_3d, testing::UnorderedElementsAreArray(before.takes_3d));
+  std::filesystem::rename(folder_ / "drive", folder_ / "away");
 
   // All are found where the user finds one.
   pointed_to_ = folder_ / "away/0.pt3";

@@ -37,6 +37,12 @@ void SetTPoseOfSelected() {
   if (AskAndSetTPose(*model)) NoteLastingEdit("Setting the T-pose", bones.front().get());
 }
 
+// A project keeps it, unlike what single bones show.
+void ShowWholeMesh(CROSkeleton& object, bool shown) {
+  object.SetBoneMeshVisible(nullptr, shown);
+  CurrentDocument().SetModifiedFlag(true);
+}
+
 }  // namespace
 
 bool AskAndSetTPose(CSkeleton2& model) {
@@ -76,7 +82,7 @@ void HandleHideCommands(CommandHub& commands) {
     object.ShowOnlyBones(GetSelectList().GetBones());
   });
   handle(Command::kHideAll,
-         [](CROSkeleton& object, const CBone2&) { object.SetBoneMeshVisible(nullptr, false); });
+         [](CROSkeleton& object, const CBone2&) { ShowWholeMesh(object, false); });
   handle(Command::kUnhideAll,
-         [](CROSkeleton& object, const CBone2&) { object.SetBoneMeshVisible(nullptr, true); });
+         [](CROSkeleton& object, const CBone2&) { ShowWholeMesh(object, true); });
 }
