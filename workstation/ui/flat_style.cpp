@@ -107,20 +107,6 @@ void FlatStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* opti
   QProxyStyle::drawPrimitive(element, option, painter, widget);
 }
 
-void FlatStyle::drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
-                            const QWidget* widget) const {
-  const auto* const button = qstyleoption_cast<const QStyleOptionButton*>(option);
-  if (element != CE_PushButtonLabel || button == nullptr || button->icon.isNull() ||
-      button->text.isEmpty()) {
-    return QProxyStyle::drawControl(element, option, painter, widget);
-  }
-  // Qt's four pixels between icon and text are too few for icons that fill their square.
-  constexpr QChar kThinSpace(0x2009);
-  QStyleOptionButton spaced = *button;
-  spaced.text.prepend(kThinSpace);
-  QProxyStyle::drawControl(element, &spaced, painter, widget);
-}
-
 void FlatStyle::drawComplexControl(ComplexControl control, const QStyleOptionComplex* option,
                                    QPainter* painter, const QWidget* widget) const {
   const bool enabled = Has(option, State_Enabled);

@@ -162,7 +162,7 @@ void CCameraControlDlg::OnLoad() {
   record->setEnabled(record_enabled_ && CamerasRunning);
   record->setChecked(is_busy);
   record->setText(counts_down ? "Cancel" : TakeRecording ? "End Take" : "Record");
-  record->setIcon(ThemeIcon(is_busy ? "stop-circle-fill" : "record-fill"));
+  record->setIcon(ThemeIcon(is_busy ? "end-take" : "record-fill"));
 
   ShowItem(kTitleField, shows_title_);
   EnableItem(kDelayField, !take_timer_.timed_by_device && !is_busy);
