@@ -63,6 +63,7 @@ class MarkerMatcher {
     int nearest = kNobody;
     float least_error = kOutOfReach;
     for (int i = 0; i < previous_.Count(); ++i) {
+      if (claims_[i].error == kFinal) continue;  // as many are, in a crowd
       const float error = rules_.Error(previous_[i], current_[claimant]);
       if (error < claims_[i].error && error < least_error) {
         nearest = i;
