@@ -143,12 +143,11 @@ void CSkelWizFitDlg::GoToTPose() {
   const WaitCursor wait;
   PointCloudEngine engine;
   engine.SetCameras(GetActiveCameraParams());
-  const auto shows_t_pose = [&](const C2DPointSetArray& frame) {
-    return IdentifyTPoseMarkers(run_->layout, GetModel().get(), engine.Reconstruct(frame).get(),
-                                nullptr, {}) == TPoseResult::kFound;
+  const auto shows_t_pose = [this](const C3DMarkerSet& markers) {
+    return IdentifyTPoseMarkers(run_->layout, GetModel().get(), &markers, nullptr,
+                                GetSelectedMarkerIds()) == TPoseResult::kFound;
   };
-  const auto shown = DocGet2DCurrentFrame();
-  if (shown != nullptr && shows_t_pose(*shown)) return;
+  if (shows_t_pose(*GetCurrentMarkers())) return;
   std::optional<double> begin;
   double end = 0;
   double next_look = 0;
@@ -156,7 +155,7 @@ void CSkelWizFitDlg::GoToTPose() {
     const double time = DocGet2DFrameTime(i);
     if (time < next_look) continue;
     next_look = time + kBetweenLooks;
-    if (shows_t_pose(*frames[i])) {
+    if (shows_t_pose(*engine.Reconstruct(*frames[i]))) {
       if (!begin) begin = time;
       end = time;
     } else if (begin) {
