@@ -22,6 +22,11 @@ class Desktop:
         self._server.terminate()
         self._server.communicate()
 
+    def log_out(self):
+        """The server ends, and whoever has a window here learns it from that."""
+        self._server.terminate()
+        self._server.wait()
+
     def do(self, *words):
         """Returns what xdotool prints."""
         return subprocess.run(["xdotool", *map(str, words)], env=os.environ | self.environment, capture_output=True,

@@ -169,6 +169,7 @@ class Session(CameraRoadTest):
         self.save(project)
         self.end_simulation(process)
         self.assertEqual(files_named_in(project), saved)
+        self.assertEqual(list((self.folder / ".cache/kinetra/recordings").iterdir()), [])  # nothing was changed
 
     def test_a_character_is_saved_moved_with_its_mesh_and_reopened(self):
         studio = self.folder / "studio"

@@ -29,7 +29,10 @@ class Start(unittest.TestCase):
         desktop, other_desktop = self.open_desktop(), self.open_desktop()
         first = self.start(desktop.display)
         desktop.wait_for("Kinetra")
-        self.assertEqual(self.start(other_desktop.display).process.wait(PATIENCE), 0)
+        second = self.start(other_desktop.display)
+        other_desktop.answer("^Kinetra$")
+        self.assertEqual(second.process.wait(PATIENCE), 0)
+        self.assertIn("Kinetra is running already.", second.errors())
         self.assertIsNone(first.process.poll())
 
         first.process.kill()
@@ -38,6 +41,29 @@ class Start(unittest.TestCase):
         other_desktop.wait_for("Kinetra")
         third.process.send_signal(signal.SIGINT)
         self.assertEqual(third.process.wait(PATIENCE), 0, third.errors())
+
+    def test_starts_whatever_a_lost_machine_or_a_full_disk_has_left_behind(self):
+        lock = self.home / ".local/state/kinetra/kinetra.lock"
+        lock.parent.mkdir(parents=True)
+        desktop = self.open_desktop()
+        for content in "", "4711\nkinetra\nstudio\nb08dfa6083e7567a1921a715000001fb\n\n":
+            with self.subTest(content=content):
+                lock.write_text(content)
+                program = self.start(desktop.display)
+                desktop.wait_for(":: Kinetra")
+                program.process.send_signal(signal.SIGINT)
+                self.assertEqual(program.process.wait(PATIENCE), 0, program.errors())
+
+    def test_tells_once_that_settings_are_not_kept(self):
+        (self.home / ".config/kinetra/kinetra.ini").mkdir(parents=True)  # nothing that could be read or replaced
+        desktop = self.open_desktop()
+        program = self.start(desktop.display)
+        desktop.answer("^Kinetra$")
+        desktop.press(":: Kinetra", "alt+m", "c")
+        self.assertEqual(desktop.windows("^Kinetra$"), [])
+        program.process.send_signal(signal.SIGINT)
+        self.assertEqual(program.process.wait(PATIENCE), 0, program.errors())
+        self.assertEqual(program.errors().count("only until the program ends"), 1)
 
     def test_says_in_one_sentence_what_the_desktop_lacks(self):
         cases = [("", "--monitor"), (":9999", "--monitor"), (self.open_desktop().display, "OpenGL 3.3")]

@@ -54,13 +54,27 @@ std::string ReadWholeFile(const std::string& path) {
 
 }  // namespace
 
-Settings::Settings(std::string path) : path_(std::move(path)), writable_(!path_.empty()) {
+Settings::Settings(std::string path, std::string problem)
+    : path_(std::move(path)), writable_(!path_.empty()) {
+  if (!problem.empty()) NoteProblem(problem);
   try {
     if (std::filesystem::exists(path_)) Load();
   } catch (const std::exception& error) {
-    LogError("The settings can't be read and won't be changed: %s", error.what());
+    NoteProblem(error.what());
     writable_ = false;
   }
+}
+
+void Settings::NoteProblem(const std::string& why) {
+  LogError("The settings won't be kept: %s", why.c_str());
+  const std::lock_guard lock(mutex_);
+  if (std::exchange(is_problem_known_, true)) return;
+  problem_ = "The settings that you change now count only until the program ends. " + why;
+}
+
+std::string Settings::TakeProblem() {
+  const std::lock_guard lock(mutex_);
+  return std::exchange(problem_, {});
 }
 
 void Settings::Load() {
@@ -150,7 +164,7 @@ void Settings::Save() {
       file.Write(text);
       file.Commit();
     } catch (const ArchiveError& error) {
-      LogError("%s", error.what());
+      NoteProblem(error.what());
     }
     lock.lock();
   }
@@ -180,8 +194,7 @@ Settings& GetSettings() {
     try {
       return new Settings(ConfigFolder() + "/kinetra.ini");
     } catch (const ArchiveError& error) {
-      LogError("Settings won't be kept: %s", error.what());
-      return new Settings("");
+      return new Settings("", error.what());
     }
   }();
   return settings;

@@ -15,14 +15,18 @@ class Settings {
 
   // Reads the file; a missing one holds nothing. A file that is there but can't be read is never
   // written either, and neither is one without a path.
-  explicit Settings(std::string path);
+  explicit Settings(std::string path, std::string problem = {});
 
   // The fallback answers for a value that is missing or isn't of the type.
   int GetInt(std::string_view name, int fallback, std::string_view section = kDefaultSection) const;
   std::string GetString(std::string_view name, std::string_view fallback,
                         std::string_view section = kDefaultSection) const;
 
-  // The value counts from now on even when it can't be saved; that goes to the log.
+  // Why the settings can't be kept, as one sentence for the user; empty when they can, and when it
+  // was asked before.
+  std::string TakeProblem();
+
+  // The value counts from now on even when it can't be saved; that goes to the log, too.
   void SetInt(std::string_view name, int value, std::string_view section = kDefaultSection);
   void SetString(std::string_view name, std::string_view value,
                  std::string_view section = kDefaultSection);
@@ -43,6 +47,7 @@ class Settings {
   void Write(std::string_view section, std::string_view name, std::string_view value);
   void Insert(Line line);
   void Save();
+  void NoteProblem(const std::string& why);
 
   const std::string path_;
   bool writable_ = true;
@@ -51,6 +56,8 @@ class Settings {
   std::vector<Line> lines_;
   int revision_ = 0;  // grows with every change
   bool saving_ = false;
+  std::string problem_;
+  bool is_problem_known_ = false;  // it was noted once, and perhaps told
 };
 
 // The settings of this program, read at the first call.

@@ -123,7 +123,7 @@ void Activate(const Camera& camera) {
 }  // namespace
 
 void UseCameras(const std::vector<Camera>& cameras) {
-  if (CamerasRunning) StartStopAllCameras(false);
+  if (CamerasRunning && !StartStopAllCameras(false)) return;
   DocShowLiveCalibration();  // until the cameras are listed anew
   for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam); ++i) {
     static_cast<CLumoraCam&>(*camera).ShowNumber(false);
@@ -141,7 +141,7 @@ void UseCameras(const std::vector<Camera>& cameras) {
 }
 
 void ConnectCameras() {
-  if (CamerasRunning) StartStopAllCameras(false);
+  if (CamerasRunning && !StartStopAllCameras(false)) return;
   Vistrel::CameraManager::X().ScanForCameras();  // one that has failed gets another try
   const auto cameras = FindConnectedCameras();
   UseCameras({cameras.begin(), cameras.end()});

@@ -65,13 +65,16 @@ bool ExternalSignalSetsFrameRate() {
 
 // ---- Running ----
 
-void StartStopAllCameras(bool start) {
+bool MayInterruptTake() { return !TakeRecording || take_is_scratch || GetHost().MayEndTake(); }
+
+bool StartStopAllCameras(bool start) {
   if (start) {
     DocResumeLiveData();
     TakeBackReturnedCameras();
     CCameraFrameListener::Get().ExpectFrames();
-  } else if (TakeRecording.exchange(false)) {
-    EndTake();
+  } else {
+    if (!MayInterruptTake()) return false;
+    if (TakeRecording.exchange(false)) EndTake();
   }
   bool any = false;
   for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam); ++i) {
@@ -89,6 +92,7 @@ void StartStopAllCameras(bool start) {
   host.RefreshCameraButtons(any);
   ShowCameraStatus();
   host.PostMessage(HostMessage::kSynchronised, AreCamerasSynchronised());
+  return true;
 }
 
 void FollowScenePreview() {
@@ -203,44 +207,77 @@ bool BeginTake(bool scratch) {
   return true;
 }
 
-// A take that can't be saved stays in the document, and the user can try another place.
+// A take that can't be saved stays in the document, and the user can try another place. Returns
+// where it is saved, or nothing.
 template <typename Takes>
-void SaveCurrentTake(Takes* takes) {
-  if (takes == nullptr) return;
+std::string SaveCurrentTake(Takes* takes) {
+  if (takes == nullptr) return {};
   try {
     takes->SaveTake(-1, takes->GetTakeFilePath(-1));
+    std::string path = TakeFilePath(takes->GetTakeFilePath(-1));
+    CurrentDocument().NoteNewFile(path);
+    return path;
   } catch (const ArchiveError& error) {
     GetHost().ShowMessage(Format("%s The recording is kept in %s.", error.what(),
                                  takes->GetRecordingPath(-1).c_str()));
+    return {};
   }
 }
 
-void KeepTake() {
-  CurrentDocument().SetModifiedFlag(true);  // The project's file doesn't know the take yet.
-  DocSet2DTakeDatedFilePath(-1, take_title);
+// Returns the path by which the files of one recording find each other.
+std::string KeepPoints() {
+  DocSet2DTakeFilePath(-1, NewRecordingName(take_title) + ".pt2");
   DocSet2DTakeTitle(-1, take_title, true);  // until it is saved
   SaveCurrentTake(CurrentDocument().Get2DTakes());
-  if (take_has_images && DocGetGrayscaleTakeFrameCount(-1) > 0) {
-    DocSetGrayscaleTakeDatedFilePath(-1, take_title);
+  return DocGet2DTakeFilePath(-1);
+}
+
+// What was filmed stays also without markers. Returns the files' paths.
+std::vector<std::string> KeepFilms(const std::string& take_path) {
+  std::vector<std::string> films;
+  CGrayscaleStreamManager* const images = CurrentDocument().GetGrayscaleTakes();
+  if (take_has_images && images->HasUnsavedRecording(-1)) {
+    DocSetGrayscaleTakeFilePath(-1,
+                                std::filesystem::path(take_path).replace_extension("grs").string());
     DocSetGrayscaleTakeTitle(-1, take_title);
-    SaveCurrentTake(CurrentDocument().GetGrayscaleTakes());
+    films.push_back(SaveCurrentTake(images));
   } else {
     DocDiscardGrayscaleRecordingTake();
   }
-  if (take_has_video) scene_video->KeepRecordings(TakeFilePath(DocGet2DTakeFilePath(-1)));
-  DocClear2DRecordingIndex();
-  DocClearGrayscaleRecordingIndex();
-  if (!CurrentDocument().Get2DTakes()->HasUnsavedRecording(-1)) {
-    GetHost().TellDone("Recorded " + take_title);
+  if (take_has_video) {
+    films.push_back(scene_video->KeepRecordings(TakeFilePath(take_path)));
+    if (!films.back().empty()) CurrentDocument().NoteNewFile(films.back());
   }
+  std::erase(films, "");
+  return films;
 }
 
-void DropTake() {
-  if (next_take_title == CountUpTakeTitle(take_title)) next_take_title = take_title;
-  DocDiscard2DRecordingTake();
-  DocDiscardGrayscaleRecordingTake();
-  if (take_has_video) scene_video->DropRecordings();
-  if (!take_broke_off) GetHost().ShowMessage("No points were detected during capture");
+// Tells the user what there is in place of the take.
+void TellOfMissingPoints(const std::vector<std::string>& films) {
+  std::string text = "No points were detected during capture";
+  for (size_t i = 0; i < films.size(); ++i) {
+    text += (i == 0 ? ". What was filmed lies in " : " and ") + films[i];
+  }
+  GetHost().ShowMessage(films.empty() ? text : text + ".");
+}
+
+void KeepTake() {
+  const bool has_points = DocGet2DTakeFrameCount(-1) > 0;
+  if (!has_points) DocDiscard2DRecordingTake();
+  const std::vector<std::string> films =
+      KeepFilms(has_points ? KeepPoints() : NewRecordingName(take_title) + ".pt2");
+  if (has_points || !films.empty()) {
+    CurrentDocument().SetModifiedFlag(true);  // The project's file doesn't know them yet.
+  } else if (next_take_title == CountUpTakeTitle(take_title)) {
+    next_take_title = take_title;
+  }
+  DocClear2DRecordingIndex();
+  DocClearGrayscaleRecordingIndex();
+  if (!has_points) {
+    if (!take_broke_off) TellOfMissingPoints(films);
+  } else if (!CurrentDocument().Get2DTakes()->HasUnsavedRecording(-1)) {
+    GetHost().TellDone("Recorded " + take_title);
+  }
 }
 
 template <typename Takes>
@@ -261,10 +298,8 @@ void EndTake() {
   if (take_is_scratch) {
     DocClear2DRecordingIndex();
     DocClearGrayscaleRecordingIndex();
-  } else if (DocGet2DTakeFrameCount(-1) > 0) {
-    KeepTake();
   } else {
-    DropTake();
+    KeepTake();
   }
   GetHost().RefreshAssets(AssetGroup::k2DTakes);
   GetHost().RefreshAssets(AssetGroup::kSceneVideos);

@@ -5,11 +5,19 @@
 // Starting and stopping the cameras, and recording takes with them. For the user interface's
 // thread; what is going on now stands in capture_state.h.
 
-// Starts or stops every active camera for capturing. Stopping ends a take that is being recorded.
-void StartStopAllCameras(bool start);
+// Starts or stops every active camera for capturing. Stopping ends a take that is being recorded,
+// and therefore asks MayInterruptTake first. False when the cameras go on; whoever wanted them to
+// rest then leaves everything as it was.
+bool StartStopAllCameras(bool start);
+
+// The one guard in front of all that would end a running take, but for the user's own order to end
+// it, which is SetRecordingState(false). Commands that stop the cameras have it by that. Asks the
+// user; false when the take goes on. A scratch take ends without a question.
+[[nodiscard]] bool MayInterruptTake();
 
 // Begins a take with the next thing that the cameras see, or ends it. A take gets the next title
-// and is saved at its end; one in which nothing was seen is dropped. A scratch take stays in memory
+// and is saved at its end. One without markers leaves what was filmed with it, if anything was; the
+// user is told. A scratch take stays in memory
 // until the next one or until somebody saves it. False when nothing is being recorded now although
 // it should be: the cameras don't run, or the user was told why.
 bool SetRecordingState(bool on, bool scratch = false);
@@ -40,8 +48,9 @@ class SceneVideo {
   // With the temporary file of the 2D take.
   virtual void StartRecording(const std::string& take_recording) = 0;
   virtual void StopRecording() = 0;
-  // The recorded videos belong to this take now and get their names from it, see TakeVideoPath.
-  virtual void KeepRecordings(const std::string& take_path) = 0;
+  // The recorded video belongs to this take now and gets its name from it, see TakeVideoPath.
+  // Returns the video's path; empty for none.
+  virtual std::string KeepRecordings(const std::string& take_path) = 0;
   virtual void DropRecordings() = 0;
 };
 // Null when there are none any more.

@@ -8,8 +8,11 @@
 #include <set>
 
 #include "workstation/base/testing/slow_disk_for_tests.h"
+#include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
+#include "workstation/data/testing/frame_groups_for_tests.h"
+#include "workstation/data/testing/grayscale_images_for_tests.h"
 
 namespace {
 
@@ -124,6 +127,39 @@ TEST_F(CaptureControl, ATakeWithoutPointsLeavesNothingButAMessage) {
   EXPECT_EQ(GetNextTakeTitle(), "Take_t01");
 }
 
+TEST_F(CaptureControl, NoTakeReplacesAnotherOfTheSameSecondAndTitle) {
+  AddActiveCamera(1);
+  StartStopAllCameras(true);
+  for (int frames = 1; frames <= 4; ++frames) {
+    SetNextTakeTitle("Take_t01");  // as in another program, or in another project of this folder
+    ASSERT_TRUE(SetRecordingState(true));
+    Deliver(frames, OnePoint);
+    SetRecordingState(false);
+  }
+  EXPECT_EQ(CountTakeFiles(), 4);
+  for (int take = 0; take < 4; ++take) EXPECT_EQ(DocGet2DTakeFrameCount(take), take + 1);
+}
+
+TEST_F(CaptureControl, OnlyTheUserEndsATakeForSomethingElse) {
+  AddActiveCamera(1);
+  StartStopAllCameras(true);
+  ASSERT_TRUE(SetRecordingState(true));
+  Deliver(5, OnePoint);
+  may_end_take_ = false;
+  UseCameras({});
+  EXPECT_FALSE(StartStopAllCameras(false));
+  EXPECT_TRUE(TakeRecording && CamerasRunning);
+  Deliver(5, OnePoint);
+  may_end_take_ = true;
+  EXPECT_TRUE(StartStopAllCameras(false));
+  EXPECT_EQ(DocGet2DTakeFrameCount(-1), 10);
+
+  StartStopAllCameras(true);
+  may_end_take_ = false;
+  ASSERT_TRUE(SetRecordingState(true, true));
+  EXPECT_TRUE(StartStopAllCameras(false)) << "a scratch take is nobody's performance";
+}
+
 TEST_F(CaptureControl, StoppingTheCamerasSavesTheTakeFirst) {
   AddActiveCamera(1);
   StartStopAllCameras(true);
@@ -204,14 +240,15 @@ class VideoDiary : public SceneVideo {
     has_take_recording = std::filesystem::exists(take_recording);
   }
   void StopRecording() override { events.emplace_back("end"); }
-  void KeepRecordings(const std::string& take_path) override {
-    events.emplace_back("keep");
-    EXPECT_TRUE(std::filesystem::exists(take_path)) << take_path;
+  std::string KeepRecordings(const std::string& take_path) override {
+    events.emplace_back(std::filesystem::exists(take_path) ? "keep" : "keep alone");
+    return film;
   }
   void DropRecordings() override { events.emplace_back("drop"); }
 
   std::vector<std::string> events;
   bool has_take_recording = false;
+  std::string film;  // the path that a recorded video has in the end
 };
 
 TEST_F(CaptureControl, SceneVideoFollowsTheTakes) {
@@ -230,9 +267,38 @@ TEST_F(CaptureControl, SceneVideoFollowsTheTakes) {
   SetRecordingState(true);
   Deliver(3, OnePoint);
   StartStopAllCameras(false);
-  EXPECT_THAT(video.events, ElementsAre("play", "record", "end", "keep", "play", "record", "end",
-                                        "drop", "play", "play", "record", "end", "keep", "stop"));
+  EXPECT_THAT(video.events,
+              ElementsAre("play", "record", "end", "keep", "play", "record", "end", "keep alone",
+                          "play", "play", "record", "end", "keep", "stop"));
   EXPECT_EQ(TakeVideoPath("/takes/Take_t01.pt2", 3), "/takes/Take_t01-3.avi");
+}
+
+TEST_F(CaptureControl, WhatWasFilmedStaysAlsoWithoutMarkers) {
+  VideoDiary video;
+  video.film = "/project/film.avi";
+  AddActiveCamera(1);
+  ImageDevice device(4001, 64, 48);
+  images_.SetCamera(1, CompressingCamera(device), true);
+  StartStopAllCameras(true);
+  ASSERT_TRUE(SetRecordingState(true));
+  FrameGroupMaker groups;
+  for (int image = 0; image < 5; ++image) {
+    groups.Begin(image * 0.1);
+    SetCompressedImage(groups.AddCamera(1, image, {}), device, 8);
+    images_.AddFrameGroup(groups.Get());
+  }
+  SetRecordingState(false);
+
+  EXPECT_EQ(video.events.back(), "play");
+  EXPECT_THAT(video.events, Contains("keep alone"));
+  ASSERT_EQ(images_.GetTakeCount(), 1);
+  const std::string images = folder_ / ("project/" + images_.GetTakeFilePath(0));
+  EXPECT_TRUE(std::filesystem::exists(images)) << images;
+  EXPECT_THAT(shown_,
+              ElementsAre("No points were detected during capture. What was filmed lies in " +
+                          images + " and /project/film.avi."));
+  EXPECT_EQ(DocGet2DTakeCount(), 0);
+  EXPECT_EQ(GetNextTakeTitle(), "Take_t02");
 }
 
 TEST_F(CaptureControl, SceneVideoFollowsItsTwoSwitches) {

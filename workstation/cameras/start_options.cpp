@@ -10,7 +10,7 @@
 void ApplyStartOptions() {
   if (!SelectCamerasOption) return;
   if (CurrentAppMode != AppMode::kCapture) {
-    if (CamerasRunning) StartStopAllCameras(false);
+    if (CamerasRunning && !StartStopAllCameras(false)) return;
     SetAppMode(AppMode::kCapture);
   }
   const auto have_cameras = [] { return DocGetCameraCount(SceneItemType::kLumoraCam) > 0; };

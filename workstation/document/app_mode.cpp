@@ -3,6 +3,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
+#include "workstation/document/images_of_take.h"
 #include "workstation/document/scene_video_of_take.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
@@ -41,7 +42,7 @@ void BeginPlaying() {
   DocSet2DDataActive(play_2d);
   DocSet3DDataActive(!play_2d);
   DocReload2DTake();
-  DocReloadGrayscaleTake();
+  if (!SelectImagesOfCurrentTake()) DocReloadGrayscaleTake();
   DocRebuildActiveCameras();
   UseSceneVideoFiles(true);
   SelectSceneVideoOfCurrentTake();

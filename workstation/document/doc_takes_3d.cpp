@@ -92,6 +92,7 @@ bool DocSave3DTake(int take, const std::string& path) {
   try {
     const std::string free_path = MakeUniqueFileName("", TakeFilePath(path), DataKind::k3DTake);
     if (!Takes3D()->SaveTake(-1, free_path)) return false;
+    CurrentDocument().NoteNewFile(free_path);
   } catch (const ArchiveError& error) {
     GetHost().ShowMessage(error.what());
     return false;

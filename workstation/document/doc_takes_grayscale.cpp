@@ -27,6 +27,9 @@ int DocGetGrayscaleCurrentTakeIndex() {
 int DocGetGrayscaleTakeFrameCount(int take) {
   return Delegate(GreyTakes(), &GreyManager::GetTakeFrameCount, take);
 }
+int DocGetGrayscaleTakeLength(int take) {
+  return Delegate(GreyTakes(), &GreyManager::GetTakeLength, take);
+}
 bool DocGetGrayscaleTakeRange(int take, int* first, int* count) {
   *first = *count = 0;
   return Delegate(GreyTakes(), &GreyManager::GetTakeRange, take, *first, *count);

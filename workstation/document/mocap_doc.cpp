@@ -69,6 +69,7 @@ void CMoCapDoc::DeleteContents() {
   GetHost().StopPlayback();
   GetTracker().CancelTrajectorize();
   // A take that is being recorded is saved, because it can't be repeated.
+  SetRecordingState(false);
   if (CamerasRunning) StartStopAllCameras(false);
   DocRemoveAllSceneAVCameras();
   DocRemoveAllSceneAVFiles();
@@ -98,6 +99,7 @@ void CMoCapDoc::DeleteContents() {
   }
   hardware_synchronized_ = true;
 
+  if (project_notes) project_notes->Discard();
   ResetNextTakeTitle();
   host.ResetStatus();
   host.RefreshTimeline();
@@ -138,6 +140,14 @@ bool CMoCapDoc::IsModified() const {
 }
 
 std::string CMoCapDoc::GetProjectFolder() { return std::filesystem::path(path_).parent_path(); }
+
+std::optional<std::string> CMoCapDoc::GetProjectFile() {
+  return project_notes ? std::optional(path_) : std::nullopt;
+}
+
+void CMoCapDoc::NoteNewFile(const std::string& path) {
+  if (project_notes) project_notes->Add(path_, {path});
+}
 
 // --- Models ---
 

@@ -18,6 +18,7 @@
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/document/project_file.h"
+#include "workstation/document/project_notes.h"
 #include "workstation/document/take_command.h"
 #include "workstation/document/undo_action.h"
 #include "workstation/doors/doc.h"
@@ -59,10 +60,15 @@ class CMoCapDoc : public DocumentAccess {
   // or saved on its own don't rename the project.
   void SetPathName(const std::string& path, bool add_to_recent_files = true);
   std::string GetProjectFolder() override;
+  std::optional<std::string> GetProjectFile() override;
+  void NoteNewFile(const std::string& path) override;
 
   // What the user wrote about the project.
   std::string project_title;
   std::string project_comments;
+
+  // Only for a user who comes back to the project. They go when it is saved or dropped.
+  std::optional<ProjectNotes> project_notes;
 
   // Whether anything would be lost with the document: what the project's file holds has changed, or
   // the current 3D take. Edits that the user has just given up don't count.

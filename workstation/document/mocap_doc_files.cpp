@@ -155,7 +155,9 @@ void CMoCapDoc::Serialize(CMoCapArchive& archive) {
   const bool loading = archive.IsLoading();
   const FileKind kind = (loading ? KindToLoad : KindToStore)(archive.GetFilePath());
   // Takes are played while the cameras rest. One that is being recorded is saved first.
-  if (loading && CamerasRunning && IsTake(kind)) StartStopAllCameras(false);
+  if (loading && CamerasRunning && IsTake(kind) && !StartStopAllCameras(false)) {
+    throw ArchiveError("No take can be opened while one is being recorded.");
+  }
   switch (kind) {
     case FileKind::kProject:
       if (loading) {

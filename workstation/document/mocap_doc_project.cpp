@@ -10,6 +10,7 @@
 #include "workstation/data/scene/live_calibration.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/file_kinds.h"
+#include "workstation/document/images_of_take.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/project_loading.h"
 #include "workstation/document/project_saving.h"
@@ -102,8 +103,8 @@ ProjectFile::Paths StoreTakesOfProject(
     } else if (path.empty()) {
       path = UntitledPath(folder, kind, paths);
       if (!saving.Write(path, save_take)) path.clear();
-    } else if (has_changed(take)) {
-      saving.Write(path, save_take);
+    } else if (has_changed(take) && saving.Write(path, save_take)) {
+      path = TakeFilePath(takes.GetTakeFilePath(take));  // a recording may have got another name
     }
   }
   return paths;
@@ -305,6 +306,7 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
   grayscale_takes_.LoadTake(0);
   // Where takes were played before, this alone takes over how the cameras were synchronised.
   if (!SetAppMode(AppMode::kEdit)) DocReload2DTake();
+  SelectImagesOfCurrentTake();
 
   loading.Load(&ProjectFile::calibrations, [&](CMoCapArchive& calibration) {
     if (calibration.make_current) ConnectCamerasOfCalibration(calibration.GetFilePath());

@@ -1,11 +1,15 @@
 #include "workstation/document/recording_rescue.h"
 
+#include <algorithm>
+#include <atomic>
 #include <cctype>
 #include <filesystem>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string_view>
 #include <system_error>
+#include <utility>
 #include <vector>
 
 #include "workstation/base/log.h"
@@ -16,6 +20,8 @@
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/document/project_notes.h"
+#include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reference-video/video_recording.h"
 
@@ -34,8 +40,11 @@ void RescueRecordingsOf(Manager& takes, const char* extension) {
     if (name.empty()) name = DatedTakeFileName(kTitleOfNamelessRecording, extension);
     try {
       const std::string path = MakeUniqueFileName(TakeFolder(), name);
+      takes.SetTakeFilePath(i, path);  // and under its own name it replaces nothing
       if (takes.SaveTake(i, path)) {
-        GetHost().ShowMessage("A recording that wasn't saved yet is now in " + path + ".");
+        CurrentDocument().NoteNewFile(takes.GetTakeFilePath(i));
+        GetHost().ShowMessage("A recording that wasn't saved yet is now in " +
+                              takes.GetTakeFilePath(i) + ".");
       }
     } catch (const ArchiveError& error) {
       GetHost().ShowMessage(std::string(error.what()) + " The recording stays in " + recording +
@@ -48,22 +57,45 @@ void RescueRecordingsOf(Manager& takes, const char* extension) {
 
 using LeftRecording = std::shared_ptr<CRecordingFile>;
 
+// The recording's head says what it holds.
+constexpr std::string_view kChangedFileName = "tempedt.bin";
+
+ChangedFile ReadChangedFile(const CRecordingFile& recording) {
+  CArchive head(recording.GetHead(), recording.GetPath());
+  std::string name = std::filesystem::path(head.ReadString()).filename();
+  return {std::move(name), head.ReadString()};
+}
+
+std::string NameOfTake(const CRecordingFile& recording, const char* extension) {
+  const std::string& title = recording.GetTitle();
+  return DatedTakeFileName(title.empty() ? kTitleOfNamelessRecording : title, extension,
+                           recording.GetBeginning());
+}
+
 struct RecordingKind {
   std::string_view name;
-  const char* take_extension;
-  void (*store_take)(const LeftRecording& recording, CMoCapArchive& archive);
+  ChangedFile (*get_file)(const CRecordingFile& recording);
+  void (*store)(const LeftRecording& recording, CMoCapArchive& archive);
 };
 
 constexpr RecordingKind kRecordingKinds[] = {
-    {C2DPointSetArrayStream::kRecordingName, "pt2",
+    {C2DPointSetArrayStream::kRecordingName,
+     [](const CRecordingFile& recording) -> ChangedFile {
+       return {NameOfTake(recording, "pt2"), {}};
+     },
      [](const LeftRecording& recording, CMoCapArchive& archive) {
        C2DRecordedTake::Of(recording).StoreFile(archive, recording->GetTitle(), "");
      }},
-    {CGrayscaleFrameStream::kRecordingName, "grs",
+    {CGrayscaleFrameStream::kRecordingName,
+     [](const CRecordingFile& recording) -> ChangedFile {
+       return {NameOfTake(recording, "grs"), {}};
+     },
      [](const LeftRecording& recording, CMoCapArchive& archive) {
        WriteGrayscaleTakeHeader(archive, {recording->GetTitle(), ""});
        GrayscaleTakeBody::Of(recording).Store(archive);
      }},
+    {kChangedFileName, ReadChangedFile,
+     [](const LeftRecording& recording, CMoCapArchive& archive) { recording->CopyTo(archive); }},
 };
 
 // Trying it out would fill the disk for a moment, and end a recording that is running there.
@@ -75,27 +107,34 @@ void CheckRoomForTake(const std::string& folder, const CRecordingFile& recording
   }
 }
 
-// Returns the take's path.
-std::string SaveLeftRecording(const RecordingKind& kind, const LeftRecording& recording) {
+// Returns the new file's path.
+std::string SaveLeftRecording(const RecordingKind& kind, const std::string& name,
+                              const LeftRecording& recording) {
   const std::string folder = TakeFolder();
   CheckRoomForTake(folder, *recording);
-  const std::string& title = recording->GetTitle();
-  const std::string name = DatedTakeFileName(title.empty() ? kTitleOfNamelessRecording : title,
-                                             kind.take_extension, recording->GetBeginning());
   SafeFile file(MakeUniqueFileName(folder, name));
   CMoCapArchive archive(file);
-  kind.store_take(recording, archive);
+  kind.store(recording, archive);
   return file.CommitAsNew();
 }
 
 // What became of the files that were left behind.
 class RecoveryReport {
  public:
-  void AddTake(const std::string& recording, const std::string& path) {
-    AddFile(path);
-    takes_of_recordings_[recording] = path;
+  // Whatever else was recorded with this one belongs to the same take and project.
+  void AddRecording(const CRecordingFile& recording) {
+    projects_of_recordings_[recording.GetPath()] = recording.GetProject();
   }
-  void AddFile(const std::string& path) { files_.push_back(path); }
+  void AddTake(const std::string& recording, const ProjectNotes::NewFile& file) {
+    AddFile(recording, file);
+    takes_of_recordings_[recording] = file.path;
+  }
+  void AddFile(const std::string& recording, const ProjectNotes::NewFile& file) {
+    files_.push_back(file.path);
+    const auto project = projects_of_recordings_.find(recording);
+    if (project == projects_of_recordings_.end() || !project->second) return;
+    ProjectNotes().Add(*project->second, file);
+  }
   // Empty when it has become none.
   std::string FindTake(const std::string& recording) const {
     const auto take = takes_of_recordings_.find(recording);
@@ -127,17 +166,37 @@ class RecoveryReport {
  private:
   std::vector<std::string> files_;
   std::map<std::string, std::string> takes_of_recordings_;
+  std::map<std::string, std::optional<std::string>> projects_of_recordings_;
   std::vector<std::string> remarks_;
 };
+
+LeftRecording AdoptRecording(const std::string& path) {
+  LeftRecording recording;
+  std::atomic<double> share = 0;
+  GetHost().WaitForDisk(
+      "What an earlier run has left unsaved is being read.",
+      [&] { recording = CRecordingFile::Adopt(path, [&](double done) { share = done; }); },
+      [&] { return share.load(); });
+  return recording;
+}
 
 // The file goes only when its take is on the disk, so that a start that is cut short in its turn
 // loses nothing.
 void RecoverRecording(const RecordingKind& kind, const std::string& path, RecoveryReport& report) {
   try {
-    const LeftRecording recording = CRecordingFile::Adopt(path);
+    const LeftRecording recording = AdoptRecording(path);
     if (recording == nullptr) return;
+    report.AddRecording(*recording);
     if (recording->GetRecordCount() > 0 && !recording->GetHead().empty()) {
-      report.AddTake(path, SaveLeftRecording(kind, recording));
+      const ChangedFile file = kind.get_file(*recording);
+      std::string saved_path;
+      GetHost().WaitForDisk(
+          "What an earlier run has left unsaved is being saved as " + file.name + ".",
+          [&] { saved_path = SaveLeftRecording(kind, file.name, recording); },
+          [&] {
+            return static_cast<double>(recording->GetReadCount()) / recording->GetRecordCount();
+          });
+      report.AddTake(path, {saved_path, file.own_file});
     }
     if (recording->IsDamaged()) {
       recording->PutAside();
@@ -160,7 +219,8 @@ void RecoverVideo(VideoRecording& video, RecoveryReport& report) {
     if (take.empty()) {
       take = TakeFolder() + "/" + DatedTakeFileName(kTitleOfNamelessRecording, "pt2");
     }
-    report.AddFile(video.MoveTo(TakeVideoPath(take, video.GetSourceId())));
+    report.AddFile(video.GetTakeRecording(),
+                   {video.MoveTo(TakeVideoPath(take, video.GetSourceId()))});
   } catch (const ArchiveError& problem) {
     report.AddWaiting(path, problem.what());
   }
@@ -171,6 +231,22 @@ void RecoverVideo(VideoRecording& video, RecoveryReport& report) {
 void RescueRecordings(C2DStreamManager& takes, CGrayscaleStreamManager& images) {
   RescueRecordingsOf(takes, "pt2");
   RescueRecordingsOf(images, "grs");
+}
+
+void KeepChangedFile(const ChangedFile& file, std::span<const uint8_t> content) {
+  CRecordingFile recording(kChangedFileName, file.name);
+  std::vector<uint8_t> head;
+  CArchive archive(&head);
+  archive.WriteString(file.name);
+  archive.WriteString(file.own_file);
+  recording.WriteHead(head);
+  constexpr size_t kMostInRecord = 1 << 20;  // bytes; each has a checksum of its own
+  while (!content.empty()) {
+    const auto part = content.first(std::min(content.size(), kMostInRecord));
+    recording.WriteRecord(part);
+    content = content.subspan(part.size());
+  }
+  recording.Sync();
 }
 
 std::string RecoverRecordings() {

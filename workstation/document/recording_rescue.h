@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <span>
 #include <string>
 
 class C2DStreamManager;
@@ -12,9 +14,19 @@ class CGrayscaleStreamManager;
 // that can't be saved stays in its temporary file.
 void RescueRecordings(C2DStreamManager& takes, CGrayscaleStreamManager& images);
 
+// A take or model with changes that couldn't be saved in time.
+struct ChangedFile {
+  std::string name;      // without a folder
+  std::string own_file;  // the one that it was loaded from; empty for none
+};
+// Keeps what its file would hold as recordings are kept, until RecoverRecordings makes a file of
+// it. Throws an ArchiveError when it can't be done.
+void KeepChangedFile(const ChangedFile& file, std::span<const uint8_t> content);
+
 // For the program's start. Makes takes of the temporary files that ended runs have left behind, up
 // to the last whole frame, puts the videos that were recorded with them beside them, and returns
 // one sentence for the user that names them all; empty when there were none. Files of a running
 // program are left alone, and those for whose take there is no room stay for the next time. A
-// damaged one gives what can be read and is put aside, never deleted.
+// damaged one gives what can be read and is put aside, never deleted. The projects in which all
+// this was done get it when they are opened, see ProjectNotes.
 std::string RecoverRecordings();

@@ -85,9 +85,16 @@ class UnsavedRecordings : public DocumentTest {
     return numbers;
   }
 
+  void WaitForDisk(const std::string& what, const std::function<void()>& work,
+                   const std::function<double()>& get_share) override {
+    work();
+    waits_.emplace_back(what, get_share());
+  }
+
   ImageDevice image_device_{4001, 64, 48};
   FrameGroupMaker groups_;
   int fed_ = 0;
+  std::vector<std::pair<std::string, double>> waits_;  // for what, and the share at the end
 };
 
 TEST_F(UnsavedRecordings, AreKeptWhenTheDocumentIsEmptied) {
@@ -158,6 +165,14 @@ TEST_F(UnsavedRecordings, OfARunningProgramAreLeftAlone) {
   ASSERT_THAT(Cache(), SizeIs(1));
   ASSERT_TRUE(Takes().SaveTake(-1, "walk.pt2"));
   EXPECT_THAT(FramesIn(folder_ / "walk.pt2"), ElementsAre(0, 1, 2));
+}
+
+TEST_F(UnsavedRecordings, ShowHowFarTheirRescueIs) {
+  LeaveRecording(100);
+  waits_.clear();
+  RecoverRecordings();
+  EXPECT_THAT(waits_, ElementsAre(testing::Pair(HasSubstr("being read"), testing::Gt(0.9)),
+                                  testing::Pair(HasSubstr("_walk.pt2"), 1)));
 }
 
 TEST_F(UnsavedRecordings, GiveTheirWholeFramesWhereverTheyWereCut) {

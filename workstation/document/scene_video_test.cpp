@@ -108,25 +108,27 @@ TEST_F(SceneVideos, AreRecordedWithEachTakeAndKeepFromWhereTheyWereFilmed) {
   EXPECT_EQ(DocGetSceneAVFile(0)->GetID(), 2001);
   EXPECT_TRUE(DeliversPictures(camera)) << "the preview goes on";
 
-  // What gives no take gives no video either.
   Record(false);
+  ASSERT_EQ(Videos().size(), 2U) << "what was filmed without markers may be all there is";
+  EXPECT_THAT(shown_, ElementsAre(HasSubstr(Videos()[1])));
+  // A scratch take has no video.
   Record(
       true, [] {}, true);
   SceneVideoRecordingEnabled = false;
   Record();
   SceneVideoRecordingEnabled = true;
   EXPECT_EQ(Takes().size(), 2U);
-  EXPECT_EQ(Videos().size(), 1U);
-  Record();
   EXPECT_EQ(Videos().size(), 2U);
-  EXPECT_EQ(videos_waited_for_, 2U) << "large files, perhaps for another disk";
+  Record();
+  EXPECT_EQ(Videos().size(), 3U);
+  EXPECT_EQ(videos_waited_for_, 3U) << "large files, perhaps for another disk";
   EXPECT_THAT(FilesIn(folder_ / "kinetra/recordings", ".avi"), IsEmpty());
 
   // The last take is shown with its video.
   StartStopAllCameras(false);
   EXPECT_FALSE(camera.IsPlaying());
   ASSERT_TRUE(SetAppMode(AppMode::kEdit));
-  EXPECT_EQ(DocGetActiveSceneAVSource()->GetName(), Videos()[1]);
+  EXPECT_EQ(DocGetActiveSceneAVSource()->GetName(), Videos()[2]);
   EXPECT_TRUE(DocGetActiveSceneAVSource()->GetCalibrationCamera().calibrated);
   ASSERT_TRUE(SetAppMode(AppMode::kCapture));
   EXPECT_EQ(DocGetActiveSceneAVSource().get(), &camera);

@@ -217,8 +217,10 @@ void ExportGrayscaleTakes(int take, const std::string& path, const ExportWatcher
   const auto write = [](int index, const std::string& file,
                         const ExportProgress& progress) -> WrittenExport {
     CGrayscaleStreamManager& takes = *CurrentDocument().GetGrayscaleTakes();
-    // Of a file that can't be read the user is told there.
-    if (!takes.LoadTake(index) && !DocGetGrayscaleTakeFilePath(index).empty()) return {};
+    // Of a file that can't be read the user is told there; the images in front of the damage are
+    // loaded all the same.
+    const bool is_loaded = takes.LoadTake(index) || takes.GetCurrentTake() == index;
+    if (!is_loaded && !DocGetGrayscaleTakeFilePath(index).empty()) return {};
     const AviResult result = takes.ExportTakeAvi(index, file, progress);
     if (result == AviResult::kBadArgument) {
       throw ArchiveDataError("\"" + DocGetGrayscaleTakeTitle(index) +

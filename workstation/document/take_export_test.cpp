@@ -191,6 +191,12 @@ TEST_F(TakeExport, GreyscaleTakesBecomeVideos) {
                           "stream=width,height,nb_read_frames '" +
                           (out_ / "second.avi") + "'"),
             "64,48,10\n");
+
+  const std::string whole = ContentOf(folder_ / "second.grs");
+  WriteContent(folder_ / "second.grs", whole.substr(0, whole.size() - 10));
+  document_->GetGrayscaleTakes()->RemoveTake(-1, false);
+  ExportGrayscaleTakes(1, out_ / "rest");
+  EXPECT_EQ(out_.CountFiles(), 2) << "the images in front of the damage";
 }
 
 }  // namespace

@@ -45,6 +45,8 @@ CModelSolver* DocumentAccess::GetModelSolver() { return nullptr; }
 UndoStack* DocumentAccess::GetUndoStack() { return nullptr; }
 SceneAVSources* DocumentAccess::GetSceneAVSources() { return nullptr; }
 std::string DocumentAccess::GetProjectFolder() { return {}; }
+std::optional<std::string> DocumentAccess::GetProjectFile() { return {}; }
+void DocumentAccess::NoteNewFile(const std::string&) {}
 
 namespace {
 

@@ -195,6 +195,7 @@ bool DocIs2DDataActive();
 int DocGetGrayscaleTakeCount();
 int DocGetGrayscaleCurrentTakeIndex();  // -1 for none
 int DocGetGrayscaleTakeFrameCount(int take);
+int DocGetGrayscaleTakeLength(int take);  // its last images' time in frames
 bool DocGetGrayscaleTakeRange(int take, int* first, int* count);
 std::string DocGetGrayscaleTakeFilePath(int take);
 std::string DocGetGrayscaleTakeTitle(int take);
@@ -454,6 +455,11 @@ class DocumentAccess {
   virtual SceneAVSources* GetSceneAVSources();
 
   virtual std::string GetProjectFolder();
+  // The project that recordings and new files belong to, by its file; empty while it has none.
+  // Nothing for a document to which nobody comes back.
+  virtual std::optional<std::string> GetProjectFile();
+  // A new file is part of the project, whose own file doesn't know it yet.
+  virtual void NoteNewFile(const std::string& path);
 };
 
 // Null when the document is gone.

@@ -112,6 +112,9 @@ class Host {
   virtual void TellDone(const std::string& /*text*/) {}
   // kCancel when nobody is there to answer.
   virtual Answer AskYesNoCancel(const std::string& /*question*/) { return Answer::kCancel; }
+  // Whether a take that is being recorded may end for what was just asked for. Without anybody in
+  // front of the capture, whoever asks for it knows.
+  virtual bool MayEndTake() { return true; }
   // Asks where a file has gone; empty when the user cancels.
   virtual std::optional<std::string> LocateFile(DataKind /*kind*/, const std::string& /*path*/) {
     return {};

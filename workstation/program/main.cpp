@@ -16,7 +16,8 @@ int main(int argc, char** argv) {
 
   CMoCapApp application;
   if (!application.IsOnlyInstance()) {
-    std::fputs("Kinetra is running already.\n", stderr);
+    Theme::Apply();
+    GetPrompt().Tell("Kinetra is running already.");
     return EXIT_SUCCESS;
   }
   OpenLogFile();

@@ -50,10 +50,12 @@ class SceneRecorder : public SceneVideo {
   }
 
   // The take has been saved, so whatever fails here is only told.
-  void KeepRecordings(const std::string& take_path) override {
+  std::string KeepRecordings(const std::string& take_path) override {
     const std::optional<Recording> recording = std::exchange(recording_, {});
-    const std::string failure = recording ? Keep(*recording, take_path) : "";
-    if (!failure.empty()) GetHost().ShowMessage(failure);
+    if (!recording) return {};
+    const Kept kept = Keep(*recording, take_path);
+    if (!kept.failure.empty()) GetHost().ShowMessage(kept.failure);
+    return kept.path;
   }
 
   void DropRecordings() override {
@@ -74,23 +76,28 @@ class SceneRecorder : public SceneVideo {
     GetHost().WaitForDisk(what, work, [] { return 0.0; });
   }
 
-  // Returns a sentence when something is missing.
-  static std::string Keep(const Recording& recording, const std::string& take_path) {
+  struct Kept {
+    std::string path;     // empty without a video
+    std::string failure;  // a sentence when something is missing
+  };
+
+  static Kept Keep(const Recording& recording, const std::string& take_path) {
     const char* const name = recording.camera->GetName().c_str();
     const std::string video = recording.video ? recording.video->Find() : std::string();
-    if (video.empty()) return Format("The video of \"%s\" couldn't be recorded.", name);
+    if (video.empty()) return {{}, Format("The video of \"%s\" couldn't be recorded.", name)};
     try {
       std::string path = TakeVideoPath(take_path, recording.video->GetSourceId());
       WaitForDisk(Format("The video of \"%s\" is being saved.", name),
                   [&] { path = recording.video->MoveTo(path); });
       DocAddSceneAVFile(path);
-      if (recording.is_whole) return recording.camera->TellMissingSound();
-      return Format(
-          "The video of \"%s\" broke off before the take's end: what there is of it lies in %s.",
-          name, path.c_str());
+      if (recording.is_whole) return {path, recording.camera->TellMissingSound()};
+      return {path,
+              Format("The video of \"%s\" broke off before the take's end: what there is of it "
+                     "lies in %s.",
+                     name, path.c_str())};
     } catch (const ArchiveError&) {
-      return Format("The video of \"%s\" couldn't be put beside the take and lies in %s.", name,
-                    video.c_str());
+      return {video, Format("The video of \"%s\" couldn't be put beside the take and lies in %s.",
+                            name, video.c_str())};
     }
   }
 

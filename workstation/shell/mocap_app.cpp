@@ -5,6 +5,7 @@
 #include <QTimer>
 #include <QWindow>
 #include <chrono>
+#include <cstdlib>
 #include <filesystem>
 #include <thread>
 
@@ -12,11 +13,13 @@
 #include "workstation/base/archive.h"
 #include "workstation/base/folders.h"
 #include "workstation/base/log.h"
+#include "workstation/base/settings.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/start_options.h"
 #include "workstation/cameras/time_base.h"
+#include "workstation/document/items/unsaved_changes.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/recording_rescue.h"
 #include "workstation/shell/frame/main_frame.h"
@@ -30,20 +33,13 @@ namespace {
 
 void YieldProcessor() { std::this_thread::sleep_for(std::chrono::milliseconds(1)); }
 
-QString InstanceLockPath() {
+std::string InstanceLockPath() {
   try {
-    return ToQt(StateFolder() + "/kinetra.lock");
+    return StateFolder() + "/kinetra.lock";
   } catch (const ArchiveError& error) {
     LogWarning("%s", error.what());
     return {};
   }
-}
-
-// The lock of a copy that was killed is taken over. Where none can be made at all, the program runs
-// without.
-bool LockInstance(QLockFile& lock) {
-  lock.setStaleLockTime(0);
-  return lock.tryLock(0) || lock.error() != QLockFile::LockFailedError;
 }
 
 // For when nobody is there: what is told goes to the log, and every question is cancelled.
@@ -62,6 +58,13 @@ class UnattendedPrompt : public Prompt {
   int RunTaskDialog(TaskDialog&) override { return TaskDialog::kCancel; }
 };
 
+void AskNobodyAnyMore() {
+  static UnattendedPrompt nobody;
+  SetPrompt(&nobody);
+}
+
+CMoCapApp* running_application = nullptr;  // while its loop runs
+
 }  // namespace
 
 struct CMoCapApp::Project {
@@ -71,9 +74,7 @@ struct CMoCapApp::Project {
 };
 
 CMoCapApp::CMoCapApp()
-    : instance_lock_(InstanceLockPath()),
-      is_only_instance_(LockInstance(instance_lock_)),
-      end_signals_([this] { OnEndSignal(); }) {}
+    : instance_lock_(InstanceLockPath()), end_signals_([this] { OnEndSignal(); }) {}
 
 CMoCapApp::~CMoCapApp() {
   ExitInstance();
@@ -93,17 +94,21 @@ bool CMoCapApp::InitInstance(WindowParts& parts, const CMoCapCommandLineInfo& co
   project_ = std::make_unique<Project>();
   frame_->may_close = [this] {
     if (!project_->session.SaveModified()) return false;
+    is_project_settled_ = true;
     End();
     return true;
   };
   HandleFileCommands();
   project_->session.New();
+  project_->document.project_notes.emplace();
   frame_->RestoreLayout();
   ResetTimeBase();
 
   // Before a project is opened, which may take seconds when it waits for its cameras.
   ShowWindow();
   const std::string recovered = RecoverRecordings();
+  std::string returned;
+  if (command_line.file.empty()) returned = ReturnToProject(project_->document);
   const bool is_open = command_line.file.empty() || Open(command_line.file);
   if (is_open && !is_ending_) {
     RunGuarded(ApplyStartOptions);
@@ -111,7 +116,9 @@ bool CMoCapApp::InitInstance(WindowParts& parts, const CMoCapCommandLineInfo& co
       SetVideoPaneLayout(VideoPaneLayout::kRightFifth);
     }
   }
-  if (!recovered.empty()) GetPrompt().Tell(recovered);
+  for (const std::string& text : {recovered, returned}) {
+    if (!text.empty()) GetPrompt().Tell(text);
+  }
   frame_->GetHelpCommands().CheckOnStartup();  // now that the cameras are known
   return is_open;
 }
@@ -127,8 +134,7 @@ void CMoCapApp::ShowWindow() {
 }
 
 void CMoCapApp::OnEndSignal() {
-  static UnattendedPrompt nobody;
-  SetPrompt(&nobody);
+  AskNobodyAnyMore();
   End();
 }
 
@@ -141,7 +147,11 @@ void CMoCapApp::End() {
 
 void CMoCapApp::ExitInstance() {
   if (frame_ != nullptr) RunGuarded([this] { frame_->AbandonWizard(); });
+  RunGuarded([] { SetRecordingState(false); });
   if (CamerasRunning) RunGuarded([] { StartStopAllCameras(false); });
+  if (project_ != nullptr && !is_project_settled_) {
+    RunGuarded([this] { KeepUnsavedChanges(project_->document); });
+  }
   project_.reset();
   frame_.reset();
 }
@@ -153,7 +163,19 @@ void CMoCapApp::Run() {
   QTimer idle;
   QObject::connect(&idle, &QTimer::timeout, [this] { OnIdle(); });
   idle.start(0);
+  [[maybe_unused]] static const int is_prepared = std::atexit(OnDesktopLost);
+  running_application = this;
   QApplication::exec();
+  running_application = nullptr;
+}
+
+// Without its display, as after a logout, Qt ends the process at once. What is being recorded lies
+// on the disk already.
+void CMoCapApp::OnDesktopLost() {
+  if (running_application == nullptr) return;
+  AskNobodyAnyMore();
+  SetHost(nullptr);  // the windows are of no use any more
+  RunGuarded([] { KeepUnsavedChanges(running_application->project_->document); });
 }
 
 void CMoCapApp::OnIdle() {
@@ -162,6 +184,12 @@ void CMoCapApp::OnIdle() {
   const bool is_paused = QApplication::activeModalWidget() != nullptr;
   if (is_paused && !frame_->IsWaitingForDisk()) return YieldProcessor();
   PaceFrame();
+  if (!is_paused && !TakeRecording) TellSettingsProblem();
+}
+
+void CMoCapApp::TellSettingsProblem() {
+  const std::string problem = GetSettings().TakeProblem();
+  if (!problem.empty()) GetPrompt().Tell(problem);
 }
 
 void CMoCapApp::PaceFrame() {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QLockFile>
 #include <memory>
 #include <string>
 
@@ -8,6 +7,7 @@
 #include "workstation/shell/end_signals.h"
 #include "workstation/shell/frame/window_parts.h"
 #include "workstation/shell/frame_pacer.h"
+#include "workstation/shell/instance_lock.h"
 #include "workstation/ui/command_hub.h"
 
 class CMainFrame;
@@ -28,7 +28,7 @@ class CMoCapApp {
   ~CMoCapApp();
 
   // False when the user has another copy running; this one must not be started then.
-  bool IsOnlyInstance() const { return is_only_instance_; }
+  bool IsOnlyInstance() const { return instance_lock_.MayRun(); }
 
   // Shows the main window with a new project or the one that is named. False, and the user was told
   // why, when that can't be opened. The parts must last until ExitInstance.
@@ -48,13 +48,15 @@ class CMoCapApp {
   void ShowWindow();
   void OnIdle();
   void PaceFrame();
+  void TellSettingsProblem();
   void OnEndSignal();
+  static void OnDesktopLost();
   void End();
 
-  QLockFile instance_lock_;
-  const bool is_only_instance_;
+  const InstanceLock instance_lock_;
   EndSignals end_signals_;
   bool is_ending_ = false;
+  bool is_project_settled_ = false;  // the user has closed the program, and saved what he wanted
   CommandHub commands_;
   std::unique_ptr<CMainFrame> frame_;
   std::unique_ptr<Project> project_;

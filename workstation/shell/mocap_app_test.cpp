@@ -145,26 +145,30 @@ TEST(Application, ASignalSavesTheTakeAndEndsEvenBehindAQuestion) {
   });
 }
 
-TEST(Application, ClosingSavesTheTakeBeforeItAsksAndCanBeCancelled) {
+TEST(Application, ClosingEndsATakeOnlyWhenTheUserSaysSo) {
   InOwnProcess([] {
     ScriptedPrompt user;
     Workstation workstation(Parsed({"-selectcameras", "-startcameras"}));
     workstation.RecordFrames(5);
-    CurrentDocument().SetModifiedFlag(true);
-    user.answers = {Answer::kCancel, Answer::kNo};
     workstation.Run([&] {
+      EXPECT_FALSE(GetMainFrame()->close());
+      EXPECT_TRUE(TakeRecording);
+      EXPECT_EQ(workstation.takes.CountFiles(), 0u);
+      user.answers = {Answer::kYes, Answer::kCancel, Answer::kNo};
       EXPECT_FALSE(GetMainFrame()->close());
       EXPECT_EQ(workstation.takes.CountFiles(), 1u);
       workstation.commands().Run(Command::kExit);
     });
-    EXPECT_EQ(user.asked.size(), 2u);
+    constexpr const char* kEndIt = "A take is being recorded. End it?";
+    constexpr const char* kSaveIt = "Save changes to Untitled?";
+    EXPECT_THAT(user.asked, testing::ElementsAre(kEndIt, kEndIt, kSaveIt, kSaveIt));
   });
 }
 
 TEST(Application, ShowsHowFarTheDiskIsWithATakeAndThenDoesWhatElseIsAskedOfIt) {
   InOwnProcess([] {
     ScriptedPrompt user;
-    user.answers = {Answer::kNo};  // to saving the project
+    user.answers = {Answer::kYes, Answer::kNo};  // to ending the take, and to saving the project
     Workstation workstation(Parsed({"-selectcameras", "-startcameras"}));
     std::atomic<bool> disk_works = false;
     const SlowDisk disk({}, [&] { Eventually([&] { return disk_works.load(); }); });
@@ -189,7 +193,7 @@ TEST(Application, ShowsHowFarTheDiskIsWithATakeAndThenDoesWhatElseIsAskedOfIt) {
     });
     EXPECT_THAT(user.told, testing::ElementsAre("No points were detected during capture"))
         << "the device's take begins before the window closes, and nothing is seen in it";
-    EXPECT_EQ(user.asked.size(), 1u);
+    EXPECT_EQ(user.asked.size(), 2u);
   });
 }
 

@@ -6,6 +6,8 @@
 #include "workstation/base/archive.h"
 #include "workstation/base/settings.h"
 #include "workstation/base/text.h"
+#include "workstation/cameras/capture_control.h"
+#include "workstation/document/items/unsaved_changes.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/replacing.h"
 #include "workstation/ui/prompt.h"
@@ -44,6 +46,8 @@ bool DocumentSession::Open(std::string path) {
   if (on_opening) on_opening(path);
   if (document_.OnOpenDocument(path)) {
     document_.SetPathName(path);
+    const std::string returned = ReturnToProject(document_);
+    if (!returned.empty()) GetPrompt().Tell(returned);
     return true;
   }
   std::error_code error;
@@ -69,10 +73,13 @@ bool DocumentSession::SaveTo(std::string path) {
     if (!document_.SaveFile(path)) throw ArchiveError("Nothing was saved in " + path + ".");
     document_.SetPathName(path);
     GetHost().TellDone("Saved " + std::filesystem::path(path).filename().string());
+    if (document_.project_notes) document_.project_notes->Discard();
   });
 }
 
 bool DocumentSession::SaveModified() {
+  if (!MayInterruptTake()) return false;
+  SetRecordingState(false);
   TakeCommand command;  // while it lasts, edits that were declined aren't saved with the project
   if (!command.MayDrop3DTake()) return false;
   if (!document_.IsModified()) return true;

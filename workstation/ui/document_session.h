@@ -25,7 +25,8 @@ class DocumentSession {
   // Asks for a name when the project has none yet.
   bool Save();
   bool SaveAs();
-  // Offers to save what has changed; true when the project may be dropped.
+  // Offers to save what has changed; true when the project may be dropped. A running take has ended
+  // by then, with the user's consent.
   bool SaveModified();
 
   // The project's name, with "*" behind it while it has unsaved changes.

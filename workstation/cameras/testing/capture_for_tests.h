@@ -79,6 +79,7 @@ class CaptureTest : public testing::Test, public DocumentAccess, public Host {
   }
   // Nothing may reach a test any more that is being destroyed.
   void TearDown() override {
+    SetRecordingState(false);
     StartStopAllCameras(false);
     CCameraFrameListener::Get().RemoveAllCameras();
     for (const auto& camera : known_.GetAll()) {
@@ -166,6 +167,7 @@ class CaptureTest : public testing::Test, public DocumentAccess, public Host {
 
   // The host.
   void ShowMessage(const std::string& text) override { shown_.push_back(text); }
+  bool MayEndTake() override { return may_end_take_; }
   void PostMessage(HostMessage message, int first, int second) override {
     posted_.emplace_back(message, first, second);
   }
@@ -196,4 +198,5 @@ class CaptureTest : public testing::Test, public DocumentAccess, public Host {
   std::vector<std::string> shown_;
   std::vector<std::tuple<HostMessage, int, int>> posted_;
   bool files_enabled_ = true;
+  bool may_end_take_ = true;
 };

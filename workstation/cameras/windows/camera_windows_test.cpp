@@ -110,6 +110,24 @@ TEST_F(CameraWindows, TheFrameRateIsFixedDuringATake) {
   EXPECT_EQ(first_.GetFrameRate(), 50);
 }
 
+TEST_F(CameraWindows, ADoubleClickBeginsOrEndsATakeOnce) {
+  CCameraControlDlg bar;
+  bar.Open()->show();
+  bar.RefreshButtons(true);
+  auto* const button = bar.Item<QPushButton>(CaptureBar::kRecordButton);
+  for (const bool records : {true, false}) {
+    for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease,
+                                    QEvent::MouseButtonDblClick, QEvent::MouseButtonRelease}) {
+      const QPointF middle = button->rect().center();
+      const bool is_down = type != QEvent::MouseButtonRelease;
+      QMouseEvent event(type, middle, button->mapToGlobal(middle), Qt::LeftButton,
+                        is_down ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
+      QApplication::sendEvent(button, &event);
+    }
+    EXPECT_EQ(TakeRecording, records);
+  }
+}
+
 TEST_F(CameraWindows, WhatIsSetWhileACameraShowsItsImageLasts) {
   SetCameraImageMode(0, true);
   EnterInto(page_.Item(Page::kThresholdNumber), "20");

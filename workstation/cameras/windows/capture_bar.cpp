@@ -29,6 +29,19 @@ QString MinutesAndSeconds(int seconds) {
   return QString::asprintf("%d:%02d", seconds / 60, seconds % 60);
 }
 
+// The second click of a double click would take back what the first one has begun.
+class DoubleClicksCountOnce : public QObject {
+ public:
+  explicit DoubleClicksCountOnce(QPushButton* button) : QObject(button) {
+    button->installEventFilter(this);
+  }
+
+ private:
+  bool eventFilter(QObject* /*button*/, QEvent* event) override {
+    return event->type() == QEvent::MouseButtonDblClick;
+  }
+};
+
 // So that nothing beside the button moves when its text changes.
 void MakeRoomForTexts(QPushButton& button, const QStringList& texts) {
   button.ensurePolished();
@@ -57,6 +70,7 @@ void CCameraControlDlg::Build(FormRows& rows) {
   QPushButton* const record =
       rows.Button(kRecordButton, "Record", [this] { OnStartStopRecording(); });
   record->setCheckable(true);
+  for (QPushButton* const button : {start, record}) new DoubleClicksCountOnce(button);
   Theme::SetRole(record, Theme::Role::kRecord);
   MakeRoomForTexts(*record, {"End Take", "Cancel", "Record"});
 
@@ -89,7 +103,7 @@ void CCameraControlDlg::Build(FormRows& rows) {
 void CCameraControlDlg::OnStartStopCameras() {
   const bool start = !CamerasRunning;
   Store();  // a title that is just being typed
-  if (start) SetAppMode(AppMode::kCapture);
+  start ? void(SetAppMode(AppMode::kCapture)) : void(SetRecordingState(false));
   StartStopAllCameras(start);
 }
 

@@ -7,6 +7,7 @@
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/data/scene/camera_base.h"
+#include "workstation/data/takes-2d/point_set_take.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
@@ -90,6 +91,13 @@ int CGrayscaleStreamManager::GetTakeFrameCount(int index) const {
   CMoCapArchive archive(TakeFilePath(take->path), CArchive::load);
   ReadGrayscaleTakeHeader(archive);
   return interval * ReadGrayscaleSetCount(archive);
+}
+
+int CGrayscaleStreamManager::GetTakeLength(int index) const {
+  const TakeState state = takes_.Get(index).state;
+  const bool is_in_memory = takes_.Resolve(index) == GetCurrentTake() && !take_stream_.IsEmpty();
+  if (!is_in_memory || state == TakeState::kRecording) return GetTakeFrameCount(index);
+  return FramesInTime(take_stream_.GetLastTime(), take_stream_.GetFrameRate());
 }
 
 // Recording.

@@ -94,6 +94,9 @@ class CGrayscaleStreamManager final
   bool GetTakeRange(int index, int& start, int& end) const;
   // In camera frames, of which only some left an image.
   int GetTakeFrameCount(int index) const override;
+  // The time of its last images in frames. A take that isn't in memory tells only how many sets of
+  // images it has, and the answer is the count above.
+  int GetTakeLength(int index) const;
 
   // Recording.
 

@@ -241,6 +241,19 @@ TEST_F(CGrayscaleStreamManagerTest, KeepsTheListOfTakes) {
   EXPECT_EQ(manager_.GetTakeCount(), 0);
 }
 
+TEST_F(CGrayscaleStreamManagerTest, ATakeLastsUntilItsLastImage) {
+  for (const int interval : {1, 5}) {  // which no file tells
+    manager_.SetFrameInterval(0, interval);
+    manager_.SetFrameInterval(1, interval);
+    Record(251);
+    ASSERT_TRUE(manager_.SaveTake(-1, "take.grs"));
+    CGrayscaleStreamManager alone;
+    CMoCapArchive archive(folder_ / "take.grs", CArchive::load);
+    ASSERT_TRUE(alone.Serialize(archive));
+    EXPECT_NEAR(alone.GetTakeLength(-1), 1000, 4 * interval) << "ten seconds";
+  }
+}
+
 TEST_F(CGrayscaleStreamManagerTest, AScratchTakeIsReplacedByTheNextTake) {
   Record(5);
   ASSERT_TRUE(manager_.SaveTake(-1, "take.grs"));

@@ -44,7 +44,8 @@ C2DPointSetArrayStream::GroupContent C2DPointSetArrayStream::ReadFrameGroup(
 }
 
 C2DPointSetArray::Content C2DPointSetArrayStream::AddGroupContent(GroupContent group) {
-  if (group.lock_frequency) {
+  // A device that has just lost its signal may tell 0 Hz, by which nobody could find a frame.
+  if (group.lock_frequency && *group.lock_frequency >= 1) {
     measured_frame_rate_ = *group.lock_frequency;
     SetFrameRate(static_cast<int>(*group.lock_frequency));
   }

@@ -112,4 +112,17 @@ TEST(PointSetStream, LiveFramesFillTheRingAndCarryTheirTimecode) {
   EXPECT_NEAR(stream.GetMeasuredFrameRate(), 100, 1e-3);
 }
 
+TEST(PointSetStream, ADeviceThatHasLostItsSignalGivesNoRate) {
+  C2DPointSetArrayStream stream(60);
+  FrameGroupMaker groups;
+  for (const auto& [period, rate] : {std::pair(800'000, 125), std::pair(0, 125)}) {
+    groups.Begin(1);
+    Vistrel::Frame& device = groups.AddSyncDevice(true);
+    device.SetSyncInfo(device.SyncInfo() | 8);
+    device.SetSyncLockInfo(1, period, true);
+    stream.AddFrameGroup(groups.Get());
+    EXPECT_EQ(stream.GetFrameRate(), rate) << period;
+  }
+}
+
 }  // namespace

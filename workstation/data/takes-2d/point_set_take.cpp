@@ -51,6 +51,12 @@ void WriteCameraTable(CArchive& archive, const std::vector<C2DCamera>& cameras) 
   }
 }
 
+// Takes were saved with a rate of 0, by which no frame could be found.
+int ReadFrameRate(CArchive& archive) {
+  const auto rate = archive.Read<int32_t>();
+  return rate >= 1 ? rate : C2DTakeBody().frame_rate;
+}
+
 // What stands in front of the frames of a take stored frame by frame.
 struct FrameTable {
   size_t frame_count = 0;
@@ -66,7 +72,7 @@ FrameTable ReadFrameTable(CMoCapArchive& archive) {
   table.frame_count = archive.ReadCount(1);
   if (archive.version >= 6) table.duration = archive.Read<float>();
   table.cameras = ReadCameraTable(archive);
-  if (archive.version >= 7) table.frame_rate = archive.Read<int32_t>();
+  if (archive.version >= 7) table.frame_rate = ReadFrameRate(archive);
   return table;
 }
 
@@ -214,7 +220,7 @@ C2DRecordedTake C2DRecordedTake::Of(std::shared_ptr<CRecordingFile> recording) {
   C2DRecordedTake take;
   CArchive head(recording->GetHead(), recording->GetPath());
   take.cameras = ReadCameraTable(head);
-  take.frame_rate = head.Read<int32_t>();
+  take.frame_rate = ReadFrameRate(head);
   take.setup.sync_flag = head.Read<int32_t>();
   take.setup.camera_block.resize(head.BytesLeft());
   head.ReadBytes(take.setup.camera_block.data(), take.setup.camera_block.size());

@@ -173,4 +173,17 @@ TEST(PointSetTake, RefusesTakesOfANewerProgram) {
   EXPECT_THROW(Read2DTakeHeader(archive), ArchiveDataError);
 }
 
+TEST(PointSetTake, OneThatWasSavedWithoutARateHasALength) {
+  C2DTakeBody saved;
+  saved.frame_rate = 0;
+  saved.duration = 3;
+  std::vector<uint8_t> bytes;
+  CMoCapArchive archive(&bytes, "take.pt2");
+  Write2DTakeHeader(archive, {.title = "", .notes = ""});
+  saved.Store(archive);
+  CMoCapArchive file(bytes, "take.pt2");
+  Read2DTakeHeader(file);
+  EXPECT_EQ(Read2DTakeLength(file), 300);
+}
+
 }  // namespace

@@ -522,6 +522,19 @@ TEST_F(StreamManager2D, TakesKeepTheirOwnCameras) {
   EXPECT_EQ(manager_.GetCameraSerial(3), 200U);
 }
 
+TEST_F(StreamManager2D, ANewRecordingNeverReplacesAFile) {
+  WriteContent(folder_ / "walk.pt2", "somebody else's");
+  Record(1, 5);
+  manager_.SetTakeFilePath(-1, "walk.pt2");
+  ASSERT_TRUE(manager_.SaveTake(-1, "walk.pt2"));
+  EXPECT_EQ(manager_.GetTakeFilePath(-1), "walk(1).pt2");
+  EXPECT_EQ(ContentOf(folder_ / "walk.pt2"), "somebody else's");
+  ASSERT_TRUE(manager_.LoadTake(-1));
+  ExpectFrames(1, 5);
+  EXPECT_TRUE(manager_.SaveTake(-1, "walk.pt2")) << "the user has chosen it";
+  EXPECT_EQ(manager_.GetTakeFilePath(-1), "walk.pt2");
+}
+
 TEST_F(StreamManager2D, NamesNewFilesByDate) {
   Record(1, 1);
   const std::string name = manager_.MakeTakeFileName(-1, "../Take_t01");

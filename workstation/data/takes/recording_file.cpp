@@ -19,6 +19,7 @@
 #include "workstation/base/folders.h"
 #include "workstation/base/log.h"
 #include "workstation/base/safe_file.h"
+#include "workstation/doors/doc.h"
 
 namespace fs = std::filesystem;
 
@@ -113,11 +114,12 @@ uint64_t CRecordingFile::GetMostWaiting() {
 // ---- The file's life ----
 
 CRecordingFile::CRecordingFile(std::string_view name, std::string title)
-    : title_(std::move(title)) {
+    : title_(std::move(title)), project_(CurrentDocument().GetProjectFile()) {
   std::vector<uint8_t> label;
   CArchive archive(&label);
   archive.Write<int64_t>(beginning_);
   archive.WriteString(title_);
+  if (project_) archive.WriteString(*project_);
   descriptor_ = MakeRecordingFile(name, path_);
   try {
     Append(Kind::kLabel, label);
@@ -156,7 +158,8 @@ std::vector<std::string> CRecordingFile::List(std::string_view name) {
   return paths;
 }
 
-std::shared_ptr<CRecordingFile> CRecordingFile::Adopt(const std::string& path) {
+std::shared_ptr<CRecordingFile> CRecordingFile::Adopt(const std::string& path,
+                                                      const std::function<void(double)>& progress) {
   // For writing, because network file systems give the lock only then.
   const int descriptor = open(path.c_str(), O_RDWR | O_CLOEXEC);
   if (descriptor < 0 && errno == ENOENT) return nullptr;  // another program was quicker
@@ -165,18 +168,19 @@ std::shared_ptr<CRecordingFile> CRecordingFile::Adopt(const std::string& path) {
   }
   std::shared_ptr<CRecordingFile> recording(new CRecordingFile(descriptor, path));
   if (flock(descriptor, LOCK_EX | LOCK_NB) != 0 || !IsStillAt(descriptor, path)) return nullptr;
-  recording->Survey();
+  recording->Survey(progress);
   return recording;
 }
 
 // Finds out what an adopted file holds.
-void CRecordingFile::Survey() {
+void CRecordingFile::Survey(const std::function<void(double)>& progress) {
   struct stat status {};
   if (fstat(descriptor_, &status) != 0) ThrowFileError("can't be read", errno);
   end_ = static_cast<uint64_t>(status.st_size);
   beginning_ = status.st_mtime;  // should the label be damaged
   Entry entry;
   for (uint64_t position = 0; position < end_; position = entry.end) {
+    progress(static_cast<double>(position) / static_cast<double>(end_));
     ReadEntry(position, entry);
     damaged_ |= entry.state == Entry::kSpoilt || entry.state == Entry::kUnreadable;
     if (entry.state != Entry::kWhole) continue;
@@ -188,6 +192,7 @@ void CRecordingFile::Survey() {
       CArchive label(entry.content, path_);
       beginning_ = label.Read<int64_t>();
       title_ = label.ReadString();
+      if (label.BytesLeft() > 0) project_ = label.ReadString();
     } else {
       damaged_ = true;
     }

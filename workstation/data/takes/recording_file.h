@@ -5,6 +5,7 @@
 #include <ctime>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -41,12 +42,16 @@ class CRecordingFile {
 
   // The paths of all recordings that were made with this name, by whichever program.
   static std::vector<std::string> List(std::string_view name);
-  // Takes over a file that a program has left behind. Null when a running one has it.
-  static std::shared_ptr<CRecordingFile> Adopt(const std::string& path);
+  // Takes over a file that a program has left behind. Null when a running one has it. Reads all of
+  // it and tells the share that is read.
+  static std::shared_ptr<CRecordingFile> Adopt(
+      const std::string& path, const std::function<void(double)>& progress = [](double) {});
 
   const std::string& GetPath() const { return path_; }
   const std::string& GetTitle() const { return title_; }
   std::time_t GetBeginning() const { return beginning_; }
+  // See DocumentAccess::GetProjectFile. Files from before that know none.
+  const std::optional<std::string>& GetProject() const { return project_; }
   // Complete records in the file. Counts up while they are written.
   int GetRecordCount() const { return record_count_; }
   // Of these, how many the latest ForEachRecord or CopyTo has gone through.
@@ -85,7 +90,7 @@ class CRecordingFile {
 
   CRecordingFile(int descriptor, std::string path);
 
-  void Survey();
+  void Survey(const std::function<void(double)>& progress);
   void Append(Kind kind, Bytes content);
   void CountRecord(uint64_t position, size_t size);
   void ReadEntry(uint64_t position, Entry& entry) const;
@@ -95,6 +100,7 @@ class CRecordingFile {
   std::string path_;
   int descriptor_ = -1;
   std::string title_;
+  std::optional<std::string> project_;
   std::time_t beginning_ = std::time(nullptr);
   std::vector<uint8_t> head_;
 

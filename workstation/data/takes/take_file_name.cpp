@@ -17,6 +17,16 @@ std::string DatedTakeFileName(std::string_view title, std::string_view extension
   return name.append(".").append(extension);
 }
 
+std::string NewRecordingName(std::string_view title, std::time_t time) {
+  for (;; ++time) {
+    const std::string name = std::filesystem::path(DatedTakeFileName(title, "pt2", time)).stem();
+    const auto is_free = [&](const char* extension) {
+      return IsNameFree(TakeFilePath(name + extension));
+    };
+    if (is_free(".pt2") && is_free(".grs")) return name;
+  }
+}
+
 std::string TakeFilePath(const std::string& name) {
   if (name.empty() || std::filesystem::path(name).is_absolute()) return name;
   return DocGetTakeFolder() + "/" + name;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <filesystem>
 #include <functional>
 #include <mutex>
 #include <optional>
@@ -113,6 +114,8 @@ class CTakeManager {
   // be read or not all of them; in the latter case the others can be played, in the former no take
   // is the current one.
   bool LoadTake(int index);
+  // From now on no take is the current one.
+  void LeaveTake();
   void ReloadCurrentTake() {
     if (!active_ || GetCurrentTake() < 0) return;
     const WaitCursor wait;
@@ -158,9 +161,10 @@ class CTakeManager {
   void EndCapture() {
     if (capturing_ || is_ending_) StopRecording();
   }
-  // Saves what `store` writes of a take; the old file stays until the new one is complete. False
-  // when that is nothing. Throws an ArchiveError when it can't be saved; the take is then as it
-  // was.
+  // Saves what `store` writes of a take; the old file stays until the new one is complete. A
+  // recording that is saved under the name that it was given replaces nothing: when the name is
+  // taken by now, it gets another. False when there is nothing to write. Throws an ArchiveError
+  // when it can't be saved; the take is then as it was.
   bool Save(int index, const std::string& path, const std::function<void(CMoCapArchive&)>& store);
 
   // No frame group comes any more, but the recording's file is still being written.
@@ -281,10 +285,16 @@ bool CTakeManager<Stream, Take>::LoadTake(int index) {
   } catch (const ArchiveError& error) {
     GetHost().ShowMessage(error.what());
   }
+  LeaveTake();
+  return false;
+}
+
+template <typename Stream, typename Take>
+void CTakeManager<Stream, Take>::LeaveTake() {
+  EndCapture();
   takes_.SetCurrent(-1);
   ClearStream(take_stream_);
   ChangeStream(live_stream_);
-  return false;
 }
 
 template <typename Stream, typename Take>
@@ -333,6 +343,8 @@ bool CTakeManager<Stream, Take>::Save(int index, const std::string& path,
   const std::string target = TakeFilePath(path);
   const bool is_there = take->state == TakeState::kListed && !take->modified;
   if (is_there && IsSameFile(TakeFilePath(take->path), target)) return true;
+  const bool is_new = take->state == TakeState::kUnsaved && path == take->path;
+  std::string saved_path = path;
   bool is_stored = false;
   const auto write = [&] {
     SafeFile file(target);
@@ -340,7 +352,12 @@ bool CTakeManager<Stream, Take>::Save(int index, const std::string& path,
     archive.take_index = index;
     store(archive);
     if (archive.Position() == 0) return;
-    file.Commit();
+    if (is_new) {
+      const std::filesystem::path given(path);
+      saved_path = given.parent_path() / std::filesystem::path(file.CommitAsNew()).filename();
+    } else {
+      file.Commit();
+    }
     is_stored = true;
   };
   if (take->state == TakeState::kUnsaved && take->recorded->recording != nullptr) {
@@ -352,6 +369,6 @@ bool CTakeManager<Stream, Take>::Save(int index, const std::string& path,
   } else {
     write();
   }
-  if (is_stored) MarkTakeSaved(index, path);
+  if (is_stored) MarkTakeSaved(index, saved_path);
   return is_stored;
 }

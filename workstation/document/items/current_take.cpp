@@ -1,9 +1,7 @@
 #include "workstation/document/items/current_take.h"
 
-#include <filesystem>
-
-#include "workstation/base/text.h"
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/document/images_of_take.h"
 #include "workstation/document/items/data_item.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
@@ -11,33 +9,6 @@
 #include "workstation/tracking/model/skeleton.h"
 
 namespace {
-
-std::string TakePathWithoutExtension(DataItem take) {
-  return std::filesystem::path(TakeFilePath(GetItemTexts(take).path)).replace_extension();
-}
-
-// What the files of one recording have in common. A take that was trajectorized more than once has
-// a counter behind it, "walk(1).pt3".
-std::string RecordingNameOf(DataItem take) {
-  std::string name = TakePathWithoutExtension(take);
-  const size_t counter = name.rfind('(');
-  const bool has_counter = name.ends_with(')') && counter != std::string::npos && counter > 0;
-  if (take.kind == DataKind::k3DTake && has_counter) name.resize(counter);
-  return name;
-}
-
-bool LoadImagesOf(DataItem take) {
-  const std::string name = RecordingNameOf(take);
-  if (name.empty()) return false;
-  for (const int images : ListDataItems(DataKind::kGrayscaleTake)) {
-    if (!CaselessStringEqual(name, TakePathWithoutExtension({DataKind::kGrayscaleTake, images}))) {
-      continue;
-    }
-    DocSelectGrayscaleTake(images, true);
-    return true;
-  }
-  return false;
-}
 
 // None for a take without one.
 void SelectVideoOf(DataItem take) {
@@ -94,7 +65,7 @@ bool SetCurrentTake(DataKind kind, int take) {
   }
   ResetTrackedModels();
   SelectVideoOf({kind, take});
-  const bool has_images = LoadImagesOf({kind, take});
+  const bool has_images = SelectImagesOfCurrentTake();
   GetHost().RefreshAssets(AssetGroup::kSceneVideos);
   return has_images;
 }

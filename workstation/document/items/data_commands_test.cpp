@@ -282,8 +282,13 @@ TEST_F(DataCommandsTest, ImagesComeWithTheirTakeAndKeepANewTitleWithoutAnyCamera
   OpenTakes(k3DTake, 1);
   document_->LoadFile(Write3DTakeFile(folder_ / "walk(2).pt3", "again", 5));
   EXPECT_FALSE(SetCurrentTake(k3DTake, 0));
-  EXPECT_TRUE(SetCurrentTake(k3DTake, 1));
-  EXPECT_EQ(CurrentDataItem(kGrayscaleTake), 0);
+  for (int time = 0; time < 2; ++time) {
+    EXPECT_TRUE(SetCurrentTake(k3DTake, 1));
+    EXPECT_EQ(CurrentDataItem(kGrayscaleTake), 0);
+    if (time > 0) continue;
+    EXPECT_FALSE(SetCurrentTake(k3DTake, 0));
+    EXPECT_EQ(CurrentDataItem(kGrayscaleTake), -1) << "they are another take's";
+  }
 
   save_as_ = "copy";
   new_title_ = "In the dialog";

@@ -122,7 +122,7 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
   const QScopedValueRollback once(is_closing_, true);
   bool closes = false;
   RunGuarded([&] {
-    if (!ExitWizard()) return;
+    if (!MayInterruptTake() || !ExitWizard()) return;
     StopPlayback();
     SetRecordingState(false);
     closes = !may_close || may_close();
@@ -268,6 +268,10 @@ Answer CMainFrame::AskYesNoCancel(const std::string& question) {
   return GetPrompt().Ask(question, Prompt::Choices::kYesNoCancel, Answer::kYes);
 }
 
+bool CMainFrame::MayEndTake() {
+  return GetPrompt().Confirm("A take is being recorded. End it?", Answer::kNo);
+}
+
 std::optional<std::string> CMainFrame::LocateFile(DataKind kind, const std::string& path) {
   std::string found = path;
   return PromptOpenDataFile(kind, found) ? std::optional(found) : std::nullopt;
@@ -280,7 +284,7 @@ std::optional<std::string> CMainFrame::ChooseVideoCodec(const std::vector<std::s
 
 void CMainFrame::SelectCameras(const std::vector<int32_t>* ids) {
   if (!parts_.select_cameras) return;
-  if (CamerasRunning) StartStopAllCameras(false);
+  if (CamerasRunning && !StartStopAllCameras(false)) return;
   ClearAVProperties();
   if (!parts_.select_cameras(this, ids)) return;
 

@@ -87,6 +87,7 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   void ShowMessage(const std::string& text) override;
   void TellDone(const std::string& text) override;
   Answer AskYesNoCancel(const std::string& question) override;
+  bool MayEndTake() override;
   std::optional<std::string> LocateFile(DataKind kind, const std::string& path) override;
   void SelectCameras(const std::vector<int32_t>* ids = nullptr) override;
   std::optional<std::string> ChooseVideoCodec(const std::vector<std::string>& codecs,

@@ -69,7 +69,7 @@ TimelineSource GetTimelineSource() {
                      HundredthsToFrames(second, whole.rate));
   }
   if (DocGetGrayscaleTakeCount() == 0) return VideoSource();
-  return WholeSource(CountOfCurrentTake(DocGetGrayscaleTakeFrameCount), DocGetGrayscaleFrameRate());
+  return WholeSource(CountOfCurrentTake(DocGetGrayscaleTakeLength), DocGetGrayscaleFrameRate());
 }
 
 void MarkTimelineSource(int first, int last) {

@@ -55,7 +55,10 @@ bool CWizardMainDlg::Create(int start_page_id, const QString& title) {
     pages_.clear();
     return false;
   }
-  SetCamerasRunning(false);
+  if (!SetCamerasRunning(false)) {
+    pages_.clear();
+    return false;
+  }
   SaveState();
   CVideoPane::ShowAll = true;
 
@@ -357,8 +360,8 @@ void CWizardMainDlg::EnableReconstruction(bool on) {
   SceneDirty = true;
 }
 
-void CWizardMainDlg::SetCamerasRunning(bool on) {
-  if (on != CamerasRunning) StartStopAllCameras(on);
+bool CWizardMainDlg::SetCamerasRunning(bool on) {
+  return on == CamerasRunning || StartStopAllCameras(on);
 }
 
 void CWizardMainDlg::GoToFrame(int index) { CTimeFrameBar::SetCurrentFrame(index); }

@@ -50,7 +50,8 @@ class CWizardMainDlg : public WizardFrame {
 
   // --- A run ---
 
-  // Stops the cameras and shows that page. False while a wizard runs, and for an unknown page.
+  // Stops the cameras and shows that page. False while a wizard runs, for an unknown page, and when
+  // the take that is being recorded is to go on.
   bool Create(int start_page_id, const QString& title);
   // Null between runs.
   QWidget* GetWindow() const;
@@ -108,7 +109,8 @@ class CWizardMainDlg : public WizardFrame {
   void SelectTool(Tool tool);
   // It stays off without active cameras.
   void EnableReconstruction(bool on);
-  void SetCamerasRunning(bool on);
+  // See StartStopAllCameras.
+  bool SetCamerasRunning(bool on);
   void GoToFrame(int index);
   // That of the "Cameras" page when the run began.
   int GetSavedVideoType() const { return saved_.video_type; }

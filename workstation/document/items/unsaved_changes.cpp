@@ -1,0 +1,162 @@
+#include "workstation/document/items/unsaved_changes.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <vector>
+
+#include "workstation/base/log.h"
+#include "workstation/base/mocap_archive.h"
+#include "workstation/base/safe_file.h"
+#include "workstation/data/takes/recording_file.h"
+#include "workstation/data/takes/take_file_name.h"
+#include "workstation/document/file_kinds.h"
+#include "workstation/document/items/data_item.h"
+#include "workstation/document/mocap_doc.h"
+#include "workstation/document/recording_rescue.h"
+#include "workstation/document/take_command.h"
+#include "workstation/tracking/tracker.h"
+
+namespace {
+
+constexpr DataKind kKeptKinds[] = {DataKind::k2DTake,        DataKind::k3DTake,
+                                   DataKind::kGrayscaleTake, DataKind::kSkeleton,
+                                   DataKind::kRigidBody,     DataKind::kFaceTemplate};
+
+// ---- Keeping ----
+
+std::string OwnFileOf(DataItem item) {
+  const std::string path = GetItemTexts(item).path;
+  return IsModelKind(item.kind) ? path : TakeFilePath(path);
+}
+
+// As its file would hold it. Empty when it has nothing to hold.
+std::vector<uint8_t> ContentOfItem(CMoCapDoc& document, DataItem item, const std::string& name) {
+  std::vector<uint8_t> content;
+  CMoCapArchive archive(&content, name);
+  archive.take_index = item.index;
+  if (item.kind == DataKind::k2DTake) {
+    document.Get2DTakes()->Serialize(archive);
+  } else if (item.kind == DataKind::k3DTake) {
+    document.Get3DTakes()->Serialize(archive);
+  } else if (item.kind == DataKind::kGrayscaleTake) {
+    document.GetGrayscaleTakes()->Serialize(archive);
+  } else {
+    document.GetSkeletons()->Serialize(archive);
+  }
+  return content;
+}
+
+void KeepItem(CMoCapDoc& document, DataItem item) {
+  const bool is_model = IsModelKind(item.kind);
+  const bool has_changed = is_model ? document.GetSkeletons()->IsModified(item.index)
+                                    : HasUnsavedChanges(item) && !HasUnsavedRecording(item);
+  if (!has_changed) return;
+  const std::string own_file = OwnFileOf(item);
+  std::string name = std::filesystem::path(own_file).filename();
+  if (name.empty()) {
+    name = FileNameFromTitle(GetItemTexts(item).title).append(DataFileExtension(item.kind));
+  }
+  const std::vector<uint8_t> content = ContentOfItem(document, item, name);
+  if (content.empty()) return;
+  KeepChangedFile({name, own_file}, content);
+}
+
+// ---- Returning ----
+
+// -1 when it isn't part of the project.
+int FindItem(DataKind kind, const std::string& path) {
+  for (const int index : ListDataItems(kind)) {
+    if (IsSameFile(OwnFileOf({kind, index}), path)) return index;
+  }
+  return -1;
+}
+
+void AddItem(CMoCapDoc& document, DataKind kind, const std::string& path) {
+  if (kind == DataKind::kSceneVideo) {
+    DocAddSceneAVFile(path);
+    return;
+  }
+  if (IsModelKind(kind)) return document.LoadFile(path, DocGetSkeletonCount());
+  CMoCapArchive archive(path, CArchive::load);
+  archive.make_current = false;
+  if (kind == DataKind::k2DTake) document.Get2DTakes()->Serialize(archive);
+  if (kind == DataKind::k3DTake) document.Get3DTakes()->Serialize(archive);
+  if (kind == DataKind::kGrayscaleTake) document.GetGrayscaleTakes()->Serialize(archive);
+}
+
+// Its file stays.
+void RemoveItem(CMoCapDoc& document, DataItem item) {
+  if (item.kind == DataKind::k2DTake) {
+    document.Get2DTakes()->RemoveTake(item.index, true);
+  } else if (item.kind == DataKind::k3DTake) {
+    document.Get3DTakes()->RemoveTake(item.index, false);
+  } else if (item.kind == DataKind::kGrayscaleTake) {
+    document.GetGrayscaleTakes()->RemoveTake(item.index, true);
+  } else {
+    const bool was_running = GetTracker().IsRunning();
+    GetTracker().Stop();
+    DocDeleteSkeleton(item.index);
+    if (was_running) GetTracker().Start();
+  }
+}
+
+// False when there is nothing to do.
+bool ReturnFile(CMoCapDoc& document, const ProjectNotes::NewFile& file) {
+  const DataKind kind = DataKindOf(file.path);
+  std::error_code error;
+  if (!std::filesystem::exists(file.path, error) || FindItem(kind, file.path) >= 0) return false;
+  const int replaced = file.replaced.empty() ? -1 : FindItem(kind, file.replaced);
+  try {
+    AddItem(document, kind, file.path);
+  } catch (const ArchiveError& problem) {
+    GetHost().ShowMessage(problem.what());
+    return false;
+  }
+  if (replaced >= 0) RemoveItem(document, {kind, replaced});
+  return true;
+}
+
+std::string NamesOf(const std::vector<std::string>& paths) {
+  constexpr size_t kMostNames = 5;  // after a long day nobody reads more
+  std::string names;
+  for (size_t i = 0; i < std::min(paths.size(), kMostNames); ++i) {
+    names += (i > 0 ? ", " : "") + std::filesystem::path(paths[i]).filename().string();
+  }
+  return paths.size() <= kMostNames
+             ? names
+             : names + " and " + std::to_string(paths.size() - kMostNames) + " more";
+}
+
+}  // namespace
+
+void KeepUnsavedChanges(CMoCapDoc& document) {
+  if (!document.project_notes) return;
+  RescueRecordings(*document.Get2DTakes(), *document.GetGrayscaleTakes());
+  for (const DataKind kind : kKeptKinds) {
+    for (const int index : ListDataItems(kind)) {
+      try {
+        KeepItem(document, {kind, index});
+      } catch (const ArchiveError& error) {
+        LogError("Changes are lost: %s", error.what());
+      }
+    }
+  }
+  document.project_notes.reset();  // they stay on the disk
+}
+
+std::string ReturnToProject(CMoCapDoc& document) {
+  if (!document.project_notes) return {};
+  const int take_3d = DocGet3DCurrentTakeIndex();
+  std::vector<std::string> returned;
+  for (const auto& file : document.project_notes->TakeUp(document.GetPathName())) {
+    if (ReturnFile(document, file)) returned.push_back(file.path);
+  }
+  if (returned.empty()) return {};
+  // Each 3D take was the current one while it was read.
+  document.Get3DTakes()->SelectTake(std::min(take_3d, DocGet3DTakeCount(true) - 1));
+  document.SetModifiedFlag(true);
+  GetHost().RefreshAssets(AssetGroup::kProject);
+  GetHost().RefreshTimeline();
+  return "The program had ended before the project was saved. It has these files again: " +
+         NamesOf(returned) + ".";
+}

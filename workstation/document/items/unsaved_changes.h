@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string>
+
+class CMoCapDoc;
+
+// What the user has done to a project and not saved outlasts a program that nobody closes, be it
+// told to end or killed. For a document with project notes.
+
+// For an end without anybody who could be asked: keeps the takes and models that were changed as
+// recordings are kept. At the next start RecoverRecordings makes files of them.
+void KeepUnsavedChanges(CMoCapDoc& document);
+
+// For a project that was just opened or begun: it gets the files back that it had when such an end
+// came. Returns one sentence for the user that tells of them; empty when there are none.
+std::string ReturnToProject(CMoCapDoc& document);

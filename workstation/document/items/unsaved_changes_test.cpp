@@ -1,0 +1,126 @@
+#include "workstation/document/items/unsaved_changes.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "workstation/document/recording_rescue.h"
+#include "workstation/document/testing/document_for_tests.h"
+#include "workstation/document/testing/tracks_for_tests.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+// A project with the model, the trajectories and the 2D take of a spinning body, just saved.
+class UnsavedChanges : public DocumentTest {
+ protected:
+  UnsavedChanges() {
+    document_->OnNewDocument();
+    document_->project_notes.emplace();
+    body_.Add();
+    EXPECT_TRUE(document_->SaveFile(folder_ / "body.rgb", 0));
+    EXPECT_TRUE(document_->SaveFile(folder_ / "spin.pt3", -1));
+    Save();
+  }
+
+  void Save() {
+    ASSERT_TRUE(document_->SaveFile(project_));
+    document_->SetPathName(project_);
+    document_->project_notes->Discard();
+  }
+  std::string RecordTake() {
+    if (devices_.empty()) AddDevice(1);
+    StartStopAllCameras(true);
+    SetRecordingState(true);
+    for (int i = 0; i < 5; ++i) Deliver([](size_t) { return Points{{100, 50}}; });
+    SetRecordingState(false);
+    StartStopAllCameras(false);
+    return TakeFilePath(DocGet2DTakeFilePath(-1));
+  }
+  // As after the process has gone.
+  std::string StartAgain(const std::string& project) {
+    document_->project_notes.reset();
+    document_->OnNewDocument();
+    recovered_ = RecoverRecordings();
+    document_->project_notes.emplace();
+    if (!project.empty()) {
+      EXPECT_TRUE(document_->OnOpenDocument(project));
+      document_->SetPathName(project);
+    }
+    return ReturnToProject(*document_);
+  }
+
+  DamagedTake body_;
+  const std::string project_ = folder_ / "show.mcp";
+  std::string recovered_;
+};
+
+TEST_F(UnsavedChanges, TakesThatTheProjectsFileDoesNotKnowAreBackInIt) {
+  const std::string take = RecordTake();
+  for (int kill = 0; kill < 2; ++kill) {
+    EXPECT_THAT(StartAgain(project_), HasSubstr(std::filesystem::path(take).filename()));
+    ASSERT_EQ(DocGet2DTakeCount(), 1);
+    EXPECT_EQ(DocGet2DTakeFilePath(0), take);
+    EXPECT_EQ(DocGet3DTakeCount(true), 1);
+    EXPECT_TRUE(document_->IsModified());
+  }
+  Save();
+  EXPECT_EQ(StartAgain(project_), "");
+  EXPECT_EQ(DocGet2DTakeCount(), 1);
+}
+
+TEST_F(UnsavedChanges, ATakeInWhichTheProgramDiedIsBackInItsProjectToo) {
+  C2DStreamManager& takes = *document_->Get2DTakes();
+  AddDevice(1);
+  StartStopAllCameras(true);
+  ASSERT_TRUE(takes.NewTake(false));
+  for (int i = 0; i < 5; ++i) Deliver([](size_t) { return Points{{100, 50}}; });
+  ASSERT_TRUE(takes.StopRecording());
+  takes.RemoveAllTakes();  // its temporary file stays
+  EXPECT_THAT(StartAgain(project_), Not(IsEmpty()));
+  ASSERT_EQ(DocGet2DTakeCount(), 1);
+  EXPECT_THAT(recovered_, HasSubstr(DocGet2DTakeFilePath(0)));
+  EXPECT_EQ(DocGet2DTakeFrameCount(0), 5);
+}
+
+TEST_F(UnsavedChanges, AProjectWithoutAFileGetsItsTakesAtTheNextStart) {
+  document_->OnNewDocument();
+  const std::string take = RecordTake();
+  EXPECT_EQ(StartAgain(project_), "") << "it is another project's";
+  EXPECT_THAT(StartAgain(""), HasSubstr(std::filesystem::path(take).filename()));
+  EXPECT_EQ(DocGet2DTakeCount(), 1);
+  document_->OnNewDocument();  // the user doesn't want to save it
+  EXPECT_EQ(StartAgain(""), "");
+}
+
+TEST_F(UnsavedChanges, EditedTrajectoriesAndModelsComeBackBesideTheirFiles) {
+  const std::string old_take = ContentOf(folder_ / "spin.pt3");
+  const std::string old_model = ContentOf(folder_ / "body.rgb");
+  ASSERT_EQ(StartAgain(project_), "");
+  KeepUnsavedChanges(*document_);
+  EXPECT_EQ(StartAgain(project_), "") << "nothing was changed";
+
+  document_->Get3DTakes()->SelectTake(0);
+  CutGaps(2, {{10, 5}});
+  document_->Get3DTakes()->SetModified(true);
+  const auto edited = BitsOfTracks();
+  DocSetSkeletonTitle(0, "Spinner");
+  KeepUnsavedChanges(*document_);
+
+  EXPECT_THAT(StartAgain(project_), AllOf(HasSubstr("spin"), HasSubstr("body")));
+  EXPECT_THAT(recovered_, AllOf(HasSubstr("spin"), HasSubstr("body")));
+  ASSERT_EQ(DocGetSkeletonCount(), 1) << "two of them would follow the same markers";
+  EXPECT_EQ(DocGetSkeletonTitle(0), "Spinner");
+  ASSERT_EQ(DocGet3DTakeCount(true), 1);
+  EXPECT_EQ(BitsOfTracks(), edited);
+  EXPECT_TRUE(ContentOf(folder_ / "spin.pt3") == old_take);
+  EXPECT_TRUE(ContentOf(folder_ / "body.rgb") == old_model);
+  EXPECT_THAT(shown_, IsEmpty());
+}
+
+}  // namespace

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+class CRecordingFile;
+
+// What a project's own file doesn't know yet: the files that have joined it since it was saved.
+// They are noted in a recording's file, so that they are back in the project when it is opened
+// after an end that nobody wanted.
+//
+//   notes.Add("/shows/circus.mcp", {"/shows/Take_t01.pt2"});
+//   notes.Discard();  // the project was saved, or the user doesn't want to
+//
+// Notes that aren't discarded stay on the disk.
+class ProjectNotes {
+ public:
+  struct NewFile {
+    std::string path;
+    std::string replaced = {};  // the file whose place it takes in the project; empty for none
+  };
+
+  // A project that has no file yet is called "".
+  void Add(const std::string& project, const NewFile& file);
+  // Those that ended runs have left of this project. They belong to these notes from now on.
+  std::vector<NewFile> TakeUp(const std::string& project);
+  void Discard();
+
+ private:
+  std::vector<std::shared_ptr<CRecordingFile>> files_;
+  std::shared_ptr<CRecordingFile> last_;  // of the files, that which is being written
+};
