@@ -325,10 +325,3 @@ void CLMCamParamPageDlg::ShowExposure(int exposure, int minimum, int maximum) {
   values_.shown.settings.exposure = exposure;
   SetItemRange(kExposureSlider, minimum, maximum);
 }
-
-void CLMCamParamPageDlg::SetVideoType(int type) {
-  SetCameraImageMode(-1, false);
-  SetCameraVideoType(-1, type);
-  values_.shown.settings.video_type = type;
-  UpdatePage(false);
-}

@@ -53,8 +53,6 @@ class CLMCamParamPageDlg : public CameraSettingsPage {
   CameraPageSettings& GetValues() { return values_; }
   // Shows the values as they are, without asking the cameras.
   void UpdateDataAndRefresh() { Load(); }
-  // Of all cameras: 0 segments, 2 hardware objects, 4 precision greyscale.
-  void SetVideoType(int type);
 
  private:
   void Build(FormRows& rows) override;

@@ -18,6 +18,9 @@ constexpr int kTrackerWatchMilliseconds = 250;
 constexpr int kDoneMilliseconds = 8000;
 enum TrackingState : int { kTracking = 1, kNothingTracked = 2 };
 
+// From the cameras or a take.
+bool DoFramesCome() { return CamerasRunning || CurrentAppMode == AppMode::kEdit; }
+
 }  // namespace
 
 class StatusPanes::Pane : public QWidget {
@@ -104,7 +107,7 @@ StatusPanes::StatusPanes() : done_(MakeLabel({}, Theme::Role::kGood)) {
   add(StatusPane::kTracking,
       "Tracking Status: ", {{"Off", kOff}, {"Tracking", Theme::kGood}, {"Nothing", kOff}});
   auto* const look = new QTimer(this);
-  connect(look, &QTimer::timeout, this, &StatusPanes::LookAtTracker);
+  connect(look, &QTimer::timeout, this, &StatusPanes::Look);
   look->start(kTrackerWatchMilliseconds);
   done_->setParent(this);
   done_->setObjectName("done");
@@ -122,22 +125,27 @@ StatusPanes::StatusPanes() : done_(MakeLabel({}, Theme::Role::kGood)) {
   Reset();
 }
 
-// Whether the tracker that runs has found anything changes too often to be told.
-void StatusPanes::LookAtTracker() {
-  if (!GetTracker().IsRunning()) return;
-  const bool sees_frames = CamerasRunning || CurrentAppMode == AppMode::kEdit;
-  const bool tracks = sees_frames && GetTracker().GetTrackedSegmentCount() > 0;
+// Whether the tracker that runs has found anything changes too often to be told, and the mode
+// changes without a word.
+void StatusPanes::Look() {
+  if (!GetTracker().IsRunning()) return ShowWhatFramesFeed();
+  const bool tracks = GetTracker().GetTrackedSegmentCount() > 0;
   SetState(StatusPane::kTracking, tracks ? kTracking : kNothingTracked);
+}
+
+void StatusPanes::ShowWhatFramesFeed() {
+  const bool nothing_comes = states_[StatusPane::kCameras] >= kNothingComes || !DoFramesCome();
+  for (const StatusPane fed :
+       {StatusPane::kSynchronisation, StatusPane::kReconstruction, StatusPane::kTracking}) {
+    panes_[fed]->SetState(nothing_comes ? 0 : states_[fed]);
+  }
 }
 
 void StatusPanes::SetState(StatusPane pane, int state) {
   if (!panes_.contains(pane)) return;
   states_[pane] = state;
-  const bool nothing_comes = states_[StatusPane::kCameras] >= kNothingComes;
   panes_[pane]->SetState(state);
-  for (const StatusPane fed : {StatusPane::kReconstruction, StatusPane::kTracking}) {
-    panes_[fed]->SetState(nothing_comes ? 0 : states_[fed]);
-  }
+  ShowWhatFramesFeed();
 }
 
 void StatusPanes::Reset() {

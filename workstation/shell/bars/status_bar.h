@@ -14,8 +14,8 @@ class StatusPanes : public QStatusBar {
  public:
   StatusPanes();
 
-  // A state that has no word leaves the pane's name alone; an unknown pane changes nothing. Point
-  // cloud and tracking are shown as off while the cameras deliver nothing.
+  // A state that has no word leaves the pane's name alone; an unknown pane changes nothing.
+  // Synchronisation, point cloud and tracking are shown as off while no frames come.
   void SetState(StatusPane pane, int state);
   void Reset();
   // "Camera Status: Stopped"
@@ -29,8 +29,9 @@ class StatusPanes : public QStatusBar {
  private:
   class Pane;
 
-  void LookAtTracker();
   void PlaceDoneText();
+  void Look();
+  void ShowWhatFramesFeed();
 
   std::map<StatusPane, Pane*> panes_;
   std::map<StatusPane, int> states_;

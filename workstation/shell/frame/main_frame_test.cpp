@@ -149,6 +149,7 @@ TEST_F(MainFrameTest, GivesTheCamerasTheWidthThatTheirImagesNeedUntilSomebodyDra
 }
 
 TEST_F(MainFrameTest, ShowsStatesThatOtherThreadsPost) {
+  CamerasRunning = true;
   std::thread([] { ShowStatus(StatusPane::kCameras, 3); }).join();
   EXPECT_EQ(Status(StatusPane::kCameras), "Camera Status: Recording");
   ShowStatus(StatusPane::kCameras, 3 + 2 * kMissingCamera);
@@ -172,7 +173,30 @@ TEST_F(MainFrameTest, ShowsStatesThatOtherThreadsPost) {
   EXPECT_EQ(Status(StatusPane::kCalibration), "Calibration Status: Not Calibrated");
 }
 
+TEST_F(MainFrameTest, NothingPassesForSynchronisedOrReconstructedWithoutFrames) {
+  const auto show_all = [] {
+    ShowStatus(StatusPane::kSynchronisation, 1);
+    ShowStatus(StatusPane::kReconstruction, 1);
+  };
+  show_all();
+  const auto expect = [&](const std::string& synchronised, const std::string& reconstructing) {
+    EXPECT_TRUE(WorkUntil([&] {
+      return Status(StatusPane::kSynchronisation) == "Synch Status: " + synchronised &&
+             Status(StatusPane::kReconstruction) == "Point Cloud Status: " + reconstructing;
+    })) << Status(StatusPane::kSynchronisation);
+  };
+  expect("Not Synchronized", "Off");
+  CamerasRunning = true;
+  expect("Synchronized", "Reconstructing");
+  CamerasRunning = false;
+  expect("Not Synchronized", "Off");
+  SetAppMode(AppMode::kEdit);  // a take is played
+  show_all();
+  expect("Synchronized", "Reconstructing");
+}
+
 TEST_F(MainFrameTest, ATrackerThatFindsNothingDoesNotPassForTracking) {
+  CamerasRunning = true;
   GetTracker().Start();
   EXPECT_TRUE(
       WorkUntil([&] { return Status(StatusPane::kTracking) == "Tracking Status: Nothing"; }));
@@ -181,6 +205,7 @@ TEST_F(MainFrameTest, ATrackerThatFindsNothingDoesNotPassForTracking) {
 }
 
 TEST_F(MainFrameTest, LetsTheCamerasChooseTheSynchronisation) {
+  CamerasRunning = true;
   frame_.SendMessage(HostMessage::kSynchronised, 0);
   EXPECT_EQ(GetReconstructionSettings().synchronisation, Synchronisation{0});
   frame_.SendMessage(HostMessage::kSynchronised, 1);

@@ -571,7 +571,15 @@ TEST_F(CalibrationWizardTest, ExitFromEveryPageLeavesTheWorkstationAsItWas) {
   using namespace CalPage;
   CalibrateTruly();
   const auto before = GetCalibrations();
-  const int video_type = GetCommonCameraSettings().video_type;
+  SetCameraVideoType(1, 0);
+  const auto get_video_types = [] {
+    std::vector<int> types;
+    for (int place = 0; const auto camera = GetPhysicalCamera(place); ++place) {
+      types.push_back(static_cast<const CLumoraCam&>(*camera).GetSettings().video_type);
+    }
+    return types;
+  };
+  const std::vector<int> video_types = get_video_types();
   const CaptureVolumeLimits limits{100, -100, 200, 0, 100, -100};
   SetCaptureVolumeLimits(limits);
   for (const int page : {kDataSource, kCaptureVolume, kPreview, kWandCapture, kCalculation, kLines,
@@ -584,7 +592,7 @@ TEST_F(CalibrationWizardTest, ExitFromEveryPageLeavesTheWorkstationAsItWas) {
     EXPECT_TRUE(GetCalibrations() == before && DocIsCalibrated());
     EXPECT_FALSE(CamerasRunning);
     EXPECT_EQ(GetCaptureVolumeLimits(), limits);
-    EXPECT_EQ(GetCommonCameraSettings().video_type, video_type);
+    EXPECT_EQ(get_video_types(), video_types);
   }
 }
 

@@ -167,7 +167,7 @@ bool CCalWizSaveDlg::CanLeavePage(bool forward) {
                       .path = ProposeCalibrationPath(),
                       .filters = {*DataFileFilter(DataKind::kCalibration)}};
   if (!GetPrompt().ChooseFile(request)) return false;
-  SetCameraVideoType(-1, frame_.GetSavedVideoType());  // the file holds it
+  frame_.RestoreVideoTypes();  // the file holds it
   if (!RunGuarded([&] { GetDocument()->SaveFile(request.path); })) return false;
   GetHost().TellDone("Saved " + std::filesystem::path(request.path).filename().string());
   return true;

@@ -8,6 +8,7 @@
 #include "workstation/base/log.h"
 #include "workstation/calibration-modules/wand/wand_module.h"
 #include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/windows/camera_page.h"
@@ -100,6 +101,10 @@ void CWizardMainDlg::SaveState() {
             .space = CurrentCaptureSpace,
             .reconstruction = GetReconstructionSettings(),
             .limits = GetCaptureVolumeLimits()};
+  for (int place = 0; const auto camera = GetPhysicalCamera(place); ++place) {
+    const auto* const bound = dynamic_cast<const CLumoraCam*>(camera.get());
+    if (bound != nullptr) saved_.video_types[bound->GetId()] = bound->GetSettings().video_type;
+  }
 }
 
 // --- Pages ---
@@ -239,6 +244,15 @@ void CWizardMainDlg::RestoreState() {
   TrackWizardModels(saved_.tracking);
 }
 
+void CWizardMainDlg::RestoreVideoTypes() const {
+  SetCameraImageMode(-1, false);
+  for (int place = 0; const auto camera = GetPhysicalCamera(place); ++place) {
+    const auto saved = saved_.video_types.find(camera->GetId());
+    SetCameraVideoType(place,
+                       saved != saved_.video_types.end() ? saved->second : saved_.video_type);
+  }
+}
+
 void CWizardMainDlg::Finish() {
   current_->Store();
   if (!current_->CanLeavePage(true)) return;
@@ -269,9 +283,8 @@ void CWizardMainDlg::EndRun() {
   if (!kept_cameras_) SetAppMode(saved_.mode);
   main_frame_.ClearSelection();
   SelectTool(Tool::kSelect);
-  if (CLMCamParamPageDlg* const cameras = FindCamerasPage()) {
-    cameras->SetVideoType(saved_.video_type);
-  }
+  RestoreVideoTypes();
+  main_frame_.RefreshSettings(SettingsPage::kCameras);
   CVideoPane::ShowAll = saved_.show_all;
   MarkersOnTop = false;
   WandOverlayMode = WandOverlay::kOff;

@@ -3,6 +3,7 @@
 #include <QString>
 #include <array>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -112,8 +113,9 @@ class CWizardMainDlg : public WizardFrame {
   // See StartStopAllCameras.
   bool SetCamerasRunning(bool on);
   void GoToFrame(int index);
-  // That of the "Cameras" page when the run began.
-  int GetSavedVideoType() const { return saved_.video_type; }
+  // Gives each camera the one that it had when the run began; to a new one that of the "Cameras"
+  // page then.
+  void RestoreVideoTypes() const;
 
   // --- The models under construction ---
   // Exit deletes them, unless they have joined the document; Finish leaves them in the scene.
@@ -154,6 +156,7 @@ class CWizardMainDlg : public WizardFrame {
     bool shows_trajectories = false;
     bool show_all = true;
     int video_type = 2;
+    std::map<int32_t, int> video_types = {};  // by the cameras' ids
     CaptureSpace space = CaptureSpace::kFullBody;
     ReconstructionSettings reconstruction;
     CaptureVolumeLimits limits;
