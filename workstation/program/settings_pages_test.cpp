@@ -15,6 +15,7 @@
 #include <mutex>
 #include <set>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "camera-library/devices/camera_manager.h"
@@ -24,6 +25,7 @@
 #include "workstation/base/text.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/cameras/windows/camera_page.h"
 #include "workstation/program/window_parts.h"
 #include "workstation/reconstruction/windows/point_cloud_page.h"
@@ -71,6 +73,10 @@ class OrderedCamera : public Vistrel::CameraRev11 {
   void Internal_SetIRFilter(bool on) override { Note("filter", on); }
   void Internal_SetNumeric(bool on, int /*number*/) override { Note("number", on); }
   void Internal_SetVideoType(eVideoMode mode) override { Note("type", static_cast<int>(mode)); }
+
+ protected:
+  // When nobody uses it any more; without a network the base class does nothing.
+  void PutToRest() override { ClearBlockingMask(); }
 
  private:
   void Note(const std::string& kind, int value) {
@@ -405,6 +411,47 @@ TEST_F(SettingsPages, EveryControlReachesTheCamerasItNamesAndComesBackWithThePro
     }
   }
   EXPECT_THAT(user_.told, testing::IsEmpty());
+}
+
+TEST_F(SettingsPages, MasksComeAndGoOnTheCamerasThatAreNamed) {
+  constexpr MarkerDevice::Point kLamp{500, 500};
+  const auto get_masked = [&] {
+    std::vector<bool> masked;
+    for (const OrderedCamera* const camera : cameras_) {
+      std::vector<uint8_t> cells(camera->BlockingMaskWidth() * camera->BlockingMaskHeight());
+      camera->GetBlockingMask(cells);
+      masked.push_back(std::ranges::any_of(cells, [](uint8_t cell) { return cell != 0; }));
+    }
+    return masked;
+  };
+  const std::jthread lamp([&](const std::stop_token& ended) {
+    for (int32_t frame = 1; !ended.stop_requested(); ++frame) {
+      for (OrderedCamera* const camera : cameras_) {
+        MarkerDevice::Deliver(*camera, frame, std::span(&kLamp, 1));
+      }
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+  });
+  const auto click = [](int id) { Enter({kCameras, id}); };
+  const std::vector<bool> both{true, true};
+  for (const bool live : {true, false}) {
+    for (const int place : {kSecondCamera, kAllCameras}) {
+      SCOPED_TRACE(Format("live %d, camera %d", live, place));
+      for (const int remedy : {Cameras::kUnblockVisible, Cameras::kRemoveBlocking}) {
+        BeginAnew();
+        CameraChooser().setCurrentIndex(place);
+        click(Cameras::kBlockVisible);
+        EXPECT_EQ(get_masked(), (std::vector{place == kAllCameras, true}));
+        CameraChooser().setCurrentIndex(kAllCameras);
+        click(Cameras::kBlockVisible);
+        EXPECT_EQ(get_masked(), both);
+        if (!live) StartStopAllCameras(false);
+        CameraChooser().setCurrentIndex(place);
+        click(remedy);
+        EXPECT_EQ(get_masked(), (std::vector{place != kAllCameras, false}));
+      }
+    }
+  }
 }
 
 TEST_F(SettingsPages, NoControlIsForgottenHere) {

@@ -46,6 +46,9 @@ class MarkerDevice {
   Vistrel::Camera& GetCamera() { return *camera_; }
 
   void Deliver(int32_t frame_id, std::span<const Point> points) {
+    Deliver(*camera_, frame_id, points);
+  }
+  static void Deliver(Vistrel::Camera& camera, int32_t frame_id, std::span<const Point> points) {
     constexpr size_t kRecordSize = 20;
     std::vector<uint8_t> datagram(wire::kFragmentHeaderSize + points.size() * kRecordSize);
     WriteLittle(std::span(datagram), 0, uint16_t{wire::kObjectFrame});
@@ -59,7 +62,7 @@ class MarkerDevice {
       WriteLittle(record, 8, 1.0F);                // roundness
       WriteLittle(record, 12, int32_t{12 * 255});  // area
     }
-    camera_->IncomingData(datagram);
+    camera.IncomingData(datagram);
   }
 
  private:

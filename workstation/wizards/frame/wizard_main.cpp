@@ -284,7 +284,6 @@ void CWizardMainDlg::EndRun() {
   main_frame_.ClearSelection();
   SelectTool(Tool::kSelect);
   RestoreVideoTypes();
-  main_frame_.RefreshSettings(SettingsPage::kCameras);
   CVideoPane::ShowAll = saved_.show_all;
   MarkersOnTop = false;
   WandOverlayMode = WandOverlay::kOff;
