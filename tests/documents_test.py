@@ -110,7 +110,7 @@ def read_project(path):
     texts = project.text(), project.text()
     paths = [project.list(project.text) for _ in range(7)]
     assert project.one() in (0, 1)
-    assert not project.read(), "a program without a window saves no settings"
+    assert project.read(), "the settings of the pages, which it begins with"
     return texts, paths
 
 
