@@ -15,15 +15,22 @@ constexpr int kMostPartners = 6;
 constexpr int kPairsOfLargeRoom = 144;
 
 // Whether rays that have nothing to do with each other often pass by some place so near and so
-// many, when there are so many loose ones in the room.
-bool IsAccident(const MarkerFit& fit, size_t loose_rays) {
+// many, when there are so many loose ones about. The farther away their cameras are, the farther
+// apart they are themselves: what is an accident above a face isn't one in a hall.
+bool IsAccident(const MarkerFit& fit, size_t loose_rays, std::span<const CameraRays> cameras) {
   constexpr float kSeldom = 0.1F;  // a frame
-  constexpr float kRoom = 3.6F;    // metres; as measured where 64 cameras look at a small room
+  // Of the cameras' distance; as measured where 64 cameras look at a small room.
+  constexpr float kSpread = 0.9F;
+  float way = 0;
+  for (const RayIndex& ray : fit.rays) {
+    way += Distance(fit.position, cameras[ray.camera].GetOrigin());
+  }
+  const float room = kSpread * way / static_cast<float>(fit.rays.size());
   const auto count = static_cast<float>(loose_rays);
   const float farthest = *std::ranges::max_element(fit.distances);
-  float expected = std::pow(count * farthest / kRoom, 3.0F);
+  float expected = std::pow(count * farthest / room, 3.0F);
   for (size_t ray = 3; ray < fit.rays.size() && expected > kSeldom; ++ray) {
-    expected *= count * std::numbers::pi_v<float> * std::pow(farthest / kRoom, 2.0F);
+    expected *= count * std::numbers::pi_v<float> * std::pow(farthest / room, 2.0F);
   }
   return expected > kSeldom;
 }
@@ -139,7 +146,7 @@ void MarkerSolver::ClaimMarkersNear(std::span<const CVector3> places, size_t loo
   FitAll(places);
   order_.clear();
   for (int i = 0; i < static_cast<int>(places.size()); ++i) {
-    if (fits_[i].IsMarker() && !IsAccident(fits_[i], loose_rays)) order_.push_back(i);
+    if (fits_[i].IsMarker() && !IsAccident(fits_[i], loose_rays, cameras_)) order_.push_back(i);
   }
   DropTwins();
   DropExplained();
@@ -229,7 +236,7 @@ void MarkerSolver::FitLosers(size_t loose_rays) {
     MarkerFit& fit = fits_[i];
     SetUsed(fit.rays, false);
     fitters_[0].Fit(cameras_, settings_, fit.position, fit);
-    if (!fit.IsMarker() || IsAccident(fit, loose_rays) || !IsFree(fit.position)) {
+    if (!fit.IsMarker() || IsAccident(fit, loose_rays, cameras_) || !IsFree(fit.position)) {
       fit.rays.clear();
       continue;
     }

@@ -65,6 +65,21 @@ TEST_F(PointCloudEngineTest, FewCamerasMissNoMarkerThatThreeOfThemSee) {
   EXPECT_LE(score.GetMissed(), 0.001);
 }
 
+// Where cameras are far away, rays pass by their own markers farther off, but reflections meet less
+// often.
+TEST_F(PointCloudEngineTest, ReflectionsHideNoMarkerInAHall) {
+  SyntheticStudio studio(
+      {.cameras = 16, .markers = 100, .visible = 0.25, .strays = 60, .radius = 8});
+  engine_.SetCameras(studio.GetCameraParams());
+  ReconstructionScore score;
+  for (int frame = 0; frame < 100; ++frame) {
+    const auto seen = studio.MakeFrame(frame);
+    score.Count(studio.GetMarkers(frame), *seen, *engine_.Reconstruct(*seen));
+  }
+  EXPECT_LE(score.GetMissed(), 0.01);
+  EXPECT_LE(score.GetFalsePerFrame(), 1);
+}
+
 TEST_F(PointCloudEngineTest, IsTheSameBitForBitOnAnyNumberOfProcessors) {
   SyntheticStudio studio({.cameras = 64, .markers = 200, .noise = 0.3});
   std::vector<std::shared_ptr<C2DPointSetArray>> frames;

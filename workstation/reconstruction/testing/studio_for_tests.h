@@ -27,15 +27,15 @@ class SyntheticStudio {
     int strays = 3;        // points of each camera that belong to no marker
     uint32_t seed = 1;
     double k1 = -0.1;  // of the lenses
+    float radius = 4;  // of the ring, metres
   };
 
   explicit SyntheticStudio(const Setup& setup) : setup_(setup), random_(setup.seed) {
-    constexpr float kRadius = 4;  // metres
     for (int i = 0; i < setup.cameras; ++i) {
       const auto angle =
           2 * std::numbers::pi_v<float> * static_cast<float>(i) / static_cast<float>(setup.cameras);
-      const CVector3 position{kRadius * std::cos(angle), i % 2 == 0 ? 2.5F : 1.2F,
-                              kRadius * std::sin(angle)};
+      const CVector3 position{setup.radius * std::cos(angle), i % 2 == 0 ? 2.5F : 1.2F,
+                              setup.radius * std::sin(angle)};
       cameras_.emplace_back(position, CVector3{0, 1, 0}, SyntheticCamera::Optics{.k1 = setup.k1});
     }
     PlaceMarkers();
