@@ -13,6 +13,8 @@ constexpr float kBestAngle = 70 * std::numbers::pi_v<float> / 180;
 constexpr int kMostPartners = 6;
 // In a large room a marker is seen by so many pairs that a few partners of each camera are enough.
 constexpr int kPairsOfLargeRoom = 144;
+// Rays that pass by a marker so near are hardly another's.
+constexpr float kSurelyOwn = 0.0015F;  // metres
 
 // Whether rays that have nothing to do with each other often pass by some place so near and so
 // many, when there are so many loose ones about. The farther away their cameras are, the farther
@@ -94,7 +96,54 @@ void MarkerSolver::Solve(std::span<const CS2DPointSet* const> sets,
     }
   });
   ClaimMarkersNear(expected);
+  ReviewDoubtful();
   for (const std::vector<CameraPair>& pairs : pair_rounds_) ClaimCrossings(pairs);
+}
+
+// A false marker that was found while cameras or markers were missing is expected from then on, and
+// would keep the rays of true ones for ever. So markers that rest on little must stand their ground
+// against what else their rays may be.
+void MarkerSolver::ReviewDoubtful() {
+  constexpr size_t kMostRays = 512;  // all of which are quickly compared
+  places_.clear();
+  doubted_.clear();
+  for (const Marker& marker : markers_) {
+    if (!IsDoubtful(marker)) continue;
+    places_.push_back(marker.position);
+    const std::span<const RayIndex> rays = GetRaysOf(marker);
+    doubted_.insert(doubted_.end(), rays.begin(), rays.end());
+  }
+  if (places_.empty()) return;
+  SetUsed(doubted_, false);
+  if (crossings_.ListUnusedRays(cameras_) > kMostRays) {
+    SetUsed(doubted_, true);
+    return;
+  }
+  std::erase_if(markers_, [&](const Marker& marker) { return IsDoubtful(marker); });
+  taken_.clear();
+  for (const Marker& marker : markers_) taken_.push_back(marker.position);
+
+  for (const RayIndex& ray : doubted_) GetBid(ray).bidders = 1;
+  for (const RayCrossing& crossing :
+       crossings_.Find(cameras_, pair_rounds_.back(), settings_, work_)) {
+    const bool is_doubted = GetBid(crossing.first).bidders + GetBid(crossing.second).bidders > 0;
+    if (is_doubted && crossings_.CountRaysNear(crossing.point, kSurelyOwn) >=
+                          std::max(settings_.minimum_ray_count, 3)) {
+      places_.push_back(crossing.point);
+    }
+  }
+  for (const RayIndex& ray : doubted_) GetBid(ray) = {};
+  ClaimMarkersNear(places_);
+}
+
+bool MarkerSolver::IsDoubtful(const Marker& marker) const {
+  if (marker.claim_count > std::max(settings_.minimum_ray_count, 3) + 1) return false;
+  return std::ranges::any_of(GetRaysOf(marker), [&](const RayIndex& ray) {
+    const CameraRays& camera = cameras_[ray.camera];
+    const CVector3 offset = marker.position - camera.GetOrigin();
+    return Cross(offset, camera.GetRays()[ray.ray].direction).SquaredLength() >
+           kSurelyOwn * kSurelyOwn;
+  });
 }
 
 void MarkerSolver::ClaimCrossings(std::span<const CameraPair> pairs) {

@@ -51,6 +51,8 @@ class MarkerSolver {
   };
 
   void ChoosePartners();
+  void ReviewDoubtful();
+  bool IsDoubtful(const Marker& marker) const;
   void ClaimCrossings(std::span<const CameraPair> pairs);
   void ClaimAllAnew();
 
@@ -81,6 +83,7 @@ class MarkerSolver {
 
   RayCrossings crossings_;
   std::vector<RayCrossing> waiting_;
+  std::vector<RayIndex> doubted_;  // of markers under review
   std::vector<uint8_t> is_tried_;  // by the crossings' cell
 
   std::vector<CVector3> places_;

@@ -80,6 +80,30 @@ TEST_F(PointCloudEngineTest, ReflectionsHideNoMarkerInAHall) {
   EXPECT_LE(score.GetFalsePerFrame(), 1);
 }
 
+// Half of the cameras are a frame late, and markers that aren't there are found.
+TEST_F(PointCloudEngineTest, FalseMarkersOfTheFirstFrameGo) {
+  constexpr int kCameras = 8;
+  for (uint32_t seed = 1; seed <= 20; ++seed) {
+    SyntheticStudio studio(
+        {.cameras = kCameras, .markers = 60, .noise = 0, .strays = 0, .seed = seed});
+    engine_.SetCameras(studio.GetCameraParams());
+    const auto seen = studio.MakeFrame(0);
+    C2DPointSetArray first(kCameras);
+    for (int i = 0; i < kCameras; i += 2) {
+      first.SetAt(i, std::make_unique<CS2DPointSet>(*seen->GetAt(i)));
+    }
+    engine_.Reconstruct(first);
+    for (int frame = 1; frame < 5; ++frame) {
+      seen->SetTimeStamp(frame / SyntheticStudio::kFrameRate);
+      engine_.Reconstruct(*seen);
+    }
+    seen->SetTimeStamp(5 / SyntheticStudio::kFrameRate);
+    ReconstructionScore score;
+    score.Count(studio.GetMarkers(0), *seen, *engine_.Reconstruct(*seen));
+    EXPECT_EQ(score.GetFalsePerFrame(), 0) << "seed " << seed;
+  }
+}
+
 TEST_F(PointCloudEngineTest, IsTheSameBitForBitOnAnyNumberOfProcessors) {
   SyntheticStudio studio({.cameras = 64, .markers = 200, .noise = 0.3});
   std::vector<std::shared_ptr<C2DPointSetArray>> frames;
