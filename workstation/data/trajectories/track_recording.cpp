@@ -3,6 +3,7 @@
 #include <limits>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <utility>
 
 #include "workstation/base/text.h"
@@ -97,6 +98,25 @@ float DistanceToTrack(const C3DTrackStream& track, int frame, const CVector3& po
     if (distance <= squared_limit) return distance;
   }
   return std::numeric_limits<float>::infinity();
+}
+
+// How far the position is from where the trajectory's marker would have got by the frame, had it
+// kept its last speed. Empty when it would have strayed too far: by more than the distance for each
+// frame since it was last seen, or when that was too long ago to tell.
+std::optional<float> DistanceToCourse(const C3DTrackStream& track, int frame,
+                                      const CVector3& position, float max_distance, bool forward) {
+  constexpr int kLongestPause = 30;
+  const int step = forward ? 1 : -1;
+  for (int pause = 1; pause <= kLongestPause; ++pause) {
+    const C3DTrack* const last = track.GetTrack(frame + step * pause);
+    if (last == nullptr) continue;
+    const C3DTrack* const before = track.GetTrack(frame + step * (pause + 1));
+    const CVector3 speed = before != nullptr ? last->position - before->position : CVector3{};
+    const auto frames = static_cast<float>(pause);
+    const float distance = (last->position + speed * frames - position).Length();
+    return distance <= max_distance * frames ? std::optional(distance) : std::nullopt;
+  }
+  return {};
 }
 
 int CountSamples(const C3DTrackStream& track) {
@@ -209,6 +229,9 @@ C3DTrackStream& C3DTrackStreamArray::FindTrackToContinue(int frame, const CVecto
   });
   if (nearest) return *nearest;
 
+  if (C3DTrackStream* const track = FindTrackOnCourse(frame, position, max_distance, forward)) {
+    return *track;
+  }
   auto& unlabeled = FindTake(-1)->content.unlabeled_tracks;
   for (const auto& track : unlabeled) {
     if (IsSilentAround(*track, frame, forward)) return *track;
@@ -216,6 +239,22 @@ C3DTrackStream& C3DTrackStreamArray::FindTrackToContinue(int frame, const CVecto
   const auto number = static_cast<int>(unlabeled.size()) + 1;
   unlabeled.push_back(std::make_unique<C3DTrackStream>(0, Format("Unlabeled%d", number)));
   return *unlabeled.back();
+}
+
+// Markers move on while frames are lost, and those of a prop would change places otherwise. Null
+// when none fits.
+C3DTrackStream* C3DTrackStreamArray::FindTrackOnCourse(int frame, const CVector3& position,
+                                                       float max_distance, bool forward) const {
+  C3DTrackStream* nearest = nullptr;
+  float least = std::numeric_limits<float>::infinity();
+  for (const auto& track : Current().unlabeled_tracks) {
+    if (track->HasTrack(frame)) continue;
+    const auto distance = DistanceToCourse(*track, frame, position, max_distance, forward);
+    if (!distance || *distance >= least) continue;
+    least = *distance;
+    nearest = track.get();
+  }
+  return nearest;
 }
 
 void C3DTrackStreamArray::SetFrameTimecode(int frame, const Vistrel::sTimeCode& timecode) {

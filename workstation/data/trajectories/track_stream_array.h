@@ -99,9 +99,9 @@ class C3DTrackStreamArray {
   // recorded.
   int AddFrame(int frame, float time, CModel& model);
   // Continues the trajectory that comes nearest to each marker within five frames before it (or
-  // behind it, when frames come in reverse) and the distance, else an unlabelled one that has
-  // fallen silent, else a new one. Returns the number of unlabelled tracks, 0 when nothing is being
-  // recorded.
+  // behind it, when frames come in reverse) and the distance, else the unlabelled one whose marker
+  // would have got there while frames were lost, else one that has fallen silent, else a new one.
+  // Returns the number of unlabelled tracks, 0 when nothing is being recorded.
   int AddUnlabeledFrame(int frame, float time, const C3DMarkerSet& markers, float max_distance,
                         bool forward);
   void SetFrameTimecode(int frame, const Vistrel::sTimeCode& timecode);
@@ -267,6 +267,8 @@ class C3DTrackStreamArray {
   float TakeTime(float time) const;
   C3DTrackStream& FindTrackToContinue(int frame, const CVector3& position, float max_distance,
                                       bool forward);
+  C3DTrackStream* FindTrackOnCourse(int frame, const CVector3& position, float max_distance,
+                                    bool forward) const;
 
   // Of the current take, the unlabelled ones last.
   template <typename Function>
