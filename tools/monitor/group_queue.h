@@ -16,8 +16,14 @@ class GroupQueue {
     std::lock_guard guard(lock_);
     // Whoever reads the output may have stopped reading.
     constexpr size_t kMost = 10'000;
-    if (groups_.size() < kMost) groups_.push_back(std::move(group));
+    if (!closed_ && groups_.size() < kMost) groups_.push_back(std::move(group));
     event_.Set();
+  }
+
+  // Nothing more is taken in.
+  void Close() {
+    std::lock_guard guard(lock_);
+    closed_ = true;
   }
 
   void Wait(std::chrono::milliseconds timeout) { event_.Wait(timeout); }
@@ -33,5 +39,6 @@ class GroupQueue {
  private:
   std::mutex lock_;
   std::deque<SeenGroup> groups_;  // under the lock
+  bool closed_ = false;           // under the lock
   CEvent event_;
 };

@@ -66,9 +66,11 @@ bool Start(GroupQueue& groups, bool record) {
   return !record || SetRecordingState(true);
 }
 
-void Stop() {
+// Stragglers belong to no take.
+void Stop(GroupQueue& groups) {
   const FrameGroupPause pause;
   StartStopAllCameras(false);
+  groups.Close();
 }
 
 // One group at a time: whoever is behind the cameras may never see the end of the queue.
@@ -109,7 +111,7 @@ bool RunCameras(const Options& options) {
     ShowNext(groups, display);
     display.Refresh();
   }
-  Stop();
+  Stop(groups);
   ShowTheRest(groups, display);
   return !take || take->Finish();
 }
