@@ -166,7 +166,7 @@ void CMoCapDoc::OnFrameGroup(const Vistrel::FrameGroup& group) {
   const bool shows_cameras =
       TakeRecording || &takes_2d_.GetCurrentStream() == &takes_2d_.GetLiveStream();
   if (shows_cameras && takes_2d_.GetCurrentFrame() == frame_before) {
-    CReconstruct3D::OnNothingSeen(group.TimeStamp());
+    CReconstruct3D::OnNothingSeen(group.TimeStamp(), frame_before);
   }
   // Whoever is performing should hear of a break now and not at the end.
   const bool has_broken_off = takes_2d_.HasBrokenOff() || grayscale_takes_.HasBrokenOff();

@@ -101,8 +101,8 @@ class Driver {
     new_cameras_.swap(cameras);
     wake_event_.Set();
   }
-  void OnNothingSeen(double time) {
-    Blank blank{time, DocGet2DCurrentFrame()};
+  void OnNothingSeen(double time, std::shared_ptr<C2DPointSetArray> frame_before) {
+    Blank blank{time, std::move(frame_before)};
     std::lock_guard guard(blank_lock_);
     std::swap(blank_, blank);
     blank_event_.Set();
@@ -243,7 +243,9 @@ Driver& GetDriver() {
 void CReconstruct3D::Start() { GetDriver().Start(); }
 void CReconstruct3D::Stop() { GetDriver().Stop(); }
 void CReconstruct3D::ReloadCameras() { GetDriver().ReloadCameras(); }
-void CReconstruct3D::OnNothingSeen(double time) { GetDriver().OnNothingSeen(time); }
+void CReconstruct3D::OnNothingSeen(double time, std::shared_ptr<C2DPointSetArray> frame_before) {
+  GetDriver().OnNothingSeen(time, std::move(frame_before));
+}
 bool CReconstruct3D::IsRunning() { return GetDriver().IsRunning(); }
 CReconstruct3D::Result CReconstruct3D::GetLatest() { return GetDriver().GetLatest().Get(); }
 CReconstruct3D::Result CReconstruct3D::WaitForNewer(uint64_t count, milliseconds timeout) {

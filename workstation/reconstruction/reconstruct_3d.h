@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 
+class C2DPointSetArray;
 class C3DMarkerSet;
 
 // The reconstruction of what the document's cameras see, live or in a take that is played. Each new
@@ -31,8 +32,10 @@ class CReconstruct3D {
   static void ReloadCameras();
   static bool IsRunning();
   // For the thread that delivers frame groups. The document makes no 2D frame of an instant at
-  // which no camera saw anything, but whoever follows markers must learn that they are gone.
-  static void OnNothingSeen(double time);
+  // which no camera saw anything, but whoever follows markers must learn that they are gone. It
+  // counts as long as the frame before it is still the document's current one, and not, say, a take
+  // that is played by now.
+  static void OnNothingSeen(double time, std::shared_ptr<C2DPointSetArray> frame_before);
 
   // For any number of threads. A result is here before the document gets its markers and sets the
   // event of its 3D frames. That event wakes one thread only, and is the tracker's.

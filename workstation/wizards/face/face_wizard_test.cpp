@@ -5,6 +5,8 @@
 #include <QTreeWidget>
 #include <filesystem>
 
+#include "workstation/base/app_mode.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/tracking/awaited_progress.h"
 #include "workstation/tracking/files/model_file.h"
 #include "workstation/tracking/tracker.h"
@@ -107,6 +109,19 @@ TEST_F(FaceWizardTest, MarkersThatAreNoSuchFaceKeepNextOff) {
     EXPECT_EQ(CanPress(kNext), kind == FaceKind::k23Markers);
   }
   EXPECT_EQ(Face(), nullptr);
+}
+
+class LateFaceTest : public FaceWizardTest {
+ public:
+  std::vector<CVector3> MarkersAt(int frame) override {
+    return frame < 3 ? std::vector<CVector3>{} : FaceWizardTest::MarkersAt(frame);
+  }
+};
+
+TEST_F(LateFaceTest, TheCreatePageOpensOnTheFirstFrameThatShowsMarkers) {
+  ASSERT_NO_FATAL_FAILURE(OpenCreatePage(FaceKind::k23Markers, WriteTake()));
+  EXPECT_TRUE(WorkUntil([this] { return CReconstruct3D::GetPointCount() == std::ssize(worn_); }));
+  EXPECT_EQ(CurrentFrame, 3);
 }
 
 TEST_F(FaceWizardTest, AMissingMarkerIsNoticedInEveryLayout) {

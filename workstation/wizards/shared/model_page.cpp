@@ -1,11 +1,16 @@
 #include "workstation/wizards/shared/model_page.h"
 
+#include <algorithm>
+#include <memory>
 #include <utility>
 
 #include "workstation/base/app_mode.h"
+#include "workstation/base/timeline_values.h"
 #include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/takes-2d/point_set.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/widgets.h"
@@ -13,6 +18,23 @@
 #include "workstation/view3d/pane/window.h"
 #include "workstation/view3d/views/view.h"
 #include "workstation/wizards/shared/current_markers.h"
+
+namespace {
+
+// Not all cameras may have joined in yet in a take's first frames.
+bool IsOnEmptyStartOfTake() {
+  constexpr int kLongestStart = 30;  // frames
+  if (DocIs3DDataActive() ||
+      CurrentFrame >= std::min(RangeEnd.load(), RangeStart + kLongestStart)) {
+    return false;
+  }
+  const std::shared_ptr<C2DPointSetArray> shown = DocGet2DCurrentFrame();
+  const std::shared_ptr<C3DMarkerSet> seen = CReconstruct3D::GetLatest().markers;
+  return shown != nullptr && seen != nullptr && seen->GetTimeStamp() == shown->GetTimeStamp() &&
+         seen->GetCount() == 0;
+}
+
+}  // namespace
 
 ModelPage::ModelPage(int id, CWizardMainDlg& frame, Slot slot, Setup setup)
     : CWizardPageDlg(id, frame, std::move(setup)), slot_(slot) {
@@ -50,6 +72,7 @@ void ModelPage::FrameMarkers() {
 }
 
 void ModelPage::SeekMarkers() {
+  if (IsOnEmptyStartOfTake()) return frame_.GoToFrame(CurrentFrame + 1);
   std::vector<CVector3> places;
   for (const auto& marker : GetCurrentMarkers()->GetAll()) places.push_back(marker->position);
   if (places.empty()) return;

@@ -38,7 +38,8 @@ class ModelPage : public CWizardPageDlg {
   // These are for the first 3D window.
   void ShowFrontView();
   void ShowPerspectiveView();
-  // It goes near to the markers and the model, as soon as there are markers.
+  // It goes near to the markers and the model, as soon as there are markers: the take moves on to
+  // the first of its frames that shows any.
   void FrameMarkers();
   // Starts the reconstruction and gives it something to do: the take's first frames, unless the
   // user has moved on in it.

@@ -61,7 +61,7 @@ class FaceWizardTest : public ModelWizardTest {
   void GoOnTo(int page) {
     while (PageId() != page) ASSERT_NO_FATAL_FAILURE(Press(kNext));
   }
-  void GoToCreatePage(FaceKind kind, const std::string& take) {
+  void OpenCreatePage(FaceKind kind, const std::string& take) {
     ASSERT_TRUE(Run(Command::kFaceWizard));
     Press(kNext);
     Press(kFromFile);
@@ -69,6 +69,9 @@ class FaceWizardTest : public ModelWizardTest {
     Press(kNext);
     ChooseType(kind);
     ASSERT_NO_FATAL_FAILURE(GoOnTo(FacePage::kCreate));
+  }
+  void GoToCreatePage(FaceKind kind, const std::string& take) {
+    ASSERT_NO_FATAL_FAILURE(OpenCreatePage(kind, take));
     ShowFrame(0);
   }
   void CreateOf(const std::vector<int>& places) {
