@@ -360,6 +360,17 @@ TEST_F(StudioProject, InACopiedFolderLeavesTheOriginalAlone) {
   EXPECT_EQ(DocHoldSkeleton(2)->GetName(), "Cup");
 }
 
+TEST_F(StudioProject, FindsWhatWasMovedWithItFromTheFolderAbove) {
+  std::filesystem::create_directories(folder_ / "studio/show");
+  Record3DTake();
+  document_->Get3DTakes()->SaveTake(-1, folder_ / "studio/take.pt3");
+  ASSERT_TRUE(document_->SaveFile(folder_ / "studio/show/show.mcp"));
+  std::filesystem::rename(folder_ / "studio", folder_ / "moved");
+  ASSERT_TRUE(document_->OnOpenDocument(folder_ / "moved/show/show.mcp"));
+  EXPECT_TRUE(sought_.empty());
+  EXPECT_EQ(DocGet3DTakeFilePath(0), folder_ / "moved/take.pt3");
+}
+
 TEST_F(StudioProject, KeepsThePathsOfFilesWhoseDriveIsAway) {
   std::filesystem::create_directory(folder_ / "drive");
   constexpr int kTakes = 20;

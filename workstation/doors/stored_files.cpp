@@ -20,11 +20,8 @@ fs::path WithSlashes(std::string path) {
   return path;
 }
 
-}  // namespace
-
-std::optional<std::string> FindStoredFile(const std::string& stored, const std::string& folder) {
-  const fs::path path = WithSlashes(stored);
-  // "/show/takes/walk.pt3" as "show/takes/walk.pt3", "takes/walk.pt3" and "walk.pt3".
+// "/show/takes/walk.pt3" as "show/takes/walk.pt3", "takes/walk.pt3" and "walk.pt3".
+std::optional<std::string> FindBelow(const fs::path& folder, const fs::path& path) {
   for (auto part = path.begin(); part != path.end(); ++part) {
     fs::path tail;
     for (auto rest = part; rest != path.end(); ++rest) tail /= *rest;
@@ -32,7 +29,18 @@ std::optional<std::string> FindStoredFile(const std::string& stored, const std::
       return fs::absolute(folder / tail).lexically_normal();
     }
   }
-  return path.is_absolute() && IsFile(path) ? std::optional(path.string()) : std::nullopt;
+  return {};
+}
+
+}  // namespace
+
+std::optional<std::string> FindStoredFile(const std::string& stored, const std::string& folder) {
+  const fs::path path = WithSlashes(stored);
+  if (const auto found = FindBelow(folder, path)) return found;
+  if (path.is_absolute() && IsFile(path)) return path.string();
+  // A project gets a folder of its own beside what was recorded before its first save, and may have
+  // been moved together with that.
+  return FindBelow(fs::path(folder).parent_path(), path);
 }
 
 std::optional<std::string> LocateStoredFile(DataKind kind, const std::string& stored,
