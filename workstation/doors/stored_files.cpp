@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <string_view>
 
 namespace {
 
@@ -32,6 +33,12 @@ std::optional<std::string> FindBelow(const fs::path& folder, const fs::path& pat
   return {};
 }
 
+// Their names tell when they were recorded, so that one of the same name is the same.
+bool IsTake(const fs::path& path) {
+  constexpr std::string_view kExtensions[] = {".pt2", ".pt3", ".grs", ".avi"};
+  return std::ranges::count(kExtensions, path.extension().string()) > 0;
+}
+
 }  // namespace
 
 std::optional<std::string> FindStoredFile(const std::string& stored, const std::string& folder) {
@@ -40,6 +47,7 @@ std::optional<std::string> FindStoredFile(const std::string& stored, const std::
   if (path.is_absolute() && IsFile(path)) return path.string();
   // A project gets a folder of its own beside what was recorded before its first save, and may have
   // been moved together with that.
+  if (!IsTake(path)) return {};
   return FindBelow(fs::path(folder).parent_path(), path);
 }
 
