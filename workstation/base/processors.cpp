@@ -21,12 +21,22 @@ int CountProcessors() {
   return std::clamp(tbb::info::default_concurrency() - kForOthers, 1, kMost);
 }
 
+// The library itself isn't compiled with the thread sanitizer, which needs to see who waits for
+// whom: what a thread did before it came here is seen by all who come later.
+void NoteHandover() {
+  static std::atomic<int> handovers{0};
+  handovers.fetch_add(1, std::memory_order_acq_rel);
+}
+
 }  // namespace
 
 class Processors::Helpers : public tbb::task_scheduler_observer {
  public:
   Helpers() : Helpers(CountProcessors()) {}
-  ~Helpers() override { observe(false); }
+  ~Helpers() override {
+    observe(false);
+    NoteHandover();
+  }
 
   void DoParts(int count, const std::function<void(int)>& work) {
     if (count == 1 || Clock::now() < alone_until_) {
@@ -36,30 +46,28 @@ class Processors::Helpers : public tbb::task_scheduler_observer {
     const std::thread::id asking = std::this_thread::get_id();
     Clock::time_point idle_since = Clock::now();
     Clock::duration longest_part{};
+    const auto do_part = [&](int part) {
+      NoteHandover();
+      const Clock::time_point start = Clock::now();
+      work(part);
+      if (std::this_thread::get_id() == asking) {
+        idle_since = Clock::now();
+        longest_part = std::max(longest_part, idle_since - start);
+      }
+      NoteHandover();
+    };
     arena_.execute([&] {
-      // The library itself isn't compiled with the thread sanitizer, which needs to see who waits
-      // for whom.
-      std::atomic<int> done;
-      done.store(0, std::memory_order_release);
-      tbb::parallel_for(
-          0, count, 1,
-          [&](int part) {
-            done.load(std::memory_order_acquire);
-            const Clock::time_point start = Clock::now();
-            work(part);
-            done.fetch_add(1, std::memory_order_acq_rel);
-            if (std::this_thread::get_id() != asking) return;
-            idle_since = Clock::now();
-            longest_part = std::max(longest_part, idle_since - start);
-          },
-          tbb::simple_partitioner());
-      done.load(std::memory_order_acquire);
+      NoteHandover();
+      tbb::parallel_for(0, count, 1, do_part, tbb::simple_partitioner());
+      NoteHandover();
     });
     CountWait(Clock::now() - idle_since, longest_part);
   }
 
   void on_scheduler_entry(bool is_helper) override {
+    NoteHandover();
     if (is_helper) pthread_setschedparam(pthread_self(), policy_, &priority_);
+    NoteHandover();
   }
   void on_scheduler_exit(bool is_helper) override {
     constexpr sched_param kNone{};
