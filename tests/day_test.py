@@ -5,6 +5,7 @@ import json
 import math
 import subprocess
 import sys
+import time
 
 from camera_road import PATIENCE, PROGRAMS, ROOT, CameraRoadTest, Program, install, run_tests, wait_until
 from desktop import Desktop
@@ -19,6 +20,7 @@ SCENES = ROOT / "tools/simulated-cameras/scenes"
 STUDIO = SCENES / "studio.json"
 STREAMED_FRAMES = 300  # while each take is recorded
 VIDEO_NUMBERS = 1 << 16  # a film tells the scene's frames modulo this
+DOUBLE_CLICK = 0.5  # seconds; two clicks on one button in less time count once
 
 
 def root_mean_square(values):
@@ -206,6 +208,7 @@ class Day(CameraRoadTest):
                 frames.append([client.frame() for _ in range(STREAMED_FRAMES)])
                 user.click("End Take")
                 user.see(take, "tree item")
+                time.sleep(DOUBLE_CLICK)
         user.click("Stop")
         return frames
 
