@@ -314,9 +314,12 @@ class SettingsPages : public testing::Test {
   const std::array<OrderedCamera*, 2> cameras_{new OrderedCamera(1001), new OrderedCamera(1002)};
 
  private:
-  static void ChangeProject(Command command) {
+  // What was entered before goes unsaved, if it was entered since the last save.
+  void ChangeProject(Command command) {
     StartStopAllCameras(false);
+    user_.answers = {Answer::kNo};
     EXPECT_TRUE(GetMainFrame()->GetCommands().Run(command));
+    user_.answers.clear();
     ConnectCameras();
     StartStopAllCameras(true);
   }
