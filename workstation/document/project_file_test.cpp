@@ -363,12 +363,12 @@ TEST_F(StudioProject, InACopiedFolderLeavesTheOriginalAlone) {
 TEST_F(StudioProject, FindsWhatWasMovedWithItFromTheFolderAbove) {
   std::filesystem::create_directories(folder_ / "studio/show");
   Record3DTake();
-  document_->Get3DTakes()->SaveTake(-1, folder_ / "studio/take.pt3");
+  document_->Get3DTakes()->SaveTake(-1, folder_ / "studio/2026-12-27_13-57-44_Take.pt3");
   ASSERT_TRUE(document_->SaveFile(folder_ / "studio/show/show.mcp"));
   std::filesystem::rename(folder_ / "studio", folder_ / "moved");
   ASSERT_TRUE(document_->OnOpenDocument(folder_ / "moved/show/show.mcp"));
   EXPECT_TRUE(sought_.empty());
-  EXPECT_EQ(DocGet3DTakeFilePath(0), folder_ / "moved/take.pt3");
+  EXPECT_EQ(DocGet3DTakeFilePath(0), folder_ / "moved/2026-12-27_13-57-44_Take.pt3");
 }
 
 TEST_F(StudioProject, KeepsThePathsOfFilesWhoseDriveIsAway) {

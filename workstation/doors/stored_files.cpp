@@ -33,10 +33,14 @@ std::optional<std::string> FindBelow(const fs::path& folder, const fs::path& pat
   return {};
 }
 
-// Their names tell when they were recorded, so that one of the same name is the same.
-bool IsTake(const fs::path& path) {
-  constexpr std::string_view kExtensions[] = {".pt2", ".pt3", ".grs", ".avi"};
-  return std::ranges::count(kExtensions, path.extension().string()) > 0;
+// As what is recorded and made is called at first: a file of the same name elsewhere is the same.
+bool TellsItsSecond(const fs::path& path) {
+  constexpr std::string_view kForm = "0000-00-00_00-00-00_";
+  std::string name = path.filename();
+  for (char& letter : name) {
+    if (letter >= '0' && letter <= '9') letter = '0';
+  }
+  return name.starts_with(kForm);
 }
 
 }  // namespace
@@ -45,9 +49,9 @@ std::optional<std::string> FindStoredFile(const std::string& stored, const std::
   const fs::path path = WithSlashes(stored);
   if (const auto found = FindBelow(folder, path)) return found;
   if (path.is_absolute() && IsFile(path)) return path.string();
-  // A project gets a folder of its own beside what was recorded before its first save, and may have
+  // A project gets a folder of its own beside what was made before its first save, and may have
   // been moved together with that.
-  if (!IsTake(path)) return {};
+  if (!TellsItsSecond(path)) return {};
   return FindBelow(fs::path(folder).parent_path(), path);
 }
 

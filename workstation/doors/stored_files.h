@@ -8,8 +8,8 @@
 // Where a path leads that a project or a model has stored, for a file that it needs.
 
 // Below the folder of the file that stores it first: that folder may be a copy, or was moved, while
-// the path still names the original. Then the path as it stands, and for takes at last below the
-// folder above. Nothing when there is no file.
+// the path still names the original. Then the path as it stands. At last below the folder above, if
+// the name tells the second in which the file was made. Nothing when there is no file.
 std::optional<std::string> FindStoredFile(const std::string& stored, const std::string& folder);
 // The same, but the user is asked for a file that isn't found.
 std::optional<std::string> LocateStoredFile(DataKind kind, const std::string& stored,
