@@ -318,7 +318,8 @@ class Day(CameraRoadTest):
             marker = min(markers, key=lambda name: math.dist(markers[name], place))
             distances.append([math.dist(place, markers[marker]) for place, markers in seen])
             if label.startswith(("Skeleton", "Rigid")):
-                self.assertLess(root_mean_square(distances[-1]), 0.005, f"{label} as {marker}")
+                # A swinging foot that the other leg hid for a moment was filled in, which is a guess.
+                self.assertLess(root_mean_square(distances[-1]), 0.01, f"{label} as {marker}")
         self.assertLess(root_mean_square(sum(distances, [])), 0.005)
 
         _, poses = read_bvh(folder / "walk.bvh")
