@@ -18,6 +18,17 @@ namespace {
 
 class PointCloudEngineTest : public testing::Test {
  protected:
+  // What the engine makes of the studio's first frames.
+  ReconstructionScore Judge(SyntheticStudio& studio, int frames) {
+    engine_.SetCameras(studio.GetCameraParams());
+    ReconstructionScore score;
+    for (int frame = 0; frame < frames; ++frame) {
+      const auto seen = studio.MakeFrame(frame);
+      score.Count(studio.GetMarkers(frame), *seen, *engine_.Reconstruct(*seen));
+    }
+    return score;
+  }
+
   SettingsGuard guard_;
   PointCloudEngine engine_;
 };
@@ -42,12 +53,7 @@ TEST_F(PointCloudEngineTest, FindsTheMarkersOfALargeStudio) {
 TEST_F(PointCloudEngineTest, ManyCamerasSeeNoGhosts) {
   for (const int strays : {3, 20}) {
     SyntheticStudio studio({.cameras = 64, .markers = 200, .strays = strays});
-    engine_.SetCameras(studio.GetCameraParams());
-    ReconstructionScore score;
-    for (int frame = 0; frame < 10; ++frame) {
-      const auto seen = studio.MakeFrame(frame);
-      score.Count(studio.GetMarkers(frame), *seen, *engine_.Reconstruct(*seen));
-    }
+    const ReconstructionScore score = Judge(studio, 10);
     EXPECT_EQ(score.GetMissed(), 0);
     EXPECT_LE(score.GetFalsePerFrame(), 0.5) << strays << " strays";
   }
@@ -56,12 +62,7 @@ TEST_F(PointCloudEngineTest, ManyCamerasSeeNoGhosts) {
 // Rays pass near other markers than their own, but no marker may lose its last ones to a neighbour.
 TEST_F(PointCloudEngineTest, FewCamerasMissNoMarkerThatThreeOfThemSee) {
   SyntheticStudio studio({.cameras = 8, .markers = 200});
-  engine_.SetCameras(studio.GetCameraParams());
-  ReconstructionScore score;
-  for (int frame = 0; frame < 200; ++frame) {
-    const auto seen = studio.MakeFrame(frame);
-    score.Count(studio.GetMarkers(frame), *seen, *engine_.Reconstruct(*seen));
-  }
+  const ReconstructionScore score = Judge(studio, 200);
   EXPECT_LE(score.GetMissed(), 0.001);
 }
 
@@ -70,12 +71,7 @@ TEST_F(PointCloudEngineTest, FewCamerasMissNoMarkerThatThreeOfThemSee) {
 TEST_F(PointCloudEngineTest, ReflectionsHideNoMarkerInAHall) {
   SyntheticStudio studio(
       {.cameras = 16, .markers = 100, .visible = 0.25, .strays = 60, .radius = 8});
-  engine_.SetCameras(studio.GetCameraParams());
-  ReconstructionScore score;
-  for (int frame = 0; frame < 100; ++frame) {
-    const auto seen = studio.MakeFrame(frame);
-    score.Count(studio.GetMarkers(frame), *seen, *engine_.Reconstruct(*seen));
-  }
+  const ReconstructionScore score = Judge(studio, 100);
   EXPECT_LE(score.GetMissed(), 0.01);
   EXPECT_LE(score.GetFalsePerFrame(), 1);
 }
