@@ -90,16 +90,15 @@ class MarkerWatch {
   void Watch(const std::stop_token& stop) {
     C3DMarkerSetStream& frames = *CurrentDocument().Get3DFrames();
     int last = frames.GetCurrentIndex();
-    CReconstruct3D::Result latest = CReconstruct3D::GetLatest();
+    uint64_t total = frames.GetTotal();
     while (!stop.stop_requested()) {
-      latest = CReconstruct3D::WaitForNewer(latest.count, std::chrono::milliseconds(100));
+      total = frames.WaitForNewer(total, std::chrono::milliseconds(100));
       const auto now = Clock::now();
-      // Others may have come before it.
+      // Several may have come.
       for (const int newest = frames.GetCurrentIndex(); last != newest;) {
         last = (last + 1) % C3DMarkerSetStream::kRingLength;
         Note(*frames.GetFrame(last), now);
       }
-      if (latest.markers != nullptr) Note(*latest.markers, now);
     }
   }
 

@@ -88,7 +88,7 @@ class Operator {
   double MeasureWand() {
     std::vector<double> lengths;
     RunUntil([&] {
-      const auto markers = CReconstruct3D::GetLatest().markers;
+      const auto markers = DocGet3DMarkerSet(-1);
       if (markers == nullptr || markers->GetCount() != 3) return false;
       double longest = 0;
       for (int i = 0; i < 3; ++i) {

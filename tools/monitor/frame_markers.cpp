@@ -20,14 +20,14 @@ FrameMarkers::Answer FrameMarkers::Of(const C2DPointSetArray* frame) {
 // The latest markers as soon as they are of this time or a later one. Null when they don't come.
 FrameMarkers::Markers FrameMarkers::WaitForReconstruction(double time) {
   constexpr std::chrono::milliseconds kPatience{500};
-  CReconstruct3D::Result latest = CReconstruct3D::GetLatest();
-  while (latest.markers == nullptr || latest.markers->GetTimeStamp() < time) {
-    if (waited_in_vain_at_ == latest.count) return nullptr;
-    const uint64_t count = latest.count;
-    latest = CReconstruct3D::WaitForNewer(count, kPatience);
-    if (latest.count == count) waited_in_vain_at_ = count;
+  const C3DMarkerSetStream& stream = *CurrentDocument().Get3DFrames();
+  for (uint64_t total = stream.GetTotal();;) {
+    const Markers latest = DocGet3DMarkerSet(-1);
+    if (latest != nullptr && latest->GetTimeStamp() >= time) return latest;
+    if (waited_in_vain_at_ == total) return nullptr;
+    const uint64_t seen = std::exchange(total, stream.WaitForNewer(total, kPatience));
+    if (total == seen) waited_in_vain_at_ = seen;
   }
-  return latest.markers;
 }
 
 FrameMarkers::Answer FrameMarkers::FindAnew(const C2DPointSetArray& frame) {

@@ -3,7 +3,6 @@
 #include <array>
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -41,36 +40,6 @@ struct Wishes {
   bool operator==(const Wishes&) const = default;
 };
 
-class LatestResult {
- public:
-  void Set(std::shared_ptr<C3DMarkerSet> markers) {
-    {
-      std::lock_guard guard(lock_);
-      ++result_.count;
-      result_.markers.swap(markers);
-    }
-    changed_.notify_all();
-  }
-  void ForgetMarkers() {
-    std::lock_guard guard(lock_);
-    result_.markers = nullptr;
-  }
-  CReconstruct3D::Result Get() {
-    std::lock_guard guard(lock_);
-    return result_;
-  }
-  CReconstruct3D::Result WaitForNewer(uint64_t count, milliseconds timeout) {
-    std::unique_lock guard(lock_);
-    changed_.wait_for(guard, timeout, [&] { return result_.count > count; });
-    return result_;
-  }
-
- private:
-  std::mutex lock_;
-  std::condition_variable changed_;
-  CReconstruct3D::Result result_;  // under the lock
-};
-
 class Driver {
  public:
   Driver() { SetReconstructionInput(played_points_); }
@@ -78,7 +47,6 @@ class Driver {
 
   void Start() {
     StopThread();
-    latest_.ForgetMarkers();
     const auto [live_event, take_event] = DocGet2DStreamEvents();
     if (live_event == nullptr || take_event == nullptr) return;
     ChangeCameras(GetActiveCameraParams());
@@ -108,7 +76,6 @@ class Driver {
     blank_event_.Set();
   }
   bool IsRunning() const { return running_; }
-  LatestResult& GetLatest() { return latest_; }
   int GetFrameRate() const { return frame_rate_.Get(); }
   int GetPointCount() const { return point_count_; }
 
@@ -193,7 +160,7 @@ class Driver {
 
   // While any camera is left, its frames tell when nothing is seen.
   void ForgetOldMarkers() {
-    const std::shared_ptr<C3DMarkerSet> old = latest_.Get().markers;
+    const std::shared_ptr<C3DMarkerSet> old = DocGet3DMarkerSet(-1);
     if (old == nullptr || old->GetCount() == 0) return;
     C2DPointSetArray nothing;
     nothing.SetTimeStamp(old->GetTimeStamp() +
@@ -207,7 +174,6 @@ class Driver {
     std::shared_ptr<C3DMarkerSet> markers = engine_.Reconstruct(frame);
     point_count_ = markers->GetCount();
     if (ReconstructionRateCounting != 0) frame_rate_.CountFrame();
-    latest_.Set(markers);
     DocAdd3DFrame(std::move(markers));
   }
 
@@ -215,7 +181,6 @@ class Driver {
   PointCloudEngine engine_;
   Wishes wishes_;  // with which the last frame was made
   const std::shared_ptr<PlayedPoints> played_points_ = std::make_shared<PlayedPoints>();
-  LatestResult latest_;
   FrameRate frame_rate_;
   std::atomic<int> point_count_{0};
 
@@ -247,9 +212,5 @@ void CReconstruct3D::OnNothingSeen(double time, std::shared_ptr<C2DPointSetArray
   GetDriver().OnNothingSeen(time, std::move(frame_before));
 }
 bool CReconstruct3D::IsRunning() { return GetDriver().IsRunning(); }
-CReconstruct3D::Result CReconstruct3D::GetLatest() { return GetDriver().GetLatest().Get(); }
-CReconstruct3D::Result CReconstruct3D::WaitForNewer(uint64_t count, milliseconds timeout) {
-  return GetDriver().GetLatest().WaitForNewer(count, timeout);
-}
 int CReconstruct3D::GetFrameRate() { return GetDriver().GetFrameRate(); }
 int CReconstruct3D::GetPointCount() { return GetDriver().GetPointCount(); }

@@ -1,11 +1,8 @@
 #pragma once
 
-#include <chrono>
-#include <cstdint>
 #include <memory>
 
 class C2DPointSetArray;
-class C3DMarkerSet;
 
 // The reconstruction of what the document's cameras see, live or in a take that is played. Each new
 // 2D frame becomes a 3D frame of the document, on a thread of its own; when it can't keep up, it
@@ -15,15 +12,6 @@ class C3DMarkerSet;
 // it before the document's data goes.
 class CReconstruct3D {
  public:
-  // What became of one 2D frame. The document drops a 3D frame without markers, and its event may
-  // come for a frame that was read already; this tells the two apart.
-  struct Result {
-    uint64_t count = 0;  // of all frames until now, empty ones too; it never goes back
-    // With the 2D frame's time, and empty when nothing was found. Null before the first frame
-    // after a start.
-    std::shared_ptr<C3DMarkerSet> markers;
-  };
-
   // Begins anew when it is running already. Does nothing without a document.
   static void Start();
   static void Stop();
@@ -36,12 +24,6 @@ class CReconstruct3D {
   // counts as long as the frame before it is still the document's current one, and not, say, a take
   // that is played by now.
   static void OnNothingSeen(double time, std::shared_ptr<C2DPointSetArray> frame_before);
-
-  // For any number of threads. A result is here before the document gets its markers and sets the
-  // event of its 3D frames. That event wakes one thread only, and is the tracker's.
-  static Result GetLatest();
-  // The latest result as soon as its count is above the given one, or when the time has passed.
-  static Result WaitForNewer(uint64_t count, std::chrono::milliseconds timeout);
 
   // For the display: frames per second while ReconstructionRateCounting is on, and the markers of
   // the last frame.

@@ -109,23 +109,22 @@ TEST(Reconstruct3DConcurrency, MakesA3DFrameOfEveryNew2DFrame) {
 TEST(Reconstruct3DConcurrency, CountsEmptyFramesTooAndTellsEveryoneWhoWaits) {
   StudioDocument document;
   CReconstruct3D::Start();
-  const uint64_t before = CReconstruct3D::GetLatest().count;
-  for (int number = 1; number < 20; ++number) {
+  for (uint64_t number = 1; number < 20; ++number) {
     const bool empty = number % 3 != 0;
-    const auto expect_it = [&](const CReconstruct3D::Result& result) {
-      ASSERT_EQ(result.count, before + number);
-      EXPECT_EQ(result.markers->GetCount() == 0, empty);
-      EXPECT_FLOAT_EQ(result.markers->GetTimeStamp(),
+    const auto expect_it = [&](uint64_t total) {
+      ASSERT_EQ(total, number);
+      const auto frame = document.frames.GetFrame();
+      EXPECT_EQ(frame->GetCount() == 0, empty);
+      EXPECT_FLOAT_EQ(frame->GetTimeStamp(),
                       static_cast<float>(number) / SyntheticStudio::kFrameRate);
     };
-    const auto watch = [&] {
-      expect_it(CReconstruct3D::WaitForNewer(before + number - 1, seconds(20)));
-    };
+    const auto watch = [&] { expect_it(document.frames.WaitForNewer(number - 1, seconds(20))); };
     const std::jthread watchers[] = {std::jthread(watch), std::jthread(watch)};
-    empty ? document.ShowReflection(number) : document.Show(number);
-    // Nobody has taken the event, and it doesn't come before its result.
+    const auto shown = static_cast<int>(number);
+    empty ? document.ShowReflection(shown) : document.Show(shown);
+    // Nobody has taken the event, and it doesn't come before its frame.
     ASSERT_TRUE(document.frames.GetNewFrameEvent().Wait(seconds(20)));
-    expect_it(CReconstruct3D::GetLatest());
+    expect_it(document.frames.GetTotal());
   }
 }
 
@@ -134,11 +133,10 @@ TEST(Reconstruct3DConcurrency, TheMarkersGoWithTheLastCamera) {
   CReconstruct3D::Start();
   CamerasRunning = true;
   for (const int number : {1, 2}) {
-    const uint64_t before = CReconstruct3D::GetLatest().count;
+    const uint64_t before = document.frames.GetTotal();
     document.Show(number);
-    const CReconstruct3D::Result after = CReconstruct3D::WaitForNewer(before + 1, seconds(20));
-    EXPECT_EQ(after.count, before + 2);
-    EXPECT_EQ(after.markers->GetCount(), 0);
+    EXPECT_EQ(document.frames.WaitForNewer(before + 1, seconds(20)), before + 2);
+    EXPECT_EQ(document.frames.GetFrame()->GetCount(), 0);
   }
   CamerasRunning = false;
 }
@@ -180,10 +178,10 @@ TEST(Reconstruct3DConcurrency, AFrameThatStandsStillFollowsTheSettings) {
   document.Show(1);
   ASSERT_NE(document.WaitForFrame(), nullptr);
 
-  auto next_result = [before = CReconstruct3D::GetLatest().count]() mutable {
-    const CReconstruct3D::Result result = CReconstruct3D::WaitForNewer(before, seconds(20));
-    EXPECT_EQ(result.count, ++before);
-    return result.markers;
+  auto next_result = [&, before = document.frames.GetTotal()]() mutable {
+    const uint64_t total = document.frames.WaitForNewer(before, seconds(20));
+    EXPECT_EQ(total, ++before);
+    return document.frames.GetFrame();
   };
   SetReconstructionSettings({.minimum_ray_count = 9});  // there are eight cameras
   EXPECT_EQ(next_result()->GetCount(), 0);

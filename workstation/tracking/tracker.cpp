@@ -9,7 +9,6 @@
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
-#include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/tracking/frame_sender.h"
 #include "workstation/tracking/solvers/tracking_settings.h"
 #include "workstation/tracking/trajectorize_batch.h"
@@ -18,9 +17,6 @@ C3DTracker& GetTracker() {
   static C3DTracker tracker;
   return tracker;
 }
-
-// The thread asks the reconstruction for its frames, so that must be made first and go last.
-C3DTracker::C3DTracker() : reconstructed_count_(CReconstruct3D::GetLatest().count) {}
 
 C3DTracker::~C3DTracker() { StopThread(); }
 
@@ -42,7 +38,6 @@ void C3DTracker::Start(std::shared_ptr<CSkeleton2> extra_model) {
 
   // A take may stand still, and the models belong on its frame. A live frame is old by now.
   frames->GetNewFrameEvent().Reset();
-  reconstructed_count_ = CReconstruct3D::GetLatest().count;
   if (CurrentAppMode == AppMode::kEdit) {
     frames->GetNewFrameEvent().Set();
     takes->GetTrackChangeEvent().Set();
@@ -92,24 +87,15 @@ void C3DTracker::TrackingLoop(C3DMarkerSetStream& frames, C3DTrackStreamArray& t
     // While trajectories are played, the 2D take may be reconstructed alongside.
     const bool plays_trajectories = takes.IsActive();
     if (event == frame_event) {
-      const std::shared_ptr<C3DMarkerSet> markers = FetchNewFrame(frames);
-      if (markers != nullptr && !plays_trajectories && !paused_) TrackMarkers(*markers);
+      // The event may be that of a frame which has been fetched already.
+      std::shared_ptr<C3DMarkerSet> markers = frames.GetFrame();
+      if (markers == nullptr || markers == last_frame_) continue;
+      last_frame_ = std::move(markers);
+      if (!plays_trajectories && !paused_) TrackMarkers(*last_frame_);
     } else if (plays_trajectories && !paused_) {
       TrackTrajectories(takes);
     }
   }
-}
-
-// Null when the event was that of a frame which has been fetched already. The stream drops frames
-// without markers, in which the models are lost, so only the reconstruction has them all.
-std::shared_ptr<C3DMarkerSet> C3DTracker::FetchNewFrame(C3DMarkerSetStream& frames) {
-  CReconstruct3D::Result latest = CReconstruct3D::GetLatest();
-  const bool has_new = std::exchange(reconstructed_count_, latest.count) != latest.count;
-  const bool is_source = has_new || (CReconstruct3D::IsRunning() && latest.markers != nullptr);
-  std::shared_ptr<C3DMarkerSet> markers = is_source ? std::move(latest.markers) : frames.GetFrame();
-  if (markers == nullptr || markers == last_frame_) return nullptr;
-  last_frame_ = markers;
-  return markers;
 }
 
 void C3DTracker::TrackMarkers(const C3DMarkerSet& markers) {

@@ -80,12 +80,11 @@ class C3DTracker : public CModelSolver {
     std::vector<TrackedBone> bones;
   };
 
-  C3DTracker();
+  C3DTracker() = default;
 
   void StartBatch(std::shared_ptr<TrajectorizeBatch> batch);
   void StopThread();
   void TrackingLoop(C3DMarkerSetStream& frames, C3DTrackStreamArray& takes);
-  std::shared_ptr<C3DMarkerSet> FetchNewFrame(C3DMarkerSetStream& frames);
   void TrackMarkers(const C3DMarkerSet& markers);
   void TrackTrajectories(const C3DTrackStreamArray& takes);
   void FinishFrame(float latency, const C3DMarkerSet* markers);
@@ -93,7 +92,6 @@ class C3DTracker : public CModelSolver {
 
   // The thread's own while it runs.
   std::unique_ptr<ModelTracker> models_;
-  uint64_t reconstructed_count_ = 0;  // as of the last frame that was fetched
   std::shared_ptr<C3DMarkerSet> last_frame_;
 
   std::mutex control_lock_;  // one Start or Stop at a time

@@ -55,10 +55,10 @@ class CDataSetStream {
   }
 
   // Makes a new frame the current one and tells all readers. It is appended while recording and
-  // goes into the live ring otherwise. Returns its index; a frame without items is dropped and
-  // gives -1.
+  // goes into the live ring otherwise. One without items counts as well: what was there has gone.
+  // Returns its index, -1 for null.
   int AddFrame(Frame frame) {
-    if (frame == nullptr || frame->GetCount() < 1) return -1;
+    if (frame == nullptr) return -1;
     std::lock_guard guard(lock_);
     previous_index_ = current_index_;
     if (mode_ == StreamMode::kRecord) {
@@ -73,7 +73,7 @@ class CDataSetStream {
   // The same for a frame that comes from a take while it is being loaded: it is appended in every
   // mode, and readers aren't told.
   int AddLoadedFrame(Frame frame) {
-    if (frame == nullptr || frame->GetCount() < 1) return -1;
+    if (frame == nullptr) return -1;
     std::lock_guard guard(lock_);
     previous_index_ = current_index_;
     current_index_ = AppendFrame(std::move(frame));

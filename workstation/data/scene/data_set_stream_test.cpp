@@ -38,7 +38,7 @@ TEST(DataSetStream, LiveFramesGoRoundInTheRing) {
   EXPECT_EQ(stream.GetFrame(stream.kPrevious)->GetTimeStamp(), 60);
   EXPECT_EQ(stream.GetCount(), 0) << "nothing is recorded";
   EXPECT_EQ(first->GetTimeStamp(), 1) << "a frame that somebody holds outlives its place";
-  EXPECT_EQ(stream.AddFrame(std::make_shared<C3DMarkerSet>()), -1);
+  EXPECT_EQ(stream.AddFrame(nullptr), -1);
   EXPECT_EQ(stream.GetCurrentIndex(), 1);
 
   EXPECT_EQ(stream.GetFrame(60), nullptr);
@@ -154,12 +154,17 @@ TEST(DataSetStream, ALoadedTakeStandsBehindTheRingAndTellsNobody) {
   EXPECT_FALSE(stream.HasNewFrames(&reader));
 }
 
-TEST(MarkerSetStream, SignalsEvenWhenTheFrameWasEmpty) {
+TEST(MarkerSetStream, TellsEverybodyWhenAllMarkersHaveGone) {
   C3DMarkerSetStream stream;
-  EXPECT_EQ(stream.AddFrameAndSignal(FrameAt(1)), 1);
+  const int reader = 0;
+  stream.AddFrameAndSignal(FrameAt(1));
   EXPECT_TRUE(stream.GetNewFrameEvent().Wait(std::chrono::milliseconds(0)));
-  EXPECT_EQ(stream.AddFrameAndSignal(std::make_shared<C3DMarkerSet>()), 1);
+  stream.HasNewFrames(&reader, 1, true);
+
+  stream.AddFrameAndSignal(std::make_shared<C3DMarkerSet>());
   EXPECT_TRUE(stream.GetNewFrameEvent().Wait(std::chrono::milliseconds(0)));
+  EXPECT_TRUE(stream.HasNewFrames(&reader));
+  EXPECT_EQ(stream.GetFrame()->GetCount(), 0);
 }
 
 }  // namespace

@@ -323,6 +323,22 @@ float C3DMarkerSet::GetAxisValue(int index, Axis axis, const CMatrix4* transform
 
 int C3DMarkerSetStream::AddFrameAndSignal(Frame frame) {
   AddFrame(std::move(frame));
+  {
+    std::lock_guard guard(total_lock_);
+    ++total_;
+  }
+  total_changed_.notify_all();
   new_frame_event_.Set();
   return GetCurrentIndex();
+}
+
+uint64_t C3DMarkerSetStream::GetTotal() const {
+  std::lock_guard guard(total_lock_);
+  return total_;
+}
+
+uint64_t C3DMarkerSetStream::WaitForNewer(uint64_t total, std::chrono::milliseconds timeout) const {
+  std::unique_lock guard(total_lock_);
+  total_changed_.wait_for(guard, timeout, [&] { return total_ > total; });
+  return total_;
 }

@@ -1,7 +1,10 @@
 #pragma once
 
 #include <chrono>
+#include <condition_variable>
+#include <cstdint>
 #include <memory>
+#include <mutex>
 #include <optional>
 
 #include "camera-library/core/frames/time_code.h"
@@ -115,17 +118,26 @@ class C3DMarkerSet : public CDataSet<C3DMarker> {
 int SortMarkersByDistance(C3DMarkerSet& target, const C3DMarkerSet& source, const CVector3& point,
                           int keep);
 
-// The document's reconstructed frames.
+// The document's reconstructed frames, also those in which nothing was found. The current one tells
+// everybody which markers there are now.
 class C3DMarkerSetStream : public CDataSetStream<C3DMarkerSet> {
  public:
   C3DMarkerSetStream() : CDataSetStream(100) {}
 
-  // AddFrame, then the event, which comes even when the frame was empty and therefore dropped.
-  // Returns the current index.
+  // AddFrame, then the event. Returns the current index.
   int AddFrameAndSignal(Frame frame);
 
+  // For whoever needs each frame as soon as it is there. The event wakes one thread only, and is
+  // the tracker's.
   CEvent& GetNewFrameEvent() { return new_frame_event_; }
+  // Of all frames until now; it never goes back.
+  uint64_t GetTotal() const;
+  // The total as soon as it is above the given one, or when the time has passed.
+  uint64_t WaitForNewer(uint64_t total, std::chrono::milliseconds timeout) const;
 
  private:
   CEvent new_frame_event_;
+  mutable std::mutex total_lock_;
+  mutable std::condition_variable total_changed_;
+  uint64_t total_ = 0;  // under its lock
 };

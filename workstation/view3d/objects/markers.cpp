@@ -65,12 +65,6 @@ QString MarkerLabel(int32_t id) {
   return QString::number(id > -kFirstLargeId && id < kFirstLargeId ? id : id & 0xFFFF);
 }
 
-// The document drops frames without markers, so its last one would stay on the screen.
-bool AreAllMarkersGone() {
-  const auto latest = CReconstruct3D::GetLatest().markers;
-  return CReconstruct3D::IsRunning() && latest != nullptr && latest->GetCount() == 0;
-}
-
 // The selected markers learn where they are now. Null stands for one that isn't there, and leaves
 // its entry as it was.
 void FollowSelection(const std::function<std::shared_ptr<C3DMarker>(int32_t id)>& find_marker) {
@@ -128,14 +122,14 @@ bool CRO3DMarkers::Update() {
   const bool new_frame = DocHas3DMarkerStreamChanged(this, 1, true);
   // Frames that are reconstructed meanwhile would make the trajectories flicker.
   if (trajectories && shows_trajectories_) return true;
-  if (!new_frame && !stale && !AreAllMarkersGone()) return true;
+  if (!new_frame && !stale) return true;
   shows_trajectories_ = false;
   FetchFrame();
   return true;
 }
 
 void CRO3DMarkers::FetchFrame() {
-  const std::shared_ptr<C3DMarkerSet> frame = AreAllMarkersGone() ? nullptr : DocGet3DMarkerSet(-1);
+  const std::shared_ptr<C3DMarkerSet> frame = DocGet3DMarkerSet(-1);
   frame_.clear();
   if (frame) frame_ = frame->GetAll();
   FollowSelection([this](int32_t id) {

@@ -212,7 +212,7 @@ TEST_F(LiveSelectingTest, WhatOnlyOneCameraSeesIsAnUntrackedRayAlsoWithoutAnyMar
   EXPECT_THAT(rays.GetUntrackedRays(), IsEmpty());
 
   Deliver([&](size_t device) { return device == 1 ? Show(place)(device) : Points(); });
-  ASSERT_TRUE(WorkUntil([] { return CReconstruct3D::GetLatest().markers->GetCount() == 0; }));
+  ASSERT_TRUE(WorkUntil([] { return DocGet3DMarkerSet(-1)->GetCount() == 0; }));
   DrawFrame();
   ASSERT_EQ(rays.GetUntrackedRays().size(), 2u);
   EXPECT_THAT(rays.GetUntrackedRays()[0].position, IsPointNear(DocGetCamera(1)->position, 0.001));

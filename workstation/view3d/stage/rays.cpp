@@ -5,7 +5,6 @@
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/doors/doc.h"
-#include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/view3d/objects/scene_state.h"
 #include "workstation/view3d/selection/select_list.h"
@@ -28,13 +27,7 @@ bool CRORays::Update() {
     if (of_trajectories_) return true;
   }
   const bool new_frame = DocHas3DMarkerStreamChanged(this, 1, true);
-  // The document drops frames without markers, yet those are the ones whose rays tell the most.
-  const auto latest = CReconstruct3D::IsRunning() ? CReconstruct3D::GetLatest().markers : nullptr;
-  if (latest != nullptr && latest->GetCount() == 0 && !DocIs3DDataActive()) {
-    FetchFromFrame(latest.get());
-  } else if (new_frame || stale) {
-    FetchFromFrame(DocGet3DMarkerSet(-1).get());
-  }
+  if (new_frame || stale) FetchFromFrame(DocGet3DMarkerSet(-1).get());
   return true;
 }
 

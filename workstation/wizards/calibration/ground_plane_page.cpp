@@ -161,6 +161,7 @@ void CCalWizTrackDlg::OnEnterPage(bool forward) {
   accepted_.reset();
   marker_count_ = "0 Markers";
   if (!is_live_) return;
+  DocHas3DMarkerStreamChanged(this, 1, true);  // what is there yet may have been the wand
   frame_.SetCamerasRunning(true);
   looks_.start();
 }
@@ -179,9 +180,9 @@ void CCalWizTrackDlg::OnCancelPage() { OnLeavePage(false); }
 // --- The floor ---
 
 void CCalWizTrackDlg::LookForTriangle() {
+  if (!DocHas3DMarkerStreamChanged(this, 1, true)) return;
   std::vector<CVector3> all, selected;
-  // The document keeps its last frame when the markers are gone; this one is empty then.
-  if (const auto frame = CReconstruct3D::GetLatest().markers) {
+  if (const auto frame = DocGet3DMarkerSet(-1)) {
     for (const auto& marker : frame->GetAll()) {
       all.push_back(marker->position);
       if (IsMarkerSelected(marker->GetId())) selected.push_back(marker->position);

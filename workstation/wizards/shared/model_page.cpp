@@ -10,7 +10,6 @@
 #include "workstation/data/takes-2d/point_set.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
-#include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/widgets.h"
@@ -29,7 +28,7 @@ bool IsOnEmptyStartOfTake() {
     return false;
   }
   const std::shared_ptr<C2DPointSetArray> shown = DocGet2DCurrentFrame();
-  const std::shared_ptr<C3DMarkerSet> seen = CReconstruct3D::GetLatest().markers;
+  const std::shared_ptr<C3DMarkerSet> seen = DocGet3DMarkerSet(-1);
   return shown != nullptr && seen != nullptr && seen->GetTimeStamp() == shown->GetTimeStamp() &&
          seen->GetCount() == 0;
 }

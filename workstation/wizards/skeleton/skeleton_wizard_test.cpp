@@ -151,6 +151,15 @@ TEST_F(SkeletonWizardTest, MarkersAreAssignedWhereThePerformerStandsAlsoAfterALo
   EXPECT_THAT(prompt_.told, IsEmpty());
 }
 
+TEST_F(SkeletonWizardTest, APerformerWhoHasLeftTheRoomIsNoTPoseAnyMore) {
+  auto markers = std::make_shared<C3DMarkerSet>();
+  markers->AddMarker(std::make_shared<C3DMarker>(1, CVector3{0, 1, 0}));
+  DocAdd3DFrame(markers);
+  EXPECT_EQ(GetCurrentMarkers()->GetCount(), 1);
+  DocAdd3DFrame(std::make_shared<C3DMarkerSet>());
+  EXPECT_EQ(GetCurrentMarkers()->GetCount(), 0);
+}
+
 TEST_F(SkeletonWizardTest, AStrayMarkerIsLeftOutBySelectingTheOthers) {
   strays_ = {{0.4F, 0.6F, 0.3F}};
   ASSERT_NO_FATAL_FAILURE(GoToHeightPage(WriteTake()));
