@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
+#include "camera-library/core/frames/camera_traits.h"
+
 namespace Vistrel {
 namespace {
 
 constexpr int kStorageReplyHeader = 4;  // bytes in front of the data
-constexpr int kBarRevision = 22;        // answers every storage read with a full chunk
-constexpr int kBarChunk = 128;          // bytes
 
 }  // namespace
 
@@ -49,7 +49,8 @@ cCommand_StorageReadChunk::cCommand_StorageReadChunk(int offset, int length)
     : offset_(offset), length_(std::clamp(length, 0, static_cast<int>(data_.size()))) {}
 
 int cCommand_StorageReadChunk::ReplyLength() const {
-  return camera_->Revision() == kBarRevision ? kBarChunk : length_;
+  const int usual = TraitsOf(camera_->Revision()).storage_reply;
+  return usual != 0 ? usual : length_;
 }
 
 std::size_t cCommand_StorageReadChunk::MinimumReplySize() const {

@@ -7,12 +7,12 @@
 #include <thread>
 #include <tuple>
 
+#include "camera-library/core/frames/camera_traits.h"
 #include "camera-library/core/toolkit/library_clock.h"
 #include "camera-library/core/toolkit/thread_info.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_list.h"
 #include "camera-library/devices/device_classes.h"
-#include "camera-library/devices/ethernet/ethernet_camera.h"
 #include "camera-library/devices/ethernet/input_manager_ethernet.h"
 #include "camera-library/devices/startup_settings.h"
 #include "camera-library/devices/usb/input_usb.h"
@@ -22,8 +22,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int kUnknownEthernetType = 17;
-constexpr int kUnknownEthernetRevision = 22;
+constexpr int kForeignRevision = 22;            // the library has no class for it
 constexpr float kCameraBarSyncFrequency = 120;  // Hz
 
 // Somebody holds the device or one of its frames.
@@ -113,12 +112,12 @@ bool CameraManager::HasDeviceAt(const std::string& path) const {
 
 std::vector<Camera*> CameraManager::CreateDevices(int device_type, cInputBase* input,
                                                   const char* default_name) {
-  if (device_type != kUnknownEthernetType) {
+  if (device_type != TraitsOf(kForeignRevision).device_type) {
     return NewDevicesOfType(device_type, alternate_firmware_, *input, default_name);
   }
   Camera* device = nullptr;
   ToListener([&](CameraManagerListener& listener) {
-    device = listener.RequestUnknownDeviceImplementation(kUnknownEthernetRevision);
+    device = listener.RequestUnknownDeviceImplementation(kForeignRevision);
   });
   if (device == nullptr) return {};
   device->AttachInput(input);
@@ -144,10 +143,10 @@ Camera* CameraManager::CameraFactory(int revision, bool is_virtual, int serial) 
     data.revision = revision;
     data.serial = serial != 0 ? serial : device->UID() + 10000;
     data.name = "CameraRev" + std::to_string(revision) + " #" + std::to_string(data.serial);
-    const bool square = revision == 11;
-    data.width = square ? CameraRev11::kImagePixels : 640;
-    data.height = square ? CameraRev11::kImagePixels : 480;
-    data.frameRate = square ? 250 : 100;
+    const CameraTraits::Configuration& usual = TraitsOf(revision).when_virtual;
+    data.width = usual.width;
+    data.height = usual.height;
+    data.frameRate = usual.frame_rate;
     device->SendVirtualConfigurationData(data);
   }
   return device;
@@ -431,8 +430,9 @@ bool CameraManager::IsSyncAuthorityPresent() const {
 
 bool CameraManager::IsCameraRev21Preset() const {
   std::lock_guard guard(lock_);
-  return std::any_of(devices_.begin(), devices_.end(),
-                     [](const Camera* device) { return device->Revision() == 21; });
+  return std::any_of(devices_.begin(), devices_.end(), [](const Camera* device) {
+    return TraitsOf(device->Revision()).sets_hub_timing;
+  });
 }
 
 bool CameraManager::IsFilterSwitchEnabled() const {

@@ -1,8 +1,9 @@
 #include "camera-library/devices/device_classes.h"
 
 #include <algorithm>
-#include <span>
+#include <iterator>
 
+#include "camera-library/core/frames/camera_traits.h"
 #include "camera-library/devices/ethernet/ethernet_camera.h"
 #include "camera-library/devices/ethernet/large_camera.h"
 #include "camera-library/devices/ethernet/sync_device.h"
@@ -17,40 +18,28 @@ namespace Vistrel {
 namespace {
 
 struct DeviceClass {
-  int key;
+  int revision;
   Camera* (*make)();
 };
 
 template <typename Class>
-constexpr DeviceClass ClassFor(int key) {
-  return {key, []() -> Camera* { return new Class; }};
+constexpr DeviceClass ClassFor(int revision) {
+  return {revision, []() -> Camera* { return new Class; }};
 }
 
-constexpr int kKestrelR2Type = 9;
-constexpr int kMerlinR2Type = 12;
-
-constexpr DeviceClass kClassesByType[] = {
-    ClassFor<Camera>(0),       ClassFor<CameraRev4>(1),   ClassFor<CameraRev5>(2),
-    ClassFor<CameraRev6>(3),   ClassFor<CameraRev7>(4),   ClassFor<CameraRev8>(5),
-    ClassFor<CameraRev9>(6),   ClassFor<CameraRev11>(8),  ClassFor<CameraRev12>(kKestrelR2Type),
-    ClassFor<CameraRev13>(10), ClassFor<CameraRev14>(11), ClassFor<CameraRev15>(kMerlinR2Type),
-    ClassFor<CameraRev16>(13), ClassFor<CameraRev17>(14), ClassFor<CameraRev18>(15),
-    ClassFor<CameraRev21>(16), ClassFor<CameraRev23>(18), ClassFor<CameraRev24>(19),
-    ClassFor<CameraRev25>(20), ClassFor<CameraRev26>(21), ClassFor<CameraRev27>(22),
+constexpr DeviceClass kClasses[] = {
+    ClassFor<Camera>(0),       ClassFor<CameraRev4>(4),   ClassFor<CameraRev5>(5),
+    ClassFor<CameraRev6>(6),   ClassFor<CameraRev7>(7),   ClassFor<CameraRev8>(8),
+    ClassFor<CameraRev9>(9),   ClassFor<CameraRev11>(11), ClassFor<CameraRev12>(12),
+    ClassFor<CameraRev13>(13), ClassFor<CameraRev14>(14), ClassFor<CameraRev15>(15),
+    ClassFor<CameraRev16>(16), ClassFor<CameraRev17>(17), ClassFor<CameraRev18>(18),
+    ClassFor<CameraRev21>(21), ClassFor<CameraRev23>(23), ClassFor<CameraRev24>(24),
+    ClassFor<CameraRev25>(25), ClassFor<CameraRev26>(26), ClassFor<CameraRev27>(27),
 };
 
-constexpr DeviceClass kClassesByRevision[] = {
-    ClassFor<CameraRev4>(4),   ClassFor<CameraRev5>(5),   ClassFor<CameraRev6>(6),
-    ClassFor<CameraRev7>(7),   ClassFor<CameraRev8>(8),   ClassFor<CameraRev9>(9),
-    ClassFor<CameraRev11>(11), ClassFor<CameraRev12>(12), ClassFor<CameraRev14>(14),
-    ClassFor<CameraRev15>(15), ClassFor<CameraRev16>(16), ClassFor<CameraRev17>(17),
-    ClassFor<CameraRev18>(18), ClassFor<CameraRev21>(21), ClassFor<CameraRev23>(23),
-    ClassFor<CameraRev26>(26),
-};
-
-Camera* NewOfClass(std::span<const DeviceClass> classes, int key) {
-  const auto found = std::ranges::find(classes, key, &DeviceClass::key);
-  return found != classes.end() ? found->make() : nullptr;
+Camera* NewOfRevision(int revision) {
+  const auto found = std::ranges::find(kClasses, revision, &DeviceClass::revision);
+  return found != std::end(kClasses) ? found->make() : nullptr;
 }
 
 // The bar stands after its first child.
@@ -68,8 +57,11 @@ std::vector<Camera*> WithChildren(CameraRev16& bar, cInputBase& input) {
 
 std::vector<Camera*> NewDevicesOfType(int device_type, bool alternate_firmware, cInputBase& input,
                                       const char* default_name) {
-  if (device_type == kKestrelR2Type && alternate_firmware) device_type = kMerlinR2Type;
-  Camera* const device = NewOfClass(kClassesByType, device_type);
+  const CameraTraits* const traits = FindCameraTraits(&CameraTraits::device_type, device_type);
+  if (traits == nullptr) return {};
+  const bool is_alternate = alternate_firmware && traits->alternate_revision != 0;
+  Camera* const device =
+      NewOfRevision(is_alternate ? traits->alternate_revision : traits->revision);
   if (device == nullptr) return {};
   auto* const bar = dynamic_cast<CameraRev16*>(device);
   const std::vector<Camera*> devices =
@@ -79,6 +71,8 @@ std::vector<Camera*> NewDevicesOfType(int device_type, bool alternate_firmware, 
   return devices;
 }
 
-Camera* NewCameraOfRevision(int revision) { return NewOfClass(kClassesByRevision, revision); }
+Camera* NewCameraOfRevision(int revision) {
+  return TraitsOf(revision).stands_alone ? NewOfRevision(revision) : nullptr;
+}
 
 }  // namespace Vistrel

@@ -8,6 +8,7 @@
 #include <stdexcept>
 
 #include "tools/simulated-cameras/default_scene.h"
+#include "tools/simulated-cameras/usb/usb_model.h"
 
 namespace simulated_cameras {
 namespace {
@@ -228,8 +229,8 @@ void RequireUniqueSerials(const Scene& scene) {
 }  // namespace
 
 bool SceneCamera::IsUsb() const {
-  constexpr std::uint8_t kRevisions[] = {4, 5, 6, 7, 8, 9, 12, 14, 15, 16, 17, 18, 21, 25, 27};
-  return std::ranges::count(kRevisions, revision) > 0;
+  const UsbModel* const model = FindUsbModel(revision);
+  return model != nullptr && model->family != UsbFamily::kHub;
 }
 
 Vector3 Body::OriginAt(double loop) const {

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "camera-library/core/frames/camera_traits.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_manager.h"
 #include "workstation/cameras/capture_state.h"
@@ -11,10 +12,6 @@
 #include "workstation/cameras/lumora_camera.h"
 
 namespace {
-
-bool IsOsprey(const Vistrel::Camera& device) {
-  return device.Revision() == 21 || device.Revision() == 27;
-}
 
 // In Hz, when a hub or bar paces this USB camera with it.
 std::optional<float> InternalSyncFrequency(const Vistrel::Camera& device) {
@@ -36,14 +33,15 @@ CameraPace GetCameraPace(const CLumoraCam& camera) {
   const auto device = camera.GetDevice();
   if (device == nullptr || !device->IsUSB()) return {static_cast<float>(chosen), chosen};
 
-  const bool has_fixed_rate = !IsOsprey(*device) && device->HardwareFrameRate() > 0;
+  const bool counts_frames = Vistrel::TraitsOf(device->Revision()).counts_frames_sent;
+  const bool has_fixed_rate = !counts_frames && device->HardwareFrameRate() > 0;
   const auto own = static_cast<float>(has_fixed_rate ? device->HardwareFrameRate() : chosen);
   const float ids = InternalSyncFrequency(*device).value_or(own);
   return {.ids_per_second = ids,
           .frames_per_second = static_cast<int>(
               std::lround(ids / static_cast<float>(std::max(device->FrameIDStep(), 1)))),
-          // The synchroniser believes an Osprey's own rate.
-          .ids_tell_time = !IsOsprey(*device) || ids == own};
+          // The synchroniser believes such a camera's own rate.
+          .ids_tell_time = !counts_frames || ids == own};
 }
 
 void FollowCameraPace(const CLumoraCam& camera) {

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "camera-library/core/frames/camera_traits.h"
 #include "camera-library/core/frames/video_mode.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_manager.h"
@@ -326,8 +327,8 @@ void CLumoraCam::GetFrameRateRange(int& minimum, int& maximum) const {
 }
 
 void CLumoraCam::FitExposure() {
-  const int revision = GetRevision();
-  const bool has_fixed_range = (revision == 7 || revision == 12) && !HasNamedModel();
+  const bool has_fixed_range =
+      Vistrel::TraitsOf(GetRevision()).has_fixed_frame_rates && !HasNamedModel();
   if (IsVirtual() || has_fixed_range || GetDevice() == nullptr) return;
   int minimum, maximum;
   GetExposureRange(minimum, maximum);
@@ -346,8 +347,7 @@ bool CLumoraCam::IsHighPowerModeAvailable() const {
 }
 
 bool CLumoraCam::IsWithoutAutomaticControl() const {
-  const int revision = GetRevision();
-  return revision == 11 || revision == 23 || revision == 26;
+  return !Vistrel::TraitsOf(GetRevision()).has_automatic_control;
 }
 
 bool CLumoraCam::SupportsMJPEG() const {

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "camera-library/core/frames/camera_traits.h"
 #include "workstation/base/app_mode.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
@@ -65,7 +66,7 @@ bool WouldCrowdUsbController(int slot) {
 }
 
 bool HasFixedFrameRates(const CLumoraCam& camera) {
-  return camera.GetRevision() == 7 || camera.GetRevision() == 12;
+  return Vistrel::TraitsOf(camera.GetRevision()).has_fixed_frame_rates;
 }
 
 void SetSceneCameraFrameRate(CLumoraCam& camera, int frames_per_second) {

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <span>
 
+#include "camera-library/core/frames/camera_traits.h"
 #include "camera-library/core/frames/frame.h"
 #include "camera-library/core/frames/frame_camera.h"
 
@@ -108,8 +109,7 @@ constexpr size_t kFirstScratchSize = 65536;
 constexpr size_t kMaximumScratchSize = 2097152;
 
 const QuantTable& QuantTableFor(int camera_revision, int quality) {
-  const bool has_four_steps = camera_revision == 11 || camera_revision == 21;
-  if (!has_four_steps) {
+  if (!TraitsOf(camera_revision).has_four_jpeg_qualities) {
     return quality > 50 ? MJPEGHighQualityQuantTable : MJPEGStandardQualityQuantTable;
   }
   if (quality > 75) return MJPEGHighQualityQuantTable;

@@ -6,23 +6,19 @@
 #include <thread>
 #include <utility>
 
+#include "camera-library/core/frames/camera_traits.h"
+
 namespace {
 
 constexpr int kScanPauseSteps = 20;  // 2 s
 constexpr std::chrono::milliseconds kScanPauseStep{100};
 
-// What the device classes are chosen by, from the revision that a device announces.
+// What the device classes are chosen by, from the revision that a device announces. An unknown one
+// is taken for the first Ethernet camera.
 int DeviceType(int revision) {
-  switch (revision) {
-    case 22:
-      return 17;
-    case 23:
-      return 18;
-    case 26:
-      return 21;
-    default:
-      return 8;
-  }
+  constexpr int kFirstRevision = 11;
+  const Vistrel::CameraTraits& traits = Vistrel::TraitsOf(revision);
+  return traits.is_ethernet ? traits.device_type : Vistrel::TraitsOf(kFirstRevision).device_type;
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 
 namespace simulated_cameras {
 
-const UsbModel& UsbModelOf(std::uint8_t revision) {
+const UsbModel* FindUsbModel(std::uint8_t revision) {
   using enum UsbFamily;
   static constexpr UsbModel kModels[] = {
       {4, kWholePixelTracker, 353, 288, 100, 0x6b41, 0x04},
@@ -28,10 +28,12 @@ const UsbModel& UsbModelOf(std::uint8_t revision) {
       {27, kOsprey, 1280, 1024, 120, 0x6b41, 0x1b},
   };
   const auto model = std::ranges::find(kModels, revision, &UsbModel::revision);
-  if (model == std::end(kModels)) {
-    throw std::runtime_error("No USB device has the revision " + std::to_string(revision) + ".");
-  }
-  return *model;
+  return model != std::end(kModels) ? model : nullptr;
+}
+
+const UsbModel& UsbModelOf(std::uint8_t revision) {
+  if (const UsbModel* const model = FindUsbModel(revision)) return *model;
+  throw std::runtime_error("No USB device has the revision " + std::to_string(revision) + ".");
 }
 
 }  // namespace simulated_cameras

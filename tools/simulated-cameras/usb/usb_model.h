@@ -28,7 +28,9 @@ struct UsbModel {
   std::uint16_t product;
 };
 
-// Throws std::runtime_error when no USB device has the revision.
+// Null when no USB device has the revision.
+const UsbModel* FindUsbModel(std::uint8_t revision);
+// Throws std::runtime_error then.
 const UsbModel& UsbModelOf(std::uint8_t revision);
 
 // The product id of the USB hub inside a synchronisation hub, which has that one's vendor id.

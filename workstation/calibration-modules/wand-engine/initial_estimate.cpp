@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "camera-library/core/frames/camera_traits.h"
 #include "camera-library/core/math/matrix.h"
 #include "camera-library/core/math/quaternion.h"
 #include "camera-library/devices/camera.h"
@@ -32,11 +33,10 @@ NominalLens LensOfEarlierModels(int option) {
   return {770};
 }
 
-NominalLens LensOfRevision11Or21(int option, int revision) {
+NominalLens LensOrStandard(int option, const Vistrel::CameraTraits::Lens& standard) {
   if (option == CWandCalibrationSettings::kLongLens) return {1054, 0.128, -0.158, 0};
   if (option == CWandCalibrationSettings::kVeryWideLens) return {405};
-  if (revision == 11) return {776, 0.12066932, -0.15053783, 0.0049657};
-  return {1206, 0.148853, -0.247609, 0.105524};
+  return {standard.focal, standard.k1, standard.k2, standard.k3};
 }
 
 void FitLens(const NominalLens& nominal, WandLens& lens) {
@@ -108,12 +108,14 @@ void SetInitialIntrinsics(const WandCameras& cameras, int option, int chosen_opt
                           const CWandCalibrationSettings& settings) {
   if (option <= 0 && settings.lensOption == CWandCalibrationSettings::kStoredLens) return;
   for (const auto& camera : cameras) {
-    const int revision = camera->camera.Revision();
-    if (revision < 11) FitLens(LensOfEarlierModels(settings.lensOption), camera->lens);
-    if (revision > 11)
+    using enum Vistrel::CameraTraits::Lenses;
+    const Vistrel::CameraTraits& traits = Vistrel::TraitsOf(camera->camera.Revision());
+    if (traits.lenses == kEarlier) FitLens(LensOfEarlierModels(settings.lensOption), camera->lens);
+    if (traits.lenses == kLater) {
       FitLens(LensOfLaterModels(option > 0 ? option : chosen_option), camera->lens);
-    if (revision == 11 || revision == 21) {
-      FitLens(LensOfRevision11Or21(settings.lensOption, revision), camera->lens);
+    }
+    if (traits.standard_lens) {
+      FitLens(LensOrStandard(settings.lensOption, *traits.standard_lens), camera->lens);
     }
   }
 }

@@ -7,6 +7,7 @@
 #include <ranges>
 #include <utility>
 
+#include "camera-library/core/frames/camera_traits.h"
 #include "camera-library/devices/camera.h"
 #include "workstation/base/text.h"
 #include "workstation/calibration-modules/modules/module_interface.h"
@@ -15,7 +16,9 @@
 
 namespace {
 
-constexpr int kPrecisionWandingRevision = 21;
+bool WandsInPrecisionMode(const Vistrel::Camera& camera) {
+  return Vistrel::TraitsOf(camera.Revision()).wands_in_precision_mode;
+}
 
 WandObservation ObservationOf(const CWandSample& sample) {
   WandObservation observation{sample.groupIndex};
@@ -122,14 +125,14 @@ std::vector<WandObservation> CWandCalibrationEngine::GetRecentWandSamples(int se
 
 bool CWandCalibrationEngine::NeedsObjectMode() const {
   return std::ranges::any_of(session_->cameras, [](const auto& record) {
-    return record->camera.Revision() == kPrecisionWandingRevision &&
+    return WandsInPrecisionMode(record->camera) &&
            record->camera.VideoType() != eVideoMode::kObject;
   });
 }
 
 void CWandCalibrationEngine::SetRevision21VideoType(eVideoMode type) {
   for (const auto& record : session_->cameras) {
-    if (record->camera.Revision() == kPrecisionWandingRevision) record->camera.SetVideoType(type);
+    if (WandsInPrecisionMode(record->camera)) record->camera.SetVideoType(type);
   }
   GetModuleHost().CalibrationChanged();
 }

@@ -2,35 +2,23 @@
 
 #include <algorithm>
 
+#include "camera-library/core/frames/camera_traits.h"
 #include "camera-library/devices/camera_manager.h"
 #include "workstation/data/takes-2d/point_set_take.h"
 
-namespace {
-
-struct ImageSizeOfRevision {
-  int width;
-  int height;
-  int revision;
-};
-constexpr ImageSizeOfRevision kImageSizes[] = {
-    {832, 832, 11}, {640, 480, 12}, {1280, 1024, 21}, {2048, 2048, 26}};
-
-}  // namespace
-
 std::optional<RecordedCameraModel> RecordedCameraModel::OfSize(int width, int height) {
-  for (const ImageSizeOfRevision& size : kImageSizes) {
-    if (size.width != width || size.height != height) continue;
-    const std::unique_ptr<Vistrel::Camera> device(
-        Vistrel::CameraManager::CameraFactory(size.revision, false, 0));
-    if (device == nullptr) break;
-    // The lens is described about the centre of the image.
-    device->SendVirtualConfigurationData(
-        {.name = {}, .width = width, .height = height, .revision = size.revision});
-    RecordedCameraModel model{size.revision, device->ImagerWidth(), device->ImagerHeight(), {}};
-    device->GetDistortionModel(model.lens);
-    return model;
-  }
-  return {};
+  const Vistrel::CameraTraits* const traits =
+      Vistrel::FindCameraTraits(&Vistrel::CameraTraits::typical_size, {width, height});
+  if (traits == nullptr) return {};
+  const std::unique_ptr<Vistrel::Camera> device(
+      Vistrel::CameraManager::CameraFactory(traits->revision, false, 0));
+  if (device == nullptr) return {};
+  // The lens is described about the centre of the image.
+  device->SendVirtualConfigurationData(
+      {.name = {}, .width = width, .height = height, .revision = traits->revision});
+  RecordedCameraModel model{traits->revision, device->ImagerWidth(), device->ImagerHeight(), {}};
+  device->GetDistortionModel(model.lens);
+  return model;
 }
 
 RecordedCamera::RecordedCamera(const C2DCamera& entry, const RecordedCameraModel& model)

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "camera-library/core/frames/camera_traits.h"
 #include "camera-library/devices/camera.h"
 #include "workstation/calibration-modules/modules/module_interface.h"
 #include "workstation/calibration-modules/windows/calibration_dialog.h"
@@ -16,7 +17,8 @@ constexpr double kWandMillimetres = 1000;  // in a metre
 
 PropertyChoices LensChoicesFor(const Vistrel::Camera* camera) {
   using enum WandSettings::LensOption;
-  if (camera != nullptr && (camera->IsEthernet() || camera->Revision() == 21)) {
+  if (camera != nullptr &&
+      (camera->IsEthernet() || Vistrel::TraitsOf(camera->Revision()).standard_lens)) {
     return {
         {"Auto Select", kAutoSelectLens}, {"5.5mm (Standard)", kNarrowLens}, {"8.0mm", kLongLens}};
   }

@@ -3,18 +3,11 @@
 #include <cstddef>
 #include <string>
 
+#include "camera-library/core/frames/camera_traits.h"
 #include "camera-library/core/frames/compressed_frame.h"
 #include "camera-library/core/frames/frame.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_manager.h"
-
-namespace {
-
-// The factory doesn't make the variants 25 and 27. Their base models read the same packets, and
-// choose the variant's JPEG tables once they are told its revision.
-int FactoryRevision(int revision) { return revision == 25 ? 12 : revision == 27 ? 21 : revision; }
-
-}  // namespace
 
 DecoderCamera::DecoderCamera(int slot, const Model& model)
     : slot_(slot), model_(model), camera_(nullptr, Vistrel::DeleteCamera) {}
@@ -27,8 +20,11 @@ DecoderCamera::Camera DecoderCamera::MakeCamera() const {
   if (model_.width < 1 || model_.height < 1 || pixels > GrayscalePicture::kMostPixels) {
     return camera;
   }
-  camera.reset(Vistrel::CameraManager::CameraFactory(FactoryRevision(model_.revision), false,
-                                                     model_.serial));
+  // A variant's base model reads the same packets, and chooses the variant's JPEG tables once it is
+  // told the revision.
+  const int decoding = Vistrel::TraitsOf(model_.revision).decoding_revision;
+  camera.reset(Vistrel::CameraManager::CameraFactory(decoding != 0 ? decoding : model_.revision,
+                                                     false, model_.serial));
   if (camera == nullptr) return camera;
   cVirtualConfigurationData data;
   data.name = "Camera " + std::to_string(slot_ + 1);

@@ -4,6 +4,7 @@
 #include <QTimer>
 #include <algorithm>
 
+#include "camera-library/core/frames/camera_traits.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/cameras/scene_camera.h"
@@ -335,8 +336,7 @@ void CAVPropertiesDlg::AddCameraRows() {
                  [this](int value) { SetSceneCameraSizeDecimation(*camera_, value); }));
   add_choice("IR Band-Pass Filter", now.ir_filter, kOnOff, "Filters through IR light only.",
              set_camera(&CLumoraCam::SetIRFilter));
-  constexpr int kOsprey = 21;  // its revision
-  if (camera.GetRevision() == kOsprey) {
+  if (Vistrel::TraitsOf(camera.GetRevision()).has_gain_steps) {
     add_choice("Manual Gain Control", camera.GetImagerGain(),
                {{"Low (Short Range)", 0}, {"Medium (Mid Range)", 1}, {"High (Long Range)", 2}},
                "Manually adjusts gain.", [this](int step) { camera_->SetImagerGain(step); });
