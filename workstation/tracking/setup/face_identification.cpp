@@ -24,18 +24,26 @@ constexpr int kGroupSizesOf37[] = {2, 2, 2, 3, 3, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 
 // Since both faces have the same markers, this leaves only the rotation to be found.
 using FaceShape = std::vector<CVector3>;
 
-FaceShape ShapeOfFace(const C3DMarkerSet& markers) {
-  const CVector3 centroid = markers.GetCentroid();
-  FaceShape shape;
+float SizeOfFace(const C3DMarkerSet& face) {
+  const CVector3 centroid = face.GetCentroid();
   float squares = 0;
-  for (const auto& marker : markers.GetAll()) {
-    squares += shape.emplace_back(marker->position - centroid).SquaredLength();
-  }
-  const float size = std::sqrt(squares / static_cast<float>(shape.size()));
+  for (const auto& marker : face.GetAll()) squares += (marker->position - centroid).SquaredLength();
+  return std::sqrt(squares / static_cast<float>(face.GetCount()));
+}
+
+// Markers as they lie about a face.
+FaceShape ShapeAbout(const C3DMarkerSet& face, const C3DMarkerSet& markers) {
+  const CVector3 centroid = face.GetCentroid();
+  const float size = SizeOfFace(face);
   if (!std::isnormal(size)) return {};
-  for (CVector3& point : shape) point = point / size;
+  FaceShape shape;
+  for (const auto& marker : markers.GetAll()) {
+    shape.push_back((marker->position - centroid) / size);
+  }
   return shape;
 }
+
+FaceShape ShapeOfFace(const C3DMarkerSet& face) { return ShapeAbout(face, face); }
 
 // The template's last markers; those before them are on its cap.
 FaceShape ShapeOfTemplate(SkeletonTemplate id, int count) {
@@ -136,6 +144,18 @@ FaceMatch MatchFaceAround(const FaceShape& model, float heading, const FaceShape
   return best;
 }
 
+// Whether one of the head markers is rather a face marker that was taken for one: then another had
+// to take its place, and lies far from it.
+bool HaveFaceMarker(const FaceShape& head, const FaceShape& model, const FaceMatch& match,
+                    const FaceShape& seen, float largest_error) {
+  for (std::size_t i = 0; i < model.size(); ++i) {
+    const CVector3 place = Rotated(model[i], match.rotation);
+    const float error = Distance(seen[match.partner[i]], place);
+    if (error > largest_error && Distance(NearestOf(head, place), place) < error / 2) return true;
+  }
+  return false;
+}
+
 int IdentifyFaceMarkers(SkeletonTemplate id, std::span<const int> group_sizes,
                         const C3DMarkerSet& frame, const C3DMarkerSet& head_markers,
                         std::span<C3DMarkerSet> groups, CMatrix4& head_axes) {
@@ -153,10 +173,12 @@ int IdentifyFaceMarkers(SkeletonTemplate id, std::span<const int> group_sizes,
   constexpr float kHeadingStep = std::numbers::pi_v<float> / 3;
   const CVector3 away = face.GetCentroid() - head_markers.GetCentroid();
   const float largest_error = MeanSpacing(model) / 3;
+  const FaceShape head = ShapeAbout(face, head_markers);
   for (const float steps : {0.0f, 1.0f, -1.0f, 2.0f, -2.0f, 3.0f}) {
     const FaceMatch match =
         MatchFaceAround(model, std::atan2(away.x, away.z) + steps * kHeadingStep, seen);
     if (match.mean_error > largest_error) continue;
+    if (HaveFaceMarker(head, model, match, seen, largest_error)) return -1;
 
     auto partner = match.partner.begin();
     for (std::size_t i = 0; i < groups.size(); ++i) {

@@ -104,6 +104,20 @@ TEST(IdentifyFaceMarkers, RefusesAnotherNumberOfMarkersAndWhatIsNoFace) {
   }
 }
 
+TEST(IdentifyFaceMarkers, RefusesAFaceMarkerThatWasSelectedInPlaceOfOneOnTheCap) {
+  for (const FaceLayoutCase& layout : kFaceLayoutCases) {
+    WornMarkers worn(layout.id);
+    for (int on_face = kMarkersOnCap + 1; on_face <= kMarkersOnCap + layout.markers; ++on_face) {
+      const int on_cap = on_face % kMarkersOnCap + 1;
+      SCOPED_TRACE(testing::Message() << layout.markers << ": " << on_face << " for " << on_cap);
+      const auto frame = worn.Frame();
+      frame->FindById(on_cap)->SetId(on_face + 100);
+      frame->FindById(on_face)->SetId(on_cap);
+      EXPECT_EQ(FaceIdentification(layout, *frame).result, -1);
+    }
+  }
+}
+
 TEST(CreateStandardFace, NamesEveryMarkerAfterItsPlaceAndHangsTheSegmentsOnTheHead) {
   const CMatrix4 turn = CMatrix4::RotationX(0.2f) * CMatrix4::RotationY(2);
   for (const FaceLayoutCase& layout : kFaceLayoutCases) {

@@ -53,8 +53,9 @@ void CFaceWizCreateDlg::BuildPage(FormRows& rows) {
             "Advance to a frame with all markers visible.\n\nSelect head markers and click on "
             "Create button. ");
   rows.Note(0,
-            "Drag a box round the markers. Hold Ctrl to add more. To drop a segment, click on the "
-            "line between its markers and press Delete.");
+            "Seen from the side, the head markers stand clear of the face. Drag a box round the "
+            "markers. Hold Ctrl to add more. To drop a segment, click on the line between its "
+            "markers and press Delete.");
   rows.Button(kCreate, "Create", [this] { Create(); });
   AddDoneLine(rows);
   auto* const cap = rows.Add(kCap, {}, new WizardDrawing("pictures/cap_markers.svg"));
