@@ -10,6 +10,7 @@
 #include "workstation/ui/controls/timeline_access.h"
 #include "workstation/ui/testing/user_for_tests.h"
 #include "workstation/view3d/testing/objects_for_tests.h"
+#include "workstation/view3d/views/scene_camera_view.h"
 
 namespace {
 
@@ -89,6 +90,16 @@ TEST_F(ScenePaneTest, AVideoCamerasViewStandsWhereItFilmsAndGoesWithIt) {
   EXPECT_EQ(window_.GetCurrentView()->GetEye(), CVector3(3, 2, 1));
   pane_.RebuildCameraViews(CurrentAppMode);
   EXPECT_EQ(ViewName(), "Lumora (2001)");
+
+  // Another camera's picture never stands behind it.
+  const auto* const view = dynamic_cast<const CSceneCameraView*>(window_.GetCurrentView());
+  ASSERT_NE(view, nullptr);
+  DocAddSceneAVCamera("HD Webcam", 0);
+  document_->GetSceneAVSources()->selected_camera = 1;
+  EXPECT_EQ(view->FindPictures(), nullptr);
+  document_->GetSceneAVSources()->selected_camera = 0;
+  EXPECT_EQ(view->FindPictures(), DocGetSceneAVCamera(0));
+  DocRemoveSceneAVCamera(1);
 
   // Where takes are edited, the selected file takes the camera's place.
   CurrentAppMode = AppMode::kEdit;

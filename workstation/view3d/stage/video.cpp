@@ -5,11 +5,11 @@
 
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_state.h"
-#include "workstation/doors/doc.h"
 #include "workstation/reference-video/av_source.h"
 #include "workstation/view3d/objects/palette.h"
 #include "workstation/view3d/objects/scene_image.h"
 #include "workstation/view3d/views/grayscale_view.h"
+#include "workstation/view3d/views/scene_camera_view.h"
 
 namespace {
 
@@ -51,8 +51,8 @@ bool CROVideo::Update() {
   if (std::exchange(camera_id_, camera_id) != camera_id) Create();
   if (grayscale != nullptr) {
     FeedGrayscale(grayscale->GetCameraSlot());
-  } else {
-    FeedSceneVideo(DocGetActiveSceneAVSource().get());
+  } else if (const auto* const scene = dynamic_cast<const CSceneCameraView*>(view)) {
+    FeedSceneVideo(scene->FindPictures().get());
   }
   return true;
 }

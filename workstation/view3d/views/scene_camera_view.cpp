@@ -57,6 +57,12 @@ std::shared_ptr<CAVSource> CSceneCameraView::FindSource() const {
   return nullptr;
 }
 
+std::shared_ptr<CAVSource> CSceneCameraView::FindPictures() const {
+  const std::shared_ptr<CAVSource> source = FindSource();
+  const std::shared_ptr<CAVSource> active = DocGetActiveSceneAVSource();
+  return source && active && source->GetID() == active->GetID() ? active : nullptr;
+}
+
 bool CSceneCameraView::BuildMatrices() {
   const std::shared_ptr<CAVSource> source = FindSource();
   if (!source) return false;

@@ -18,6 +18,8 @@ class CSceneCameraView : public CCameraView {
   // A file is found by its name, a camera by its id. Cameras without an id share the view through
   // the active source.
   bool LooksThrough(const CAVSource& source) const;
+  // Only the active source delivers pictures, and it may have filmed from another place.
+  std::shared_ptr<CAVSource> FindPictures() const;
 
  protected:
   bool BuildMatrices() override;
