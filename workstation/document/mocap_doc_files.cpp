@@ -1,5 +1,7 @@
 #include <algorithm>
 #include <filesystem>
+#include <set>
+#include <string>
 
 #include "workstation/base/app_mode.h"
 #include "workstation/base/file_version.h"
@@ -12,6 +14,7 @@
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/project_saving.h"
 #include "workstation/document/take_export.h"
+#include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/tracking/tracker.h"
@@ -84,6 +87,13 @@ FileKind KindToStore(const std::string& path) {
   return kind;
 }
 
+// The next take of a project goes on counting.
+void SkipUsedTakeTitles() {
+  std::set<std::string> used;
+  for (int take = 0; take < DocGet2DTakeCount(); ++take) used.insert(DocGet2DTakeTitle(take));
+  while (used.contains(GetNextTakeTitle())) SetNextTakeTitle(CountUpTakeTitle(GetNextTakeTitle()));
+}
+
 }  // namespace
 
 bool CMoCapDoc::OnOpenDocument(const std::string& path) {
@@ -107,6 +117,7 @@ bool CMoCapDoc::OnOpenDocument(const std::string& path) {
     return false;
   }
   host.RefreshSettings(SettingsPage::kDisplay);
+  SkipUsedTakeTitles();
   SetModifiedFlag(has_found_moved_files_);
   return true;
 }

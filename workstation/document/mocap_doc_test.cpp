@@ -169,6 +169,7 @@ TEST_F(Recordings, ArePlayedWithTheSynchronisationThatTheyWereMadeWith) {
   SetSynchronisationState(static_cast<int>(Synchronisation::kFrameId));
   ASSERT_TRUE(document_->OnOpenDocument(project));
   EXPECT_EQ(GetReconstructionSettings().synchronisation, Synchronisation::kTime);
+  EXPECT_EQ(GetNextTakeTitle(), "Take_t02") << "the project's takes are counted on";
 }
 
 // --- Frame groups ---

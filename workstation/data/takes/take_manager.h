@@ -244,8 +244,9 @@ bool CTakeManager<Stream, Take>::StopRecording() {
                            : has_frames ? TakeState::kUnsaved
                                         : TakeState::kListed;
   if (!complete) {
-    GetHost().ShowMessage(Format("%s broke off after %d frames. %s", recording_noun_,
-                                 GetTakeFrameCount(-1), error.c_str()));
+    GetHost().ShowMessage(Format("%s broke off after %d frames%s. %s", recording_noun_,
+                                 GetTakeFrameCount(-1), has_frames ? ", which are kept" : "",
+                                 error.c_str()));
   }
   return complete;
 }
