@@ -1,6 +1,7 @@
 """A day in the studio: from an empty home folder to exported takes, with the mouse, the keyboard and what is put before
 the simulated cameras. The scenes' truth judges the result as it is, without any alignment."""
 
+import itertools
 import json
 import math
 import subprocess
@@ -10,7 +11,7 @@ import time
 from camera_road import PATIENCE, PROGRAMS, ROOT, CameraRoadTest, Program, install, run_tests, wait_until
 from desktop import Desktop
 from screen_reader import ScreenReader
-from trajectories_test import KNEES_AND_ELBOWS, places, read_bvh, read_c3d
+from trajectories_test import KNEES_AND_ELBOWS, places, read_bvh, read_c3d, read_pt3
 from window_user import MAIN_WINDOW, WindowUser
 
 sys.path.append(str(ROOT / "workstation/streaming/testing"))
@@ -309,6 +310,8 @@ class Day(CameraRoadTest):
 
     def assert_export_is_true(self, folder, truths):
         _, points = read_c3d(folder / "walk.c3d")
+        _, recorded, _ = read_pt3(self.files("*Take_t02.pt3")[0])  # the repairs aren't saved yet
+        recorded = {f"{model}_{marker}": samples for (model, marker), samples in recorded.items()}
         truths = [(places(truth), places(truth, "joints")) for truth in truths]
         distances = []
         for label, samples in points.items():
@@ -317,8 +320,12 @@ class Day(CameraRoadTest):
             place, markers = seen[0]
             marker = min(markers, key=lambda name: math.dist(markers[name], place))
             distances.append([math.dist(place, markers[marker]) for place, markers in seen])
-            if label.startswith(("Skeleton", "Rigid")):
-                # A swinging foot that the other leg hid for a moment was filled in, which is a guess.
+            if label in recorded:
+                was_seen = itertools.chain(map(bool, recorded[label]), itertools.repeat(False))
+                was_seen = [known for known, place in zip(was_seen, samples) if place]
+                measured = itertools.compress(distances[-1], was_seen)
+                self.assertLess(root_mean_square(measured), 0.005, f"{label} as {marker}")
+                # What is filled in of a swinging foot that the other leg hid is a guess.
                 self.assertLess(root_mean_square(distances[-1]), 0.01, f"{label} as {marker}")
         self.assertLess(root_mean_square(sum(distances, [])), 0.005)
 

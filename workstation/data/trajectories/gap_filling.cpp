@@ -1,3 +1,4 @@
+#include <cmath>
 #include <optional>
 
 #include "workstation/data/scene/model.h"
@@ -37,6 +38,24 @@ bool C3DTrackStream::FillLinearly(const TrackGap& gap) {
 
 namespace {
 
+// The sample beside this one, at most `reach` missing frames away, that tells how fast the marker
+// moves here; the frame itself when there is none. The neighbours of a fast take's frame are so
+// near that their speed is mostly noise, so it goes on to one that was taken a moment earlier or
+// later.
+int FindCourse(const C3DTrackStream& track, int frame, int step, int reach) {
+  constexpr float kMoment = 0.016F;  // seconds; one frame at 60 frames a second, two at 120
+  constexpr int kMostFrames = 16;    // whatever a file says about the times
+  int found = frame + step;
+  while (std::abs(found - frame) <= reach && !track.HasTrack(found)) found += step;
+  if (!track.HasTrack(found)) return frame;
+  const float time = track.GetTrack(frame)->time;
+  while (std::abs(track.GetTrack(found)->time - time) < kMoment && track.HasTrack(found + step) &&
+         std::abs(found - frame) < kMostFrames) {
+    found += step;
+  }
+  return found;
+}
+
 // Of the marker in the middle one of three frames, all of which have samples: that of the parabola
 // through them. Metres per frame.
 CVector3 VelocityAt(const C3DTrackStream& track, int earlier, int frame, int later) {
@@ -51,18 +70,14 @@ CVector3 VelocityAt(const C3DTrackStream& track, int earlier, int frame, int lat
 }  // namespace
 
 // Leaves the sample in front of the gap and arrives at the one behind it as fast as the marker
-// moves there. The next samples on either side tell how fast that is; they are at most `reach`
-// missing frames away.
+// moves there.
 bool C3DTrackStream::FillCubically(const TrackGap& gap, int reach) {
   const int first = gap.start - 1;
   const int last = gap.End();
-  int earlier = first - 1;
-  while (earlier >= first - reach && !HasTrack(earlier)) --earlier;
-  int later = last + 1;
-  while (later <= last + reach && !HasTrack(later)) ++later;
-  for (const int frame : {earlier, first, last, later}) {
-    if (!HasTrack(frame)) return false;
-  }
+  if (!HasTrack(first) || !HasTrack(last)) return false;
+  const int earlier = FindCourse(*this, first, -1, reach);
+  const int later = FindCourse(*this, last, 1, reach);
+  if (earlier == first || later == last) return false;
 
   const C3DTrack before = *GetTrack(first);
   const C3DTrack after = *GetTrack(last);
@@ -159,11 +174,22 @@ bool C3DTrackStream::FillByModel(const TrackGap& gap) {
   const auto after = carrier->SolveAt(gap.End());
   if (!before || !after) return false;
 
+  // A model never fits its markers exactly, and the trajectory would jump at both ends of the gap.
+  const auto misfit = [&](int frame, float fraction) {
+    const C3DTrack seen = *GetTrack(frame);
+    ReplaceAt(frame, {});  // the model is to stand as it does in the gap, without this marker
+    const CVector3 place = carrier->MarkerBetween(*before, *after, fraction, frame);
+    ReplaceAt(frame, seen);
+    return seen.position - place;
+  };
+  const CVector3 misfit_before = misfit(gap.start - 1, 0);
+  const CVector3 misfit_after = misfit(gap.End(), 1);
   for (int i = 0; i < gap.length; ++i) {
     const int frame = gap.start + i;
     const float fraction = static_cast<float>(i + 1) / static_cast<float>(gap.length + 1);
     ReplaceAt(frame, C3DTrack(time_before + (time_after - time_before) * fraction,
-                              carrier->MarkerBetween(*before, *after, fraction, frame)));
+                              carrier->MarkerBetween(*before, *after, fraction, frame) +
+                                  Lerp(misfit_before, misfit_after, fraction)));
   }
   return true;
 }

@@ -86,35 +86,42 @@ bool IsSilentAround(const C3DTrackStream& track, int frame, bool forward) {
   return true;
 }
 
-// The squared distance of the nearest frame's sample that isn't beyond the limit; beyond it when
-// there is none.
+// Where the trajectory's marker would have got by the frame, had it kept the speed that it had when
+// it was seen so many frames ago, which it must have been.
+CVector3 PlaceOnCourse(const C3DTrackStream& track, int frame, int pause, bool forward) {
+  const int step = forward ? 1 : -1;
+  const CVector3& last = track.GetTrack(frame + step * pause)->position;
+  const C3DTrack* const before = track.GetTrack(frame + step * (pause + 1));
+  return before != nullptr ? last + (last - before->position) * static_cast<float>(pause) : last;
+}
+
+// The squared distance of the nearest frame's sample; beyond the limit when that is, or when there
+// is none. While frames are lost, a marker can get to where its neighbour was.
 float DistanceToTrack(const C3DTrackStream& track, int frame, const CVector3& position,
                       float squared_limit, bool forward) {
   constexpr int kLongestPause = 5;
   for (int i = 1; i <= kLongestPause; ++i) {
     const C3DTrack* sample = track.GetTrack(forward ? frame + i : frame - i);
     if (!sample) continue;
-    const float distance = (sample->position - position).SquaredLength();
+    const CVector3 place = i > 1 ? PlaceOnCourse(track, frame, i, forward) : sample->position;
+    const float distance = (place - position).SquaredLength();
     if (distance <= squared_limit) return distance;
+    break;
   }
   return std::numeric_limits<float>::infinity();
 }
 
-// How far the position is from where the trajectory's marker would have got by the frame, had it
-// kept its last speed. Empty when it would have strayed too far: by more than the distance for each
-// frame since it was last seen, or when that was too long ago to tell.
+// How far the position is from the trajectory's course. Empty when the marker would have strayed
+// too far: by more than the distance for each frame since it was last seen, or when that was too
+// long ago to tell.
 std::optional<float> DistanceToCourse(const C3DTrackStream& track, int frame,
                                       const CVector3& position, float max_distance, bool forward) {
   constexpr int kLongestPause = 30;
-  const int step = forward ? 1 : -1;
   for (int pause = 1; pause <= kLongestPause; ++pause) {
-    const C3DTrack* const last = track.GetTrack(frame + step * pause);
-    if (last == nullptr) continue;
-    const C3DTrack* const before = track.GetTrack(frame + step * (pause + 1));
-    const CVector3 speed = before != nullptr ? last->position - before->position : CVector3{};
-    const auto frames = static_cast<float>(pause);
-    const float distance = (last->position + speed * frames - position).Length();
-    return distance <= max_distance * frames ? std::optional(distance) : std::nullopt;
+    if (!track.HasTrack(forward ? frame + pause : frame - pause)) continue;
+    const float distance = Distance(PlaceOnCourse(track, frame, pause, forward), position);
+    const float limit = max_distance * static_cast<float>(pause);
+    return distance <= limit ? std::optional(distance) : std::nullopt;
   }
   return {};
 }

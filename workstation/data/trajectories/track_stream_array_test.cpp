@@ -160,35 +160,40 @@ TEST_F(TakeRecording, ContinuesTheNearestTrajectoryWithAnUnlabelledMarker) {
   EXPECT_EQ(seen.GetAt(1)->GetId(), -2);
 }
 
-// The markers of a waved wand come in another order in every frame, as point clouds do.
+// The markers of a waved wand come in another order in every frame, as point clouds do. Where they
+// are close, each can get to where its neighbour was while frames are lost.
 TEST_F(TakeRecording, FollowsUnlabelledMarkersAcrossLostFrames) {
   constexpr int kFrames = 400;
-  constexpr float kPlaces[] = {-0.25F, 0.075F, 0.25F};  // on the wand
-  const auto place = [&](int marker, int frame) {
-    const float turn = static_cast<float>(frame) / 40;
-    return CVector3{std::sin(turn) + kPlaces[marker], 1, std::cos(turn)};
-  };
-  for (const int lost : {0, 2, 5, 15}) {
-    tracks_.ProcessTake(true, 0, kFrames);
-    std::array<int, 3> order = {0, 1, 2};
-    for (int frame = 0; frame < kFrames; ++frame) {
-      if (frame % 50 > 49 - lost) continue;
-      std::ranges::next_permutation(order);
-      C3DMarkerSet markers;
-      for (const int marker : order) {
-        markers.AddMarker(std::make_shared<C3DMarker>(0, place(marker, frame), 1U));
-      }
-      tracks_.AddUnlabeledFrame(frame, static_cast<float>(frame) / 100, markers, 0.03F, false);
-    }
-    ASSERT_EQ(tracks_.GetUnlabeledCount(), 3) << lost;
-    for (int i = 0; i < 3; ++i) {
-      const C3DTrackStream& track = *tracks_.GetUnlabeledTrack(i);
-      const float own = track.GetTrack(0)->position.x;
+  for (const std::array<float, 3>& places :  // on the wand
+       {std::array{-0.25F, 0.075F, 0.25F}, {-0.075F, 0, 0.075F}}) {
+    const auto place = [&](int marker, int frame) {
+      const float turn = static_cast<float>(frame) / 40;
+      return CVector3{std::sin(turn) + places[marker], 1, std::cos(turn)};
+    };
+    const bool are_close = places[2] < 0.1F;
+    for (const int lost : {0, 1, 2, 3, 5, 15}) {
+      if (are_close && lost > 5) continue;  // a turn takes them farther than their course tells
+      SCOPED_TRACE(std::to_string(places[2]) + " m, lost " + std::to_string(lost));
+      tracks_.ProcessTake(true, 0, kFrames);
+      std::array<int, 3> order = {0, 1, 2};
       for (int frame = 0; frame < kFrames; ++frame) {
-        const C3DTrack* const sample = track.GetTrack(frame);
-        if (sample == nullptr) continue;
-        ASSERT_NEAR(sample->position.x - place(0, frame).x, own - place(0, 0).x, 1e-5)
-            << lost << " lost before frame " << frame;
+        if (frame % 50 > 49 - lost) continue;
+        std::ranges::next_permutation(order);
+        C3DMarkerSet markers;
+        for (const int marker : order) {
+          markers.AddMarker(std::make_shared<C3DMarker>(0, place(marker, frame), 1U));
+        }
+        tracks_.AddUnlabeledFrame(frame, static_cast<float>(frame) / 100, markers, 0.03F, false);
+      }
+      ASSERT_EQ(tracks_.GetUnlabeledCount(), 3);
+      for (int i = 0; i < 3; ++i) {
+        const C3DTrackStream& track = *tracks_.GetUnlabeledTrack(i);
+        const float own = track.GetTrack(0)->position.x;
+        for (int frame = 0; frame < kFrames; ++frame) {
+          const C3DTrack* const sample = track.GetTrack(frame);
+          if (sample == nullptr) continue;
+          ASSERT_NEAR(sample->position.x - place(0, frame).x, own - place(0, 0).x, 1e-5) << frame;
+        }
       }
     }
   }

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <initializer_list>
 #include <numbers>
+#include <random>
 #include <set>
 #include <string>
 
@@ -140,6 +141,46 @@ TEST(C3DTrackStream, FillsAGapAtTheMarkersOwnSpeedAndKeepsEverySampleInIt) {
     if (cut.HasTrack(i)) {
       EXPECT_EQ(*track.GetTrack(i), *cut.GetTrack(i)) << i;
     }
+  }
+}
+
+TEST(C3DTrackStream, FillsTheGapsOfATremblingMarkerWithoutSwingingOutAtAnyRate) {
+  // A hip that sways by 4 cm while its owner walks, as cameras measure it.
+  const auto path = [](double seconds) {
+    return CVector3{static_cast<float>(1.2 * seconds),
+                    static_cast<float>(0.04 * std::sin(6 * seconds)),
+                    static_cast<float>(1 + 0.02 * std::cos(12 * seconds))};
+  };
+  std::mt19937 random(3);
+  std::normal_distribution<float> noise(0, 0.0005F);
+  for (const int rate : {60, 100, 120, 200, 240}) {
+    C3DTrackStream track;
+    track.SetCount(100 * rate);
+    for (int i = 0; i < track.GetCount(); ++i) {
+      const CVector3 tremble{noise(random), noise(random), noise(random)};
+      const double seconds = double{1} * i / rate;
+      track.ReplaceAt(i, C3DTrack(static_cast<float>(seconds), path(seconds) + tremble, 1));
+    }
+    const int gap = rate / 10;
+    for (int first = rate; first + rate < track.GetCount(); first += rate / 2) {
+      track.DeleteFrames(first, gap);
+    }
+    track.RebuildSegments();
+    const C3DTrackStream cut = track;
+    const auto root_mean_square = [&](GapFill mode) {
+      track = cut;
+      double sum = 0;
+      for (const TrackGap& open : cut.GetSegments()) {
+        EXPECT_TRUE(track.FillGap(open.start, gap, mode));
+        for (int i = open.start; i < open.End(); ++i) {
+          const float distance = Distance(track.GetTrack(i)->position, path(double{1} * i / rate));
+          sum += distance * distance;
+        }
+      }
+      return std::sqrt(sum / (gap * std::ssize(cut.GetSegments())));
+    };
+    EXPECT_LT(root_mean_square(GapFill::kCubic), 0.002) << rate;
+    EXPECT_LT(root_mean_square(GapFill::kCubic), root_mean_square(GapFill::kLinear)) << rate;
   }
 }
 

@@ -293,6 +293,17 @@ TEST_F(TrackOperations, FillByAngleAlongTheArcAndPutTheModelBack) {
   EXPECT_THAT(ListGaps(), testing::Contains("root1 at frame 30 for 20 frame(s)"));
 }
 
+TEST_F(TrackOperations, FillByAngleWithoutAJumpWhereAMarkerHasSlipped) {
+  AddDamagedTake();
+  const CVector3 slip{0, 0.01F, 0};
+  TrackAt(0).OffsetAxis(Axis::kY, slip.y, 0, kFrames);
+  ASSERT_TRUE(FillGapsAt(29, {20, GapFill::kByModel, TrackChoice::kAll}));
+  for (int frame = 29; frame <= 50; ++frame) {
+    EXPECT_LT(Distance(TrackAt(0).GetTrack(frame)->position, Truth(0, frame) + slip), 0.001)
+        << frame;
+  }
+}
+
 TEST_F(TrackOperations, FillByTheModelThatPlaysTheTrajectoryWhateverItsIdWas) {
   body_->SetName("Box");
   DocAddSkeleton(MakeStageProp(3));  // has the id that the box had when the take was made

@@ -7,6 +7,7 @@
 #include "workstation/document/tracks/track_lists.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
+#include "workstation/editing/tracks/track_list.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/theme.h"
@@ -85,7 +86,8 @@ void CFillGapDlg::EnableButtons() {
     SetItemText(kFillNote, note);
     Theme::SetRole(Item(kFillNote), role);
   };
-  const std::optional<int> shortest = here ? here : anywhere;
+  // Those of unlabelled tracks aren't listed, so nobody is told of them.
+  const std::optional<int> shortest = here || gap_count_ == 0 ? here : anywhere;
   if (shortest && *shortest > filling_.longest) {
     say(QString("%1 gap has %2 frames; Max. Gap Size is %3.")
             .arg(here ? "This" : "The shortest")
@@ -94,8 +96,10 @@ void CFillGapDlg::EnableButtons() {
         Theme::Role::kWarning);
   } else if (has_failed_) {
     say("Too little is seen around the gap. Try \"Linear\".", Theme::Role::kWarning);
-  } else if (here || gap_count_ == 0) {
+  } else if (here || gap_count_ == 0 || filling_.tracks == TrackChoice::kAll) {
     say("Longer gaps stay open.");
+  } else if (!editor_.list.HasChecked()) {
+    say("No track is shown.");
   } else {
     say(has_previous || has_next ? "Go to a gap to fill it." : "The shown tracks have no gaps.");
   }

@@ -89,7 +89,8 @@ void CFixSwapDlg::ApplySwap() {
   if (track_1_ == track_2_) return;
   // Whoever finds and applies by turns would exchange the last pair back.
   if (HasSearchedInVain() &&
-      !GetPrompt().Confirm("No further swap was found.\n\nExchange the chosen tracks anyway?")) {
+      !GetPrompt().Confirm("No further swap was found.\n\nExchange the chosen tracks anyway?",
+                           Answer::kNo)) {
     return;
   }
   chosen_in_vain_.reset();

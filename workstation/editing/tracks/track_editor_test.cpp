@@ -137,6 +137,8 @@ TEST_F(TrackTools, SayWhyAGapCantBeFilled) {
   Press(window, Gaps::kNextGap);
   list_.SetListItemState(0, false);
   EXPECT_FALSE(enabled({Gaps::kFillGap}));
+  EXPECT_EQ(note(), "No track is shown.");
+  list_.SetListItemState(1, true);
   EXPECT_EQ(note(), "The shown tracks have no gaps.");
   Press(window, Gaps::kAllTracks);
   Press(window, Gaps::kFillGap);

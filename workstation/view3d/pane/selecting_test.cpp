@@ -295,6 +295,7 @@ TEST_F(DeletingTest, EachModelIsAskedAboutOnceAndTrackingGoesOn) {
     EXPECT_THAT(prompt_.asked, ElementsAre("Close currently selected rigid body?",
                                            "Close currently selected skeleton?"));
     EXPECT_EQ(DocGetSkeletonCount(), second == Answer::kYes ? 0 : 1);
+    EXPECT_EQ(DocGetUndoCount(UndoType::kLastingEdit), 1) << "Undo says that it can't";
     EXPECT_TRUE(GetTracker().IsRunning());
     DrawFrame();
     GetTracker().Stop();

@@ -58,6 +58,7 @@ bool DeleteBoneOrModel(const CSelectObject& entry, std::set<int32_t>& asked) {
     NoteLastingEdit("Deleting a bone");
   } else {
     DocDeleteSkeletonById(model_id);
+    NoteLastingEdit("Closing a model");
   }
   if (was_tracking) GetTracker().Start();
   return true;
