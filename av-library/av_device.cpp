@@ -119,6 +119,7 @@ bool AVDevice::Play(long frame, long start, long stop) {
 
 bool AVDevice::Pause() { return !Failed(engine_->Pause()); }
 bool AVDevice::Stop() { return !Failed(engine_->Stop()); }
+bool AVDevice::FinishRecording() { return !Failed(engine_->EndRecording()); }
 bool AVDevice::Rewind() { return !Failed(engine_->Rewind()); }
 bool AVDevice::Record() { return !Failed(engine_->Record()); }
 bool AVDevice::IsPlaying() { return engine_->GetPlayState() == DVRecorder::PlayState::kPlaying; }

@@ -86,6 +86,8 @@ class AVDevice {
   // log names the file that holds the recording, and an older output file is untouched. Also false
   // when another call, such as SetFormat, has ended the recording and failed at that.
   bool Stop();
+  // Finishes a recording in the same way, but a device goes on playing.
+  bool FinishRecording();
   bool Rewind();
   // False when nothing will be written. A device that already records to the output name, or has
   // paused doing so, goes on in the same file.

@@ -37,6 +37,8 @@ class DVRecorder {
   Result VideoPlay(long frame, long start, long stop);
   Result Pause();
   Result Stop();
+  // A device goes on playing.
+  Result EndRecording();
   Result Rewind();
   Result SeekFrame(long frame);
   Result StepFrames(int count);
@@ -110,7 +112,8 @@ class DVRecorder {
   bool CompressorWorks();
   // Success when nothing is being recorded. Without `may_replace` an older output file stays.
   Result FinishRecording(bool may_replace = true);
-  // For calls whose result is about something else. The next Stop reports a failure.
+  // For calls whose result is about something else. The next of EndRecording and Stop reports
+  // a failure.
   void InterruptRecording();
   bool CanContinueRecording() const;
 

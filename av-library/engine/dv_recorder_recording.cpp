@@ -192,6 +192,11 @@ void DVRecorder::InterruptRecording() {
   if (writer_) interrupted_recording_ = FinishRecording(!is_converting_);
 }
 
+Result DVRecorder::EndRecording() {
+  InterruptRecording();
+  return std::exchange(interrupted_recording_, kOk);
+}
+
 Result DVRecorder::FinishRecording(bool may_replace) {
   if (!writer_) return kOk;
   const std::shared_ptr<AviWriter> writer = std::exchange(writer_, nullptr);

@@ -117,8 +117,7 @@ Result DVRecorder::Pause() {
 
 Result DVRecorder::Stop() {
   if (!window_) return kFail;
-  InterruptRecording();
-  const Result finished = std::exchange(interrupted_recording_, kOk);
+  const Result finished = EndRecording();
   play_state_ = PlayState::kStopped;
   if (!graph_) return finished;
   if (IsFile()) {

@@ -173,6 +173,7 @@ void GiveUpPreparedTake() {
   if (take_has_video) {
     scene_video->StopRecording();
     scene_video->DropRecordings();
+    FollowScenePreview();
   }
   DocClear2DRecordingIndex();
   DocClearGrayscaleRecordingIndex();

@@ -46,10 +46,13 @@ class SceneVideos : public SceneVideoTest {
   void WaitForDisk(const std::string& /*what*/, const std::function<void()>& work,
                    const std::function<double()>& /*get_share*/) override {
     const size_t before = Videos().size();
+    const auto begin = std::chrono::steady_clock::now();
     work();
+    disk_time_ += std::chrono::steady_clock::now() - begin;
     videos_waited_for_ += Videos().size() - before;
   }
   size_t videos_waited_for_ = 0;
+  std::chrono::steady_clock::duration disk_time_{};  // in which the window lives on
 
   // A marker camera that runs and a video camera that films.
   CAVCamera& BeginFilming() {
@@ -132,6 +135,26 @@ TEST_F(SceneVideos, AreRecordedWithEachTakeAndKeepFromWhereTheyWereFilmed) {
   EXPECT_TRUE(DocGetActiveSceneAVSource()->GetCalibrationCamera().calibrated);
   ASSERT_TRUE(SetAppMode(AppMode::kCapture));
   EXPECT_EQ(DocGetActiveSceneAVSource().get(), &camera);
+}
+
+// As a busy computer does to a webcam.
+TEST_F(SceneVideos, WhosePicturesAreLateDontHoldUpTheWindow) {
+  BeginFilming();
+  ASSERT_TRUE(DocSelectSceneAVCamera(DocAddSceneAVCamera("HD Webcam", 0)));
+  ASSERT_TRUE(SetRecordingState(true));
+  Deliver([](size_t) { return Points{{100, 50}}; });
+  const CAVCamera& webcam = *DocGetCurrentSceneAVCamera();
+  ASSERT_TRUE(DeliversPictures(webcam));
+  machine_.Cause("HD Webcam.lossy", "96");  // hardly one in two seconds
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  disk_time_ = {};
+  const auto begin = std::chrono::steady_clock::now();
+  SetRecordingState(false);
+  const auto held_up = std::chrono::steady_clock::now() - begin - disk_time_;
+  EXPECT_LT(held_up, std::chrono::milliseconds(200));
+  EXPECT_EQ(Videos().size(), 1U);
+  machine_.Mend("HD Webcam.lossy");
+  EXPECT_TRUE(DeliversPictures(webcam));
 }
 
 TEST_F(SceneVideos, PlayWheneverTheCamerasRunAndThePreviewIsOn) {

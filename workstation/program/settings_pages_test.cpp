@@ -98,7 +98,6 @@ struct Entry {
   const char* order = "";
   const char* told = "";
   bool for_all = false;  // whichever camera is chosen
-  bool lasts = true;     // the project's file has room for it
 };
 
 using Cameras = CLMCamParamPageDlg;
@@ -157,7 +156,7 @@ const std::vector<std::vector<Entry>> kRounds{
      {kDisplay, Display::kDirectionChoice, "Directional 2"},
      {kDisplay, Display::kTree, "Information/Tracking FPS"},
      {kDisplay, Display::kTree, "Information/Residual"},
-     {kDisplay, Display::kTree, "Information/Time Code", "", "", false, false},
+     {kDisplay, Display::kTree, "Information/Time Code"},
      {kDisplay, Display::kTree, "Background/Gradient"},
      {kDisplay, Display::kTree, "Logo"},
      {kDisplay, Display::kTree, "Logo/Lumora"},
@@ -165,7 +164,7 @@ const std::vector<std::vector<Entry>> kRounds{
      {kDisplay, Display::kTree, "Floor/Grid"},
      {kDisplay, Display::kTree, "Floor/Tiles"},
      {kDisplay, Display::kTree, "3D Markers"},
-     {kDisplay, Display::kTree, "3D Markers/Labels", "", "", false, false},
+     {kDisplay, Display::kTree, "3D Markers/Labels"},
      {kDisplay, Display::kTree, "Camera"},
      {kDisplay, Display::kTree, "Marker Rays"},
      {kDisplay, Display::kTree, "Marker Rays/Selected"},
@@ -199,7 +198,7 @@ const std::vector<std::vector<Entry>> kRounds{
      {kCameras, Cameras::kPrecisionGreyscale, "", "type", "4"},
      {kTracking, Tracking::kFixSwap},
      {kDisplay, Display::kTree, "Information"},
-     {kDisplay, Display::kTree, "Background", "", "", false, false},
+     {kDisplay, Display::kTree, "Background"},
      {kDisplay, Display::kTree, "Floor"},
      {kStream, Stream::kUnicast}},
     {{kCameras, Cameras::kLEDsOff, "", "intensity", "0"},
@@ -375,7 +374,6 @@ TEST_F(SettingsPages, EveryControlReachesTheCamerasItNamesAndComesBackWithThePro
         BeginAnew();
         if (!live) StartStopAllCameras(false);
         CameraChooser().setCurrentIndex(place);
-        Answers lasting = ShowAll(round);
         for (const Entry& entry : round) Enter(entry);
         shown = ShowAll(round);
         if (!live) StartStopAllCameras(true);
@@ -393,8 +391,7 @@ TEST_F(SettingsPages, EveryControlReachesTheCamerasItNamesAndComesBackWithThePro
         CameraChooser().setCurrentIndex(place);
         reopened = ShowAll(round);
         for (size_t i = 0; i < round.size(); ++i) {
-          if (round[i].lasts) lasting[i] = shown[i];
-          EXPECT_EQ(reopened[i], lasting[i]) << Describe(round[i]);
+          EXPECT_EQ(reopened[i], shown[i]) << Describe(round[i]);
           reached[i] += followers[i] + " | ";
           if (qobject_cast<QSpinBox*>(Find(round[i])) && named[i] == "#2") {
             EXPECT_EQ(of_all[i], "mixed") << Describe(round[i]);

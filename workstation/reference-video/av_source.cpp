@@ -190,7 +190,8 @@ std::unique_ptr<VideoRecording> CAVSource::StopRecording(bool& whole) {
     longest_silence_ = std::max(longest_silence_, Clock::now() - last_sound_came_);
   }
   // One that was closed meanwhile has ended its recording already.
-  whole = recording_ && Stop() && whole;
+  whole = recording_ && device_.FinishRecording() && whole;
+  recording_ = false;
   return std::move(video_);
 }
 

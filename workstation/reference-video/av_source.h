@@ -24,9 +24,10 @@ enum class DeviceProperty : int;
 // one and the latest sound for the 3D windows, and has a camera of its own that says from where it
 // films. The document owns all of them and reaches them through doc.h.
 //
-// For the user interface's thread. Pictures and sound come on the library's threads; what these
-// read or write is atomic or lies under the source's lock. The device is never called under that
-// lock, because stopping waits for the callbacks.
+// For the user interface's thread, or for another one while that waits by Host::WaitForDisk.
+// Pictures and sound come on the library's threads; what these read or write is atomic or lies
+// under the source's lock. The device is never called under that lock, because stopping waits for
+// the callbacks.
 class CAVSource : public SceneVideoSource {
  public:
   using Region = FrameRegion;
@@ -65,8 +66,8 @@ class CAVSource : public SceneVideoSource {
   bool IsRecording() const { return recording_; }
   // Where the recording is, or was left when it couldn't be finished; empty when there is none.
   std::string GetOutputFilename() const;
-  // Ends the recording. Null when there is none. `whole` tells whether it could be finished and
-  // pictures came until now.
+  // Ends the recording; a camera goes on playing. Null when there is none. `whole` tells whether it
+  // could be finished and pictures came until now.
   std::unique_ptr<VideoRecording> StopRecording(bool& whole);
   // In one sentence, what the last recording lacks of the microphone's sound; empty for nothing.
   std::string TellMissingSound() const;

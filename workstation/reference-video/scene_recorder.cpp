@@ -41,12 +41,16 @@ class SceneRecorder : public SceneVideo {
     recording_.reset();
     const auto camera = GetCameraInUse();
     if (camera == nullptr) return;
-    camera->Record(take_recording);
+    WaitForDisk("The take's video is being prepared.", [&] { camera->Record(take_recording); });
     recording_ = {camera};
   }
 
   void StopRecording() override {
-    if (recording_) recording_->video = recording_->camera->StopRecording(recording_->is_whole);
+    if (!recording_) return;
+    // For the last pictures, the compressor and the disk.
+    WaitForDisk("The take's video is being finished.", [this] {
+      recording_->video = recording_->camera->StopRecording(recording_->is_whole);
+    });
   }
 
   // The take has been saved, so whatever fails here is only told.

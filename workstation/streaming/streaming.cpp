@@ -3,11 +3,14 @@
 #include <arpa/inet.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <memory>
+#include <vector>
 
 #include "camera-library/devices/ethernet/socket.h"
 #include "workstation/base/mocap_archive.h"
+#include "workstation/base/settings_block.h"
 #include "workstation/base/text.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
@@ -17,6 +20,7 @@
 #include "workstation/streaming/server/socket_errors.h"
 #include "workstation/streaming/server_slot.h"
 #include "workstation/tracking/files/skeleton_array.h"
+#include "workstation/tracking/model/skeleton.h"
 #include "workstation/tracking/tracker.h"
 
 namespace {
@@ -84,6 +88,15 @@ std::string WhyServerCannotStart(int error, const ServerAddresses& addresses) {
       return Format("the system refuses it with socket error %d (%s)", error,
                     SocketErrorName(error));
   }
+}
+
+std::vector<int32_t> IdsOfModelsMissingFrom(StreamList list) {
+  const auto listed = DocHoldStreamedSkeletons(list);
+  std::vector<int32_t> ids;
+  for (const auto& model : DocHoldSkeletons()) {
+    if (std::ranges::count(listed, model) == 0) ids.push_back(model->GetId());
+  }
+  return ids;
 }
 
 std::string StreamAllModels(const StreamingConnection& connection) {
@@ -183,5 +196,23 @@ void SerializeStreamingSettings(CMoCapArchive& archive) {
   // The user hasn't chosen the local address, so it isn't remembered for other projects.
   if (const std::string problem = StreamAllModels(block.connection); !problem.empty()) {
     GetHost().ShowMessage(problem);
+  }
+}
+
+void SerializeModelsLeftOut(CArchive& block) {
+  for (const StreamList list : {StreamList::kMarkers, StreamList::kBodies}) {
+    std::vector<int32_t> left_out;
+    if (block.IsStoring()) {
+      if (AreStreamedModelsListed()) left_out = IdsOfModelsMissingFrom(list);
+      block.WriteCount(left_out.size());
+    } else {
+      left_out.resize(block.ReadCount(sizeof(int32_t)));
+    }
+    for (int32_t& id : left_out) SerializeInt32(block, id);
+    if (block.IsStoring() || left_out.empty()) continue;
+    ListStreamedModels();
+    for (int i = 0; const auto model = DocHoldSkeleton(i); ++i) {
+      if (std::ranges::count(left_out, model->GetId()) > 0) DocUnlistSkeleton(i, list);
+    }
   }
 }

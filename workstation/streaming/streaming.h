@@ -4,6 +4,7 @@
 
 #include "workstation/streaming/streaming_settings.h"
 
+class CArchive;
 class CMoCapArchive;
 
 // The workstation's stream: every frame that the tracker solves goes to whichever clients listen.
@@ -53,3 +54,6 @@ void ResetStreamingSettings();
 // again, so its models are loaded first; when that fails, the user is told. Throws an ArchiveError
 // when the block can't be stored or read, and then the settings are as they were.
 void SerializeStreamingSettings(CMoCapArchive& archive);
+// The ids of the models whose markers or bones aren't streamed, which a project keeps apart from
+// that block.
+void SerializeModelsLeftOut(CArchive& block);

@@ -8,18 +8,19 @@
 
 namespace {
 
-std::vector<uint8_t> BlockOf(CToolPageDlg& page) {
-  std::vector<uint8_t> block;
-  CMoCapArchive archive(&block);
+std::vector<uint8_t> BlocksOf(CToolPageDlg& page) {
+  std::vector<uint8_t> blocks;
+  CMoCapArchive archive(&blocks);
   page.SerializePage(archive);
+  page.SerializeAdditions(archive);
   archive.Close();
-  return block;
+  return blocks;
 }
 
 }  // namespace
 
 void CToolPageDlg::RunEdit(const std::function<void()>& work) {
-  const std::vector<uint8_t> before = BlockOf(*this);
+  const std::vector<uint8_t> before = BlocksOf(*this);
   Form::RunEdit(work);
-  if (BlockOf(*this) != before) CurrentDocument().SetModifiedFlag(true);
+  if (BlocksOf(*this) != before) CurrentDocument().SetModifiedFlag(true);
 }

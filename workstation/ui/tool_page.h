@@ -3,6 +3,7 @@
 #include "workstation/doors/host.h"
 #include "workstation/ui/form.h"
 
+class CArchive;
 class CMoCapArchive;
 
 // A page of the "Settings" panel. Its settings usually live in its subsystem; the page shows,
@@ -17,8 +18,11 @@ class CToolPageDlg : public Form {
   virtual void UpdatePage(bool /*reset*/) {}
   // Loads or stores the page's block of the project file. Storing leaves the page as it is.
   virtual void SerializePage(CMoCapArchive& /*archive*/) {}
+  // The same for what that block has no room for: older programs take whatever follows its last
+  // field for the next page's. These blocks stand behind those of all pages, and may grow.
+  virtual void SerializeAdditions(CArchive& /*block*/) {}
 
  protected:
-  // The project is modified when its file would have another block afterwards.
+  // The project is modified when its file would have other blocks afterwards.
   void RunEdit(const std::function<void()>& work) override;
 };

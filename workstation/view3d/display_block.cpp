@@ -62,3 +62,7 @@ void DisplayBlock::Serialize(CMoCapArchive& archive) {
     fields(record_version, skeleton.name, skeleton.colours, skeleton.masks);
   }
 }
+
+void DisplayAdditions::Serialize(CArchive& block) {
+  DisplayFields{block}(time_code, marker_labels, background_shown);
+}

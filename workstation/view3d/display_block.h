@@ -7,6 +7,7 @@
 #include "workstation/view3d/objects/floor.h"
 #include "workstation/view3d/objects/scene_state.h"
 
+class CArchive;
 class CMoCapArchive;
 
 // What a project file keeps of the "Display" page. It is made with the values of a reset. What is
@@ -59,7 +60,7 @@ struct DisplayBlock {
 
   SceneLights::Levels levels;
   int light_direction = 0;
-  DisplayFlags flags;  // the time code's isn't kept
+  DisplayFlags flags;  // but the time code's, which is one of the additions
   int residual = 0;
   Background background;
   Logo logo;
@@ -69,4 +70,13 @@ struct DisplayBlock {
   int frustums_shown = 1;
   CaptureVolume capture_volume;
   std::vector<Skeleton> skeletons;
+};
+
+// What came too late for that block. Made like it, and "shown" means the same.
+struct DisplayAdditions {
+  void Serialize(CArchive& block);
+
+  int time_code = 0;
+  int marker_labels = 0;
+  int background_shown = 1;
 };

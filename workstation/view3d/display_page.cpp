@@ -133,6 +133,25 @@ void ApplyStage(const DisplayBlock& block) {
   }
 }
 
+DisplayAdditions CollectAdditions() {
+  DisplayAdditions additions{.time_code = SceneDisplay.time_code};
+  if (const auto* markers = GetRenderObject<CRO3DMarkers>()) {
+    additions.marker_labels = markers->AreLabelsShown();
+  }
+  if (const CRenderObject* background = GetRenderObject(RenderType::kBackground)) {
+    additions.background_shown = IsRenderObjectInWindow(0, background);
+  }
+  return additions;
+}
+
+void ApplyAdditions(const DisplayAdditions& additions) {
+  SetInformationItem(kTimeCodeItem, additions.time_code != 0);
+  if (auto* markers = GetRenderObject<CRO3DMarkers>()) {
+    markers->ShowLabels(additions.marker_labels != 0);
+  }
+  ShowEverywhere(RenderType::kBackground, additions.background_shown != 0);
+}
+
 // In the order of a skeleton's record.
 constexpr const char* kSkeletonColours[] = {CROSkeleton::kBonesItem,   CROSkeleton::kOriginItem,
                                             CROSkeleton::kMarkersItem, CROSkeleton::kMeshItem,
@@ -217,7 +236,7 @@ void CROParamPageDlg::OnInitDialog() {
 void CROParamPageDlg::RebuildTree(bool reset) {
   if (reset) {
     Apply({});
-    ShowEverywhere(RenderType::kBackground, true);
+    ApplyAdditions({});
     window_choice_ = 0;
   }
   auto* const tree = Item<DisplayTree>(kTree);
@@ -298,6 +317,15 @@ void CROParamPageDlg::SerializePage(CMoCapArchive& archive) {
     if (!image->empty()) *image = FindStoredFile(*image, folder).value_or(*image);
   }
   Apply(block);
+  RebuildTree(false);
+}
+
+void CROParamPageDlg::SerializeAdditions(CArchive& block) {
+  DisplayAdditions additions;
+  ForMainPane([&] { additions = CollectAdditions(); });
+  additions.Serialize(block);
+  if (block.IsStoring()) return;
+  ApplyAdditions(additions);
   RebuildTree(false);
 }
 

@@ -2,9 +2,12 @@
 
 #include <QMouseEvent>
 #include <QPainter>
+#include <QTimer>
+#include <chrono>
 #include <cmath>
 
 #include "workstation/base/log.h"
+#include "workstation/doors/host.h"
 #include "workstation/reference-video/av_source.h"
 #include "workstation/ui/qt_text.h"
 
@@ -34,7 +37,9 @@ bool CAVWnd::OpenSource(std::shared_ptr<CAVSource> source) {
          source_->Open(source_->GetName(), source_->GetID());
 }
 
+// During a wait for the disk another thread may have the device, which takes one call at a time.
 void CAVWnd::Redraw() {
+  if (GetHost().IsWaitingForDisk()) return;
   if (source_ && !source_->GetDevice().IsPlaying()) source_->GetDevice().Redraw();
 }
 
@@ -58,7 +63,11 @@ void CAVWnd::PostMessage(AVMessage message) {
 
 void CAVWnd::paintEvent(QPaintEvent*) { QPainter(this).fillRect(rect(), kAroundPicture); }
 
-void CAVWnd::resizeEvent(QResizeEvent*) {
+void CAVWnd::resizeEvent(QResizeEvent*) { FitPicture(); }
+
+void CAVWnd::FitPicture() {
+  using namespace std::chrono_literals;
+  if (GetHost().IsWaitingForDisk()) return QTimer::singleShot(100ms, this, &CAVWnd::FitPicture);
   if (source_) source_->GetDevice().ResizeWindow();
 }
 

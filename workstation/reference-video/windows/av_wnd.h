@@ -39,6 +39,7 @@ class CAVWnd : public QWidget, private AVWindow {
   void PostMessage(AVMessage message) override;
   void ShowPropertyPages(const std::string&, std::vector<AVProperty>) override {}
 
+  void FitPicture();
   // In the source's pixels; nothing while there is no picture.
   std::optional<QPointF> ToSource(QPointF point);
   void MarkRegion(QPointF point);

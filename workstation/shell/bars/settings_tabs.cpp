@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/base/settings_block.h"
 
 namespace {
 
@@ -73,5 +74,11 @@ void CToolTabDlg::SerializePages(CMoCapArchive& archive) {
   for (const auto& page : pages_) {
     if (archive.IsStoring()) page->Store();
     page->SerializePage(archive);
+  }
+  if (archive.IsLoading() && archive.BytesLeft() == 0) return;
+  constexpr int32_t kVersion = 1;
+  for (const auto& page : pages_) {
+    SerializeSettingsBlock(archive, kVersion,
+                           [&](CArchive& block, int32_t) { page->SerializeAdditions(block); });
   }
 }

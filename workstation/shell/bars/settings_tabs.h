@@ -24,7 +24,8 @@ class CToolTabDlg : public DockPane {
 
   // Calls UpdatePage of the page, or of all for kAll.
   void NotifyPages(SettingsPage id, bool reset);
-  // In the order of the tabs. A page that throws ends it.
+  // In the order of the tabs: the pages' blocks, then their additions, which older files don't have
+  // and older programs don't read. A page that throws ends it.
   void SerializePages(CMoCapArchive& archive);
 
  private:

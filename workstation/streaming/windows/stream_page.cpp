@@ -190,7 +190,8 @@ void COtherParamPageDlg::BuildModelTree(FormRows& rows) {
   tree->setMinimumHeight(kLeastRows * Theme::kControlHeight);
   (new QVBoxLayout(tree->viewport()))
       ->addWidget(MakeEmptyHint("Start Streaming Frames lists the project's models here."));
-  QObject::connect(tree, &QTreeWidget::itemChanged, FollowStreamItem);
+  QObject::connect(tree, &QTreeWidget::itemChanged,
+                   [this](QTreeWidgetItem* item) { RunEdit([item] { FollowStreamItem(item); }); });
 }
 
 void COtherParamPageDlg::OnLoad() {
@@ -254,4 +255,9 @@ void COtherParamPageDlg::UpdatePage(bool reset) {
 void COtherParamPageDlg::SerializePage(CMoCapArchive& archive) {
   SerializeStreamingSettings(archive);
   if (archive.IsLoading()) ShowAnew();
+}
+
+void COtherParamPageDlg::SerializeAdditions(CArchive& block) {
+  SerializeModelsLeftOut(block);
+  if (block.IsLoading() && HasWindow()) ShowModels();
 }

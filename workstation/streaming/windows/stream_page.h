@@ -36,6 +36,7 @@ class COtherParamPageDlg : public CToolPageDlg {
 
   void UpdatePage(bool reset) override;
   void SerializePage(CMoCapArchive& archive) override;
+  void SerializeAdditions(CArchive& block) override;
 
  private:
   void Build(FormRows& rows) override;

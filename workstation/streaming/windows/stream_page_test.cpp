@@ -37,7 +37,10 @@ class StreamPageTest : public StreamingTest {
   // The tracker solves and streams it.
   static void AddFrame() { DocAdd3DFrame(SampleMarkers({{1, 2, 3}})); }
 
-  void SerializeSettings(CMoCapArchive& archive) override { page_.SerializePage(archive); }
+  void SerializeSettings(CMoCapArchive& archive) override {
+    page_.SerializePage(archive);
+    page_.SerializeAdditions(archive);
+  }
   void RefreshSettings(SettingsPage, bool reset) override { page_.UpdatePage(reset); }
 
   Page page_;
@@ -121,6 +124,29 @@ TEST_F(StreamPageTest, WhoIsLeftOutStaysSoWhenTheStreamStartsAgain) {
   EXPECT_EQ(tree->topLevelItem(0)->checkState(0), Qt::Checked);
   EXPECT_EQ(DocGetStreamedSkeletonCount(StreamList::kMarkers), 1);
   EXPECT_EQ(DocGetStreamedSkeletonCount(StreamList::kBodies), 2);
+}
+
+TEST_F(StreamPageTest, WhoIsLeftOutStaysSoWhenTheProjectIsOpenedAgain) {
+  for (const char* name : {"A", "B", "C"}) Add(MakeStreamedBox(name));
+  page_.UpdatePage(false);
+  auto* const tree = page_.Item<QTreeWidget>(Page::kModelTree);
+  document_->SetModifiedFlag(false);
+  tree->topLevelItem(0)->setCheckState(0, Qt::Unchecked);
+  tree->topLevelItem(2)->child(1)->setCheckState(0, Qt::Unchecked);
+  EXPECT_TRUE(document_->IsModified());
+  document_->SaveFile(folder_ / "show.mcp");
+  ASSERT_TRUE(document_->OnOpenDocument(folder_ / "show.mcp"));
+  const auto a = DocHoldSkeleton(0), b = DocHoldSkeleton(1), c = DocHoldSkeleton(2);
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_THAT(DocHoldStreamedSkeletons(StreamList::kMarkers), testing::ElementsAre(b, c));
+    EXPECT_THAT(DocHoldStreamedSkeletons(StreamList::kBodies), testing::ElementsAre(b));
+    EXPECT_EQ(tree->topLevelItem(0)->checkState(0), Qt::Unchecked);
+    EXPECT_EQ(tree->topLevelItem(2)->child(1)->checkState(0), Qt::Unchecked);
+    StartButton().click();
+  }
+  document_->OnNewDocument();
+  Add(MakeStreamedBox("A"));
+  EXPECT_FALSE(AreStreamedModelsListed()) << "another project streams all of its models";
 }
 
 TEST_F(StreamPageTest, TheConnectionThatIsShownIsTheOneInUse) {

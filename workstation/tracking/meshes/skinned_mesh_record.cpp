@@ -1,9 +1,4 @@
-// A character's record in a file. Numbers are int32 and float32.
-//
-//   its number, which is its id; name; mesh (its path, or its id as text); scale x y z
-//   bone count; each: id, name, parent's id or 0, offset, rotation x y z w, first limit, lower
-//     factor, second limit, upper factor, two mesh subsets, mirror bone's id, the shape's position,
-//     rotation and scale, the first three columns of its binding row by row, segment code
+// A character's record in a file, which docs/file-formats.md lists field by field.
 
 #include <algorithm>
 #include <mutex>

@@ -1,13 +1,4 @@
-// A model's record in a file. Numbers are int32 and float32.
-//
-//   id, name, mesh (its path, or its id as text), scale x y z, marker layout, face kind, two face
-//   settings, symmetry, label bone
-//   bone count; each: id, name, parent's id or 0, offset, rotation x y z w, first limit, lower
-//     factor, second limit, upper factor, two mesh subsets, mirror bone's id, the shape's position,
-//     rotation and scale, segment code, MaxRDist, most and least twist, MaxFRot squared, two
-//     MIndex, expected marker count
-//   marker count; each: id, name, bone's id, offset, initial offset
-//   view count; each: name, id, bone's id, matrix row by row
+// A model's record in a file, which docs/file-formats.md lists field by field.
 
 #include <filesystem>
 #include <mutex>

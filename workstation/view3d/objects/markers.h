@@ -61,7 +61,8 @@ class CRO3DMarkers : public CRenderObject {
   // Nothing is selected afterwards.
   void HideSelectedMarkers();
   void HideUnselectedMarkers();
-  void HideLabels() { labels_ = false; }
+  void ShowLabels(bool shown) { labels_ = shown; }
+  bool AreLabelsShown() const { return labels_; }
   void ClearHiddenMarkers() { hidden_.clear(); }
   // From a set that has the frame's markers in their order.
   void RemoveHiddenMarkers(C3DMarkerSet& markers) const;

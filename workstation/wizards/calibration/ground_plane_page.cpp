@@ -169,7 +169,7 @@ void CCalWizTrackDlg::OnEnterPage(bool forward) {
 void CCalWizTrackDlg::OnLeavePage(bool forward) {
   looks_.stop();
   SetCaptureVolumeLimits(limits_);
-  if (auto* const markers = GetRenderObject<CRO3DMarkers>()) markers->HideLabels();
+  if (auto* const markers = GetRenderObject<CRO3DMarkers>()) markers->ShowLabels(false);
   if (forward) return;
   frame_.EnableReconstruction(false);
   frame_.SetCamerasRunning(false);
