@@ -121,6 +121,7 @@ struct ModelTracker::State {
   // Of the last frame.
   std::vector<std::shared_ptr<C3DMarker>> markers;
   std::vector<CVector3> positions;
+  std::vector<int32_t> ids;
   std::vector<Follower*> followers;
   double time = 0;  // seconds
 };
@@ -140,13 +141,18 @@ void ModelTracker::Track(const C3DMarkerSet& frame) {
   state.markers = frame.GetAll();
   state.time = frame.GetTimeStamp();
   state.positions.clear();
-  for (const auto& marker : state.markers) state.positions.push_back(marker->position);
+  state.ids.clear();
+  for (const auto& marker : state.markers) {
+    state.positions.push_back(marker->position);
+    state.ids.push_back(marker->GetId());
+  }
   state.followers.clear();
   for (FollowedModel& model : state.followed) {
     if (Follower* const follower = model.BeginFrame()) state.followers.push_back(follower);
   }
 
-  state.solver.Solve(state.followers, state.positions, state.time, GetTrackingSettings());
+  const MeasuredFrame measured{state.positions, state.ids, state.time, frame.arrival.has_value()};
+  state.solver.Solve(state.followers, measured, GetTrackingSettings());
 
   state.tracked_segments = 0;
   for (FollowedModel& model : state.followed)

@@ -23,6 +23,10 @@ void FaceFollower::Take(FrameAtHand& frame, const Candidate& candidate) {
   AssignSkin(frame);
 }
 
+Follower::LongSearch FaceFollower::PlanSearch(const FrameAtHand& /*frame*/) const {
+  return [copy = *this](const FrameAtHand& frame) mutable { return copy.Search(frame); };
+}
+
 std::optional<int> FaceFollower::CountSupport(const FrameAtHand& frame,
                                               const RigidPose& pose) const {
   constexpr float kCalmSkin = 0.008F;  // metres; much of a face stays so near its rest

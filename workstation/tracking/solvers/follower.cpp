@@ -1,5 +1,6 @@
 #include "workstation/tracking/solvers/follower.h"
 
+#include <atomic>
 #include <utility>
 
 namespace {
@@ -11,6 +12,8 @@ constexpr float kLongestPrediction = 0.1F;
 constexpr float kLeastPlay = 0.1F;
 constexpr float kFastestRun = 8;
 
+std::atomic<uint64_t> last_id{0};
+
 }  // namespace
 
 Follower::Follower(Rig rig, const RigidPose& root, std::vector<int> predicted_markers)
@@ -18,6 +21,7 @@ Follower::Follower(Rig rig, const RigidPose& root, std::vector<int> predicted_ma
       posture_(rig_),
       last_posture_(rig_),
       assignment_(rig_.GetMarkerCount(), kNoIndex),
+      id_(++last_id),
       predicted_markers_(std::move(predicted_markers)),
       traces_(rig_.GetMarkerCount()) {
   posture_.SetRoot(rig_, root);
@@ -86,6 +90,14 @@ bool Follower::Believes(const FrameAtHand& frame, const Candidate* candidate) {
   if (awaited_searches_ == 1) awaited_since_ = frame.time;
   return awaited_searches_ >= candidate->proof.searches &&
          frame.time - awaited_since_ >= candidate->proof.seconds;
+}
+
+std::optional<Candidate> Follower::Renew(const FrameAtHand& frame, Candidate candidate) {
+  for (int& measurement : candidate.assignment) {
+    if (measurement != kNoIndex && !IsAvailable(frame.cloud, measurement)) measurement = kNoIndex;
+  }
+  if (CountAssigned(candidate.assignment) < 3) return {};
+  return candidate;
 }
 
 void Follower::Take(FrameAtHand& frame, const Candidate& candidate) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -11,7 +13,9 @@
 // The frame that followers are working on.
 struct FrameAtHand {
   MarkerCloud cloud;
-  double time = 0;  // seconds
+  std::vector<int32_t> ids;  // of the measurements; a marker keeps its own from frame to frame
+  double time = 0;           // seconds
+  bool is_live = false;      // the next one is on its way
   TrackingSettings settings;
 };
 
@@ -33,6 +37,8 @@ class Follower {
   Follower(Rig rig, const RigidPose& root, std::vector<int> predicted_markers);
   virtual ~Follower() = default;
 
+  // No other one ever has the same.
+  uint64_t GetId() const { return id_; }
   const Rig& GetRig() const { return rig_; }
   bool IsFound() const { return found_; }
   // While it is lost, as it was seen last.
@@ -67,6 +73,17 @@ class Follower {
   virtual void Take(FrameAtHand& frame, const Candidate& candidate);
   // Whether a search takes too long to be made in every frame.
   virtual bool IsSearchCostly() const { return false; }
+  // The same search for another thread, which gives it a copy of the frame: it needs nothing else,
+  // even when the follower is gone.
+  using LongSearch = std::function<std::vector<Candidate>(const FrameAtHand& frame)>;
+  virtual LongSearch PlanSearch(const FrameAtHand& frame) const = 0;
+  // What such a search has found in an earlier frame, as it is in this one, whose measurements are
+  // assigned to it. Empty when it isn't there any more.
+  virtual std::optional<Candidate> Renew(const FrameAtHand& frame, Candidate candidate);
+  // While it is found: whether it fits so badly that a long search should look for a better way to
+  // see it, and what that has found for this frame.
+  virtual bool WantsOtherView() const { return false; }
+  virtual void Reconsider(FrameAtHand& /*frame*/, const Candidate& /*other*/) {}
 
  protected:
   // From the assignment, which has at least three markers.
@@ -97,6 +114,7 @@ class Follower {
     CVector3 velocity;  // metres per second
   };
 
+  const uint64_t id_;
   const std::vector<int> predicted_markers_;
   std::vector<Trace> traces_;
   std::vector<int> claimed_;         // measurements

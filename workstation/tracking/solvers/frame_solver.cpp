@@ -3,11 +3,26 @@
 #include <algorithm>
 #include <utility>
 
-void FrameSolver::Solve(std::span<Follower* const> followers, std::span<const CVector3> positions,
-                        double time, const TrackingSettings& settings) {
+namespace {
+
+constexpr int kFramesBetweenSearches = 10;
+
+// Performers, that is.
+bool HasSeenSomebody(std::span<const SearchResult> results) {
+  return std::ranges::any_of(results, [](const SearchResult& result) {
+    return result.follower->IsSearchCostly() && !result.candidates.empty();
+  });
+}
+
+}  // namespace
+
+void FrameSolver::Solve(std::span<Follower* const> followers, const MeasuredFrame& measured,
+                        const TrackingSettings& settings) {
   followers_ = followers;
-  frame_.cloud.Set(positions);
-  frame_.time = time;
+  frame_.cloud.Set(measured.positions);
+  frame_.ids.assign(measured.ids.begin(), measured.ids.end());
+  frame_.time = measured.time;
+  frame_.is_live = measured.is_live;
   frame_.settings = settings;
 
   AssignExpected();
@@ -87,13 +102,10 @@ void FrameSolver::SnapToCloud() {
   ForEachFound(&Follower::Fit);
 }
 
-// Each performer gets the model that fits best, so whenever somebody may have come, all search in
-// the same frame: then, and in every tenth while it lasts. Else the skeletons take turns, as each
-// needs milliseconds to see that it isn't there; two of them search as often as one alone. Rigid
-// bodies search in every frame, unless they and the free measurements are so many that the frames
-// of all others would be late.
+// Rigid bodies search in every frame, unless they and the free measurements are so many that the
+// frames of all others would be late. Skeletons need milliseconds to see that they aren't there.
+// While live frames come, a search party does what takes long.
 void FrameSolver::SearchLost() {
-  constexpr int kFramesBetweenSearches = 10;
   constexpr double kAffordableWork = 5e6;  // about half a millisecond
 
   std::vector<Follower*> costly;
@@ -114,32 +126,20 @@ void FrameSolver::SearchLost() {
   const bool is_due = ++frames_since_search_ >= kFramesBetweenSearches || has_lost_one;
   if (is_due) frames_since_search_ = 0;
 
+  const bool are_bodies_quick = marker_pairs * free_count * free_count <= kAffordableWork;
   std::vector<SearchResult> results;
-  const auto search = [&](Follower* follower) {
-    const auto is_same = [&](const SearchResult& result) { return result.follower == follower; };
-    if (std::ranges::any_of(results, is_same)) return;
-    results.push_back({follower, follower->Search(frame_)});
-  };
-  const auto has_seen_somebody = [&] {
-    return std::ranges::any_of(
-        results, [](const SearchResult& result) { return !result.candidates.empty(); });
-  };
-  if (is_somebody_there_) {
-    if (is_due) std::ranges::for_each(costly, search);
-  } else {
-    for (Follower* follower : costly) {
-      if (follower->WasFound()) search(follower);
-    }
-    const int frames_of_turn = kFramesBetweenSearches / (costly.size() > 1 ? 2 : 1);
-    if (!costly.empty() && frames_since_search_ % frames_of_turn == 0) {
-      search(costly[turn_++ % costly.size()]);
-    }
-    if (has_seen_somebody()) std::ranges::for_each(costly, search);
+  if (!frame_.is_live) {
+    SearchCostlyInTurns(costly, is_due, results);
+  } else if (!party_.IsOut()) {
+    results = TakePartyResults();
   }
-  if (!results.empty()) is_somebody_there_ = has_seen_somebody();
-  if (is_due || marker_pairs * free_count * free_count <= kAffordableWork) {
+  if (are_bodies_quick || (is_due && !frame_.is_live)) {
+    // The party may have looked for some of them while they were many.
+    std::erase_if(results,
+                  [](const SearchResult& result) { return !result.follower->IsSearchCostly(); });
     for (Follower* follower : followers_) {
-      if (!follower->IsFound() && !follower->IsSearchCostly()) search(follower);
+      if (follower->IsFound() || follower->IsSearchCostly()) continue;
+      results.push_back({follower, follower->Search(frame_)});
     }
   }
   // Of equal claims, that of the first follower counts.
@@ -159,6 +159,65 @@ void FrameSolver::SearchLost() {
     const Candidate* const awaited = doubtful == candidates.end() ? nullptr : &*doubtful;
     if (follower->Believes(frame_, awaited)) follower->Take(frame_, *awaited);
   }
+  if (frame_.is_live) SendSearchParty(!are_bodies_quick);
+}
+
+// Each performer gets the model that fits best, so whenever somebody may have come, all search in
+// the same frame: then, and in every tenth while it lasts. Else they take turns; two of them search
+// as often as one alone.
+void FrameSolver::SearchCostlyInTurns(std::span<Follower* const> costly, bool is_due,
+                                      std::vector<SearchResult>& results) {
+  const auto search = [&](Follower* follower) {
+    const auto is_same = [&](const SearchResult& result) { return result.follower == follower; };
+    if (std::ranges::any_of(results, is_same)) return;
+    results.push_back({follower, follower->Search(frame_)});
+  };
+  if (is_somebody_there_) {
+    if (is_due) std::ranges::for_each(costly, search);
+  } else {
+    for (Follower* follower : costly) {
+      if (follower->WasFound()) search(follower);
+    }
+    const int frames_of_turn = kFramesBetweenSearches / (costly.size() > 1 ? 2 : 1);
+    if (!costly.empty() && frames_since_search_ % frames_of_turn == 0) {
+      search(costly[turn_++ % costly.size()]);
+    }
+    if (HasSeenSomebody(results)) std::ranges::for_each(costly, search);
+  }
+  if (!results.empty()) is_somebody_there_ = HasSeenSomebody(results);
+}
+
+std::vector<SearchResult> FrameSolver::TakePartyResults() {
+  std::vector<SearchResult> results = party_.TakeResults(frame_, followers_);
+  for (const auto& [follower, candidates] : results) {
+    if (follower->IsFound() && !candidates.empty()) {
+      follower->Reconsider(frame_, candidates.front());
+    }
+  }
+  std::erase_if(results, [](const SearchResult& result) { return result.follower->IsFound(); });
+  if (!results.empty()) is_somebody_there_ = HasSeenSomebody(results);
+  return results;
+}
+
+// It searches for all at once. While nobody is there, it rests as long as it was out.
+void FrameSolver::SendSearchParty(bool for_bodies) {
+  std::vector<Follower*> wanted;
+  for (Follower* follower : followers_) {
+    if (!follower->IsSearchCostly() && !for_bodies) continue;
+    if (follower->IsFound() && !follower->WantsOtherView()) continue;
+    wanted.push_back(follower);
+    is_party_urgent_ = is_party_urgent_ || (!follower->IsFound() && follower->WasFound());
+  }
+  if (party_.IsOut()) {
+    ++frames_out_;
+    return;
+  }
+  const int rest =
+      std::max(kFramesBetweenSearches - frames_out_, is_somebody_there_ ? 0 : frames_out_);
+  if (wanted.empty() || (++frames_at_home_ < rest && !is_party_urgent_)) return;
+  party_.SendOut(frame_, wanted);
+  is_party_urgent_ = false;
+  frames_out_ = frames_at_home_ = 0;
 }
 
 bool FrameSolver::IsFree(const Assignment& assignment) const {

@@ -5,13 +5,23 @@
 
 #include "workstation/tracking/solvers/casting.h"
 #include "workstation/tracking/solvers/follower.h"
+#include "workstation/tracking/solvers/search_party.h"
+
+// One frame, as the reconstruction has made it.
+struct MeasuredFrame {
+  std::span<const CVector3> positions;
+  std::span<const int32_t> ids;  // a marker keeps its own from frame to frame
+  double time = 0;               // seconds
+  // The next one is on its way, so that what takes long may be told then.
+  bool is_live = false;
+};
 
 // Shares the measurements of one frame after the other among all followers.
 class FrameSolver {
  public:
   // Of equal claims to the same measurements, that of the first follower in the list counts.
   // Afterwards the followers' assignments are indices of the positions.
-  void Solve(std::span<Follower* const> followers, std::span<const CVector3> positions, double time,
+  void Solve(std::span<Follower* const> followers, const MeasuredFrame& measured,
              const TrackingSettings& settings);
 
   // Whether nobody took the measurement in the last frame.
@@ -22,6 +32,10 @@ class FrameSolver {
   void FixSwaps();
   void SnapToCloud();
   void SearchLost();
+  void SearchCostlyInTurns(std::span<Follower* const> costly, bool is_due,
+                           std::vector<SearchResult>& results);
+  std::vector<SearchResult> TakePartyResults();
+  void SendSearchParty(bool for_bodies);
   bool IsFree(const Assignment& assignment) const;
   void ForEachFound(void (Follower::*step)(FrameAtHand&));
 
@@ -31,4 +45,9 @@ class FrameSolver {
   int frames_since_search_ = 0;
   bool is_somebody_there_ = false;  // whom a lost skeleton may be
   size_t turn_ = 0;                 // of the lost skeletons to search
+
+  SearchParty party_;            // for live frames
+  bool is_party_urgent_ = true;  // somebody was lost since it has left
+  int frames_out_ = 0;           // of the party's last search
+  int frames_at_home_ = 0;       // since then
 };

@@ -102,6 +102,10 @@ std::vector<Candidate> RigidBodyFollower::Search(const FrameAtHand& frame) {
   return candidates;
 }
 
+Follower::LongSearch RigidBodyFollower::PlanSearch(const FrameAtHand& /*frame*/) const {
+  return [copy = *this](const FrameAtHand& frame) mutable { return copy.Search(frame); };
+}
+
 std::vector<RigidBodyFollower::Match> RigidBodyFollower::FindMatches(const FrameAtHand& frame,
                                                                      float radius) const {
   const MarkerCloud& cloud = frame.cloud;

@@ -13,6 +13,7 @@ class RigidBodyFollower : public Follower {
   void Verify(FrameAtHand& frame) override;
   void Repair(FrameAtHand& frame) override;
   std::vector<Candidate> Search(const FrameAtHand& frame) override;
+  LongSearch PlanSearch(const FrameAtHand& frame) const override;
   void Take(FrameAtHand& frame, const Candidate& candidate) override;
 
  protected:

@@ -31,6 +31,12 @@ std::vector<int> ListAllMarkers(const Rig& rig) {
   return markers;
 }
 
+Candidate MakeCandidate(SkeletonGuess&& guess) {
+  const float merit = static_cast<float>(guess.assignment.size()) * kMissingMarkerCost - guess.cost;
+  return {std::move(guess.assignment), std::move(guess.posture), merit,
+          guess.presence >= kPresenceOfFoundSkeleton ? Proof{} : kProofOfDoubtfulSkeleton};
+}
+
 }  // namespace
 
 SkeletonFollower::SkeletonFollower(const Rig& rig, const RigidPose& root)
@@ -81,10 +87,16 @@ void SkeletonFollower::Repair(FrameAtHand& frame) {
       --frames_to_wait_[bone];
       continue;
     }
+    if (bone == 0) wants_other_view_ = false;
     const bool lacks_markers = bone == 0
                                    ? CountAssigned(assignment_) * 3 < rig_.GetMarkerCount() * 2
                                    : IsLoose(bone) && HasFreeInReach(frame.cloud, bone);
-    if (lacks_markers || IsStrained(frame.cloud, bone)) RepairLimb(frame, bone);
+    if (!lacks_markers && !IsStrained(frame.cloud, bone)) continue;
+    if (bone == 0) {
+      RepairAll(frame);
+    } else {
+      RepairLimb(frame, bone);
+    }
   }
 }
 
@@ -150,29 +162,57 @@ std::vector<uint8_t> SkeletonFollower::ListAvailable(const MarkerCloud& cloud, i
 void SkeletonFollower::RepairLimb(FrameAtHand& frame, int bone) {
   SkeletonSearch search(rig_, frame.cloud, ListAvailable(frame.cloud, bone), solver_);
   const SkeletonGuess present{assignment_, posture_};
-  std::optional<SkeletonGuess> other;
-  if (bone != 0) {
-    other = search.FindLimb(bone, present);
-  } else if (auto found = search.FindSkeletons(posture_.root_position, kRootRepairRadius);
-             !found.empty() && found.front().presence >= kPresenceOfFoundSkeleton) {
-    other = std::move(found.front());
-  }
+  const std::optional<SkeletonGuess> other = search.FindLimb(bone, present);
   if (other && search.GetCost(*other) + kRepairGain < search.GetCost(present)) {
     Adopt(frame, other->assignment, other->posture);
-  } else if (bone == 0 || other) {
-    frames_to_wait_[bone] = bone == 0 ? kFramesBetweenRootRepairs : kFramesBetweenLimbRepairs;
+  } else if (other) {
+    frames_to_wait_[bone] = kFramesBetweenLimbRepairs;
+  }
+}
+
+void SkeletonFollower::RepairAll(FrameAtHand& frame) {
+  frames_to_wait_[0] = kFramesBetweenRootRepairs;
+  wants_other_view_ = frame.is_live;
+  if (frame.is_live) return;
+  const std::vector<Candidate> found = Search(frame);
+  if (!found.empty()) Reconsider(frame, found.front());
+}
+
+void SkeletonFollower::Reconsider(FrameAtHand& frame, const Candidate& other) {
+  const bool is_near =
+      Distance(other.posture.root_position, posture_.root_position) <= kRootRepairRadius;
+  if (!is_near || !other.proof.IsImmediate()) return;
+  const SkeletonSearch search(rig_, frame.cloud, {}, solver_);
+  if (search.GetCost({other.assignment, other.posture}) + kRepairGain <
+      search.GetCost({assignment_, posture_})) {
+    Adopt(frame, other.assignment, other.posture);
+    frames_to_wait_[0] = 0;
+    wants_other_view_ = false;
   }
 }
 
 std::vector<Candidate> SkeletonFollower::Search(const FrameAtHand& frame) {
+  return PlanSearch(frame)(frame);
+}
+
+Follower::LongSearch SkeletonFollower::PlanSearch(const FrameAtHand& frame) const {
+  const float radius = IsFound() ? kRootRepairRadius : std::numeric_limits<float>::infinity();
+  const float least_presence = IsFound() ? kPresenceOfFoundSkeleton : kPresenceOfDoubtfulSkeleton;
+  return [=, rig = rig_, near = posture_.root_position,
+          available = ListAvailable(frame.cloud, 0)](const FrameAtHand& searched) {
+    PostureSolver solver;
+    SkeletonSearch search(rig, searched.cloud, available, solver);
+    std::vector<Candidate> candidates;
+    for (SkeletonGuess& guess : search.FindSkeletons(near, radius, least_presence)) {
+      candidates.push_back(MakeCandidate(std::move(guess)));
+    }
+    return candidates;
+  };
+}
+
+std::optional<Candidate> SkeletonFollower::Renew(const FrameAtHand& frame, Candidate candidate) {
   SkeletonSearch search(rig_, frame.cloud, ListAvailable(frame.cloud, 0), solver_);
-  std::vector<Candidate> candidates;
-  for (SkeletonGuess& guess :
-       search.FindSkeletons(posture_.root_position, std::numeric_limits<float>::infinity())) {
-    const float merit = static_cast<float>(rig_.GetMarkerCount()) * kMissingMarkerCost - guess.cost;
-    candidates.push_back(
-        {std::move(guess.assignment), std::move(guess.posture), merit,
-         guess.presence >= kPresenceOfFoundSkeleton ? Proof{} : kProofOfDoubtfulSkeleton});
-  }
-  return candidates;
+  SkeletonGuess guess{std::move(candidate.assignment), std::move(candidate.posture)};
+  if (!search.Renew(posture_.root_position, guess)) return {};
+  return MakeCandidate(std::move(guess));
 }

@@ -15,7 +15,11 @@ class SkeletonFollower : public Follower {
   void Verify(FrameAtHand& frame) override;
   void Repair(FrameAtHand& frame) override;
   std::vector<Candidate> Search(const FrameAtHand& frame) override;
+  LongSearch PlanSearch(const FrameAtHand& frame) const override;
+  std::optional<Candidate> Renew(const FrameAtHand& frame, Candidate candidate) override;
   bool IsSearchCostly() const override { return true; }
+  bool WantsOtherView() const override { return wants_other_view_; }
+  void Reconsider(FrameAtHand& frame, const Candidate& other) override;
 
  private:
   void Solve(const FrameAtHand& frame) override;
@@ -26,8 +30,10 @@ class SkeletonFollower : public Follower {
   bool HasFreeInReach(const MarkerCloud& cloud, int bone) const;
   std::vector<uint8_t> ListAvailable(const MarkerCloud& cloud, int limb) const;
   void RepairLimb(FrameAtHand& frame, int bone);
+  void RepairAll(FrameAtHand& frame);
 
   PostureSolver solver_;
   std::vector<JointPull> pulls_;
   std::vector<int> frames_to_wait_;  // by bone, until it is repaired again
+  bool wants_other_view_ = false;
 };

@@ -55,22 +55,23 @@ SkeletonSearch::SkeletonSearch(const Rig& rig, const MarkerCloud& cloud,
                                std::vector<uint8_t> available, PostureSolver& solver)
     : rig_(rig), cloud_(cloud), available_(std::move(available)), solver_(solver) {}
 
-std::vector<SkeletonGuess> SkeletonSearch::FindSkeletons(const CVector3& near, float radius) {
+std::vector<SkeletonGuess> SkeletonSearch::FindSkeletons(const CVector3& near, float radius,
+                                                         float least_presence) {
   std::vector<SkeletonGuess> found;
-  if (std::ranges::count(available_, 1) < CountOfShare(kPresenceOfDoubtfulSkeleton)) return found;
+  if (std::ranges::count(available_, 1) < CountOfShare(least_presence)) return found;
   whole_bones_only_ = false;
   // Most people are nearly whole and upright, and quickly found when nothing else is looked for.
   largest_turn_ = kUsualJointTurn;
   FindFrom(0, kShareOfWholeSkeleton, near, radius, found);
   largest_turn_ = kLargestJointTurn;
-  if (found.empty()) FindFrom(0, kPresenceOfDoubtfulSkeleton, near, radius, found);
+  if (found.empty()) FindFrom(0, least_presence, near, radius, found);
   // Two of the hip's markers may be covered, as those of somebody who comes in are by the body.
-  if (found.empty()) FindUpright(near, radius, found);
+  if (found.empty()) FindUpright(least_presence, near, radius, found);
   // Then the chest may tell, or else the head.
   int other_starts = 2;
   for (int bone = 1; found.empty() && other_starts > 0 && bone < rig_.GetBoneCount(); ++bone) {
     if (rig_.GetMarkersOf(bone).size() < 3) continue;
-    FindFrom(bone, kPresenceOfDoubtfulSkeleton, near, radius, found);
+    FindFrom(bone, least_presence, near, radius, found);
     --other_starts;
   }
   std::ranges::sort(found, {}, &SkeletonGuess::cost);
@@ -94,12 +95,12 @@ void SkeletonSearch::FindFrom(int bone, float least_share, const CVector3& near,
   }
 }
 
-void SkeletonSearch::FindUpright(const CVector3& near, float radius,
+void SkeletonSearch::FindUpright(float least_share, const CVector3& near, float radius,
                                  std::vector<SkeletonGuess>& found) {
   start_ = 0;
   trials_left_ = kMostBoneTrials / 4;
   for (SkeletonGuess& guess : ListUprightHips(near, radius)) {
-    GrowWhole(std::move(guess), kPresenceOfDoubtfulSkeleton, near, found);
+    GrowWhole(std::move(guess), least_share, near, found);
   }
 }
 
@@ -117,15 +118,32 @@ void SkeletonSearch::GrowWhole(SkeletonGuess guess, float least_share, const CVe
                       : rival == found.end() ? found.front().cost + 3 * kMissingMarkerCost
                                              : rival->cost + kMissingMarkerCost;
   if (!GrowChildren(0, std::min(bound, limit), guess)) return;
-  for (int round = 0; round < 3; ++round) Reassign(guess);
-  guess.cost = GetCost(guess) + kCostOfMetreAway * Distance(guess.posture.root_position, near);
-  guess.presence = GetPresence(guess);
-  if (guess.presence < kPresenceOfDoubtfulSkeleton) return;
+  if (!Complete(near, guess)) return;
   if (rival == found.end()) {
     found.push_back(std::move(guess));
   } else if (guess.cost < rival->cost) {
     *rival = std::move(guess);
   }
+}
+
+bool SkeletonSearch::Complete(const CVector3& near, SkeletonGuess& guess) {
+  for (int round = 0; round < 3; ++round) Reassign(guess);
+  guess.cost = GetCost(guess) + kCostOfMetreAway * Distance(guess.posture.root_position, near);
+  guess.presence = GetPresence(guess);
+  return guess.presence >= kPresenceOfDoubtfulSkeleton;
+}
+
+bool SkeletonSearch::Renew(const CVector3& near, SkeletonGuess& guess) {
+  for (int& measurement : guess.assignment) {
+    if (measurement != kNoIndex && !available_[measurement]) measurement = kNoIndex;
+  }
+  if (CountAssigned(guess.assignment) < 3) return false;
+  const Sightings sightings = cloud_.GetSightings(guess.assignment);
+  for (int bone = 0; bone < rig_.GetBoneCount(); ++bone) {
+    PlaceBone(rig_, sightings, bone, guess.posture);
+  }
+  solver_.Solve(rig_, sightings, {}, kSearchIterations, guess.posture);
+  return Complete(near, guess);
 }
 
 std::optional<SkeletonGuess> SkeletonSearch::FindLimb(int bone, const SkeletonGuess& present) {

@@ -25,9 +25,14 @@ class SkeletonSearch {
                  PostureSolver& solver);
 
   // Everybody who may be the performer, each in the best way to see them, the cheapest first.
-  // Enough of the markers are there to believe it, or to doubt it: see found.h. The root lies no
-  // farther from `near` than the radius, and of performers who look alike the nearest is cheaper.
-  std::vector<SkeletonGuess> FindSkeletons(const CVector3& near, float radius);
+  // The root lies no farther from `near` than the radius, and of performers who look alike the
+  // nearest is cheaper. Those with less than the least presence aren't looked for, but may be among
+  // them; see found.h.
+  std::vector<SkeletonGuess> FindSkeletons(const CVector3& near, float radius,
+                                           float least_presence);
+  // Brings a guess that was made in an earlier frame, with the measurements that its markers have
+  // now, up to date. False when nobody is there any more.
+  bool Renew(const CVector3& near, SkeletonGuess& guess);
   // Another guess for the limb that begins at a bone with markers, while the rest stays. Only whole
   // bones count. Empty when there is no other way to see that bone.
   std::optional<SkeletonGuess> FindLimb(int bone, const SkeletonGuess& present);
@@ -42,9 +47,12 @@ class SkeletonSearch {
   void FindFrom(int bone, float least_share, const CVector3& near, float radius,
                 std::vector<SkeletonGuess>& found);
   // The same from two markers of the hip, for those who stand or walk.
-  void FindUpright(const CVector3& near, float radius, std::vector<SkeletonGuess>& found);
+  void FindUpright(float least_share, const CVector3& near, float radius,
+                   std::vector<SkeletonGuess>& found);
   void GrowWhole(SkeletonGuess guess, float least_share, const CVector3& near,
                  std::vector<SkeletonGuess>& found);
+  // Gives every marker what it can have. False when too few have anything.
+  bool Complete(const CVector3& near, SkeletonGuess& guess);
   std::vector<PatternMatch> FindStarts(int bone, const CVector3& near, float radius) const;
   bool BeginAt(int bone, const PatternMatch& match, SkeletonGuess& guess) const;
   std::vector<SkeletonGuess> ListUprightHips(const CVector3& near, float radius) const;

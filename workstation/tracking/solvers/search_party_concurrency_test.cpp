@@ -1,0 +1,97 @@
+#include <gtest/gtest.h>
+#include <time.h>
+
+#include <chrono>
+#include <memory>
+#include <thread>
+#include <vector>
+
+#include "workstation/tracking/model_tracker.h"
+#include "workstation/tracking/solvers/testing/stage_for_tests.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+double GetThreadSeconds() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+}
+
+// One performer with a model and two without, and models of people who are away.
+class SearchParty : public testing::Test {
+ protected:
+  SearchParty() {
+    performer_ = &stage_.Add(MakeStagePerson());
+    stage_.Add(MakeStagePerson(0.9F));
+    stage_.Add(MakeStagePerson(1.1F));
+    models_ = {performer_->model};
+    for (int i = 0; i < 6; ++i) {
+      models_.push_back(MakeStagePerson(0.72F + 0.02F * static_cast<float>(i)));
+    }
+  }
+
+  // Frames at 200 a second, in which everybody dances.
+  std::shared_ptr<C3DMarkerSet> MakeFrame(int number, bool is_live) {
+    const float time = static_cast<float>(number) / 200;
+    for (int i = 0; i < std::ssize(stage_.actors); ++i) {
+      stage_.actors[i].Dance(time, {1.2F * static_cast<float>(i), 0, 0});
+    }
+    auto frame = stage_.MakeFrame(time);
+    if (is_live) frame->arrival = std::chrono::steady_clock::now();
+    return frame;
+  }
+
+  Stage stage_;
+  StageActor* performer_;
+  std::vector<std::shared_ptr<CSkeleton2>> models_;
+};
+
+TEST_F(SearchParty, LeavesTheTrackingThreadFreeForThoseWhoAreThere) {
+  const auto measure = [&](bool is_live) {
+    ModelTracker tracker(models_);
+    double seconds = 0;
+    for (int i = 0; i < 200; ++i) {
+      const auto frame = MakeFrame(i, is_live);
+      const double start = GetThreadSeconds();
+      tracker.Track(*frame);
+      seconds += GetThreadSeconds() - start;
+      if (is_live) std::this_thread::sleep_for(1ms);
+    }
+    return seconds;
+  };
+  const double live = measure(true);
+  EXPECT_LT(live, measure(false) / 2);
+}
+
+TEST_F(SearchParty, BringsWhatItHasFoundToTheFrameInWhichItComesBack) {
+  ModelTracker tracker(models_);
+  constexpr int kMostFrames = 5000;
+  int number = 0;
+  const auto track = [&] {
+    tracker.Track(*MakeFrame(++number, true));
+    std::this_thread::sleep_for(1ms);
+  };
+  while (!performer_->IsTracked() && number < kMostFrames) track();
+  ASSERT_TRUE(performer_->IsTracked());
+  for (int i = 0; i < 20; ++i) track();
+  EXPECT_EQ(performer_->CountWrongLabels(), 0);
+  EXPECT_EQ(performer_->CountRightLabels(), performer_->shown_count);
+  for (size_t i = 1; i < models_.size(); ++i) {
+    EXPECT_FALSE(models_[i]->GetRootBone()->IsTracked()) << i;
+  }
+}
+
+TEST_F(SearchParty, MayComeBackWhenItsModelsAreGone) {
+  for (int i = 0; i < 20; ++i) {
+    ModelTracker tracker(models_);
+    for (int frame = 0; frame < 4 + i; ++frame) {
+      tracker.Track(*MakeFrame(frame, true));
+      for (const auto& model : models_) model->SetEnabled(frame % 3 != 1);
+      std::this_thread::sleep_for(1ms);
+    }
+  }
+}
+
+}  // namespace
