@@ -104,6 +104,7 @@ void TrackAndStream(benchmark::State& state) {
       const float time = static_cast<float>(i) / kFrameRate;
       MoveCrowd(stage, kPersons, time);
       std::shared_ptr<C3DMarkerSet> frame = stage.MakeFrame(time);
+      frame->arrival = Clock::now();
       std::this_thread::sleep_until(start + i * std::chrono::microseconds(1'000'000 / kFrameRate));
       receiver.FrameIsMade();
       DocAdd3DFrame(std::move(frame));
