@@ -58,6 +58,7 @@ void Live(benchmark::State& state, Video video) {
     const auto markers = DocGet3DMarkerSet(-1);
     if (markers == nullptr) return state.SkipWithError("the simulated cameras don't run");
     state.counters["markers"] = markers->GetCount();
+    SetRecordingState(false);  // else it would ask
     StartStopAllCameras(false);
     state.counters["lost_groups"] = CountLostGroups();
     state.counters["recorded_groups"] = DocGet2DTakeFrameCount(-1);

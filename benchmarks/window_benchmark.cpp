@@ -46,6 +46,7 @@ void Live(benchmark::State& state, Layout layout, int people, bool with_rays) {
     SetRecordingState(true);
     workstation.Measure(state);
     state.counters["tracked_segments"] = GetTracker().GetTrackedSegmentCount();
+    SetRecordingState(false);  // else it would ask
     StartStopAllCameras(false);
     state.counters["lost_groups"] = CountLostGroups();
     state.counters["recorded_groups"] = DocGet2DTakeFrameCount(-1);
@@ -112,6 +113,7 @@ void PlayRecordedTake(benchmark::State& state) {
     workstation.RunFor(kWarmUp);
     SetRecordingState(true);
     workstation.RunFor(kMeasured + 500ms);
+    SetRecordingState(false);  // else it would ask
     StartStopAllCameras(false);
     SetAppMode(AppMode::kEdit);
     state.counters["take_fps"] = TimelineFrameRate.load();
