@@ -97,7 +97,7 @@ class MarkerCamera {
     }
   }
 
-  std::unique_ptr<Vistrel::Camera> camera_;
+  Vistrel::OwnedCamera camera_;
   std::vector<std::vector<std::uint8_t>> fragments_;
 };
 
@@ -129,7 +129,7 @@ class UsbMarkerCamera {
   }
 
  private:
-  std::unique_ptr<Vistrel::Camera> camera_;
+  Vistrel::OwnedCamera camera_;
   std::vector<std::uint8_t> block_;
 };
 

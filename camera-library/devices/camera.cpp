@@ -1,13 +1,11 @@
-// A camera's life, its settings and its users. What the settings do to the device is in
-// camera_device.cpp, how they get there in camera_engine.cpp.
+// A camera's life, its settings and its users. How the settings get to the device is in
+// camera_engine.cpp.
 #include "camera-library/devices/camera.h"
 
 #include <algorithm>
-#include <chrono>
-#include <thread>
 #include <utility>
 
-#include "camera-library/core/modules/camera_module.h"
+#include "camera-library/core/math/distortion_model.h"
 #include "camera-library/devices/camera_command.h"
 #include "camera-library/devices/camera_manager.h"
 #include "camera-library/devices/uid_authority.h"
@@ -27,13 +25,18 @@ void TellManager(Notify&& notify) {
 
 // ---- Life ----
 
-Camera::Camera() : uid_(UIDAuthority::X().NextUID()) {
-  for (Frame& frame : frames_) frame.SetCamera(this);
-  Health().InverseReport(HealthMonitor::kReceivingFrameData, "Not Receiving Frames");
+Camera::Camera(int class_revision)
+    : traits_(TraitsOf(class_revision)), uid_(UIDAuthority::X().NextUID()) {
   Health().InverseReport(HealthMonitor::kAlive, "Camera Is Dead");
 }
 
 Camera::~Camera() { StopActivity(); }
+
+void DeleteCamera(Camera* camera) {
+  if (camera == nullptr) return;
+  camera->EndCalls();
+  delete camera;
+}
 
 void Camera::StopActivity() {
   StopCommandThread();
@@ -62,25 +65,6 @@ void Camera::Release() {
     }
     if (reference_count_.compare_exchange_weak(users, users - 1)) return;
   }
-}
-
-void Camera::PutToRest() {
-  const cInputBase* const input = input_;
-  if (input == nullptr) return;
-  if (input->IsDisconnected()) {
-    CloseInput();
-    SetState(eCameraState::kDisconnected);
-    return;
-  }
-  if (!IsDisconnected()) Reinitialize();
-}
-
-void Camera::Reinitialize() {
-  running_ = false;
-  SendCommand(std::make_shared<cCommand_Stop>(true));
-  ClearBlockingMask();
-  SetState(eCameraState::kInitializingSettings);
-  SendCommand(std::make_shared<cCommand_InitializeCamera>());
 }
 
 void Camera::Shutdown() {
@@ -128,6 +112,18 @@ const char* Camera::GetRegisterMap(int index) const {
 
 cSyncFeatures Camera::SyncFeatures() const { return {}; }
 
+void Camera::GetDistortionModel(Core::DistortionModel& model) const {
+  if (!traits_.lens) return;
+  model.enabled = true;
+  model.cx = PhysicalPixelWidth() / 2;
+  model.cy = PhysicalPixelHeight() / 2;
+  model.fx = traits_.lens->fx;
+  model.fy = traits_.lens->fy;
+  model.k1 = traits_.lens->k1;
+  model.k2 = traits_.lens->k2;
+  model.k3 = traits_.lens->k3;
+}
+
 void Camera::CalcWindow(int& left, int& top, int& right, int& bottom) const {
   left = top = 0;
   right = PhysicalPixelWidth() - 1;
@@ -173,7 +169,7 @@ void Camera::SetExposure(int value) {
   if (IsCamera()) {
     TellManager([&](CameraManager& manager) { manager.NotifySyncExposure(this, value); });
   }
-  SendCommand(std::make_shared<cCommand_SetExposure>(value));
+  Send<cCommand_SetExposure>(value);
 }
 
 void Camera::SetFrameRate(int frames_per_second) {
@@ -183,28 +179,28 @@ void Camera::SetFrameRate(int frames_per_second) {
       manager.NotifySyncFrameRate(this, frames_per_second, CameraManager::kValueChanged);
     });
   }
-  SendCommand(std::make_shared<cCommand_SetFrameRate>(frames_per_second));
+  Send<cCommand_SetFrameRate>(frames_per_second);
 }
 
 void Camera::SetIntensity(int value) {
   if (!IsNews(asked_intensity_, intensity_, value)) return;
   intensity_ = value;
-  SendCommand(std::make_shared<cCommand_SetIntensity>(value));
+  Send<cCommand_SetIntensity>(value);
 }
 
 void Camera::SetImagerGain(eImagerGain gain) {
   if (imager_gain_.exchange(gain) == gain) return;
-  SendCommand(std::make_shared<cCommand_SetImagerGain>());
+  Send<cCommand_SetImagerGain>();
 }
 
 void Camera::SetVideoType(eVideoMode mode) {
   video_type_ = mode;
-  SendCommand(std::make_shared<cCommand_SetVideoType>(mode));
+  Send<cCommand_SetVideoType>(mode);
 }
 
 void Camera::SetIRFilter(bool on) {
   ir_filter_ = on;
-  SendCommand(std::make_shared<cCommand_SetIRFilter>(on));
+  Send<cCommand_SetIRFilter>(on);
 }
 
 sObjectModeSettings Camera::ObjectModeSettings() const {
@@ -217,78 +213,122 @@ void Camera::SetObjectModeSettings(const sObjectModeSettings& settings) {
     std::lock_guard guard(text_mutex_);
     object_mode_settings_ = settings;
   }
-  SendCommand(std::make_shared<cCommand_SetObjectModeSettings>(settings));
+  Send<cCommand_SetObjectModeSettings>(settings);
 }
 
 // ---- Settings that the command thread stores ----
 
 void Camera::SetThreshold(int value) {
   if (!IsNews(asked_threshold_, threshold_, value)) return;
-  SendCommand(std::make_shared<cCommand_SetThreshold>(value));
+  Send<cCommand_SetThreshold>(value);
 }
 
 void Camera::SetPrecisionCap(int value) {
   if (!IsNews(asked_precision_cap_, precision_cap_, value)) return;
-  SendCommand(std::make_shared<cCommand_SetPrecisionCap>(value));
+  Send<cCommand_SetPrecisionCap>(value);
 }
 
 void Camera::SetShutterDelay(int microseconds) {
   if (!IsNews(asked_shutter_delay_, shutter_delay_, microseconds)) return;
-  SendCommand(std::make_shared<cCommand_SetShutterDelay>(microseconds));
+  Send<cCommand_SetShutterDelay>(microseconds);
 }
 
-void Camera::SetFrameDecimation(int value) {
-  SendCommand(std::make_shared<cCommand_SetFrameDecimation>(value));
-}
+void Camera::SetFrameDecimation(int value) { Send<cCommand_SetFrameDecimation>(value); }
 
-void Camera::SetGrayscaleDecimation(int value) {
-  SendCommand(std::make_shared<cCommand_SetGrayscaleDecimation>(value));
-}
+void Camera::SetGrayscaleDecimation(int value) { Send<cCommand_SetGrayscaleDecimation>(value); }
 
-void Camera::SetMJPEGQuality(int quality) {
-  SendCommand(std::make_shared<cCommand_SetMJPEGQuality>(quality));
-}
+void Camera::SetMJPEGQuality(int quality) { Send<cCommand_SetMJPEGQuality>(quality); }
 
-void Camera::SetAGC(bool on) { SendCommand(std::make_shared<cCommand_SetAGC>(on)); }
+void Camera::SetAGC(bool on) { Send<cCommand_SetAGC>(on); }
 
-void Camera::SetAEC(bool on) { SendCommand(std::make_shared<cCommand_SetAEC>(on)); }
+void Camera::SetAEC(bool on) { Send<cCommand_SetAEC>(on); }
 
-void Camera::SetLED(eStatusLEDs led, bool on) {
-  SendCommand(std::make_shared<cCommand_SetLED>(led, on));
-}
+void Camera::SetLED(eStatusLEDs led, bool on) { Send<cCommand_SetLED>(led, on); }
 
-void Camera::SetAllLED(eStatusLEDs leds) {
-  SendCommand(std::make_shared<cCommand_SetAllLED>(leds));
-}
+void Camera::SetAllLED(eStatusLEDs leds) { Send<cCommand_SetAllLED>(leds); }
 
-void Camera::SetStatusIntensity(int value) {
-  SendCommand(std::make_shared<cCommand_SetStatusIntensity>(value));
-}
+void Camera::SetStatusIntensity(int value) { Send<cCommand_SetStatusIntensity>(value); }
 
-void Camera::SetNumeric(bool on, int value) {
-  SendCommand(std::make_shared<cCommand_SetNumeric>(on, value));
-}
+void Camera::SetNumeric(bool on, int value) { Send<cCommand_SetNumeric>(on, value); }
 
 void Camera::SetWindow(int left, int top, int right, int bottom) {
-  SendCommand(std::make_shared<cCommand_SetWindow>(left, top, right, bottom));
+  Send<cCommand_SetWindow>(left, top, right, bottom);
 }
 
 void Camera::ResetWindow() { SetWindow(0, 0, PhysicalPixelWidth() - 1, PhysicalPixelHeight() - 1); }
 
 void Camera::FlashFirmware(const std::string& file_name) {
-  SendCommand(std::make_shared<cCommand_FlashFirmware>(file_name));
+  Send<cCommand_FlashFirmware>(file_name);
 }
 
 void Camera::Start() {
   started_ = true;
-  SendCommand(std::make_shared<cCommand_Start>());
+  Send<cCommand_Start>();
 }
 
 void Camera::Stop(bool clear_numeric) {
   started_ = false;
   running_ = false;
   camera_id_valid_ = false;
-  SendCommand(std::make_shared<cCommand_Stop>(clear_numeric));
+  Send<cCommand_Stop>(clear_numeric);
+}
+
+// ---- On the command thread ----
+
+void Camera::Internal_Open(bool option) {
+  cInputBase* const input = input_;
+  if (input == nullptr) return;
+  input->SetOpenOption(option);
+  input->Open();
+}
+
+void Camera::Internal_Start() {
+  running_ = true;
+  TellManagerOfStart();
+}
+
+// Again, in case a start was still queued when Stop cleared it.
+void Camera::Internal_Stop(bool /*clear_numeric*/) { running_ = false; }
+
+void Camera::TellManagerOfStart() {
+  if (!IsCamera() || input_ == nullptr || !CameraManager::IsActive()) return;
+  CameraManager::X().NotifySyncFrameRate(this, FrameRate(), CameraManager::kStarted);
+}
+
+void Camera::Internal_Shutdown() {
+  // The queued commands come first, or one of them might wake the device again.
+  StopCommandThread();
+  Internal_TurnOffIllumination();
+  Internal_SetNumeric(false, 0);
+  SendShutdownNotice();
+  StopActivity();
+  SetState(eCameraState::kDisconnected);
+}
+
+void Camera::Internal_AbortDataPipe() {
+  if (cInputBase* const input = input_) input->StopReading();
+}
+
+void Camera::Internal_ResetDataPipe() {
+  if (cInputBase* const input = input_) input->StartReading();
+}
+
+void Camera::Internal_SetAGC(bool on) {
+  agc_ = on;
+  Internal_SetGainControl();
+}
+
+void Camera::Internal_SetAEC(bool on) {
+  aec_ = on;
+  Internal_SetGainControl();
+}
+
+void Camera::Internal_InitializeCameraComplete() {
+  SetState(eCameraState::kInitialized);
+  // Nobody waits for a device object that has no device.
+  if (input_ != nullptr && IsInitilized() && CameraManager::IsActive()) {
+    CameraManager::X().DeviceInitialized(this);
+  }
 }
 
 // ---- Blocking mask ----
@@ -344,6 +384,32 @@ bool Camera::IsBlocked(int x, int y) const {
   return blocking_controller_ && blocking_controller_->IsBlocked(x, y);
 }
 
+// ---- Frames ----
+
+bool Camera::ExpectFrameID(int id) {
+  if (!running_) return true;
+  const int step = FrameIDStep();
+  if (step < 1 || IsStalled()) return false;
+  // Of both only the low byte is sure to be comparable.
+  return static_cast<std::int8_t>(id - LatestFrameID()) % step == 0;
+}
+
+bool Camera::HasWaitingData() {
+  cInputBase* const input = Input();
+  return input != nullptr && input->HasWaitingData(0);
+}
+
+std::optional<double> Camera::ArrivalTime() {
+  cInputBase* const input = input_;
+  return input != nullptr ? input->ArrivalTime() : std::nullopt;
+}
+
+void Camera::ProcessObjectOnlyCompressedFrame(Frame& frame, const CompressedFrame& compressed) {
+  StartFrame(frame, eVideoMode::kObject, compressed.FrameID());
+  camera_id_ = compressed.CameraID();
+  compressed.CopyObjectsTo(frame);
+}
+
 // ---- Input ----
 
 void Camera::KeepInput(cInputBase& input) { kept_input_ = input.weak_from_this().lock(); }
@@ -352,7 +418,7 @@ void Camera::AttachInput(cInputBase* input) {
   KeepInput(*input);
   input_ = input;
   input->SetListener(this);
-  SendCommand(std::make_shared<cCommand_Open>(DefersDataReaders()));
+  Send<cCommand_Open>(DefersDataReaders());
   QueueInitialization();
 }
 
@@ -364,23 +430,12 @@ void Camera::TransferInput(Camera* previous, cInputBase* input) {
   QueueInitialization();
 }
 
-void Camera::QueueInitialization() {
-  SendCommand(std::make_shared<cCommand_TurnVideoOff>());
-  SendCommand(std::make_shared<cCommand_ReadConfigData>());
-  SendCommand(std::make_shared<cCommand_ReadCameraStatus>());
-}
-
 void Camera::PrepareForSuspend() {
   if (cInputBase* const input = input_) input->Suspend();
 }
 
 void Camera::ResumeFromSuspend() {
   if (cInputBase* const input = input_) input->Resume();
-}
-
-void Camera::IncomingDebugMsg(std::string_view text) {
-  std::lock_guard guard(module_lock_);
-  for (cCameraModule* module : modules_) module->IncomingDebugMsg(this, text);
 }
 
 void Camera::IncomingXACTError() {
@@ -409,20 +464,6 @@ void Camera::TakeConfiguration(const cVirtualConfigurationData& data) {
     camera_id_valid_ = true;
   }
   SetImagerSize(data.width, data.height);
-}
-
-// ---- Registers ----
-
-int Camera::FPGARegRead(int reg) {
-  return std::max(AskRegister(std::make_shared<cCommand_RegRead>(reg)), 0);
-}
-
-int Camera::AskRegister(const std::shared_ptr<cCommand_RegRead>& command) {
-  SendCommand(command);
-  for (int waited = 0; waited < 200 && !command->IsComplete(); waited += 10) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  }
-  return command->Value();
 }
 
 }  // namespace Vistrel

@@ -4,30 +4,21 @@
 #include <atomic>
 #include <cstdint>
 #include <exception>
-#include <initializer_list>
 #include <limits>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "camera-library/core/frames/compressed_frame.h"
-#include "camera-library/core/frames/frame.h"
-#include "camera-library/core/frames/frame_camera.h"
-#include "camera-library/core/frames/video_mode.h"
+#include "camera-library/core/frames/camera_traits.h"
 #include "camera-library/core/frames/window.h"
-#include "camera-library/core/modules/synchronizer.h"
-#include "camera-library/core/toolkit/bytes.h"
-#include "camera-library/core/toolkit/lock_item.h"
 #include "camera-library/core/toolkit/queue.h"
-#include "camera-library/core/toolkit/rate_calculators.h"
 #include "camera-library/core/toolkit/thread_info.h"
 #include "camera-library/devices/blocking_mask.h"
-#include "camera-library/devices/camera_listener.h"
-#include "camera-library/devices/data_storage.h"
-#include "camera-library/devices/device_images.h"
-#include "camera-library/devices/input.h"
+#include "camera-library/devices/camera_frames.h"
 
 namespace Core {
 struct DistortionModel;
@@ -52,24 +43,22 @@ struct sObjectModeSettings {
   std::array<int, 6> values{1, 56, 64, 255, 8, 2};
 };
 
-// One device: a camera, a camera bar, a synchronisation hub or a synchronisation device. Each
-// hardware revision has a class of its own below this one; the base speaks the generic USB
-// protocol.
+// One device: a camera, a camera bar, a synchronisation hub or a synchronisation device. This class
+// is what they have in common, whatever they are connected by: who the device is, who uses it, its
+// settings and the way of its commands. UsbCamera and CameraRev11 say what the commands are on the
+// wire; each hardware revision has a class below one of them.
 //
 // - Setters never block: they store the wanted value where that is their rule and queue a command.
 //   Only the command thread runs the Internal_ operations and writes to the device (FPGARegWrite,
 //   WriteI2CData and Shutdown excepted, which run on the caller's thread).
-// - Packets arrive on the input's thread, which decodes them into one of the camera's ten frames,
-//   shows the frame to the modules and posts it.
 // - A user takes a reference (the camera manager's lookups do) and gives it back with Release.
-// - Every derived class calls StopActivity first in its destructor, so that no thread of the camera
-//   meets a half-destroyed object.
-class Camera : public cInputListener, public FrameCamera, public Window {
+// - Device objects are freed with DeleteCamera or held by an OwnedCamera, which end the object's
+//   threads before any of its parts goes. Only a class whose objects live elsewhere, as on a stack,
+//   has to call EndCalls first in its destructor.
+class Camera : public CameraFrames, public Window {
  public:
-  Camera();
-  ~Camera() override;
-  Camera(const Camera&) = delete;
-  Camera& operator=(const Camera&) = delete;
+  // The revision that the class is made for. That of the device is known only once it answers.
+  explicit Camera(int class_revision = 0);
 
   // ---- Identity and state ----
   std::string Name() const override;
@@ -101,7 +90,7 @@ class Camera : public cInputListener, public FrameCamera, public Window {
 
   virtual bool IsCamera() const { return true; }
   virtual bool IsHub() const { return false; }
-  virtual bool IsUSB() const { return true; }
+  virtual bool IsUSB() const { return false; }
   virtual bool IsTBar() const { return false; }  // a bar of several imagers
   virtual bool IsSyncAuthority() const { return false; }
   virtual cSyncFeatures SyncFeatures() const;
@@ -169,28 +158,7 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   void FlashFirmware(const std::string& file_name);
   void Start();
   void Stop(bool clear_numeric = true);
-
-  // These take effect at once and send nothing.
-  void SendEmptyFrames(bool on) { send_empty_frames_ = on; }  // post frames without blobs
-  // Post frames that failed their checks.
-  void SendInvalidFrames(bool on) { send_invalid_frames_ = on; }
-  bool SendsInvalidFrames() const { return send_invalid_frames_; }
-  // Frames keep a copy of their packet.
-  void IncludePacketData(bool on) { include_packet_data_ = on; }
-  bool IncludePacketData() const { return include_packet_data_; }
-  void SetLateMJPEGDecompression(bool on) { late_mjpeg_decompression_ = on; }
-  bool LateMJPEGDecompression() const override { return late_mjpeg_decompression_; }
-  void SetTextOverlay(bool on) { text_overlay_ = on; }
-  bool TextOverlay() const override { return text_overlay_; }
-  void SetMarkerOverlay(bool on) { marker_overlay_ = on; }
-  bool MarkerOverlay() const override { return marker_overlay_; }
-  void SetObjectColor(int color) { object_color_ = color; }
-  int ObjectColor() const override { return object_color_; }
   void SetEnableXACTAbortRestart(bool on) { restart_after_host_error_ = on; }
-  // Lets the modules see raw data, replies and commands.
-  void SetModuleSendCommData(bool on) { module_data_hooks_ = on; }
-  void SetLatestFrameID(int id) { latest_frame_id_ = id; }
-  int LatestFrameID() const { return latest_frame_id_; }
 
   // ---- What the device can do ----
   virtual bool IsFilterSwitchAvailable() const { return false; }
@@ -205,20 +173,21 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   virtual bool IsWindowingSupporting() const { return false; }
   virtual int MinimumExposureValue() const { return 1; }
   virtual int MaximumExposureValue() const { return 399; }
-  virtual int MinimumFrameRateValue() const { return 25; }
-  virtual int MaximumFrameRateValue() const { return 100; }
+  virtual int MinimumFrameRateValue() const { return traits_.frame_rates.lowest; }
+  virtual int MaximumFrameRateValue() const { return traits_.frame_rates.highest; }
   virtual int MinimumThreshold() const { return 0; }
   virtual int MaximumThreshold() const { return 255; }
   virtual int MinimumIntensity() const { return 0; }
   virtual int MaximumIntensity() const { return 15; }
-  virtual int HardwareFrameRate() const { return 0; }
-  virtual float ImagerWidth() const { return 0; }   // millimetres
-  virtual float ImagerHeight() const { return 0; }  // millimetres
-  virtual float FocalLength() const { return 0; }   // millimetres
+  virtual int HardwareFrameRate() const { return traits_.frame_rates.imager; }
+  virtual float ImagerWidth() const { return traits_.imager.across; }        // millimetres
+  virtual float ImagerHeight() const { return traits_.imager.down; }         // millimetres
+  virtual float FocalLength() const { return traits_.imager.focal_length; }  // millimetres
   virtual int PhysicalPixelWidth() const { return physical_pixel_width_; }
   virtual int PhysicalPixelHeight() const { return physical_pixel_height_; }
   virtual int ImagerIndex() const { return 3; }
-  virtual void GetDistortionModel(Core::DistortionModel& /*model*/) const {}
+  // The lens that the model is sold with. Leaves `model` as it is when none is known.
+  virtual void GetDistortionModel(Core::DistortionModel& model) const;
   // Changes the edges into those of the window that the device would deliver for them.
   virtual void CalcWindow(int& left, int& top, int& right, int& bottom) const;
   virtual bool IsCameraTempValid() const { return false; }
@@ -261,33 +230,8 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   bool IsBlocked(int x, int y) const override;
 
   // ---- Frames ----
-  // The oldest completed frame with a reference for the caller, or null.
-  Frame* GetFrame();
-  // The newest completed frame with a reference for the caller, or null; older ones are let go.
-  Frame* GetLatestFrame();
-  void ReleaseFrame(Frame* frame) override;
   bool HasWaitingData() override;
-  // All ten frames free, none completed. No user may hold a frame then.
-  virtual void FlushFrameQueue();
-  int AvailableFrames() const { return frame_pool_.AvailableCount(); }
-  // Makes a frame of a stored one; the caller frees it with DeleteFrame. Null when there is nothing
-  // to show.
-  Frame* DecompressFrame(const CompressedFrame& compressed);
-  void CompleteFrameProcessing(Frame& frame) { frame.HouseKeeping(); }
-  // Decodes a stored frame. With `use_pool` it takes the road of a live frame and null is returned.
-  virtual Frame* IncomingCompressedFrame(const CompressedFrame& compressed, bool use_pool);
-  Window ImageWindow() const override;
-  float DataRate() const override { return data_rate_.Calculate(); }
-  float PacketSize() const { return data_rate_.MeanSize(); }  // mean bytes a packet
-  virtual bool ShouldPostFrame(const Frame& frame) const;
-
-  // ---- Modules and listeners; attach listeners only while the camera delivers nothing ----
-  void AttachModule(cCameraModule* module) override;
-  void GiveFramesTo(cCameraModule* module) override;
-  void RemoveModule(cCameraModule* module) override;
-  void ModuleFrameRasterize(Frame* frame, Bitmap& bitmap) override;
-  void AttachListener(cCameraListener* listener);
-  void RemoveListener(cCameraListener* listener);
+  Window ImageWindow() const override { return *this; }
 
   // ---- Input ----
   // Binds the camera to its device and queues the initialisation.
@@ -302,24 +246,19 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   void PrepareForSuspend();
   void ResumeFromSuspend();
 
-  void IncomingData(Bytes data) override;
-  void IncomingComm(Bytes data) override;
-  void IncomingFrame(const Frame& frame) override;
-  void IncomingDebugMsg(std::string_view text) override;
   void IncomingDisconnect() override;
-  bool ShouldDataWait() override;
   void SendVirtualConfigurationData(const cVirtualConfigurationData& data) override;
   void IncomingXACTError() override;
 
   // ---- Direct access to the device, on the caller's thread ----
-  virtual void FPGARegWrite(int reg, int width_byte, int value, const char* name);
+  virtual void FPGARegWrite(int /*reg*/, int /*width_byte*/, int /*value*/, const char* /*name*/) {}
   // Waits for the answer, at most 200 ms; 0 when none came.
-  virtual int FPGARegRead(int reg);
+  virtual int FPGARegRead(int /*reg*/) { return 0; }
   // Queues the command and waits for the value, at most 200 ms; -1 when none came.
-  int AskRegister(const std::shared_ptr<cCommand_RegRead>& command);
+  virtual int AskRegister(const std::shared_ptr<cCommand_RegRead>& /*command*/) { return -1; }
   virtual void SPIRegWrite(int /*reg*/, int /*value*/) {}
-  void WriteI2CData(int a, int b, int c);
-  virtual void WriteToInput(Bytes data);
+  virtual void WriteI2CData(int /*a*/, int /*b*/, int /*c*/) {}
+  virtual void WriteToInput(Bytes /*data*/) {}
   virtual void WriteToEthernetInput(Bytes /*data*/) {}
 
   // ---- Commands ----
@@ -336,19 +275,16 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   // Runs on the caller's thread: puts the device to rest, ends the command thread, lets the input
   // go.
   virtual void Internal_Shutdown();
-  virtual void Internal_TurnVideoOn();
-  virtual void Internal_TurnVideoOff();
-  virtual void Internal_ResetFIFO();
-  virtual void Internal_TurnOffIllumination();
-  virtual void Internal_SetExposure(int value);
-  virtual void Internal_SetThreshold(int value);
-  virtual void Internal_SetIntensity(int value);
-  virtual void Internal_SetFrameRate(int frames_per_second);
-  virtual void Internal_SetFrameDecimation(int value);
-  virtual void Internal_SetGrayscaleDecimation(int value);
-  virtual void Internal_SetPrecisionCap(int value);
-  virtual void Internal_SetShutterDelay(int microseconds);
-  virtual void Internal_SetVideoType(eVideoMode mode);
+  virtual void Internal_TurnOffIllumination() {}
+  virtual void Internal_SetExposure(int value) { exposure_ = value; }
+  virtual void Internal_SetThreshold(int /*value*/) {}
+  virtual void Internal_SetIntensity(int /*value*/) {}
+  virtual void Internal_SetFrameRate(int /*frames_per_second*/) {}
+  virtual void Internal_SetFrameDecimation(int /*value*/) {}
+  virtual void Internal_SetGrayscaleDecimation(int /*value*/) {}
+  virtual void Internal_SetPrecisionCap(int /*value*/) {}
+  virtual void Internal_SetShutterDelay(int microseconds) { shutter_delay_ = microseconds; }
+  virtual void Internal_SetVideoType(eVideoMode /*mode*/) {}
   virtual void Internal_SetImagerGain() {}
   virtual void Internal_SetGainControl() {}
   virtual void Internal_SetAGC(bool on);
@@ -364,15 +300,13 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   virtual void Internal_SetLED(eStatusLEDs /*led*/, bool /*on*/) {}
   virtual void Internal_SetAllLED(eStatusLEDs /*leds*/) {}
   virtual void Internal_SetAUX(int /*value*/) {}
-  virtual void Internal_SetNumeric(bool on, int value);
-  virtual void Internal_SetWindow(int left, int top, int right, int bottom);
-  void Internal_ResetWindow();
+  virtual void Internal_SetNumeric(bool /*on*/, int /*value*/) {}
+  virtual void Internal_SetWindow(int /*left*/, int /*top*/, int /*right*/, int /*bottom*/) {}
   virtual void Internal_SetObjectModeSettings(const sObjectModeSettings& /*settings*/) {}
-  virtual void Internal_SetImagerRegister(int /*reg*/, int /*value*/) {}
-  virtual void Internal_SetBlockingMaskChunk(int index, int word);
-  virtual void Internal_ClearBlockingMask();
-  virtual void Internal_EnableBlockingMask();
-  virtual void Internal_DisableBlockingMask();
+  virtual void Internal_SetBlockingMaskChunk(int /*index*/, int /*word*/) {}
+  virtual void Internal_ClearBlockingMask() {}
+  virtual void Internal_EnableBlockingMask() {}
+  virtual void Internal_DisableBlockingMask() {}
   virtual void Internal_SendBlockingUpdateChunk(int /*index*/,
                                                 const std::vector<std::uint8_t>& /*data*/,
                                                 bool /*last*/) {}
@@ -387,22 +321,11 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   virtual void Internal_AbortDataPipe();
   virtual void Internal_ResetDataPipe();
 
-  // The initialisation, in its order. Replies shorter than these sizes are ignored.
-  static constexpr std::size_t kConfigReplySize = 8;
-  static constexpr std::size_t kStatusReplySize = 6;
-  virtual void Internal_ReadConfigData();
-  virtual void Internal_ParseConfigData(Bytes reply);
-  virtual void Internal_PopulateKnownConfigInfo();
-  virtual void Internal_ReadCameraStatus();
-  virtual void Internal_ParseCameraStatus(Bytes reply);
-  virtual bool TestFPGAChecksum(Bytes reply);
+  virtual void Internal_ReadCameraStatus() {}
+  virtual void Internal_ParseCameraStatus(Bytes /*reply*/) {}
   virtual void Internal_LoadFirmware() {}
-  virtual void Internal_InitializeFPGA();
-  virtual void Internal_ValidateFPGA(Bytes reply);
-  virtual void Internal_PostFPGAInitialize();
-  virtual void Internal_ValidateImagerConfig(Bytes reply);
-  virtual void Internal_PostImagerConfig();
-  virtual void Internal_InitializeCamera();
+  virtual void Internal_InitializeFPGA() {}
+  virtual void Internal_InitializeCamera() {}
   // The initialisation's last command is done: state 6, unless the device has gone meanwhile.
   void Internal_InitializeCameraComplete();
 
@@ -414,10 +337,11 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   virtual void Internal_SoftwareTrigger(const sSyncSettings& /*settings*/) {}
   virtual void Internal_ApplicationRecordingState(bool /*recording*/) {}
 
-  // The 16-bit sum by which FPGA images are compared.
-  virtual std::uint16_t Checksum(Bytes data) const;
-
  protected:
+  ~Camera() override;
+  friend void DeleteCamera(Camera* camera);
+  // The last call of an object: no other thread is in it afterwards, nor will be.
+  virtual void EndCalls() { StopActivity(); }
   // Stops the command thread and detaches the camera from its input (which is closed when this
   // camera was its listener). Safe to call more than once and from several threads, all of which
   // return when it is done; never call it from a thread of the camera or its input.
@@ -426,9 +350,7 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   void StopCommandThread();
   // What the last user's Release does to the device. That user still counts meanwhile, so nobody
   // deletes the camera.
-  virtual void PutToRest();
-  // Stops the device, clears its mask and queues a new initialisation.
-  virtual void Reinitialize();
+  virtual void PutToRest() {}
   // The last message before the input is closed.
   virtual void SendShutdownNotice() {}
   // Keeps an input whose manager shares it. To be called before anybody else knows the camera.
@@ -438,6 +360,10 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   void CommandEngineProc(ThreadInfo& thread);
   // Runs one command and waits for its reply if need be.
   virtual void RunCommand(const std::shared_ptr<cCameraCommand>& command);
+  template <typename Command, typename... Arguments>
+  void Send(const Arguments&... arguments) {
+    SendCommand(std::make_shared<Command>(arguments...));
+  }
   // Runs one command and reports what it throws to the modules.
   void ExecuteCommand(cCameraCommand& command);
   // Runs an operation that a device may refuse. What it throws is reported to the modules; false
@@ -460,10 +386,6 @@ class Camera : public cInputListener, public FrameCamera, public Window {
 
   // State 7 is final.
   void SetState(eCameraState state);
-  void StallTimerReset() { start_time_ = cPrecisionTimeBase(); }
-  double StallTimerElapsed() const { return start_time_.load().Elapsed(); }  // seconds
-  // Looks whether the device hangs on one of our hubs; for USB devices.
-  void DetermineJunctraConnection();
   // Null for a free-standing device object while there is no manager: it must not start a search.
   CameraManager* Manager() const;
   // Applies the manager's settings, so that nobody changes them meanwhile. A refusal is reported to
@@ -471,13 +393,9 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   void ApplyManagerSyncSettings();
   // Of the cameras only those that run count for the sync devices' rate.
   void TellManagerOfStart();
-  // Writes the low byte of each value.
-  void WriteMessage(std::initializer_list<int> values);
-  // The blocking mask has two registers side by side: `offset` is 0 for its control, 1 for a word.
-  virtual void WriteMaskRegister(int offset, int value);
 
   // The commands that follow the attaching of an input.
-  virtual void QueueInitialization();
+  virtual void QueueInitialization() {}
   // The device has fallen behind its own pace, so nobody should wait for it.
   virtual bool IsStalled() const { return false; }
   virtual bool DefersDataReaders() const { return false; }  // until the model starts them
@@ -487,108 +405,14 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   void SetImagerSize(int width, int height);
   void TakeConfiguration(const cVirtualConfigurationData& data);
 
-  // ---- The FPGA image ----
-  virtual ImageSource FPGAImage() const { return {nullptr, 72745, "camera.bit"}; }
-  virtual std::size_t FPGAChunkSize() const { return 255; }  // bytes of the image in one message
-  virtual void BeginFPGAUpload();
-  // The override file or the built-in image; CustomFPGABits tells which from then on.
-  LoadedImage LoadFPGAImage();
-  // State 2, the start message and the image.
-  void SendFPGAImage();
-  // Stores the checksum of a status reply; true when it is that of this or the built-in image.
-  bool ReportsImage(Bytes status, Bytes image);
-  bool ReportsBuiltInImage(Bytes status);
-  // Queues the initialisation of the settings when the device has its image, else the upload.
-  void ContinueInitialization(bool has_image);
-
-  // Recomputes the delivered window from the requested one.
-  void UpdateImageWindow();
-
-  // ---- The packet junction: one packet to one frame ----
-  virtual void PacketJunction(Bytes data);
-  // Header and trailer have 12 bytes together.
-  virtual int PacketHeaderSize() const { return 4; }
-  virtual int PacketFrameID(Bytes data) const { return data[3]; }
-  Bytes PayloadOf(Bytes data) const;
-  // Takes the camera's number from the packet, and gives the cleared frame its type and ID.
-  void BeginPacketFrame(Frame& frame, eVideoMode type, Bytes data);
-  virtual bool IsPacketValid(Bytes data);
-  // Of a valid live packet.
-  virtual void ReadSwitches(Bytes data);
-  // False when the packet's type is unknown; the frame is untouched then.
-  virtual bool DecodePacket(Frame& frame, Bytes data);
-  virtual void DecodeStoredPacket(Frame& frame, Bytes data);
-  virtual bool ValidateIncomingFrameData(Bytes data);
-  virtual bool ValidateIncomingGrayscaleData(Bytes data);
-  virtual bool ProcessSegmentPacket(Frame& frame, Bytes data);
-  virtual void ProcessGrayscalePacket(Frame& frame, Bytes data);
-  virtual void ProcessObjectPacket(Frame& frame, Bytes data);
-  virtual void ProcessPrecisionPacket(Frame& frame, Bytes data);
-  virtual void ProcessBitPackedPacket(Frame& frame, Bytes data);
-  virtual void ProcessInterleavedGrayscale(Frame& /*frame*/, Bytes /*data*/) {}
-  virtual void ProcessMJPEGPacket(Frame& /*frame*/, Bytes /*data*/) {}
-  virtual void ProcessTelemetryPacket(Frame& /*frame*/, Bytes /*data*/) {}
-  virtual bool ProcessSegmentPayload(Frame& frame, Bytes data);
-  virtual void ProcessGrayscalePayload(Frame& frame, Bytes data);
-  virtual void ProcessObjectPayload(Frame& frame, Bytes data);
+  std::optional<double> ArrivalTime() override;
   virtual void ProcessObjectOnlyCompressedFrame(Frame& frame, const CompressedFrame& compressed);
-  virtual int PrecisionIntensityLookup(std::uint8_t value) const { return value; }
-
-  // Gives the frame a run for every record that `decode(record, run)` accepts, while there is room.
-  template <typename Decode>
-  void ReadRuns(Frame& frame, Bytes records, std::size_t record_size, Decode&& decode) {
-    int count = 0;
-    for (; records.size() >= record_size && count < Frame::kMaxSegments;
-         records = records.subspan(record_size)) {
-      if (decode(records, *frame.GetSegment(count))) ++count;
-    }
-    if (count == Frame::kMaxSegments) ReportSegmentOverflow();
-    frame.SetSegmentCount(count);
-  }
-  void ReportSegmentOverflow();
-  // Joins touching runs into blobs, then merges linked blobs and forms their sums.
-  void ConvertSegmentsToPartials(Frame& frame);
-  void ConvertPartialsToObjects(Frame& frame);
-  void ConvertWeightedPartialsToObjects(Frame& frame);
-  void ConvertSubPixelPartialsToObjects(Frame& frame);
-
-  // A free frame of the pool, or null after the overflow was reported.
-  Frame* TakeFreeFrame();
-  // Reports a packet that failed its checks and makes its frame an empty, invalid one.
-  void RefusePacket(Frame& frame, Bytes data);
-  // The rest of a live packet's road once its frame is decoded: the modules see the frame, and it
-  // is posted or goes back to the pool.
-  void FinishLiveFrame(Frame& frame, Bytes data);
-  // The same two ends for a stored frame. Without the pool the frame is a new one, which Finish
-  // returns, or frees and returns null when it isn't to be shown. The frame may keep a copy of
-  // `packet`.
-  Frame* TakeReplayFrame(bool use_pool);
-  Frame* FinishReplayFrame(Frame& frame, bool use_pool, Bytes packet = {});
-  // True when a stored frame is to be decoded from its packet, false when from its blobs.
-  static bool HoldsPacket(const CompressedFrame& compressed);
-  void ReportFrameData();
-  // Offers a finished pool frame to the modules and, unless one keeps it, posts it.
-  void PostPoolFrame(Frame& frame);
-
-  void ModuleIncomingData(Bytes data);
-  void ModuleIncomingComm(Bytes data);
-  void ModuleOutgoingComm(Bytes data);
-  void ModulePrePostFrame(Frame& frame);
-  bool ModulePostFrame(Frame& frame);  // true when a module keeps the frame
-  bool ModulePostMJPEGData(Bytes data, Frame& frame, int width, int height);
-  void ListenerFrameAvailable();
-  void ListenerFrameOverflow();
-  void ListenerButtonPressed();
 
   // ---- Fields that the models set ----
-  // Written by setters and the command thread, read by every thread.
-  template <typename T>
-  using Setting = std::atomic<T>;
-
+  const CameraTraits& traits_;
   Setting<cInputBase*> input_{nullptr};
   Queue<std::shared_ptr<cCameraCommand>> command_queue_;
   Queue<std::shared_ptr<cCameraCommand>> response_queue_;  // sent, and waiting for a reply
-  std::unique_ptr<cDeviceDataStorageBase> storage_ = std::make_unique<cDeviceDataStorageBase>();
   std::unique_ptr<cBlockControlBase> blocking_controller_;
 
   Setting<int> model_{0};
@@ -612,8 +436,6 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   Setting<int> grayscale_decimation_{0};
   Setting<eVideoMode> video_type_{eVideoMode::kNone};
   Setting<eImagerGain> imager_gain_{eImagerGain{1}};
-  Setting<bool> threshold_option_a_{false};
-  Setting<bool> threshold_option_b_{false};
   Setting<bool> running_{false};  // the device has been told to
   Setting<bool> custom_fpga_bits_{false};
   Setting<bool> custom_firmware_{false};
@@ -621,36 +443,24 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   Setting<double> custom_firmware_difference_{0};
   Setting<bool> blocking_mask_enabled_{true};
   Setting<int> switch_state_{0};
-  Setting<bool> fpga_status_flag_{false};
   Setting<int> camera_id_{0};
   Setting<bool> camera_id_valid_{false};
   Setting<bool> ir_filter_{true};
   Setting<bool> continuous_ir_{false};
   Setting<bool> quiet_mode_{false};
-  Setting<std::uint16_t> reported_fpga_checksum_{0};
   Setting<eJunctraConnectivity> junctra_connectivity_{eJunctraConnectivity::kNone};
   Setting<int> low_power_setting_{0};
   Setting<std::array<std::uint8_t, 4>> fpga_version_{};
   Setting<std::array<std::uint8_t, 4>> firmware_version_{};
-  Setting<int> latest_frame_id_{0};
   std::array<const char*, 256> register_names_{};
-  cDataRateCalculator data_rate_;
   Window requested_window_;  // as last set on the device; command thread only
 
  private:
-  // Gives the frame its packet copy when that is wanted; otherwise frees an old one, unless the
-  // frame's image is still to be decoded from it.
-  void KeepPacketCopy(Frame& frame, Bytes packet);
-  void ConvertPartials(Frame& frame, void (cObject::*finish)());
   static bool IsNews(Setting<int>& asked, const Setting<int>& stored, int value);
   void WaitForCompletion(cCameraCommand& command);
   void RestartDataPipe();
-  void RetryFPGA(int& retries);
 
   std::shared_ptr<cInputBase> kept_input_;  // null for one that its manager keeps for good
-
-  std::array<Frame, Synchronizer::kCapacity> frames_;
-  Synchronizer frame_pool_;
 
   std::mutex engine_mutex_;      // guards the start of the command thread against its end
   bool engine_stopped_ = false;  // no thread starts and no command is queued any more
@@ -674,23 +484,16 @@ class Camera : public cInputListener, public FrameCamera, public Window {
   Setting<int> asked_precision_cap_{kNothingAsked};
   Setting<int> asked_shutter_delay_{kNothingAsked};
   const int uid_;
-  Setting<bool> send_empty_frames_{true};
-  Setting<bool> send_invalid_frames_{false};
-  Setting<bool> late_mjpeg_decompression_{false};
-  Setting<bool> include_packet_data_{false};
-  Setting<bool> text_overlay_{false};
-  Setting<bool> marker_overlay_{false};
-  Setting<int> object_color_{0xFF8C8C};
-  Setting<bool> module_data_hooks_{false};
   Setting<bool> host_error_pending_{false};
   Setting<bool> restart_after_host_error_{true};
-  int fpga_retries_ = 0;
-  int imager_retries_ = 0;
-  Setting<cPrecisionTimeBase> start_time_{cPrecisionTimeBase()};  // of the last start
-
-  LockItem module_lock_;
-  std::vector<cCameraModule*> modules_;
-  std::vector<cCameraListener*> listeners_;
 };
+
+// Ends the object's threads, then frees it; null is ignored.
+void DeleteCamera(Camera* camera);
+
+struct CameraDeleter {
+  void operator()(Camera* camera) const { DeleteCamera(camera); }
+};
+using OwnedCamera = std::unique_ptr<Camera, CameraDeleter>;
 
 }  // namespace Vistrel

@@ -9,12 +9,14 @@ namespace {
 
 constexpr int kStorageReplyHeader = 4;  // bytes in front of the data
 
+UsbCamera& AsUsb(Camera& camera) { return dynamic_cast<UsbCamera&>(camera); }
+
 }  // namespace
 
-void cCommand_ReadConfigData::Execute() { camera_->Internal_ReadConfigData(); }
+void cCommand_ReadConfigData::Execute() { AsUsb(*camera_).Internal_ReadConfigData(); }
 
 void cCommand_ReadConfigData::CameraResponse(Bytes reply) {
-  camera_->Internal_ParseConfigData(reply);
+  AsUsb(*camera_).Internal_ParseConfigData(reply);
   ForceComplete();
 }
 
@@ -26,12 +28,12 @@ void cCommand_ReadCameraStatus::CameraResponse(Bytes reply) {
 }
 
 void cCommand_ValidateFPGA::CameraResponse(Bytes reply) {
-  camera_->Internal_ValidateFPGA(reply);
+  AsUsb(*camera_).Internal_ValidateFPGA(reply);
   ForceComplete();
 }
 
 void cCommand_ValidateImagerConfig::CameraResponse(Bytes reply) {
-  camera_->Internal_ValidateImagerConfig(reply);
+  AsUsb(*camera_).Internal_ValidateImagerConfig(reply);
   ForceComplete();
 }
 

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "camera-library/core/toolkit/bytes.h"
-#include "camera-library/devices/camera.h"
+#include "camera-library/devices/usb/usb_camera.h"
 
 // What a camera's command thread does, one command at a time. A setter builds a command and hands
 // it to Camera::SendCommand; whoever wants the result keeps its own std::shared_ptr and polls
@@ -56,14 +56,20 @@ class cWaitingCommand : public cCameraCommand {
   bool IsComplete() override { return complete_; }
 };
 
+// The camera as the class whose operation is given. Throws std::bad_cast when it is none.
+template <typename Class, typename Result, typename... Parameters>
+Class& OwnerOf(Result (Class::*)(Parameters...), Camera& camera) {
+  return dynamic_cast<Class&>(camera);
+}
+
 // Runs one operation of the camera with the arguments it was made with.
 template <auto Operation, typename... Arguments>
 class cCommand_Call : public cCameraCommand {
  public:
   explicit cCommand_Call(Arguments... arguments) : arguments_(std::move(arguments)...) {}
   void Execute() override {
-    std::apply([this](const Arguments&... values) { (camera_->*Operation)(values...); },
-               arguments_);
+    auto& owner = OwnerOf(Operation, *camera_);
+    std::apply([&](const Arguments&... values) { (owner.*Operation)(values...); }, arguments_);
   }
 
  private:
@@ -85,7 +91,7 @@ class cCommand_LongCall : public cCommand_Call<Operation, Arguments...> {
 
 using cCommand_Open = cCommand_Call<&Camera::Internal_Open, bool>;
 using cCommand_CloseInput = cCommand_Call<&Camera::CloseInput>;
-using cCommand_TurnVideoOff = cCommand_Call<&Camera::Internal_TurnVideoOff>;
+using cCommand_TurnVideoOff = cCommand_Call<&UsbCamera::Internal_TurnVideoOff>;
 using cCommand_Start = cCommand_Call<&Camera::Internal_Start>;
 using cCommand_Stop = cCommand_Call<&Camera::Internal_Stop, bool>;
 using cCommand_SetExposure = cCommand_Call<&Camera::Internal_SetExposure, int>;
@@ -112,7 +118,7 @@ using cCommand_SetAllLED = cCommand_Call<&Camera::Internal_SetAllLED, eStatusLED
 using cCommand_SetLED = cCommand_Call<&Camera::Internal_SetLED, eStatusLEDs, bool>;
 using cCommand_SetNumeric = cCommand_Call<&Camera::Internal_SetNumeric, bool, int>;
 using cCommand_SetWindow = cCommand_Call<&Camera::Internal_SetWindow, int, int, int, int>;
-using cCommand_SetImagerRegister = cCommand_Call<&Camera::Internal_SetImagerRegister, int, int>;
+using cCommand_SetImagerRegister = cCommand_Call<&UsbCamera::Internal_SetImagerRegister, int, int>;
 using cCommand_SetObjectModeSettings =
     cCommand_Call<&Camera::Internal_SetObjectModeSettings, sObjectModeSettings>;
 using cCommand_SetBlockingMaskChunk =
@@ -138,7 +144,7 @@ class cCommand_Barrier : public cWaitingCommand {
 class cCommand_ReadConfigData : public cWaitingCommand {
  public:
   int ExpectedResponsePacketType() const override { return 0x40; }
-  std::size_t MinimumReplySize() const override { return Camera::kConfigReplySize; }
+  std::size_t MinimumReplySize() const override { return UsbCamera::kConfigReplySize; }
   void Execute() override;
   void CameraResponse(Bytes reply) override;
 };
@@ -147,7 +153,7 @@ class cCommand_ReadConfigData : public cWaitingCommand {
 class cCommand_ReadCameraStatus : public cWaitingCommand {
  public:
   int ExpectedResponsePacketType() const override { return 0x20; }
-  std::size_t MinimumReplySize() const override { return Camera::kStatusReplySize; }
+  std::size_t MinimumReplySize() const override { return UsbCamera::kStatusReplySize; }
   void Execute() override;
   void CameraResponse(Bytes reply) override;
 };

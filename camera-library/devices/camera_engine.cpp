@@ -13,8 +13,6 @@ using namespace std::chrono_literals;
 constexpr auto kReplyLimit = 3000ms;
 constexpr int kLargeQueue = 50;  // commands
 
-enum ReplyType : int { kIgnoredReply = 0x00, kFrameData = 0x10 };
-
 void CompleteAll(Queue<std::shared_ptr<cCameraCommand>>& queue) {
   for (const auto& command : queue.TakeAll()) command->ForceComplete();
 }
@@ -128,29 +126,6 @@ void Camera::RestartDataPipe() {
 }
 
 // ---- From the device ----
-
-void Camera::IncomingComm(Bytes data) {
-  ModuleIncomingComm(data);
-  if (data.size() < 2) return;
-  const int type = data[1] & 0xF0;
-  if (type == kIgnoredReply) return;
-  if (type == kFrameData) {
-    PacketJunction(data);
-    data_rate_.Push(static_cast<int>(data.size()));
-    return;
-  }
-
-  // Devices answer in order: commands that are older than the one answered get no reply any more.
-  const Bytes reply = data.subspan(1);
-  while (const std::shared_ptr<cCameraCommand> command = response_queue_.Peek()) {
-    const bool answered = command->ExpectedResponsePacketType() == type;
-    if (answered && reply.size() < command->MinimumReplySize()) return;
-    response_queue_.Pop();
-    if (answered) Attempt([&] { command->CameraResponse(reply); });
-    command->ForceComplete();
-    if (answered) return;
-  }
-}
 
 void Camera::IncomingDisconnect() {
   if (state_.exchange(eCameraState::kDisconnected) == eCameraState::kDisconnected) return;

@@ -143,10 +143,10 @@ Camera* CameraManager::CameraFactory(int revision, bool is_virtual, int serial) 
     data.revision = revision;
     data.serial = serial != 0 ? serial : device->UID() + 10000;
     data.name = "CameraRev" + std::to_string(revision) + " #" + std::to_string(data.serial);
-    const CameraTraits::Configuration& usual = TraitsOf(revision).when_virtual;
-    data.width = usual.width;
-    data.height = usual.height;
-    data.frameRate = usual.frame_rate;
+    const CameraTraits& traits = TraitsOf(revision);
+    data.width = traits.keeps_size_alone ? traits.imager.width : 640;
+    data.height = traits.keeps_size_alone ? traits.imager.height : 480;
+    data.frameRate = traits.keeps_size_alone ? traits.frame_rates.imager : 100;
     device->SendVirtualConfigurationData(data);
   }
   return device;
@@ -458,7 +458,5 @@ void CameraManager::UpdateFastestEthernetRate() {
   for (const auto& [key, rate] : ethernet_rates_) fastest = std::max(fastest, rate);
   fastest_ethernet_rate_ = fastest;
 }
-
-void DeleteCamera(Camera* camera) { delete camera; }
 
 }  // namespace Vistrel

@@ -205,7 +205,4 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
   ThreadInfo reaper_;
 };
 
-// Frees a device object; null is ignored.
-void DeleteCamera(Camera* camera);
-
 }  // namespace Vistrel

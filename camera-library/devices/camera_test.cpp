@@ -16,7 +16,7 @@ std::array<int, 4> Edges(const Window& window) {
 }
 
 TEST(Camera, EveryDeviceObjectHasANumberOfItsOwn) {
-  const auto first = std::make_unique<Camera>(), second = std::make_unique<Camera>();
+  const auto first = std::make_unique<TestCamera>(), second = std::make_unique<TestCamera>();
   EXPECT_EQ(second->UID(), first->UID() + 1);
 }
 
@@ -100,7 +100,7 @@ TEST(Camera, SettersSendOnlyWhatChanges) {
 }
 
 TEST(Camera, AVirtualDeviceIsConfiguredWithoutReplies) {
-  Camera camera;
+  TestCamera camera;
   cVirtualConfigurationData data;
   data.name = std::string(200, 'n');
   data.width = 832;

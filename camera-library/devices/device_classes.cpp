@@ -28,7 +28,7 @@ constexpr DeviceClass ClassFor(int revision) {
 }
 
 constexpr DeviceClass kClasses[] = {
-    ClassFor<Camera>(0),       ClassFor<CameraRev4>(4),   ClassFor<CameraRev5>(5),
+    ClassFor<UsbCamera>(0),    ClassFor<CameraRev4>(4),   ClassFor<CameraRev5>(5),
     ClassFor<CameraRev6>(6),   ClassFor<CameraRev7>(7),   ClassFor<CameraRev8>(8),
     ClassFor<CameraRev9>(9),   ClassFor<CameraRev11>(11), ClassFor<CameraRev12>(12),
     ClassFor<CameraRev13>(13), ClassFor<CameraRev14>(14), ClassFor<CameraRev15>(15),
@@ -57,8 +57,8 @@ std::vector<Camera*> WithChildren(CameraRev16& bar, cInputBase& input) {
 
 std::vector<Camera*> NewDevicesOfType(int device_type, bool alternate_firmware, cInputBase& input,
                                       const char* default_name) {
-  const CameraTraits* const traits = FindCameraTraits(&CameraTraits::device_type, device_type);
-  if (traits == nullptr) return {};
+  const auto traits = std::ranges::find(kCameraTraits, device_type, &CameraTraits::device_type);
+  if (traits == std::end(kCameraTraits)) return {};
   const bool is_alternate = alternate_firmware && traits->alternate_revision != 0;
   Camera* const device =
       NewOfRevision(is_alternate ? traits->alternate_revision : traits->revision);

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include <memory>
+#include <set>
 
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_manager.h"
@@ -10,7 +10,7 @@ namespace {
 
 TEST(CameraFactory, MakesCamerasThatWorkWithoutADeviceOrAManager) {
   for (const int revision : {4, 5, 6, 7, 8, 9, 12, 14, 15, 16, 17, 18, 21, 23, 26}) {
-    const std::unique_ptr<Camera> camera(CameraManager::CameraFactory(revision, true, 5));
+    const OwnedCamera camera(CameraManager::CameraFactory(revision, true, 5));
     ASSERT_NE(camera, nullptr) << revision;
     EXPECT_EQ(camera->Name(), "CameraRev" + std::to_string(revision) + " #5");
     EXPECT_EQ(camera->Width(), 640);
@@ -23,6 +23,18 @@ TEST(CameraFactory, MakesCamerasThatWorkWithoutADeviceOrAManager) {
     EXPECT_EQ(CameraManager::CameraFactory(revision, true, 5), nullptr);
   }
   EXPECT_FALSE(CameraManager::IsActive());
+}
+
+TEST(CameraFactory, HasAClassForEveryRevisionAndARevisionForEveryUsbDevice) {
+  std::set<int> types;
+  for (const CameraTraits& traits : kCameraTraits) {
+    EXPECT_TRUE(types.insert(traits.device_type).second) << traits.revision;
+    const OwnedCamera camera(CameraManager::CameraFactory(traits.revision, false, 0));
+    EXPECT_EQ(camera != nullptr, traits.stands_alone) << traits.revision;
+  }
+  for (const UsbProduct& product : kUsbProducts) {
+    EXPECT_TRUE(product.device_type < 0 || types.contains(product.device_type)) << product.name;
+  }
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "camera-library/devices/ethernet/net_socket.h"
 #include "camera-library/devices/startup_settings.h"
 #include "camera-library/devices/testing/scripted_input.h"
+#include "camera-library/devices/usb/usb_camera.h"
 #include "tests/usb/testing/usb_bench.h"
 
 namespace {
@@ -107,7 +108,7 @@ class Console : public UsbBench {
 };
 
 TEST_F(Console, ListensOnLoopbackOnlyAndEndsWithItsClient) {
-  ServicedCamera<Vistrel::Camera> camera;
+  ServicedCamera<Vistrel::UsbCamera> camera;
   camera.SetName("Test #5");
   ConsoleSession first(camera), second(camera);
   // ctest runs every test in a process of its own, and this is the first in its file.
@@ -162,7 +163,7 @@ TEST_F(Console, RunsItsCommands) {
       {"regmap", "Register Map   Address   Description\r\n" + std::string(39, '-') +
                      "\r\n               0x05      Control\r\n" + std::string(39, '-') + "\r\n"},
   };
-  ServicedCamera<Vistrel::Camera> camera;
+  ServicedCamera<Vistrel::UsbCamera> camera;
   ConsoleSession session(camera);
   for (const Case& c : cases) {
     EXPECT_EQ(session.Ask(c.line), c.answer) << c.line;

@@ -52,16 +52,18 @@ class RunningCamera : public PacketTaker, private OnScript<Model> {
   }
 
   void TakeReply(Bytes reply) override {
-    this->Internal_ParseConfigData(reply);
+    if constexpr (kIsUsb) this->Internal_ParseConfigData(reply);
     this->Internal_ParseCameraStatus(reply);
     SetUp();
   }
 
  private:
+  static constexpr bool kIsUsb = std::is_base_of_v<Vistrel::UsbCamera, Model>;
+
   void SendCommand(std::shared_ptr<Vistrel::cCameraCommand> /*command*/) override {}
 
   void SetUp() {
-    if (!this->IsEthernet()) this->Configure();
+    if constexpr (kIsUsb) this->Configure();
     this->SendVirtualConfigurationData({.name = {}, .width = width_, .height = height_});
   }
 
@@ -187,7 +189,7 @@ const std::vector<UsbFamily>& UsbFamilies() {
   static const std::vector<UsbFamily> families = {
       {"usb-words", &MakeTakers<CameraRev4, CameraRev5>, {62, 63, 64, 127}, &AsWordBlocks},
       {"usb-generic",
-       &MakeTakers<CameraRev6, Camera, CameraRev13, CameraRev24>,
+       &MakeTakers<CameraRev6, UsbCamera, CameraRev13, CameraRev24>,
        {0, 1, 2, 4, 5, 6, 7},
        &usb_packets::Generic},
       {"usb-nodwise",

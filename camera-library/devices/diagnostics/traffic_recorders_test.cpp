@@ -9,7 +9,7 @@
 #include <numeric>
 
 #include "camera-library/core/frames/bitmap.h"
-#include "camera-library/devices/camera.h"
+#include "camera-library/devices/usb/usb_camera.h"
 
 namespace Vistrel {
 namespace {
@@ -32,7 +32,7 @@ class TrafficRecorders : public testing::Test {
 
   const std::string folder_ = testing::TempDir() + "kinetra-traffic-" + std::to_string(getpid());
   const std::string file_ = folder_ + "/traffic";
-  Camera camera_;
+  UsbCamera camera_;
   std::array<std::uint8_t, 20> packet_;
 };
 

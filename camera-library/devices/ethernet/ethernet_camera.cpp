@@ -6,7 +6,6 @@
 #include <cstdlib>
 #include <random>
 
-#include "camera-library/core/math/distortion_model.h"
 #include "camera-library/core/toolkit/error.h"
 #include "camera-library/core/toolkit/text_compare.h"
 #include "camera-library/core/toolkit/utilities.h"
@@ -18,9 +17,6 @@
 
 namespace Vistrel {
 namespace {
-
-constexpr std::size_t kFirmwareSize = 58344;  // bytes
-constexpr std::size_t kFPGASize = 1056640;    // bytes
 
 constexpr int kDefaultExposure = 500;  // microseconds
 constexpr int kDefaultFrameRate = 120;
@@ -39,34 +35,20 @@ std::string ModelName(int sub_model) { return sub_model != 0 ? "Harrier:Wispen" 
 }  // namespace
 
 CameraRev11::CameraRev11()
-    : CameraRev11({.firmware = {"camerarev11.ebin", kFirmwareSize},
-                   .fpga = {"camerarev11.ebit", kFPGASize},
-                   .image_pixels = kImagePixels,
-                   .focal_length = 776,
-                   .longest_message = 120000}) {}
+    : CameraRev11(11, {.firmware = {"camerarev11.ebin", 58344},
+                       .fpga = {"camerarev11.ebit", 1056640},
+                       .longest_message = 120000}) {}
 
-CameraRev11::CameraRev11(const Hardware& hardware)
-    : hardware_(hardware), data_aggregator_(hardware.longest_message) {
+CameraRev11::CameraRev11(int class_revision, const Hardware& hardware)
+    : Camera(class_revision), hardware_(hardware), data_aggregator_(hardware.longest_message) {
   blocking_controller_ = std::make_unique<cBlockControlRLE>(
-      std::make_unique<cVistrelBridge>(*this), hardware.image_pixels, hardware.image_pixels, 1);
+      std::make_unique<cVistrelBridge>(*this), traits_.imager.width, traits_.imager.height, 1);
 }
-
-CameraRev11::~CameraRev11() { StopActivity(); }
 
 int CameraRev11::MaximumExposureValue() const {
   const int frame_rate = FrameRate();
   return frame_rate > 0 ? static_cast<int>(LongestExposure(static_cast<float>(frame_rate)))
                         : MinimumExposureValue();
-}
-
-void CameraRev11::GetDistortionModel(Core::DistortionModel& model) const {
-  model.enabled = true;
-  model.cx = PhysicalPixelWidth() / 2;
-  model.cy = PhysicalPixelHeight() / 2;
-  model.fx = model.fy = hardware_.focal_length;
-  model.k1 = 0.12066932022571564;
-  model.k2 = -0.15053783357143402;
-  model.k3 = 0.004965700209140778;
 }
 
 int CameraRev11::FrameIDRate() const {
@@ -103,15 +85,10 @@ void CameraRev11::SetQuietMode(bool on) {
 void CameraRev11::AttachInput(cInputBase* input) {
   // A synchronisation device takes the rate of most cameras, also of those that are still loading.
   frame_rate_ = kDefaultFrameRate;
-  input_ = input;
-  input->SetListener(this);
-  SendCommand(std::make_shared<cCommand_Open>(false));
-  SendCommand(std::make_shared<cCommand_LoadFirmware>());
+  Camera::AttachInput(input);
 }
 
-void CameraRev11::Internal_Open(bool /*option*/) {
-  if (cInputBase* input = input_) input->Open();
-}
+void CameraRev11::QueueInitialization() { SendCommand(std::make_shared<cCommand_LoadFirmware>()); }
 
 void CameraRev11::WriteToEthernetInput(Bytes data) {
   if (cInputBase* input = input_) input->Write(data);
@@ -492,7 +469,7 @@ void CameraRev11::SetUpDevice() {
   manager.GetSyncSettings(sync_settings);
   Internal_ApplySyncSettings(sync_settings, sSyncSettings());
 
-  physical_pixel_width_ = physical_pixel_height_ = hardware_.image_pixels;
+  SetImagerSize(traits_.imager.width, traits_.imager.height);
   configuration_byte_ = hardware_interface_ = camera_id_ = 0;
   camera_id_valid_ = false;
   exposure_ = kDefaultExposure;
@@ -514,8 +491,6 @@ void CameraRev11::SetUpDevice() {
   Internal_SetQuietMode(false);
   Internal_SetObjectModeSettings(ObjectModeSettings());
 
-  SetExtents(0, 0, hardware_.image_pixels - 1, hardware_.image_pixels - 1);
-  requested_window_ = *this;
   FlushFrameQueue();
 }
 
@@ -530,13 +505,6 @@ void CameraRev11::AnnounceDevice() {
 void CameraRev11::CommandsArrived() {
   if (!announcement_due_.exchange(false)) return;
   SendCommand(std::make_shared<cCommand_Call<&Camera::Internal_InitializeCameraComplete>>());
-}
-
-void CameraRev11::Internal_PopulateKnownConfigInfo() {
-  physical_pixel_width_ = physical_pixel_height_ = kImagePixels;
-  SetExtents(0, 0, kImagePixels - 1, kImagePixels - 1);
-  const cInputBase* input = input_;
-  SetName(ModelName(input != nullptr && input->DeviceFlag()));
 }
 
 void CameraRev11::Internal_ReadCameraStatus() { SendMessage(wire::kStatusRequest, 0); }

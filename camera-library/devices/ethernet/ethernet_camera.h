@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "camera-library/core/modules/jpeg_decompressor.h"
-#include "camera-library/devices/blob_decoding.h"
 #include "camera-library/devices/camera.h"
+#include "camera-library/devices/device_images.h"
 #include "camera-library/devices/ethernet/packet_aggregator.h"
 
 namespace Vistrel {
@@ -20,14 +20,12 @@ namespace Vistrel {
 // fragments.
 class CameraRev11 : public Camera {
  public:
-  static constexpr int kImagePixels = 832;  // in both directions
+  static constexpr int kImagePixels = TraitsOf(11).imager.width;  // in both directions
 
   CameraRev11();
-  ~CameraRev11() override;
 
   // ---- What the camera is and can do ----
   bool IsEthernet() const override { return true; }
-  bool IsUSB() const override { return false; }
   bool IsMJPEGAvailable() const override { return true; }
   bool IsQuietModeAvailable() const override { return true; }
   bool IsContinuousIRAvailable() const override { return true; }
@@ -36,16 +34,10 @@ class CameraRev11 : public Camera {
   bool CameraIDValid() const override { return true; }
   int CameraID() const override { return assigned_id_; }
   void SetCameraID(int id) override;
-  float ImagerWidth() const override { return 6.1568f; }
-  float ImagerHeight() const override { return 6.1568f; }
-  int MinimumFrameRateValue() const override { return 30; }
-  int MaximumFrameRateValue() const override { return 250; }
-  int HardwareFrameRate() const override { return 250; }
   int ActualFrameRate() const override { return FrameRate(); }
   int MinimumExposureValue() const override { return 10; }  // microseconds
   int MaximumExposureValue() const override;                // microseconds
   int MJPEGQualityIndex() const override { return mjpeg_quality_index_; }
-  void GetDistortionModel(Core::DistortionModel& model) const override;
   // All Ethernet cameras count at the rate of the fastest one that runs; slower ones skip IDs.
   int FrameIDStep() const override;
   int FrameIDRate() const override;
@@ -74,7 +66,6 @@ class CameraRev11 : public Camera {
 
   // ---- Connection ----
   void AttachInput(cInputBase* input) override;
-  void WriteToInput(Bytes /*data*/) override {}
   void WriteToEthernetInput(Bytes data) override;
   void IncomingData(Bytes data) override;
   void IncomingComm(Bytes data) override;
@@ -95,7 +86,6 @@ class CameraRev11 : public Camera {
   void UpdateBlockingMask() override;
 
   // ---- On the command thread ----
-  void Internal_Open(bool option) override;
   void Internal_Start() override;
   void Internal_Stop(bool clear_numeric) override;
   void Internal_TurnOffIllumination() override;
@@ -112,10 +102,6 @@ class CameraRev11 : public Camera {
   void Internal_SetQuietMode(bool on) override;
   void Internal_SetCameraID(int id) override { assigned_id_ = id; }
   void Internal_SetObjectModeSettings(const sObjectModeSettings& settings) override;
-  void Internal_SetFrameDecimation(int /*value*/) override {}
-  void Internal_SetGrayscaleDecimation(int /*value*/) override {}
-  void Internal_SetPrecisionCap(int /*value*/) override {}
-  void Internal_SetBlockingMaskChunk(int /*index*/, int /*word*/) override {}
   void Internal_SendBlockingUpdateChunk(int index, const std::vector<std::uint8_t>& data,
                                         bool last) override;
   void Internal_ClearBlockingMask() override;
@@ -124,7 +110,6 @@ class CameraRev11 : public Camera {
   void Internal_ApplicationRecordingState(bool recording) override;
   void Internal_ApplySyncSettings(const sSyncSettings& settings,
                                   const sSyncSettings& previous) override;
-  void Internal_PopulateKnownConfigInfo() override;
   void Internal_ReadCameraStatus() override;
   void Internal_ParseCameraStatus(Bytes reply) override;
   void Internal_LoadFirmware() override;
@@ -141,16 +126,13 @@ class CameraRev11 : public Camera {
   virtual void Internal_SetFrameRateExposureIntensity();
 
  protected:
-  // What the devices that speak this camera's protocol differ in. All that depends on the sensor is
-  // here, and no model inherits it from another one.
+  // What the devices that speak this camera's protocol differ in, beside their traits.
   struct Hardware {
     ImageSource firmware;
     ImageSource fpga;
-    int image_pixels = 0;             // in both directions
-    int focal_length = 0;             // pixels
     std::size_t longest_message = 0;  // bytes, of a frame
   };
-  explicit CameraRev11(const Hardware& hardware);
+  CameraRev11(int class_revision, const Hardware& hardware);
 
   // The two halves of the initialisation. Between them a derived class takes its own name and
   // serial, which everybody may read from the second on.
@@ -168,21 +150,14 @@ class CameraRev11 : public Camera {
   void SendMessage(std::uint16_t type, std::int32_t value);
 
   void PutToRest() override;
+  void QueueInitialization() override;
   void RunCommand(const std::shared_ptr<cCameraCommand>& command) override;
 
-  void PacketJunction(Bytes message) override;
+  // Makes a frame of a complete message.
+  virtual void PacketJunction(Bytes message);
   virtual bool HasDecoder(Bytes message) const;
   // Decodes a message of a type with a decoder.
   virtual void Decode(Frame& frame, Bytes message);
-  bool ProcessSegmentPacket(Frame& frame, Bytes message) override;
-  bool ProcessSegmentPayload(Frame& frame, Bytes payload) override;
-  void ProcessObjectPacket(Frame& frame, Bytes message) override;
-  void ProcessObjectPayload(Frame& frame, Bytes payload) override;
-  void ProcessGrayscalePacket(Frame& frame, Bytes message) override;
-  void ProcessGrayscalePayload(Frame& frame, Bytes payload) override;
-  void ProcessPrecisionPacket(Frame& frame, Bytes message) override;
-  void ProcessMJPEGPacket(Frame& frame, Bytes message) override;
-  int PrecisionIntensityLookup(std::uint8_t value) const override { return PrecisionWeight(value); }
 
  private:
   void Upload(std::uint16_t type, Bytes image);
@@ -199,6 +174,11 @@ class CameraRev11 : public Camera {
   void FinishMessage(cPacketAggregator& aggregator);
 
   void BeginFrame(Frame& frame, eVideoMode type, Bytes message);
+  void ProcessSegmentPacket(Frame& frame, Bytes message);
+  void ProcessObjectPacket(Frame& frame, Bytes message);
+  void ProcessGrayscalePacket(Frame& frame, Bytes message);
+  void ProcessPrecisionPacket(Frame& frame, Bytes message);
+  void ProcessMJPEGPacket(Frame& frame, Bytes message);
   void DecodeMJPEG(Frame& frame, Bytes message);
 
   const Hardware hardware_;

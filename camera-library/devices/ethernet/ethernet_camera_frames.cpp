@@ -139,18 +139,13 @@ Frame* CameraRev11::IncomingCompressedFrame(const CompressedFrame& compressed, b
 // ---- Decoders ----
 
 void CameraRev11::BeginFrame(Frame& frame, eVideoMode type, Bytes message) {
-  frame.Clear();
-  frame.SetFrameType(type);
-  frame.SetFrameID(FrameRateFrameIDDelay() +
-                   ReadLittle<std::int32_t>(message, wire::kFrameIDOffset));
+  StartFrame(frame, type,
+             FrameRateFrameIDDelay() + ReadLittle<std::int32_t>(message, wire::kFrameIDOffset));
 }
 
-bool CameraRev11::ProcessSegmentPacket(Frame& frame, Bytes message) {
+void CameraRev11::ProcessSegmentPacket(Frame& frame, Bytes message) {
   BeginFrame(frame, eVideoMode::kSegment, message);
-  return ProcessSegmentPayload(frame, After(message, wire::kFragmentHeaderSize));
-}
-
-bool CameraRev11::ProcessSegmentPayload(Frame& frame, Bytes payload) {
+  const Bytes payload = After(message, wire::kFragmentHeaderSize);
   constexpr std::uint16_t kNewRow = 0x8000;
   constexpr std::size_t kWord = 2;
   int row = 0, count = 0;
@@ -163,7 +158,7 @@ bool CameraRev11::ProcessSegmentPayload(Frame& frame, Bytes payload) {
     at += kWord;
     if (at + kWord > payload.size()) break;
     const int last = ReadLittle<std::uint16_t>(payload, at);
-    if (last >= hardware_.image_pixels || last < word) continue;
+    if (last >= traits_.imager.width || last < word) continue;
     frame.GetSegment(count++)->SetSegment(word, row, last);
     if (count == Frame::kMaxSegments) {
       ReportSegmentOverflow();
@@ -173,28 +168,19 @@ bool CameraRev11::ProcessSegmentPayload(Frame& frame, Bytes payload) {
   frame.SetSegmentCount(count);
   ConvertSegmentsToPartials(frame);
   ConvertPartialsToObjects(frame);
-  return false;
 }
 
 void CameraRev11::ProcessObjectPacket(Frame& frame, Bytes message) {
   BeginFrame(frame, eVideoMode::kObject, message);
-  ProcessObjectPayload(frame, After(message, wire::kFragmentHeaderSize));
-}
-
-void CameraRev11::ProcessObjectPayload(Frame& frame, Bytes payload) {
-  ReadObjectRecords(frame, payload);
+  ReadObjectRecords(frame, After(message, wire::kFragmentHeaderSize));
 }
 
 void CameraRev11::ProcessGrayscalePacket(Frame& frame, Bytes message) {
   BeginFrame(frame, eVideoMode::kGrayscale, message);
   frame.SetFrameID(0);  // Grey images aren't numbered.
-  ProcessGrayscalePayload(frame, After(message, wire::kGrayscaleFragmentHeaderSize));
-}
-
-void CameraRev11::ProcessGrayscalePayload(Frame& frame, Bytes payload) {
   const Window window = ImageWindow();
   frame.PrepareFrameBuffer(static_cast<std::size_t>(window.Width()) * window.Height(), false);
-  frame.FillFrameBuffer(payload);
+  frame.FillFrameBuffer(After(message, wire::kGrayscaleFragmentHeaderSize));
 }
 
 void CameraRev11::ProcessMJPEGPacket(Frame& frame, Bytes message) {

@@ -415,7 +415,7 @@ TEST_F(EthernetCamera, MissingGreyRowsAreWhite) {
 TEST_F(EthernetCamera, TheLensOfEachModelSeesAsMuch) {
   const std::pair<int, int> pixels_by_revision[] = {{11, 832}, {26, 2048}};
   for (const auto& [revision, pixels] : pixels_by_revision) {
-    const std::unique_ptr<Camera> model(CameraManager::CameraFactory(revision, false, 0));
+    const OwnedCamera model(CameraManager::CameraFactory(revision, false, 0));
     Core::DistortionModel lens;
     model->GetDistortionModel(lens);
     EXPECT_NEAR(lens.fx / pixels, 776.0 / 832, 0.001) << revision;

@@ -8,19 +8,14 @@ namespace Vistrel {
 // camera's rows, and are too long for a frame's packet copy.
 class CameraRev26 : public CameraRev11 {
  public:
-  static constexpr int kImagePixels = 2048;  // in both directions
+  static constexpr int kImagePixels = TraitsOf(26).imager.width;  // in both directions
 
-  // Its lens is taken to see as much as the small camera's. A photograph of a lit room takes up to
-  // half a megabyte.
+  // A photograph of a lit room takes up to half a megabyte.
   CameraRev26()
-      : CameraRev11({.firmware = {"camerarev26.ebin", 56040},
-                     .fpga = {"camerarev26.ebit", 304048},
-                     .image_pixels = kImagePixels,
-                     .focal_length = 1910,
-                     .longest_message = Frame::kMaxPacketBytes}) {}
-  ~CameraRev26() override { StopActivity(); }
+      : CameraRev11(26, {.firmware = {"camerarev26.ebin", 56040},
+                         .fpga = {"camerarev26.ebit", 304048},
+                         .longest_message = Frame::kMaxPacketBytes}) {}
 
-  void Internal_PopulateKnownConfigInfo() override {}
   void Internal_InitializeCamera() override {
     SetUpDevice();
     SetModelName(IsFilterSwitchAvailable() ? "Gyrfalcon FS" : "Gyrfalcon");

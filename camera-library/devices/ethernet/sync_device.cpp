@@ -73,13 +73,9 @@ SyncMessageBody GoggleSyncMessage(const sSyncSettings& s) {
 }  // namespace
 
 CameraRev23::CameraRev23()
-    : CameraRev11({.firmware = {"camerarev23.ebin", 41088},
-                   .fpga = {"camerarev23.ebit", 285952},
-                   .image_pixels = kImagePixels,
-                   .focal_length = 776,
-                   .longest_message = 120000}) {}
-
-CameraRev23::~CameraRev23() { StopActivity(); }
+    : CameraRev11(23, {.firmware = {"camerarev23.ebin", 41088},
+                       .fpga = {"camerarev23.ebit", 285952},
+                       .longest_message = 120000}) {}
 
 cSyncFeatures CameraRev23::SyncFeatures() const {
   cSyncFeatures features;

@@ -9,7 +9,6 @@ namespace Vistrel {
 class CameraRev23 : public CameraRev11 {
  public:
   CameraRev23();
-  ~CameraRev23() override;
 
   bool IsCamera() const override { return false; }
   bool IsSyncAuthority() const override { return true; }
@@ -30,9 +29,10 @@ class CameraRev23 : public CameraRev11 {
   void PacketJunction(Bytes message) override;
   bool HasDecoder(Bytes message) const override;
   void Decode(Frame& frame, Bytes message) override { ProcessTelemetryPacket(frame, message); }
-  void ProcessTelemetryPacket(Frame& frame, Bytes message) override;
 
  private:
+  void ProcessTelemetryPacket(Frame& frame, Bytes message);
+
   Setting<bool> frame_rate_set_{false};
 };
 

@@ -145,18 +145,13 @@ void BarImager::WriteMaskRegister(int offset, int value) {
 
 // ---- The bar ----
 
-CameraRev16::CameraRev16() {
-  storage_ = std::make_unique<cDeviceDataStorageUSB>(*this);
+CameraRev16::CameraRev16(int class_revision) : BarImager(class_revision) {
   imagers_[0].exposure = Exposure();
 }
 
-CameraRev16::~CameraRev16() { EndBar(); }
-
-CameraRev17::~CameraRev17() { EndBar(); }
-
-void CameraRev16::EndBar() {
+void CameraRev16::EndCalls() {
   tether_.Cut();
-  StopActivity();
+  BarImager::EndCalls();
 }
 
 // Whoever calls the bar itself keeps it alive.
@@ -171,8 +166,8 @@ void CameraRev16::AddChild(CameraRev16Child& child, int imager, cInputBase& inpu
   child.shared_input_ = &input;
   child.KeepInput(input);
   child.SendVirtualConfigurationData({.name = FamilyName(),
-                                      .width = kWidth,
-                                      .height = kHeight,
+                                      .width = traits_.imager.width,
+                                      .height = traits_.imager.height,
                                       .frameRate = 100,
                                       .revision = 16,
                                       .serial = imager});
@@ -198,7 +193,7 @@ int CameraRev16::MJPEGImagerCount() const {
 
 void CameraRev16::IncomingDisconnect() {
   BarImager::IncomingDisconnect();
-  ForEachChild([](Camera& child) { child.IncomingDisconnect(); });
+  ForEachChild([](CameraRev16Child& child) { child.IncomingDisconnect(); });
 }
 
 void CameraRev16::Internal_Shutdown() {
@@ -207,9 +202,9 @@ void CameraRev16::Internal_Shutdown() {
 }
 
 void CameraRev16::Internal_PopulateKnownConfigInfo() {
-  SetImagerSize(kWidth, kHeight);
+  SetImagerSize(traits_.imager.width, traits_.imager.height);
   SetName(ImagerName(0));
-  ForEachChild([](Camera& child) { child.Internal_PopulateKnownConfigInfo(); });
+  ForEachChild([](CameraRev16Child& child) { child.Internal_PopulateKnownConfigInfo(); });
 }
 
 void CameraRev16::Internal_InitializeCamera() {
@@ -218,7 +213,7 @@ void CameraRev16::Internal_InitializeCamera() {
   FPGAMaskedRegWrite(kBarOptions, kFirstOption, 0);
   InitializeImager();
   SetState(eCameraState::kInitialized);
-  ForEachChild([](Camera& child) {
+  ForEachChild([](CameraRev16Child& child) {
     if (child.RefCount() == 0) {
       child.Internal_InitializeCamera();
     } else {
@@ -337,10 +332,10 @@ void CameraRev16::ApplyGoggleMode(const sSyncSettings& settings) {
 
 // ---- A child ----
 
-CameraRev16Child::~CameraRev16Child() {
+void CameraRev16Child::EndCalls() {
   if (shared_input_ != nullptr) shared_input_->SetImagerReceiver(imager_, nullptr);
   tether_.Cut();
-  StopActivity();
+  BarImager::EndCalls();
 }
 
 std::string CameraRev16Child::DevicePath() const {
@@ -394,7 +389,7 @@ void CameraRev16Child::Internal_SetIRFilter(bool on) {
 void CameraRev16Child::Internal_PopulateKnownConfigInfo() {
   const auto bar = Bar();
   if (!bar) return;
-  SetImagerSize(kWidth, kHeight);
+  SetImagerSize(traits_.imager.width, traits_.imager.height);
   SetName(bar->ImagerName(imager_));
   serial_ = bar->Serial() | 1 << (32 - imager_);
 }

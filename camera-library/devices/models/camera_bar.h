@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 
+#include "camera-library/devices/data_storage.h"
 #include "camera-library/devices/models/kestrel_r2.h"
 #include "camera-library/devices/models/tether.h"
 
@@ -20,10 +21,11 @@ class CameraRev16Child;
 // What a camera does with its own imager, be it the bar's or a child's.
 class BarImager : public CameraRev12 {
  public:
+  using CameraRev12::CameraRev12;
+
   bool IsTBar() const override { return true; }
   bool IsAECAvailable() const override { return false; }
   bool IsHighPowerModeSupported() const override { return false; }
-  int HardwareFrameRate() const override { return 120; }
   bool SetCameraParameter(std::string_view /*name*/, float /*value*/) override { return false; }
   // Imagers in MJPEG mode take turns.
   int FrameIDStep() const override;
@@ -58,8 +60,7 @@ class BarImager : public CameraRev12 {
 // The three-imager bar, Merlin Ondrel.
 class CameraRev16 : public BarImager {
  public:
-  CameraRev16();
-  ~CameraRev16() override;
+  explicit CameraRev16(int class_revision = 16);
 
   virtual bool HasThirdImager() const { return true; }
   // Makes the child the camera of imager 1 or 2. To be called before the input is attached.
@@ -97,8 +98,7 @@ class CameraRev16 : public BarImager {
   std::shared_ptr<CameraRev16> Bar() const override;
   ImageSource FPGAImage() const override { return {"camerarev16.bit", 267788}; }
   std::size_t FPGAChunkSize() const override { return 60; }
-  // For the destructors: afterwards neither a child nor the input calls the bar.
-  void EndBar();
+  void EndCalls() override;
 
  private:
   friend class BarImager;
@@ -133,12 +133,13 @@ class CameraRev16 : public BarImager {
   int sent_light_switches_ = 0;
 
   std::mutex storage_mutex_;  // one load or save at a time
+  cDeviceDataStorageUSB storage_{*this};
 };
 
 // The two-imager bar, Merlin Gemel.
 class CameraRev17 : public CameraRev16 {
  public:
-  ~CameraRev17() override;
+  CameraRev17() : CameraRev16(17) {}
   bool HasThirdImager() const override { return false; }
 };
 
@@ -147,7 +148,7 @@ class CameraRev17 : public CameraRev16 {
 // frames alone, and stays uninitialised until the bar initialises it.
 class CameraRev16Child : public BarImager {
  public:
-  ~CameraRev16Child() override;
+  CameraRev16Child() : BarImager(16) {}
 
   int ImagerIndex() const override { return imager_; }
   bool IsFilterSwitchAvailable() const override { return imager_ == 1; }
@@ -177,6 +178,7 @@ class CameraRev16Child : public BarImager {
  protected:
   std::shared_ptr<CameraRev16> Bar() const override { return bar_.lock(); }
   void PutToRest() override;
+  void EndCalls() override;
 
  private:
   friend class CameraRev16;

@@ -34,7 +34,7 @@ int CameraRev16::LoadFile(std::string_view name, Core::cSerializer& destination)
   std::lock_guard guard(storage_mutex_);
   Core::cSerializer archive;
   const std::size_t size_before = destination.Size();
-  if (!ReadBarArchive(*storage_, archive) ||
+  if (!ReadBarArchive(storage_, archive) ||
       !Core::ReadFileFromZip(std::string(name).c_str(), archive, destination)) {
     return 0;
   }
@@ -51,9 +51,9 @@ int CameraRev16::LoadFile(std::string_view name, std::span<std::uint8_t> buffer)
 bool CameraRev16::SaveFile(std::string_view name, Core::cSerializer& source) {
   std::lock_guard guard(storage_mutex_);
   Core::cSerializer archive, changed;
-  if (!ReadBarArchive(*storage_, archive) ||
+  if (!ReadBarArchive(storage_, archive) ||
       !Core::WriteFileToZip(std::string(name).c_str(), archive, changed, source) ||
-      !storage_->WriteData(changed)) {
+      !storage_.WriteData(changed)) {
     return false;
   }
   const auto written = std::make_shared<cCommand_Barrier>();

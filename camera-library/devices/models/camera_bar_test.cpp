@@ -51,8 +51,8 @@ class BarTest : public ModelTest {
   int reads_left_ = 1000, writes_left_ = 1000;
   std::unique_ptr<OnScript<CameraRev16>> bar_ = std::make_unique<OnScript<CameraRev16>>(
       [this](const Packet& message) { return Answer(message); });
-  std::unique_ptr<CameraRev16Child> middle_ = std::make_unique<CameraRev16Child>();
-  std::unique_ptr<CameraRev16Child> last_ = std::make_unique<CameraRev16Child>();
+  std::unique_ptr<CameraRev16Child, CameraDeleter> middle_{new CameraRev16Child};
+  std::unique_ptr<CameraRev16Child, CameraDeleter> last_{new CameraRev16Child};
 };
 
 TEST_F(BarTest, InitialisesTheChildrenThatNobodyHolds) {
@@ -187,8 +187,8 @@ TEST_F(BarTest, ASaveThatBreaksOffIsNoSuccess) {
 
 TEST_F(BarTest, AChildOutlivesItsBar) {
   ScriptedInput input;
-  auto bar = std::make_unique<CameraRev17>();
-  const auto child = std::make_unique<CameraRev16Child>();
+  std::unique_ptr<CameraRev17, CameraDeleter> bar{new CameraRev17};
+  const std::unique_ptr<CameraRev16Child, CameraDeleter> child{new CameraRev16Child};
   bar->AddChild(*child, 2, input);
   bar->Internal_PopulateKnownConfigInfo();
   EXPECT_EQ(child->Name(), "Merlin:Gemel 0b");

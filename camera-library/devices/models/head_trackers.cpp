@@ -13,15 +13,11 @@ namespace Vistrel {
 
 // ---- All three ----
 
-SmallImagerCamera::SmallImagerCamera() {
-  SetImagerSize(kWidth, kHeight);
+SmallImagerCamera::SmallImagerCamera(int class_revision) : UsbCamera(class_revision) {
+  const auto& [width, height, across, down, focal_length] = traits_.imager;
+  SetImagerSize(width, height);
   blocking_controller_ = std::make_unique<cBlockControlMask>(
-      std::make_unique<cVistrelBridge>(*this), kWidth, kHeight, 3);
-}
-
-void SmallImagerCamera::SetIdentity(std::string_view family) {
-  SetImagerSize(kWidth, kHeight);
-  SetModelName(family);
+      std::make_unique<cVistrelBridge>(*this), width, height, 3);
 }
 
 void SmallImagerCamera::BeginInitialization() {
@@ -30,7 +26,7 @@ void SmallImagerCamera::BeginInitialization() {
   exposure_ = 55;
   intensity_ = 15;
   threshold_option_a_ = threshold_option_b_ = false;
-  requested_window_.SetExtents(0, 0, kWidth - 1, kHeight - 1);
+  requested_window_.SetExtents(0, 0, traits_.imager.width - 1, traits_.imager.height - 1);
   UpdateImageWindow();
 }
 
@@ -44,7 +40,7 @@ void SmallImagerCamera::WriteExposure(int value) {
 void SegmentStreamCamera::FlushFrameQueue() {
   std::lock_guard guard(stream_lock_);
   open_frame_ = nullptr;
-  Camera::FlushFrameQueue();
+  UsbCamera::FlushFrameQueue();
 }
 
 void SegmentStreamCamera::PacketJunction(Bytes data) {
@@ -93,12 +89,6 @@ void SegmentStreamCamera::ReadWords(Frame* frame, Bytes data, AtEnd&& at_end) {
 }
 
 // ---- Revision 4 ----
-
-CameraRev4::~CameraRev4() { StopActivity(); }
-
-void CameraRev4::GetDistortionModel(Core::DistortionModel& model) const {
-  StandardLens{585, 585, 0.30230388f, -0.83249468f, 0}.Describe(*this, model);
-}
 
 void CameraRev4::QueueInitialization() {
   SendCommand(std::make_shared<cCommand_TurnVideoOff>());
@@ -155,12 +145,6 @@ void CameraRev4::ReadBlockFlags(int flags) {
 }
 
 // ---- Revision 5 ----
-
-CameraRev5::~CameraRev5() { StopActivity(); }
-
-void CameraRev5::GetDistortionModel(Core::DistortionModel& model) const {
-  StandardLens{425, 426, -0.37392101f, 0.41904700f, 0}.Describe(*this, model);
-}
 
 void CameraRev5::Internal_ParseCameraStatus(Bytes reply) {
   ContinueInitialization(ReportsBuiltInImage(reply));
@@ -238,8 +222,6 @@ Frame* CameraRev5::IncomingCompressedFrame(const CompressedFrame& compressed, bo
 }
 
 // ---- Revision 6 ----
-
-CameraRev6::~CameraRev6() { StopActivity(); }
 
 void CameraRev6::Internal_InitializeCamera() {
   BeginInitialization();

@@ -1,24 +1,18 @@
 #pragma once
 
 #include "camera-library/core/toolkit/lock_item.h"
-#include "camera-library/devices/camera.h"
+#include "camera-library/devices/usb/usb_camera.h"
 
 // The three earliest USB devices: 353 x 288 pixels, and nothing but segments.
 namespace Vistrel {
 
-class SmallImagerCamera : public Camera {
+class SmallImagerCamera : public UsbCamera {
  public:
-  static constexpr int kWidth = 353;
-  static constexpr int kHeight = 288;
+  explicit SmallImagerCamera(int class_revision);
 
-  SmallImagerCamera();
-
-  float ImagerWidth() const override { return 2.2f; }
-  float ImagerHeight() const override { return 1.8f; }
   int FrameIDBits() const override { return 8; }
 
  protected:
-  void SetIdentity(std::string_view family);
   // State 3 and the first settings; nothing is sent.
   void BeginInitialization();
   void WriteExposure(int value);
@@ -29,6 +23,8 @@ class SmallImagerCamera : public Camera {
 // the library counts the frames itself.
 class SegmentStreamCamera : public SmallImagerCamera {
  public:
+  using SmallImagerCamera::SmallImagerCamera;
+
   // Also drops the open frame.
   void FlushFrameQueue() override;
 
@@ -66,11 +62,7 @@ class SegmentStreamCamera : public SmallImagerCamera {
 // Nodwise3, Pointiva3 and Lumora3. They have no FPGA image and report no status.
 class CameraRev4 : public SegmentStreamCamera {
  public:
-  ~CameraRev4() override;
-
-  void GetDistortionModel(Core::DistortionModel& model) const override;
-  float FocalLength() const override { return 3.7f; }
-  int HardwareFrameRate() const override { return 100; }
+  CameraRev4() : SegmentStreamCamera(4) {}
 
   void Internal_PopulateKnownConfigInfo() override;
   void Internal_InitializeCamera() override;
@@ -90,11 +82,8 @@ class CameraRev4 : public SegmentStreamCamera {
 // The Nodwise4.
 class CameraRev5 : public SegmentStreamCamera {
  public:
-  ~CameraRev5() override;
+  CameraRev5() : SegmentStreamCamera(5) {}
 
-  void GetDistortionModel(Core::DistortionModel& model) const override;
-  float FocalLength() const override { return 2.1f; }
-  int HardwareFrameRate() const override { return 120; }
   // Its stored frames hold runs, not packets.
   Frame* IncomingCompressedFrame(const CompressedFrame& compressed, bool use_pool) override;
 
@@ -117,10 +106,7 @@ class CameraRev5 : public SegmentStreamCamera {
 // The Goshawk, which speaks the generic protocol.
 class CameraRev6 : public SmallImagerCamera {
  public:
-  ~CameraRev6() override;
-
-  float FocalLength() const override { return 2.6f; }
-  int HardwareFrameRate() const override { return 120; }
+  CameraRev6() : SmallImagerCamera(6) {}
 
   void Internal_PopulateKnownConfigInfo() override { SetIdentity("Goshawk"); }
   void Internal_InitializeCamera() override;

@@ -41,8 +41,6 @@ bool HubImageRuns(Bytes status) { return status.size() > 2 && status[2] == 1; }
 
 }  // namespace
 
-CameraRev13::~CameraRev13() { StopActivity(); }
-
 bool CameraRev13::IsOspreyPresent() const {
   const CameraManager* const manager = Manager();
   return manager != nullptr && manager->IsCameraRev21Preset();
@@ -80,7 +78,7 @@ void CameraRev13::Internal_ParseCameraStatus(Bytes reply) {
 }
 
 bool CameraRev13::TestFPGAChecksum(Bytes reply) {
-  return Camera::TestFPGAChecksum(reply) && HubImageRuns(reply);
+  return UsbCamera::TestFPGAChecksum(reply) && HubImageRuns(reply);
 }
 
 void CameraRev13::Internal_InitializeFPGA() {
@@ -236,8 +234,6 @@ double CameraRev13::KestrelGoggleOffset(const sSyncSettings& settings) {
 }
 
 // ---- The Orvanta hub ----
-
-CameraRev24::~CameraRev24() { StopActivity(); }
 
 void CameraRev24::Internal_PopulateKnownConfigInfo() {
   CameraRev13::Internal_PopulateKnownConfigInfo();

@@ -2,16 +2,16 @@
 
 #include <mutex>
 
-#include "camera-library/devices/camera.h"
 #include "camera-library/devices/sync_settings.h"
+#include "camera-library/devices/usb/usb_camera.h"
 
 namespace Vistrel {
 
 // The Junctra synchronisation hub. It sends no frames: it paces the cameras on its ports, and all
 // that the library does with it is to write registers that follow from the sync settings.
-class CameraRev13 : public Camera {
+class CameraRev13 : public UsbCamera {
  public:
-  ~CameraRev13() override;
+  explicit CameraRev13(int class_revision = 13) : UsbCamera(class_revision) {}
 
   bool IsCamera() const override { return false; }
   bool IsHub() const override { return true; }
@@ -65,7 +65,7 @@ class CameraRev13 : public Camera {
 
 class CameraRev24 : public CameraRev13 {
  public:
-  ~CameraRev24() override;
+  CameraRev24() : CameraRev13(24) {}
   void Internal_PopulateKnownConfigInfo() override;
 };
 

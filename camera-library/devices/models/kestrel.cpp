@@ -28,15 +28,13 @@ constexpr ImagerParameter kImagerParameters[] = {
 
 }  // namespace
 
-CameraRev7::CameraRev7() {
+CameraRev7::CameraRev7(int class_revision) : UsbCamera(class_revision) {
   blocking_controller_ = std::make_unique<cBlockControlMask>(
-      std::make_unique<cVistrelBridge>(*this), kWidth, kHeight, 3);
+      std::make_unique<cVistrelBridge>(*this), traits_.imager.width, traits_.imager.height, 3);
   threshold_ = 150;
   exposure_ = 55;
   intensity_ = 15;
 }
-
-CameraRev7::~CameraRev7() { StopActivity(); }
 
 // ---- Identity ----
 
@@ -60,10 +58,6 @@ void CameraRev7::SetCameraID(int id) {
           : Core::Format("Camera #%d >> Camera ID Initialized to: %d (from camera)", Serial(), id));
 }
 
-void CameraRev7::GetDistortionModel(Core::DistortionModel& model) const {
-  StandardLens{759, 759, 0.0424f, 0.08109f, 0}.Describe(*this, model);
-}
-
 // ---- Frame rates ----
 
 int CameraRev7::RateFactor() const {
@@ -83,8 +77,7 @@ void CameraRev7::Internal_ReadConfigData() {
 }
 
 void CameraRev7::Internal_PopulateKnownConfigInfo() {
-  SetImagerSize(kWidth, kHeight);
-  SetModelName(SubModel() == kKestrelWispen ? "Kestrel:Wispen" : "Kestrel");
+  SetIdentity(SubModel() == kKestrelWispen ? "Kestrel:Wispen" : "Kestrel");
 }
 
 void CameraRev7::Internal_ParseCameraStatus(Bytes reply) {
@@ -191,7 +184,7 @@ void CameraRev7::Internal_SetPrecisionCap(int value) {
 void CameraRev7::Internal_SetVideoType(eVideoMode mode) {
   if (mode == eVideoMode::kSegment || mode == eVideoMode::kGrayscale ||
       mode == eVideoMode::kObject || mode == eVideoMode::kPrecision) {
-    Camera::Internal_SetVideoType(mode);
+    UsbCamera::Internal_SetVideoType(mode);
   }
 }
 
@@ -266,17 +259,10 @@ PrecisionOverflow CameraRev7::DecodePrecisionPacket(Frame& frame, Bytes data,
 
 // ---- The Pointiva4 ----
 
-CameraRev8::~CameraRev8() { StopActivity(); }
-
 ImageSource CameraRev8::FPGAImage() const {
   ImageSource source = CameraRev7::FPGAImage();
   source.override_file = "camerarev8.bit";
   return source;
-}
-
-void CameraRev8::Internal_PopulateKnownConfigInfo() {
-  SetImagerSize(kWidth, kHeight);
-  SetModelName("Pointiva4");
 }
 
 void CameraRev8::Internal_InitializeCamera() {

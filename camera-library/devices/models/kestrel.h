@@ -1,7 +1,7 @@
 #pragma once
 
 #include "camera-library/devices/blob_decoding.h"
-#include "camera-library/devices/camera.h"
+#include "camera-library/devices/usb/usb_camera.h"
 
 namespace Vistrel {
 
@@ -10,13 +10,9 @@ namespace Vistrel {
 // Its packets have a header of eight bytes (camera number, type, two unused ones, a 24-bit frame
 // counter, a check) and end with their length. The counter runs at the imager's rate, so at lower
 // rates the camera skips IDs.
-class CameraRev7 : public Camera {
+class CameraRev7 : public UsbCamera {
  public:
-  static constexpr int kWidth = 640;
-  static constexpr int kHeight = 480;
-
-  CameraRev7();
-  ~CameraRev7() override;
+  explicit CameraRev7(int class_revision = 7);
 
   // Asks the device when no packet has told it yet, and waits up to 200 ms; 0 without an answer.
   int CameraID() const override;
@@ -29,11 +25,6 @@ class CameraRev7 : public Camera {
   // The tuning of the automatic gain and exposure, each from 0 to 1.
   bool SetCameraParameter(std::string_view name, float value) override;
 
-  void GetDistortionModel(Core::DistortionModel& model) const override;
-  float ImagerWidth() const override { return 3.84f; }
-  float ImagerHeight() const override { return 2.88f; }
-  float FocalLength() const override { return 4.615f; }
-  int HardwareFrameRate() const override { return 100; }
   int MaximumExposureValue() const override { return 480; }
   int ActualFrameRate() const override { return MaximumFrameRateValue() / Divider(); }
   int FrameRateFrameIDDelay() const override { return RateFactor() - 1; }
@@ -92,15 +83,14 @@ class CameraRev7 : public Camera {
 // The Pointiva4 head mouse. It has no number, and its data pipe is read only once it is set up.
 class CameraRev8 : public CameraRev7 {
  public:
-  ~CameraRev8() override;
+  CameraRev8() : CameraRev7(8) {}
 
   int CameraID() const override { return 0; }
   bool CameraIDValid() const override { return false; }
   bool IsAGCAvailable() const override { return false; }
   bool IsAECAvailable() const override { return false; }
-  float FocalLength() const override { return 4.9f; }
 
-  void Internal_PopulateKnownConfigInfo() override;
+  void Internal_PopulateKnownConfigInfo() override { SetIdentity("Pointiva4"); }
   void Internal_InitializeCamera() override;
   void Internal_SetGainControl() override {}
   void Internal_Widescreen() override {}

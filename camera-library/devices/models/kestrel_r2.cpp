@@ -14,24 +14,17 @@ constexpr eStatusLEDs kMerlinLight{32};
 
 }  // namespace
 
-CameraRev12::~CameraRev12() { StopActivity(); }
-
-void CameraRev12::GetDistortionModel(Core::DistortionModel& model) const {
-  StandardLens{740, 740, 0.1429f, -0.1577f, 0}.Describe(*this, model);
-}
-
 // ---- Initialisation ----
 
 void CameraRev12::Internal_ParseConfigData(Bytes reply) {
   constexpr std::size_t kPowerOffset = 19;
   constexpr int kUsualLowPower = 106;
   low_power_setting_ = reply.size() > kPowerOffset ? reply[kPowerOffset] : kUsualLowPower;
-  Camera::Internal_ParseConfigData(reply.first(std::min(reply.size(), kPowerOffset)));
+  UsbCamera::Internal_ParseConfigData(reply.first(std::min(reply.size(), kPowerOffset)));
 }
 
 void CameraRev12::Internal_PopulateKnownConfigInfo() {
-  SetImagerSize(kWidth, kHeight);
-  SetModelName(IsFilterSwitchAvailable() ? "Kestrel:R2 FS" : "Kestrel:R2");
+  SetIdentity(IsFilterSwitchAvailable() ? "Kestrel:R2 FS" : "Kestrel:R2");
 }
 
 void CameraRev12::Internal_ParseCameraStatus(Bytes reply) {
@@ -118,14 +111,14 @@ void CameraRev12::Internal_SetIntensity(int /*value*/) {
 
 void CameraRev12::Internal_SetVideoType(eVideoMode mode) {
   if (mode == eVideoMode::kMJPEG) {
-    Camera::Internal_SetVideoType(mode);
+    UsbCamera::Internal_SetVideoType(mode);
   } else {
     CameraRev7::Internal_SetVideoType(mode);
   }
 }
 
 void CameraRev12::Internal_SetFrameRate(int frames_per_second) {
-  Camera::Internal_SetFrameRate(std::max(frames_per_second, 25));
+  UsbCamera::Internal_SetFrameRate(std::max(frames_per_second, 25));
 }
 
 void CameraRev12::Internal_ApplySyncSettings(const sSyncSettings& settings,
@@ -165,11 +158,8 @@ void CameraRev12::DecodeMJPEG(Frame& frame, Bytes data, ImageSize size) {
 
 // ---- The Merlins ----
 
-CameraRev15::~CameraRev15() { StopActivity(); }
-
 void CameraRev15::Internal_PopulateKnownConfigInfo() {
-  SetImagerSize(kWidth, kHeight);
-  SetModelName(IsFilterSwitchAvailable() ? "Merlin:R2 FS" : "Merlin:R2");
+  SetIdentity(IsFilterSwitchAvailable() ? "Merlin:R2 FS" : "Merlin:R2");
 }
 
 void MerlinCamera::Internal_SetLED(eStatusLEDs led, bool on) {
@@ -182,27 +172,17 @@ void MerlinCamera::Internal_SetAllLED(eStatusLEDs leds) {
 
 void MerlinCamera::Internal_SetAUX(int value) { WriteRegister(34, 16, value & 1); }
 
-CameraRev14::~CameraRev14() { StopActivity(); }
-
 ImageSource CameraRev14::FPGAImage() const {
   return IsOrvanta() ? kOrvantaImage : ImageSource{"camerarev14.bit", 151613};
 }
 
 void CameraRev14::Internal_PopulateKnownConfigInfo() {
-  SetImagerSize(kWidth, kHeight);
-  SetModelName(IsOrvanta() ? "Orvanta Merlin" : "Merlin:Wispen");
+  SetIdentity(IsOrvanta() ? "Orvanta Merlin" : "Merlin:Wispen");
 }
 
 void CameraRev14::Internal_ApplySyncSettings(const sSyncSettings& settings,
                                              const sSyncSettings& previous) {
   if (IsOrvanta()) CameraRev12::Internal_ApplySyncSettings(settings, previous);
-}
-
-CameraRev25::~CameraRev25() { StopActivity(); }
-
-void CameraRev25::Internal_PopulateKnownConfigInfo() {
-  SetImagerSize(kWidth, kHeight);
-  SetModelName("Orvanta Merlin");
 }
 
 }  // namespace Vistrel

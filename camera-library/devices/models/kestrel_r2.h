@@ -9,7 +9,7 @@ namespace Vistrel {
 // on a synchronisation hub.
 class CameraRev12 : public CameraRev7 {
  public:
-  ~CameraRev12() override;
+  explicit CameraRev12(int class_revision = 12) : CameraRev7(class_revision) {}
 
   bool IsFilterSwitchAvailable() const override { return SubModel() == 3; }
   bool IsMJPEGAvailable() const override { return true; }
@@ -19,7 +19,6 @@ class CameraRev12 : public CameraRev7 {
   }
   bool HighPowerMode() const override { return high_power_; }
   void SetHighPowerMode(bool on) override;
-  void GetDistortionModel(Core::DistortionModel& model) const override;
   void LateProcessMJPEGPacket(Frame* frame) override;
 
   void Internal_ParseConfigData(Bytes reply) override;
@@ -51,7 +50,7 @@ class CameraRev12 : public CameraRev7 {
 
   void ProcessMJPEGPacket(Frame& frame, Bytes data) override;
   virtual int MJPEGPacketQuality(Bytes data) const { return data[1] & 0x80 ? 100 : 50; }
-  virtual ImageSize MJPEGImageSize() const { return {PhysicalPixelWidth(), kHeight}; }
+  virtual ImageSize MJPEGImageSize() const { return {PhysicalPixelWidth(), traits_.imager.height}; }
 
  private:
   void DecodeMJPEG(Frame& frame, Bytes data, ImageSize size);
@@ -65,8 +64,7 @@ class CameraRev12 : public CameraRev7 {
 // The Merlin R2: the same device with an image that runs it at 120 frames a second.
 class CameraRev15 : public CameraRev12 {
  public:
-  ~CameraRev15() override;
-  int HardwareFrameRate() const override { return 120; }
+  CameraRev15() : CameraRev12(15) {}
   void Internal_PopulateKnownConfigInfo() override;
 
  protected:
@@ -76,7 +74,7 @@ class CameraRev15 : public CameraRev12 {
 // What the first Merlins have in common: one status light and an auxiliary output.
 class MerlinCamera : public CameraRev12 {
  public:
-  int HardwareFrameRate() const override { return 120; }
+  using CameraRev12::CameraRev12;
   void Internal_SetLED(eStatusLEDs led, bool on) override;
   void Internal_SetAllLED(eStatusLEDs leds) override;
   void Internal_SetAUX(int value) override;
@@ -88,7 +86,7 @@ class MerlinCamera : public CameraRev12 {
 // The Merlin in its Wispen and Orvanta forms.
 class CameraRev14 : public MerlinCamera {
  public:
-  ~CameraRev14() override;
+  CameraRev14() : MerlinCamera(14) {}
   bool IsFilterSwitchAvailable() const override { return !IsOrvanta(); }
   void Internal_PopulateKnownConfigInfo() override;
   void Internal_ApplySyncSettings(const sSyncSettings& settings,
@@ -104,11 +102,11 @@ class CameraRev14 : public MerlinCamera {
 // The Orvanta Merlin that has USB ids of its own.
 class CameraRev25 : public MerlinCamera {
  public:
-  ~CameraRev25() override;
+  CameraRev25() : MerlinCamera(25) {}
   bool IsFilterSwitchAvailable() const override { return false; }
   bool IsHighPowerModeAvailable() const override { return false; }
   bool IsHighPowerModeSupported() const override { return false; }
-  void Internal_PopulateKnownConfigInfo() override;
+  void Internal_PopulateKnownConfigInfo() override { SetIdentity("Orvanta Merlin"); }
 
  protected:
   ImageSource FPGAImage() const override { return kOrvantaImage; }

@@ -3,8 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "camera-library/core/math/distortion_model.h"
-#include "camera-library/devices/camera.h"
+#include "camera-library/core/toolkit/bytes.h"
 
 // Small calculations that several models share.
 namespace Vistrel {
@@ -20,23 +19,6 @@ inline int DecimationFactor(int decimation) {
   return decimation == 1 || decimation == 3 || decimation == 7 || decimation == 15 ? decimation + 1
                                                                                    : 1;
 }
-
-// The lens that a model is sold with, centred on the imager.
-struct StandardLens {
-  double fx, fy;  // pixels
-  float k1, k2, k3;
-
-  void Describe(const Camera& camera, Core::DistortionModel& model) const {
-    model.enabled = true;
-    model.cx = camera.PhysicalPixelWidth() / 2;
-    model.cy = camera.PhysicalPixelHeight() / 2;
-    model.fx = fx;
-    model.fy = fy;
-    model.k1 = k1;
-    model.k2 = k2;
-    model.k3 = k3;
-  }
-};
 
 // The big-endian number in the last four bytes, by which a packet tells its length.
 inline std::size_t LengthTrailer(Bytes packet) {

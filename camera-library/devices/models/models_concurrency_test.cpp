@@ -33,17 +33,25 @@ TEST_F(ModelThreads, AnOspreyDeliversWhileItsWindowAndSynchronisationChange) {
 }
 
 // The sanitizers are the judge.
+TEST_F(ModelThreads, ACameraMayBeFreedWhileItsCommandsRun) {
+  for (const int revision : {5, 6, 9, 11, 15, 17, 21, 26}) {
+    const OwnedCamera camera(CameraManager::CameraFactory(revision, true, 1));
+    for (int i = 0; i < 50; ++i) camera->SetExposure(i);
+  }
+}
+
+// Here, too.
 TEST_F(ModelThreads, TheCamerasOfABarMayBeFreedInAnyOrderWhileTheyWork) {
   for (int first = 0; first < 3; ++first) {
     ScriptedInput input;
-    auto bar = std::make_unique<CameraRev16>();
-    std::unique_ptr<Camera> cameras[3];
+    auto* const bar = new CameraRev16;
+    OwnedCamera cameras[3];
+    cameras[0].reset(bar);
     for (const int imager : {1, 2}) {
-      auto child = std::make_unique<CameraRev16Child>();
+      auto* const child = new CameraRev16Child;
       bar->AddChild(*child, imager, input);
-      cameras[imager] = std::move(child);
+      cameras[imager].reset(child);
     }
-    cameras[0] = std::move(bar);
     for (const auto& camera : cameras) {
       camera->SendCommand(std::make_shared<cCommand_InitializeCamera>());
       for (int i = 0; i < 50; ++i) camera->SetExposure(i);

@@ -8,8 +8,6 @@
 namespace Vistrel {
 namespace {
 
-constexpr int kNodwiseWidth = 640;
-constexpr int kNodwiseHeight = 480;
 constexpr std::size_t kNodwiseEnvelope = 8;  // bytes of header and trailer
 
 // Gives the cleared frame the packet's type and ID; returns the payload.
@@ -22,17 +20,9 @@ Bytes BeginNodwiseFrame(Frame& frame, eVideoMode type, Bytes packet) {
 
 }  // namespace
 
-CameraRev9::CameraRev9() {
+CameraRev9::CameraRev9(int class_revision) : UsbCamera(class_revision) {
   blocking_controller_ = std::make_unique<cBlockControlMask>(
-      std::make_unique<cVistrelBridge>(*this), kNodwiseWidth, kNodwiseHeight, 3);
-}
-
-CameraRev9::~CameraRev9() { StopActivity(); }
-
-CameraRev18::~CameraRev18() { StopActivity(); }
-
-void CameraRev9::GetDistortionModel(Core::DistortionModel& model) const {
-  StandardLens{630, 630, 0.06148224f, -0.6844258f, 0.01431334f}.Describe(*this, model);
+      std::make_unique<cVistrelBridge>(*this), traits_.imager.width, traits_.imager.height, 3);
 }
 
 // ---- Initialisation ----
@@ -46,10 +36,9 @@ void CameraRev9::Internal_PopulateKnownConfigInfo() {
   frame_rate_ = 120;
   exposure_ = 399;
   frame_decimation_ = grayscale_decimation_ = 0;
-  SetImagerSize(kNodwiseWidth, kNodwiseHeight);
+  SetIdentity("Nodwise5");
   Internal_SetIntensity(10);
   Internal_SetExposure(exposure_);
-  SetModelName("Nodwise5");
 }
 
 void CameraRev9::Internal_ParseCameraStatus(Bytes reply) {
@@ -74,7 +63,7 @@ void CameraRev9::Internal_InitializeCamera() {
 
 void CameraRev9::Internal_TurnVideoOff() {
   const auto insist = [this] {
-    for (int i = 0; i < 5; ++i) Camera::Internal_TurnVideoOff();
+    for (int i = 0; i < 5; ++i) UsbCamera::Internal_TurnVideoOff();
   };
   insist();
   Core::SleepMilliseconds(10);
@@ -85,7 +74,7 @@ void CameraRev9::Internal_TurnVideoOff() {
 }
 
 void CameraRev9::Internal_SetExposure(int value) {
-  const int rows = std::clamp(value, 0, kNodwiseHeight - 1);
+  const int rows = std::clamp(value, 0, PhysicalPixelHeight() - 1);
   WriteI2CData(0x42, 0x08, rows >> 8);
   WriteI2CData(0x42, 0x10, rows);
 }
@@ -156,7 +145,7 @@ bool CameraRev9::DecodePacket(Frame& frame, Bytes data) {
 
 Frame* CameraRev9::IncomingCompressedFrame(const CompressedFrame& compressed, bool use_pool) {
   ModuleIncomingData(compressed.PacketData());
-  return Camera::IncomingCompressedFrame(compressed, use_pool);
+  return UsbCamera::IncomingCompressedFrame(compressed, use_pool);
 }
 
 void CameraRev9::DecodeStoredPacket(Frame& frame, Bytes data) {

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "camera-library/devices/blob_decoding.h"
-#include "camera-library/devices/camera.h"
+#include "camera-library/devices/usb/usb_camera.h"
 
 namespace Vistrel {
 
@@ -13,16 +13,10 @@ namespace Vistrel {
 //
 // Its packets have a header of four bytes (an 8-bit frame counter, an unused one, the type, a
 // check) and end with the length of their payload.
-class CameraRev9 : public Camera {
+class CameraRev9 : public UsbCamera {
  public:
-  CameraRev9();
-  ~CameraRev9() override;
+  explicit CameraRev9(int class_revision = 9);
 
-  void GetDistortionModel(Core::DistortionModel& model) const override;
-  float ImagerWidth() const override { return 3.84f; }
-  float ImagerHeight() const override { return 2.88f; }
-  float FocalLength() const override { return 3.99f; }
-  int HardwareFrameRate() const override { return 120; }
   int FrameIDBits() const override { return 8; }
   Frame* IncomingCompressedFrame(const CompressedFrame& compressed, bool use_pool) override;
 
@@ -58,7 +52,7 @@ class CameraRev9 : public Camera {
   bool DecodePacket(Frame& frame, Bytes data) override;
   void DecodeStoredPacket(Frame& frame, Bytes data) override;
   bool ProcessSegmentPacket(Frame& frame, Bytes data) override;
-  void ProcessBitPackedPacket(Frame& frame, Bytes data) override;
+  void ProcessBitPackedPacket(Frame& frame, Bytes data);
   void ProcessInterleavedGrayscale(Frame& frame, Bytes data) override;
   void ProcessPrecisionPacket(Frame& frame, Bytes data) override;
   int PrecisionIntensityLookup(std::uint8_t value) const override { return PrecisionWeight(value); }
@@ -75,7 +69,7 @@ class CameraRev9 : public Camera {
 // The same with another FPGA.
 class CameraRev18 : public CameraRev9 {
  public:
-  ~CameraRev18() override;
+  CameraRev18() : CameraRev9(18) {}
 
  protected:
   ImageSource FPGAImage() const override { return {"camerarev18.bit", 36145}; }

@@ -32,15 +32,13 @@ void RefuseImage(Frame& frame) {
 
 }  // namespace
 
-CameraRev21::CameraRev21() {
+CameraRev21::CameraRev21(int class_revision) : CameraRev12(class_revision) {
   blocking_controller_ = std::make_unique<cBlockControlUSBBurst>(
-      std::make_unique<cVistrelBridge>(*this), kWidth, kHeight, 1);
+      std::make_unique<cVistrelBridge>(*this), traits_.imager.width, traits_.imager.height, 1);
   frame_rate_ = 120;
   revision_ = 21;
   SetModuleSendCommData(true);
 }
-
-CameraRev21::~CameraRev21() { StopActivity(); }
 
 // ---- Frame rates ----
 
@@ -80,8 +78,7 @@ void CameraRev21::Internal_ReadConfigData() {
 }
 
 void CameraRev21::Internal_PopulateKnownConfigInfo() {
-  SetImagerSize(kWidth, kHeight);
-  SetModelName(IsFilterSwitchAvailable() ? "Osprey FS" : "Osprey");
+  SetIdentity(IsFilterSwitchAvailable() ? "Osprey FS" : "Osprey");
 }
 
 // Every start uploads the image, whatever the device says that it has.
@@ -138,7 +135,7 @@ void CameraRev21::Internal_InitializeCamera() {
 void CameraRev21::FPGARegWrite(int reg, int width_byte, int value, const char* /*name*/) {
   constexpr int kLightRegister = 4;
   if (reg == cCommand_CameraID::kCameraIDRegister || (reg == kLightRegister && !HasLight())) return;
-  Camera::FPGARegWrite(reg, width_byte, value, "----");
+  UsbCamera::FPGARegWrite(reg, width_byte, value, "----");
 }
 
 void CameraRev21::Internal_SetImagerRegister(int reg, int value) {
@@ -208,8 +205,8 @@ void CameraRev21::CalcWindow(int& left, int& top, int& right, int& bottom) const
     first = std::clamp(first, 0, size - 1) & ~7;
     last = std::clamp(last, 0, size - 1) | 7;
   };
-  align(left, right, kWidth);
-  align(top, bottom, kHeight);
+  align(left, right, PhysicalPixelWidth());
+  align(top, bottom, PhysicalPixelHeight());
 }
 
 void CameraRev21::SetWindow(int left, int top, int right, int bottom) {
@@ -284,7 +281,7 @@ bool CameraRev21::ProcessSegmentPayload(Frame& frame, Bytes data) {
 }
 
 void CameraRev21::ProcessGrayscalePayload(Frame& frame, Bytes data) {
-  if (data.size() != std::size_t{kWidth} * kHeight) {
+  if (std::ssize(data) != traits_.imager.width * traits_.imager.height) {
     RefuseImage(frame);
     return;
   }
@@ -349,13 +346,6 @@ CameraRev12::ImageSize CameraRev21::MJPEGImageSize() const {
 }
 
 // ---- The Wispen variant ----
-
-CameraRev27::~CameraRev27() { StopActivity(); }
-
-void CameraRev27::Internal_PopulateKnownConfigInfo() {
-  SetImagerSize(kWidth, kHeight);
-  SetModelName("Osprey:Wispen");
-}
 
 void CameraRev27::Internal_ParseCameraStatus(Bytes reply) {
   ContinueInitialization(ReportsImage(reply, LoadFPGAImage().bytes));

@@ -11,11 +11,7 @@ namespace Vistrel {
 // It counts every frame that it sends. Only the newer hubs have the power for its light.
 class CameraRev21 : public CameraRev12 {
  public:
-  static constexpr int kWidth = 1280;
-  static constexpr int kHeight = 1024;
-
-  CameraRev21();
-  ~CameraRev21() override;
+  explicit CameraRev21(int class_revision = 21);
 
   bool IsAGCAvailable() const override { return false; }
   bool IsAECAvailable() const override { return false; }
@@ -23,13 +19,8 @@ class CameraRev21 : public CameraRev12 {
   bool IsHighPowerModeAvailable() const override { return false; }
   bool IsHighPowerModeSupported() const override { return false; }
   bool IsWindowingSupporting() const override { return true; }
-  float ImagerWidth() const override { return 6.144f; }
-  float ImagerHeight() const override { return 4.9152f; }
-  int PhysicalPixelWidth() const override { return kWidth; }
-  int PhysicalPixelHeight() const override { return kHeight; }
-  int HardwareFrameRate() const override { return 120; }
-  int MinimumFrameRateValue() const override { return 30; }
-  int MaximumFrameRateValue() const override { return 120; }
+  int PhysicalPixelWidth() const override { return traits_.imager.width; }
+  int PhysicalPixelHeight() const override { return traits_.imager.height; }
   int MaximumExposureValue() const override;  // microseconds
   int ActualFrameRate() const override;
   int FrameRateFrameIDDelay() const override { return 0; }
@@ -110,13 +101,13 @@ class CameraRev21 : public CameraRev12 {
 // The Osprey's Wispen variant, which keeps its image.
 class CameraRev27 : public CameraRev21 {
  public:
-  ~CameraRev27() override;
-  void Internal_PopulateKnownConfigInfo() override;
+  CameraRev27() : CameraRev21(27) {}
+  void Internal_PopulateKnownConfigInfo() override { SetIdentity("Osprey:Wispen"); }
   void Internal_ParseCameraStatus(Bytes reply) override;
 
  protected:
   ImageSource FPGAImage() const override { return {"camerarev27.bit", 880236}; }
-  void BeginFPGAUpload() override { Camera::BeginFPGAUpload(); }
+  void BeginFPGAUpload() override { UsbCamera::BeginFPGAUpload(); }
 };
 
 }  // namespace Vistrel

@@ -26,7 +26,7 @@ class OnScript : public Model {
     input.Open();
     this->SendInvalidFrames(true);
   }
-  ~OnScript() override { this->StopActivity(); }
+  ~OnScript() override { this->EndCalls(); }
 
   using Model::junctra_connectivity_;
   using Model::running_;

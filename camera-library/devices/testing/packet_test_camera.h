@@ -6,13 +6,13 @@
 #include <string_view>
 #include <vector>
 
-#include "camera-library/devices/camera.h"
 #include "camera-library/devices/testing/shown_text.h"
 #include "camera-library/devices/testing/usb_packets.h"
+#include "camera-library/devices/usb/usb_camera.h"
 
 // A camera without a device, for tests that feed it packets by hand. Too large for a stack: it
 // holds its ten frames.
-class PacketTestCamera : public Vistrel::Camera {
+class PacketTestCamera : public Vistrel::UsbCamera {
  public:
   PacketTestCamera() { running_ = true; }
   ~PacketTestCamera() override { StopActivity(); }
@@ -21,8 +21,8 @@ class PacketTestCamera : public Vistrel::Camera {
   using Camera::ConvertSegmentsToPartials;
   using Camera::ConvertWeightedPartialsToObjects;
   using Camera::ModulePostMJPEGData;
-  using Camera::ProcessObjectPayload;
-  using Camera::ProcessSegmentPayload;
+  using UsbCamera::ProcessObjectPayload;
+  using UsbCamera::ProcessSegmentPayload;
 
   void SetRunning(bool on) { running_ = on; }
 

@@ -3,10 +3,10 @@
 #include <utility>
 
 #include "camera-library/core/modules/camera_module.h"
-#include "camera-library/devices/camera.h"
 #include "camera-library/devices/device_images.h"
 #include "camera-library/devices/testing/scripted_input.h"
 #include "camera-library/devices/testing/shown_text.h"
+#include "camera-library/devices/usb/usb_camera.h"
 
 // A device of the generic USB protocol, for tests: its script and the packets that it sends.
 namespace usb_device {
@@ -26,7 +26,7 @@ inline Message StatusPacket(int checksum, int flag = 2) {
 
 inline int ImageChecksum() {
   static const int checksum =
-      std::make_unique<Vistrel::Camera>()->Checksum(Vistrel::DeviceImage("camera.bit", 72745));
+      std::make_unique<Vistrel::UsbCamera>()->Checksum(Vistrel::DeviceImage("camera.bit", 72745));
   return checksum;
 }
 
@@ -43,7 +43,7 @@ inline ScriptedInput::Script Working(int checksum = ImageChecksum()) {
 }  // namespace usb_device
 
 // Opens a camera's inside to tests. It holds ten frames, so that a stack has room for one or two.
-class TestCamera : public Vistrel::Camera {
+class TestCamera : public Vistrel::UsbCamera {
  public:
   TestCamera() = default;
   TestCamera(int width, int height) {
@@ -53,10 +53,10 @@ class TestCamera : public Vistrel::Camera {
   ~TestCamera() override { StopActivity(); }
 
   using Camera::blocking_controller_;
-  using Camera::DetermineJunctraConnection;
   using Camera::requested_window_;
   using Camera::response_queue_;
   using Camera::StopActivity;
+  using UsbCamera::DetermineJunctraConnection;
 
   // Binds the input without the initialisation, for tests that call the operations themselves.
   void Use(ScriptedInput& input) {

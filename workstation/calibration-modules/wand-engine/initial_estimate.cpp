@@ -36,7 +36,7 @@ NominalLens LensOfEarlierModels(int option) {
 NominalLens LensOrStandard(int option, const Vistrel::CameraTraits::Lens& standard) {
   if (option == CWandCalibrationSettings::kLongLens) return {1054, 0.128, -0.158, 0};
   if (option == CWandCalibrationSettings::kVeryWideLens) return {405};
-  return {standard.focal, standard.k1, standard.k2, standard.k3};
+  return {standard.fx, standard.k1, standard.k2, standard.k3};
 }
 
 void FitLens(const NominalLens& nominal, WandLens& lens) {
@@ -108,14 +108,15 @@ void SetInitialIntrinsics(const WandCameras& cameras, int option, int chosen_opt
                           const CWandCalibrationSettings& settings) {
   if (option <= 0 && settings.lensOption == CWandCalibrationSettings::kStoredLens) return;
   for (const auto& camera : cameras) {
-    using enum Vistrel::CameraTraits::Lenses;
+    using enum Vistrel::CameraTraits::WandLenses;
     const Vistrel::CameraTraits& traits = Vistrel::TraitsOf(camera->camera.Revision());
-    if (traits.lenses == kEarlier) FitLens(LensOfEarlierModels(settings.lensOption), camera->lens);
-    if (traits.lenses == kLater) {
+    if (traits.wand_lenses == kEarlier)
+      FitLens(LensOfEarlierModels(settings.lensOption), camera->lens);
+    if (traits.wand_lenses == kLater) {
       FitLens(LensOfLaterModels(option > 0 ? option : chosen_option), camera->lens);
     }
-    if (traits.standard_lens) {
-      FitLens(LensOrStandard(settings.lensOption, *traits.standard_lens), camera->lens);
+    if (traits.wand_lens) {
+      FitLens(LensOrStandard(settings.lensOption, *traits.wand_lens), camera->lens);
     }
   }
 }

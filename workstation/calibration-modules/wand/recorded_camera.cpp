@@ -7,12 +7,13 @@
 #include "workstation/data/takes-2d/point_set_take.h"
 
 std::optional<RecordedCameraModel> RecordedCameraModel::OfSize(int width, int height) {
-  const Vistrel::CameraTraits* const traits =
-      Vistrel::FindCameraTraits(&Vistrel::CameraTraits::typical_size, {width, height});
-  if (traits == nullptr) return {};
-  const std::unique_ptr<Vistrel::Camera> device(
+  const auto traits =
+      std::ranges::find_if(Vistrel::kCameraTraits, [=](const Vistrel::CameraTraits& row) {
+        return row.is_taken_for_size && row.imager.width == width && row.imager.height == height;
+      });
+  if (traits == std::end(Vistrel::kCameraTraits)) return {};
+  const Vistrel::OwnedCamera device(
       Vistrel::CameraManager::CameraFactory(traits->revision, false, 0));
-  if (device == nullptr) return {};
   // The lens is described about the centre of the image.
   device->SendVirtualConfigurationData(
       {.name = {}, .width = width, .height = height, .revision = traits->revision});
@@ -22,7 +23,7 @@ std::optional<RecordedCameraModel> RecordedCameraModel::OfSize(int width, int he
 }
 
 RecordedCamera::RecordedCamera(const C2DCamera& entry, const RecordedCameraModel& model)
-    : recorded_model_(model) {
+    : Camera(model.revision) {
   serial_ = static_cast<int>(entry.serial);
   camera_id_ = static_cast<int>(entry.number);
   revision_ = model.revision;

@@ -24,20 +24,13 @@ struct RecordedCameraModel {
 class RecordedCamera : public Vistrel::Camera {
  public:
   RecordedCamera(const C2DCamera& entry, const RecordedCameraModel& model);
-  ~RecordedCamera() override { StopActivity(); }
 
   int CameraID() const override { return camera_id_; }
-  float ImagerWidth() const override { return recorded_model_.imager_width; }
-  float ImagerHeight() const override { return recorded_model_.imager_height; }
-  void GetDistortionModel(Core::DistortionModel& model) const override {
-    model = recorded_model_.lens;
-  }
 
   // A frame with these points as round blobs, good until the next call. Without points it is an
   // empty one with the given ID.
   Vistrel::Frame* MakeFrame(const CS2DPointSet* points, int frame_id, double time);
 
  private:
-  const RecordedCameraModel recorded_model_;
   const std::unique_ptr<Vistrel::Frame> frame_ = std::make_unique<Vistrel::Frame>();
 };

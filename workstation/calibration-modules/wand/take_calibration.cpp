@@ -67,7 +67,7 @@ WandTakeCalibration::WandTakeCalibration(const C2DTakeBody& take,
           Format("Camera %u (serial %u) has images of %d x %d pixels, as no known model has.",
                  entry.number, entry.serial, entry.width, entry.height));
     }
-    cameras_.push_back(std::make_unique<RecordedCamera>(entry, *model));
+    cameras_.emplace_back(new RecordedCamera(entry, *model));
   }
 
   const bool shows_one_marker = Wand(take);

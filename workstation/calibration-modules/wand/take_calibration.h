@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "workstation/calibration-modules/wand-engine/wand_engine.h"
+#include "workstation/calibration-modules/wand/recorded_camera.h"
 
 class CCameraBase;
-class RecordedCamera;
 struct C2DTakeBody;
 
 // The take gives no calibration; the text says why.
@@ -59,7 +59,7 @@ class WandTakeCalibration {
   bool Wand(const C2DTakeBody& take);
   void ThrowIfFailed() const;
 
-  std::vector<std::unique_ptr<RecordedCamera>> cameras_;
+  std::vector<std::unique_ptr<RecordedCamera, Vistrel::CameraDeleter>> cameras_;
   SharedWandSettings settings_;
   CWandCalibrationEngine engine_;
 };

@@ -18,7 +18,7 @@ constexpr double kWandMillimetres = 1000;  // in a metre
 PropertyChoices LensChoicesFor(const Vistrel::Camera* camera) {
   using enum WandSettings::LensOption;
   if (camera != nullptr &&
-      (camera->IsEthernet() || Vistrel::TraitsOf(camera->Revision()).standard_lens)) {
+      (camera->IsEthernet() || Vistrel::TraitsOf(camera->Revision()).wand_lens)) {
     return {
         {"Auto Select", kAutoSelectLens}, {"5.5mm (Standard)", kNarrowLens}, {"8.0mm", kLongLens}};
   }

@@ -1,13 +1,11 @@
-// What a camera says to its device: the generic USB protocol, and the initialisation.
+#include "camera-library/devices/usb/usb_camera.h"
+
 #include <algorithm>
 #include <charconv>
 #include <chrono>
 #include <thread>
 
-#include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_command.h"
-#include "camera-library/devices/camera_manager.h"
-#include "camera-library/devices/device_images.h"
 
 namespace Vistrel {
 namespace {
@@ -45,118 +43,134 @@ constexpr int kMaskEnable = 0x8000;
 constexpr int kMaskClear = 0x4000;
 constexpr int kMaxValidations = 2;
 
-std::uint8_t LowByte(int value) { return static_cast<std::uint8_t>(value); }
+enum ReplyType : int { kIgnoredReply = 0x00, kFrameData = 0x10 };
 
 }  // namespace
 
 // ---- Messages ----
 
-void Camera::WriteToInput(Bytes data) {
+void UsbCamera::WriteToInput(Bytes data) {
   cInputBase* const input = input_;
   if (input == nullptr) return;
   ModuleOutgoingComm(data);
   input->Write(data);
 }
 
-void Camera::WriteMessage(std::initializer_list<int> values) {
+void UsbCamera::WriteMessage(std::initializer_list<int> values) {
   std::vector<std::uint8_t> message(values.size());
-  std::ranges::transform(values, message.begin(), LowByte);
+  std::ranges::transform(values, message.begin(),
+                         [](int value) { return static_cast<std::uint8_t>(value); });
   WriteToInput(message);
 }
 
 // The width byte is 3, 15 or 16, as each register wants it.
-void Camera::FPGARegWrite(int reg, int width_byte, int value, const char* /*name*/) {
-  WriteToInput(std::array{LowByte(kRegisterWrite), LowByte(reg), LowByte(width_byte),
-                          LowByte(value >> 8), LowByte(value)});
+void UsbCamera::FPGARegWrite(int reg, int width_byte, int value, const char* /*name*/) {
+  WriteMessage({kRegisterWrite, reg, width_byte, value >> 8, value});
 }
 
-void Camera::WriteI2CData(int a, int b, int c) {
-  WriteToInput(std::array<std::uint8_t, 6>{kI2CWrite, LowByte(a), LowByte(b), LowByte(c)});
+void UsbCamera::WriteI2CData(int a, int b, int c) { WriteMessage({kI2CWrite, a, b, c, 0, 0}); }
+
+void UsbCamera::Internal_ResetFIFO() {
+  WriteMessage({kResetFIFO});
+  WriteMessage({kResetFIFODone});
 }
 
-void Camera::Internal_ResetFIFO() {
-  WriteToInput(std::array{LowByte(kResetFIFO)});
-  WriteToInput(std::array{LowByte(kResetFIFODone)});
+void UsbCamera::Internal_TurnVideoOn() { WriteMessage({kVideo, 0}); }
+
+void UsbCamera::Internal_TurnVideoOff() { WriteMessage({kVideo, 1}); }
+
+void UsbCamera::Internal_SetNumeric(bool on, int value) {
+  WriteMessage({kNumeric, on ? 1 : 2, value});
 }
 
-void Camera::Internal_TurnVideoOn() { WriteToInput(std::array<std::uint8_t, 2>{kVideo, 0}); }
+// ---- Answers ----
 
-void Camera::Internal_TurnVideoOff() { WriteToInput(std::array<std::uint8_t, 2>{kVideo, 1}); }
+int UsbCamera::FPGARegRead(int reg) {
+  return std::max(AskRegister(std::make_shared<cCommand_RegRead>(reg)), 0);
+}
 
-void Camera::Internal_SetNumeric(bool on, int value) {
-  WriteToInput(std::array{LowByte(kNumeric), LowByte(on ? 1 : 2), LowByte(value)});
+int UsbCamera::AskRegister(const std::shared_ptr<cCommand_RegRead>& command) {
+  SendCommand(command);
+  for (int waited = 0; waited < 200 && !command->IsComplete(); waited += 10) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  return command->Value();
+}
+
+void UsbCamera::IncomingComm(Bytes data) {
+  ModuleIncomingComm(data);
+  if (data.size() < 2) return;
+  const int type = data[1] & 0xF0;
+  if (type == kIgnoredReply) return;
+  if (type == kFrameData) {
+    PacketJunction(data);
+    data_rate_.Push(static_cast<int>(data.size()));
+    return;
+  }
+
+  // Devices answer in order: commands that are older than the one answered get no reply any more.
+  const Bytes reply = data.subspan(1);
+  while (const std::shared_ptr<cCameraCommand> command = response_queue_.Peek()) {
+    const bool answered = command->ExpectedResponsePacketType() == type;
+    if (answered && reply.size() < command->MinimumReplySize()) return;
+    response_queue_.Pop();
+    if (answered) Attempt([&] { command->CameraResponse(reply); });
+    command->ForceComplete();
+    if (answered) return;
+  }
 }
 
 // ---- Running ----
 
-void Camera::Internal_Open(bool option) {
-  cInputBase* const input = input_;
-  if (input == nullptr) return;
-  input->SetOpenOption(option);
-  input->Open();
-}
-
-void Camera::Internal_Start() {
+void UsbCamera::Internal_Start() {
   Internal_ResetFIFO();
   Internal_SetIntensity(intensity_);
   Internal_TurnVideoOn();
-  running_ = true;
   StallTimerReset();
-  TellManagerOfStart();
+  Camera::Internal_Start();
 }
 
-void Camera::TellManagerOfStart() {
-  if (!IsCamera() || input_ == nullptr || !CameraManager::IsActive()) return;
-  CameraManager::X().NotifySyncFrameRate(this, FrameRate(), CameraManager::kStarted);
-}
-
-void Camera::Internal_Stop(bool clear_numeric) {
-  running_ = false;  // again, in case a start was still queued when Stop cleared it
+void UsbCamera::Internal_Stop(bool clear_numeric) {
+  Camera::Internal_Stop(clear_numeric);
   Internal_TurnVideoOff();
   Internal_TurnOffIllumination();
   if (clear_numeric) Internal_SetNumeric(false, 0);
   Internal_ResetFIFO();
 }
 
-void Camera::Internal_Shutdown() {
-  // The queued commands come first, or one of them might wake the device again.
-  StopCommandThread();
-  Internal_TurnOffIllumination();
-  Internal_SetNumeric(false, 0);
-  SendShutdownNotice();
-  StopActivity();
-  SetState(eCameraState::kDisconnected);
+void UsbCamera::PutToRest() {
+  const cInputBase* const input = input_;
+  if (input == nullptr) return;
+  if (input->IsDisconnected()) {
+    CloseInput();
+    SetState(eCameraState::kDisconnected);
+    return;
+  }
+  if (!IsDisconnected()) Reinitialize();
 }
 
-void Camera::Internal_AbortDataPipe() {
-  if (cInputBase* const input = input_) input->StopReading();
-}
-
-void Camera::Internal_ResetDataPipe() {
-  if (cInputBase* const input = input_) input->StartReading();
+void UsbCamera::Reinitialize() {
+  running_ = false;
+  Send<cCommand_Stop>(true);
+  ClearBlockingMask();
+  SetState(eCameraState::kInitializingSettings);
+  Send<cCommand_InitializeCamera>();
 }
 
 // ---- Settings ----
 
-void Camera::Internal_SetExposure(int value) { exposure_ = value; }
-
-void Camera::Internal_SetPrecisionCap(int value) { precision_cap_ = value; }
-
-void Camera::Internal_SetShutterDelay(int microseconds) { shutter_delay_ = microseconds; }
-
-void Camera::Internal_SetThreshold(int value) {
+void UsbCamera::Internal_SetThreshold(int value) {
   threshold_ = value;
-  WriteToInput(std::array{LowByte(kThreshold), LowByte(value), LowByte(!threshold_option_a_),
-                          LowByte(threshold_option_b_)});
+  WriteMessage({kThreshold, value, !threshold_option_a_, threshold_option_b_});
 }
 
-void Camera::Internal_SetIntensity(int /*value*/) {
+void UsbCamera::Internal_SetIntensity(int /*value*/) {
   FPGARegWrite(kIntensity, 15, std::clamp<int>(intensity_, 0, 15), "Intensity");
 }
 
-void Camera::Internal_TurnOffIllumination() { FPGARegWrite(kIntensity, 15, 0, "Intensity"); }
+void UsbCamera::Internal_TurnOffIllumination() { FPGARegWrite(kIntensity, 15, 0, "Intensity"); }
 
-void Camera::Internal_SetFrameRate(int frames_per_second) {
+void UsbCamera::Internal_SetFrameRate(int frames_per_second) {
   int rate = frames_per_second;
   if (rate > 50) {
     rate = 100;
@@ -168,33 +182,23 @@ void Camera::Internal_SetFrameRate(int frames_per_second) {
   FPGARegWrite(kFrameRate, 16, rate, "Frame Rate");
 }
 
-void Camera::Internal_SetFrameDecimation(int value) {
+void UsbCamera::Internal_SetFrameDecimation(int value) {
   frame_decimation_ = std::clamp(value, 0, 8);
   FPGARegWrite(kFrameDecimation, 15, frame_decimation_, "Frame Decimation");
 }
 
-void Camera::Internal_SetGrayscaleDecimation(int value) {
+void UsbCamera::Internal_SetGrayscaleDecimation(int value) {
   grayscale_decimation_ = std::clamp(value, 0, 4);
   FPGARegWrite(kGrayscaleDecimation, 15, grayscale_decimation_, "Grayscale Decimation");
   UpdateImageWindow();
 }
 
-void Camera::Internal_SetVideoType(eVideoMode /*mode*/) {
+void UsbCamera::Internal_SetVideoType(eVideoMode /*mode*/) {
   FPGARegWrite(kVideoType, 3, static_cast<int>(video_type_.load()), "Video Type");
   UpdateImageWindow();
 }
 
-void Camera::Internal_SetAGC(bool on) {
-  agc_ = on;
-  Internal_SetGainControl();
-}
-
-void Camera::Internal_SetAEC(bool on) {
-  aec_ = on;
-  Internal_SetGainControl();
-}
-
-void Camera::Internal_SetWindow(int left, int top, int right, int bottom) {
+void UsbCamera::Internal_SetWindow(int left, int top, int right, int bottom) {
   left = std::max(left, 0);
   top = std::max(top, 0);
   right = std::max(std::min(right, PhysicalPixelWidth() - 1), left);
@@ -207,11 +211,11 @@ void Camera::Internal_SetWindow(int left, int top, int right, int bottom) {
   UpdateImageWindow();
 }
 
-void Camera::Internal_ResetWindow() {
+void UsbCamera::Internal_ResetWindow() {
   Internal_SetWindow(0, 0, PhysicalPixelWidth() - 1, PhysicalPixelHeight() - 1);
 }
 
-void Camera::UpdateImageWindow() {
+void UsbCamera::UpdateImageWindow() {
   const Edges window = requested_window_.Extents();
   const int decimation = grayscale_decimation_;
   const bool reduced =
@@ -226,36 +230,42 @@ void Camera::UpdateImageWindow() {
 
 // ---- Blocking mask ----
 
-void Camera::WriteMaskRegister(int offset, int value) {
+void UsbCamera::WriteMaskRegister(int offset, int value) {
   FPGARegWrite(kMaskControl + offset, 16, value, offset == 0 ? "Mask Control" : "Mask Word");
 }
 
-void Camera::Internal_SetBlockingMaskChunk(int index, int word) {
+void UsbCamera::Internal_SetBlockingMaskChunk(int index, int word) {
   const int high_bits = (word >> 16 & 3) << 12;
   const int enable = blocking_mask_enabled_ ? kMaskEnable : 0;
   WriteMaskRegister(0, enable | high_bits | (index & 0x7FF));
   WriteMaskRegister(1, word & 0xFFFF);
 }
 
-void Camera::Internal_ClearBlockingMask() {
+void UsbCamera::Internal_ClearBlockingMask() {
   WriteMaskRegister(0, kMaskClear);
   std::this_thread::sleep_for(std::chrono::milliseconds(20));  // the device clears its memory
 }
 
-void Camera::Internal_EnableBlockingMask() { WriteMaskRegister(0, kMaskEnable); }
+void UsbCamera::Internal_EnableBlockingMask() { WriteMaskRegister(0, kMaskEnable); }
 
-void Camera::Internal_DisableBlockingMask() { WriteMaskRegister(0, 0); }
+void UsbCamera::Internal_DisableBlockingMask() { WriteMaskRegister(0, 0); }
 
 // ---- Initialisation ----
 
-void Camera::Internal_ReadConfigData() {
-  Internal_TurnVideoOff();
-  WriteToInput(std::array{LowByte(kResetFIFO)});
-  Internal_Stop(true);
-  WriteToInput(std::array<std::uint8_t, 2>{kReadConfig, 1});
+void UsbCamera::QueueInitialization() {
+  Send<cCommand_TurnVideoOff>();
+  Send<cCommand_ReadConfigData>();
+  Send<cCommand_ReadCameraStatus>();
 }
 
-void Camera::Internal_ParseConfigData(Bytes reply) {
+void UsbCamera::Internal_ReadConfigData() {
+  Internal_TurnVideoOff();
+  WriteMessage({kResetFIFO});
+  Internal_Stop(true);
+  WriteMessage({kReadConfig, 1});
+}
+
+void UsbCamera::Internal_ParseConfigData(Bytes reply) {
   if (reply.size() < kConfigReplySize) return;
   model_ = reply[1];
   sub_model_ = reply[2];
@@ -267,70 +277,74 @@ void Camera::Internal_ParseConfigData(Bytes reply) {
   Internal_PopulateKnownConfigInfo();
 }
 
-void Camera::Internal_PopulateKnownConfigInfo() {
+void UsbCamera::Internal_PopulateKnownConfigInfo() {
   physical_pixel_width_ = 0;
   physical_pixel_height_ = 0;
   SetExtents(0, 0, 0, 0);
 }
 
-void Camera::Internal_ReadCameraStatus() {
-  Internal_ResetFIFO();
-  WriteToInput(std::array{LowByte(kReadStatus)});
+void UsbCamera::SetIdentity(std::string_view family) {
+  SetImagerSize(traits_.imager.width, traits_.imager.height);
+  SetModelName(family);
 }
 
-void Camera::Internal_ParseCameraStatus(Bytes reply) {
+void UsbCamera::Internal_ReadCameraStatus() {
+  Internal_ResetFIFO();
+  WriteMessage({kReadStatus});
+}
+
+void UsbCamera::Internal_ParseCameraStatus(Bytes reply) {
   if (reply.size() < kStatusReplySize) return;
   fpga_status_flag_ = reply[5] > 1;
-  if (!TestFPGAChecksum(reply)) {
-    SendCommand(std::make_shared<cCommand_InitializeFPGA>());
-  } else if (!fpga_status_flag_) {
+  const bool has_image = TestFPGAChecksum(reply);
+  if (has_image && !fpga_status_flag_) {
     Internal_PostFPGAInitialize();
   } else {
-    SendCommand(std::make_shared<cCommand_InitializeCamera>());
+    ContinueInitialization(has_image);
   }
 }
 
-bool Camera::TestFPGAChecksum(Bytes reply) {
+bool UsbCamera::TestFPGAChecksum(Bytes reply) {
   return custom_fpga_bits_ || ReportsBuiltInImage(reply);
 }
 
-bool Camera::ReportsImage(Bytes status, Bytes image) {
+bool UsbCamera::ReportsImage(Bytes status, Bytes image) {
   if (status.size() < kStatusReplySize) return false;
   reported_fpga_checksum_ = static_cast<std::uint16_t>(status[3] << 8 | status[4]);
   return Checksum(image) == reported_fpga_checksum_;
 }
 
-bool Camera::ReportsBuiltInImage(Bytes status) {
+bool UsbCamera::ReportsBuiltInImage(Bytes status) {
   const ImageSource source = FPGAImage();
   return ReportsImage(status, DeviceImage(source.name, source.size));
 }
 
-void Camera::ContinueInitialization(bool has_image) {
+void UsbCamera::ContinueInitialization(bool has_image) {
   if (has_image) {
-    SendCommand(std::make_shared<cCommand_InitializeCamera>());
+    Send<cCommand_InitializeCamera>();
   } else {
-    SendCommand(std::make_shared<cCommand_InitializeFPGA>());
+    Send<cCommand_InitializeFPGA>();
   }
 }
 
-void Camera::Internal_InitializeFPGA() {
+void UsbCamera::Internal_InitializeFPGA() {
   SendFPGAImage();
   FPGARegWrite(kControl, 16, 4096, "Control");
   Internal_ReadCameraStatus();
-  WriteToInput(std::array{LowByte(kLoadFPGAEnd)});
-  SendCommand(std::make_shared<cCommand_InitializeCamera>());
+  WriteMessage({kLoadFPGAEnd});
+  Send<cCommand_InitializeCamera>();
 }
 
-LoadedImage Camera::LoadFPGAImage() {
+LoadedImage UsbCamera::LoadFPGAImage() {
   LoadedImage image = LoadDeviceImage(FPGAImage());
   custom_fpga_bits_ = image.custom;
   custom_fpga_bit_difference_ = image.difference;
   return image;
 }
 
-void Camera::BeginFPGAUpload() { WriteMessage({kLoadFPGA}); }
+void UsbCamera::BeginFPGAUpload() { WriteMessage({kLoadFPGA}); }
 
-void Camera::SendFPGAImage() {
+void UsbCamera::SendFPGAImage() {
   SetState(eCameraState::kInitializingFPGA);
   const LoadedImage loaded = LoadFPGAImage();
   BeginFPGAUpload();
@@ -344,7 +358,7 @@ void Camera::SendFPGAImage() {
   }
 }
 
-void Camera::Internal_ValidateFPGA(Bytes reply) {
+void UsbCamera::Internal_ValidateFPGA(Bytes reply) {
   if (reply.size() < kStatusReplySize) return;
   fpga_status_flag_ = reply[5] > 1;
   if (TestFPGAChecksum(reply)) {
@@ -354,7 +368,7 @@ void Camera::Internal_ValidateFPGA(Bytes reply) {
   }
 }
 
-void Camera::Internal_ValidateImagerConfig(Bytes reply) {
+void UsbCamera::Internal_ValidateImagerConfig(Bytes reply) {
   if (reply.size() < kStatusReplySize) return;
   fpga_status_flag_ = reply[5] > 1;
   if (fpga_status_flag_) {
@@ -364,38 +378,28 @@ void Camera::Internal_ValidateImagerConfig(Bytes reply) {
   }
 }
 
-void Camera::RetryFPGA(int& retries) {
+void UsbCamera::RetryFPGA(int& retries) {
   if (++retries < kMaxValidations) {
-    SendCommand(std::make_shared<cCommand_InitializeFPGA>());
+    ContinueInitialization(false);
   } else {
     GiveDeviceUp();
   }
 }
 
-void Camera::Internal_PostFPGAInitialize() {
-  SendCommand(std::make_shared<cCommand_InitializeCamera>());
-}
-
-void Camera::Internal_PostImagerConfig() {
-  SendCommand(std::make_shared<cCommand_InitializeCamera>());
-}
-
-void Camera::Internal_InitializeCamera() {
+void UsbCamera::Internal_InitializeCamera() {
   SetState(eCameraState::kInitializingSettings);
   FlushFrameQueue();
 }
 
-void Camera::Internal_InitializeCameraComplete() {
-  SetState(eCameraState::kInitialized);
-  // Nobody waits for a device object that has no device.
-  if (input_ != nullptr && IsInitilized() && CameraManager::IsActive()) {
-    CameraManager::X().DeviceInitialized(this);
-  }
+std::uint16_t UsbCamera::Checksum(Bytes data) const {
+  std::uint32_t sum = 0;
+  for (const std::uint8_t byte : data) sum = (sum + byte) ^ (std::uint32_t{byte} << 4);
+  return static_cast<std::uint16_t>(sum);
 }
 
 // ---- Hubs ----
 
-void Camera::DetermineJunctraConnection() {
+void UsbCamera::DetermineJunctraConnection() {
   const cInputBase* const input = input_;
   if (input == nullptr || input->ConnectionType() != InputManager::kUSB) return;
   constexpr std::size_t kSerialPrefix = 6;       // characters before the hexadecimal number
