@@ -37,6 +37,13 @@ class Keeping(CameraRoadTest):
         before = recorded()
         wait_until(lambda: recorded() > before, "the recording to go on")
 
+    def see_that_the_picture_lives(self):
+        def picture():
+            return self.desktop.checksum_of(800, 100, 100, 440)  # what the cameras see
+
+        before = picture()
+        wait_until(lambda: picture() != before, "the markers to move")
+
     def test_a_take_outlasts_a_trembling_hand_and_its_project_a_kill(self):
         self.start_cameras(SMALL_SCENE)
         program = self.open_program("-selectcameras", "-startcameras")
@@ -50,6 +57,7 @@ class Keeping(CameraRoadTest):
             with self.subTest(entry=entry):
                 user.choose(menu, entry)
                 user.see(END_IT)
+                self.see_that_the_picture_lives()
                 self.desktop.answer("^Kinetra$")  # as it is proposed
                 self.see_that_it_records()
         user.click("End Take", times=2)

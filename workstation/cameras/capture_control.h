@@ -37,6 +37,8 @@ std::string GetNextTakeTitle();
 void SetNextTakeTitle(const std::string& title);
 void ResetNextTakeTitle();
 std::string CountUpTakeTitle(const std::string& title);
+// For a project that was opened: the next title is none that one of its takes has already.
+void CountOnFromTakes();
 
 // The scene's video sources, as the capture needs them. They record with every take but scratch
 // ones, unless SceneVideoRecordingEnabled is off. Each recording is ended, and then kept or

@@ -229,7 +229,10 @@ void CMoCapDoc::StoreProject(CMoCapArchive& archive, ProjectSaving& saving) {
   project.scene_video_calibrations = StoreSceneCalibration(saving, archive, folder);
   for (const auto& video : scene_av_.files) project.scene_videos.push_back(video->GetName());
   AddMissing(project.scene_videos, missing_files_.scene_videos);
-  for (const ProjectFile::List list : ProjectFile::kLists) std::erase(project.*list, "");
+  for (const ProjectFile::List list : ProjectFile::kLists) {
+    std::erase(project.*list, "");
+    for (std::string& path : project.*list) path = PathToStore(path, folder);
+  }
   project.capture_space = CurrentCaptureSpace;
   project.Serialize(archive);
   GetHost().SerializeSettings(archive);
@@ -330,6 +333,7 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
     LoadSettingsOfProject(archive);
     FollowScenePreview();
   }
+  CountOnFromTakes();
   host.RefreshViews(CurrentAppMode);
   host.RefreshCameraViews();
   DocSetPlaybackTime(0);

@@ -351,6 +351,7 @@ TEST_F(StudioProject, InACopiedFolderLeavesTheOriginalAlone) {
                         std::filesystem::copy_options::recursive);
   ASSERT_TRUE(document_->OnOpenDocument(folder_ / "copy/show.mcp"));
   EXPECT_EQ(DocGet3DTakeFilePath(0), folder_ / "copy/untitled.pt3");
+  EXPECT_EQ(DocGetSkeletonFilePath(0), folder_ / "copy/untitled.rgb");
   EXPECT_EQ(DocGetSkeletonFilePath(1), folder_ / "copy/props/ball.rgb");
   EXPECT_EQ(DocGetSkeletonFilePath(2), folder_ / "untitled.rgb");
 
@@ -358,6 +359,23 @@ TEST_F(StudioProject, InACopiedFolderLeavesTheOriginalAlone) {
   ASSERT_TRUE(document_->OnOpenDocument(project_));
   EXPECT_EQ(DocGetSkeletonFilePath(0), Here("untitled.rgb"));
   EXPECT_EQ(DocHoldSkeleton(2)->GetName(), "Cup");
+  DocDeleteSkeleton(0);  // but its file stays
+  for (int day = 0; day < 2; ++day) {
+    Save();
+    ASSERT_TRUE(document_->OnOpenDocument(project_));
+    EXPECT_EQ(DocHoldSkeleton(1)->GetName(), "Cup");
+  }
+
+  // Nor while they are away.
+  std::filesystem::rename(folder_ / "untitled.rgb", folder_ / "away.rgb");
+  answer_ = Answer::kYes;
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  EXPECT_EQ(DocGetSkeletonCount(), 1);
+  EXPECT_THAT(question_, HasSubstr("\"" + (folder_ / "untitled.rgb") + "\""));
+  Save();
+  std::filesystem::rename(folder_ / "away.rgb", folder_ / "untitled.rgb");
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  EXPECT_EQ(DocHoldSkeleton(1)->GetName(), "Cup");
 }
 
 TEST_F(StudioProject, FindsWhatWasMovedWithItFromTheFolderAbove) {

@@ -24,25 +24,25 @@ constexpr const char* kOtherKind = "It is another kind of file than the project 
 
 ProjectLoading::ProjectLoading(ProjectFile& project, std::string folder)
     : project_(project), folder_(std::move(folder)) {
-  std::set<std::filesystem::path> paths;
+  std::set<std::string> paths;
   for (const ProjectFile::List list : ProjectFile::kLists) {
     paths.insert((project.*list).begin(), (project.*list).end());
   }
-  std::set<std::filesystem::path> names;
-  for (const std::filesystem::path& path : paths) {
-    if (!names.insert(path.filename()).second) shared_names_.insert(path.filename());
+  std::set<std::string> found_files;
+  for (const std::string& path : paths) {
+    const auto found = FindStoredFile(path, folder_);
+    if (found && !found_files.insert(*found).second) claimed_files_.insert(*found);
   }
 }
 
 std::optional<std::string> ProjectLoading::Find(const std::string& stored, DataKind kind) const {
-  // Beside the project there can be only one of several files with the same name.
+  const std::optional<std::string> found = LocateStoredFile(kind, stored, folder_);
   std::error_code error;
-  if (shared_names_.contains(std::filesystem::path(stored).filename()) &&
-      std::filesystem::path(stored).is_absolute() &&
+  // Beside the project there can be only one of several files with the same name.
+  if (found && claimed_files_.contains(*found) && std::filesystem::path(stored).is_absolute() &&
       std::filesystem::is_regular_file(stored, error)) {
     return stored;
   }
-  const std::optional<std::string> found = LocateStoredFile(kind, stored, folder_);
   return found && std::filesystem::is_regular_file(*found, error) ? found : std::nullopt;
 }
 
@@ -53,9 +53,9 @@ void ProjectLoading::Locate(ProjectFile::List list, const std::vector<DataKind>&
     if (!kind) {
       left_out_.Add(Format("\"%s\": %s", stored.c_str(), kOtherKind));
     } else if (const auto found = Find(stored, *kind); !found) {
-      LeaveOut(list, stored, "It wasn't found.");
+      LeaveOut(list, PathFromStored(stored), "It wasn't found.");
     } else if (!KindAmong(*found, kinds)) {
-      LeaveOut(list, stored, kOtherKind);
+      LeaveOut(list, PathFromStored(stored), kOtherKind);
     } else {
       path = *found;
       has_found_moved_files_ |= !FindStoredFile(stored, folder_);  // The user has led to it.

@@ -36,7 +36,7 @@ class ProjectLoading {
 
   ProjectFile& project_;
   const std::string folder_;
-  std::set<std::filesystem::path> shared_names_;  // which several of the project's files have
+  std::set<std::string> claimed_files_;  // to which several of the stored paths seem to lead
 
   StoredFileSearch search_;
   bool has_found_moved_files_ = false;

@@ -1,5 +1,7 @@
 #include "workstation/document/recording_rescue.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
 #include <cctype>
@@ -99,20 +101,32 @@ constexpr RecordingKind kRecordingKinds[] = {
 };
 
 // Trying it out would fill the disk for a moment, and end a recording that is running there.
-void CheckRoomForTake(const std::string& folder, const CRecordingFile& recording) {
+bool HasRoomForTake(const std::string& folder, const CRecordingFile& recording) {
   std::error_code unknown;
   const uintmax_t room = std::filesystem::space(folder, unknown).available;
-  if (!unknown && room < recording.EstimateSize(recording.GetRecordCount())) {
+  return unknown || room >= recording.EstimateSize(recording.GetRecordCount());
+}
+
+// Where its user would look for it: beside the file that it was loaded from, or else beside its
+// project. In the user's folder of takes when both are away, full or can't be written.
+std::string FolderForLeftRecording(const ChangedFile& file, const CRecordingFile& recording) {
+  for (const std::string& neighbour : {file.own_file, recording.GetProject().value_or("")}) {
+    const std::string folder = std::filesystem::path(neighbour).parent_path();
+    if (!folder.empty() && access(folder.c_str(), W_OK) == 0 && HasRoomForTake(folder, recording)) {
+      return folder;
+    }
+  }
+  const std::string folder = TakeFolder();
+  if (!HasRoomForTake(folder, recording)) {
     throw ArchiveFileError("There is no room for its take in " + folder + ".");
   }
+  return folder;
 }
 
 // Returns the new file's path.
-std::string SaveLeftRecording(const RecordingKind& kind, const std::string& name,
+std::string SaveLeftRecording(const RecordingKind& kind, const ChangedFile& changed,
                               const LeftRecording& recording) {
-  const std::string folder = TakeFolder();
-  CheckRoomForTake(folder, *recording);
-  SafeFile file(MakeUniqueFileName(folder, name));
+  SafeFile file(MakeUniqueFileName(FolderForLeftRecording(changed, *recording), changed.name));
   CMoCapArchive archive(file);
   kind.store(recording, archive);
   return file.CommitAsNew();
@@ -192,7 +206,7 @@ void RecoverRecording(const RecordingKind& kind, const std::string& path, Recove
       std::string saved_path;
       GetHost().WaitForDisk(
           "What an earlier run has left unsaved is being saved as " + file.name + ".",
-          [&] { saved_path = SaveLeftRecording(kind, file.name, recording); },
+          [&] { saved_path = SaveLeftRecording(kind, file, recording); },
           [&] {
             return static_cast<double>(recording->GetReadCount()) / recording->GetRecordCount();
           });

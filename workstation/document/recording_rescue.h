@@ -24,9 +24,10 @@ struct ChangedFile {
 void KeepChangedFile(const ChangedFile& file, std::span<const uint8_t> content);
 
 // For the program's start. Makes takes of the temporary files that ended runs have left behind, up
-// to the last whole frame, puts the videos that were recorded with them beside them, and returns
-// one sentence for the user that names them all; empty when there were none. Files of a running
-// program are left alone, and those for whose take there is no room stay for the next time. A
-// damaged one gives what can be read and is put aside, never deleted. The projects in which all
-// this was done get it when they are opened, see ProjectNotes.
+// to the last whole frame and beside their projects where that can be done, puts the videos that
+// were recorded with them beside them, and returns one sentence for the user that names them all;
+// empty when there were none. Files of a running program are left alone, and those for whose take
+// there is no room stay for the next time. A damaged one gives what can be read and is put aside,
+// never deleted. The projects in which all this was done get it when they are opened, see
+// ProjectNotes.
 std::string RecoverRecordings();

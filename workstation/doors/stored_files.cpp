@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <string_view>
+#include <utility>
 
 namespace {
 
@@ -33,6 +34,8 @@ std::optional<std::string> FindBelow(const fs::path& folder, const fs::path& pat
   return {};
 }
 
+constexpr std::string_view kThisVeryFile = "/./";  // for the system it means no more than "/"
+
 // As what is recorded and made is called at first: a file of the same name elsewhere is the same.
 bool TellsItsSecond(const fs::path& path) {
   constexpr std::string_view kForm = "0000-00-00_00-00-00_";
@@ -46,6 +49,10 @@ bool TellsItsSecond(const fs::path& path) {
 }  // namespace
 
 std::optional<std::string> FindStoredFile(const std::string& stored, const std::string& folder) {
+  if (stored.starts_with(kThisVeryFile)) {
+    std::string path = PathFromStored(stored);
+    return IsFile(path) ? std::optional(std::move(path)) : std::nullopt;
+  }
   const fs::path path = WithSlashes(stored);
   if (const auto found = FindBelow(folder, path)) return found;
   if (path.is_absolute() && IsFile(path)) return path.string();
@@ -53,6 +60,18 @@ std::optional<std::string> FindStoredFile(const std::string& stored, const std::
   // been moved together with that.
   if (!TellsItsSecond(path)) return {};
   return FindBelow(fs::path(folder).parent_path(), path);
+}
+
+std::string PathToStore(const std::string& path, const std::string& folder) {
+  const auto found = FindStoredFile(path, folder);
+  std::error_code error;
+  const bool is_other = found && path.starts_with('/') && !fs::equivalent(*found, path, error);
+  return is_other ? "/." + path : path;
+}
+
+std::string PathFromStored(std::string stored) {
+  if (stored.starts_with(kThisVeryFile)) stored.erase(0, kThisVeryFile.size() - 1);
+  return stored;
 }
 
 std::optional<std::string> LocateStoredFile(DataKind kind, const std::string& stored,

@@ -11,6 +11,11 @@
 // the path still names the original. Then the path as it stands. At last below the folder above, if
 // the name tells the second in which the file was made. Nothing when there is no file.
 std::optional<std::string> FindStoredFile(const std::string& stored, const std::string& folder);
+// How to store the path of a file, so that FindStoredFile finds this one. Where it would find
+// another file of the same name, the path begins with "/./", and then only that very file counts.
+std::string PathToStore(const std::string& path, const std::string& folder);
+// The path again that was given to PathToStore.
+std::string PathFromStored(std::string stored);
 // The same, but the user is asked for a file that isn't found.
 std::optional<std::string> LocateStoredFile(DataKind kind, const std::string& stored,
                                             const std::string& folder);

@@ -179,10 +179,9 @@ void CMoCapApp::OnDesktopLost() {
 }
 
 void CMoCapApp::OnIdle() {
-  // A message may be up in the middle of a change to the document. But while the disk is busy with
-  // a take, people go on watching the live picture.
+  // A message may be up in the middle of a change to the document.
   const bool is_paused = QApplication::activeModalWidget() != nullptr;
-  if (is_paused && !frame_->IsWaitingForDisk()) return YieldProcessor();
+  if (is_paused && !frame_->IsLiveBehindDialog()) return YieldProcessor();
   PaceFrame();
   if (!is_paused && !TakeRecording) TellSettingsProblem();
 }

@@ -7,6 +7,7 @@
 #include "workstation/base/log.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
+#include "workstation/cameras/capture_control.h"
 #include "workstation/data/takes/recording_file.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/file_kinds.h"
@@ -18,9 +19,11 @@
 
 namespace {
 
-constexpr DataKind kKeptKinds[] = {DataKind::k2DTake,        DataKind::k3DTake,
-                                   DataKind::kGrayscaleTake, DataKind::kSkeleton,
-                                   DataKind::kRigidBody,     DataKind::kFaceTemplate};
+// In this order, because a system that shuts down doesn't wait for long: of recorded takes, which
+// may be huge, only titles and comments can have changed.
+constexpr DataKind kKeptKinds[] = {DataKind::kSkeleton,     DataKind::kRigidBody,
+                                   DataKind::kFaceTemplate, DataKind::k3DTake,
+                                   DataKind::k2DTake,       DataKind::kGrayscaleTake};
 
 // ---- Keeping ----
 
@@ -131,7 +134,6 @@ std::string NamesOf(const std::vector<std::string>& paths) {
 
 void KeepUnsavedChanges(CMoCapDoc& document) {
   if (!document.project_notes) return;
-  RescueRecordings(*document.Get2DTakes(), *document.GetGrayscaleTakes());
   for (const DataKind kind : kKeptKinds) {
     for (const int index : ListDataItems(kind)) {
       try {
@@ -141,6 +143,7 @@ void KeepUnsavedChanges(CMoCapDoc& document) {
       }
     }
   }
+  RescueRecordings(*document.Get2DTakes(), *document.GetGrayscaleTakes());
   document.project_notes.reset();  // they stay on the disk
 }
 
@@ -154,6 +157,7 @@ std::string ReturnToProject(CMoCapDoc& document) {
   if (returned.empty()) return {};
   // Each 3D take was the current one while it was read.
   document.Get3DTakes()->SelectTake(std::min(take_3d, DocGet3DTakeCount(true) - 1));
+  CountOnFromTakes();
   document.SetModifiedFlag(true);
   GetHost().RefreshAssets(AssetGroup::kProject);
   GetHost().RefreshTimeline();

@@ -20,11 +20,12 @@ using testing::Not;
 class UnsavedChanges : public DocumentTest {
  protected:
   UnsavedChanges() {
+    std::filesystem::create_directories(own_folder_);
     document_->OnNewDocument();
     document_->project_notes.emplace();
     body_.Add();
-    EXPECT_TRUE(document_->SaveFile(folder_ / "body.rgb", 0));
-    EXPECT_TRUE(document_->SaveFile(folder_ / "spin.pt3", -1));
+    EXPECT_TRUE(document_->SaveFile(own_folder_ / "body.rgb", 0));
+    EXPECT_TRUE(document_->SaveFile(own_folder_ / "spin.pt3", -1));
     Save();
   }
 
@@ -56,7 +57,8 @@ class UnsavedChanges : public DocumentTest {
   }
 
   DamagedTake body_;
-  const std::string project_ = folder_ / "show.mcp";
+  const std::filesystem::path own_folder_ = folder_ / "Kinetra/show";  // as it is proposed
+  const std::string project_ = own_folder_ / "show.mcp";
   std::string recovered_;
 };
 
@@ -68,10 +70,12 @@ TEST_F(UnsavedChanges, TakesThatTheProjectsFileDoesNotKnowAreBackInIt) {
     EXPECT_EQ(DocGet2DTakeFilePath(0), take);
     EXPECT_EQ(DocGet3DTakeCount(true), 1);
     EXPECT_TRUE(document_->IsModified());
+    EXPECT_EQ(GetNextTakeTitle(), "Take_t02");
   }
   Save();
   EXPECT_EQ(StartAgain(project_), "");
   EXPECT_EQ(DocGet2DTakeCount(), 1);
+  EXPECT_EQ(GetNextTakeTitle(), "Take_t02");
 }
 
 TEST_F(UnsavedChanges, ATakeInWhichTheProgramDiedIsBackInItsProjectToo) {
@@ -99,8 +103,8 @@ TEST_F(UnsavedChanges, AProjectWithoutAFileGetsItsTakesAtTheNextStart) {
 }
 
 TEST_F(UnsavedChanges, EditedTrajectoriesAndModelsComeBackBesideTheirFiles) {
-  const std::string old_take = ContentOf(folder_ / "spin.pt3");
-  const std::string old_model = ContentOf(folder_ / "body.rgb");
+  const std::string old_take = ContentOf(own_folder_ / "spin.pt3");
+  const std::string old_model = ContentOf(own_folder_ / "body.rgb");
   ASSERT_EQ(StartAgain(project_), "");
   KeepUnsavedChanges(*document_);
   EXPECT_EQ(StartAgain(project_), "") << "nothing was changed";
@@ -118,8 +122,13 @@ TEST_F(UnsavedChanges, EditedTrajectoriesAndModelsComeBackBesideTheirFiles) {
   EXPECT_EQ(DocGetSkeletonTitle(0), "Spinner");
   ASSERT_EQ(DocGet3DTakeCount(true), 1);
   EXPECT_EQ(BitsOfTracks(), edited);
-  EXPECT_TRUE(ContentOf(folder_ / "spin.pt3") == old_take);
-  EXPECT_TRUE(ContentOf(folder_ / "body.rgb") == old_model);
+  EXPECT_TRUE(ContentOf(own_folder_ / "spin.pt3") == old_take);
+  EXPECT_TRUE(ContentOf(own_folder_ / "body.rgb") == old_model);
+
+  Save();
+  EXPECT_EQ(StartAgain(project_), "");
+  EXPECT_EQ(DocGetSkeletonTitle(0), "Spinner") << "the old files lie in the project's own folder";
+  EXPECT_EQ(BitsOfTracks(), edited);
   EXPECT_THAT(shown_, IsEmpty());
 }
 

@@ -269,6 +269,7 @@ Answer CMainFrame::AskYesNoCancel(const std::string& question) {
 }
 
 bool CMainFrame::MayEndTake() {
+  const QScopedValueRollback asks(is_asking_to_end_take_, true);
   return GetPrompt().Confirm("A take is being recorded. End it?", Answer::kNo);
 }
 

@@ -82,6 +82,10 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   void Trajectorize(int take);
   void TrajectorizeAll();
 
+  // While the disk is busy with a take, or the user thinks about ending one, people go on watching
+  // the live picture.
+  bool IsLiveBehindDialog() const { return IsWaitingForDisk() || is_asking_to_end_take_; }
+
   // --- Host ---
 
   void ShowMessage(const std::string& text) override;
@@ -182,6 +186,7 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
 
   std::vector<std::pair<QDockWidget*, QRect>> bars_to_float_;
   int disk_waits_ = 0;
+  bool is_asking_to_end_take_ = false;
   std::vector<std::function<void()>> after_disk_wait_;  // what was posted meanwhile
   bool is_closing_ = false;
 };
