@@ -101,32 +101,35 @@ constexpr RecordingKind kRecordingKinds[] = {
 };
 
 // Trying it out would fill the disk for a moment, and end a recording that is running there.
-bool HasRoomForTake(const std::string& folder, const CRecordingFile& recording) {
+bool HasRoom(const std::string& folder, uintmax_t bytes) {
   std::error_code unknown;
   const uintmax_t room = std::filesystem::space(folder, unknown).available;
-  return unknown || room >= recording.EstimateSize(recording.GetRecordCount());
+  return unknown || room >= bytes;
 }
 
 // Where its user would look for it: beside the file that it was loaded from, or else beside its
 // project. In the user's folder of takes when both are away, full or can't be written.
-std::string FolderForLeftRecording(const ChangedFile& file, const CRecordingFile& recording) {
-  for (const std::string& neighbour : {file.own_file, recording.GetProject().value_or("")}) {
+std::string FolderForLeftFile(const std::string& own_file, const std::string& project,
+                              uintmax_t bytes) {
+  for (const std::string& neighbour : {own_file, project}) {
     const std::string folder = std::filesystem::path(neighbour).parent_path();
-    if (!folder.empty() && access(folder.c_str(), W_OK) == 0 && HasRoomForTake(folder, recording)) {
+    if (!folder.empty() && access(folder.c_str(), W_OK) == 0 && HasRoom(folder, bytes)) {
       return folder;
     }
   }
-  const std::string folder = TakeFolder();
-  if (!HasRoomForTake(folder, recording)) {
-    throw ArchiveFileError("There is no room for its take in " + folder + ".");
-  }
-  return folder;
+  return TakeFolder();
 }
 
 // Returns the new file's path.
 std::string SaveLeftRecording(const RecordingKind& kind, const ChangedFile& changed,
                               const LeftRecording& recording) {
-  SafeFile file(MakeUniqueFileName(FolderForLeftRecording(changed, *recording), changed.name));
+  const uint64_t size = recording->EstimateSize(recording->GetRecordCount());
+  const std::string folder =
+      FolderForLeftFile(changed.own_file, recording->GetProject().value_or(""), size);
+  if (!HasRoom(folder, size)) {
+    throw ArchiveFileError("There is no room for its take in " + folder + ".");
+  }
+  SafeFile file(MakeUniqueFileName(folder, changed.name));
   CMoCapArchive archive(file);
   kind.store(recording, archive);
   return file.CommitAsNew();
@@ -145,9 +148,11 @@ class RecoveryReport {
   }
   void AddFile(const std::string& recording, const ProjectNotes::NewFile& file) {
     files_.push_back(file.path);
+    if (const auto project = FindProject(recording)) ProjectNotes().Add(*project, file);
+  }
+  std::optional<std::string> FindProject(const std::string& recording) const {
     const auto project = projects_of_recordings_.find(recording);
-    if (project == projects_of_recordings_.end() || !project->second) return;
-    ProjectNotes().Add(*project->second, file);
+    return project != projects_of_recordings_.end() ? project->second : std::nullopt;
   }
   // Empty when it has become none.
   std::string FindTake(const std::string& recording) const {
@@ -231,7 +236,9 @@ void RecoverVideo(VideoRecording& video, RecoveryReport& report) {
   try {
     std::string take = report.FindTake(video.GetTakeRecording());
     if (take.empty()) {
-      take = TakeFolder() + "/" + DatedTakeFileName(kTitleOfNamelessRecording, "pt2");
+      const std::string project = report.FindProject(video.GetTakeRecording()).value_or("");
+      take = FolderForLeftFile("", project, std::filesystem::file_size(path, error)) + "/" +
+             DatedTakeFileName(kTitleOfNamelessRecording, "pt2");
     }
     report.AddFile(video.GetTakeRecording(),
                    {video.MoveTo(TakeVideoPath(take, video.GetSourceId()))});

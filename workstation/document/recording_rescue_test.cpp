@@ -5,6 +5,7 @@
 
 #include <filesystem>
 #include <future>
+#include <mutex>
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/testing/small_disk_for_tests.h"
@@ -88,12 +89,14 @@ class UnsavedRecordings : public DocumentTest {
   void WaitForDisk(const std::string& what, const std::function<void()>& work,
                    const std::function<double()>& get_share) override {
     work();
+    const std::lock_guard guard(waits_lock_);  // some tests are several programs at once
     waits_.emplace_back(what, get_share());
   }
 
   ImageDevice image_device_{4001, 64, 48};
   FrameGroupMaker groups_;
   int fed_ = 0;
+  std::mutex waits_lock_;
   std::vector<std::pair<std::string, double>> waits_;  // for what, and the share at the end
 };
 

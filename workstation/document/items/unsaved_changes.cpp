@@ -50,11 +50,15 @@ std::vector<uint8_t> ContentOfItem(CMoCapDoc& document, DataItem item, const std
 }
 
 void KeepItem(CMoCapDoc& document, DataItem item) {
-  const bool is_model = IsModelKind(item.kind);
-  const bool has_changed = is_model ? document.GetSkeletons()->IsModified(item.index)
-                                    : HasUnsavedChanges(item) && !HasUnsavedRecording(item);
-  if (!has_changed) return;
+  if (HasUnsavedRecording(item)) return;  // RescueRecordings has it.
+  const bool has_changed = IsModelKind(item.kind) ? document.GetSkeletons()->IsModified(item.index)
+                                                  : HasUnsavedChanges(item);
   const std::string own_file = OwnFileOf(item);
+  if (!has_changed) {
+    // It may have been opened or made since the project was saved.
+    if (document.IsModified() && !own_file.empty()) document.NoteNewFile(own_file);
+    return;
+  }
   std::string name = std::filesystem::path(own_file).filename();
   if (name.empty()) {
     name = FileNameFromTitle(GetItemTexts(item).title).append(DataFileExtension(item.kind));

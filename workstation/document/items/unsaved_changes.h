@@ -8,7 +8,8 @@ class CMoCapDoc;
 // told to end or killed. For a document with project notes.
 
 // For an end without anybody who could be asked: keeps the takes and models that were changed as
-// recordings are kept. At the next start RecoverRecordings makes files of them.
+// recordings are kept, and notes those that the project's file may not know yet. At the next start
+// RecoverRecordings makes files of them.
 void KeepUnsavedChanges(CMoCapDoc& document);
 
 // For a project that was just opened or begun: it gets the files back that it had when such an end

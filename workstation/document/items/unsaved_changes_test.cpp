@@ -102,6 +102,17 @@ TEST_F(UnsavedChanges, AProjectWithoutAFileGetsItsTakesAtTheNextStart) {
   EXPECT_EQ(StartAgain(""), "");
 }
 
+TEST_F(UnsavedChanges, WhatWasOpenedSinceTheLastSaveIsBackAfterAnOrderedEnd) {
+  std::filesystem::copy_file(own_folder_ / "body.rgb", folder_ / "other.rgb");
+  document_->LoadFile(folder_ / "other.rgb", 1);
+  document_->SetModifiedFlag(true);
+  KeepUnsavedChanges(*document_);
+  EXPECT_THAT(StartAgain(project_), AllOf(HasSubstr("other.rgb"), Not(HasSubstr("body.rgb"))));
+  ASSERT_EQ(DocGetSkeletonCount(), 2);
+  EXPECT_EQ(DocGetSkeletonFilePath(1), folder_ / "other.rgb");
+  EXPECT_EQ(recovered_, "");
+}
+
 TEST_F(UnsavedChanges, EditedTrajectoriesAndModelsComeBackBesideTheirFiles) {
   const std::string old_take = ContentOf(own_folder_ / "spin.pt3");
   const std::string old_model = ContentOf(own_folder_ / "body.rgb");
