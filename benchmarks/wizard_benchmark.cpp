@@ -218,7 +218,8 @@ void TwentyRuns(benchmark::State& state) {
     }
     InNextDialog([&user](QWidget* dialog) {
       QTest::qWait(400);  // for it to be painted
-      user.Save("merge", dialog);
+      user.Save("merge-" + NameOfSize(dialog->screen()->size(), dialog->devicePixelRatio()),
+                dialog);
       dialog->close();
     });
     QTimer::singleShot(0, [] { GetMainCommands()->Run(Command::kCalibrationMerge); });

@@ -121,7 +121,8 @@ class Driver {
       const std::optional<size_t> signalled =
           WaitForAny(events, live ? kLongestSilence : kSettingsWatch);
       if (!signalled) {
-        if (live) ForgetOldMarkers();
+        // What they saw last before they were stopped stays.
+        if (live && CamerasRunning) ForgetOldMarkers();
         // People tune the settings on the frame at which a take is paused.
         if (!live && last != nullptr && last == DocGet2DCurrentFrame() && wishes_ != Wishes()) {
           Reconstruct(*last);

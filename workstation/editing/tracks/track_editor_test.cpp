@@ -4,6 +4,7 @@
 #include <QLabel>
 #include <QPushButton>
 #include <QSpinBox>
+#include <QTest>
 #include <random>
 
 #include "workstation/base/text.h"
@@ -97,7 +98,9 @@ TEST_F(TrackTools, DeleteFindAndFillAGapAndTakeBothBack) {
   Press(window, kToolUndo);
   EXPECT_THAT(TrackAt(0).GetSegments(), ElementsAre(TrackGap{40, 10}));
   ASSERT_TRUE(count_becomes("1 Gaps"));
-  DocUndo();
+  window->activateWindow();
+  ASSERT_TRUE(WorkUntil([&] { return QApplication::activeWindow() == window; }));
+  QTest::keyClick(window, Qt::Key_Z, Qt::ControlModifier);
   EXPECT_TRUE(BitsOfTracks() == before);
   EXPECT_TRUE(count_becomes("0 Gaps"));
 

@@ -28,6 +28,8 @@ class EscapeSwallower : public QObject {
 void TrackToolDlg::CreateTool() { OpenDialog(&editor_.bar); }
 
 void TrackToolDlg::OnInitDialog() {
+  // Only in front of tools do the main window's keys go on working, such as Undo.
+  GetWindow()->setWindowFlags(Qt::Tool | Qt::WindowTitleHint | Qt::WindowCloseButtonHint);
   new EscapeSwallower(GetWindow());
   SetToolTips({{kUndoButton, "Undo modifications made in tracks"}});
   FollowTake();

@@ -136,7 +136,7 @@ void CAVPropertiesDlg::AddPlacementRows(PropertyItem& settings) {
   for (const auto& [letter, coordinate] : kAxes) {
     PropertyItem& row =
         settings.AddDecimal(QString(letter), transform.GetTranslation().*coordinate, "%0.3f");
-    row.SetDescription(
+    row.SetUnit("m").SetDescription(
         QString("Physical %1 position of camera in world coordinates (meters).").arg(letter));
     changes_[&row] = [this, coordinate](const PropertyItem& changed) {
       CVector3 position = source_->GetTransform().GetTranslation();
@@ -181,16 +181,18 @@ void CAVPropertiesDlg::AddSourceRows() {
   AddPlacementRows(settings);
   settings.AddDecimal("ViewPlaneDistance", &source.view_plane_distance)
       .SetSlider(0, 3000)
+      .SetUnit("mm")
       .SetDescription("Physical distance ( in mm ) from camera to view plane (e.g. face).");
   PropertyItem& field_of_view =
       settings.AddDecimal("FieldOfView", &source.field_of_view, "%0.3f").SetSlider(0, 180);
-  field_of_view.SetDescription("Field Of View (or View Angle) (degrees).");
+  field_of_view.SetUnit("°").SetDescription("Field Of View (or View Angle) (degrees).");
   changes_[&field_of_view] = [](const PropertyItem&) {
     CurrentDocument().SetModifiedFlag(true);  // a project keeps it, as it keeps the place
   };
   for (const auto& [axis, offset] :
        {std::pair('X', &source.x_offset), {'Y', &source.y_offset}, {'Z', &source.z_offset}}) {
     settings.AddSpin(QString("%1 offset").arg(axis), offset, "%0.3f")
+        .SetUnit("m")
         .SetDescription(QString("%1 offset of video plane (in world coords).").arg(axis));
   }
   settings.AddDecimal("Opacity", &source.opacity, "%0.3f")

@@ -115,7 +115,6 @@ StatusPanes::StatusPanes() : done_(MakeLabel({}, Theme::Role::kGood)) {
   QPalette palette = done_->palette();
   palette.setColor(QPalette::Window, Theme::kWell);
   done_->setPalette(palette);
-  done_->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
   done_->setIndent(Theme::kPanelMargin);
   done_->hide();
   done_timer_.setSingleShot(true);
@@ -165,7 +164,11 @@ void StatusPanes::TellDone(const QString& text) {
 }
 
 void StatusPanes::PlaceDoneText() {
-  int left = std::max(width() - done_->sizeHint().width() - Theme::kPanelMargin, 0);
+  // The state of the cameras stays in sight: it is where alarms are shown.
+  const int least = panes_.at(StatusPane::kCameras)->geometry().right() + 1;
+  int left = width() - done_->sizeHint().width() - Theme::kPanelMargin;
+  done_->setAlignment((left < least ? Qt::AlignLeft : Qt::AlignRight) | Qt::AlignVCenter);
+  left = std::max(left, least);
   for (const auto& [id, pane] : panes_) {  // none is covered in part
     const QRect place = pane->geometry();
     if (place.left() < left && left <= place.right()) left = place.left();

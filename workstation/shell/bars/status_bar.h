@@ -20,7 +20,8 @@ class StatusPanes : public QStatusBar {
   void Reset();
   // "Camera Status: Stopped"
   QString GetText(StatusPane pane) const;
-  // Stands for some seconds in the bar's free end; over the last panes where that is too short.
+  // Stands for some seconds in the bar's free end; over the last panes where that is too short, but
+  // never over that of the cameras.
   void TellDone(const QString& text);
 
  protected:

@@ -103,6 +103,20 @@ TEST_F(MainFrameTest, DrawsAFrameInOrderUpToTheFirstFailure) {
   EXPECT_THAT(notes_.Take(), IsEmpty());
 }
 
+TEST_F(MainFrameTest, TellsWhatWasDoneBesideTheStateOfTheCameras) {
+  frame_.setGeometry(0, 0, 1280, 800);
+  QApplication::processEvents();
+  const QLabel& done = *frame_.findChild<QLabel*>("done");
+  const QWidget& cameras = *frame_.GetStatusPanes().findChild<QWidget*>(
+      QString::number(static_cast<int>(StatusPane::kCameras)));
+  for (const int letters : {5, 60, 500}) {
+    frame_.TellDone("Exported " + std::string(letters, 'm'));
+    EXPECT_TRUE(done.isVisible());
+    EXPECT_GT(done.x(), cameras.geometry().right()) << letters;
+    EXPECT_EQ(done.geometry().right() + 1, frame_.GetStatusPanes().width()) << letters;
+  }
+}
+
 TEST_F(MainFrameTest, SaysInAnEmptySceneWhatGoesOnOrWhatToDo) {
   const QLabel& hint = *frame_.findChild<QLabel*>("scene-hint");
   frame_.ShowOpening("Studio");

@@ -117,7 +117,9 @@ void PropertyEditor::Load() {
                                                    : -1);
     return;
   }
-  if (!field_->isModified() && field_->text() != row_->GetText()) field_->setText(row_->GetText());
+  if (const QString text = row_->GetTypedText(); !field_->isModified() && field_->text() != text) {
+    field_->setText(text);
+  }
   if (slider_ == nullptr) return;
   const auto& range = row_->GetSlider();
   slider_->setVisible(range.has_value());

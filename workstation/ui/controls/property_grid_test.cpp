@@ -84,6 +84,20 @@ TEST_F(Properties, FieldsTakeOnlyWhatIsValid) {
   EXPECT_EQ(std::tuple(count_, rate_, offset_), std::tuple(15, 2e-5F, 1.25));
 }
 
+TEST_F(Properties, AUnitStandsBehindTheNumberAndMayBeTyped) {
+  user_.Row("Rate").SetUnit("Hz");
+  EXPECT_EQ(user_.Text("Rate"), "100.1 Hz");
+  EXPECT_EQ(user_.Open<QLineEdit>("Rate")->text(), "100.1");
+  for (const char* const typed : {"50", "50 Hz", "50Hz"}) {
+    rate_ = 1;
+    user_.Enter("Rate", typed);
+    EXPECT_EQ(user_.Text("Rate"), "50 Hz") << typed;
+    EXPECT_EQ(rate_, 50) << typed;
+  }
+  user_.Enter("Rate", "50 mm");
+  EXPECT_EQ(rate_, 50);
+}
+
 TEST_F(Properties, OnlyTheUserMakesItSignal) {
   user_.Open<QSlider>("Count");
   user_.Row("Count").SetValue(9).SetSlider(1, 5);

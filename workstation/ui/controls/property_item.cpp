@@ -86,6 +86,12 @@ PropertyItem& PropertyItem::SetSlider(int minimum, int maximum) {
   return Changed();
 }
 
+PropertyItem& PropertyItem::SetUnit(const QString& unit) {
+  unit_ = unit == "°" || unit.isEmpty() ? unit : " " + unit;
+  Load();
+  return *this;
+}
+
 PropertyItem& PropertyItem::SetDescription(const QString& description) {
   description_ = description;
   return Changed();
@@ -111,8 +117,10 @@ PropertyItem& PropertyItem::SetExpanded(bool expanded) {
 
 void PropertyItem::Load() {
   if (kind_ == Kind::kCategory || kind_ == Kind::kText || kind_ == Kind::kButton) return;
-  SetText(FormatValue(GetValue()));
+  SetText(FormatValue(GetValue()) + unit_);
 }
+
+QString PropertyItem::GetTypedText() const { return GetText().chopped(unit_.size()); }
 
 QString PropertyItem::FormatValue(double value) const {
   if (kind_ == Kind::kCheck) return value != 0 ? "True" : "False";
@@ -126,8 +134,10 @@ QString PropertyItem::FormatValue(double value) const {
                          QLocale::FloatingPointShortest);
 }
 
-std::optional<double> PropertyItem::Parse(const QString& typed) const {
+std::optional<double> PropertyItem::Parse(const QString& text) const {
   bool is_number = false;
+  const QString unit = unit_.trimmed();
+  const QString typed = text.endsWith(unit) ? text.chopped(unit.size()) : text;
   const double value =
       kind_ == Kind::kInteger ? typed.toInt(&is_number) : typed.toDouble(&is_number);
   if (!is_number || !std::isfinite(value)) return std::nullopt;

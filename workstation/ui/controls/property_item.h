@@ -60,8 +60,10 @@ class PropertyItem : public QTreeWidgetItem {
 
   Kind GetKind() const { return kind_; }
   QString GetCaption() const { return text(kCaptionColumn); }
-  // As it is shown; empty for a value that none of the choices has.
+  // As it is shown, with its unit; empty for a value that none of the choices has.
   QString GetText() const { return text(kValueColumn); }
+  // As it is edited.
+  QString GetTypedText() const;
   double GetValue() const { return value_.get(); }
   int GetInteger() const { return static_cast<int>(GetValue()); }
   const PropertyChoices& GetChoices() const { return choices_; }
@@ -76,6 +78,8 @@ class PropertyItem : public QTreeWidgetItem {
   PropertyItem& SetChoices(PropertyChoices choices);
   // For an integer or a decimal. What the user types is kept within the range too.
   PropertyItem& SetSlider(int minimum, int maximum);
+  // Is shown behind the number, such as "mm".
+  PropertyItem& SetUnit(const QString& unit);
   PropertyItem& SetDescription(const QString& description);
   PropertyItem& SetReadOnly(bool read_only = true);
   PropertyItem& SetDim(bool dim = true);
@@ -84,8 +88,8 @@ class PropertyItem : public QTreeWidgetItem {
   // Shows the value anew, after its bound field was changed.
   void Load();
 
-  // The number that a typed text means for this row; empty when it is none.
-  std::optional<double> Parse(const QString& typed) const;
+  // The number that a typed text means for this row, whose unit it may name; empty when it is none.
+  std::optional<double> Parse(const QString& text) const;
   QString FormatValue(double value) const;
 
  private:
@@ -97,6 +101,7 @@ class PropertyItem : public QTreeWidgetItem {
   const QByteArray format_;
   PropertyChoices choices_;
   std::optional<Range> slider_;
+  QString unit_;
   QString description_;
   bool read_only_ = false;
   bool dim_ = false;

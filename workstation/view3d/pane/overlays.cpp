@@ -12,8 +12,10 @@
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/theme.h"
 #include "workstation/ui/widgets.h"
+#include "workstation/view3d/objects/registry.h"
 #include "workstation/view3d/objects/scene_state.h"
 #include "workstation/view3d/selection/select_list.h"
+#include "workstation/view3d/stage/logo.h"
 #include "workstation/view3d/views/grayscale_view.h"
 
 namespace {
@@ -62,19 +64,28 @@ class Table {
   int values_width_ = 0;
 };
 
-// Writes tables at the window's left or right, below what is there already. One for which there is
-// no room is left out, so the most important ones come first.
+// Writes tables into the window's corners, below or above what is there already. One for which
+// there is no room is left out, so the most important ones come first.
 class TableWriter {
  public:
   explicit TableWriter(gfx::Canvas& canvas) : canvas_(canvas) {}
 
-  void Write(const Table& table, Qt::Edge side) {
+  void KeepFree(const QRect& place) { taken_.push_back(place); }
+
+  void Write(const Table& table, Qt::Corner corner) {
     if (table.IsEmpty()) return;
-    const QRect room = QRect({}, canvas_.GetSize()).adjusted(Theme::kStep, kTop, -Theme::kStep, 0);
+    const QRect room =
+        QRect({}, canvas_.GetSize()).adjusted(Theme::kStep, kTop, -Theme::kStep, -Theme::kStep);
     QRect place(room.topLeft(), table.GetSize());
-    if (side == Qt::RightEdge) place.moveRight(room.right());
+    const bool is_below = corner == Qt::BottomRightCorner;
+    if (is_below) place.moveBottomRight(room.bottomRight());
     for (const QRect& other : taken_) {
-      if (place.intersects(other)) place.moveTop(other.bottom() + 1 + Theme::kStep);
+      if (!place.intersects(other)) continue;
+      if (is_below) {
+        place.moveBottom(other.top() - 1 - Theme::kStep);
+      } else {
+        place.moveTop(other.bottom() + 1 + Theme::kStep);
+      }
     }
     if (!room.contains(place)) return;
     taken_.push_back(place);
@@ -128,15 +139,20 @@ Table DescribeItem(const CSelectObject& item) {
   return table;
 }
 
-void WriteTimeCode(gfx::Canvas& canvas) {
+// Returns where it stands.
+QRect WriteTimeCode(gfx::Canvas& canvas) {
   Vistrel::sTimeCode timecode;
-  if (!DocGetCurrentTimeCode(&timecode)) return;
+  if (!DocGetCurrentTimeCode(&timecode)) return {};
   char text[51];
   timecode.Stringify(text, sizeof text);
   const QSize size = canvas.GetSize();
   const int left = size.width() / 2 - 9 * gfx::GetTextMetrics(TextSize::k18).average_width;
-  canvas.Write({text, TextSize::k24, QRectF(left, 0, 1, size.height() - 10),
-                Qt::AlignLeft | Qt::AlignBottom, Qt::white, true});
+  const int bottom = size.height() - 10;
+  canvas.Write({text, TextSize::k24, QRectF(left, 0, 1, bottom), Qt::AlignLeft | Qt::AlignBottom,
+                Qt::white, true});
+  const int height = gfx::GetTextMetrics(TextSize::k24).height;
+  const qreal width = FiguresWidth(gfx::GetFont(TextSize::k24), text);
+  return {left, bottom - height, static_cast<int>(width) + 1, height};
 }
 
 }  // namespace
@@ -144,9 +160,18 @@ void WriteTimeCode(gfx::Canvas& canvas) {
 void WriteOverlays(gfx::Canvas& canvas, const C3DView& view, bool is_active_window) {
   const DisplayFlags& flags = SceneDisplay;
   TableWriter tables(canvas);
+  if (const auto* logo = GetRenderObject<CROLogo>();
+      IsRenderObjectInWindow(view.GetWindowIndex(), logo)) {
+    tables.KeepFree(logo->GetPlace(view.GetWindowIndex(), canvas.GetSize()));
+  }
+  if (flags.information && is_active_window && flags.time_code) {
+    tables.KeepFree(WriteTimeCode(canvas));
+  }
+  // What is always there stands before the floor, where it hides nobody's head.
+  constexpr Qt::Corner kInformation = Qt::BottomRightCorner;
   const CSelectList::Entry latest = GetSelectList().GetAt(GetSelectList().GetCount() - 1);
   if (flags.information && is_active_window && latest != nullptr) {
-    tables.Write(DescribeItem(*latest), Qt::RightEdge);
+    tables.Write(DescribeItem(*latest), kInformation);
   }
   if (flags.view_name) {
     const int letter = gfx::GetTextMetrics(TextSize::k18).average_width;
@@ -155,7 +180,7 @@ void WriteOverlays(gfx::Canvas& canvas, const C3DView& view, bool is_active_wind
                   .box = QRectF(letter, Theme::kStep, 1, 1),
                   .shaded = view.ShowsVideo()});
     if (const auto* image = dynamic_cast<const CGrayscaleView*>(&view)) {
-      tables.Write(DescribeImage(*image), Qt::LeftEdge);
+      tables.Write(DescribeImage(*image), Qt::TopLeftCorner);
     }
   }
   // In less room they would lie over what the camera sees.
@@ -164,13 +189,12 @@ void WriteOverlays(gfx::Canvas& canvas, const C3DView& view, bool is_active_wind
   const bool is_cramped = is_camera && canvas.GetSize().width() < kLeastWidthOverCamera;
   if (flags.calibration_information && is_camera && !is_cramped) {
     tables.Write(DescribeCalibration(static_cast<const CCameraView&>(view).GetCalibration()),
-                 Qt::LeftEdge);
+                 Qt::TopLeftCorner);
   }
   if (!flags.information) return;
   if (is_active_window && latest == nullptr && flags.tracking_fps && !is_cramped) {
-    tables.Write(DescribeRates(), Qt::RightEdge);
+    tables.Write(DescribeRates(), kInformation);
   }
-  if (is_active_window && flags.time_code) WriteTimeCode(canvas);
   if (CurrentAppMode == AppMode::kCapture && !DocIsHardwareSynchronized()) {
     // In a narrow window the view's name is in the middle, too.
     const bool is_narrow = canvas.GetSize().width() < kLeastWidthOverCamera;

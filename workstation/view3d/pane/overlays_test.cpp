@@ -2,6 +2,7 @@
 
 #include <QPainter>
 
+#include "workstation/view3d/stage/logo.h"
 #include "workstation/view3d/testing/stage_for_tests.h"
 #include "workstation/view3d/views/grayscale_view.h"
 
@@ -50,6 +51,29 @@ TEST_F(OverlaysTest, NeverLieOverEachOtherHoweverSmallTheWindow) {
     }
   }
   EXPECT_GT(TextsOver(image, {1400, 900}).size(), 10u);
+}
+
+TEST_F(OverlaysTest, TheInformationStandsBelowWhereItHidesNobodysHead) {
+  AddCamera(1, {0, 1, -3});
+  C3DView user(C3DView::kUser);
+  constexpr QSize kSize(450, 480);
+  const auto place = [&] {
+    const auto texts = TextsOver(user, kSize);
+    const auto label =
+        std::ranges::find(texts, "Point Count", [](auto& text) { return text.first; });
+    return label != texts.end() ? label->second : QRectF();
+  };
+  EXPECT_GT(place().top(), 0.8 * kSize.height());
+  EXPECT_GT(place().left(), 0.5 * kSize.width());
+
+  auto& logo = Show<CROLogo>();
+  logo.family_mask = logo.program_mask = -1;
+  const QRect marks = logo.GetPlace(0, kSize);
+  EXPECT_LT(place().bottom(), marks.top());
+  EXPECT_GT(place().bottom(), marks.top() - 30);
+  logo.family_mask = 0;
+  logo.program_mask = 0;
+  EXPECT_GT(place().top(), 0.8 * kSize.height());
 }
 
 }  // namespace

@@ -202,7 +202,10 @@ TEST_F(ScenePaneTest, LayoutsShowTheirWindowsAndADetachedOneComesBack) {
   QTest::keyClick(&window_, Qt::Key_S, Qt::ControlModifier);
   EXPECT_EQ(saved, 1);
   window_.resize(300, 200);
-  pane_.RunViewCommand(Command::kDetachView);
+  QCloseEvent close_box;
+  QSpontaneKeyEvent::setSpontaneous(&close_box);
+  qApp->notify(&window_, &close_box);
+  QApplication::processEvents();
   EXPECT_TRUE(!window_.isWindow() && window_.IsDrawable());
   EXPECT_EQ(window_.geometry(), place);
 

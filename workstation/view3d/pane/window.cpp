@@ -3,6 +3,7 @@
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QTimer>
 #include <algorithm>
 
 #include "workstation/data/scene/camera_base.h"
@@ -113,7 +114,14 @@ bool C3DWnd::event(QEvent* event) {
 }
 
 // A detached window goes back by its menu; closed, it would be lost.
-void C3DWnd::closeEvent(QCloseEvent* event) { event->setAccepted(!event->spontaneous()); }
+// Whoever closes a detached window gets it back in its pane.
+void C3DWnd::closeEvent(QCloseEvent* event) {
+  event->setAccepted(!event->spontaneous());
+  if (event->isAccepted() || !isWindow() || !toggle_detached) return;
+  QTimer::singleShot(0, this, [this] {
+    if (isWindow()) toggle_detached();
+  });
+}
 
 // --- Views ---
 

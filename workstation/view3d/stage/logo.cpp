@@ -46,6 +46,15 @@ void CROLogo::Draw(gfx::Canvas& canvas, const C3DView& view) {
   if (shows_program) DrawMark(canvas, program_, corner);
 }
 
+QRect CROLogo::GetPlace(int window, QSize size) const {
+  const int marks = HasWindow(family_mask, window) + HasWindow(program_mask, window);
+  if (marks == 0) return {};
+  // The lowest stands half its height above the window's edge.
+  const float height = size.height() * kLogoHeight / 2;
+  const int top = static_cast<int>(size.height() - (marks + 0.5f) * height);
+  return {size.width() / 2, top, size.width() / 2, static_cast<int>(marks * height) + 1};
+}
+
 void CROLogo::DrawMark(gfx::Canvas& canvas, WordMark& mark, const CVector3& centre) {
   const int pixels = qRound(canvas.GetSize().height() * canvas.GetPixelRatio() * kLogoHeight / 2);
   const gfx::Texture& texture = mark.GetTexture(std::max(pixels, 1));

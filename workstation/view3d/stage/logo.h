@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QRect>
 #include <map>
 
 #include "workstation/gfx/texture.h"
@@ -17,6 +18,8 @@ class CROLogo : public CRenderObject {
 
   void Draw(gfx::Canvas& canvas, const C3DView& view) override;
   bool UsesOverlaySpace(const C3DView&) const override { return true; }
+  // Where the marks are in a window of this size.
+  QRect GetPlace(int window, QSize size) const;
 
   TreeItems AddTreeItems(int window) const override;
   void SetItemChecked(int window, std::string_view item, bool checked) override;

@@ -4,6 +4,8 @@
 
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/tracking/files/model_file.h"
+#include "workstation/view3d/pane/window.h"
+#include "workstation/view3d/views/view.h"
 #include "workstation/wizards/frame/take_files.h"
 #include "workstation/wizards/testing/rigid_body_wizard_fixture.h"
 
@@ -61,6 +63,18 @@ TEST_F(RigidBodyWizardTest, MakesATrackedBodyWithItsOriginOnAMarker) {
   SetAppMode(AppMode::kEdit);
   EXPECT_TRUE(KeepsLabels(*DocHoldSkeleton(0), picked_, 45));
   EXPECT_THAT(prompt_.told, IsEmpty());
+}
+
+TEST_F(RigidBodyWizardTest, TheViewFramesThePropAndNoReflectionFarFromIt) {
+  ASSERT_NO_FATAL_FAILURE(GoToCreatePage());
+  const C3DWnd& window = *Wizard().GetViewWindow(0);
+  const auto is_in_sight = [&](const CVector3& marker) {
+    const std::optional<QPointF> at = window.GetCurrentView()->Project(marker);
+    return at && QRectF(window.rect()).contains(*at);
+  };
+  constexpr int kReflection = 4;
+  EXPECT_TRUE(WorkUntil([&] { return !is_in_sight(MarkersAt(0)[kReflection]); }));
+  for (const int marker : picked_) EXPECT_TRUE(is_in_sight(MarkersAt(0)[marker])) << marker;
 }
 
 TEST_F(RigidBodyWizardTest, TheOriginLiesOnItsMarkerInWhateverFrameThatIsChosen) {

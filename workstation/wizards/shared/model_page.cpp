@@ -33,6 +33,17 @@ bool IsOnEmptyStartOfTake() {
          seen->GetCount() == 0;
 }
 
+// Markers that are worn have others near them; a reflection in a far corner would make them specks.
+std::vector<CVector3> WithoutStrays(const std::vector<CVector3>& places) {
+  constexpr float kNear = 0.7f;  // metres
+  std::vector<CVector3> together;
+  for (const CVector3& place : places) {
+    const auto is_near = [&](const CVector3& other) { return Distance(place, other) < kNear; };
+    if (std::ranges::count_if(places, is_near) > 1) together.push_back(place);  // it is near itself
+  }
+  return together.empty() ? places : together;
+}
+
 }  // namespace
 
 ModelPage::ModelPage(int id, CWizardMainDlg& frame, Slot slot, Setup setup)
@@ -75,6 +86,7 @@ void ModelPage::SeekMarkers() {
   std::vector<CVector3> places;
   for (const auto& marker : GetCurrentMarkers()->GetAll()) places.push_back(marker->position);
   if (places.empty()) return;
+  places = WithoutStrays(places);
   seeks_markers_ = false;
   if (GetModel() != nullptr) {
     for (const auto& bone : GetModel()->GetBones()) places.push_back(bone->GetWorldPosition());

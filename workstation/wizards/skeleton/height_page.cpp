@@ -53,13 +53,13 @@ void CSkelWizHeightDlg::AddMeasure(FormRows& rows, const Fields& fields, BodyMea
       apply();
     };
   };
-  AddLengthField(rows, fields.centimetres, "cm", {fields.least, fields.most},
+  AddLengthField(rows, fields.centimetres, fields.name, {fields.least, fields.most, "cm"},
                  {[&] { return measure.centimetres; }, setter(BodyMeasure::OfCentimetres)});
-  rows.Add(fields.feet_and_inches, "Feet/Inch",
+  rows.Add(fields.feet_and_inches, fields.name,
            new FeetAndInchesBox(rows, BodyMeasure::OfCentimetres(fields.least).inches,
                                 BodyMeasure::OfCentimetres(fields.most).inches,
                                 setter(BodyMeasure::OfInches)));
-  AddLengthField(rows, fields.percent, "Scale(%)", {10, 300},
+  AddLengthField(rows, fields.percent, fields.name, {10, 300, "%"},
                  {[&] { return measure.percent; }, setter(BodyMeasure::OfPercent)});
 }
 

@@ -11,6 +11,7 @@ class CSkelWizHeightDlg : public ModelPage {
  public:
   // The controls of one of the two measures; of its three fields that of the chosen unit is shown.
   struct Fields {
+    const char* name;
     int group;
     int centimetres;
     int feet_and_inches;
@@ -19,8 +20,8 @@ class CSkelWizHeightDlg : public ModelPage {
     int least;  // centimetres
     int most;
   };
-  static constexpr Fields kHeight{1378, 1252, 1258, 1254, 1266, 50, 300};
-  static constexpr Fields kShoulders{1379, 1257, 1261, 1263, 1267, 10, 100};
+  static constexpr Fields kHeight{"Height", 1378, 1252, 1258, 1254, 1266, 50, 300};
+  static constexpr Fields kShoulders{"Width", 1379, 1257, 1261, 1263, 1267, 10, 100};
   static constexpr int kUnits = 1359;
 
   explicit CSkelWizHeightDlg(CWizardMainDlg& frame);
