@@ -21,7 +21,9 @@ void FrameSolver::Solve(std::span<Follower* const> followers, const MeasuredFram
   followers_ = followers;
   frame_.cloud.Set(measured.positions);
   frame_.ids.assign(measured.ids.begin(), measured.ids.end());
-  frame_.time = measured.time;
+  constexpr double kLongestStep = 0.5;  // seconds
+  const double step = measured.time - std::exchange(frame_.time, measured.time);
+  has_jumped_ = step < 0 || step > kLongestStep;
   frame_.is_live = measured.is_live;
   frame_.settings = settings;
 
@@ -123,7 +125,8 @@ void FrameSolver::SearchLost() {
       marker_pairs += count * count;
     }
   }
-  const bool is_due = ++frames_since_search_ >= kFramesBetweenSearches || has_lost_one;
+  const bool is_due =
+      ++frames_since_search_ >= kFramesBetweenSearches || has_lost_one || has_jumped_;
   if (is_due) frames_since_search_ = 0;
 
   const bool are_bodies_quick = marker_pairs * free_count * free_count <= kAffordableWork;
@@ -163,8 +166,9 @@ void FrameSolver::SearchLost() {
 }
 
 // Each performer gets the model that fits best, so whenever somebody may have come, all search in
-// the same frame: then, and in every tenth while it lasts. Else they take turns; two of them search
-// as often as one alone.
+// the same frame: then, in every tenth while it lasts, and where somebody has gone to another place
+// in a take, who may look at that one frame for long. Else they take turns; two of them search as
+// often as one alone.
 void FrameSolver::SearchCostlyInTurns(std::span<Follower* const> costly, bool is_due,
                                       std::vector<SearchResult>& results) {
   const auto search = [&](Follower* follower) {
@@ -172,7 +176,7 @@ void FrameSolver::SearchCostlyInTurns(std::span<Follower* const> costly, bool is
     if (std::ranges::any_of(results, is_same)) return;
     results.push_back({follower, follower->Search(frame_)});
   };
-  if (is_somebody_there_) {
+  if (is_somebody_there_ || has_jumped_) {
     if (is_due) std::ranges::for_each(costly, search);
   } else {
     for (Follower* follower : costly) {

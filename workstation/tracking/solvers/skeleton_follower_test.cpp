@@ -164,6 +164,23 @@ TEST_F(SkeletonTracking, BridgesAShortBlackoutAndFindsWhoComesBackLater) {
   EXPECT_EQ(dancer.CountRightLabels(), 36);
 }
 
+// As after a click on the timeline, where the take then rests.
+TEST_F(SkeletonTracking, FindsWhoWasAwayInTheOneFrameAfterAJump) {
+  StageActor& dancer = stage_.Add(MakeStagePerson());
+  Dance();
+  EXPECT_EQ(dancer.CountRightLabels(), 36) << "in the first frame of all";
+  for (const float jump : {-0.2f, 3.0f}) {
+    for (int away = 101; away < 104; ++away) {
+      dancer.Hide("");
+      Dance(away);
+      dancer.Hide("", false);
+      time_ += jump;
+      Dance();
+      EXPECT_EQ(dancer.CountRightLabels(), 36) << away << " frames, " << jump << " s";
+    }
+  }
+}
+
 // Those who are away look for their performers in turns, but when some come back they all compare.
 TEST_F(SkeletonTracking, FindsEachOfSeveralAmongManyWhoAreAway) {
   for (int i = 0; i < 8; ++i) stage_.Add(MakeStagePerson(1.06f - 0.03f * static_cast<float>(i)));

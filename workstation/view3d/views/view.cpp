@@ -109,6 +109,7 @@ void C3DView::FrameSkeleton(const CSkeleton2& skeleton) {
 
 void C3DView::Frame(std::span<const CVector3> points) {
   constexpr float kMargin = 1.5F;
+  constexpr float kSideMargin = 2;      // tables stand there
   constexpr float kLeastReach = 0.04F;  // metres
   CVector3 least = points.front();
   CVector3 most = least;
@@ -117,14 +118,14 @@ void C3DView::Frame(std::span<const CVector3> points) {
     most = {std::max(most.x, point.x), std::max(most.y, point.y), std::max(most.z, point.z)};
   }
   const CVector3 middle = (least + most) * 0.5F;
-  float reach = kLeastReach;  // from the middle to the window's upper edge
+  float reach = kMargin * kLeastReach;  // from the middle to the window's upper edge
   float depth = 0;
   for (const CVector3& point : points) {
     const CVector3 seen = TransformNormal(point - middle, view_);
-    reach = std::max({reach, std::abs(seen.y), std::abs(seen.x) / GetAspect()});
+    reach =
+        std::max({reach, kMargin * std::abs(seen.y), kSideMargin * std::abs(seen.x) / GetAspect()});
     depth = std::max(depth, std::abs(seen.z));
   }
-  reach *= kMargin;
   const CVector3 away = Normalized(stance_.eye - stance_.target);
   stance_.target = middle;
   stance_.eye = middle + away * (depth + reach / std::tan(stance_.field_of_view / 2));
