@@ -1,7 +1,5 @@
 #include <algorithm>
 #include <filesystem>
-#include <set>
-#include <string>
 
 #include "workstation/base/app_mode.h"
 #include "workstation/base/file_version.h"
@@ -87,13 +85,6 @@ FileKind KindToStore(const std::string& path) {
   return kind;
 }
 
-// The next take of a project goes on counting.
-void SkipUsedTakeTitles() {
-  std::set<std::string> used;
-  for (int take = 0; take < DocGet2DTakeCount(); ++take) used.insert(DocGet2DTakeTitle(take));
-  while (used.contains(GetNextTakeTitle())) SetNextTakeTitle(CountUpTakeTitle(GetNextTakeTitle()));
-}
-
 }  // namespace
 
 bool CMoCapDoc::OnOpenDocument(const std::string& path) {
@@ -117,7 +108,6 @@ bool CMoCapDoc::OnOpenDocument(const std::string& path) {
     return false;
   }
   host.RefreshSettings(SettingsPage::kDisplay);
-  SkipUsedTakeTitles();
   SetModifiedFlag(has_found_moved_files_);
   return true;
 }
