@@ -81,17 +81,14 @@ void cCorvCalibrationDialog::AddSolverOptions(PropertyGrid& grid) {
                                        {"Medium (400mm)", WandSettings::kMediumWand},
                                        {"Small (250mm)", WandSettings::kSmallWand},
                                        {"Custom", WandSettings::kCustomWand}});
-  wand_length_row_ = &wand_type_row_->AddDecimal("Wand Length", &wand_length_).SetUnit("mm");
-  center_distance_row_ =
-      &wand_type_row_->AddDecimal("Center Distance", &center_distance_).SetUnit("mm");
+  wand_length_row_ = &wand_type_row_->AddDecimal("Wand Length (mm)", &wand_length_);
+  center_distance_row_ = &wand_type_row_->AddDecimal("Center Distance (mm)", &center_distance_);
 }
 
 void cCorvCalibrationDialog::AddAcquisitionOptions(PropertyGrid& grid) {
   PropertyItem& options = grid.AddCategory("Data Acquisition");
-  options.AddInteger("Sampling Speed", &settings_.samplingSpeed).SetUnit("%").SetSlider(10, 100);
-  options.AddInteger("Min Camera Coverage", &settings_.minCameraCoverage)
-      .SetUnit("%")
-      .SetSlider(1, 100);
+  options.AddInteger("Sampling Speed %", &settings_.samplingSpeed).SetSlider(10, 100);
+  options.AddInteger("Min Camera Coverage %", &settings_.minCameraCoverage).SetSlider(1, 100);
   options.AddChoice("Stationary Markers", &settings_.stationaryMarkers,
                     {{"Block", 1}, {"Unblocked", 0}});
 
@@ -111,8 +108,8 @@ void cCorvCalibrationDialog::AddDisplayOptions(PropertyGrid& grid) {
   options.AddChoice("Wanding Projection", &settings_.showWandingProjection, shown);
   PropertyItem& error =
       options.AddChoice("Projection Error", &settings_.showProjectionError, shown);
-  error.AddDecimal("Residual Error", &settings_.residualErrorScale, "%.2f").SetUnit("mm");
-  error.AddDecimal("Wand Error", &settings_.wandErrorScale, "%.2f").SetUnit("mm");
+  error.AddDecimal("Residual Error (mm)", &settings_.residualErrorScale, "%.2f");
+  error.AddDecimal("Wand Error (mm)", &settings_.wandErrorScale, "%.2f");
   sample_spacing_row_ =
       &error.AddInteger("Sample Spacing", &settings_.sampleSpacing).SetSlider(1, 10);
   error.SetExpanded();
@@ -142,11 +139,11 @@ void cCorvCalibrationDialog::AddAdvancedOptions(PropertyGrid& grid) {
 
 void cCorvCalibrationDialog::AddWandOptions(PropertyGrid& grid) {
   PropertyItem& options = grid.AddCategory("Wand Acquisition").SetExpanded(false);
-  options.AddInteger("Imager Border", &settings_.imagerBorder).SetUnit("px");
-  options.AddInteger("Min Object Size", &settings_.minObjectSize).SetUnit("px");
-  options.AddInteger("Max Object Size", &settings_.maxObjectSize).SetUnit("px");
-  options.AddInteger("Min Feature Size", &settings_.minFeatureSize).SetUnit("px");
-  options.AddInteger("Min Camera Distance", &settings_.minCameraDistance).SetUnit("mm");
+  options.AddInteger("Imager Border (pixels)", &settings_.imagerBorder);
+  options.AddInteger("Min Object Size (pixels)", &settings_.minObjectSize);
+  options.AddInteger("Max Object Size (pixels)", &settings_.maxObjectSize);
+  options.AddInteger("Min Feature Size (pixels)", &settings_.minFeatureSize);
+  options.AddInteger("Min Camera Distance (mm)", &settings_.minCameraDistance);
   options.AddDecimal("Min Object Roundness", &settings_.minRoundness, "%.2f");
 }
 

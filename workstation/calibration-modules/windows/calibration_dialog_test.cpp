@@ -171,23 +171,23 @@ TEST_F(WandPanel, ResetInPlaceOfApplyingLeavesTheFormerCalibration) {
 
 TEST_F(WandPanel, OnlyACustomWandHasItsOwnLengths) {
   const GridUser grid = Grid();
-  EXPECT_EQ(grid.Open<QLineEdit>("Wand Length"), nullptr);
+  EXPECT_EQ(grid.Open<QLineEdit>("Wand Length (mm)"), nullptr);
   grid.Choose("Quellin", "Custom");
   module_.Update();
-  for (const char* const name : {"Wand Length", "Center Distance"}) {
+  for (const char* const name : {"Wand Length (mm)", "Center Distance (mm)"}) {
     const PropertyItem& row = grid.Row(name);
     EXPECT_TRUE(
         row.treeWidget()->viewport()->rect().contains(row.treeWidget()->visualItemRect(&row)))
         << name;
   }
-  grid.Enter("Wand Length", "612.5");
+  grid.Enter("Wand Length (mm)", "612.5");
   grid.Enter("Sample Spacing", "3");
   const Settings settings = module_.GetSettings();
   EXPECT_EQ(std::tuple(settings.wandLength, settings.sampleSpacing), std::tuple(0.6125, 3));
   EXPECT_TRUE(settings.restartRequest && settings.refreshRequest);
   grid.Choose("Quellin", "Large (500mm)");
-  EXPECT_EQ(grid.Text("Wand Length"), "500 mm");
-  EXPECT_EQ(grid.Text("Center Distance"), "175 mm");
+  EXPECT_EQ(grid.Text("Wand Length (mm)"), "500");
+  EXPECT_EQ(grid.Text("Center Distance (mm)"), "175");
 }
 
 TEST_F(WandPanel, AsksForAWandThatIsNotYetChosen) {
@@ -197,7 +197,7 @@ TEST_F(WandPanel, AsksForAWandThatIsNotYetChosen) {
     Click(Panel::kStartWanding);
     EXPECT_EQ(module_.IsWanding(), answer == CDwenTaskDialog::kSmallWand);
   }
-  EXPECT_EQ(Grid().Text("Wand Length"), "250 mm");
+  EXPECT_EQ(Grid().Text("Wand Length (mm)"), "250");
 }
 
 TEST_F(WandPanel, WarnsOnceOfTheCameraModeAndOfExtraMarkers) {
@@ -303,7 +303,7 @@ TEST_F(WandPanel, GetsANewWindowWhenItsParentHasTakenTheOldOneAlong) {
   module_.Update();
   QWidget page;
   const QWidget* const panel = module_.GetDialogForPage(9001, &page);
-  EXPECT_EQ(GridUser(panel->findChild<PropertyGrid*>()).Text("Sampling Speed"), "100 %");
+  EXPECT_EQ(GridUser(panel->findChild<PropertyGrid*>()).Text("Sampling Speed %"), "100");
 }
 
 }  // namespace

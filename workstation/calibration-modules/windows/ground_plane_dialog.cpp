@@ -20,17 +20,17 @@ void cCorvGroundPlaneDialog::Build(FormRows& rows) {
   GetModuleHost().GetSetting(kVerticalOffsetSetting, &vertical_offset_);
 
   rows.Heading("Ground Plane", kGroundPlaneGroup);
-  rows.Number(kVerticalOffset, "Vertical Offset", {-5000, 5000, "mm"}, &vertical_offset_);
+  rows.Number(kVerticalOffset, "Vertical Offset (mm)", {-5000, 5000}, &vertical_offset_);
   rows.Button(kSetGroundPlane, "Set Ground Plane", [this] { SetGroundPlane(); });
 
   rows.Heading("Capture Volume Translation", kTranslationGroup);
   auto* const grid = rows.Add(kTranslationGrid, {}, new PropertyGrid);
   grid->setAccessibleName("Capture Volume Translation");
   grid->SetHeightInRows(4);
-  PropertyItem& axes = grid->AddCategory("Capture Volume Translation");
-  axes.AddDecimal("X", &translation_[0]).SetUnit("mm");
-  axes.AddDecimal("Y", &translation_[1]).SetUnit("mm");
-  axes.AddDecimal("Z", &translation_[2]).SetUnit("mm");
+  PropertyItem& axes = grid->AddCategory("Capture Volume Translation (mm)");
+  axes.AddDecimal("X", &translation_[0]);
+  axes.AddDecimal("Y", &translation_[1]);
+  axes.AddDecimal("Z", &translation_[2]);
   rows.Buttons({{kUndo, "Undo", [this] { Translate(-1); }},
                 {kApplyTranslation, "Apply Translation", [this] { Translate(1); }}});
 }

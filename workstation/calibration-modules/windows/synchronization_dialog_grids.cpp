@@ -87,10 +87,9 @@ void cSynchronizationDialog::AddControlRows(PropertyGrid& grid) {
   PropertyItem& control = grid.AddCategory("Synchronization Control");
   AddSyncLinkRow(control, &settings.syncLink, features.wiredSync);
   rows_.internal_rate =
-      &control.AddDecimal("Internal Sync Freq", &settings.internalSyncFrequency).SetUnit("Hz");
+      &control.AddDecimal("Internal Sync Freq (Hz)", &settings.internalSyncFrequency);
   if (features.offsetInControlGroup) {
-    rows_.offset =
-        &control.AddDecimal("Global Sync Offset", &settings.globalSyncOffset).SetUnit("µs");
+    rows_.offset = &control.AddDecimal("Global Sync Offset (us)", &settings.globalSyncOffset);
   }
   control.SetShown(features.frequencyEditable || features.wiredSync);
 }
@@ -105,7 +104,7 @@ void cSynchronizationDialog::AddInputRows(PropertyGrid& grid) {
   PropertyItem& input = grid.AddCategory("Sync Input");
   input.AddChoice("Source", &settings.inputSource, OfferedSyncValues(names, features.inputSources));
   if (!features.offsetInControlGroup) {
-    rows_.offset = &input.AddDecimal("Sync Offset", &settings.globalSyncOffset).SetUnit("µs");
+    rows_.offset = &input.AddDecimal("Sync Offset (us)", &settings.globalSyncOffset);
   }
   rows_.input_trigger =
       &input.AddChoice("Input Trigger", &settings.inputTrigger,
@@ -176,7 +175,7 @@ void cSynchronizationDialog::AddGlassesSourceRows(PropertyItem& stereo) {
   if (const std::vector<int> sources = choices_.GetGlassesSources(); !sources.empty()) {
     stereo.AddChoice("Source", &settings.inputSource, NamedSyncValues(kSyncSourceNames, sources));
   }
-  stereo.AddDecimal("Fine Tune", &settings.fineTune).SetUnit("µs").SetSlider(-100, 100);
+  stereo.AddDecimal("Fine Tune (us)", &settings.fineTune).SetSlider(-100, 100);
   if (features.goggleVideoRate) {
     // Where the glasses' type brings a rate of its own, that is the one that counts.
     AddVideoRateRow(stereo, features.goggleSync ? PropertyValue(settings.videoFrameRate)

@@ -59,7 +59,7 @@ TEST_F(SyncPanel, WithoutADeviceOnlyFreeRunApplies) {
   EXPECT_EQ(dialog_.Item<QLabel>(Dialog::kDeviceGroup)->text(),
             "Synchronization: No sync device connected");
   EXPECT_THAT(Grid().Choices("Source"), testing::SizeIs(7));
-  EXPECT_FALSE(Grid().Sees("Internal Sync Freq"));
+  EXPECT_FALSE(Grid().Sees("Internal Sync Freq (Hz)"));
   EXPECT_TRUE(Grid(Dialog::kGlassesGrid).Sees("3D Glasses not active"));
   Apply();
   ASSERT_EQ(prompt_.task_dialogs.size(), 1U);
@@ -80,12 +80,12 @@ TEST_F(SyncPanel, TheDeviceGetsValuesWithinTheirRanges) {
   device.features.inputMultiplier = false;
   Open(eSyncMode::kCustom);
   for (const auto& [typed, shown] : {std::pair("5", "8"), {"60", "60"}, {"200", "120"}}) {
-    Grid().Enter("Internal Sync Freq", typed);
-    EXPECT_EQ(Grid().Open<QLineEdit>("Internal Sync Freq")->text(), shown);
+    Grid().Enter("Internal Sync Freq (Hz)", typed);
+    EXPECT_EQ(Grid().Open<QLineEdit>("Internal Sync Freq (Hz)")->text(), shown);
   }
   Grid().Choose("Source", "Hi-Z");
   Grid().Choose("Output 2/Polarity", "Inverted");
-  TypeInto(Grid().Open<QLineEdit>("Global Sync Offset"), "70000");
+  TypeInto(Grid().Open<QLineEdit>("Global Sync Offset (us)"), "70000");
   Apply();
   ASSERT_EQ(prompt_.task_dialogs.size(), 3U);
   EXPECT_THAT(prompt_.task_dialogs[1].content, EndsWith("for Internal Sync Freq is 8-120Hz."));
@@ -157,7 +157,7 @@ TEST_F(SyncPanel, GlassesHaveTheirOwnSourceAndRate) {
   const GridUser grid = Grid(Dialog::kGlassesGrid);
   grid.Choose("Additional Options/Video Frame Rate", "120");
   grid.Choose("Stereo Settings/Video Frame Rate", "60");
-  grid.Enter("Fine Tune", "-12.5");
+  grid.Enter("Fine Tune (us)", "-12.5");
   grid.Enter("offs", "0.25");
   grid.Choose("Camera Sync", "Auto USB/Ext-Sync");
   EXPECT_EQ(grid.Text("Camera Sync"), "Auto USB/Ext-Sync");
@@ -237,7 +237,7 @@ TEST_F(SyncPanel, OpenedAgainItKnowsADeviceThatCameMeanwhile) {
   dialog_.GetPopup(nullptr)->close();
   FakeSyncDevice::Connect();
   Open(eSyncMode::kCustom);
-  EXPECT_TRUE(Grid().Sees("Internal Sync Freq"));
+  EXPECT_TRUE(Grid().Sees("Internal Sync Freq (Hz)"));
 }
 
 }  // namespace

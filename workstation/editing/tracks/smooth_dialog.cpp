@@ -11,7 +11,7 @@
 void CSmoothDlg::Build(FormRows& rows) {
   rows.Heading("Filter Cutoff Frequency");
   // The field takes any number: one that corrected "50" would smooth at an unasked frequency.
-  ApplyWhileTyping(rows.Number(kCutoff, "Max. Freq", {0, 1000, "Hz"}, &cutoff_));
+  ApplyWhileTyping(rows.Number(kCutoff, "Max. Freq (Hz)", {0, 1000}, &cutoff_));
   rows.Note(kCutoffNote,
             QString("The filter takes %1 to %2 Hz.").arg(kLeastCutoff).arg(kGreatestCutoff));
   rows.Heading("Frames");

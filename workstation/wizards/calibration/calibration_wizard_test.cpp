@@ -337,7 +337,7 @@ TEST_F(CalibrationWizardTest, ACustomWandLeadsToTheFieldForItsLength) {
   GoTo(CalPage::kWandModule);
   const auto is_in_sight = [&] {
     const GridUser grid(Find<PropertyGrid>(WandDialog::kSettingsGrid));
-    const PropertyItem& length = grid.Row("Wand Length");
+    const PropertyItem& length = grid.Row("Wand Length (mm)");
     return length.isSelected() && length.treeWidget()->viewport()->rect().contains(
                                       length.treeWidget()->visualItemRect(&length));
   };

@@ -59,7 +59,7 @@ void CSkelWizHeightDlg::AddMeasure(FormRows& rows, const Fields& fields, BodyMea
            new FeetAndInchesBox(rows, BodyMeasure::OfCentimetres(fields.least).inches,
                                 BodyMeasure::OfCentimetres(fields.most).inches,
                                 setter(BodyMeasure::OfInches)));
-  AddLengthField(rows, fields.percent, fields.name, {10, 300, "%"},
+  AddLengthField(rows, fields.percent, "Scale(%)", {10, 300},
                  {[&] { return measure.percent; }, setter(BodyMeasure::OfPercent)});
 }
 
