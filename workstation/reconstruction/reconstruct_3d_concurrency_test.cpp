@@ -145,12 +145,12 @@ TEST(Reconstruct3DConcurrency, TheMarkersStayWhenTheCamerasAreStopped) {
   StudioDocument document;
   CReconstruct3D::Start();
   CamerasRunning = true;
-  const uint64_t before = CReconstruct3D::GetLatest().count;
+  const uint64_t before = document.frames.GetTotal();
   document.Show(1);
-  EXPECT_EQ(CReconstruct3D::WaitForNewer(before, seconds(20)).count, before + 1);
+  EXPECT_EQ(document.frames.WaitForNewer(before, seconds(20)), before + 1);
   std::this_thread::sleep_for(std::chrono::milliseconds(100));  // it waits for the next frame
   CamerasRunning = false;
-  EXPECT_EQ(CReconstruct3D::WaitForNewer(before + 1, seconds(3)).count, before + 1);
+  EXPECT_EQ(document.frames.WaitForNewer(before + 1, seconds(3)), before + 1);
 }
 
 TEST(Reconstruct3DConcurrency, FollowsTheCamerasIntoAnotherFrameOfTheWorld) {
