@@ -113,7 +113,6 @@ bool C3DWnd::event(QEvent* event) {
   return (is_key && SteerTimeline(*static_cast<QKeyEvent*>(event))) || QWidget::event(event);
 }
 
-// A detached window goes back by its menu; closed, it would be lost.
 // Whoever closes a detached window gets it back in its pane.
 void C3DWnd::closeEvent(QCloseEvent* event) {
   event->setAccepted(!event->spontaneous());
