@@ -1,48 +1,15 @@
 #include "workstation/tracking/model/skeleton.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
-#include <initializer_list>
+#include <map>
 #include <mutex>
 #include <utility>
 
 #include "workstation/tracking/model/face_segment.h"
 
 namespace {
-
-// So many markers on each of these bones.
-struct LayoutRow {
-  int layout;
-  int32_t markers;
-  std::initializer_list<int> bones;  // places in the list; for kLayoutByCodes, segment codes
-};
-
-// Its template has two bones more in the middle of the list.
-constexpr int kLayoutByCodes = 40;
-
-const LayoutRow kLayoutRows[] = {
-    {28, 4, {0}},
-    {28, 3, {2, 4, 18, 22}},
-    {28, 2, {6, 11}},
-    {28, 1, {7, 8, 12, 13, 16, 20}},
-    {34, 4, {0}},
-    {34, 3, {2, 4, 7, 9, 12, 14}},
-    {34, 2, {16, 17, 18, 20, 21, 22}},
-    {36, 4, {0}},
-    {36, 3, {2, 4, 9, 14}},
-    {36, 2, {6, 7, 11, 12, 16, 17, 18, 20, 21, 22}},
-    {38, 4, {0}},
-    {38, 3, {2, 4, 7, 9, 12, 14, 18, 23}},
-    {38, 2, {16, 17, 21, 22}},
-    {38, 1, {19, 24}},
-    {40, 4, {1}},
-    {40, 3, {3, 5, 7, 9, 11, 13, 53, 54}},
-    {40, 2, {14, 15, 16, 18, 19, 20}},
-    {45, 5, {0}},
-    {45, 6, {2}},
-    {45, 4, {4}},
-    {45, 3, {7, 9, 12, 14, 16, 17, 18, 20, 21, 22}},
-};
 
 // In the world, when the whole model is in its reference pose.
 CVector3 ReferenceJoint(const CBone2& bone) {
@@ -192,15 +159,25 @@ void CSkeleton2::SetMirrorBones() {
 }
 
 void CSkeleton2::SetBoneLevels(int layout) {
+  using enum SegmentCode;
+  // The bones of the left arm and leg stand for both sides.
+  static constexpr SegmentCode kBones[] = {
+      kHip,       kChest,    kHead,     kLeftShoulder, kLeftUpperArm, kLeftForearm, kLeftHand,
+      kLeftThigh, kLeftShin, kLeftFoot, kLeftToes,     kLeftBreast,   kRightBreast};
+  static const std::map<int, std::array<int32_t, std::size(kBones)>> kMarkersOfLayouts = {
+      {28, {4, 3, 3, 2, 1, 1, 0, 1, 0, 3}},          {34, {4, 3, 3, 0, 3, 0, 3, 2, 2, 2}},
+      {36, {4, 3, 3, 2, 2, 0, 3, 2, 2, 2}},          {38, {4, 3, 3, 0, 3, 0, 3, 2, 2, 3, 1}},
+      {40, {4, 3, 3, 0, 3, 0, 3, 2, 2, 2, 0, 3, 3}}, {45, {5, 6, 4, 0, 3, 0, 3, 3, 3, 3}}};
+
   std::lock_guard guard(lock_);
   marker_layout = layout;
   for (const auto& bone : bones_) bone->expected_marker_count = 0;
-  for (const LayoutRow& row : kLayoutRows) {
-    if (row.layout != layout) continue;
-    for (const int key : row.bones) {
-      CBone2* bone = layout == kLayoutByCodes ? bones_.FindByCode(static_cast<SegmentCode>(key))
-                                              : GetBone(key);
-      if (bone != nullptr) bone->expected_marker_count = row.markers;
+  const auto markers = kMarkersOfLayouts.find(layout);
+  if (markers == kMarkersOfLayouts.end()) return;
+  for (size_t i = 0; i < std::size(kBones); ++i) {
+    for (const SegmentCode code : {kBones[i], MirroredSegment(kBones[i])}) {
+      CBone2* const bone = code != kNone ? bones_.FindByCode(code) : nullptr;
+      if (bone != nullptr) bone->expected_marker_count = markers->second[i];
     }
   }
 }

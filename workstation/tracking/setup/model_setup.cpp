@@ -9,11 +9,12 @@
 
 namespace {
 
-// Replaces the markers of a bone, if the skeleton has it, by the group's but for one.
+// Replaces the markers of a bone by the group's but for one. Nothing happens when the skeleton has
+// no such bone or the layout no such group.
 void DressBone(CSkeleton2& skeleton, SegmentCode code, const C3DMarkerSet& group,
                int left_out = -1) {
   CBone2* bone = skeleton.GetBones().FindByCode(code);
-  if (bone == nullptr) return;
+  if (bone == nullptr || group.GetCount() == 0) return;
   C3DMarkerSet worn;
   worn.AssignRange(group);
   if (left_out >= 0) worn.RemoveAt(left_out);
@@ -26,38 +27,39 @@ class LimbDresser {
  public:
   LimbDresser(CSkeleton2& skeleton, const TPoseGroups& groups, bool left)
       : skeleton_(skeleton),
-        layout_(groups.layout),
+        has_setup_markers_(groups.layout == 28),
         side_(left ? groups.Left() : groups.Right()),
         left_(left) {}
 
-  // The layout 28 leaves out those markers which are worn only for the setup.
+  // Without the markers that are worn only for the setup.
   void DressArm() const {
-    if (layout_ == 28) {
+    if (has_setup_markers_) {
       Dress(SegmentCode::kLeftShoulder, side_.arm, 0);
       Dress(SegmentCode::kLeftUpperArm, side_.upper_arm, 1);
       Dress(SegmentCode::kLeftForearm, side_.hand);
-      Dress(SegmentCode::kLeftHand, C3DMarkerSet());
+      skeleton_.GetBones().FindByCode(OnThisSide(SegmentCode::kLeftHand))->RemoveAllMarkers();
       return;
     }
-    if (layout_ == 36) Dress(SegmentCode::kLeftShoulder, side_.shoulder);
+    Dress(SegmentCode::kLeftShoulder, side_.shoulder);
     Dress(SegmentCode::kLeftUpperArm, side_.upper_arm);
     Dress(SegmentCode::kLeftHand, side_.hand);
   }
 
   void DressLeg() const {
-    Dress(SegmentCode::kLeftThigh, side_.thigh, layout_ == 28 ? 1 : -1);
-    if (layout_ != 28) Dress(SegmentCode::kLeftShin, side_.shin);
+    Dress(SegmentCode::kLeftThigh, side_.thigh, has_setup_markers_ ? 1 : -1);
+    if (!has_setup_markers_) Dress(SegmentCode::kLeftShin, side_.shin);
     Dress(SegmentCode::kLeftFoot, side_.foot);
-    if (layout_ == 38) Dress(SegmentCode::kLeftToes, side_.toe);
+    Dress(SegmentCode::kLeftToes, side_.toe);
   }
 
  private:
-  void Dress(SegmentCode on_the_left, const C3DMarkerSet& group, int left_out = -1) const {
-    DressBone(skeleton_, left_ ? on_the_left : MirroredSegment(on_the_left), group, left_out);
+  SegmentCode OnThisSide(SegmentCode left) const { return left_ ? left : MirroredSegment(left); }
+  void Dress(SegmentCode left, const C3DMarkerSet& group, int left_out = -1) const {
+    DressBone(skeleton_, OnThisSide(left), group, left_out);
   }
 
   CSkeleton2& skeleton_;
-  const int layout_;
+  const bool has_setup_markers_;
   const TPoseSide& side_;
   const bool left_;
 };
@@ -75,7 +77,7 @@ void DressSkeleton(CSkeleton2& skeleton, const TPoseGroups& groups) {
   left.DressLeg();
   right.DressLeg();
   const CBoneSet& bones = skeleton.GetBones();
-  if (groups.layout == 40 && bones.FindByCode(SegmentCode::kLeftBreast) != nullptr &&
+  if (bones.FindByCode(SegmentCode::kLeftBreast) != nullptr &&
       bones.FindByCode(SegmentCode::kRightBreast) != nullptr) {
     DressBone(skeleton, SegmentCode::kLeftBreast, groups.Left().side);
     DressBone(skeleton, SegmentCode::kRightBreast, groups.Right().side);

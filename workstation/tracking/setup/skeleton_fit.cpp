@@ -1,6 +1,7 @@
 #include "workstation/tracking/setup/skeleton_fit.h"
 
 #include <cmath>
+#include <memory>
 #include <mutex>
 
 #include "workstation/tracking/model/skeleton.h"
@@ -24,32 +25,33 @@ void SetLengthUnlessNone(CBone2& bone, float length) {
   if (length > kNoLength) bone.SetLength(length);
 }
 
-bool HasBonesOfLayout(const CSkeleton2& skeleton, int layout) {
-  for (int number = static_cast<int>(SegmentCode::kHip);
-       number <= static_cast<int>(SegmentCode::kRightToes); ++number) {
-    const auto code = static_cast<SegmentCode>(number);
-    const bool toes = code == SegmentCode::kLeftToes || code == SegmentCode::kRightToes;
-    if ((layout == 38 || !toes) && skeleton.GetBones().FindByCode(code) == nullptr) return false;
-  }
-  return true;
-}
-
 // Every step measures from joints that the steps before it have moved. Pairs of bones are named by
 // the code of the left one. The distances between markers and joints are metres on a performer of
-// 1.8 m.
+// 1.8 m. What is virtual stands here as the layouts 34 and 40 need it; the others say below what
+// they do differently.
 class TPoseFit {
  public:
   TPoseFit(CSkeleton2& skeleton, const TPoseGroups& groups)
       : skeleton_(skeleton),
         groups_(groups),
-        layout_(groups.layout),
         left_{groups.Left(), groups.lateral * skeleton.GetScale()},
         right_{groups.Right(), groups.lateral * -skeleton.GetScale()},
         forward_(groups.forward * skeleton.GetScale()),
         up_(kUpwards * skeleton.GetScale()) {}
+  virtual ~TPoseFit() = default;
+
+  bool HasBones() const {
+    for (int number = static_cast<int>(SegmentCode::kHip);
+         number <= static_cast<int>(SegmentCode::kRightToes); ++number) {
+      const auto code = static_cast<SegmentCode>(number);
+      const bool toes = code == SegmentCode::kLeftToes || code == SegmentCode::kRightToes;
+      if ((!toes || MovesToes()) && skeleton_.GetBones().FindByCode(code) == nullptr) return false;
+    }
+    return true;
+  }
 
   void Run() {
-    layout_ == 28 ? PlaceHipBetweenThighs() : SolveHip();
+    PlaceHip();
     Reach(SegmentCode::kLeftThigh, Knees());
     Reach(SegmentCode::kLeftShin, Ankles());
     FitFeet();
@@ -60,7 +62,7 @@ class TPoseFit {
     Reach(SegmentCode::kLeftForearm, Wrists());
   }
 
- private:
+ protected:
   struct Side {
     const TPoseSide& markers;
     CVector3 inward;  // towards the midline, as long as the scale
@@ -70,12 +72,58 @@ class TPoseFit {
     CVector3 right;
   };
 
+  // --- What a layout may do in its own way ---
+
+  virtual void PlaceHip() { SolveHip(groups_.side_flag == TPoseGroups::kDIsRight ? 0 : 1); }
+
+  virtual Points Knees() const {
+    return OnBothSides([](const TPoseSide& side, const CVector3& inward) {
+      return LastOf(side.thigh) + 0.06f * inward;
+    });
+  }
+  virtual Points Ankles() const {
+    return OnBothSides([](const TPoseSide& side, const CVector3& inward) {
+      return LastOf(side.shin) + 0.04f * inward;
+    });
+  }
+  virtual void FitFeet() { YawFeet(Balls()); }
+  virtual bool MovesToes() const { return false; }
+
+  virtual CVector3 BaseOfNeck() const {
+    return PlaceOf(groups_.back, 0) + 0.1f * forward_ - 0.01f * up_;
+  }
+  virtual CVector3 Skull() const { return MiddleOf(groups_.head, 0, 1); }
+
+  // Keeps the width that the operator gave.
+  virtual void FitShoulders() { PointAt(SegmentCode::kLeftShoulder, Elbows()); }
+  virtual Points Elbows() const {
+    return OnBothSides([this](const TPoseSide& side, const CVector3&) {
+      return PlaceOf(side.upper_arm, 0) + 0.02f * forward_ - 0.03f * up_;
+    });
+  }
+  virtual Points Wrists() const {
+    return OnBothSides([this](const TPoseSide& side, const CVector3& inward) {
+      return MiddleOf(side.hand, 1, 2) + 0.03f * inward - 0.02f * up_;
+    });
+  }
+
+  // --- Tools for that ---
+
   template <typename Estimate>
   Points OnBothSides(Estimate estimate) const {
     return {estimate(left_.markers, left_.inward), estimate(right_.markers, right_.inward)};
   }
   Points BothMarkers(C3DMarkerSet TPoseSide::*group, int index) const {
     return {PlaceOf(left_.markers.*group, index), PlaceOf(right_.markers.*group, index)};
+  }
+  // Of a group in which it is the last: the marker outside the knee or the ankle.
+  static CVector3 LastOf(const C3DMarkerSet& group) { return PlaceOf(group, group.GetCount() - 1); }
+  Points Balls() const {
+    return OnBothSides(
+        [](const TPoseSide& side, const CVector3&) { return MiddleOf(side.foot, 0, 1); });
+  }
+  static CPlane VerticalPlaneThrough(const Points& points) {
+    return PlaneFromThreePoints(points.left, points.right, points.left + kUpwards);
   }
 
   CBone2& Bone(SegmentCode code) const { return *skeleton_.GetBones().FindByCode(code); }
@@ -96,19 +144,16 @@ class TPoseFit {
     Bone(left).PointAt(targets.left);
     Bone(MirroredSegment(left)).PointAt(targets.right);
   }
-  // Each bone points at its own target, and both have the mean of the two distances.
-  void Reach(SegmentCode left, const Points& targets) {
-    StretchTo(left, targets);
-    PointAt(left, targets);
+  void YawFeet(const Points& targets) {
+    YawBoneToward(&Bone(SegmentCode::kLeftFoot), targets.left);
+    YawBoneToward(&Bone(SegmentCode::kRightFoot), targets.right);
   }
 
-  // --- Hip ---
-
-  // From three markers that are put on the bone for the moment, beside its own.
-  void SolveHip() {
-    const bool right_first = layout_ != 36 && groups_.side_flag == TPoseGroups::kDIsRight;
-    const C3DMarker& right = *groups_.hip.GetAt(right_first ? 0 : 1);
-    const C3DMarker& left = *groups_.hip.GetAt(right_first ? 1 : 0);
+  // From three markers that are put on the bone for the moment, beside its own. The group's first
+  // two are at the sides.
+  void SolveHip(int right_side) {
+    const C3DMarker& right = *groups_.hip.GetAt(right_side);
+    const C3DMarker& left = *groups_.hip.GetAt(1 - right_side);
     const C3DMarker& front = *groups_.hip.GetAt(2);
     const float half_width = Distance(right.position, left.position) / 2;
     const CVector3 to_front = front.position - MiddleOf(groups_.hip, 0, 1);
@@ -130,7 +175,36 @@ class TPoseFit {
     for (const int32_t id : worn) hip.RemoveMarker(id);
   }
 
-  void PlaceHipBetweenThighs() {
+  CSkeleton2& skeleton_;
+  const TPoseGroups& groups_;
+  const Side left_;
+  const Side right_;
+  const CVector3 forward_;  // as long as the scale
+  const CVector3 up_;       // as long as the scale
+
+ private:
+  // Each bone points at its own target, and both have the mean of the two distances.
+  void Reach(SegmentCode left, const Points& targets) {
+    StretchTo(left, targets);
+    PointAt(left, targets);
+  }
+
+  void FitSpine() {
+    const CVector3 neck = BaseOfNeck();
+    CBone2& abdomen = Bone(SegmentCode::kAbdomen);
+    abdomen.PointAt(neck);
+    const float half = Distance(neck, abdomen.GetWorldPosition()) / 2;
+    SetLengthUnlessNone(abdomen, half);
+    SetLengthUnlessNone(Bone(SegmentCode::kChest), half);
+  }
+};
+
+class TPoseFit28 : public TPoseFit {
+ public:
+  using TPoseFit::TPoseFit;
+
+ private:
+  void PlaceHip() override {
     const Points thighs = BothMarkers(&TPoseSide::thigh, 1);
     CBone2& hip = Bone(SegmentCode::kHip);
     hip.SetPosePosition(Lerp(thighs.left, thighs.right, 0.5f));
@@ -141,21 +215,9 @@ class TPoseFit {
     }
   }
 
-  // --- Legs ---
-
-  // Of a group in which it is the last: the marker outside the knee or the ankle.
-  static CVector3 LastOf(const C3DMarkerSet& group) { return PlaceOf(group, group.GetCount() - 1); }
-
-  Points Knees() const {
-    if (layout_ == 28) return KneesBetweenHipAndShins();
-    return OnBothSides([](const TPoseSide& side, const CVector3& inward) {
-      return LastOf(side.thigh) + 0.06f * inward;
-    });
-  }
-
   // Straight legs pass from the hip joints to the markers on the front of the shins. That tells how
   // far apart the knees are.
-  Points KneesBetweenHipAndShins() const {
+  Points Knees() const override {
     const Points hips = Joints(SegmentCode::kLeftThigh);
     const Points knees = BothMarkers(&TPoseSide::thigh, 0);
     const Points shins = BothMarkers(&TPoseSide::shin, 1);
@@ -168,116 +230,112 @@ class TPoseFit {
     const CVector3 inset = Normalized(knees.right - knees.left) * ((width(knees) - expected) / 2);
     return {knees.left + inset, knees.right - inset};
   }
-
-  Points Ankles() const {
-    return OnBothSides([this](const TPoseSide& side, const CVector3& inward) {
-      if (layout_ != 28) return LastOf(side.shin) + 0.04f * inward;
+  Points Ankles() const override {
+    return OnBothSides([](const TPoseSide& side, const CVector3&) {
       const CPlane middle_of_leg =
           PlaneFromThreePoints(PlaceOf(side.shin, 1), PlaceOf(side.foot, 0), PlaceOf(side.foot, 2));
       return FootOfPerpendicular(middle_of_leg, PlaceOf(side.shin, 0));
     });
   }
+  void FitFeet() override { YawFeet(BothMarkers(&TPoseSide::foot, 0)); }
 
-  void FitFeet() {
-    const Points balls = OnBothSides(
-        [](const TPoseSide& side, const CVector3&) { return MiddleOf(side.foot, 0, 1); });
-    if (layout_ == 45) {
-      constexpr CVector3 kMarkerHeight{0, 0.015f, 0};  // the same on feet of any size
-      PointAt(SegmentCode::kLeftFoot, {balls.left + 0.02f * left_.inward - kMarkerHeight,
-                                       balls.right + 0.02f * right_.inward - kMarkerHeight});
-      return;
-    }
-    const Points ahead = layout_ == 38   ? BothMarkers(&TPoseSide::toe, 0)
-                         : layout_ == 28 ? BothMarkers(&TPoseSide::foot, 0)
-                                         : balls;
-    YawBoneToward(&Bone(SegmentCode::kLeftFoot), ahead.left);
-    YawBoneToward(&Bone(SegmentCode::kRightFoot), ahead.right);
-    if (layout_ == 38) {
-      const Points toes = Joints(SegmentCode::kLeftToes);
-      StretchTo(SegmentCode::kLeftFoot, {{balls.left.x, toes.left.y, balls.left.z},
-                                         {balls.right.x, toes.right.y, balls.right.z}});
-    }
+  CVector3 BaseOfNeck() const override {
+    const Points tops = BothMarkers(&TPoseSide::arm, 1);
+    const Points fronts = BothMarkers(&TPoseSide::arm, 0);
+    CVector3 neck = FootOfPerpendicular(VerticalPlaneThrough(tops), PlaceOf(groups_.back, 0));
+    neck.y = (fronts.left.y + fronts.right.y) / 2;
+    return neck;
   }
+  CVector3 Skull() const override { return groups_.head.GetCentroid(); }
 
-  // --- Spine and head ---
-
-  void FitSpine() {
-    const CVector3 neck = BaseOfNeck();
-    CBone2& abdomen = Bone(SegmentCode::kAbdomen);
-    abdomen.PointAt(neck);
-    const float half = Distance(neck, abdomen.GetWorldPosition()) / 2;
-    SetLengthUnlessNone(abdomen, half);
-    SetLengthUnlessNone(Bone(SegmentCode::kChest), half);
+  void FitShoulders() override {
+    const Points ends = BothMarkers(&TPoseSide::arm, 0);
+    SetLengths(SegmentCode::kLeftShoulder, Distance(ends.left, ends.right) / 2);
   }
-
-  CVector3 BaseOfNeck() const {
-    if (layout_ == 36) {
-      const CVector3 hip = Bone(SegmentCode::kHip).GetWorldPosition();
-      const CPlane midplane = PlaneFromThreePoints(PlaceOf(groups_.head, 0), hip, hip + forward_);
-      const Points shoulders = ShoulderJointsOf36();
-      return IntersectLinePlane(midplane, shoulders.left, shoulders.right);
-    }
-    if (layout_ == 28) {
-      const Points tops = BothMarkers(&TPoseSide::arm, 1);
-      const Points fronts = BothMarkers(&TPoseSide::arm, 0);
-      CVector3 neck = FootOfPerpendicular(VerticalPlaneThrough(tops), PlaceOf(groups_.back, 0));
-      neck.y = (fronts.left.y + fronts.right.y) / 2;
-      return neck;
-    }
-    return PlaceOf(groups_.back, 0) + 0.1f * forward_ - 0.01f * up_;
+  Points Elbows() const override {
+    return OnBothSides(
+        [](const TPoseSide& side, const CVector3&) { return side.upper_arm.GetCentroid(); });
   }
-
-  static CPlane VerticalPlaneThrough(const Points& points) {
-    return PlaneFromThreePoints(points.left, points.right, points.left + kUpwards);
+  Points Wrists() const override {
+    return OnBothSides([this](const TPoseSide& side, const CVector3&) {
+      return PlaceOf(side.hand, 0) - 0.02f * up_;
+    });
   }
+};
 
-  CVector3 Skull() const {
-    if (layout_ == 28) return groups_.head.GetCentroid();
-    return layout_ == 36 ? PlaceOf(groups_.head, 0) : MiddleOf(groups_.head, 0, 1);
+class TPoseFit36 : public TPoseFit {
+ public:
+  using TPoseFit::TPoseFit;
+
+ private:
+  void PlaceHip() override { SolveHip(1); }
+
+  CVector3 BaseOfNeck() const override {
+    const CVector3 hip = Bone(SegmentCode::kHip).GetWorldPosition();
+    const CPlane midplane = PlaneFromThreePoints(PlaceOf(groups_.head, 0), hip, hip + forward_);
+    const Points shoulders = ShoulderJoints();
+    return IntersectLinePlane(midplane, shoulders.left, shoulders.right);
   }
+  CVector3 Skull() const override { return PlaceOf(groups_.head, 0); }
 
-  // --- Arms ---
+  void FitShoulders() override {
+    const Points ends = ShoulderJoints();
+    SetLengths(SegmentCode::kLeftShoulder, Distance(ends.left, ends.right) / 2);
+    TPoseFit::FitShoulders();
+  }
 
   // One marker is on the joint's axis from back to front, the other says how far along it.
-  Points ShoulderJointsOf36() const {
+  Points ShoulderJoints() const {
     const CPlane plane = VerticalPlaneThrough(BothMarkers(&TPoseSide::shoulder, 0));
     return OnBothSides([&](const TPoseSide& side, const CVector3&) {
       const CVector3 on_axis = PlaceOf(side.shoulder, 1);
       return IntersectLinePlane(plane, on_axis, on_axis + forward_);
     });
   }
-
-  // The other layouts keep the width that the operator gave.
-  void FitShoulders() {
-    if (layout_ == 28 || layout_ == 36) {
-      const Points ends = layout_ == 28 ? BothMarkers(&TPoseSide::arm, 0) : ShoulderJointsOf36();
-      SetLengths(SegmentCode::kLeftShoulder, Distance(ends.left, ends.right) / 2);
-    }
-    if (layout_ != 28) PointAt(SegmentCode::kLeftShoulder, Elbows());
-  }
-
-  Points Elbows() const {
-    return OnBothSides([this](const TPoseSide& side, const CVector3&) {
-      if (layout_ == 28) return side.upper_arm.GetCentroid();
-      return PlaceOf(side.upper_arm, 0) + 0.02f * forward_ - 0.03f * up_;
-    });
-  }
-
-  Points Wrists() const {
-    return OnBothSides([this](const TPoseSide& side, const CVector3& inward) {
-      if (layout_ == 28) return PlaceOf(side.hand, 0) - 0.02f * up_;
-      return MiddleOf(side.hand, 1, 2) + 0.03f * inward - 0.02f * up_;
-    });
-  }
-
-  CSkeleton2& skeleton_;
-  const TPoseGroups& groups_;
-  const int layout_;
-  const Side left_;
-  const Side right_;
-  const CVector3 forward_;  // as long as the scale
-  const CVector3 up_;       // as long as the scale
 };
+
+class TPoseFit38 : public TPoseFit {
+ public:
+  using TPoseFit::TPoseFit;
+
+ private:
+  void FitFeet() override {
+    YawFeet(BothMarkers(&TPoseSide::toe, 0));
+    const Points balls = Balls();
+    const Points toes = Joints(SegmentCode::kLeftToes);
+    StretchTo(SegmentCode::kLeftFoot, {{balls.left.x, toes.left.y, balls.left.z},
+                                       {balls.right.x, toes.right.y, balls.right.z}});
+  }
+  bool MovesToes() const override { return true; }
+};
+
+class TPoseFit45 : public TPoseFit {
+ public:
+  using TPoseFit::TPoseFit;
+
+ private:
+  void FitFeet() override {
+    constexpr CVector3 kMarkerHeight{0, 0.015f, 0};  // the same on feet of any size
+    const Points balls = Balls();
+    PointAt(SegmentCode::kLeftFoot, {balls.left + 0.02f * left_.inward - kMarkerHeight,
+                                     balls.right + 0.02f * right_.inward - kMarkerHeight});
+  }
+};
+
+std::unique_ptr<TPoseFit> MakeTPoseFit(CSkeleton2& skeleton, const TPoseGroups& groups) {
+  switch (groups.layout) {
+    case 28:
+      return std::make_unique<TPoseFit28>(skeleton, groups);
+    case 36:
+      return std::make_unique<TPoseFit36>(skeleton, groups);
+    case 38:
+      return std::make_unique<TPoseFit38>(skeleton, groups);
+    case 45:
+      return std::make_unique<TPoseFit45>(skeleton, groups);
+    default:
+      return std::make_unique<TPoseFit>(skeleton, groups);
+  }
+}
 
 }  // namespace
 
@@ -286,9 +344,10 @@ TPoseResult FitSkeletonToTPose(int layout, CSkeleton2* skeleton, const TPoseGrou
     return TPoseResult::kNoTPose;
   }
   std::lock_guard guard(skeleton->GetLock());
-  if (!HasBonesOfLayout(*skeleton, layout)) return TPoseResult::kNoTPose;
+  const std::unique_ptr<TPoseFit> fit = MakeTPoseFit(*skeleton, groups);
+  if (!fit->HasBones()) return TPoseResult::kNoTPose;
   skeleton->ResetToReference();
-  TPoseFit(*skeleton, groups).Run();
+  fit->Run();
   skeleton->SetTrackCount(1);
   skeleton->BumpReaders();
   return TPoseResult::kFound;

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <initializer_list>
+#include <memory>
 
 #include "workstation/tracking/model/skeleton.h"
 
@@ -13,18 +14,12 @@ using Marker = C3DMarkerSet::Marker;
 
 // How many markers a layout has, and where.
 struct TPoseCounts {
-  int layout;
-  int upper;  // above the hip
-  int lower;  // the hip and the legs
-  int head;
-  int hip;
-  int hand;       // of each side
-  int upper_arm;  // of each side
-};
-
-constexpr TPoseCounts kTPoseCounts[] = {
-    {28, 18, 18, 3, 4, 1, 2}, {34, 18, 16, 3, 4, 3, 3}, {36, 20, 16, 3, 4, 3, 2},
-    {38, 18, 20, 3, 4, 3, 3}, {40, 24, 16, 3, 4, 3, 3}, {45, 22, 23, 4, 5, 3, 3},
+  int upper = 18;  // above the hip
+  int lower = 16;  // the hip and the legs
+  int head = 3;
+  int hip = 4;
+  int hand = 3;       // of each side
+  int upper_arm = 3;  // of each side
 };
 
 // Metres, for a performer of 1.8 m. A size is the largest distance within a group.
@@ -113,11 +108,18 @@ bool ChooseTPoseCandidates(const C3DMarkerSet& frame, std::span<const int32_t> s
 }
 
 // One attempt to identify a T-pose. The steps take their markers out of `upper_` and `lower_`.
+// Those that are virtual stand here as the layout 34 needs them; the others say below what they do
+// differently.
 class TPoseSearch {
  public:
-  TPoseSearch(const TPoseCounts& counts, float scale) : counts_(counts), scale_(scale) {}
+  explicit TPoseSearch(const TPoseCounts& counts = {}) : counts_(counts) {}
+  virtual ~TPoseSearch() = default;
 
-  TPoseResult Run(const C3DMarkerSet& candidates) {
+  int GetMarkerCount() const { return counts_.upper + counts_.lower; }
+
+  // The scale is the performer's height over 1.8 m.
+  TPoseResult Run(const C3DMarkerSet& candidates, float scale) {
+    scale_ = scale;
     candidates.SortByAxisDescending(upper_, Axis::kY, counts_.upper);
     candidates.SortByAxisAscending(lower_, Axis::kY, counts_.lower);
     if (!FindHead()) return TPoseResult::kNoHead;
@@ -125,8 +127,7 @@ class TPoseSearch {
     if (!FindHands()) return TPoseResult::kNoHand;
     if (!FindUpperArms()) return TPoseResult::kNoUpperArm;
     if (const TPoseResult torso = FindTorsoAndAxes(); torso != TPoseResult::kFound) return torso;
-    OrderHead();
-    OrderHip();
+    OrderHead(head_centre_ + found_.forward, head_centre_ + kOneMetreUp);
     return FindLegs();
   }
 
@@ -140,14 +141,51 @@ class TPoseSearch {
       (out.d.*group).AssignRange(found_.d.*group);
       (out.e.*group).AssignRange(found_.e.*group);
     }
-    out.layout = counts_.layout;
     out.side_flag = found_.side_flag;
     out.forward = found_.forward;
     out.lateral = found_.lateral;
   }
 
- private:
+ protected:
   using SideGroup = C3DMarkerSet TPoseSide::*;
+
+  // --- What a layout may do in its own way ---
+
+  virtual TPoseResult FindTorsoAndAxes() {
+    if (!FindBack()) return TPoseResult::kNoBack;
+    if (!FindHipSides()) return TPoseResult::kNoHip;
+    FaceAndOrderHip();
+    return OrderTorso() ? TPoseResult::kFound : TPoseResult::kNoBack;
+  }
+  virtual bool FindBack() {
+    if (upper_.GetCount() != 3) return false;
+    found_.back.AssignRange(upper_);
+    LeadWithNearest(found_.back, {head_centre_});
+    return IsWithin(found_.back, kBackSize) && IsEvenTriangle(found_.back);
+  }
+  virtual void FaceAndOrderHip() {
+    FaceAwayFromBack();
+    found_.hip.InsertAt(2, TakeNearest(found_.hip, hip_middle_ + found_.forward));
+  }
+  virtual bool OrderTorso() {
+    LeadWithNearest(found_.back, {head_centre_, HandOf(found_.Left())});
+    return true;
+  }
+
+  virtual void OrderHead(const CVector3& in_front, const CVector3& /*above*/) {
+    EndWithNearest(found_.head, {in_front});
+  }
+
+  virtual void SortLeg(C3DMarkerSet& leg, TPoseSide& side) const {
+    MoveHighest(leg, side.thigh, 2);
+    MoveHighest(leg, side.shin, 1);
+    side.shin.Add(TakeNearest(leg, hip_middle_ - found_.forward));
+    side.foot.AssignRange(leg);
+    EndWithNearest(side.foot, {HandOf(side)});
+  }
+  virtual bool AreShinsShort() const { return BothAreWithin(&TPoseSide::shin, kShinSize); }
+
+  // --- Tools for that ---
 
   std::array<TPoseSide*, 2> Sides() { return {&found_.d, &found_.e}; }
   static CVector3 HandOf(const TPoseSide& side) { return side.hand.GetCentroid(); }
@@ -167,74 +205,6 @@ class TPoseSearch {
     for (TPoseSide* side : Sides()) TakeOut(upper_, side->*group);
   }
 
-  // --- Head, hip and arms ---
-
-  bool FindHead() {
-    MoveHighest(upper_, found_.head, counts_.head);
-    head_centre_ = found_.head.GetCentroid();
-    return IsWithin(found_.head, kHeadSize);
-  }
-
-  bool FindHip() {
-    for (int i = 1; i <= counts_.hip; ++i) found_.hip.Add(lower_.GetAt(counts_.lower - i));
-    TakeOut(lower_, found_.hip);
-    return IsWithin(found_.hip, kHipSize);
-  }
-
-  bool FindHands() {
-    C3DMarkerSet outermost;
-    upper_.SortByLineDistance(outermost, 2 * counts_.hand, found_.hip.GetCentroid(), head_centre_);
-    if (outermost.GetCount() != 2 * counts_.hand) return false;
-    TakeOut(upper_, outermost);
-    const Marker first = outermost.GetAt(0);
-    for (const Marker& marker : outermost.GetAll()) {
-      const bool beside_first =
-          counts_.hand > 1 && Distance(marker->position, first->position) < kHalfArmSpan * scale_;
-      (marker == first || beside_first ? found_.d : found_.e).hand.Add(marker);
-    }
-    return found_.d.hand.GetCount() == counts_.hand && BothAreWithin(&TPoseSide::hand, kHandSize) &&
-           head_centre_.y - kLowestHand * scale_ <= HandOf(found_.d).y;
-  }
-
-  bool FindUpperArms() {
-    MoveNearestToHands(&TPoseSide::upper_arm, counts_.upper_arm);
-    if (counts_.layout == 28) {
-      for (TPoseSide* side : Sides()) LeadWithNearest(side->upper_arm, {100 * kOneMetreUp});
-    }
-    return BothAreWithin(&TPoseSide::upper_arm, kUpperArmSize);
-  }
-
-  // --- The torso, and which way it faces ---
-
-  TPoseResult FindTorsoAndAxes() {
-    // Markers in front of and behind the chest don't tell the facing, but this layout's hip does.
-    if (counts_.layout == 45) {
-      if (!FindHipSides() || !FaceTowardsLoneHipMarker()) return TPoseResult::kNoHip;
-      return FindChestOf45() ? TPoseResult::kFound : TPoseResult::kNoBack;
-    }
-    if (!FindBack()) return TPoseResult::kNoBack;
-    if (!FindHipSides()) return TPoseResult::kNoHip;
-    if (counts_.layout == 28) {
-      FaceAwayFromRearHipMarkers();
-    } else {
-      FaceTowards(head_centre_ - (2 * found_.back.GetCentroid() - hip_middle_));
-    }
-    return OrderTorso() ? TPoseResult::kFound : TPoseResult::kNoBack;
-  }
-
-  bool FindBack() {
-    if (counts_.layout == 28) return FindBackBetween(&TPoseSide::arm, 3);
-    if (counts_.layout == 36) return FindBackBetween(&TPoseSide::shoulder, 2);
-    if (counts_.layout == 40) {
-      if (!SplitTorsoOf40()) return false;
-    } else {
-      if (upper_.GetCount() != 3) return false;
-      found_.back.AssignRange(upper_);
-      LeadWithNearest(found_.back, {head_centre_});
-    }
-    return IsWithin(found_.back, kBackSize) && IsEvenTriangle(found_.back);
-  }
-
   // The two lowest markers, and the one that the groups at the shoulders leave over.
   bool FindBackBetween(SideGroup group, int count) {
     upper_.SortByAxisAscending(found_.back, Axis::kY, 2);
@@ -243,31 +213,6 @@ class TPoseSearch {
     MoveNearestToHands(group, count);
     found_.back.AddMarkers(upper_);
     return found_.back.GetCount() == 3 && IsWithin(found_.back, kBackSize);
-  }
-
-  // Each half has three markers in front and, far from them, one on the shoulder blade.
-  bool SplitTorsoOf40() {
-    MoveHighest(upper_, found_.back, 1);
-    const auto elbow = [](const TPoseSide& side) { return side.upper_arm.GetAt(0)->position; };
-    upper_.SplitByPlane(
-        found_.d.side, found_.e.side,
-        PlaneThrough(found_.back.GetAt(0)->position, elbow(found_.d) - elbow(found_.e)));
-    for (TPoseSide* side : Sides()) {
-      if (side->side.GetCount() != 4) return false;
-      found_.back.Add(TakeOut(side->side, side->side.FindFarthestFromCentroid()));
-      side->side.QuickSortByDistance(elbow(*side));
-    }
-    return true;
-  }
-
-  bool FindChestOf45() {
-    if (upper_.GetCount() != 6) return false;
-    C3DMarkerSet rear;
-    SortMarkersByDistance(rear, upper_, upper_.GetCentroid() - found_.forward, 3);
-    LeadWithNearest(rear, {head_centre_});
-    found_.back.Add(TakeOut(upper_, rear.GetAt(0)));
-    found_.back.AddMarkers(upper_);
-    return IsWithin(found_.back, kBackSize) && IsEvenTriangle(rear);
   }
 
   // Whether the second and the third marker are about level and equally far from the first.
@@ -304,15 +249,188 @@ class TPoseSearch {
     found_.lateral = d_is_right ? hip_towards_d_ : -hip_towards_d_;
     found_.forward = Normalized({-found_.lateral.z, 0, found_.lateral.x});
   }
+  void FaceAwayFromBack() {
+    FaceTowards(head_centre_ - (2 * found_.back.GetCentroid() - hip_middle_));
+  }
 
-  void FaceAwayFromRearHipMarkers() {
-    C3DMarkerSet& hip = found_.hip;
+  C3DMarkerSet upper_;  // highest first
+  C3DMarkerSet lower_;  // lowest first
+  TPoseGroups found_;
+  CVector3 head_centre_;
+  CVector3 hip_middle_;     // between the markers at its sides
+  CVector3 hip_towards_d_;  // level, unit length
+
+ private:
+  // --- The same for everybody ---
+
+  bool FindHead() {
+    MoveHighest(upper_, found_.head, counts_.head);
+    head_centre_ = found_.head.GetCentroid();
+    return IsWithin(found_.head, kHeadSize);
+  }
+
+  bool FindHip() {
+    for (int i = 1; i <= counts_.hip; ++i) found_.hip.Add(lower_.GetAt(counts_.lower - i));
+    TakeOut(lower_, found_.hip);
+    return IsWithin(found_.hip, kHipSize);
+  }
+
+  bool FindHands() {
+    C3DMarkerSet outermost;
+    upper_.SortByLineDistance(outermost, 2 * counts_.hand, found_.hip.GetCentroid(), head_centre_);
+    if (outermost.GetCount() != 2 * counts_.hand) return false;
+    TakeOut(upper_, outermost);
+    const Marker first = outermost.GetAt(0);
+    for (const Marker& marker : outermost.GetAll()) {
+      const bool beside_first =
+          counts_.hand > 1 && Distance(marker->position, first->position) < kHalfArmSpan * scale_;
+      (marker == first || beside_first ? found_.d : found_.e).hand.Add(marker);
+    }
+    return found_.d.hand.GetCount() == counts_.hand && BothAreWithin(&TPoseSide::hand, kHandSize) &&
+           head_centre_.y - kLowestHand * scale_ <= HandOf(found_.d).y;
+  }
+
+  bool FindUpperArms() {
+    MoveNearestToHands(&TPoseSide::upper_arm, counts_.upper_arm);
+    return BothAreWithin(&TPoseSide::upper_arm, kUpperArmSize);
+  }
+
+  TPoseResult FindLegs() {
+    C3DMarkerSet leg_d, leg_e;
+    lower_.SplitByPlane(leg_d, leg_e, PlaneThrough(hip_middle_, hip_towards_d_));
+    if (leg_d.GetCount() != leg_e.GetCount()) return TPoseResult::kNoLegs;
+    SortLeg(leg_d, found_.d);
+    SortLeg(leg_e, found_.e);
+    if (!AreShinsShort()) return TPoseResult::kNoShin;
+    return BothAreWithin(&TPoseSide::foot, kFootSize) ? TPoseResult::kFound : TPoseResult::kNoFoot;
+  }
+
+  const TPoseCounts counts_;
+  float scale_ = 1;
+};
+
+class TPoseSearch28 : public TPoseSearch {
+ public:
+  TPoseSearch28() : TPoseSearch({.lower = 18, .hand = 1, .upper_arm = 2}) {}
+
+ private:
+  bool FindBack() override { return FindBackBetween(&TPoseSide::arm, 3); }
+
+  // Two markers are at the hip's sides, two behind it.
+  void FaceAndOrderHip() override {
     C3DMarkerSet rear;
-    rear.AssignRange(hip, 2);
+    rear.AssignRange(found_.hip, 2);
     LeadWithNearest(rear, {HandOf(found_.d)});
-    TakeOut(hip, rear);
-    hip.AddMarkers(rear);
+    TakeOut(found_.hip, rear);
+    found_.hip.AddMarkers(rear);
     FaceTowards(hip_middle_ - rear.GetCentroid());
+  }
+
+  bool OrderTorso() override {
+    TPoseSearch::OrderTorso();
+    const CVector3 before_face = head_centre_ + found_.forward;
+    for (TPoseSide* side : Sides()) {
+      LeadWithNearest(side->arm, {before_face, before_face});
+      LeadWithNearest(side->upper_arm, {100 * kOneMetreUp});
+    }
+    return IsEvenTriangle(found_.back);
+  }
+
+  void OrderHead(const CVector3& /*in_front*/, const CVector3& /*above*/) override {
+    LeadWithNearest(found_.head, {HandOf(found_.Left()), HandOf(found_.Right())});
+  }
+
+  void SortLeg(C3DMarkerSet& leg, TPoseSide& side) const override {
+    MoveHighest(leg, side.thigh, 2);
+    side.thigh.SwapItems(0, 1);
+    MoveHighest(leg, side.shin, 1);
+    const CVector3 behind = OnTheFloor(hip_middle_ - found_.forward);
+    const Marker heel = TakeNearest(leg, behind);
+    side.shin.InsertAt(0, TakeNearest(leg, behind));
+    side.foot.AssignRange(leg);
+    EndWithNearest(side.foot, {OnTheFloor(HandOf(side))});
+    side.foot.Add(heel);
+  }
+  bool AreShinsShort() const override { return true; }
+};
+
+class TPoseSearch36 : public TPoseSearch {
+ public:
+  TPoseSearch36() : TPoseSearch({.upper = 20, .upper_arm = 2}) {}
+
+ private:
+  bool FindBack() override { return FindBackBetween(&TPoseSide::shoulder, 2); }
+
+  void FaceAndOrderHip() override {
+    FaceAwayFromBack();
+    C3DMarkerSet& hip = found_.hip;
+    const CVector3 in_front = hip_middle_ + found_.forward;
+    if (found_.side_flag == TPoseGroups::kDIsRight) hip.SwapItems(0, 1);
+    if (Distance(hip.GetAt(3)->position, in_front) <= Distance(hip.GetAt(2)->position, in_front)) {
+      hip.SwapItems(2, 3);
+    }
+  }
+
+  bool OrderTorso() override {
+    for (TPoseSide* side : Sides()) {
+      LeadWithNearest(side->shoulder, {side->shoulder.GetCentroid() + kOneMetreUp});
+    }
+    return TPoseSearch::OrderTorso();
+  }
+
+  void OrderHead(const CVector3& in_front, const CVector3& above) override {
+    LeadWithNearest(found_.head, {above, in_front});
+  }
+};
+
+class TPoseSearch38 : public TPoseSearch {
+ public:
+  TPoseSearch38() : TPoseSearch({.lower = 20}) {}
+
+ private:
+  void SortLeg(C3DMarkerSet& leg, TPoseSide& side) const override {
+    MoveHighest(leg, side.thigh, 2);
+    side.toe.Add(TakeNearest(leg, OnTheFloor(hip_middle_ + found_.forward)));
+    MoveHighest(leg, side.shin, 2);
+    const Marker heel = TakeNearest(leg, hip_middle_ - found_.forward);
+    side.foot.AssignRange(leg);
+    EndWithNearest(side.foot, {HandOf(side)});
+    side.foot.Add(heel);
+  }
+};
+
+class TPoseSearch40 : public TPoseSearch {
+ public:
+  TPoseSearch40() : TPoseSearch({.upper = 24}) {}
+
+ private:
+  // Each half of the torso has three markers in front and, far from them, one on the shoulder
+  // blade.
+  bool FindBack() override {
+    MoveHighest(upper_, found_.back, 1);
+    const auto elbow = [](const TPoseSide& side) { return side.upper_arm.GetAt(0)->position; };
+    upper_.SplitByPlane(
+        found_.d.side, found_.e.side,
+        PlaneThrough(found_.back.GetAt(0)->position, elbow(found_.d) - elbow(found_.e)));
+    for (TPoseSide* side : Sides()) {
+      if (side->side.GetCount() != 4) return false;
+      found_.back.Add(TakeOut(side->side, side->side.FindFarthestFromCentroid()));
+      side->side.QuickSortByDistance(elbow(*side));
+    }
+    return IsWithin(found_.back, kBackSize) && IsEvenTriangle(found_.back);
+  }
+  bool OrderTorso() override { return true; }
+};
+
+class TPoseSearch45 : public TPoseSearch {
+ public:
+  TPoseSearch45() : TPoseSearch({.upper = 22, .lower = 23, .head = 4, .hip = 5}) {}
+
+ private:
+  // Markers in front of and behind the chest don't tell the facing, but the hip does.
+  TPoseResult FindTorsoAndAxes() override {
+    if (!FindHipSides() || !FaceTowardsLoneHipMarker()) return TPoseResult::kNoHip;
+    return FindChest() ? TPoseResult::kFound : TPoseResult::kNoBack;
   }
 
   // One marker is in front of the line between the hip's sides, two are behind it.
@@ -329,113 +447,49 @@ class TPoseSearch {
     return true;
   }
 
-  // --- Orders that need the facing ---
-
-  bool OrderTorso() {
-    if (counts_.layout == 40) return true;
-    LeadWithNearest(found_.back, {head_centre_, HandOf(found_.Left())});
-    if (counts_.layout != 28 && counts_.layout != 36) return true;
-    const CVector3 before_face = head_centre_ + found_.forward;
-    for (TPoseSide* side : Sides()) {
-      if (counts_.layout == 28) {
-        LeadWithNearest(side->arm, {before_face, before_face});
-      } else {
-        LeadWithNearest(side->shoulder, {side->shoulder.GetCentroid() + kOneMetreUp});
-      }
-    }
-    return counts_.layout != 28 || IsEvenTriangle(found_.back);
+  bool FindChest() {
+    if (upper_.GetCount() != 6) return false;
+    C3DMarkerSet rear;
+    SortMarkersByDistance(rear, upper_, upper_.GetCentroid() - found_.forward, 3);
+    LeadWithNearest(rear, {head_centre_});
+    found_.back.Add(TakeOut(upper_, rear.GetAt(0)));
+    found_.back.AddMarkers(upper_);
+    return IsWithin(found_.back, kBackSize) && IsEvenTriangle(rear);
   }
 
-  void OrderHead() {
-    const CVector3 in_front = head_centre_ + found_.forward;
-    const CVector3 above = head_centre_ + kOneMetreUp;
-    if (counts_.layout == 28) {
-      LeadWithNearest(found_.head, {HandOf(found_.Left()), HandOf(found_.Right())});
-    } else if (counts_.layout == 36) {
-      LeadWithNearest(found_.head, {above, in_front});
-    } else if (counts_.layout == 45) {
-      EndWithNearest(found_.head, {in_front, above});
-    } else {
-      EndWithNearest(found_.head, {in_front});
-    }
+  void OrderHead(const CVector3& in_front, const CVector3& above) override {
+    EndWithNearest(found_.head, {in_front, above});
   }
 
-  void OrderHip() {
-    if (counts_.layout == 28 || counts_.layout == 45) return;
-    C3DMarkerSet& hip = found_.hip;
-    const CVector3 in_front = hip_middle_ + found_.forward;
-    if (counts_.layout != 36) {
-      hip.InsertAt(2, TakeNearest(hip, in_front));
-      return;
-    }
-    if (found_.side_flag == TPoseGroups::kDIsRight) hip.SwapItems(0, 1);
-    if (Distance(hip.GetAt(3)->position, in_front) <= Distance(hip.GetAt(2)->position, in_front)) {
-      hip.SwapItems(2, 3);
-    }
-  }
-
-  // --- Legs ---
-
-  TPoseResult FindLegs() {
-    C3DMarkerSet leg_d, leg_e;
-    lower_.SplitByPlane(leg_d, leg_e, PlaneThrough(hip_middle_, hip_towards_d_));
-    if (leg_d.GetCount() != leg_e.GetCount()) return TPoseResult::kNoLegs;
-    SortLeg(leg_d, found_.d);
-    SortLeg(leg_e, found_.e);
-    if (counts_.layout != 28 && !BothAreWithin(&TPoseSide::shin, kShinSize)) {
-      return TPoseResult::kNoShin;
-    }
-    return BothAreWithin(&TPoseSide::foot, kFootSize) ? TPoseResult::kFound : TPoseResult::kNoFoot;
-  }
-
-  void SortLeg(C3DMarkerSet& leg, TPoseSide& side) const {
-    MoveHighest(leg, side.thigh, counts_.layout == 45 ? 3 : 2);
-    if (counts_.layout == 28) return SortLowerLegOf28(leg, side);
-    if (counts_.layout == 38) return SortLowerLegOf38(leg, side);
-    if (counts_.layout == 45) return SortLowerLegOf45(leg, side);
-    MoveHighest(leg, side.shin, 1);
-    side.shin.Add(TakeNearest(leg, hip_middle_ - found_.forward));
-    side.foot.AssignRange(leg);
-    EndWithNearest(side.foot, {HandOf(side)});
-  }
-
-  void SortLowerLegOf28(C3DMarkerSet& leg, TPoseSide& side) const {
-    side.thigh.SwapItems(0, 1);
-    MoveHighest(leg, side.shin, 1);
-    const CVector3 behind = OnTheFloor(hip_middle_ - found_.forward);
-    const Marker heel = TakeNearest(leg, behind);
-    side.shin.InsertAt(0, TakeNearest(leg, behind));
-    side.foot.AssignRange(leg);
-    EndWithNearest(side.foot, {OnTheFloor(HandOf(side))});
-    side.foot.Add(heel);
-  }
-
-  void SortLowerLegOf38(C3DMarkerSet& leg, TPoseSide& side) const {
-    side.toe.Add(TakeNearest(leg, OnTheFloor(hip_middle_ + found_.forward)));
-    MoveHighest(leg, side.shin, 2);
-    const Marker heel = TakeNearest(leg, hip_middle_ - found_.forward);
-    side.foot.AssignRange(leg);
-    EndWithNearest(side.foot, {HandOf(side)});
-    side.foot.Add(heel);
-  }
-
-  void SortLowerLegOf45(C3DMarkerSet& leg, TPoseSide& side) const {
+  void SortLeg(C3DMarkerSet& leg, TPoseSide& side) const override {
+    MoveHighest(leg, side.thigh, 3);
     MoveHighest(leg, side.shin, 2);
     SortMarkersByDistance(side.foot, leg, leg.GetCentroid() + found_.forward, 2);
     TakeOut(leg, side.foot);
     side.shin.Add(TakeNearest(leg, HandOf(side)));
     side.foot.AddMarkers(leg);
   }
-
-  const TPoseCounts counts_;
-  const float scale_;   // the performer's height over 1.8 m
-  C3DMarkerSet upper_;  // highest first
-  C3DMarkerSet lower_;  // lowest first
-  TPoseGroups found_;
-  CVector3 head_centre_;
-  CVector3 hip_middle_;     // between the markers at its sides
-  CVector3 hip_towards_d_;  // level, unit length
 };
+
+// Null when there is no such layout.
+std::unique_ptr<TPoseSearch> MakeTPoseSearch(int layout) {
+  switch (layout) {
+    case 28:
+      return std::make_unique<TPoseSearch28>();
+    case 34:
+      return std::make_unique<TPoseSearch>();
+    case 36:
+      return std::make_unique<TPoseSearch36>();
+    case 38:
+      return std::make_unique<TPoseSearch38>();
+    case 40:
+      return std::make_unique<TPoseSearch40>();
+    case 45:
+      return std::make_unique<TPoseSearch45>();
+    default:
+      return nullptr;
+  }
+}
 
 }  // namespace
 
@@ -459,15 +513,17 @@ std::string_view TPoseResultText(TPoseResult result) {
 
 TPoseResult IdentifyTPoseMarkers(int layout, const CSkeleton2* skeleton, const C3DMarkerSet* frame,
                                  TPoseGroups* out, std::span<const int32_t> selected_ids) {
-  const auto counts = std::ranges::find(kTPoseCounts, layout, &TPoseCounts::layout);
-  if (counts == std::end(kTPoseCounts) || skeleton == nullptr) return TPoseResult::kNoTPose;
+  const std::unique_ptr<TPoseSearch> search = MakeTPoseSearch(layout);
+  if (search == nullptr || skeleton == nullptr) return TPoseResult::kNoTPose;
   C3DMarkerSet candidates;
   if (frame == nullptr ||
-      !ChooseTPoseCandidates(*frame, selected_ids, counts->upper + counts->lower, candidates)) {
+      !ChooseTPoseCandidates(*frame, selected_ids, search->GetMarkerCount(), candidates)) {
     return TPoseResult::kWrongMarkerCount;
   }
-  TPoseSearch search(*counts, skeleton->GetScale());
-  const TPoseResult result = search.Run(candidates);
-  if (result == TPoseResult::kFound && out != nullptr) search.WriteTo(*out);
+  const TPoseResult result = search->Run(candidates, skeleton->GetScale());
+  if (result == TPoseResult::kFound && out != nullptr) {
+    search->WriteTo(*out);
+    out->layout = layout;
+  }
   return result;
 }
