@@ -51,8 +51,17 @@ void operator delete(void* memory, std::size_t, std::align_val_t) noexcept { std
 namespace {
 
 constexpr int kCameras = 24;
+// Of those that send JPEG images. One thread has to decode a group within a tenth of a second, as
+// what arrives further apart belongs to different instants, and a busy machine takes long.
+constexpr int kJpegCameras = 4;
 constexpr int kMarkers = 200;
 constexpr int kFrameRate = 250;
+
+// Nobody waits for the frames of a camera that is stopped.
+void StartAndWait(Vistrel::Camera& camera) {
+  camera.Start();
+  while (!camera.IsCameraRunning()) std::this_thread::yield();
+}
 
 // A camera without a device, and the datagrams that its device would send for a frame.
 class MarkerCamera {
@@ -61,6 +70,7 @@ class MarkerCamera {
       : camera_(Vistrel::CameraManager::CameraFactory(11, true, serial)) {
     camera_->SetFrameRate(kFrameRate);
     camera_->SetVideoType(eVideoMode::kObject);
+    StartAndWait(*camera_);
     MakeFragments();
   }
 
@@ -107,8 +117,7 @@ class UsbMarkerCamera {
   UsbMarkerCamera(int serial, int revision, simulated_cameras::UsbVideo video)
       : camera_(Vistrel::CameraManager::CameraFactory(revision, true, serial)) {
     camera_->ResetWindow();
-    camera_->Start();
-    while (!camera_->IsCameraRunning()) std::this_thread::yield();
+    StartAndWait(*camera_);
 
     const auto& model = simulated_cameras::UsbModelOf(static_cast<std::uint8_t>(revision));
     std::vector<simulated_cameras::Sighting> spots;
@@ -151,7 +160,7 @@ int Consume(Vistrel::FrameGroup& group) {
 }
 
 template <typename Source, typename... Model>
-void BringGroups(benchmark::State& state, int markers, Model... model) {
+void BringGroups(benchmark::State& state, int camera_count, int markers, Model... model) {
   cVistrelStartupSettings::X().EnableEthernetDevices(false);  // no search on the real network
   cVistrelStartupSettings::X().EnableUSBDevices(false);
   // Otherwise an Osprey isn't waited for while this one thread decodes the others' images.
@@ -160,7 +169,7 @@ void BringGroups(benchmark::State& state, int markers, Model... model) {
   Vistrel::cModuleSync synchroniser;
   synchroniser.SetAllowIncompleteGroups(true);
   synchroniser.SetTimeStampMode(Vistrel::cModuleSync::kFromFrameID);
-  for (int i = 0; i < kCameras; ++i) {
+  for (int i = 0; i < camera_count; ++i) {
     cameras.push_back(std::make_unique<Source>(1001 + i, model...));
     synchroniser.AddCamera(&cameras.back()->camera(), i);
   }
@@ -170,7 +179,9 @@ void BringGroups(benchmark::State& state, int markers, Model... model) {
     ++frame_id;
     for (const auto& camera : cameras) camera->Deliver(frame_id);
     Vistrel::FrameGroup* group = synchroniser.GetFrameGroup();
-    return group != nullptr && group->Count() == kCameras && Consume(*group) == kCameras * markers;
+    if (group == nullptr) return false;
+    const bool is_whole = group->Count() == camera_count;
+    return Consume(*group) == camera_count * markers && is_whole;
   };
   constexpr int kWarmUp = 30;  // groups; every frame of the pools is used by then
   for (int i = 0; i < kWarmUp; ++i) bring_one_group();
@@ -189,14 +200,15 @@ void BringGroups(benchmark::State& state, int markers, Model... model) {
   synchroniser.RemoveAllCameras();
 }
 
-void CameraRoad(benchmark::State& state) { BringGroups<MarkerCamera>(state, kMarkers); }
+void CameraRoad(benchmark::State& state) { BringGroups<MarkerCamera>(state, kCameras, kMarkers); }
 BENCHMARK(CameraRoad)->Unit(benchmark::kMicrosecond);
 
 using simulated_cameras::UsbVideo;
 
 void UsbRoad(benchmark::State& state, int revision, UsbVideo video) {
-  const int markers = video == UsbVideo::kOspreyMjpeg ? 0 : kMarkers;
-  BringGroups<UsbMarkerCamera>(state, markers, revision, video);
+  const bool sends_jpeg = video == UsbVideo::kOspreyMjpeg;
+  BringGroups<UsbMarkerCamera>(state, sends_jpeg ? kJpegCameras : kCameras,
+                               sends_jpeg ? 0 : kMarkers, revision, video);
 }
 BENCHMARK_CAPTURE(UsbRoad, KestrelObjects, 12, UsbVideo::kObjects)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(UsbRoad, KestrelSegments, 12, UsbVideo::kSegments)->Unit(benchmark::kMicrosecond);

@@ -2,7 +2,9 @@
 // frames a second, from the devices' datagrams to a take on the disk and to markers in the
 // document.
 //
-// Budgets: no group lost in a minute, memory flat, markers within the 5 ms until the next frame.
+// Budgets: no group lost in a minute, memory flat, markers within the 5 ms until the next frame. On
+// a busy machine the devices are late themselves: of frames that come all at once, only the last
+// one becomes markers.
 
 #include <benchmark/benchmark.h>
 
@@ -130,9 +132,12 @@ void RecordAndReconstruct(benchmark::State& state) {
     }
     double memory_at_start = 0;
     const double processor_time_before = ProcessorSeconds();
+    int sent_late = 0;
     const auto start = Clock::now();
     for (int id = 0; id < count; ++id) {
-      std::this_thread::sleep_until(start + id * std::chrono::microseconds(1'000'000 / kFrameRate));
+      const auto due = start + id * std::chrono::microseconds(1'000'000 / kFrameRate);
+      std::this_thread::sleep_until(due);
+      sent_late += Clock::now() - due > std::chrono::milliseconds(2);
       watch.Sent(id);
       capture.Send(id);
       if (id == 2 * kFrameRate) memory_at_start = PeakMegabytes();
@@ -143,6 +148,7 @@ void RecordAndReconstruct(benchmark::State& state) {
     if (!DocStop2DRecording()) return state.SkipWithError("the recording broke off");
     if (delays.empty()) return state.SkipWithError("nothing was reconstructed");
 
+    state.counters["sent_late"] = sent_late;
     state.counters["lost_groups"] = count - DocGet2DTakeFrameCount(-1);
     state.counters["frames_without_3D"] = count - static_cast<double>(delays.size());
     state.counters["markers"] = CReconstruct3D::GetPointCount();

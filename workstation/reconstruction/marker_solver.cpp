@@ -105,35 +105,54 @@ void MarkerSolver::Solve(std::span<const CS2DPointSet* const> sets,
 // against what else their rays may be.
 void MarkerSolver::ReviewDoubtful() {
   constexpr size_t kMostRays = 512;  // all of which are quickly compared
-  places_.clear();
   doubted_.clear();
-  for (const Marker& marker : markers_) {
-    if (!IsDoubtful(marker)) continue;
-    places_.push_back(marker.position);
-    const std::span<const RayIndex> rays = GetRaysOf(marker);
-    doubted_.insert(doubted_.end(), rays.begin(), rays.end());
-  }
-  if (places_.empty()) return;
-  SetUsed(doubted_, false);
-  if (crossings_.ListUnusedRays(cameras_) > kMostRays) {
-    SetUsed(doubted_, true);
-    return;
-  }
-  std::erase_if(markers_, [&](const Marker& marker) { return IsDoubtful(marker); });
-  taken_.clear();
-  for (const Marker& marker : markers_) taken_.push_back(marker.position);
-
-  for (const RayIndex& ray : doubted_) GetBid(ray).bidders = 1;
-  for (const RayCrossing& crossing :
-       crossings_.Find(cameras_, pair_rounds_.back(), settings_, work_)) {
-    const bool is_doubted = GetBid(crossing.first).bidders + GetBid(crossing.second).bidders > 0;
-    if (is_doubted && crossings_.CountRaysNear(crossing.point, kSurelyOwn) >=
-                          std::max(settings_.minimum_ray_count, 3)) {
-      places_.push_back(crossing.point);
+  for (int i = 0; i < static_cast<int>(markers_.size()); ++i) {
+    if (!IsDoubtful(markers_[i])) continue;
+    for (const RayIndex& ray : GetRaysOf(markers_[i])) {
+      GetBid(ray).fit = i;
+      doubted_.push_back(ray);
     }
   }
-  for (const RayIndex& ray : doubted_) GetBid(ray) = {};
-  ClaimMarkersNear(places_);
+  if (doubted_.empty()) return;
+  SetUsed(doubted_, false);
+  places_.clear();
+  has_rival_.assign(markers_.size(), false);
+  if (crossings_.ListUnusedRays(cameras_) <= kMostRays) FindRivals();
+  for (const RayIndex& ray : doubted_) {
+    if (!has_rival_[GetBid(ray).fit]) cameras_[ray.camera].SetUsed(ray.ray, true);
+    GetBid(ray) = {};
+  }
+  if (places_.empty()) return;
+
+  // Among equals, what was there before stays.
+  std::vector<CVector3> places;
+  std::vector<Marker> sure;
+  taken_.clear();
+  for (size_t i = 0; i < markers_.size(); ++i) {
+    (has_rival_[i] ? places : taken_).push_back(markers_[i].position);
+    if (!has_rival_[i]) sure.push_back(markers_[i]);
+  }
+  markers_.swap(sure);
+  places.insert(places.end(), places_.begin(), places_.end());
+  ClaimMarkersNear(places);
+}
+
+// Where rays of doubted markers meet other ones.
+void MarkerSolver::FindRivals() {
+  PointCloudSettings settings = settings_;
+  settings.residual = std::min(kSurelyOwn, settings_.residual);
+  for (const RayCrossing& crossing :
+       crossings_.Find(cameras_, pair_rounds_.back(), settings, work_)) {
+    const int owner = GetBid(crossing.first).fit, other_owner = GetBid(crossing.second).fit;
+    // What only loose rays say is asked afterwards.
+    if (owner == other_owner || crossings_.CountRaysNear(crossing.point, kSurelyOwn) <
+                                    std::max(settings_.minimum_ray_count, 3)) {
+      continue;
+    }
+    places_.push_back(crossing.point);
+    if (owner >= 0) has_rival_[owner] = true;
+    if (other_owner >= 0) has_rival_[other_owner] = true;
+  }
 }
 
 bool MarkerSolver::IsDoubtful(const Marker& marker) const {

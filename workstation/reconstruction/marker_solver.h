@@ -52,6 +52,7 @@ class MarkerSolver {
 
   void ChoosePartners();
   void ReviewDoubtful();
+  void FindRivals();
   bool IsDoubtful(const Marker& marker) const;
   void ClaimCrossings(std::span<const CameraPair> pairs);
   void ClaimAllAnew();
@@ -83,8 +84,9 @@ class MarkerSolver {
 
   RayCrossings crossings_;
   std::vector<RayCrossing> waiting_;
-  std::vector<RayIndex> doubted_;  // of markers under review
-  std::vector<uint8_t> is_tried_;  // by the crossings' cell
+  std::vector<RayIndex> doubted_;   // of markers under review
+  std::vector<uint8_t> has_rival_;  // by marker
+  std::vector<uint8_t> is_tried_;   // by the crossings' cell
 
   std::vector<CVector3> places_;
   std::vector<CameraRays::Nearest> nearest_;  // by camera and place

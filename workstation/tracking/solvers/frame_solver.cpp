@@ -21,9 +21,10 @@ void FrameSolver::Solve(std::span<Follower* const> followers, const MeasuredFram
   followers_ = followers;
   frame_.cloud.Set(measured.positions);
   frame_.ids.assign(measured.ids.begin(), measured.ids.end());
-  constexpr double kLongestStep = 0.5;  // seconds
+  // Seconds. Takes are also played backwards.
+  constexpr double kLongestStep = 0.5, kLongestStepBack = 0.1;
   const double step = measured.time - std::exchange(frame_.time, measured.time);
-  has_jumped_ = step < 0 || step > kLongestStep;
+  has_jumped_ = step < -kLongestStepBack || step > kLongestStep;
   frame_.is_live = measured.is_live;
   frame_.settings = settings;
 

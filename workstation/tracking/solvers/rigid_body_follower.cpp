@@ -106,6 +106,20 @@ Follower::LongSearch RigidBodyFollower::PlanSearch(const FrameAtHand& /*frame*/)
   return [copy = *this](const FrameAtHand& frame) mutable { return copy.Search(frame); };
 }
 
+// Its markers may have gone on, lost each other or become others' meanwhile.
+std::optional<Candidate> RigidBodyFollower::Renew(const FrameAtHand& frame, Candidate candidate) {
+  const std::optional<Candidate> present = Follower::Renew(frame, std::move(candidate));
+  if (!present) return {};
+  Assignment measurements;
+  for (const int marker : rig_.GetMarkersOf(0)) {
+    measurements.push_back(present->assignment[marker]);
+  }
+  if (CountAssigned(measurements) < 3) return {};
+  const std::optional<Match> match = MakeMatch(frame, std::move(measurements));
+  if (!match) return {};
+  return MakeCandidate(frame, *match);
+}
+
 std::vector<RigidBodyFollower::Match> RigidBodyFollower::FindMatches(const FrameAtHand& frame,
                                                                      float radius) const {
   const MarkerCloud& cloud = frame.cloud;
@@ -119,12 +133,8 @@ std::vector<RigidBodyFollower::Match> RigidBodyFollower::FindMatches(const Frame
   std::vector<Match> matches;
   for (PatternMatch& match :
        FindPattern({pattern, kRigidTolerance, std::max(3, (size + 1) / 2), 0, admits}, cloud)) {
-    const PointPairs pairs = GetMatchedPairs(pattern, match.measurements, cloud);
-    const RigidPose pose = FitRigid(pairs);
-    const float error = GetRmsError(pairs, pose);
-    const std::optional<int> support = CountSupport(frame, pose);
-    if (error > kRigidTolerance || !support) continue;  // a mirror image, for one
-    matches.push_back({std::move(match.measurements), match.count + *support, pose, error});
+    auto fit = MakeMatch(frame, std::move(match.measurements));
+    if (fit) matches.push_back(*std::move(fit));
   }
 
   // Of fits that are alike, as those of a symmetric body are, the one that doesn't flip wins.
@@ -137,6 +147,16 @@ std::vector<RigidBodyFollower::Match> RigidBodyFollower::FindMatches(const Frame
   };
   std::ranges::stable_sort(matches, {}, rank);
   return matches;
+}
+
+std::optional<RigidBodyFollower::Match> RigidBodyFollower::MakeMatch(
+    const FrameAtHand& frame, Assignment measurements) const {
+  const PointPairs pairs = GetMatchedPairs(rig_.GetPatternOf(0), measurements, frame.cloud);
+  const RigidPose pose = FitRigid(pairs);
+  const float error = GetRmsError(pairs, pose);
+  const std::optional<int> support = CountSupport(frame, pose);
+  if (error > kRigidTolerance || !support) return {};  // a mirror image, for one
+  return Match{std::move(measurements), static_cast<int>(pairs.size()) + *support, pose, error};
 }
 
 Candidate RigidBodyFollower::MakeCandidate(const FrameAtHand& frame, const Match& match) const {

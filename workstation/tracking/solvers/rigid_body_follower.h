@@ -14,6 +14,7 @@ class RigidBodyFollower : public Follower {
   void Repair(FrameAtHand& frame) override;
   std::vector<Candidate> Search(const FrameAtHand& frame) override;
   LongSearch PlanSearch(const FrameAtHand& frame) const override;
+  std::optional<Candidate> Renew(const FrameAtHand& frame, Candidate candidate) override;
   void Take(FrameAtHand& frame, const Candidate& candidate) override;
 
  protected:
@@ -36,6 +37,8 @@ class RigidBodyFollower : public Follower {
   bool DropOutlier(const MarkerCloud& cloud);
   // No farther from the present pose than the radius, the best first.
   std::vector<Match> FindMatches(const FrameAtHand& frame, float radius) const;
+  // Empty when the measurements don't fit.
+  std::optional<Match> MakeMatch(const FrameAtHand& frame, Assignment measurements) const;
   Candidate MakeCandidate(const FrameAtHand& frame, const Match& match) const;
   int CountStrangers(const MarkerCloud& cloud, const Match& match) const;
 

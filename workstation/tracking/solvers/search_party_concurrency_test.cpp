@@ -65,6 +65,22 @@ TEST_F(SearchParty, LeavesTheTrackingThreadFreeForThoseWhoAreThere) {
   EXPECT_LT(live, measure(false) / 2);
 }
 
+// Played takes have no search party.
+TEST_F(SearchParty, IsMissedNoMoreWhenATakeIsPlayedBackwards) {
+  const auto measure = [&](int first, int step) {
+    ModelTracker tracker(models_);
+    double seconds = 0;
+    for (int i = 0; i < 200; ++i) {
+      const auto frame = MakeFrame(first + step * i, false);
+      const double start = GetThreadSeconds();
+      tracker.Track(*frame);
+      seconds += GetThreadSeconds() - start;
+    }
+    return seconds;
+  };
+  EXPECT_LT(measure(200, -1), 3 * measure(1, 1));
+}
+
 TEST_F(SearchParty, BringsWhatItHasFoundToTheFrameInWhichItComesBack) {
   ModelTracker tracker(models_);
   constexpr int kMostFrames = 5000;
@@ -81,6 +97,32 @@ TEST_F(SearchParty, BringsWhatItHasFoundToTheFrameInWhichItComesBack) {
   for (size_t i = 1; i < models_.size(); ++i) {
     EXPECT_FALSE(models_[i]->GetRootBone()->IsTracked()) << i;
   }
+}
+
+// As when the cameras are started anew while it is out: then other markers get the same ids.
+TEST_F(SearchParty, PutsNoBodyOnMarkersThatHaveBecomeOthers) {
+  Stage stage;
+  for (int i = 0; i < 30; ++i) {
+    stage.Add(MakeStageProp(0.8F + 0.05F * static_cast<float>(i))).Hide("", i > 0);
+  }
+  stage.actors[0].Place({0, 1, 0}, {});
+  stage.ScatterStrays(250);  // so many that the bodies' search would take long
+  const auto frame = stage.MakeFrame(0);
+  std::vector<C3DMarkerSet::Marker> others;
+  for (const auto& marker : frame->GetAll()) {
+    const int32_t id = marker->GetId() > 0 ? marker->GetId() : 1;
+    others.push_back(std::make_shared<C3DMarker>(id, stage.AnyPlace()));
+  }
+  C3DMarkerSet later;
+  later.SetAll(std::move(others));
+  later.SetTimeStamp(0.005F);
+  frame->arrival = later.arrival = std::chrono::steady_clock::now();
+
+  ModelTracker tracker(stage.GetModels());
+  tracker.Track(*frame);
+  std::this_thread::sleep_for(500ms);
+  tracker.Track(later);
+  EXPECT_FALSE(stage.actors[0].IsTracked());
 }
 
 TEST_F(SearchParty, MayComeBackWhenItsModelsAreGone) {
