@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <optional>
 
 #include "camera-library/core/toolkit/error.h"
 #include "camera-library/devices/camera_manager.h"
@@ -68,6 +69,7 @@ bool ExternalSignalSetsFrameRate() {
 bool MayInterruptTake() { return !TakeRecording || take_is_scratch || GetHost().MayEndTake(); }
 
 bool StartStopAllCameras(bool start) {
+  std::optional<FrameGroupPause> pause;
   if (start) {
     DocResumeLiveData();
     TakeBackReturnedCameras();
@@ -75,6 +77,8 @@ bool StartStopAllCameras(bool start) {
   } else {
     if (!MayInterruptTake()) return false;
     if (TakeRecording.exchange(false)) EndTake();
+    // They stop one after the other, and what only some of them have seen would stay in sight.
+    pause.emplace();
   }
   bool any = false;
   for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam); ++i) {

@@ -77,7 +77,6 @@ class Driver {
   }
   bool IsRunning() const { return running_; }
   int GetFrameRate() const { return frame_rate_.Get(); }
-  int GetPointCount() const { return point_count_; }
 
  private:
   // An instant at which no camera saw anything.
@@ -173,7 +172,8 @@ class Driver {
     if (!engine_.HasCalibratedCameras()) return;
     wishes_ = {};
     std::shared_ptr<C3DMarkerSet> markers = engine_.Reconstruct(frame);
-    point_count_ = markers->GetCount();
+    // A wizard's take keeps its frames as they came, and they aren't live when it is played.
+    if (!CamerasRunning) markers->arrival.reset();
     if (ReconstructionRateCounting != 0) frame_rate_.CountFrame();
     DocAdd3DFrame(std::move(markers));
   }
@@ -183,7 +183,6 @@ class Driver {
   Wishes wishes_;  // with which the last frame was made
   const std::shared_ptr<PlayedPoints> played_points_ = std::make_shared<PlayedPoints>();
   FrameRate frame_rate_;
-  std::atomic<int> point_count_{0};
 
   // Cameras change on another thread, so this one only gets copies.
   std::mutex new_cameras_lock_;
@@ -214,4 +213,7 @@ void CReconstruct3D::OnNothingSeen(double time, std::shared_ptr<C2DPointSetArray
 }
 bool CReconstruct3D::IsRunning() { return GetDriver().IsRunning(); }
 int CReconstruct3D::GetFrameRate() { return GetDriver().GetFrameRate(); }
-int CReconstruct3D::GetPointCount() { return GetDriver().GetPointCount(); }
+int CReconstruct3D::GetPointCount() {
+  const std::shared_ptr<C3DMarkerSet> markers = DocGet3DMarkerSet(-1);
+  return markers != nullptr ? markers->GetCount() : 0;
+}

@@ -153,6 +153,20 @@ TEST(Reconstruct3DConcurrency, TheMarkersStayWhenTheCamerasAreStopped) {
   EXPECT_EQ(document.frames.WaitForNewer(before + 1, seconds(3)), before + 1);
 }
 
+TEST(Reconstruct3DConcurrency, AFrameIsLiveOnlyWhileTheCamerasRun) {
+  StudioDocument document;
+  CReconstruct3D::Start();
+  CamerasRunning = true;
+  document.Show(1);
+  const auto live = document.WaitForFrame();
+  CamerasRunning = false;
+  CReconstruct3D::ReloadCameras();  // as when a take is played, the same 2D frame comes once more
+  const auto played = document.WaitForFrame();
+  ASSERT_TRUE(live != nullptr && played != nullptr);
+  EXPECT_TRUE(live->arrival);
+  EXPECT_FALSE(played->arrival);
+}
+
 TEST(Reconstruct3DConcurrency, FollowsTheCamerasIntoAnotherFrameOfTheWorld) {
   StudioDocument document;
   CReconstruct3D::Start();

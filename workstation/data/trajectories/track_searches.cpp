@@ -39,10 +39,20 @@ bool ChangeOrder(float a_from, float a_to, float b_from, float b_to) {
   return (b_from < a_from && b_to > a_to) || (b_from > a_from && b_to < a_to);
 }
 
+// Whether each is much nearer to where the other was than to its own place. Markers at one height,
+// such as those of the hips, change places without changing their order on every axis.
+bool TakeEachOthersPlace(const Step& a, const Step& b) {
+  const auto way = [](const CVector3& from, const CVector3& to) {
+    return (to - from).SquaredLength();
+  };
+  return 4 * (way(a.from, b.to) + way(b.from, a.to)) < way(a.from, a.to) + way(b.from, b.to);
+}
+
 bool Swap(const Step& a, const Step& b) {
-  return ChangeOrder(a.from.x, a.to.x, b.from.x, b.to.x) &&
-         ChangeOrder(a.from.y, a.to.y, b.from.y, b.to.y) &&
-         ChangeOrder(a.from.z, a.to.z, b.from.z, b.to.z);
+  return (ChangeOrder(a.from.x, a.to.x, b.from.x, b.to.x) &&
+          ChangeOrder(a.from.y, a.to.y, b.from.y, b.to.y) &&
+          ChangeOrder(a.from.z, a.to.z, b.from.z, b.to.z)) ||
+         TakeEachOthersPlace(a, b);
 }
 
 }  // namespace

@@ -407,4 +407,25 @@ TEST_F(Playback, FindsWhereTrajectoriesHaveChangedPlaces) {
   EXPECT_EQ(tracks_.FindNextSwap(0, SwapSearch::kGivenPair, a, b), 59);
 }
 
+TEST_F(Playback, FindsBothEndsOfASwapBetweenMarkersAtOneHeight) {
+  // Two at a hip that rises by a millimetre a frame, and a hand that passes close by.
+  tracks_.AppendToCurrentTake(MakeTrack(1, "Left", 60, {0, 1, 0}, {0.01F, 0.001F, 0}));
+  tracks_.AppendToCurrentTake(
+      MakeTrack(1, "Right", 60, {0.1F, 1.0005F, 0.02F}, {0.01F, 0.001F, 0}));
+  tracks_.AppendToCurrentTake(MakeTrack(1, "Hand", 60, {1, 1.01F, 0.01F}, {-0.015F, 0.001F, 0}));
+  int a = -1;
+  int b = -1;
+  EXPECT_EQ(tracks_.FindNextSwap(0, SwapSearch::kAllPairs, a, b), 59)
+      << "nobody has changed places";
+  for (int frame = 20; frame < 40; ++frame) {
+    const C3DTrack left = *tracks_.GetTrackStream(0)->GetTrack(frame);
+    tracks_.GetTrackStream(0)->SetAtGrow(frame, *tracks_.GetTrackStream(1)->GetTrack(frame));
+    tracks_.GetTrackStream(1)->SetAtGrow(frame, left);
+  }
+  EXPECT_EQ(tracks_.FindNextSwap(0, SwapSearch::kAllPairs, a, b), 20);
+  EXPECT_EQ(std::pair(a, b), std::pair(0, 1));
+  EXPECT_EQ(tracks_.FindNextSwap(20, SwapSearch::kAllPairs, a, b), 40);
+  EXPECT_EQ(std::pair(a, b), std::pair(0, 1));
+}
+
 }  // namespace

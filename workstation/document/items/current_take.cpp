@@ -1,6 +1,7 @@
 #include "workstation/document/items/current_take.h"
 
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/document/images_of_take.h"
 #include "workstation/document/items/data_item.h"
 #include "workstation/document/mocap_doc.h"
@@ -58,12 +59,15 @@ bool SetCurrentTake(DataKind kind, int take) {
 
   const WaitCursor wait;
   ActivateTakes(kind);
+  // Before the tracker puts them into the take's first frame, on which it rests.
+  ResetTrackedModels();
   if (!is_3d) {
     Select2DTakeAndCameras(take);
-  } else if (!CurrentDocument().Get3DTakes()->SelectTake(take)) {
+  } else if (C3DTrackStreamArray& takes = *CurrentDocument().Get3DTakes();
+             !takes.SelectTake(take)) {
+    takes.GetTrackChangeEvent().Set();  // for the models to stand in the former take again
     return false;
   }
-  ResetTrackedModels();
   SelectVideoOf({kind, take});
   const bool has_images = SelectImagesOfCurrentTake();
   GetHost().RefreshAssets(AssetGroup::kSceneVideos);

@@ -40,17 +40,22 @@ void FillSettings(PropertyItem& category, CAVSource& source) {
       .SetDescription("Contours smaller MinContourSize are filtered out.");
   category.AddDecimal("ViewPlaneDistance", &source.view_plane_distance)
       .SetSlider(0, 3000)
+      .SetUnit("mm")
       .SetDescription("Physical distance ( in mm ) from camera to view plane (e.g. face).");
   category.AddDecimal("FieldOfView", &source.field_of_view, "%0.3f")
       .SetSlider(0, 180)
+      .SetUnit("°")
       .SetDescription("Field Of View (or View Angle) (degrees).");
   category.AddSpin("X offset", &source.x_offset, "%0.3f")
+      .SetUnit("m")
       .SetDescription("X offset of video plane (in world coords).");
   category.AddDecimal("Y offset", &source.y_offset, "%0.3f")
       .SetSlider(-20, 20)
+      .SetUnit("m")
       .SetDescription("Y offset of video plane (in world coords).");
   category.AddDecimal("Z offset", &source.z_offset, "%0.3f")
       .SetSlider(-20, 20)
+      .SetUnit("m")
       .SetDescription("Z offset of video plane (in world coords).");
   category.AddDecimal("Opacity", &source.opacity, "%0.3f")
       .SetDescription("Opacity of the displayed video image in the 3D view.");

@@ -24,7 +24,7 @@ void FrameSolver::Solve(std::span<Follower* const> followers, const MeasuredFram
   // Seconds. Takes are also played backwards.
   constexpr double kLongestStep = 0.5, kLongestStepBack = 0.1;
   const double step = measured.time - std::exchange(frame_.time, measured.time);
-  has_jumped_ = step < -kLongestStepBack || step > kLongestStep;
+  has_jumped_ = step == 0 || step < -kLongestStepBack || step > kLongestStep;
   frame_.is_live = measured.is_live;
   frame_.settings = settings;
 

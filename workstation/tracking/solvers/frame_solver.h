@@ -42,7 +42,7 @@ class FrameSolver {
   std::span<Follower* const> followers_;  // during Solve
   FrameAtHand frame_;
   std::vector<MarkerOffer> offers_;
-  bool has_jumped_ = false;         // the frame doesn't follow the one before
+  bool has_jumped_ = false;         // the frame doesn't follow the one before, or is that one anew
   int frames_since_search_ = 1000;  // a first one is due
   bool is_somebody_there_ = false;  // whom a lost skeleton may be
   size_t turn_ = 0;                 // of the lost skeletons to search

@@ -179,6 +179,13 @@ TEST_F(SkeletonTracking, FindsWhoWasAwayInTheOneFrameAfterAJump) {
       EXPECT_EQ(dancer.CountRightLabels(), 36) << away << " frames, " << jump << " s";
     }
   }
+
+  // There the frame is made anew when other settings or another calibration show more of it.
+  dancer.Hide("");
+  Dance(101);
+  dancer.Hide("", false);
+  tracker_->Track(*stage_.MakeFrame(time_));
+  EXPECT_EQ(dancer.CountRightLabels(), 36);
 }
 
 // Those who are away look for their performers in turns, but when some come back they all compare.

@@ -12,5 +12,5 @@ void ShowWandViews(CWizardMainDlg& frame, QWidget* host, WandOverlay overlay, in
 void HideWandViews(CWizardMainDlg& frame);
 void EraseWandPaths(CWizardMainDlg& frame);
 
-// "Save Calibration Point": false when the file can't be written, and the page is to stay.
+// "Save Calibration Point", as SaveScratchTake.
 bool SaveWandTake();

@@ -142,6 +142,7 @@ TEST_F(FaceWizardTest, TrajectoriesOfA3DTakeCanBeHiddenToo) {
   ASSERT_NO_FATAL_FAILURE(GoToCreatePage(FaceKind::k23Markers, WriteTake()));
   CreateOf(cap_);
   GoOnTo(FacePage::kSave);
+  Press(1552);  // "Save Template"
   Press(kFinish);
   AwaitedProgress progress;
   GetTracker().StartTrajectorize(progress, 0, {});

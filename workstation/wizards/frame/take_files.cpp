@@ -64,7 +64,7 @@ bool SaveScratchTake(const std::string& dialog_title, const std::string& propose
                       .path = proposed_name,
                       .filters = {*DataFileFilter(DataKind::k2DTake)},
                       .panel = FilePanel::kTitleAndComments};
-  if (!GetPrompt().ChooseFile(request)) return true;
+  if (!GetPrompt().ChooseFile(request)) return false;
   return RunGuarded([&] {
     DocSet2DTakeTitle(-1, request.options.title, false);
     DocSet2DTakeComments(-1, request.options.comments, false);

@@ -73,7 +73,7 @@ bool SavePage::SaveModelFile() {
                       .filters = {filter},
                       .panel = FilePanel::kTitleAndComments,
                       .options = {.title = name_, .comments = comment_}};
-  if (!GetPrompt().ChooseFile(request)) return true;
+  if (!GetPrompt().ChooseFile(request)) return false;
   name_ = request.options.title;
   comment_ = request.options.comments;
   if (!AcceptName(name_)) return false;

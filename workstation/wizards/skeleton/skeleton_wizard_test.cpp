@@ -27,6 +27,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 
 constexpr int kSkeletonNameField = 1485;
+constexpr int kSaveSkeleton = 1322;
 
 // The offsets of a file's bones and markers, by their names.
 std::map<std::string, CVector3> ReadOffsetsInPython(const std::string& path) {
@@ -125,6 +126,9 @@ TEST_F(SkeletonWizardTest, OneBlueButtonLeadsFromATakeThatBeginsInMotionToTheRes
   Press(kNext);
   Press(kNext);
   EXPECT_EQ(BlueButton(), "Finish");
+  Press(kFinish);
+  EXPECT_EQ(PageId(), SkeletonPage::kSave) << "nobody chose a file";
+  Press(kSaveSkeleton);
   Press(kFinish);
   EXPECT_EQ(CurrentAppMode, AppMode::kCapture) << "the wizard came from there";
 }
@@ -308,6 +312,9 @@ TEST_F(SkeletonWizardTest, ARecordedTPoseOutlastsARefusedNameAndAFullDisk) {
 
   TypeInto(Find(kSkeletonNameField), "Bob");
   prompt_.edit_file_options = [](FileOptions& options) { options = {"Carl", "tall"}; };
+  prompt_.files = {folder_ / "carl.skl"};
+  Press(kFinish);
+  EXPECT_EQ(DocGetSkeletonCount(), 1) << "nobody chose a file for the take";
   // The first disk is too small for either file, the second only for the take.
   for (const auto& [bytes, name] : {std::pair(100, "full.skl"), {12000, "full.pt2"}}) {
     const SmallDisk disk(bytes);
@@ -469,6 +476,7 @@ TEST_F(SkeletonEditTest, TheEditedCopyIsTrackedInPlaceOfItsOriginal) {
     if (finishes) {
       Press(kNext);
       TypeInto(Find(kSkeletonNameField), "Longer");
+      Press(kSaveSkeleton);
       Press(kFinish);
     } else {
       ExitWizard();
