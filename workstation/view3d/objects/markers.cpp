@@ -68,8 +68,7 @@ QString MarkerLabel(int32_t id) {
 // The selected markers learn where they are now. Null stands for one that isn't there, and leaves
 // its entry as it was.
 void FollowSelection(const std::function<std::shared_ptr<C3DMarker>(int32_t id)>& find_marker) {
-  for (const CSelectList::Entry& entry : GetSelectList().GetAll()) {
-    if (entry->GetType() != SceneItemType::k3DMarker) continue;
+  for (const CSelectList::Entry& entry : GetSelectList().GetAll(SceneItemType::k3DMarker)) {
     if (const auto marker = find_marker(entry->GetId())) entry->FollowMarker(*marker);
   }
 }

@@ -1,9 +1,16 @@
 #include "workstation/view3d/selection/select_list.h"
 
 #include <algorithm>
+#include <functional>
+#include <iterator>
+#include <ranges>
 
+#include "workstation/base/text.h"
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/tracking/model/skeleton.h"
+#include "workstation/ui/prompt.h"
+#include "workstation/view3d/selection/mouse_handler.h"
+#include "workstation/view3d/selection/surroundings.h"
 #include "workstation/view3d/views/view.h"
 
 namespace {
@@ -22,156 +29,135 @@ std::unique_ptr<CSelectObject> MakeSelectObject(CData& object) {
   return camera != nullptr ? CSelectObject::OfCamera(*camera) : nullptr;
 }
 
+bool IsPresent(const CSelectList::Entry& entry) { return entry->IsPresent(); }
+
+bool MayDeleteBoneMarkers() {
+  if (ActiveMouseTool->GetKind() != ToolKind::kAssign) return false;
+  const int count = std::ssize(GetSelectList().GetAll(SceneItemType::kBoneMarker));
+  return count > 0 &&
+         GetPrompt().Confirm(Format("Delete the selected %d control marker(s)?", count));
+}
+
 }  // namespace
 
 int CSelectList::Add(std::unique_ptr<CSelectObject> entry) {
   if (entry == nullptr) return -1;
-  const std::lock_guard guard(lock_);
   ForgetTheGone();
   entries_.push_back(std::move(entry));
-  changes_.IncrementAll();
   return std::ssize(entries_) - 1;
 }
 
 int CSelectList::AddNew(CData& object) { return Add(MakeSelectObject(object)); }
 
 void CSelectList::RemoveAt(int index, int count) {
-  const std::lock_guard guard(lock_);
+  ForgetTheGone();
   const int behind = std::ssize(entries_) - index;
   if (index < 0 || behind < 1 || count < 1) return;
   entries_.erase(entries_.begin() + index, entries_.begin() + index + std::min(count, behind));
-  changes_.IncrementAll();
 }
 
-void CSelectList::RemoveAll() {
-  const std::lock_guard guard(lock_);
-  entries_.clear();
-  changes_.IncrementAll();
+void CSelectList::Remove(const CSelectObject& entry) {
+  std::erase_if(entries_, [&entry](const Entry& other) { return other.get() == &entry; });
 }
 
 void CSelectList::RemoveOfModel(const CSkeleton2& model) {
-  const std::lock_guard guard(lock_);
-  const auto belongs = [&model](const Entry& entry) {
+  std::erase_if(entries_, [&model](const Entry& entry) {
     const std::shared_ptr<CBone2> bone = entry->GetBone();
     return bone != nullptr && bone->GetOwner() == &model;
-  };
-  if (std::erase_if(entries_, belongs) > 0) changes_.IncrementAll();
+  });
 }
 
-void CSelectList::Remove(const Entry& entry) {
-  const std::lock_guard guard(lock_);
-  if (std::erase(entries_, entry) > 0) changes_.IncrementAll();
+void CSelectList::ForgetTheGone() { std::erase_if(entries_, std::not_fn(IsPresent)); }
+
+int CSelectList::GetCount() const { return std::ranges::count_if(entries_, IsPresent); }
+
+std::vector<CSelectList::Entry> CSelectList::GetAll() const {
+  std::vector<Entry> present;
+  std::ranges::copy_if(entries_, std::back_inserter(present), IsPresent);
+  return present;
 }
 
-void CSelectList::ForgetTheGone() {
-  const auto is_gone = [](const Entry& entry) {
-    return entry->GetType() != SceneItemType::k3DMarker && entry->GetObject() == nullptr;
-  };
-  if (std::erase_if(entries_, is_gone) > 0) changes_.IncrementAll();
+std::vector<CSelectList::Entry> CSelectList::GetAll(SceneItemType type) const {
+  std::vector<Entry> found = GetAll();
+  std::erase_if(found, [type](const Entry& entry) { return entry->GetType() != type; });
+  return found;
 }
 
-int CSelectList::GetCount() {
-  const std::lock_guard guard(lock_);
-  ForgetTheGone();
-  return std::ssize(entries_);
+CSelectList::Entry CSelectList::GetAt(int index) const {
+  const std::vector<Entry> entries = GetAll();
+  return index >= 0 && index < std::ssize(entries) ? entries[index] : nullptr;
 }
 
-std::vector<CSelectList::Entry> CSelectList::GetAll() {
-  const std::lock_guard guard(lock_);
-  ForgetTheGone();
-  return entries_;
-}
-
-CSelectList::Entry CSelectList::GetAt(int index) {
-  const std::lock_guard guard(lock_);
-  return index >= 0 && index < GetCount() ? entries_[index] : nullptr;
-}
-
-int32_t CSelectList::GetIdAt(int index) {
+int32_t CSelectList::GetIdAt(int index) const {
   const Entry entry = GetAt(index);
   return entry ? entry->GetId() : 0;
 }
 
-std::shared_ptr<CData> CSelectList::GetObjectAt(int index) {
+std::shared_ptr<CData> CSelectList::GetObjectAt(int index) const {
   const Entry entry = GetAt(index);
   return entry ? entry->GetObject() : nullptr;
 }
 
-std::optional<CVector3> CSelectList::GetPositionAt(int index) {
+std::optional<CVector3> CSelectList::GetPositionAt(int index) const {
   const Entry entry = GetAt(index);
-  return entry ? entry->position : std::nullopt;
+  return entry ? entry->GetMarkerPosition() : std::nullopt;
 }
 
-SceneItemType CSelectList::GetTypeAt(int index) {
+SceneItemType CSelectList::GetTypeAt(int index) const {
   const Entry entry = GetAt(index);
   return entry ? entry->GetType() : SceneItemType::kData;
 }
 
-std::vector<std::shared_ptr<CBone2>> CSelectList::GetBones() {
+std::vector<std::shared_ptr<CBone2>> CSelectList::GetBones() const {
   std::vector<std::shared_ptr<CBone2>> bones;
-  for (const Entry& entry : GetAll()) {
-    if (entry->GetType() == SceneItemType::kBone) bones.push_back(entry->GetBone());
-  }
+  for (const Entry& entry : GetAll(SceneItemType::kBone)) bones.push_back(entry->GetBone());
   return bones;
 }
 
 // Everything that is drawn is looked for in every frame and mostly isn't there, so only a hit is
-// worth looking which entries have gone.
+// worth looking whether it has gone.
 template <typename Test>
-int CSelectList::FindFirst(int start, const Test& test) {
-  const std::lock_guard guard(lock_);
-  if (std::ranges::none_of(entries_, test)) return -1;
-  ForgetTheGone();
-  for (int i = std::max(start, 0); i < std::ssize(entries_); ++i) {
-    if (test(entries_[i])) return i;
-  }
-  return -1;
+int CSelectList::FindFirst(const Test& test) const {
+  const auto found = std::ranges::find_if(
+      entries_, [&test](const Entry& entry) { return test(*entry) && entry->IsPresent(); });
+  if (found == entries_.end()) return -1;
+  return std::ranges::count_if(entries_.begin(), found, IsPresent);
 }
 
-int CSelectList::Find(const CData& object) {
-  switch (object.GetTypeCode()) {
-    case SceneItemType::kBone: {
-      const CSkeleton2* const model = static_cast<const CBone2&>(object).GetOwner();
-      return model != nullptr ? FindBone(model->GetId(), object.GetId()) : -1;
-    }
-    case SceneItemType::kBoneMarker:
-      return FindBoneMarker(static_cast<const CBoneMarker&>(object).GetBone(), object.GetId());
-    default:
-      return FindById(object.GetTypeCode(), object.GetId());
-  }
+int CSelectList::Find(const CData& object) const {
+  return FindFirst([&object](const CSelectObject& entry) { return entry.StandsFor(object); });
 }
 
-int CSelectList::FindById(SceneItemType type, int32_t id) {
+int CSelectList::FindById(SceneItemType type, int32_t id) const {
   return FindFirst(
-      0, [&](const Entry& entry) { return entry->GetType() == type && entry->GetId() == id; });
+      [&](const CSelectObject& entry) { return entry.GetType() == type && entry.GetId() == id; });
 }
 
-int CSelectList::FindBone(int32_t model_id, int32_t bone_id) {
-  return FindFirst(0, [&](const Entry& entry) {
-    if (entry->GetType() != SceneItemType::kBone || entry->GetId() != bone_id) return false;
-    const std::shared_ptr<CBone2> bone = entry->GetBone();
-    return bone != nullptr && bone->GetOwner()->GetId() == model_id;
-  });
+int CSelectList::FindType(SceneItemType type) const {
+  return FindFirst([type](const CSelectObject& entry) { return entry.GetType() == type; });
 }
 
-int CSelectList::FindBoneMarker(const CBone2* bone, int32_t marker_id) {
-  return FindFirst(0, [&](const Entry& entry) {
-    return entry->GetType() == SceneItemType::kBoneMarker && entry->GetId() == marker_id &&
-           entry->GetBone().get() == bone;
-  });
-}
-
-int CSelectList::FindType(SceneItemType type, int start) {
-  return FindFirst(start, [type](const Entry& entry) { return entry->GetType() == type; });
-}
-
-CMapStatus& CSelectList::GetChanges() {
-  const std::lock_guard guard(lock_);
-  ForgetTheGone();
-  return changes_;
+// Closing a model empties the selection, and anything may happen while a question is open. So this
+// goes through the entries as they were, and passes over what has gone.
+bool CSelectList::DeleteSelected() {
+  const std::vector<Entry> entries = GetAll();
+  CSelectObject::DeleteAnswers answers{.bone_markers = MayDeleteBoneMarkers()};
+  for (const Entry& entry : std::views::reverse(entries)) {
+    if (entry->IsPresent() && !entry->Delete(answers)) return false;
+  }
+  GetToolPane().HideGizmos();
+  return true;
 }
 
 CSelectList& GetSelectList() {
   static CSelectList selection;
   return selection;
+}
+
+std::vector<int32_t> GetSelectedMarkerIds() {
+  std::vector<int32_t> ids;
+  for (const CSelectList::Entry& entry : GetSelectList().GetAll(SceneItemType::k3DMarker)) {
+    ids.push_back(entry->GetId());
+  }
+  return ids;
 }

@@ -43,12 +43,26 @@ TEST_F(SelectListTest, AnEntryLeavesWithItsObjectAndReadersHearOfIt) {
                                         [&] { root.RemoveAllMarkers(); }, [&] { model.reset(); }};
   int left = std::size(ends);
   for (const auto& end : ends) {
-    selection_.GetChanges().SetSeen(this);
+    const std::vector<CSelectList::Entry> seen = selection_.GetAll();
     selection_.RemoveAt(left);
-    EXPECT_FALSE(selection_.GetChanges().HasChanges(this, 1, false));
+    EXPECT_EQ(selection_.GetAll(), seen);
     end();
-    EXPECT_TRUE(selection_.GetChanges().HasChanges(this, 1, false));
+    EXPECT_NE(selection_.GetAll(), seen);
     EXPECT_EQ(selection_.GetCount(), --left);
+  }
+}
+
+TEST_F(SelectListTest, WhoeverLooksAtItWhileACameraIsAwayChangesNothing) {
+  const auto camera = std::make_shared<CCameraBase>(101);
+  DocAddCamera(camera);
+  selection_.AddNew(*camera);
+  for (const bool looks : {false, true}) {
+    DocRemoveCamera(101, true);
+    if (looks) {
+      EXPECT_EQ(selection_.GetCount(), 0);
+    }
+    DocAddCamera(camera);
+    EXPECT_EQ(selection_.Find(*camera), 0) << looks;
   }
 }
 

@@ -1,6 +1,7 @@
 #include "workstation/view3d/stage/rays.h"
 
 #include <mutex>
+#include <utility>
 
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/trajectories/track_stream_array.h"
@@ -20,7 +21,8 @@ void AppendRays(std::vector<gfx::Vertex>& ends, const CMarkerRaySet& rays) {
 
 bool CRORays::Update() {
   if (SelectedRaysMask == 0 && UntrackedRaysMask == 0) return true;
-  const bool stale = GetSelectList().GetChanges().HasChanges(this, 1, true) || SceneDirty;
+  const std::vector<int32_t> shown = std::exchange(selected_ids_, GetSelectedMarkerIds());
+  const bool stale = selected_ids_ != shown || SceneDirty;
   of_trajectories_ &= DocIs3DDataActive();
   if (DocIs3DDataActive() && (DocHas3DTracksChanged(this, 1, true) || stale)) {
     of_trajectories_ = FetchFromTrajectories();
@@ -34,14 +36,12 @@ bool CRORays::Update() {
 bool CRORays::FetchFromTrajectories() {
   const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
   if (takes == nullptr) return false;
-  const std::vector<CSelectList::Entry> selection = GetSelectList().GetAll();
   const std::lock_guard guard(takes->GetLock());
   if (takes->GetTrackStream(0) == nullptr) return false;
   selected_.clear();
   untracked_.clear();
-  for (const CSelectList::Entry& entry : selection) {
-    if (entry->GetType() != SceneItemType::k3DMarker || entry->GetId() < 1) continue;
-    const C3DTrackStream* const track = takes->GetTrackStream(entry->GetId() - 1);
+  for (const int32_t id : selected_ids_) {
+    const C3DTrackStream* const track = takes->GetTrackStream(id - 1);
     const C3DTrack* const sample = track != nullptr ? track->GetCurrentTrack() : nullptr;
     if (sample == nullptr) continue;
     CVector3 camera;
@@ -63,7 +63,7 @@ void CRORays::FetchFromFrame(const C3DMarkerSet* frame) {
     }
   }
   // A trajectory's id would pass for that of a marker.
-  if (of_trajectories_ || GetSelectList().GetCount() == 0) return;
+  if (of_trajectories_ || selected_ids_.empty()) return;
   for (const auto& marker : frame->GetAll()) {
     if (IsMarkerSelected(marker->GetId())) AppendRays(selected_, marker->rays);
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
 #include "workstation/view3d/objects/render_object.h"
@@ -35,6 +36,7 @@ class CRORays : public CRenderObject {
   bool FetchFromTrajectories();
   void FetchFromFrame(const C3DMarkerSet* frame);
 
+  std::vector<int32_t> selected_ids_;
   bool of_trajectories_ = false;  // the selected rays
   std::vector<gfx::Vertex> selected_;
   std::vector<gfx::Vertex> untracked_;

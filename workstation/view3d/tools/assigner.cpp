@@ -53,7 +53,7 @@ bool RetargetBone(CBone2& leader, CBone2& repeater) {
 bool GiveToBone(CBone2& bone, const CSelectObject& item) {
   switch (item.GetType()) {
     case SceneItemType::k3DMarker:
-      GiveMarkerToBone(bone, *item.position);
+      GiveMarkerToBone(bone, item.GetItemPosition());
       return true;
     case SceneItemType::kCustomView:
       for (CCustomView* const view : GetToolPane().GetCopiesOfCustomView(item.GetId())) {

@@ -3,72 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "workstation/data/scene/line_3d.h"
 #include "workstation/tracking/model/geometry.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/ui/form_rows.h"
-#include "workstation/view3d/selection/select_list.h"
-#include "workstation/view3d/selection/surroundings.h"
-#include "workstation/view3d/views/custom_view.h"
-
-namespace {
-
-// At 0 its offsets would be lost.
-constexpr float kLeastCharacterScale = 0.01f;
-
-void MoveBoneOrigin(CBone2& bone, const CVector3& position) {
-  const CBone2* const parent = bone.GetParent();
-  bone.SetOffset(parent != nullptr ? TransformPoint(position, parent->GetWorldMatrix().Inverse())
-                                   : position);
-  for (const auto& marker : bone.GetMarkers()) marker->CaptureWorldPosition();
-  bone.SortMarkers();
-}
-
-// False for a bone that stays where it is.
-bool MoveBone(CBone2& bone, const CVector3& position) {
-  const auto model_lock = bone.LockOwner();
-  if (bone.modes.polygon_edit) {
-    bone.SetShapePosition(position);
-  } else if (bone.modes.origin_edit) {
-    MoveBoneOrigin(bone, position);
-  } else if (bone.IsRoot()) {
-    bone.Translate(position);
-  } else if (bone.modes.fit) {
-    bone.MoveTo(position);
-  } else {
-    return false;
-  }
-  return true;
-}
-
-void MoveBoneMarker(CBoneMarker& marker, const CVector3& position) {
-  const auto model_lock = marker.GetBone()->LockOwner();
-  marker.SetWorldPosition(position);
-  marker.SetInitialLocalPosition(marker.GetLocalPosition());
-}
-
-// Their entries learn where they are afterwards.
-void EditSelectedBoneMarkers(const std::function<void(CBoneMarker&)>& edit) {
-  for (const CSelectList::Entry& entry : GetSelectList().GetAll()) {
-    const std::shared_ptr<CBoneMarker> marker = entry->GetBoneMarker();
-    if (marker == nullptr) continue;
-    edit(*marker);
-    entry->position = marker->GetWorldPosition();
-    NoteModelEdit(*marker->GetBone());
-  }
-}
-
-// In the world.
-CQuaternion ParentRotationOf(const CBone2& bone) {
-  const auto model_lock = bone.LockOwner();
-  return bone.IsRoot() ? CQuaternion() : bone.GetParent()->GetWorldRotation();
-}
-
-bool IsBoneOfCharacter(const CBone2& bone) {
-  return bone.GetOwner()->GetTypeCode() == SceneItemType::kSkinnedMesh;
-}
-
-}  // namespace
+#include "workstation/view3d/views/view.h"
 
 // --- Moving ---
 
@@ -107,34 +45,7 @@ void C3DMoveModifier::OnDrag(const C3DView&, QPoint) {
 
 void C3DMoveModifier::ApplyVector(const CVector3& position) {
   const std::shared_ptr<CSelectObject> item = ManipulatedItem();
-  if (item == nullptr || !IsFinite(position)) return;
-  switch (item->GetType()) {
-    case SceneItemType::k3DMarker:
-      break;
-    case SceneItemType::kBone:
-      if (MoveBone(*item->GetBone(), position)) NoteManipulation(item->GetBone().get());
-      break;
-    case SceneItemType::kBoneMarker:
-      MoveBoneMarker(*item->GetBoneMarker(), position);
-      item->position = position;
-      NoteManipulation(item->GetBone().get());
-      break;
-    case SceneItemType::kCustomView:
-      for (CCustomView* const view : GetToolPane().GetCopiesOfCustomView(item->GetId())) {
-        view->SetPosition(position);
-      }
-      NoteManipulation();
-      break;
-    case SceneItemType::k3DLine: {
-      const auto line = std::static_pointer_cast<C3DLine>(item->GetObject());
-      line->position = position;
-      line->UpdateMatrix();
-      NoteManipulation();
-      break;
-    }
-    default:
-      gizmo_matrix_ = {};
-  }
+  if (item != nullptr && IsFinite(position)) item->Move(position);
 }
 
 // --- Rotating ---
@@ -174,82 +85,21 @@ void C3DRotateModifier::OnDrag(const C3DView& view, QPoint point) {
   if (CoordinateSpace == GizmoSpace::kLocal) {
     return ApplyOrientation(QuaternionProduct(turn, item_start_orientation_));
   }
-  if (const std::shared_ptr<CBone2> bone = ManipulatedItem()->GetBone()) {
-    const CQuaternion parent = ParentRotationOf(*bone);
-    turn = QuaternionProduct(QuaternionProduct(parent, turn), parent.Conjugate());
-  }
+  const CQuaternion parent = ManipulatedItem()->GetParentRotation();
+  turn = QuaternionProduct(QuaternionProduct(parent, turn), parent.Conjugate());
   ApplyOrientation(QuaternionProduct(item_start_orientation_, turn));
 }
 
 void C3DRotateModifier::ApplyOrientation(const CQuaternion& rotation) {
   const std::shared_ptr<CSelectObject> item = ManipulatedItem();
   if (item == nullptr || !std::isfinite(rotation.x + rotation.y + rotation.z + rotation.w)) return;
-  switch (item->GetType()) {
-    case SceneItemType::k3DMarker:
-      break;
-    case SceneItemType::kBone:
-      RotateBone(*item->GetBone(), rotation);
-      NoteManipulation(item->GetBone().get());
-      break;
-    case SceneItemType::kBoneMarker:
-      SwingBoneMarkers(*item->GetBone(), rotation);
-      NoteManipulation(item->GetBone().get());
-      break;
-    case SceneItemType::kCustomView:
-      for (CCustomView* const view : GetToolPane().GetCopiesOfCustomView(item->GetId())) {
-        view->SetOrientation(rotation);
-      }
-      NoteManipulation();
-      break;
-    case SceneItemType::k3DLine: {
-      const auto line = std::static_pointer_cast<C3DLine>(item->GetObject());
-      line->rotation = rotation;
-      line->UpdateMatrix();
-      NoteManipulation();
-      break;
-    }
-    default:
-      gizmo_matrix_ = {};
-  }
-}
-
-// Their bones may stand in any way, so it is the turn in the world that they share.
-void C3DRotateModifier::SwingBoneMarkers(const CBone2& bone, const CQuaternion& rotation) const {
-  const CQuaternion parent = ParentRotationOf(bone);
-  const CQuaternion before = QuaternionProduct(item_start_orientation_, parent);
-  const CQuaternion turn =
-      QuaternionProduct(before.Conjugate(), QuaternionProduct(rotation, parent));
-  EditSelectedBoneMarkers([&turn](CBoneMarker& marker) {
-    const auto model_lock = marker.GetBone()->LockOwner();
-    marker.UpdateForRotation(QuaternionProduct(marker.GetBone()->GetWorldRotation(), turn));
-  });
-}
-
-void C3DRotateModifier::RotateBone(CBone2& bone, const CQuaternion& rotation) const {
-  const auto model_lock = bone.LockOwner();
-  if (bone.modes.polygon_edit) {
-    bone.SetShapeRotation(rotation);
-  } else if (bone.modes.origin_edit) {
-    bone.SetBaseRotation(rotation);
-  } else {
-    bone.ApplyRotation(rotation);
-  }
-  const bool symmetric = (bone.GetOwner()->symmetry & CSkeleton2::kSymmetricOrientation) != 0;
-  CBone2* const mirror = bone.GetMirrorBone();
-  if (mirror == nullptr || !(shift_held_ || symmetric)) return;
-  const CQuaternion now = bone.GetRotation();
-  mirror->SetRotation({-now.x, now.y, now.z, -now.w});
+  item->Turn({.from = item_start_orientation_, .to = rotation, .mirrored = shift_held_});
 }
 
 void C3DRotateModifier::OnLButtonUp(const SceneWindow& window, MouseFlags flags, QPoint point) {
-  if (handle_ != GizmoHandle::kNone) CaptureMarkerOffsets();
-  C3DModifier::OnLButtonUp(window, flags, point);
-}
-
-void C3DRotateModifier::CaptureMarkerOffsets() {
   const std::shared_ptr<CSelectObject> item = ManipulatedItem();
-  if (item == nullptr || item->GetType() != SceneItemType::kBoneMarker) return;
-  EditSelectedBoneMarkers(&CBoneMarker::CaptureWorldPosition);
+  if (item != nullptr && handle_ != GizmoHandle::kNone) item->CaptureMarkerOffsets();
+  C3DModifier::OnLButtonUp(window, flags, point);
 }
 
 // --- Scaling ---
@@ -264,17 +114,13 @@ GizmoHandle C3DScaleModifier::HitTestHandle(const C3DView& view, QPoint point) c
 
 void C3DScaleModifier::OnLButtonDown(const SceneWindow& window, MouseFlags flags, QPoint point) {
   C3DModifier::OnLButtonDown(window, flags, point);
-  start_scale_ = {1, 1, 1};
-  const std::shared_ptr<CBone2> bone = ManipulatedBone();
-  if (bone == nullptr) return;
-  const auto model_lock = bone->LockOwner();
-  start_scale_ =
-      IsBoneOfCharacter(*bone) ? start_scale_ * bone->GetOwner()->GetScale() : bone->shape.scale;
+  const std::shared_ptr<CSelectObject> item = ManipulatedItem();
+  if (item != nullptr) start_scale_ = item->GetScale();
 }
 
 void C3DScaleModifier::OnDrag(const C3DView& view, QPoint) {
   CVector3 growth = 2 * (current_point_ - start_point_);
-  if (const std::shared_ptr<CBone2> bone = ManipulatedBone()) {
+  if (const std::shared_ptr<CBone2> bone = ManipulatedItem()->GetBone()) {
     const auto model_lock = bone->LockOwner();
     growth = TransformNormal(growth, bone->GetWorldMatrix().Inverse());
   }
@@ -291,18 +137,6 @@ void C3DScaleModifier::OnDrag(const C3DView& view, QPoint) {
 }
 
 void C3DScaleModifier::ApplyVector(const CVector3& scale) {
-  if (ManipulatedItem() == nullptr || !IsFinite(scale)) return;
-  const std::shared_ptr<CBone2> bone = ManipulatedBone();
-  if (bone == nullptr) {
-    gizmo_matrix_ = {};
-    return;
-  }
-  if (bone->modes.polygon_edit) {
-    bone->SetShapeScale(scale);
-  } else if (bone->IsRoot() && IsBoneOfCharacter(*bone)) {
-    bone->GetOwner()->SetScale(std::max(scale.y, kLeastCharacterScale));
-  } else {
-    return;
-  }
-  NoteManipulation(bone.get());
+  const std::shared_ptr<CSelectObject> item = ManipulatedItem();
+  if (item != nullptr && IsFinite(scale)) item->Scale(scale);
 }

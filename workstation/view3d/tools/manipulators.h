@@ -19,8 +19,7 @@ class CMoveModifierDlg : public Form {
   CVector3 position_;
 };
 
-// Moves a bone marker, a custom view, a line, or what the bone's edit mode says of a bone. Without
-// such a mode only a root moves.
+// Moves the item as a whole, or what the bone's edit mode says of a bone.
 class C3DMoveModifier : public C3DModifier {
  public:
   C3DMoveModifier();
@@ -51,11 +50,6 @@ class C3DRotateModifier : public C3DModifier {
   void OnDrag(const C3DView& view, QPoint point) override;
   // Radians; not finite when the drag tells none.
   float GetDraggedAngle(const C3DView& view, QPoint point) const;
-  void RotateBone(CBone2& bone, const CQuaternion& rotation) const;
-  // All selected ones, by as much as takes the bone from where it stands to this rotation.
-  void SwingBoneMarkers(const CBone2& bone, const CQuaternion& rotation) const;
-  // The selected bone markers keep the places that they were swung to.
-  void CaptureMarkerOffsets();
 };
 
 // Scales a bone's piece of the mesh in polygon-edit mode, and else a character by its root.

@@ -2,13 +2,12 @@
 
 #include <cmath>
 
-#include "workstation/data/scene/line_3d.h"
 #include "workstation/tracking/model/geometry.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/view3d/objects/registry.h"
 #include "workstation/view3d/objects/scene_mesh.h"
 #include "workstation/view3d/selection/select_list.h"
-#include "workstation/view3d/views/custom_view.h"
+#include "workstation/view3d/views/view.h"
 
 namespace {
 
@@ -18,30 +17,11 @@ std::weak_ptr<CSelectObject> manipulated_entry;
 // would throw the item kilometres away.
 constexpr float kParallelSine = 1e-4f;
 
-// From the item's own space to the world. A bone marker has that of its bone.
-CMatrix4 OwnFrameOf(const CSelectObject& item) {
-  if (const std::shared_ptr<CBone2> bone = item.GetBone()) {
-    const auto model_lock = bone->LockOwner();
-    if (!bone->modes.polygon_edit) return bone->GetWorldMatrix();
-    const BoneShape& shape = bone->shape;
-    return RotationMatrixFromQuaternion(shape.rotation) *
-           CMatrix4::Translation(shape.position * bone->GetOwner()->GetScale()) *
-           bone->GetWorldMatrix();
-  }
-  const std::shared_ptr<CData> object = item.GetObject();
-  if (const auto* const view = dynamic_cast<CCustomView*>(object.get())) {
-    return view->GetWorldMatrix();
-  }
-  const auto* const line = dynamic_cast<C3DLine*>(object.get());
-  if (line == nullptr) return {};
-  return RotationMatrixFromQuaternion(line->rotation) * CMatrix4::Translation(line->position);
-}
-
 }  // namespace
 
 std::shared_ptr<CSelectObject> ManipulatedItem() {
-  GetSelectList().GetCount();  // drops the entries whose objects have gone
-  return manipulated_entry.lock();
+  const std::shared_ptr<CSelectObject> item = manipulated_entry.lock();
+  return item != nullptr && item->IsPresent() ? item : nullptr;
 }
 
 C3DModifier::C3DModifier(ToolKind kind, std::optional<Gizmo> gizmo, int type_filter)
@@ -49,32 +29,12 @@ C3DModifier::C3DModifier(ToolKind kind, std::optional<Gizmo> gizmo, int type_fil
   SetTypeFilter(type_filter);
 }
 
-// --- The item ---
-
-std::shared_ptr<CBone2> C3DModifier::ManipulatedBone() {
-  const std::shared_ptr<CSelectObject> item = ManipulatedItem();
-  return item != nullptr && item->GetType() == SceneItemType::kBone ? item->GetBone() : nullptr;
-}
-
 CMatrix4 C3DModifier::ComputeGizmoFrame(const CSelectObject& item) {
-  if (CoordinateSpace == GizmoSpace::kLocal) return OwnFrameOf(item);
+  if (CoordinateSpace == GizmoSpace::kLocal) return item.GetFrame();
   const std::shared_ptr<CBone2> bone = item.GetBone();
-  if (bone == nullptr) return CMatrix4::Translation(OwnFrameOf(item).GetTranslation());
+  if (bone == nullptr) return CMatrix4::Translation(item.GetFrame().GetTranslation());
   const auto model_lock = bone->LockOwner();
   return CMatrix4::Translation(bone->GetWorldPosition());
-}
-
-CVector3 C3DModifier::GetItemPosition(const CSelectObject& item) {
-  if (const auto marker = item.GetBoneMarker()) return marker->GetWorldPosition();
-  return item.position.value_or(OwnFrameOf(item).GetTranslation());
-}
-
-CQuaternion C3DModifier::GetItemOrientation(const CSelectObject& item) {
-  const std::shared_ptr<CBone2> bone = item.GetBone();
-  if (bone == nullptr) return QuaternionFromMatrix(OwnFrameOf(item));
-  const auto model_lock = bone->LockOwner();
-  const bool of_shape = bone->modes.polygon_edit && item.GetType() == SceneItemType::kBone;
-  return of_shape ? bone->shape.rotation : bone->GetRotation();
 }
 
 // --- The gizmo ---
@@ -129,8 +89,8 @@ void C3DModifier::AttachGizmo(const std::shared_ptr<CSelectObject>& item, const 
   const std::optional<CVector3> start = ProjectToConstraint(view, point);
   has_start_point_ = start.has_value();
   start_point_ = current_point_ = start.value_or(gizmo_matrix_.GetTranslation());
-  item_start_position_ = GetItemPosition(*item);
-  item_start_orientation_ = GetItemOrientation(*item);
+  item_start_position_ = item->GetItemPosition();
+  item_start_orientation_ = item->GetItemOrientation();
   ShowGizmo(true);
 }
 

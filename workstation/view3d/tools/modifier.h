@@ -41,8 +41,6 @@ class C3DModifier : public C3DSelector, public GizmoOwner {
   virtual void ApplyOrientation(const CQuaternion&) {}
 
   static CMatrix4 ComputeGizmoFrame(const CSelectObject& item);
-  static CVector3 GetItemPosition(const CSelectObject& item);
-  static CQuaternion GetItemOrientation(const CSelectObject& item);
 
  protected:
   struct Gizmo {
@@ -62,8 +60,6 @@ class C3DModifier : public C3DSelector, public GizmoOwner {
   // One step of a drag, from start_point_ to current_point_.
   virtual void OnDrag(const C3DView&, QPoint) {}
 
-  // Null when the item is anything else, also a bone's marker.
-  static std::shared_ptr<CBone2> ManipulatedBone();
   // The nearest under the point; none when two are equally near.
   GizmoHandle FindNearestHandle(const C3DView& view, QPoint point,
                                 std::initializer_list<HandlePart> parts) const;

@@ -5,6 +5,16 @@
 #include "workstation/view3d/selection/select_list.h"
 #include "workstation/view3d/selection/surroundings.h"
 
+namespace {
+
+// Null when the item is anything else, also a bone's marker.
+std::shared_ptr<CBone2> ManipulatedBone() {
+  const std::shared_ptr<CSelectObject> item = ManipulatedItem();
+  return item != nullptr && item->GetType() == SceneItemType::kBone ? item->GetBone() : nullptr;
+}
+
+}  // namespace
+
 void CTargetDlg::Build(FormRows& rows) {
   const auto command = [this](std::function<void(CTargetModifier&)> run) {
     return [this, run] {
@@ -28,8 +38,9 @@ void CTargetModifier::CreateTarget() {
   const CSelectList::Entry first = GetSelectList().GetAt(0);
   if (first == nullptr) return;
   const CSelectList::Entry second = GetSelectList().GetAt(1);
-  target_matrix_ = CMatrix4::Translation(Lerp(
-      GetItemPosition(*first), GetItemPosition(second ? *second : *first), TargetPercent / 100.0f));
+  target_matrix_ = CMatrix4::Translation(Lerp(first->GetItemPosition(),
+                                              (second ? second : first)->GetItemPosition(),
+                                              TargetPercent / 100.0f));
 }
 
 void CTargetModifier::MoveToTarget() {

@@ -19,14 +19,6 @@ std::shared_ptr<C3DMarkerSet> GetCurrentMarkers() {
   return frame != nullptr ? frame->CloneRange() : markers;
 }
 
-std::vector<int32_t> GetSelectedMarkerIds() {
-  std::vector<int32_t> ids;
-  for (const CSelectList::Entry& entry : GetSelectList().GetAll()) {
-    if (entry->GetType() == SceneItemType::k3DMarker) ids.push_back(entry->GetId());
-  }
-  return ids;
-}
-
 std::shared_ptr<C3DMarkerSet> GetSelectedMarkers(const C3DMarkerSet& frame) {
   const auto all = frame.GetAll();
   auto selected = std::make_shared<C3DMarkerSet>();

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <cstdint>
 #include <memory>
-#include <vector>
 
 class C3DMarkerSet;
 class CBone2;
@@ -13,9 +11,7 @@ class CBone2;
 // frame with the ids that picking gives them. The set is the caller's own, and never null.
 std::shared_ptr<C3DMarkerSet> GetCurrentMarkers();
 
-// In the order of picking.
-std::vector<int32_t> GetSelectedMarkerIds();
-// Those of them that the frame has, where they are in that frame.
+// The selected markers that the frame has, where they are in that frame, in the order of picking.
 std::shared_ptr<C3DMarkerSet> GetSelectedMarkers(const C3DMarkerSet& frame);
 
 // Null without one.

@@ -21,6 +21,7 @@
 #include "workstation/ui/widgets.h"
 #include "workstation/view3d/models/skeleton_object.h"
 #include "workstation/view3d/objects/markers.h"
+#include "workstation/view3d/selection/select_list.h"
 #include "workstation/wizards/shared/current_markers.h"
 
 TPoseWatchPage::TPoseWatchPage(int id, CWizardMainDlg& frame, SharedSkeletonRun run, Setup setup,
