@@ -2,8 +2,6 @@
 
 #include <vector>
 
-#include "workstation/base/archive.h"
-
 void SerializeSettingsBlock(CArchive& archive, int32_t version,
                             const std::function<void(CArchive&, int32_t)>& content) {
   std::vector<uint8_t> bytes;
@@ -22,9 +20,4 @@ void SerializeSettingsBlock(CArchive& archive, int32_t version,
   archive.ReadBytes(bytes.data(), bytes.size());
   CArchive block(bytes, archive.GetFilePath());
   content(block, stored_version);
-}
-
-void SerializeInt32(CArchive& block, int32_t& value) {
-  if (block.IsStoring()) return block.Write<int32_t>(value);
-  value = block.Read<int32_t>();
 }

@@ -27,28 +27,13 @@ constexpr int32_t kCameraBlockVersion = 2;
 constexpr int32_t kFirstVersionWithSync = 2;
 constexpr int32_t kSyncRecordRoom = 256;  // bytes, more than it needs
 
-// Each as an int32, in the order of the file.
-template <typename SetupType, typename Visit>
-void ForEachSetupValue(SetupType& setup, Visit visit) {
-  auto& s = setup.settings;
-  for (auto* value : {&s.threshold, &s.exposure, &s.intensity, &s.frame_rate, &s.video_type}) {
-    visit(*value);
-  }
-  for (auto* value :
-       {&s.leds_on, &s.leds_strobed, &s.ir_filter, &s.high_power, &setup.numeric_leds}) {
-    visit(*value);
-  }
-}
-
-void WriteSetup(CArchive& block, const PageSetup& setup) {
-  ForEachSetupValue(setup, [&](int32_t value) { block.Write<int32_t>(value); });
-}
-
-PageSetup ReadSetup(CArchive& block) {
-  PageSetup setup;
-  ForEachSetupValue(setup,
-                    [&]<typename T>(T& value) { value = static_cast<T>(block.Read<int32_t>()); });
-  if (setup.settings.frame_rate < 1) {
+// Stores the setup, or returns the one that is loaded in its place.
+PageSetup SerializeSetup(CArchive& block, PageSetup setup = {}) {
+  CameraSettings& settings = setup.settings;
+  SerializeInt32(block, settings.threshold, settings.exposure, settings.intensity,
+                 settings.frame_rate, settings.video_type, settings.leds_on, settings.leds_strobed,
+                 settings.ir_filter, settings.high_power, setup.numeric_leds);
+  if (block.IsLoading() && settings.frame_rate < 1) {
     throw ArchiveDataError("The project's camera settings are damaged.");
   }
   return setup;
@@ -179,7 +164,7 @@ void CameraPageSettings::Serialize(CArchive& archive) {
 }
 
 void CameraPageSettings::Store(CArchive& block) const {
-  WriteSetup(block, shown);
+  SerializeSetup(block, shown);
   const ObjectFilterSettings filter = GetObjectFilterSettings();
   for (const int32_t value : std::initializer_list<int32_t>{
            block_border[0], block_border[1], ScenePreviewEnabled, SceneVideoRecordingEnabled,
@@ -199,31 +184,28 @@ void CameraPageSettings::Store(CArchive& block) const {
   block.WriteCount(setups.size());
   for (const auto& [serial, setup] : setups) {
     block.Write<int32_t>(serial);
-    WriteSetup(block, setup);
+    SerializeSetup(block, setup);
   }
   WriteSync(block, waiting_sync_ ? waiting_sync_ : GetPresentSync());
 }
 
 void CameraPageSettings::Load(CArchive& block, int32_t version) {
-  const auto read_switch = [&] { return block.Read<int32_t>() != 0; };
-  const auto read_within = [&](int least, int most) {
-    return std::clamp(block.Read<int32_t>(), least, most);
-  };
   CameraPageSettings loaded;
-  loaded.shown = ReadSetup(block);
-  for (int& border : loaded.block_border) border = read_within(0, 100);
-  const bool previews_video = read_switch();
-  const bool records_video = read_switch();
+  loaded.shown = SerializeSetup(block);
+  for (int& border : loaded.block_border) {
+    border = std::clamp(block.Read<int32_t>(), 0, kWidestBorder);
+  }
+  bool previews_video = false;
+  bool records_video = false;
+  SerializeInt32(block, previews_video, records_video);
   ObjectFilterSettings filter;
-  filter.size_filter = read_switch();
-  filter.minimum_area = read_within(1, 2000);
-  filter.maximum_area = read_within(1, 2000);
-  filter.roundness_filter = read_switch();
+  SerializeInt32(block, filter.size_filter, filter.minimum_area, filter.maximum_area,
+                 filter.roundness_filter);
   const float roundness = block.Read<float>();
   if (std::isfinite(roundness)) filter.minimum_roundness = std::clamp(roundness, 0.01F, 1.0F);
   for (size_t left = block.ReadCount(sizeof(int32_t)); left > 0; --left) {
     const int32_t serial = block.Read<int32_t>();
-    loaded.waiting_[serial] = ReadSetup(block);
+    loaded.waiting_[serial] = SerializeSetup(block);
   }
   if (version >= kFirstVersionWithSync) loaded.waiting_sync_ = ReadSync(block);
 

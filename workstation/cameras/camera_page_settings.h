@@ -51,6 +51,7 @@ class CameraPageSettings {
 
   int selected_camera = 0;  // 0 for all, else the place among the physical ones from 1
   Setup shown;
+  static constexpr int kWidestBorder = 100;
   std::array<int, 2> block_border{2, 2};  // pixels beside and above what is masked
 
  private:

@@ -19,8 +19,8 @@ CaptureVolumeLimits current_limits;
 int Rounded(double value) { return static_cast<int>(std::lround(std::clamp(value, -1e6, 1e6))); }
 
 // Takes a value of a record over, when it has it, as so many of the settings' units.
-template <typename T>
-void Take(const Property<T>& value, double units, int& setting) {
+template <typename T, typename Setting>
+void Take(const Property<T>& value, double units, Setting& setting) {
   if (value.IsSet()) setting = Rounded(value.Get() * units);
 }
 
@@ -43,24 +43,14 @@ CaptureVolumeLimits CaptureVolumeLimits::Defaults(CaptureSpace space) {
 ReconstructionSettings GetReconstructionSettings() {
   std::lock_guard guard(settings_lock);
   ReconstructionSettings settings = current_settings;
-  settings.synchronisation_difference = SynchronisationWindow;
+  settings.synchronisation_difference = SynchronisationWindow.load();
   return settings;
 }
 
 void SetReconstructionSettings(const ReconstructionSettings& settings) {
   std::lock_guard guard(settings_lock);
-  ReconstructionSettings& current = current_settings;
-  current = settings;
-  current.residual = std::clamp(settings.residual, 1, 200);
-  current.minimum_ray_count = std::clamp(settings.minimum_ray_count, 2, 256);
-  current.minimum_angle = std::clamp(settings.minimum_angle, 0, 180);
-  for (int ReconstructionSettings::*value :
-       {&ReconstructionSettings::minimum_ray_length, &ReconstructionSettings::maximum_ray_length,
-        &ReconstructionSettings::synchronisation_difference, &ReconstructionSettings::edge_width,
-        &ReconstructionSettings::track_difference}) {
-    current.*value = std::clamp(settings.*value, 0, 1000);
-  }
-  SynchronisationWindow = current.synchronisation_difference;
+  current_settings = settings;
+  SynchronisationWindow = settings.synchronisation_difference;
 }
 
 void SetSynchronisationState(int state) {
@@ -77,10 +67,8 @@ CaptureVolumeLimits GetCaptureVolumeLimits() {
 }
 
 void SetCaptureVolumeLimits(const CaptureVolumeLimits& limits) {
-  const auto clamped = [](int value) { return std::clamp(value, -5000, 5000); };
   std::lock_guard guard(settings_lock);
-  current_limits = {clamped(limits.x_upper), clamped(limits.x_lower), clamped(limits.y_upper),
-                    clamped(limits.y_lower), clamped(limits.z_upper), clamped(limits.z_lower)};
+  current_limits = limits;
 }
 
 PointCloudSettings GetPointCloudSettings() {
@@ -138,8 +126,9 @@ void ApplyReconstructionSettings(const SettingsRecord& record) {
   if (!record.volume_limits_on.IsSet()) return;
   CaptureVolumeLimits limits;
   if (record.volume_limits_on.Get()) {
-    int* const values[] = {&limits.x_lower, &limits.x_upper, &limits.y_lower,
-                           &limits.y_upper, &limits.z_lower, &limits.z_upper};
+    CaptureVolumeLimits::Limit* const values[] = {&limits.x_lower, &limits.x_upper,
+                                                  &limits.y_lower, &limits.y_upper,
+                                                  &limits.z_lower, &limits.z_upper};
     for (size_t i = 0; i < std::size(values); ++i) Take(record.volume_limits[i], 100, *values[i]);
   }
   SetCaptureVolumeLimits(limits);

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "workstation/base/app_mode.h"
+#include "workstation/base/bounded.h"
 #include "workstation/reconstruction/point_cloud_settings.h"
 
 struct SettingsRecord;
@@ -12,14 +13,14 @@ struct SettingsRecord;
 // reconstructed with those that hold when it begins. Any thread may call the functions.
 
 struct ReconstructionSettings {
-  int residual = 10;                    // mm, 1 to 200
-  int minimum_ray_count = 3;            // 2 to 256
-  int minimum_angle = 5;                // degrees, 0 to 180
-  int minimum_ray_length = 20;          // cm, 0 to 1000
-  int maximum_ray_length = 1000;        // cm, 0 to 1000
-  int synchronisation_difference = 16;  // ms, 0 to 1000
-  int edge_width = 15;                  // pixels, 0 to 1000
-  int track_difference = 0;             // ms, 0 to 1000; only kept
+  Bounded<1, 200> residual = 10;  // mm
+  Bounded<2, 256> minimum_ray_count = 3;
+  Bounded<0, 180> minimum_angle = 5;                 // degrees
+  Bounded<0, 1000> minimum_ray_length = 20;          // cm
+  Bounded<0, 1000> maximum_ray_length = 1000;        // cm
+  Bounded<0, 1000> synchronisation_difference = 16;  // ms
+  Bounded<0, 1000> edge_width = 15;                  // pixels
+  Bounded<0, 1000> track_difference = 0;             // ms; only kept
   Synchronisation synchronisation = Synchronisation::kFrameId;
   bool automatic_synchronisation = true;  // the cameras decide between time and frame id
 
@@ -30,20 +31,21 @@ struct ReconstructionSettings {
 };
 
 ReconstructionSettings GetReconstructionSettings();
-// Values out of range become the nearest ones within.
 void SetReconstructionSettings(const ReconstructionSettings& settings);
 // A Synchronisation, as the cameras or a take's file tell it; what it can't be means kFrameId. Has
 // an effect only while the synchronisation is automatic.
 void SetSynchronisationState(int state);
 
-// Where markers count, in centimetres, each from -5000 to 5000. Made without any limit.
+// Where markers count. Made without any limit.
 struct CaptureVolumeLimits {
-  int x_upper = 0;
-  int x_lower = 0;
-  int y_upper = 0;
-  int y_lower = 0;
-  int z_upper = 0;
-  int z_lower = 0;
+  using Limit = Bounded<-5000, 5000>;  // cm
+
+  Limit x_upper = 0;
+  Limit x_lower = 0;
+  Limit y_upper = 0;
+  Limit y_lower = 0;
+  Limit z_upper = 0;
+  Limit z_lower = 0;
 
   // What the limits are when they are switched on.
   static CaptureVolumeLimits Defaults(CaptureSpace space);

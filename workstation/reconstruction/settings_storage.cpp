@@ -1,6 +1,5 @@
 #include "workstation/reconstruction/settings_storage.h"
 
-#include "workstation/base/archive.h"
 #include "workstation/base/settings_block.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 
@@ -26,23 +25,18 @@ void ResetReconstructionSettings() {
 void SerializeReconstructionSettings(CArchive& archive) {
   ReconstructionSettings settings = GetReconstructionSettings();
   CaptureVolumeLimits limits = GetCaptureVolumeLimits();
-  int synchronisation = static_cast<int>(settings.synchronisation);
-  int automatic = settings.automatic_synchronisation;
   SerializeSettingsBlock(archive, kReconstructionBlockVersion, [&](CArchive& block, int32_t) {
-    for (int* const value :
-         {&settings.residual, &settings.minimum_ray_count, &settings.minimum_angle,
-          &settings.minimum_ray_length, &settings.maximum_ray_length,
-          &settings.synchronisation_difference, &settings.edge_width, &settings.track_difference,
-          &synchronisation, &automatic, &limits.x_upper, &limits.x_lower, &limits.y_upper,
-          &limits.y_lower, &limits.z_upper, &limits.z_lower}) {
-      SerializeInt32(block, *value);
-    }
+    SerializeInt32(block, settings.residual, settings.minimum_ray_count, settings.minimum_angle,
+                   settings.minimum_ray_length, settings.maximum_ray_length,
+                   settings.synchronisation_difference, settings.edge_width,
+                   settings.track_difference, settings.synchronisation,
+                   settings.automatic_synchronisation, limits.x_upper, limits.x_lower,
+                   limits.y_upper, limits.y_lower, limits.z_upper, limits.z_lower);
   });
   if (archive.IsStoring()) return;
-  if (synchronisation < 0 || synchronisation > static_cast<int>(Synchronisation::kLast)) {
+  if (settings.synchronisation < Synchronisation{} ||
+      settings.synchronisation > Synchronisation::kLast) {
     throw ArchiveDataError("The project's point cloud settings are damaged.");
   }
-  settings.synchronisation = static_cast<Synchronisation>(synchronisation);
-  settings.automatic_synchronisation = automatic != 0;
   AdoptProjectSettings(settings, limits);
 }

@@ -44,6 +44,12 @@ struct Binding {
   std::function<bool()> differs = {};
 };
 
+// To a Bounded number.
+struct BoundedBinding : Binding<int> {
+  int minimum;
+  int maximum;
+};
+
 struct NumberRange {
   int minimum;
   int maximum;
@@ -96,6 +102,11 @@ class FormRows {
 
   QSpinBox* Number(int id, const QString& label, const NumberRange& range, Binding<int> value,
                    Handler changed = {});
+  // A setting that knows its range, see SettingsFields.
+  QSpinBox* Number(int id, const QString& label, const BoundedBinding& value,
+                   const QString& unit = {}) {
+    return Number(id, label, {value.minimum, value.maximum, unit}, value);
+  }
   // Several beside each other, as a least and a most.
   void Numbers(const QString& label, std::vector<NumberField> fields, Handler changed = {});
   QDoubleSpinBox* Decimal(int id, const QString& label, const DecimalRange& range,

@@ -2,6 +2,7 @@
 
 #include <type_traits>
 
+#include "workstation/base/bounded.h"
 #include "workstation/ui/form_rows.h"
 
 // Binds a control to one field of settings that are read and replaced as a whole.
@@ -22,6 +23,10 @@ class SettingsFields {
               settings.*field = static_cast<Stored>(value);
               set(settings);
             }};
+  }
+  template <int kLeast, int kMost>
+  BoundedBinding operator()(Bounded<kLeast, kMost> Settings::*field) const {
+    return {operator()<Bounded<kLeast, kMost>, int>(field), kLeast, kMost};
   }
 
  private:

@@ -25,16 +25,19 @@ const NumberRange kUsualFrameRates{25, 100};
 constexpr int kFastestTypedRate = 1000;
 constexpr int kCaptureWatchMilliseconds = 100;
 
-template <typename T>
-Binding<T> FilterValue(T ObjectFilterSettings::*member) {
+using FilterArea = ObjectFilterSettings::Area;
+
+template <typename Stored,
+          typename Shown = std::conditional_t<std::is_same_v<Stored, FilterArea>, int, Stored>>
+Binding<Shown> FilterValue(Stored ObjectFilterSettings::*member) {
   return {[member] { return GetObjectFilterSettings().*member; },
-          [member](T value) {
+          [member](Shown value) {
             ObjectFilterSettings filter = GetObjectFilterSettings();
             filter.*member = value;
             // Limits that cross would let no marker through: the other one gives way.
-            if constexpr (std::is_same_v<T, int>) {
-              filter.minimum_area = std::min(filter.minimum_area, value);
-              filter.maximum_area = std::max(filter.maximum_area, value);
+            if constexpr (std::is_same_v<Stored, FilterArea>) {
+              filter.minimum_area = std::min<int>(filter.minimum_area, value);
+              filter.maximum_area = std::max<int>(filter.maximum_area, value);
             }
             SetObjectFilterSettings(filter);
           }};
@@ -189,8 +192,9 @@ void CLMCamParamPageDlg::BuildBlockingRows(FormRows& rows) {
       ->setToolTip("Takes that back; what was masked otherwise stays");
   rows.Button(kRemoveBlocking, "Remove All Blocking",
               [this] { ClearCameraBlocking(values_.GetCameraIndex()); });
-  rows.Numbers("Border", {{kBorderWidth, {0, 100, "px"}, &values_.block_border[0]},
-                          {kBorderHeight, {0, 100, "px"}, &values_.block_border[1]}});
+  const NumberRange border{0, CameraPageSettings::kWidestBorder, "px"};
+  rows.Numbers("Border", {{kBorderWidth, border, &values_.block_border[0]},
+                          {kBorderHeight, border, &values_.block_border[1]}});
   Item(kBorderWidth)->setToolTip("Masked to the left and right of each visible point");
   Item(kBorderHeight)->setToolTip("Masked above and below each visible point");
 }
@@ -200,8 +204,9 @@ void CLMCamParamPageDlg::BuildFilterRows(FormRows& rows) {
   const Binding<float> roundness = FilterValue(&Filter::minimum_roundness);
   rows.Heading("Object filter");
   rows.Check(kSizeSwitch, "Size", FilterValue(&Filter::size_filter));
-  rows.Numbers("From, to", {{kLeastSize, {1, 2000, "px"}, FilterValue(&Filter::minimum_area)},
-                            {kMostSize, {1, 2000, "px"}, FilterValue(&Filter::maximum_area)}});
+  const NumberRange area{FilterArea::kMinimum, FilterArea::kMaximum, "px"};
+  rows.Numbers("From, to", {{kLeastSize, area, FilterValue(&Filter::minimum_area)},
+                            {kMostSize, area, FilterValue(&Filter::maximum_area)}});
   rows.Check(kRoundnessSwitch, "Roundness", FilterValue(&Filter::roundness_filter));
   rows.Number(kRoundness, "At least", {1, 100, "%"},
               {[=] { return static_cast<int>(std::lround(roundness.get() * 100)); },

@@ -1,11 +1,15 @@
 #pragma once
 
+#include "workstation/base/bounded.h"
+
 // What a camera's blobs must look like to count as markers. One setting for the whole program,
 // which the camera settings page changes and the capture asks for with every frame.
 struct ObjectFilterSettings {
+  using Area = Bounded<1, 2000>;  // pixels
+
   bool size_filter = false;
-  int minimum_area = 4;    // pixels
-  int maximum_area = 500;  // pixels
+  Area minimum_area = 4;
+  Area maximum_area = 500;
   bool roundness_filter = false;
   float minimum_roundness = 0.6F;  // 1 for a perfectly round blob
 

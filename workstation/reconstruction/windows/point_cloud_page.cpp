@@ -22,17 +22,20 @@ void SwitchLimits(bool on) {
 
 // One of two bounds. A value that would cross the other one, which leaves no markers, takes that
 // along: a lower bound to `distance` above itself, an upper one below.
-template <typename Settings>
-Binding<int> Bound(Settings (*get)(), void (*set)(const Settings&), int Settings::*bound,
-                   int Settings::*other, int distance) {
-  return {[=] { return get().*bound; },
-          [=](int value) {
-            Settings settings = get();
-            settings.*bound = value;
-            settings.*other = distance > 0 ? std::max(settings.*other, value + distance)
-                                           : std::min(settings.*other, value + distance);
-            set(settings);
-          }};
+template <typename Settings, int kLeast, int kMost>
+BoundedBinding Bound(Settings (*get)(), void (*set)(const Settings&),
+                     Bounded<kLeast, kMost> Settings::*bound,
+                     Bounded<kLeast, kMost> Settings::*other, int distance) {
+  const auto replace = [=](int value) {
+    Settings settings = get();
+    settings.*bound = value;
+    settings.*other = distance > 0 ? std::max<int>(settings.*other, value + distance)
+                                   : std::min<int>(settings.*other, value + distance);
+    set(settings);
+  };
+  return {{[=] { return get().*bound; }, replace},
+          std::max(kLeast, kLeast - distance),
+          std::min(kMost, kMost - distance)};
 }
 
 }  // namespace
@@ -41,22 +44,22 @@ void CReconst3DParamPageDlg::Build(FormRows& rows) {
   using Settings = ReconstructionSettings;
   const SettingsFields field(GetReconstructionSettings, SetReconstructionSettings);
   rows.Heading("Markers");
-  rows.Number(kResidual, "Residual", {1, 200, "mm"}, field(&Settings::residual))
+  rows.Number(kResidual, "Residual", field(&Settings::residual), "mm")
       ->setToolTip("The farthest that a ray may pass by its marker");
-  rows.Number(kMinimumRays, "Min Rays", {2, 256}, field(&Settings::minimum_ray_count))
+  rows.Number(kMinimumRays, "Min Rays", field(&Settings::minimum_ray_count))
       ->setToolTip("How many cameras must see a marker");
-  rows.Number(kMinimumAngle, "Min Angle", {0, 180, "°"}, field(&Settings::minimum_angle))
+  rows.Number(kMinimumAngle, "Min Angle", field(&Settings::minimum_angle), "°")
       ->setToolTip("Two of a marker's rays must meet at this angle or a wider one");
-  const auto ray_length = [](int Settings::*bound, int Settings::*other, int distance) {
+  const auto ray_length = [](auto bound, auto other, int distance) {
     return Bound(GetReconstructionSettings, SetReconstructionSettings, bound, other, distance);
   };
-  rows.Number(kMinimumRayLength, "Min Ray Len", {0, 999, "cm"},
-              ray_length(&Settings::minimum_ray_length, &Settings::maximum_ray_length, 1))
+  rows.Number(kMinimumRayLength, "Min Ray Len",
+              ray_length(&Settings::minimum_ray_length, &Settings::maximum_ray_length, 1), "cm")
       ->setToolTip("The least distance of a marker from a camera");
-  rows.Number(kMaximumRayLength, "Max Ray Len", {1, 1000, "cm"},
-              ray_length(&Settings::maximum_ray_length, &Settings::minimum_ray_length, -1))
+  rows.Number(kMaximumRayLength, "Max Ray Len",
+              ray_length(&Settings::maximum_ray_length, &Settings::minimum_ray_length, -1), "cm")
       ->setToolTip("The greatest distance of a marker from a camera");
-  rows.Number(kEdgeWidth, "Image Edge", {0, 1000, "px"}, field(&Settings::edge_width))
+  rows.Number(kEdgeWidth, "Image Edge", field(&Settings::edge_width), "px")
       ->setToolTip("Points this near to the border of an image don't count");
 
   rows.Heading("Frame Synchronization");
@@ -64,18 +67,19 @@ void CReconst3DParamPageDlg::Build(FormRows& rows) {
       ->setToolTip("The cameras, or the take, decide between time and frame ID");
   rows.Choice(kSynchronisation, "Match by", {"Time", "ID", "Last"},
               field(&Settings::synchronisation));
-  rows.Number(kSynchronisationDifference, "Max Difference", {0, 1000, "ms"},
-              field(&Settings::synchronisation_difference))
+  rows.Number(kSynchronisationDifference, "Max Difference",
+              field(&Settings::synchronisation_difference), "ms")
       ->setToolTip("Frames that are matched by time may be this far apart");
 
   using Limits = CaptureVolumeLimits;
-  const auto from_to = [](int lower_id, int Limits::*lower, int upper_id, int Limits::*upper) {
-    const auto limit = [](int Limits::*bound, int Limits::*other, int distance) {
-      return Bound(GetCaptureVolumeLimits, SetCaptureVolumeLimits, bound, other, distance);
+  using Limit = Limits::Limit Limits::*;
+  const auto from_to = [](int lower_id, Limit lower, int upper_id, Limit upper) {
+    const auto limit = [](int id, Limit bound, Limit other, int distance) {
+      const BoundedBinding value =
+          Bound(GetCaptureVolumeLimits, SetCaptureVolumeLimits, bound, other, distance);
+      return FormRows::NumberField{id, {value.minimum, value.maximum, "cm"}, value};
     };
-    return std::vector<FormRows::NumberField>{
-        {lower_id, {-5000, 4999, "cm"}, limit(lower, upper, 1)},
-        {upper_id, {-4999, 5000, "cm"}, limit(upper, lower, -1)}};
+    return std::vector{limit(lower_id, lower, upper, 1), limit(upper_id, upper, lower, -1)};
   };
   rows.Heading("Capture Volume");
   rows.Check(kLimitsOn, "Limit the Volume", {AreLimitsOn, SwitchLimits})

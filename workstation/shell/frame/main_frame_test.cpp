@@ -315,7 +315,7 @@ TEST_F(MainFrameTest, DocksTheModeBarWhereItsListSaysUnlessItFloats) {
 TEST_F(MainFrameTest, EachCaptureSpaceKeepsItsOwnResidualAndRayLength) {
   const auto pair = [] {
     const ReconstructionSettings settings = GetReconstructionSettings();
-    return std::pair(settings.residual, settings.minimum_ray_length);
+    return std::pair<int, int>(settings.residual, settings.minimum_ray_length);
   };
   SetReconstructionSettings({.residual = 14, .minimum_ray_length = 33});
   Run(Command::kFacialSpace);

@@ -323,18 +323,11 @@ class TPoseFit45 : public TPoseFit {
 };
 
 std::unique_ptr<TPoseFit> MakeTPoseFit(CSkeleton2& skeleton, const TPoseGroups& groups) {
-  switch (groups.layout) {
-    case 28:
-      return std::make_unique<TPoseFit28>(skeleton, groups);
-    case 36:
-      return std::make_unique<TPoseFit36>(skeleton, groups);
-    case 38:
-      return std::make_unique<TPoseFit38>(skeleton, groups);
-    case 45:
-      return std::make_unique<TPoseFit45>(skeleton, groups);
-    default:
-      return std::make_unique<TPoseFit>(skeleton, groups);
-  }
+  if (groups.layout == 28) return std::make_unique<TPoseFit28>(skeleton, groups);
+  if (groups.layout == 36) return std::make_unique<TPoseFit36>(skeleton, groups);
+  if (groups.layout == 38) return std::make_unique<TPoseFit38>(skeleton, groups);
+  if (groups.layout == 45) return std::make_unique<TPoseFit45>(skeleton, groups);
+  return std::make_unique<TPoseFit>(skeleton, groups);
 }
 
 }  // namespace

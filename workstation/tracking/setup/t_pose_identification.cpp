@@ -473,22 +473,13 @@ class TPoseSearch45 : public TPoseSearch {
 
 // Null when there is no such layout.
 std::unique_ptr<TPoseSearch> MakeTPoseSearch(int layout) {
-  switch (layout) {
-    case 28:
-      return std::make_unique<TPoseSearch28>();
-    case 34:
-      return std::make_unique<TPoseSearch>();
-    case 36:
-      return std::make_unique<TPoseSearch36>();
-    case 38:
-      return std::make_unique<TPoseSearch38>();
-    case 40:
-      return std::make_unique<TPoseSearch40>();
-    case 45:
-      return std::make_unique<TPoseSearch45>();
-    default:
-      return nullptr;
-  }
+  if (layout == 28) return std::make_unique<TPoseSearch28>();
+  if (layout == 34) return std::make_unique<TPoseSearch>();
+  if (layout == 36) return std::make_unique<TPoseSearch36>();
+  if (layout == 38) return std::make_unique<TPoseSearch38>();
+  if (layout == 40) return std::make_unique<TPoseSearch40>();
+  if (layout == 45) return std::make_unique<TPoseSearch45>();
+  return nullptr;
 }
 
 }  // namespace

@@ -1,10 +1,7 @@
 #include "workstation/tracking/solvers/tracking_settings.h"
 
-#include <algorithm>
-#include <array>
 #include <mutex>
 
-#include "workstation/base/archive.h"
 #include "workstation/base/settings_block.h"
 
 namespace {
@@ -24,18 +21,13 @@ TrackingSettings GetTrackingSettings() {
 void SetTrackingSettings(const TrackingSettings& settings) {
   std::lock_guard guard(tracking_settings_lock);
   tracking_settings = settings;
-  tracking_settings.swap_distance = std::clamp(settings.swap_distance, 1, 200);
-  tracking_settings.snap_distance = std::clamp(settings.snap_distance, 1, 200);
 }
 
 void SerializeTrackingSettings(CArchive& archive) {
-  const TrackingSettings now = GetTrackingSettings();
-  std::array<int32_t, 6> values = {now.fix_swap,      now.swap_distance, now.fix_flip,
-                                   now.snap_to_cloud, now.snap_distance, now.color_status};
+  TrackingSettings settings = GetTrackingSettings();
   SerializeSettingsBlock(archive, kTrackingBlockVersion, [&](CArchive& block, int32_t) {
-    for (int32_t& value : values) SerializeInt32(block, value);
+    SerializeInt32(block, settings.fix_swap, settings.swap_distance, settings.fix_flip,
+                   settings.snap_to_cloud, settings.snap_distance, settings.color_status);
   });
-  if (archive.IsStoring()) return;
-  SetTrackingSettings(
-      {values[0] != 0, values[1], values[2] != 0, values[3] != 0, values[4], values[5] != 0});
+  if (archive.IsLoading()) SetTrackingSettings(settings);
 }

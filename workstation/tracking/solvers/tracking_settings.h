@@ -3,6 +3,8 @@
 #include <atomic>
 #include <cstdint>
 
+#include "workstation/base/bounded.h"
+
 class CArchive;
 
 // The settings of the tracking as people see them. They are process-wide; every frame is tracked
@@ -12,13 +14,13 @@ struct TrackingSettings {
   // "Fix Swap": two markers exchange their measurements when that lowers the error and brings each
   // within the distance of its new one.
   bool fix_swap = true;
-  int swap_distance = 30;  // mm, 1 to 200
+  Bounded<1, 200> swap_distance = 30;  // mm
   // "Fix Flip": a rigid body doesn't turn over at one go when its markers fit as well without.
   bool fix_flip = true;
   // "Snap to Cloud": a marker without a measurement takes a free one within the distance of its
   // solved place.
   bool snap_to_cloud = false;
-  int snap_distance = 10;  // mm, 1 to 200
+  Bounded<1, 200> snap_distance = 10;  // mm
   // "Color Status": bones show by their colour how long they have been lost.
   bool color_status = true;
 
@@ -26,7 +28,6 @@ struct TrackingSettings {
 };
 
 TrackingSettings GetTrackingSettings();
-// Values out of range become the nearest ones within.
 void SetTrackingSettings(const TrackingSettings& settings);
 
 // Their block in a project file: its version, the length of the rest in bytes, and the settings in

@@ -8,14 +8,13 @@
 
 void CTrackingParamPageDlg::Build(FormRows& rows) {
   const SettingsFields field(GetTrackingSettings, SetTrackingSettings);
-  const NumberRange distance{1, 200, "mm"};
   rows.Heading("Markers");
   rows.Check(kFixSwap, "Fix Swap", field(&TrackingSettings::fix_swap))
       ->setToolTip("Two markers exchange their measurements when both then fit better");
-  rows.Number(kSwapDistance, "Swap within", distance, field(&TrackingSettings::swap_distance));
+  rows.Number(kSwapDistance, "Swap within", field(&TrackingSettings::swap_distance), "mm");
   rows.Check(kSnapToCloud, "Snap to Cloud", field(&TrackingSettings::snap_to_cloud))
       ->setToolTip("A marker without a measurement takes a free one near its solved place");
-  rows.Number(kSnapDistance, "Snap within", distance, field(&TrackingSettings::snap_distance));
+  rows.Number(kSnapDistance, "Snap within", field(&TrackingSettings::snap_distance), "mm");
 
   rows.Heading("Bones");
   rows.Check(kFixFlip, "Fix Flip", field(&TrackingSettings::fix_flip))

@@ -71,13 +71,14 @@ void CCalWizReviewDlg::BuildAxisRow(FormRows& rows, int axis, Limit lower, Limit
     return Binding<int>([=] { return GetCaptureVolumeLimits().*limit; },
                         [=](int value) {
                           CaptureVolumeLimits limits = GetCaptureVolumeLimits();
-                          limits.*limit = limit == upper ? std::max(value, limits.*lower)
-                                                         : std::min(value, limits.*upper);
+                          limits.*limit = limit == upper ? std::max<int>(value, limits.*lower)
+                                                         : std::min<int>(value, limits.*upper);
                           SetCaptureVolumeLimits(limits);
                         });
   };
   const int upper_id = kXUpper + 4 * axis;
-  const NumberRange range{-5000, 5000, "cm"};
+  using Bounds = CaptureVolumeLimits::Limit;
+  const NumberRange range{Bounds::kMinimum, Bounds::kMaximum, "cm"};
   const QString name(QChar('X' + axis));
   rows.Numbers(name, {{upper_id + 2, range, bind(lower)}, {upper_id, range, bind(upper)}});
 

@@ -18,7 +18,7 @@ class CCalWizReviewDlg : public CWizardPageDlg {
   explicit CCalWizReviewDlg(CWizardMainDlg& frame);
 
  private:
-  using Limit = int CaptureVolumeLimits::*;
+  using Limit = CaptureVolumeLimits::Limit CaptureVolumeLimits::*;
 
   void BuildPage(FormRows& rows) override;
   void BuildAxisRow(FormRows& rows, int axis, Limit lower, Limit upper);

@@ -68,11 +68,11 @@ void CCalWizTrackDlg::BuildPointCloudRows(FormRows& rows) {
   using Settings = ReconstructionSettings;
   const SettingsFields field(GetReconstructionSettings, SetReconstructionSettings);
   rows.Heading("Point Cloud");
-  rows.Number(1087, "Residual", {1, 200, "mm"}, field(&Settings::residual));
-  rows.Number(1091, "Min Ray Count", {2, 256}, field(&Settings::minimum_ray_count));
-  rows.Number(1095, "Min Angle", {0, 180, "°"}, field(&Settings::minimum_angle));
-  rows.Number(1101, "Min Ray Len", {0, 1000, "cm"}, field(&Settings::minimum_ray_length));
-  rows.Number(1097, "Max Ray Len", {0, 1000, "cm"}, field(&Settings::maximum_ray_length));
+  rows.Number(1087, "Residual", field(&Settings::residual), "mm");
+  rows.Number(1091, "Min Ray Count", field(&Settings::minimum_ray_count));
+  rows.Number(1095, "Min Angle", field(&Settings::minimum_angle), "°");
+  rows.Number(1101, "Min Ray Len", field(&Settings::minimum_ray_length), "cm");
+  rows.Number(1097, "Max Ray Len", field(&Settings::maximum_ray_length), "cm");
 }
 
 void CCalWizTrackDlg::BuildHiddenRows(FormRows& page_rows) {
@@ -81,9 +81,9 @@ void CCalWizTrackDlg::BuildHiddenRows(FormRows& page_rows) {
   auto* const panel = page_rows.Add(0, {}, new QWidget);
   panel->hide();
   FormRows rows(*this, panel);
-  rows.Number(1093, "Synch Diff", {0, 1000, "ms"}, field(&Settings::synchronisation_difference));
-  rows.Number(1099, "Edge Width", {0, 1000, "px"}, field(&Settings::edge_width));
-  rows.Number(1103, "Track Diff", {0, 1000, "ms"}, field(&Settings::track_difference));
+  rows.Number(1093, "Synch Diff", field(&Settings::synchronisation_difference), "ms");
+  rows.Number(1099, "Edge Width", field(&Settings::edge_width), "px");
+  rows.Number(1103, "Track Diff", field(&Settings::track_difference), "ms");
   rows.Radios({{1026, "Time"}, {1027, "ID"}, {1028, "Last"}}, field(&Settings::synchronisation));
   for (const auto& [x, axis] :
        {std::pair(kFirstAxisButtons, &first_axis_), std::pair(kSecondAxisButtons, &second_axis_)}) {
