@@ -24,7 +24,7 @@ class RansacSearch {
   RansacSearch(const RMatrix& pairs, double threshold, double refit_threshold, double confidence)
       : pairs_(pairs),
         threshold_(threshold),
-        refitThreshold_(refit_threshold),
+        refit_threshold_(refit_threshold),
         confidence_(confidence) {
     best_.inliers = Zeros(1, pairs.Cols());
   }
@@ -35,8 +35,8 @@ class RansacSearch {
     const RMatrix distances = SampsonDistances(candidate, pairs_);
     KeepIfBetter(candidate, distances < threshold_, confidence_);
 
-    const RMatrix tight = distances < refitThreshold_;
-    if (CountOf(tight) < (bestCount_ - kLeastInliers) * 0.5 + kLeastInliers) return;
+    const RMatrix tight = distances < refit_threshold_;
+    if (CountOf(tight) < (best_count_ - kLeastInliers) * 0.5 + kLeastInliers) return;
     const RMatrix refit = FitFundamental(SelectCols(pairs_, 0, 5, Find(tight)));
     KeepIfBetter(refit, SampsonDistances(refit, pairs_) < threshold_, kRefitConfidence);
   }
@@ -48,19 +48,19 @@ class RansacSearch {
 
   void KeepIfBetter(const RMatrix& f, const RMatrix& inliers, double confidence) {
     const int count = CountOf(inliers);
-    if (count <= bestCount_) return;
+    if (count <= best_count_) return;
     best_ = {f, inliers};
-    bestCount_ = count;
+    best_count_ = count;
     required_ =
         std::min(required_, RansacTrialCount(count, pairs_.Cols(), kSampleSize, confidence));
   }
 
   const RMatrix& pairs_;
   const double threshold_;
-  const double refitThreshold_;
+  const double refit_threshold_;
   const double confidence_;
   FundamentalModel best_;
-  int bestCount_ = kLeastInliers;
+  int best_count_ = kLeastInliers;
   double required_ = kMostTrials;
 };
 

@@ -5,8 +5,8 @@
 
 double UniformRandom::operator()() {
   if (!replay_.empty()) {
-    const double value = replay_[nextReplayed_];
-    nextReplayed_ = (nextReplayed_ + 1) % replay_.size();
+    const double value = replay_[next_replayed_];
+    next_replayed_ = (next_replayed_ + 1) % replay_.size();
     return value;
   }
   state_ = state_ * 214013 + 2531011;
@@ -20,6 +20,6 @@ bool UniformRandom::ReplayFrom(const std::filesystem::path& file) {
   if (!stream.read(reinterpret_cast<char*>(numbers.data()), size)) return false;
   if (!std::ranges::all_of(numbers, [](double x) { return x >= 0 && x < 1; })) return false;
   replay_ = std::move(numbers);
-  nextReplayed_ = 0;
+  next_replayed_ = 0;
   return true;
 }

@@ -23,5 +23,5 @@ class UniformRandom {
  private:
   uint32_t state_;
   std::vector<double> replay_;
-  size_t nextReplayed_ = 0;
+  size_t next_replayed_ = 0;
 };

@@ -144,17 +144,17 @@ CWandSample CWandCameraRecord::DetectWand(Vistrel::Frame& frame, int32_t group_i
 
 double CWandCameraRecord::ComputeSamplePose(CWandSample& sample,
                                             const CWandCalibrationSettings& settings) {
-  singleWand_.SetWandLength(settings.wandCenterOffset, settings.wandLength);
-  singleWand_.SetCameraProperties(lens.imagerWidth, lens.imagerHeight, lens.fx, lens.fy,
-                                  lens.imageWidth, lens.imageHeight, lens.cx, lens.cy);
+  single_wand_.SetWandLength(settings.wandCenterOffset, settings.wandLength);
+  single_wand_.SetCameraProperties(lens.imagerWidth, lens.imagerHeight, lens.fx, lens.fy,
+                                   lens.imageWidth, lens.imageHeight, lens.cx, lens.cy);
   const WandPixel a = CorrectLens(sample.ends[kEndA]), middle = CorrectLens(sample.middle),
                   b = CorrectLens(sample.ends[kEndB]);
   // The centre offset counts from the first point, so that is the nearer end.
-  singleWand_.Calculate(b.x, b.y, middle.x, middle.y, a.x, a.y);
+  single_wand_.Calculate(b.x, b.y, middle.x, middle.y, a.x, a.y);
   double x[3], y[3], z[3];  // end A, end B, middle
-  singleWand_.GetSolution(x[kEndB], y[kEndB], z[kEndB], x[2], y[2], z[2], x[kEndA], y[kEndA],
-                          z[kEndA]);
-  if (std::abs(singleWand_.AngleOfIncidence()) > settings.maxIncidenceAngle) {
+  single_wand_.GetSolution(x[kEndB], y[kEndB], z[kEndB], x[2], y[2], z[2], x[kEndA], y[kEndA],
+                           z[kEndA]);
+  if (std::abs(single_wand_.AngleOfIncidence()) > settings.maxIncidenceAngle) {
     sample.singlePoseValid = false;
   }
   for (const int end : {kEndA, kEndB}) {

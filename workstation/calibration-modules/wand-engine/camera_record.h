@@ -102,5 +102,5 @@ class CWandCameraRecord : public WandCameraModel {
   Core::cStationaryBlocker blocker_;
   std::vector<Core::cTracker2DMarker> candidates_;  // of the latest frame
   Core::cLinearWandSelector selector_;
-  Core::cLinearMarkers singleWand_;
+  Core::cLinearMarkers single_wand_;
 };

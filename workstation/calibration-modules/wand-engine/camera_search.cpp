@@ -16,7 +16,7 @@ bool VariesThirdRadial(WandState state, const CWandCalibrationSettings& settings
 
 CWandCameraPose::CWandCameraPose(const WandCameraModel& camera,
                                  const CWandCalibrationSettings& settings, WandState state)
-    : model_(camera), singleFocal_(settings.singleFocal == 1) {
+    : model_(camera), single_focal_(settings.singleFocal == 1) {
   const auto q = Core::Quaternion::FromOrienationMatrix(camera.pose.rotation.data());
   const Core::Vector& position = camera.pose.position;
   const WandLens& lens = camera.lens;
@@ -55,7 +55,7 @@ void CWandCameraPose::StorePositionAndLens() {
   model_.pose.position = {values_[kPosition], values_[kPosition + 1], values_[kPosition + 2]};
   WandLens& lens = model_.lens;
   lens.fx = std::abs(values_[kFocalX]);
-  lens.fy = std::abs(values_[singleFocal_ ? kFocalX : kFocalY]);
+  lens.fy = std::abs(values_[single_focal_ ? kFocalX : kFocalY]);
   lens.k1 = values_[kK1];
   lens.k2 = values_[kK2];
   lens.k3 = values_[kK3];

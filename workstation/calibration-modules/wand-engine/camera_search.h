@@ -48,7 +48,7 @@ class CWandCameraPose {
 
   std::array<double, kParameterCount> values_;
   WandCameraModel model_;
-  bool singleFocal_;
+  bool single_focal_;
 };
 
 // Those that are varied in a state, in the order in which they are.

@@ -44,8 +44,8 @@ CWandCalibrationEngine::CWandCalibrationEngine(SharedWandSettings& settings,
     : session_(std::make_unique<WandSession>(
           settings, clock != nullptr ? std::move(clock) : std::make_shared<WandClock>())),
       solver_(std::make_unique<WandSolver>(*session_)),
-      gradeTime_(session_->clock->Now()),
-      applyTime_(gradeTime_) {
+      grade_time_(session_->clock->Now()),
+      apply_time_(grade_time_) {
   session_->published.colours = {CoverageColour(1, kOuterShade), CoverageColour(1, kInnerShade),
                                  0xDCDCDC, 0xAAAAAA};
 }
@@ -146,35 +146,35 @@ void CWandCalibrationEngine::StartSolver() {
     session_->state = WandState::kInitialPosition;
     for (size_t i = 0; i < session_->cameras.size(); ++i) ShowCoverage(i);  // the final counts
   }
-  solverThread_.StartThread([this](ThreadInfo&) { SolverThreadEntry(); });
+  solver_thread_.StartThread([this](ThreadInfo&) { SolverThreadEntry(); });
 }
 
 void CWandCalibrationEngine::SolverThreadEntry() {
   FavourThisThread(session_->settings.Get().solverPriority);
   {
-    std::lock_guard guard(solverLock_);
-    solveStart_ = session_->clock->Now();
+    std::lock_guard guard(solver_lock_);
+    solve_start_ = session_->clock->Now();
   }
-  solver_->Solve(solverThread_);
+  solver_->Solve(solver_thread_);
   {
-    std::lock_guard guard(solverLock_);
-    totalSolveTime_ += session_->clock->Now() - *std::exchange(solveStart_, {});
+    std::lock_guard guard(solver_lock_);
+    total_solve_time_ += session_->clock->Now() - *std::exchange(solve_start_, {});
   }
   GetModuleHost().CalibrationChanged();
 }
 
-void CWandCalibrationEngine::StopSolver() { solverThread_.StopThread(); }
+void CWandCalibrationEngine::StopSolver() { solver_thread_.StopThread(); }
 
 double CWandCalibrationEngine::GetSolveTime() const {
-  std::lock_guard guard(solverLock_);
-  return totalSolveTime_ + (solveStart_ ? session_->clock->Now() - *solveStart_ : 0);
+  std::lock_guard guard(solver_lock_);
+  return total_solve_time_ + (solve_start_ ? session_->clock->Now() - *solve_start_ : 0);
 }
 
 void CWandCalibrationEngine::Complete() {
   StopSolver();
   if (GetState() == WandState::kError) return;
   session_->state = WandState::kComplete;
-  isAccepted_ = true;
+  is_accepted_ = true;
 }
 
 void CWandCalibrationEngine::WithdrawSolution() {
@@ -182,7 +182,7 @@ void CWandCalibrationEngine::WithdrawSolution() {
   StopSolver();
   for (const auto& record : session_->cameras) record->selected.clear();
   solver_ = std::make_unique<WandSolver>(*session_);
-  isAccepted_ = false;
+  is_accepted_ = false;
   session_->originLocked = false;
   session_->state = WandState::kInitialPosition;
   std::lock_guard guard(session_->engineLock);
@@ -220,9 +220,9 @@ bool CWandCalibrationEngine::ApplyPeriodically() {
   const double now = session_->clock->Now();
   if (session_->settings.Get().applyResult != CWandCalibrationSettings::kContinuous ||
       state < WandState::kInitialPosition || state > WandState::kGlobalFinal ||
-      now - applyTime_ <= 1) {
+      now - apply_time_ <= 1) {
     return false;
   }
-  applyTime_ = now;
+  apply_time_ = now;
   return ApplyToCameras(0);
 }

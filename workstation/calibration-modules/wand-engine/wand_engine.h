@@ -83,12 +83,12 @@ class CWandCalibrationEngine {
   void StartSolver();
   // Returns when its thread has ended.
   void StopSolver();
-  bool IsSolverRunning() const { return solverThread_.IsThreadRunning(); }
+  bool IsSolverRunning() const { return solver_thread_.IsThreadRunning(); }
   // Seconds, of all runs together.
   double GetSolveTime() const;
   // Stops the solver for good: the operator has accepted its result.
   void Complete();
-  bool IsAccepted() const { return isAccepted_ && GetState() == WandState::kComplete; }
+  bool IsAccepted() const { return is_accepted_ && GetState() == WandState::kComplete; }
   // Drops the solution, accepted or not, and keeps the samples: the solver begins anew with them.
   // Does nothing while it is wanding, or after an error.
   void WithdrawSolution();
@@ -136,19 +136,19 @@ class CWandCalibrationEngine {
 
   const std::unique_ptr<WandSession> session_;
   std::unique_ptr<WandSolver> solver_;
-  bool isAccepted_ = false;
+  bool is_accepted_ = false;
 
-  int32_t groupsSeen_ = 0;
-  int32_t groupsAccepted_ = 0;
-  int32_t groupsOutOfStep_ = 0;             // since all cameras last had one frame ID
-  std::optional<double> lastAcceptedTime_;  // seconds
-  int displayUpdates_ = 0;
-  size_t nextDisplayedCamera_ = 0;
-  double gradeTime_;  // by the clock, of the last grading
-  double applyTime_;  // and of the last periodic application
+  int32_t groups_seen_ = 0;
+  int32_t groups_accepted_ = 0;
+  int32_t groups_out_of_step_ = 0;            // since all cameras last had one frame ID
+  std::optional<double> last_accepted_time_;  // seconds
+  int display_updates_ = 0;
+  size_t next_displayed_camera_ = 0;
+  double grade_time_;  // by the clock, of the last grading
+  double apply_time_;  // and of the last periodic application
 
-  mutable std::mutex solverLock_;
-  double totalSolveTime_ = 0;         // seconds, under the lock
-  std::optional<double> solveStart_;  // by the clock while the solver runs, under the lock
-  ThreadInfo solverThread_;
+  mutable std::mutex solver_lock_;
+  double total_solve_time_ = 0;        // seconds, under the lock
+  std::optional<double> solve_start_;  // by the clock while the solver runs, under the lock
+  ThreadInfo solver_thread_;
 };

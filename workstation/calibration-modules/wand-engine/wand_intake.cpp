@@ -45,12 +45,12 @@ void CWandCalibrationEngine::AddFrames(int channel, int count, Vistrel::Frame* c
   if (RefuseWrongMode(frames) || IsPlayedAgain(frames, time_stamp)) return;
 
   GetModuleHost().WandFramesAccepted(time_stamp, channel, count, frame_array);
-  if (++groupsSeen_ == 1) {
+  if (++groups_seen_ == 1) {
     manyObjectsAtStart =
         std::ranges::any_of(frames, [](Vistrel::Frame* frame) { return frame->ObjectCount() > 3; });
   }
   if (SkipGroupOutOfStep(frames)) return;
-  if (groupsSeen_ % (11 - settings.samplingSpeed / 10) != 0) return;
+  if (groups_seen_ % (11 - settings.samplingSpeed / 10) != 0) return;
 
   const WandError error = AdmitCameras(frames, settings);
   if (error != WandError::kNone) return session_->Fail(error);
@@ -72,8 +72,8 @@ bool CWandCalibrationEngine::RefuseWrongMode(Frames frames) {
 }
 
 bool CWandCalibrationEngine::IsPlayedAgain(Frames frames, double time_stamp) const {
-  if (!lastAcceptedTime_ || time_stamp > *lastAcceptedTime_) return false;
-  const bool is_earlier = time_stamp < *lastAcceptedTime_;
+  if (!last_accepted_time_ || time_stamp > *last_accepted_time_) return false;
+  const bool is_earlier = time_stamp < *last_accepted_time_;
   // All cameras have a sample of every group, so one can answer for them.
   return std::ranges::any_of(session_->cameras[0]->samples, [&](const CWandSample& sample) {
     return sample.frameId == frames[0]->FrameID() || (is_earlier && sample.timeStamp == time_stamp);
@@ -84,12 +84,12 @@ bool CWandCalibrationEngine::SkipGroupOutOfStep(Frames frames) {
   const bool is_in_step = std::ranges::all_of(frames, [&](const Vistrel::Frame* frame) {
     return frame->FrameID() == frames[0]->FrameID();
   });
-  if (!is_in_step && ++groupsOutOfStep_ > kGroupsToSettle) {
+  if (!is_in_step && ++groups_out_of_step_ > kGroupsToSettle) {
     session_->Fail(WandError::kNotSynchronised);
   }
   // A group that lacks a camera says nothing about that one.
   if (is_in_step && frames.size() >= std::max<size_t>(session_->cameras.size(), 2)) {
-    groupsOutOfStep_ = 0;
+    groups_out_of_step_ = 0;
   }
   return !is_in_step;
 }
@@ -99,11 +99,11 @@ void CWandCalibrationEngine::BeginAnewForLateCamera(Frames frames) {
   const auto is_known = [this](const Vistrel::Frame* frame) {
     return FindCamera(frame->GetCamera()->Serial()) != nullptr;
   };
-  if (groupsSeen_ > kGroupsToSettle || std::ranges::all_of(frames, is_known)) return;
+  if (groups_seen_ > kGroupsToSettle || std::ranges::all_of(frames, is_known)) return;
   session_->cameras.clear();
-  lastAcceptedTime_.reset();
-  groupsAccepted_ = displayUpdates_ = 0;
-  nextDisplayedCamera_ = 0;
+  last_accepted_time_.reset();
+  groups_accepted_ = display_updates_ = 0;
+  next_displayed_camera_ = 0;
 }
 
 WandError CWandCalibrationEngine::AdmitCameras(Frames frames,
@@ -147,7 +147,7 @@ void CWandCalibrationEngine::TakeSamples(Frames frames, double time_stamp,
   const WandCameras& cameras = session_->cameras;
   // What a camera gets whose frame is missing, so that the lists stay in step.
   CWandSample not_found;
-  not_found.groupIndex = groupsSeen_;
+  not_found.groupIndex = groups_seen_;
   not_found.frameId = frames[0]->FrameID();
   not_found.timeStamp = time_stamp;
   std::vector<CWandSample> samples(cameras.size(), not_found);
@@ -158,7 +158,7 @@ void CWandCalibrationEngine::TakeSamples(Frames frames, double time_stamp,
       return frame->GetCamera()->Serial();
     });
     if (frame == frames.end()) continue;
-    samples[i] = record.DetectWand(**frame, groupsSeen_, time_stamp, settings);
+    samples[i] = record.DetectWand(**frame, groups_seen_, time_stamp, settings);
     finders += samples[i].found;
     singles += record.objectCount == 1;
   }
@@ -167,25 +167,25 @@ void CWandCalibrationEngine::TakeSamples(Frames frames, double time_stamp,
   if (100 * finders < settings.minCameraCoverage * count) return;
 
   for (int i = 0; i < count; ++i) cameras[i]->AppendSample(samples[i], settings.maxSamples);
-  lastAcceptedTime_ = std::max(time_stamp, lastAcceptedTime_.value_or(time_stamp));
-  ++groupsAccepted_;
+  last_accepted_time_ = std::max(time_stamp, last_accepted_time_.value_or(time_stamp));
+  ++groups_accepted_;
 }
 
 void CWandCalibrationEngine::PublishWanding(const CWandCalibrationSettings& settings) {
   const WandCameras& cameras = session_->cameras;
   const auto count = static_cast<int>(cameras.size());
-  if (displayUpdates_++ == 0) {
+  if (display_updates_++ == 0) {
     for (int i = 0; i < count; ++i) ShowCoverage(i);
   }
   // A camera's figures take longer with every sample, so they come less often later on.
-  if (groupsAccepted_ < 2000 / count || displayUpdates_ % 4 == 0) {
-    cameras[nextDisplayedCamera_]->ComputeSamplePoses(settings);
-    ShowCoverage(nextDisplayedCamera_);
-    nextDisplayedCamera_ = (nextDisplayedCamera_ + 1) % count;
+  if (groups_accepted_ < 2000 / count || display_updates_ % 4 == 0) {
+    cameras[next_displayed_camera_]->ComputeSamplePoses(settings);
+    ShowCoverage(next_displayed_camera_);
+    next_displayed_camera_ = (next_displayed_camera_ + 1) % count;
   }
   const double now = session_->clock->Now();
-  if (now - gradeTime_ <= 1) return;
-  gradeTime_ = now;
+  if (now - grade_time_ <= 1) return;
+  grade_time_ = now;
   std::lock_guard guard(session_->engineLock);
   session_->published.grade = GradeOfWanding(cameras);
 }

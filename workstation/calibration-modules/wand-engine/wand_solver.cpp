@@ -55,7 +55,7 @@ void ShowSolution(const CWandCameraRecord& camera, CWandCameraDisplay& display) 
 void WandSolver::Solve(ThreadInfo& thread) {
   thread_ = &thread;
   settings_ = session_.settings.Get();
-  displayTime_ = session_.clock->Now();
+  display_time_ = session_.clock->Now();
   if (IsAt(WandState::kInitialPosition, WandState::kInitialPosition)) RunInitialPhase();
   if (IsAt(WandState::kRefineInitialSolution, WandState::kRefineInitialSolution)) RunRefinement();
   for (bool is_first = true; IsAt(WandState::kGlobalInitial, WandState::kGlobalFinal);
@@ -72,7 +72,7 @@ bool WandSolver::IsAt(WandState first, WandState last) const {
 
 void WandSolver::EnterState(WandState state) {
   session_.state = state;
-  phaseIteration_ = 0;
+  phase_iteration_ = 0;
 }
 
 WandSolver::Solution WandSolver::GetSolution() const {
@@ -91,8 +91,8 @@ void WandSolver::RunInitialPhase() {
   if (cameras_.empty()) return session_.Fail(WandError::kNoCameras);
   const bool is_full = settings_.calibrationType == WandSettings::kFull;
   const Solution before = GetSolution();
-  chosenLevel_ = settings_.level;
-  chosenLensOption_ = is_full ? settings_.lensOption : WandSettings::kStoredLens;
+  chosen_level_ = settings_.level;
+  chosen_lens_option_ = is_full ? settings_.lensOption : WandSettings::kStoredLens;
   if (is_full) ResetPoses();
   // What one camera can tell depends on the wand, whose size may have been corrected meanwhile.
   for (const auto& camera : cameras_) {
@@ -129,7 +129,7 @@ void WandSolver::RunInitialPhase() {
 
 void WandSolver::PlaceCameras(const WandHierarchy& hierarchy) {
   SelectPairSamples(cameras_, hierarchy, settings_.maxSelected, random_);
-  if (chosenLensOption_ != WandSettings::kAutoSelectLens) {
+  if (chosen_lens_option_ != WandSettings::kAutoSelectLens) {
     return PlaceWithLens(hierarchy, kChosenLens);
   }
   // The right lens is that with which the wand comes out nearest to its length.
@@ -141,14 +141,14 @@ void WandSolver::PlaceCameras(const WandHierarchy& hierarchy) {
   }
   const auto option =
       static_cast<int>(std::min_element(costs.begin(), costs.begin() + 3) - costs.begin());
-  SetInitialIntrinsics(cameras_, option, chosenLensOption_, settings_);
+  SetInitialIntrinsics(cameras_, option, chosen_lens_option_, settings_);
   BuildInitialPoses(cameras_, hierarchy, random_);
-  chosenLensOption_ = option;
+  chosen_lens_option_ = option;
 }
 
 void WandSolver::PlaceWithLens(const WandHierarchy& hierarchy, int option) {
   ResetPoses();
-  SetInitialIntrinsics(cameras_, option, chosenLensOption_, settings_);
+  SetInitialIntrinsics(cameras_, option, chosen_lens_option_, settings_);
   EstimateSingleCameraPoses();
   BuildInitialPoses(cameras_, hierarchy, random_);
 }
@@ -162,7 +162,7 @@ void WandSolver::EstimateSingleCameraPoses() {
 }
 
 bool WandSolver::SelectForLevel() {
-  return SelectSamples(cameras_, WandSampleBudget(chosenLevel_, CountCameras()),
+  return SelectSamples(cameras_, WandSampleBudget(chosen_level_, CountCameras()),
                        settings_.maxSelected, random_);
 }
 
@@ -176,7 +176,8 @@ void WandSolver::RunRefinement() {
   double previous_worst = 9999999, previous_mean = 9999999;
   bool with_focal = false;
   bool has_converged = false;
-  for (int sweep = 0; !has_converged && phaseIteration_ < most_sweeps; ++sweep, ++phaseIteration_) {
+  for (int sweep = 0; !has_converged && phase_iteration_ < most_sweeps;
+       ++sweep, ++phase_iteration_) {
     settings_ = session_.settings.Get();
     SearchSweep(with_focal);
     if (thread_->StopRequested()) return;
@@ -217,7 +218,7 @@ void WandSolver::RunRefinement() {
 // A camera that the search has led astray gets a new start.
 void WandSolver::ReseatCameras() {
   for (const auto& camera : cameras_) camera->lens = camera->initialLens;
-  SetInitialIntrinsics(cameras_, kChosenLens, chosenLensOption_, settings_);
+  SetInitialIntrinsics(cameras_, kChosenLens, chosen_lens_option_, settings_);
   markers_.Triangulate();
   for (int i = 0; i < CountCameras() && !thread_->StopRequested(); ++i) ReseatCamera(i);
 }
@@ -252,13 +253,13 @@ void WandSolver::RunGlobalRound(bool is_first) {
   const bool restarts = !is_final && session_.settings.TakeRequest(&WandSettings::restartRequest);
   settings_ = session_.settings.Get();
   RefreshDisplayWhenDue();
-  if (settings_.lensOption >= 0 && settings_.lensOption != chosenLensOption_ &&
+  if (settings_.lensOption >= 0 && settings_.lensOption != chosen_lens_option_ &&
       settings_.calibrationType == WandSettings::kFull) {
-    chosenLensOption_ = settings_.lensOption;
-    SetInitialIntrinsics(cameras_, kChosenLens, chosenLensOption_, settings_);
+    chosen_lens_option_ = settings_.lensOption;
+    SetInitialIntrinsics(cameras_, kChosenLens, chosen_lens_option_, settings_);
   }
 
-  const bool reselects = settings_.level != chosenLevel_;
+  const bool reselects = settings_.level != chosen_level_;
   if (reselects) ReselectSamples();
   if (is_first || restarts || reselects) {
     AdjustAll();
@@ -274,15 +275,15 @@ void WandSolver::RefreshDisplayWhenDue() {
   const double seconds = session_.state == WandState::kGlobalFinal ? 3.5 : 1.5;
   const double interval = seconds / std::max(settings_.sampleSpacing, 1);
   const bool is_shown = settings_.showVisualizations == 1 && settings_.showProjectionError == 1;
-  const bool is_due = is_shown && session_.clock->Now() - displayTime_ > interval;
+  const bool is_due = is_shown && session_.clock->Now() - display_time_ > interval;
   if (!session_.settings.TakeRequest(&WandSettings::refreshRequest) && !is_due) return;
   PublishMarkers();
-  displayTime_ = session_.clock->Now();
+  display_time_ = session_.clock->Now();
 }
 
 // With too few samples for the new level it goes on with those that there are.
 void WandSolver::ReselectSamples() {
-  chosenLevel_ = settings_.level;
+  chosen_level_ = settings_.level;
   SelectForLevel();
   markers_.Triangulate();
   markers_.RejectOutliers();
@@ -309,28 +310,28 @@ void WandSolver::AdjustAll() {
 }
 
 void WandSolver::BeginGlobalPhase() {
-  referenceTime_ = session_.clock->Now();
-  bestError_ = referenceError_ = markers_.GetStatistics().meanError;
-  smoothedError_ = 0;
-  bestSolution_ = GetSolution();
+  reference_time_ = session_.clock->Now();
+  best_error_ = reference_error_ = markers_.GetStatistics().meanError;
+  smoothed_error_ = 0;
+  best_solution_ = GetSolution();
 }
 
 void WandSolver::MonitorGlobalPhase() {
   const double error = markers_.GetStatistics().meanError;
-  smoothedError_ = 0.1 * error + 0.9 * smoothedError_;
-  if (error < bestError_) {
-    bestError_ = error;
-    bestSolution_ = GetSolution();
+  smoothed_error_ = 0.1 * error + 0.9 * smoothed_error_;
+  if (error < best_error_) {
+    best_error_ = error;
+    best_solution_ = GetSolution();
   }
   bool has_stalled = false;
-  if (session_.clock->Now() - referenceTime_ > kStallTime) {
-    has_stalled = !(0.99 * referenceError_ > bestError_);
-    referenceError_ = bestError_;
-    referenceTime_ = session_.clock->Now();
+  if (session_.clock->Now() - reference_time_ > kStallTime) {
+    has_stalled = !(0.99 * reference_error_ > best_error_);
+    reference_error_ = best_error_;
+    reference_time_ = session_.clock->Now();
   }
-  const bool drifts_away = 1.05 * bestError_ < smoothedError_ && smoothedError_ < error;
+  const bool drifts_away = 1.05 * best_error_ < smoothed_error_ && smoothed_error_ < error;
   if (!has_stalled && !drifts_away) return;
-  SetSolution(bestSolution_);
+  SetSolution(best_solution_);
   EnterState(WandState::kGlobalFinal);
 }
 
@@ -338,7 +339,7 @@ void WandSolver::MonitorGlobalPhase() {
 
 void WandSolver::SearchSweep(bool with_focal) {
   markers_.Evaluate();
-  sweepCounter_ = (sweepCounter_ + 1) % kSweepsPerRecentring;
+  sweep_counter_ = (sweep_counter_ + 1) % kSweepsPerRecentring;
   PublishResults();
 
   const WandState state = session_.state;
@@ -363,7 +364,7 @@ void WandSolver::SearchSweep(bool with_focal) {
       }
     }
   }
-  if (sweepCounter_ == 0) {
+  if (sweep_counter_ == 0) {
     markers_.Evaluate();
     if (settings_.calibrationType != WandSettings::kRefine) Recentre();
   }
@@ -420,24 +421,24 @@ void WandSolver::SearchCameraGlobally(int index, const std::vector<int>& paramet
 void WandSolver::FinalSweep() {
   markers_.Evaluate();
   PublishResults();
-  CWandCameraPose searched(*cameras_[finalCamera_], settings_, WandState::kGlobalFinal);
-  markers_.Isolate(finalCamera_);
+  CWandCameraPose searched(*cameras_[final_camera_], settings_, WandState::kGlobalFinal);
+  markers_.Isolate(final_camera_);
   for (const int parameter : BuildParameterList(WandState::kGlobalFinal, settings_)) {
     SearchLine(searched, parameter, kFinalSteps, *thread_, [&](const WandCameraModel& model) {
-      EvaluateWith(finalCamera_, model);
+      EvaluateWith(final_camera_, model);
       return FinalCost();
     });
   }
-  EvaluateWith(finalCamera_, searched.GetModel());
+  EvaluateWith(final_camera_, searched.GetModel());
   if (thread_->StopRequested()) return;
-  if (finalCamera_ == 0) {
-    ++phaseIteration_;
+  if (final_camera_ == 0) {
+    ++phase_iteration_;
     if (settings_.calibrationType == WandSettings::kFull) {
       Recentre();
       markers_.Evaluate();
     }
   }
-  finalCamera_ = (finalCamera_ + 1) % CountCameras();
+  final_camera_ = (final_camera_ + 1) % CountCameras();
   EndSweep(WandState::kGlobalFinal);
 }
 

@@ -74,17 +74,17 @@ class WandSolver {
   RayError ray_error_;
   WandRandom random_;
 
-  int chosenLevel_ = 0;
-  int chosenLensOption_ = 0;
-  int phaseIteration_ = 0;
-  int sweepCounter_ = 0;
-  int finalCamera_ = 0;     // whose turn it is in the final phase
-  double displayTime_ = 0;  // by the clock, when the display last got markers
+  int chosen_level_ = 0;
+  int chosen_lens_option_ = 0;
+  int phase_iteration_ = 0;
+  int sweep_counter_ = 0;
+  int final_camera_ = 0;     // whose turn it is in the final phase
+  double display_time_ = 0;  // by the clock, when the display last got markers
 
   // Of the global phase; mean errors in pixels.
-  double bestError_ = 0;
-  double smoothedError_ = 0;
-  double referenceError_ = 0;  // the best one at referenceTime_
-  double referenceTime_ = 0;
-  Solution bestSolution_;
+  double best_error_ = 0;
+  double smoothed_error_ = 0;
+  double reference_error_ = 0;  // the best one at reference_time_
+  double reference_time_ = 0;
+  Solution best_solution_;
 };
