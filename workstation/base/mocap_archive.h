@@ -33,8 +33,6 @@ class CMoCapArchive : public CArchive {
   bool match_frame_ids = false;
   // Also store a take that was recorded in memory.
   bool include_in_memory_take = false;
-  // Cleared when the camera list reads the block that stands behind a 2D take.
-  bool camera_block_stands_alone = true;
 };
 
 // Lets objects of the camera library, which store themselves through a serializer, be part of an

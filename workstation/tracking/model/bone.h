@@ -60,7 +60,6 @@ struct BoneShape {
   CMatrix4 matrix;            // scale, rotation, position, as of UpdateShapeMatrix
   int32_t mesh_subset = -1;   // the piece, -1 for none
   int32_t joint_subset = -1;  // the piece of the second mesh, which covers the joint
-  bool fit_mesh = false;      // the mesh is still to be brought to the size of the model
 
   bool operator==(const BoneShape&) const = default;
 };

@@ -103,7 +103,6 @@ void PolygonPage::Attach(int32_t mesh_id, const std::string& path) {
   model.mesh_id = mesh_id;
   model.mesh_path = path;
   model.GetRootBone()->ResetShapeScale();
-  model.GetRootBone()->shape.fit_mesh = true;
   model.BumpReaders();
   GetModelObject()->Update();
 }
