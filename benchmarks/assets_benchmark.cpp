@@ -14,12 +14,13 @@
 #include "workstation/editing/assets/asset_tree.h"
 #include "workstation/editing/assets/file_manager.h"
 #include "workstation/shell/frame/main_frame.h"
+#include "workstation/shell/testing/parts_for_tests.h"
 
 namespace {
 
 void RebuildTree(benchmark::State& state) {
   CFileManagerDlg* pane = nullptr;
-  WindowParts parts;
+  WindowParts parts = MakeQuietParts();
   parts.make_assets_pane = [&](CMainFrame& frame) { return pane = new CFileManagerDlg(frame); };
   CMainFrame frame(parts, nullptr);
   CMoCapDoc document;
@@ -30,13 +31,13 @@ void RebuildTree(benchmark::State& state) {
     takes.SetTakeNotes(take, "Walks in, turns at the table and sits down");
     takes.SetTakeFilePath(take, Format("2024-05-12_14-03-22_Take_t%02d.pt3", take + 1));
   }
-  frame.RefreshAssets(AssetGroup::kProject);
+  pane->UpdateTree(AssetGroup::kProject);
   for (int take = 0; take < state.range(); take += 2) {
     pane->GetTree().Expand({AssetKind::k3DTake, take}, true);
   }
   frame.show();
   for (auto _ : state) {
-    frame.RefreshAssets(AssetGroup::kProject);
+    pane->UpdateTree(AssetGroup::kProject);
     QApplication::processEvents();
   }
 }

@@ -65,7 +65,7 @@ class WizardOperator : QObject {
     cameras_.waitForFinished();
   }
 
-  CWizardMainDlg& Wizard() { return static_cast<CWizardMainDlg&>(*GetMainFrame()->GetWizards()); }
+  CWizardMainDlg& Wizard() { return static_cast<CWizardMainDlg&>(GetMainFrame()->GetWizards()); }
   template <typename Control = QWidget>
   Control* Find(int id) {
     const QString name = QString::number(id);

@@ -30,6 +30,7 @@ void FillProjectWithTakes(Sitting& sitting) {
   GetMainFrame()->TrajectorizeAll();
   while (GetTracker().IsTrajectorizing()) sitting.RunFor(200ms);
   RetitleItem({DataKind::k3DTake, 1}, "Walk", "The best of the three");
+  GetMainFrame()->ShowChanges();
 }
 
 }  // namespace

@@ -6,9 +6,9 @@
 #include <QTimer>
 #include <cstdio>
 
-#include "workstation/doors/host.h"
 #include "workstation/ui/main_window.h"
 #include "workstation/ui/testing/picture_names.h"
+#include "workstation/ui/tool_page.h"
 #include "workstation/view3d/selection/select_list.h"
 
 using namespace std::chrono_literals;
@@ -21,7 +21,7 @@ Sitting::Sitting(const std::string& project, QString folder) : folder_(std::move
 
 void Sitting::Reset() {
   GetSelectList().RemoveAll();
-  GetHost().RefreshSettings(SettingsPage::kDisplay, true);
+  FindSettingsPage(SettingsPage::kDisplay)->UpdatePage(true);
   GetPane().SetLayout(ScenePane::Layout::kOne);
   GetPane().RunViewCommand(Command::kViewUser);
   GetPane().RunViewCommand(Command::kResetView);

@@ -25,7 +25,7 @@ constexpr Command kFirstGrayscaleView{50900};
 void ShowWithItems(RenderType type, std::initializer_list<const char*> items) {
   ShowRenderObjectType(type, true);
   for (const char* item : items) GetRenderObject(type)->SetItemChecked(kAllWindows, item, true);
-  GetHost().RefreshSettings(SettingsPage::kDisplay);
+  NoteChange(Change::kModels);
 }
 
 // A spiral that rises through the room.

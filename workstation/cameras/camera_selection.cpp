@@ -137,6 +137,7 @@ void UseCameras(const std::vector<Camera>& cameras) {
   }
   for (const Camera& camera : cameras) Activate(camera);
   DocRebuildActiveCameras();
+  NoteChange(Change::kCameras);
   GetHost().RefreshViews(CurrentAppMode);
 }
 

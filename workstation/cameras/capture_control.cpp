@@ -91,11 +91,9 @@ bool StartStopAllCameras(bool start) {
   ResetTimeBase();
   FollowScenePreview();
 
-  Host& host = GetHost();
-  host.EnableFileButtons(!CamerasRunning);
-  host.RefreshCameraButtons(any);
+  GetHost().EnableFileButtons(!CamerasRunning);
   ShowCameraStatus();
-  host.PostMessage(HostMessage::kSynchronised, AreCamerasSynchronised());
+  GetHost().PostMessage(HostMessage::kSynchronised, AreCamerasSynchronised());
   return true;
 }
 
@@ -306,8 +304,7 @@ void EndTake() {
   } else {
     KeepTake();
   }
-  GetHost().RefreshAssets(AssetGroup::k2DTakes);
-  GetHost().RefreshAssets(AssetGroup::kSceneVideos);
+  NoteChange(Change::kTakes);
 }
 
 }  // namespace

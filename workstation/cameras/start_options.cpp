@@ -15,13 +15,5 @@ void ApplyStartOptions() {
   }
   const auto have_cameras = [] { return DocGetCameraCount(SceneItemType::kLumoraCam) > 0; };
   if (!have_cameras()) ConnectCameras();
-  if (!have_cameras()) return;
-
-  Host& host = GetHost();
-  host.RefreshCameraButtons(true);
-  for (const SettingsPage page :
-       {SettingsPage::kCameras, SettingsPage::kDisplay, SettingsPage::kReconstruction}) {
-    host.RefreshSettings(page);
-  }
-  if (StartCamerasOption && !CamerasRunning) StartStopAllCameras(true);
+  if (have_cameras() && StartCamerasOption && !CamerasRunning) StartStopAllCameras(true);
 }

@@ -59,10 +59,8 @@ void DocResumeLiveData() {
                        !ShowsTake(document.GetGrayscaleTakes());
   if (is_live) return;
   BeginCapturing();
-  Host& host = GetHost();
-  host.RefreshViews(CurrentAppMode);
-  host.RefreshAssets(AssetGroup::k2DTakes);
-  host.RefreshAssets(AssetGroup::k3DTakes);
+  GetHost().RefreshViews(CurrentAppMode);
+  NoteChange(Change::kTakes);
 }
 
 bool SetAppMode(AppMode mode) {
@@ -74,9 +72,6 @@ bool SetAppMode(AppMode mode) {
   host.RefreshViews(mode);
   host.RefreshTimeline();
   host.ShowAppMode(mode);
-  for (const AssetGroup group : {AssetGroup::kCameras, AssetGroup::k2DTakes, AssetGroup::k3DTakes,
-                                 AssetGroup::kSceneVideos}) {
-    host.RefreshAssets(group);
-  }
+  NoteChange(Change::kTakes);
   return true;
 }

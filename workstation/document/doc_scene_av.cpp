@@ -54,11 +54,7 @@ bool ExchangeSelected(const std::vector<std::shared_ptr<Source>>& sources, int& 
   CloseInHost(SceneSourceAt(sources, former));
   const bool is_done = i == -1 || OpenSelected(sources, selected, i);
   if (!is_done) OpenSelected(sources, selected, former);
-  // The tree marks the selected ones. It follows later, because a list that the user is just
-  // clicking is refreshed with it.
-  for (const AssetGroup group : {AssetGroup::kSceneCameras, AssetGroup::kSceneVideos}) {
-    GetHost().PostMessage(HostMessage::kUpdateAssets, static_cast<int>(group));
-  }
+  NoteChange(Change::kVideos);  // the tree marks the selected ones
   return is_done;
 }
 
@@ -99,17 +95,15 @@ void ShowPresentFrame(CAVFile& file) {
 
 // Whoever shows the source lets go of it before it ends.
 template <typename Source>
-void RemoveSceneSource(std::vector<std::shared_ptr<Source>>& sources, int& selected, int i,
-                       AssetGroup group) {
+void RemoveSceneSource(std::vector<std::shared_ptr<Source>>& sources, int& selected, int i) {
   const std::shared_ptr<Source> doomed = SceneSourceAt(sources, i);
   if (doomed == nullptr) return;
   if (selected == i) selected = -1;
   if (selected > i) --selected;
   sources.erase(sources.begin() + i);
   CloseInHost(doomed);
-  Host& host = GetHost();
-  host.RefreshAssets(group);
-  host.RefreshViews(CurrentAppMode);
+  NoteChange(Change::kVideos);
+  GetHost().RefreshViews(CurrentAppMode);
 }
 
 // --- Finding a take's video ---
@@ -192,9 +186,8 @@ int DocAddSceneAVCamera(const std::string& name, int32_t id) {
   camera->SetName(name);
   camera->SetID(id);
   sources->cameras.push_back(std::move(camera));
-  Host& host = GetHost();
-  host.RefreshAssets(AssetGroup::kSceneCameras);
-  host.RefreshViews(CurrentAppMode);
+  NoteChange(Change::kVideos);
+  GetHost().RefreshViews(CurrentAppMode);
   return DocGetSceneAVCameraCount() - 1;
 }
 
@@ -208,7 +201,7 @@ int DocAddSceneAVFile(const std::string& path) {
   file->SetName(name);
   file->SetID(ParseAviSourceId(name));
   sources->files.push_back(std::move(file));
-  GetHost().RefreshAssets(AssetGroup::kSceneVideos);
+  NoteChange(Change::kVideos);
   return DocGetSceneAVFileCount() - 1;
 }
 
@@ -282,14 +275,14 @@ void RefreshTimelineOfImages() {
 void DocRemoveSceneAVCamera(int i) {
   SceneAVSources* const sources = SceneAV();
   if (sources == nullptr || TakeRecording) return;
-  RemoveSceneSource(sources->cameras, sources->selected_camera, i, AssetGroup::kSceneCameras);
+  RemoveSceneSource(sources->cameras, sources->selected_camera, i);
 }
 
 void DocRemoveSceneAVFile(int i) {
   SceneAVSources* const sources = SceneAV();
   if (i < 0) return DocRemoveAllSceneAVFiles();
   if (sources == nullptr || TakeRecording) return;
-  RemoveSceneSource(sources->files, sources->selected_file, i, AssetGroup::kSceneVideos);
+  RemoveSceneSource(sources->files, sources->selected_file, i);
   RefreshTimelineOfImages();
 }
 

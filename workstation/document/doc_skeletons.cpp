@@ -18,7 +18,7 @@ UndoStack* UndoActions() { return CurrentDocument().GetUndoStack(); }
 void AfterSkeletonsChanged() {
   Delegate(CurrentDocument().Get3DTakes(), &C3DTrackStreamArray::BindTakeModels, -1);
   CurrentDocument().SetModifiedFlag(true);
-  GetHost().RefreshSettings(SettingsPage::kStreaming);  // which lists them
+  NoteChange(Change::kModels);
 }
 
 }  // namespace
@@ -76,7 +76,6 @@ void DocDeleteSkeleton(int index) {
   Skeletons()->RemoveAt(index);
   AfterSkeletonsChanged();
   host.RefreshViews(CurrentAppMode);
-  RefreshModelAssets();
 }
 
 void DocDeleteSkeletonById(int32_t id) {

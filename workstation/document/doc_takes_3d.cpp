@@ -55,7 +55,7 @@ int DocGet3DCurrentTakeIndex() { return Takes3D() != nullptr ? Takes3D()->GetCur
 void DocSelect3DTake(int take) {
   if (CamerasRunning || take == DocGet3DCurrentTakeIndex()) return;
   Delegate(Takes3D(), &Tracks::SelectTake, take);
-  GetHost().RefreshTimeline(DocGet3DFrameCount(-1));
+  GetHost().RefreshTimeline();
 }
 
 int DocGet3DFrameCount(int take) {
@@ -97,8 +97,7 @@ bool DocSave3DTake(int take, const std::string& path) {
     GetHost().ShowMessage(error.what());
     return false;
   }
-  GetHost().RefreshAssets(AssetGroup::k3DTakes);
-  GetHost().RefreshAssets(AssetGroup::kProject);
+  NoteChange(Change::kTakes);
   return true;
 }
 

@@ -55,12 +55,8 @@ void DocSetCurrent(CMoCapDoc& document) {
   } else {
     GetTracker().Stop();
   }
-  host.RefreshSettings(SettingsPage::kDisplay);
-  host.RefreshAssets(AssetGroup::kProject);
-  host.RefreshCameraButtons(DocGetCameraCount(SceneItemType::kLumoraCam) > 0);
-  host.RefreshTimeline(std::max(
-      {0, DocGet2DTakeFrameCount(-1), document.Get3DFrames()->GetCount(), DocGet3DFrameCount(-1)}));
-  host.RefreshCameraViews();
+  host.RefreshTimeline();
+  NoteChange(Change::kProject);
 }
 
 // --- The project ---
@@ -103,18 +99,14 @@ void CMoCapDoc::DeleteContents() {
   ResetNextTakeTitle();
   host.ResetStatus();
   host.RefreshTimeline();
-  host.RefreshCameraViews();
-  host.RefreshAssets(AssetGroup::kProject);
-  host.RefreshSettings(SettingsPage::kAll, true);
+  host.ResetSettings();
+  NoteChange(Change::kProject);
 }
 
 void CMoCapDoc::OnNewDocument() {
   DeleteContents();
   ForgetName();
-  Host& host = GetHost();
-  host.CreateScene();
-  host.RefreshAssets(AssetGroup::kProject);
-  host.RefreshCameraButtons(false);
+  GetHost().CreateScene();
   SetModifiedFlag(false);
 }
 

@@ -155,9 +155,6 @@ void CMoCapDoc::LoadCalibration(CMoCapArchive& archive) {
     active_cameras_.file_paths = {archive.GetFilePath()};
   }
   TakeOverCalibration(IdsOfCalibrated(GetCameras(false)));
-  Host& host = GetHost();
-  host.RefreshCameraViews();
-  host.RefreshSettings(SettingsPage::kReconstruction);
   if (!CReconstruct3D::IsRunning()) CReconstruct3D::Start();
   CReconstruct3D::ReloadCameras();
 }

@@ -107,7 +107,6 @@ bool CMoCapDoc::OnOpenDocument(const std::string& path) {
     host.ShowMessage(error.what());
     return false;
   }
-  host.RefreshSettings(SettingsPage::kDisplay);
   SetModifiedFlag(has_found_moved_files_);
   return true;
 }
@@ -183,7 +182,6 @@ void CMoCapDoc::Serialize(CMoCapArchive& archive) {
       break;
     case FileKind::kMesh:
       skeletons_.LoadCharacter(archive.GetFilePath());
-      RefreshModelAssets();
       break;
     case FileKind::kVideo:
       LoadVideo(archive);
@@ -195,7 +193,7 @@ void CMoCapDoc::Serialize(CMoCapArchive& archive) {
       ExportTake(archive);
       break;
   }
-  GetHost().RefreshAssets(AssetGroup::kProject);
+  NoteChange(Change::kProject);
 }
 
 // --- 2D takes ---
@@ -207,10 +205,9 @@ void CMoCapDoc::Load2DTake(CMoCapArchive& archive) {
   if (archive.make_current) DocReload2DTake();
   Host& host = GetHost();
   host.RefreshViews(CurrentAppMode);
-  host.RefreshSettings(SettingsPage::kReconstruction);
   SetAppMode(AppMode::kEdit);
   DocSetPlaybackTime(0);
-  host.RefreshTimeline(DocGet2DTakeFrameCount(-1));
+  host.RefreshTimeline();
 }
 
 void CMoCapDoc::Store2DTake(CMoCapArchive& archive) { takes_2d_.Serialize(archive); }
@@ -222,19 +219,15 @@ void CMoCapDoc::Load3DTake(CMoCapArchive& archive) {
   SetAppMode(AppMode::kEdit);    // which on its own would play the 2D takes
   takes_2d_.SetActive(false);
   takes_3d_.SetActive(true);
-  GetHost().RefreshAssets(AssetGroup::k3DTakes);
   DocSetPlaybackTime(0);
-  GetHost().RefreshTimeline(DocGet3DFrameCount(-1));
+  GetHost().RefreshTimeline();
 }
 
-void CMoCapDoc::Store3DTake(CMoCapArchive& archive) {
-  takes_3d_.Serialize(archive);
-  GetHost().RefreshAssets(AssetGroup::k3DTakes);
-}
+void CMoCapDoc::Store3DTake(CMoCapArchive& archive) { takes_3d_.Serialize(archive); }
 
 bool CMoCapDoc::Save3DTake(const std::string& path, int index) {
   if (!takes_3d_.SaveTake(index, path)) return false;
-  GetHost().RefreshAssets(AssetGroup::k3DTakes);
+  NoteChange(Change::kTakes);
   return true;
 }
 
@@ -275,16 +268,11 @@ void CMoCapDoc::LoadVideo(const CMoCapArchive& archive) {
 void CMoCapDoc::LoadModel(CMoCapArchive& archive) {
   skeletons_.Serialize(archive);
   takes_3d_.BindTakeModels();
-  RefreshModelAssets();
-  GetHost().RefreshSettings(SettingsPage::kStreaming);
   GetTracker().Start();
   GetHost().RefreshTimeline();
 }
 
-void CMoCapDoc::StoreModel(CMoCapArchive& archive) {
-  skeletons_.Serialize(archive);
-  RefreshModelAssets();
-}
+void CMoCapDoc::StoreModel(CMoCapArchive& archive) { skeletons_.Serialize(archive); }
 
 bool CMoCapDoc::SaveModel(const std::string& path, int index) {
   index = skeletons_.ResolveIndex(index);
@@ -295,6 +283,6 @@ bool CMoCapDoc::SaveModel(const std::string& path, int index) {
   skeletons_.Serialize(archive);
   file.Commit();
   skeletons_.MarkSaved(index, path);
-  RefreshModelAssets();
+  NoteChange(Change::kModels);
   return true;
 }

@@ -187,7 +187,7 @@ bool CMoCapDoc::SaveProject(const std::string& path) {
   StoreProject(archive, saving);
   file.Commit();
   SetModifiedFlag(!saving.IsComplete());
-  GetHost().RefreshAssets(AssetGroup::kProject);
+  NoteChange(Change::kProject);
   saving.TellWhatFailed();
   return true;
 }
@@ -323,21 +323,17 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
   for (const std::string& video : project.scene_videos) DocAddSceneAVFile(video);
   if (CurrentAppMode == AppMode::kEdit) SelectSceneVideoOfCurrentTake();
 
-  Host& host = GetHost();
-  for (const SettingsPage page :
-       {SettingsPage::kCameras, SettingsPage::kDisplay, SettingsPage::kReconstruction}) {
-    host.RefreshSettings(page);
-  }
+  NoteChange(Change::kCameras);  // before the pages load their settings
   if (archive.version >= ProjectFile::kFirstWithSettings) {
     SetCaptureSpace(project.capture_space);
     LoadSettingsOfProject(archive);
     FollowScenePreview();
   }
   CountOnFromTakes();
+  Host& host = GetHost();
   host.RefreshViews(CurrentAppMode);
-  host.RefreshCameraViews();
   DocSetPlaybackTime(0);
-  host.RefreshTimeline(std::max(DocGet2DTakeFrameCount(-1), DocGet3DFrameCount(-1)));
+  host.RefreshTimeline();
   has_found_moved_files_ = loading.HasFoundMovedFiles();
   missing_files_ = loading.TellWhatIsMissing();
 }

@@ -62,9 +62,7 @@ class StudioProject : public StudioTest {
   void SerializeSettings(CMoCapArchive& archive) override {
     SerializeReconstructionSettings(archive);
   }
-  void RefreshSettings(SettingsPage, bool reset) override {
-    if (reset) ResetReconstructionSettings();
-  }
+  void ResetSettings() override { ResetReconstructionSettings(); }
   void SelectCameras(const std::vector<int32_t>* ids) override { offered_ = *ids; }
   std::optional<std::string> LocateFile(DataKind, const std::string& path) override {
     sought_.push_back(std::filesystem::path(path).filename());

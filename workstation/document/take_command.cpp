@@ -29,10 +29,8 @@ TakeCommand::~TakeCommand() {
   if (outermost_command != this) return;
   outermost_command = nullptr;
   if (Shown::Now() == before_) return;
-  Host& host = GetHost();
-  host.RefreshTimeline();
-  host.RefreshAssets(AssetGroup::k2DTakes);
-  host.RefreshAssets(AssetGroup::k3DTakes);
+  GetHost().RefreshTimeline();
+  NoteChange(Change::kTakes);
 }
 
 bool TakeCommand::IsAllowed() { return !CamerasRunning; }
@@ -65,7 +63,7 @@ bool DocPromptSaveChanges() {
       const std::optional<std::string> file = AskBeforeReplacing(path);
       if (!file) return false;
       takes->SaveTake(-1, *file);
-      host.RefreshAssets(AssetGroup::k3DTakes);
+      NoteChange(Change::kTakes);
     } else if (answer == Answer::kNo && outermost_command != nullptr) {
       outermost_command->edits_declined_ = true;
     }

@@ -96,6 +96,16 @@ enum class DataKind : int {
   kMotion = 16,
 };
 
+// What a command has changed, so that all who show it follow. A command doesn't know who they are.
+enum class Change {
+  kCameras,       // which ones there are
+  kCalibrations,  // theirs; or the synchronisation that belongs to them
+  kTakes,         // which ones there are, what they are called, and which is the current one
+  kModels,        // the same for models, and what is drawn of them
+  kVideos,        // video cameras, video files and greyscale takes
+  kProject,       // all of that
+};
+
 enum class Answer { kYes, kNo, kCancel };
 
 // How the capture reaches whoever sits in front of it. The workstation's shell implements it;
@@ -146,10 +156,11 @@ class Host {
   // and begin anew afterwards.
   virtual void ReleaseScene() {}
   virtual void CreateScene() {}
-  // The cameras, the takes or the mode have changed.
+  // The cameras, the takes or the mode have changed. Unlike all that NoteChange() brings up to date
+  // this happens at once, because windows hold cameras.
   virtual void RefreshViews(AppMode /*mode*/) {}
-  // The cameras' calibrations have changed.
-  virtual void RefreshCameraViews() {}
+  // Whoever shows it follows once the command is done. See NoteChange() below.
+  virtual void OnChange(Change /*change*/) {}
 
   virtual void ClearSelection() {}
   // A model that was loaded is drawn from now on, and its attached views join the windows' own.
@@ -166,19 +177,16 @@ class Host {
   virtual void CloseSceneVideo(CAVSource& /*source*/) {}
   virtual bool IsSceneVideoShown(const std::string& /*name*/) { return false; }
 
-  // Bars and panels read again what they show.
-  virtual void RefreshAssets(AssetGroup /*group*/) {}
-  // With `reset` the page's settings get their defaults first.
-  virtual void RefreshSettings(SettingsPage /*page*/, bool /*reset*/ = false) {}
+  // The settings of all pages get their defaults.
+  virtual void ResetSettings() {}
   // The blocks of all pages in a project file. Without windows there are none.
   virtual void SerializeSettings(CMoCapArchive& /*archive*/) {}
-  // The timeline; it is at least so many frames long.
-  virtual void RefreshTimeline(int /*frames*/ = 0) {}
+  // The timeline begins anew, with the data that is played now. This happens at once, because it
+  // also seeks in them.
+  virtual void RefreshTimeline() {}
   virtual void StopPlayback() {}
   virtual void ShowAppMode(AppMode /*mode*/) {}
-  // The buttons that start the cameras and a recording.
-  virtual void RefreshCameraButtons(bool /*cameras_present*/) {}
-  // New and Open, which wait while the cameras run.
+  // New and Open, which wait while the cameras run. The buttons that start them follow, too.
   virtual void EnableFileButtons(bool /*enabled*/) {}
   // All panes of the status bar.
   virtual void ResetStatus() {}
@@ -194,13 +202,8 @@ inline void ShowStatus(StatusPane pane, int state) {
   GetHost().PostMessage(HostMessage::kStatus, static_cast<int>(pane), state);
 }
 
-// After a model has come, gone or been saved.
-inline void RefreshModelAssets() {
-  for (const AssetGroup group :
-       {AssetGroup::kSkeletons, AssetGroup::kRigidBodies, AssetGroup::kFaceTemplates}) {
-    GetHost().RefreshAssets(group);
-  }
-}
+// To be said by whoever changes something, and as often as it does.
+inline void NoteChange(Change change) { GetHost().OnChange(change); }
 
 // Shows that the program is busy, for as long as it exists.
 class WaitCursor {

@@ -321,6 +321,7 @@ class SettingsPages : public testing::Test {
     user_.answers.clear();
     ConnectCameras();
     StartStopAllCameras(true);
+    GetMainFrame()->ShowChanges();  // before anybody can click
   }
 
   // For all cameras, so that one that isn't meant can be told from one that is.

@@ -20,10 +20,15 @@ class VideoSourcePaneTest : public SceneVideoTest {
   bool ShowSceneVideo(CAVSource& source) override { return pane_->ShowSource(source); }
   void CloseSceneVideo(CAVSource& source) override { pane_->CloseSource(source); }
   bool IsSceneVideoShown(const std::string& name) override { return pane_->IsSourceChecked(name); }
-  void RefreshAssets(AssetGroup) override { pane_->RefreshSourceList(); }
+  void RefreshViews(AppMode) override { pane_->RefreshSourceList(); }
+  void OnChange(Change) override {
+    QMetaObject::invokeMethod(
+        pane_.get(), [this] { pane_->RefreshSourceList(); }, Qt::QueuedConnection);
+  }
 
   QListWidgetItem& Item(int row) { return *pane_->findChild<QListWidget*>()->item(row); }
   std::string Checked() {
+    QApplication::processEvents();
     std::string checked;
     for (int row = 0; row < pane_->findChild<QListWidget*>()->count(); ++row) {
       checked += Item(row).checkState() == Qt::Checked ? 'x' : '-';

@@ -17,6 +17,5 @@ void SetCaptureSpace(CaptureSpace space) {
   SetReconstructionSettings(settings);
   CurrentCaptureSpace = facial ? CaptureSpace::kFacial : CaptureSpace::kFullBody;
 
-  GetHost().RefreshSettings(SettingsPage::kReconstruction);
   GetHost().FollowCaptureSpace();
 }

@@ -41,11 +41,10 @@ bool IsFileMissing(const C2DStreamManager& takes, int take) {
 }
 
 void ShowChangedTakes() {
+  NoteChange(Change::kTakes);
   Host& host = GetHost();
-  host.RefreshAssets(AssetGroup::k2DTakes);
-  host.RefreshAssets(AssetGroup::k3DTakes);
   host.SendMessage(HostMessage::kRefreshTakes);
-  host.RefreshTimeline(DocIs3DDataActive() ? DocGet3DFrameCount(-1) : 0);
+  host.RefreshTimeline();
 }
 
 }  // namespace

@@ -13,8 +13,7 @@
 class CAVSource;
 class CSkeleton2;
 
-// What the main window asks of the panes and bars that other rooms give it. It works without any of
-// them, and shows only the commands of those that it has.
+// What the main window asks of the panes and bars that other rooms give it.
 
 // The 3D windows.
 class ScenePane : public QWidget {

@@ -242,19 +242,20 @@ void CROParamPageDlg::RebuildTree(bool reset) {
   auto* const tree = Item<DisplayTree>(kTree);
   if (tree == nullptr) return;
   Load();
-  tree->clear();
-  tree->AddGroup(kInformationGroup,
-                 {kInformationItem,
-                  {{kTrackingRateItem, SceneDisplay.tracking_fps != 0},
-                   {kResidualItem, ResidualOption != 0},
-                   {kTimeCodeItem, SceneDisplay.time_code != 0}}},
-                 SceneDisplay.information != 0);
-  const int window = GetWindowIndex();
-  for (int group = 0; group < GetGroupCount(); ++group) {
-    if (const CRenderObject* object = ObjectOfGroup(group)) {
-      tree->AddGroup(group, object->AddTreeItems(window), IsRenderObjectInWindow(window, object));
+  tree->Rebuild([&] {
+    tree->AddGroup(kInformationGroup,
+                   {kInformationItem,
+                    {{kTrackingRateItem, SceneDisplay.tracking_fps != 0},
+                     {kResidualItem, ResidualOption != 0},
+                     {kTimeCodeItem, SceneDisplay.time_code != 0}}},
+                   SceneDisplay.information != 0);
+    const int window = GetWindowIndex();
+    for (int group = 0; group < GetGroupCount(); ++group) {
+      if (const CRenderObject* object = ObjectOfGroup(group)) {
+        tree->AddGroup(group, object->AddTreeItems(window), IsRenderObjectInWindow(window, object));
+      }
     }
-  }
+  });
   PaintSwatches();
 }
 

@@ -1,6 +1,7 @@
 #include "workstation/view3d/display_page.h"
 
 #include <QComboBox>
+#include <QScrollBar>
 #include <QSpinBox>
 #include <QTest>
 #include <filesystem>
@@ -145,6 +146,19 @@ TEST_F(DisplayPageTest, ChecksCountForTheChosenWindow) {
   Click("Floor");
   EXPECT_EQ(GetRenderObject<CROFloor>()->masks.grid, 0);
   EXPECT_FALSE(IsRenderObjectTypeInWindow(kAllWindows, RenderType::kFloor));
+}
+
+TEST_F(DisplayPageTest, KeepsWhatTheUserHasClosedAndScrolledToWhenTheSceneChanges) {
+  page_.GetWindow()->resize(300, 400);
+  QApplication::processEvents();
+  const QString first = Tree().topLevelItem(0)->text(0);
+  Tree().topLevelItem(0)->setExpanded(false);
+  Tree().verticalScrollBar()->setValue(5);
+  ASSERT_EQ(Tree().verticalScrollBar()->value(), 5);
+  page_.UpdatePage(false);
+  EXPECT_FALSE(Line(first).isExpanded());
+  EXPECT_TRUE(Tree().topLevelItem(1)->isExpanded());
+  EXPECT_EQ(Tree().verticalScrollBar()->value(), 5);
 }
 
 TEST_F(DisplayPageTest, InformationAndLightsReachThoseWhoReadThem) {

@@ -2,6 +2,7 @@
 
 #include <QMouseEvent>
 #include <QPainter>
+#include <QScrollBar>
 #include <QTreeWidgetItemIterator>
 
 #include "workstation/ui/prompt.h"
@@ -43,6 +44,19 @@ DisplayTree::DisplayTree() {
       on_checked(line, checked);
     });
   });
+  for (const auto& [signal, open] : {std::pair(&QTreeWidget::itemExpanded, true),
+                                     std::pair(&QTreeWidget::itemCollapsed, false)}) {
+    connect(this, signal, this,
+            [this, open](QTreeWidgetItem* item) { open_[LineOf(*item).text] = open; });
+  }
+}
+
+void DisplayTree::Rebuild(const std::function<void()>& add_groups) {
+  const int scrolled = verticalScrollBar()->value();
+  clear();
+  add_groups();
+  executeDelayedItemsLayout();
+  verticalScrollBar()->setValue(scrolled);
 }
 
 void DisplayTree::AddGroup(int group, const TreeItems& items, bool checked) {
@@ -56,7 +70,7 @@ void DisplayTree::AddGroup(int group, const TreeItems& items, bool checked) {
   QTreeWidgetItem* const root = make(items.name, checked);
   for (const TreeItems::Part& part : items.parts) root->addChild(make(part.text, part.checked));
   addTopLevelItem(root);
-  root->setExpanded(items.expanded);
+  root->setExpanded(open_.try_emplace(items.name, items.expanded).first->second);
 }
 
 void DisplayTree::PaintSwatches(const std::function<QColor(const Line&)>& colour_of) {

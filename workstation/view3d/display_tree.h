@@ -2,6 +2,7 @@
 
 #include <QTreeWidget>
 #include <functional>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -18,6 +19,8 @@ class DisplayTree : public QTreeWidget {
 
   DisplayTree();
 
+  // Begins anew with the groups that this adds. What the user has opened and scrolled to stays.
+  void Rebuild(const std::function<void()>& add_groups);
   void AddGroup(int group, const TreeItems& items, bool checked);
   // A line without a colour gets a hollow one.
   void PaintSwatches(const std::function<QColor(const Line&)>& colour_of);
@@ -32,4 +35,6 @@ class DisplayTree : public QTreeWidget {
 
  private:
   void Later(std::function<void()> work);
+
+  std::map<std::string, bool> open_;  // by the group's name
 };

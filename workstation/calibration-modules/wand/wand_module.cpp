@@ -30,7 +30,7 @@ void StoreReprojectionErrors(const CWandDisplayStore& solution) {
 }
 
 void FollowChangedCameras() {
-  GetHost().RefreshCameraViews();
+  NoteChange(Change::kCalibrations);
   if (CReconstruct3D::IsRunning()) CReconstruct3D::ReloadCameras();
 }
 

@@ -39,10 +39,8 @@ void Select2DTakeAndCameras(int take) {
   if (!loads) return;
   SetSynchronisationState(DocGet2DManagerFlag());
   CReconstruct3D::Start();
-  Host& host = GetHost();
-  host.RefreshSettings(SettingsPage::kReconstruction);
-  host.RefreshViews(CurrentAppMode);
-  host.RefreshCameraViews();
+  GetHost().RefreshViews(CurrentAppMode);
+  NoteChange(Change::kCalibrations);
 }
 
 bool IsPlayedTake(DataKind kind, int take) {
@@ -70,7 +68,7 @@ bool SetCurrentTake(DataKind kind, int take) {
   }
   SelectVideoOf({kind, take});
   const bool has_images = SelectImagesOfCurrentTake();
-  GetHost().RefreshAssets(AssetGroup::kSceneVideos);
+  NoteChange(Change::kTakes);
   return has_images;
 }
 
@@ -80,5 +78,5 @@ void SetCurrentGrayscaleTake(int take) {
   const WaitCursor wait;
   DocSelectGrayscaleTake(take, CurrentAppMode == AppMode::kEdit);
   GetHost().RefreshTimeline();
-  GetHost().RefreshAssets(AssetGroup::kSceneVideos);
+  NoteChange(Change::kTakes);
 }

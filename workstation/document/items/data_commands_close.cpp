@@ -77,7 +77,7 @@ void Remove3DTakes(CMoCapDoc& document, const std::vector<int>& takes) {
 
 void RemoveGrayscaleTakes(const std::vector<int>& takes) {
   for (const int take : takes) DocRemoveGrayscaleTake(take, true);
-  GetHost().RefreshAssets(AssetGroup::kSceneVideos);
+  NoteChange(Change::kTakes);
   RefreshTimelineOfImages();
 }
 
@@ -87,9 +87,6 @@ void RemoveModels(const std::vector<int>& models) {
   tracker.Stop();
   for (const int model : models) DocDeleteSkeleton(model);
   if (was_running) tracker.Start();
-  Host& host = GetHost();
-  host.RefreshSettings(SettingsPage::kDisplay);
-  host.RefreshSettings(SettingsPage::kTracking);
 }
 
 }  // namespace

@@ -147,7 +147,7 @@ bool DataCommands::WriteItem(DataItem item, const ItemTexts& texts, SaveOrder or
   }
   if (GetItemTexts(item).path != path_before) document.SetModifiedFlag(true);
   GetHost().TellDone("Saved " + std::filesystem::path(texts.path).filename().string());
-  GetHost().RefreshAssets(AssetGroupOf(item.kind));
+  NoteChange(ChangeOf(item.kind));
   return true;
 }
 

@@ -44,7 +44,7 @@ class WithDataCommands : public Base, public DataCommands {
   }
   void SelectCameras(const std::vector<int32_t>* ids) override { offered_cameras_ = *ids; }
   void StopPlayback() override { ++playback_stops_; }
-  void RefreshTimeline(int) override { ++timeline_refreshes_; }
+  void RefreshTimeline() override { ++timeline_refreshes_; }
 
   // Takes called "a", "b" and so on, of 10, 20 and so on frames.
   void OpenTakes(DataKind kind, int count) {

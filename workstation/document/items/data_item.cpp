@@ -31,7 +31,6 @@ void StoreItemTexts(CMoCapDoc& document, DataItem item, const std::string& title
   } else if (IsModelKind(item.kind)) {
     if (title != DocGetSkeletonTitle(index)) DocSetSkeletonTitle(index, title);
     DocSetSkeletonComments(index, comments);
-    GetHost().RefreshSettings(SettingsPage::kDisplay);
   }
 }
 
@@ -66,6 +65,12 @@ AssetGroup AssetGroupOf(DataKind kind) {
     default:
       return AssetGroup::kProject;
   }
+}
+
+Change ChangeOf(DataKind kind) {
+  if (kind == DataKind::kCalibration) return Change::kCalibrations;
+  if (IsModelKind(kind)) return Change::kModels;
+  return IsTakeKind(kind) ? Change::kTakes : Change::kProject;
 }
 
 std::vector<int> ListDataItems(DataKind kind) {
@@ -113,7 +118,7 @@ void RetitleItem(DataItem item, const std::string& title, const std::string& com
   if (before.title == title && before.comments == comments) return;
   StoreItemTexts(*document, item, title, comments);
   document->SetModifiedFlag(true);
-  GetHost().RefreshAssets(AssetGroupOf(item.kind));
+  NoteChange(ChangeOf(item.kind));
 }
 
 bool HasUnsavedRecording(DataItem take) {

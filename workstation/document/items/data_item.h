@@ -22,6 +22,8 @@ bool IsTakeKind(DataKind kind);
 bool IsModelKind(DataKind kind);
 // Where the assets tree lists it.
 AssetGroup AssetGroupOf(DataKind kind);
+// To be noted when one of them has changed.
+Change ChangeOf(DataKind kind);
 
 // The indexes of the takes or models of a kind, ascending.
 std::vector<int> ListDataItems(DataKind kind);

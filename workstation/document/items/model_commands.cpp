@@ -26,7 +26,7 @@ std::vector<MarkerRenaming::Row> MarkerRowsOf(const CSkeleton2& model) {
 void SetModelTracked(CSkeleton2& model, bool tracked) {
   model.SetEnabled(tracked);
   Delegate(CurrentDocument().Get3DTakes(), &C3DTrackStreamArray::BindTakeModels, -1);
-  GetHost().RefreshSettings(SettingsPage::kTracking);
+  NoteChange(Change::kModels);
 }
 
 void ResetModelPosition(CSkeleton2& model) {

@@ -163,7 +163,7 @@ std::string ReturnToProject(CMoCapDoc& document) {
   document.Get3DTakes()->SelectTake(std::min(take_3d, DocGet3DTakeCount(true) - 1));
   CountOnFromTakes();
   document.SetModifiedFlag(true);
-  GetHost().RefreshAssets(AssetGroup::kProject);
+  NoteChange(Change::kProject);
   GetHost().RefreshTimeline();
   return "The program had ended before the project was saved. It has these files again: " +
          NamesOf(returned) + ".";

@@ -61,7 +61,7 @@ bool IsModelVisible(const CSkeleton2& model) {
 
 void SetModelVisible(const CSkeleton2& model, bool visible) {
   ForEveryPane([&] { ShowSkeletonRenderObject(FindModelObject(model), visible); });
-  GetHost().RefreshSettings(SettingsPage::kDisplay);
+  NoteChange(Change::kModels);
 }
 
 // Puts one popup together. Its entries outlive it, so they capture no `this`.

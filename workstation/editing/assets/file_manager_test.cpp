@@ -166,6 +166,7 @@ TEST_F(AssetsTest, TheMouseMakesATakeCurrentAndOpensItsProperties) {
     menu->findChild<QAction*>("33069")->trigger();
     menu->close();
     ASSERT_TRUE(WorkUntil([&] { return was_shown; }));
+    frame_.ShowChanges();
     EXPECT_EQ(tree_.Find(take)->text(0), confirms ? "Leap" : "b");
   }
 }

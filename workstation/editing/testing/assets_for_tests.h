@@ -9,6 +9,7 @@
 #include "workstation/editing/assets/file_manager.h"
 #include "workstation/reference-video/windows/av_pane.h"
 #include "workstation/shell/frame/main_frame.h"
+#include "workstation/shell/testing/parts_for_tests.h"
 #include "workstation/tracking/testing/model_samples_for_tests.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/ui/testing/user_for_tests.h"
@@ -28,14 +29,16 @@ class AssetsTest : public testing::Test {
                              : Write3DTakeFile(folder_ / title + ".pt3", title, 10));
     }
     PlayTakeInScene(kind, 0);
+    frame_.ShowChanges();
   }
   std::shared_ptr<CSkeleton2> AddModel(std::shared_ptr<CSkeleton2> model) {
     DocAddSkeleton(model);
-    RefreshModelAssets();
+    frame_.ShowChanges();
     return model;
   }
 
   void Select(const std::vector<AssetItemData>& nodes) {
+    frame_.ShowChanges();
     tree_.setCurrentItem(tree_.Find(nodes.front()), 0, QItemSelectionModel::ClearAndSelect);
     for (const AssetItemData node : nodes) tree_.Find(node)->setSelected(true);
   }
@@ -43,13 +46,15 @@ class AssetsTest : public testing::Test {
   void Choose(const std::vector<AssetItemData>& nodes, int id) {
     Select(nodes);
     for (const AssetMenuEntry& entry : pane_->GetMenu()) {
-      if (entry.id == id && entry.enabled) return entry.run();
+      if (entry.id != id || !entry.enabled) continue;
+      entry.run();
+      return frame_.ShowChanges();
     }
     ADD_FAILURE() << id << " isn't offered";
   }
 
   WindowParts MakeParts() {
-    WindowParts parts;
+    WindowParts parts = MakeQuietParts();
     parts.make_assets_pane = [this](CMainFrame& frame) {
       return pane_ = new CFileManagerDlg(frame);
     };

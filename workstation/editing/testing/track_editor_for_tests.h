@@ -15,6 +15,7 @@
 #include "workstation/editing/tracks/track_editor.h"
 #include "workstation/shell/bars/mode_bar.h"
 #include "workstation/shell/frame/main_frame.h"
+#include "workstation/shell/testing/parts_for_tests.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/ui/testing/user_for_tests.h"
@@ -101,7 +102,7 @@ class TrackEditorTest : public testing::Test {
   }
 
   WindowParts MakeParts() {
-    WindowParts parts;
+    WindowParts parts = MakeQuietParts();
     parts.make_timeline_editor = [this](CTimeFrameBar& bar) {
       auto editor = std::make_unique<CEditorDlg>(bar);
       editor_ = editor.get();

@@ -4,6 +4,7 @@
 #include <QCloseEvent>
 #include <QScopedValueRollback>
 #include <QScreen>
+#include <algorithm>
 #include <utility>
 
 #include "workstation/cameras/capture_control.h"
@@ -36,11 +37,11 @@ CMainFrame::CMainFrame(WindowParts& parts, CommandHub* application_commands)
   setGeometry(screen()->availableGeometry());
   ShowProjectName({});
 
-  setCentralWidget(view_ = new CMoCapView(parts.scene_pane.get(), parts.camera_pane.get()));
+  setCentralWidget(view_ = new CMoCapView(scene_, cameras_));
   CreateBars();
   SetMainWindow(this);
   SetHost(this);
-  if (parts.capture_bar != nullptr) parts.capture_bar->RefreshButtons(false);
+  capture_bar_.RefreshButtons(false);
   AddSettingsPages();
 
   data_commands_.HandleCommands(commands_, [this] { return file_commands_enabled_; });
@@ -50,22 +51,20 @@ CMainFrame::CMainFrame(WindowParts& parts, CommandHub* application_commands)
   HandleEditCommands(commands_);
   HandleExportCommands();
   HandleBarCommands();
-  if (parts.make_wizards) wizards_ = parts.make_wizards(*this);
+  wizards_ = parts.make_wizards(*this);
   help_ = new HelpCommands(this, commands_);
   CreateMenus();
-  if (QWidget* const videos = parts.video_source_pane.get()) {
-    // As a dialog it stays in front of the main window.
-    videos->setParent(this, Qt::Dialog | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint);
-    videos->setGeometry(100, 100, 800, 600);
-  }
+  // As a dialog it stays in front of the main window.
+  videos_.setParent(this, Qt::Dialog | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint);
+  videos_.setGeometry(100, 100, 800, 600);
   view_->setFocus();
 }
 
 CMainFrame::~CMainFrame() {
   wizards_.reset();
   settings_->DestroyPages();  // while they can still reach the window
-  if (parts_.capture_bar != nullptr) parts_.capture_bar->Close();
-  if (parts_.video_source_pane != nullptr) parts_.video_source_pane->setParent(nullptr);
+  capture_bar_.Close();
+  videos_.setParent(nullptr);
   SetHost(nullptr);
   SetMainWindow(nullptr);
   SetMainTimeline(nullptr);
@@ -79,18 +78,14 @@ void CMainFrame::CreateBars() {
   setStatusBar(status_ = new StatusPanes);
 
   mode_bar_ = new CModeDlg(this);
-  mode_bar_->AddTab("Capture",
-                    parts_.capture_bar != nullptr ? parts_.capture_bar->Open() : new QWidget);
+  mode_bar_->AddTab("Capture", capture_bar_.Open());
   CreateTimeline();
   addDockWidget(Qt::BottomDockWidgetArea, mode_bar_);
   addDockWidget(Qt::BottomDockWidgetArea, status_text_ = new CStatusMsgDlg(this), Qt::Vertical);
 
-  if (parts_.make_assets_pane) {
-    assets_ = new DockPane("Assets", Qt::LeftDockWidgetArea, this);
-    assets_->setWidget(assets_pane_ = parts_.make_assets_pane(*this));
-    addDockWidget(Qt::LeftDockWidgetArea, assets_);
-  }
-
+  assets_ = new DockPane("Assets", Qt::LeftDockWidgetArea, this);
+  assets_->setWidget(assets_pane_ = parts_.make_assets_pane(*this));
+  addDockWidget(Qt::LeftDockWidgetArea, assets_);
   addDockWidget(Qt::RightDockWidgetArea, settings_ = new CToolTabDlg(this));
 }
 
@@ -101,11 +96,10 @@ void CMainFrame::AddSettingsPages() {
       {SettingsPage::kTracking, "Tracking"}, {SettingsPage::kDisplay, "Display"},
       {SettingsPage::kStreaming, "Stream"},
   };
-  auto pages = std::exchange(parts_.pages, {});
   for (const auto& [id, title] : kTabs) {
-    for (auto& page : pages) {
-      if (page != nullptr && page->GetPageId() == id) settings_->AddPage(title, std::move(page));
-    }
+    const auto page = std::ranges::find(parts_.pages, id, &CToolPageDlg::GetPageId);
+    settings_->AddPage(title, std::move(*page));
+    parts_.pages.erase(page);
   }
 }
 
@@ -149,105 +143,78 @@ void CMainFrame::ShowOpening(const std::string& name) { view_->ShowOpening(ToQt(
 
 void CMainFrame::ReleaseScene() {
   shape_dialog_.Close();
-  if (parts_.scene_pane != nullptr) parts_.scene_pane->ReleaseScene();
-  if (parts_.camera_pane != nullptr) parts_.camera_pane->DestroyWindows();
+  scene_.ReleaseScene();
+  cameras_.DestroyWindows();
 }
 
 void CMainFrame::CreateScene() {
-  if (parts_.scene_pane != nullptr) parts_.scene_pane->CreateScene();
-  RefreshSettings(SettingsPage::kDisplay, true);  // the new objects get their defaults
+  scene_.CreateScene();
+  settings_->NotifyPages(SettingsPage::kDisplay, true);  // the new objects get their defaults
 }
 
 void CMainFrame::AddModelToScene(const std::shared_ptr<CSkeleton2>& model) {
-  if (parts_.scene_pane != nullptr) parts_.scene_pane->AddModel(model);
-  RefreshSettings(SettingsPage::kDisplay);
+  scene_.AddModel(model);
+  NoteChange(Change::kModels);
 }
 
 void CMainFrame::RemoveModelFromScene(const CSkeleton2& model) {
   shape_dialog_.CloseFor(model);
-  if (parts_.scene_pane != nullptr) parts_.scene_pane->RemoveModel(model);
-  RefreshSettings(SettingsPage::kDisplay);
+  scene_.RemoveModel(model);
+  NoteChange(Change::kModels);
 }
 
-void CMainFrame::EditSkeleton(int skeleton) {
-  if (wizards_ != nullptr && parts_.edit_skeleton) parts_.edit_skeleton(*wizards_, skeleton);
-}
+void CMainFrame::EditSkeleton(int skeleton) { parts_.edit_skeleton(*wizards_, skeleton); }
 
 void CMainFrame::OpenSkeletonShape(int skeleton) {
   shape_dialog_.Open(DocHoldSkeleton(skeleton), this);
 }
 
 void CMainFrame::RefreshViews(AppMode mode) {
-  if (parts_.scene_pane != nullptr) parts_.scene_pane->RebuildCameraViews(mode);
+  scene_.RebuildCameraViews(mode);
   if (wizard_ != nullptr) wizard_->RefreshViews();
-  if (parts_.camera_pane != nullptr) parts_.camera_pane->CreateCameraWindows();
+  cameras_.CreateCameraWindows();
   view_->FitVideoPane();
+  RefreshCaptureButtons();  // a command may go on to press them
   RefreshAssets(AssetGroup::kCameras);
-  RefreshAssets(AssetGroup::kSceneCameras);
-  RefreshSettings(SettingsPage::kCameras);
-}
-
-void CMainFrame::RefreshCameraViews() {
-  if (parts_.scene_pane != nullptr) parts_.scene_pane->UpdateCameraViews();
-  if (wizard_ != nullptr) wizard_->RefreshCameraViews();
+  RefreshAssets(AssetGroup::kSceneCameras);  // and the settings of a video source that has gone
   RefreshSettings(SettingsPage::kCameras);
 }
 
 void CMainFrame::ClearSelection() { GetSelectList().RemoveAll(); }
 
 void CMainFrame::FollowCaptureSpace() {
-  if (parts_.scene_pane != nullptr) parts_.scene_pane->FollowCaptureSpace();
+  RefreshSettings(SettingsPage::kReconstruction);
+  scene_.FollowCaptureSpace();
   if (wizard_ != nullptr) wizard_->FollowCaptureSpace();
 }
 
-bool CMainFrame::ShowSceneVideo(CAVSource& source) {
-  return parts_.video_source_pane != nullptr && parts_.video_source_pane->ShowSource(source);
-}
+bool CMainFrame::ShowSceneVideo(CAVSource& source) { return videos_.ShowSource(source); }
 
-void CMainFrame::CloseSceneVideo(CAVSource& source) {
-  if (parts_.video_source_pane != nullptr) parts_.video_source_pane->CloseSource(source);
-}
+void CMainFrame::CloseSceneVideo(CAVSource& source) { videos_.CloseSource(source); }
 
 bool CMainFrame::IsSceneVideoShown(const std::string& name) {
-  return parts_.video_source_pane != nullptr && parts_.video_source_pane->IsSourceChecked(name);
+  return videos_.IsSourceChecked(name);
 }
 
 // --- Bars and pages ---
 
 CToolPageDlg* CMainFrame::FindPage(SettingsPage page) { return settings_->FindPage(page); }
 
-void CMainFrame::RefreshAssets(AssetGroup group) {
-  if (assets_pane_ != nullptr) assets_pane_->UpdateTree(group);
-  if (group >= AssetGroup::kSkeletons && group <= AssetGroup::kFaceTemplates) {
-    CTimeFrameBar::UpdateTrajectorizeButtons();
-  }
-  const bool may_have_videos = group == AssetGroup::kProject ||
-                               group == AssetGroup::kSceneCameras ||
-                               group == AssetGroup::kSceneVideos;
-  if (may_have_videos && parts_.video_source_pane != nullptr) {
-    parts_.video_source_pane->RefreshSourceList();
-  }
+void CMainFrame::ClearAVProperties() { assets_pane_->ClearAVProperties(); }
+
+void CMainFrame::ResetSettings() { settings_->NotifyPages(SettingsPage::kAll, true); }
+
+void CMainFrame::SerializeSettings(CMoCapArchive& archive) {
+  ShowChanges();  // pages hold settings of the cameras
+  settings_->SerializePages(archive);
 }
 
-void CMainFrame::ClearAVProperties() {
-  if (assets_pane_ != nullptr) assets_pane_->ClearAVProperties();
-}
-
-void CMainFrame::RefreshSettings(SettingsPage page, bool reset) {
-  settings_->NotifyPages(page, reset);
-}
-
-void CMainFrame::SerializeSettings(CMoCapArchive& archive) { settings_->SerializePages(archive); }
 void CMainFrame::ShowAppMode(AppMode mode) { mode_bar_->SetMode(mode); }
-
-void CMainFrame::RefreshCameraButtons(bool cameras_present) {
-  if (parts_.capture_bar != nullptr) parts_.capture_bar->RefreshButtons(cameras_present);
-  if (wizard_ != nullptr) wizard_->RefreshCameraButtons(cameras_present);
-}
 
 void CMainFrame::EnableFileButtons(bool enabled) {
   file_commands_enabled_ = enabled;
-  if (assets_pane_ != nullptr) assets_pane_->EnableTree(enabled);
+  assets_pane_->EnableTree(enabled);
+  RefreshCaptureButtons();
   commands_.UpdateActions();
 }
 
@@ -284,19 +251,12 @@ std::optional<std::string> CMainFrame::ChooseVideoCodec(const std::vector<std::s
 }
 
 void CMainFrame::SelectCameras(const std::vector<int32_t>* ids) {
-  if (!parts_.select_cameras) return;
   if (CamerasRunning && !StartStopAllCameras(false)) return;
   ClearAVProperties();
   if (!parts_.select_cameras(this, ids)) return;
 
-  const bool any = DocGetCameraCount() > 0;
-  LayOutVideoPane(any ? VideoPaneLayout::kRightFifth : VideoPaneLayout::kHidden);
-  RefreshViews(CurrentAppMode);
-  RefreshCameraButtons(any);
-  for (const SettingsPage page :
-       {SettingsPage::kCameras, SettingsPage::kDisplay, SettingsPage::kReconstruction}) {
-    RefreshSettings(page);
-  }
+  LayOutVideoPane(DocGetCameraCount() > 0 ? VideoPaneLayout::kRightFifth
+                                          : VideoPaneLayout::kHidden);
 }
 
 void CMainFrame::BeginWait() { QApplication::setOverrideCursor(Qt::WaitCursor); }

@@ -2,6 +2,7 @@
 
 #include <QMainWindow>
 #include <functional>
+#include <set>
 #include <vector>
 
 #include "workstation/doors/host.h"
@@ -49,8 +50,8 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   void AbandonWizard();
   // See AssetsPane.
   void ClearAVProperties();
-  // The one frame of all wizards; null without that part.
-  WizardFrame* GetWizards() const { return wizards_.get(); }
+  // The one frame of all wizards.
+  WizardFrame& GetWizards() const { return *wizards_; }
   bool AreFileCommandsEnabled() const { return file_commands_enabled_; }
 
   // Before the program's name in the title.
@@ -82,6 +83,9 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   void Trajectorize(int take);
   void TrajectorizeAll();
 
+  // What was noted since the last turn of the event loop is shown now already.
+  void ShowChanges();
+
   // While the disk is busy with a take, or the user thinks about ending one, people go on watching
   // the live picture.
   bool IsLiveBehindDialog() const { return IsWaitingForDisk() || is_asking_to_end_take_; }
@@ -109,20 +113,18 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   void AddModelToScene(const std::shared_ptr<CSkeleton2>& model) override;
   void RemoveModelFromScene(const CSkeleton2& model) override;
   void RefreshViews(AppMode mode) override;
-  void RefreshCameraViews() override;
+  void OnChange(Change change) override;
   void ClearSelection() override;
   void FollowCaptureSpace() override;
   void ShowTrack(int trajectory) override;
   bool ShowSceneVideo(CAVSource& source) override;
   void CloseSceneVideo(CAVSource& source) override;
   bool IsSceneVideoShown(const std::string& name) override;
-  void RefreshAssets(AssetGroup group) override;
-  void RefreshSettings(SettingsPage page, bool reset = false) override;
+  void ResetSettings() override;
   void SerializeSettings(CMoCapArchive& archive) override;
   void StopPlayback() override;
-  void RefreshTimeline(int frames = 0) override;
+  void RefreshTimeline() override;
   void ShowAppMode(AppMode mode) override;
-  void RefreshCameraButtons(bool cameras_present) override;
   void EnableFileButtons(bool enabled) override;
   void ResetStatus() override;
   void AddRecentFile(const std::string& path) override;
@@ -158,13 +160,24 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   // Asks the user and opens the progress dialog; for all takes without one. Empty for no run.
   std::optional<TrajectorizeOptions> BeginTrajectorizing(std::optional<int> take);
 
+  // main_frame_changes.cpp
+  void RefreshAssets(AssetGroup group);
+  void RefreshSettings(SettingsPage page);
+  void RefreshCaptureButtons();
+
   // main_frame_messages.cpp
+  // Later, and never in the middle of a change to the takes.
+  void Post(const std::function<void()>& work);
   void OnSyncSettingsChanged();
   void OnDeviceRecording(bool on);
   int OnCameraPageMessage(HostMessage message, int first, int second);
   void OnWizardMessage(HostMessage message, int value);
 
   WindowParts& parts_;
+  ScenePane& scene_ = *parts_.scene_pane;
+  CameraPane& cameras_ = *parts_.camera_pane;
+  CaptureBar& capture_bar_ = *parts_.capture_bar;
+  VideoSourcePane& videos_ = *parts_.video_source_pane;
   CommandHub commands_;
   SyncCommand sync_command_{this, commands_};
   CMoCapView* view_ = nullptr;
@@ -175,7 +188,7 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   CToolTabDlg* settings_ = nullptr;
   CStatusMsgDlg* status_text_ = nullptr;
   HelpCommands* help_ = nullptr;
-  QDockWidget* assets_ = nullptr;  // both null without that part
+  QDockWidget* assets_ = nullptr;
   AssetsPane* assets_pane_ = nullptr;
   DataFileCommands data_commands_;
   std::unique_ptr<WizardFrame> wizards_;
@@ -185,6 +198,7 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   bool file_commands_enabled_ = true;
 
   std::vector<std::pair<QDockWidget*, QRect>> bars_to_float_;
+  std::set<Change> changes_;  // to be shown
   int disk_waits_ = 0;
   bool is_asking_to_end_take_ = false;
   std::vector<std::function<void()>> after_disk_wait_;  // what was posted meanwhile

@@ -58,18 +58,15 @@ void CMainFrame::HandleModeCommands() {
 }
 
 void CMainFrame::HandleCameraCommands() {
-  if (parts_.select_cameras) commands_.Handle(Command::kSelectCameras, [this] { SelectCameras(); });
-  CaptureBar* const bar = parts_.capture_bar.get();
-  if (bar == nullptr) return;
-
+  commands_.Handle(Command::kSelectCameras, [this] { SelectCameras(); });
   for (const auto& [command, id] : {std::pair(Command::kStartCameras, CaptureBar::kStartButton),
                                     std::pair(Command::kRecord, CaptureBar::kRecordButton)}) {
-    const auto press = [bar, id] {
+    const auto press = [bar = &capture_bar_, id] {
       SetAppMode(AppMode::kCapture);  // the bar's page is disabled while takes are edited
       bar->Store();                   // a title that is just being typed
       bar->Item<QAbstractButton>(id)->click();
     };
-    commands_.Handle(command, press, [bar, id](CommandState& state) {
+    commands_.Handle(command, press, [bar = &capture_bar_, id](CommandState& state) {
       const auto* const button = bar->Item<QAbstractButton>(id);
       state.enabled = button != nullptr && button->isEnabledTo(bar->GetWindow());
       const bool is_down = button != nullptr && button->isChecked();
@@ -83,20 +80,18 @@ void CMainFrame::HandleCameraCommands() {
 }
 
 void CMainFrame::HandleViewCommands() {
-  ScenePane* const scene = parts_.scene_pane.get();
-  if (scene == nullptr) return;
   using enum Command;
   using Layout = ScenePane::Layout;
   for (const auto& [command, layout] :
        {std::pair(kOneView, Layout::kOne), std::pair(kTwoHorizontalViews, Layout::kTwoHorizontal),
         std::pair(kTwoVerticalViews, Layout::kTwoVertical), std::pair(kFourViews, Layout::kFour)}) {
-    commands_.Handle(command, [scene, layout] { scene->SetLayout(layout); });
+    commands_.Handle(command, [this, layout] { scene_.SetLayout(layout); });
   }
 
-  const auto pass_on = [this, scene](Command command) {
+  const auto pass_on = [this](Command command) {
     commands_.Handle(
-        command, [=] { scene->RunViewCommand(command); },
-        [=](CommandState& state) { scene->UpdateViewCommand(command, state); });
+        command, [this, command] { scene_.RunViewCommand(command); },
+        [this, command](CommandState& state) { scene_.UpdateViewCommand(command, state); });
   };
   for (const auto& [first, last] :
        {std::pair(kViewFront, kPerspective), std::pair(kFirstListedView, kLastListedView)}) {
@@ -108,9 +103,9 @@ void CMainFrame::HandleViewCommands() {
 }
 
 void CMainFrame::AddView() {
-  CAddViewDlg dialog(parts_.scene_pane->GetViewNames());
+  CAddViewDlg dialog(scene_.GetViewNames());
   if (!dialog.DoModal(this)) return;
-  parts_.scene_pane->AddCustomView(dialog.GetName());
+  scene_.AddCustomView(dialog.GetName());
   RefreshSettings(SettingsPage::kDisplay);
 }
 
@@ -124,14 +119,13 @@ void CMainFrame::HandleBarCommands() {
     return Bar{command, [window] { return !window->isHidden(); },
                [window](bool shown) { window->setVisible(shown); }};
   };
-  std::vector<Bar> bars = {
-      of_window(Command::kSettingsPane, settings_), of_window(Command::kModeBar, mode_bar_),
-      of_window(Command::kToolBar, tool_bar_), of_window(Command::kStatusBar, status_)};
-  if (assets_ != nullptr) bars.push_back(of_window(Command::kAssetsPane, assets_));
-  if (ScenePane* const scene = parts_.scene_pane.get()) {
-    bars.push_back({Command::kFpsBar, [scene] { return scene->IsStatusDialogShown(); },
-                    [scene](bool shown) { scene->ShowStatusDialog(shown); }});
-  }
+  const std::vector<Bar> bars = {of_window(Command::kSettingsPane, settings_),
+                                 of_window(Command::kModeBar, mode_bar_),
+                                 of_window(Command::kToolBar, tool_bar_),
+                                 of_window(Command::kStatusBar, status_),
+                                 of_window(Command::kAssetsPane, assets_),
+                                 {Command::kFpsBar, [this] { return scene_.IsStatusDialogShown(); },
+                                  [this](bool shown) { scene_.ShowStatusDialog(shown); }}};
 
   const auto handle = [this](const Bar& bar) {
     commands_.Handle(
@@ -140,9 +134,7 @@ void CMainFrame::HandleBarCommands() {
   };
   std::ranges::for_each(bars, handle);
   // "Show All" and "Hide All" leave it alone.
-  if (parts_.video_source_pane != nullptr) {
-    handle(of_window(Command::kDVCameraWindow, parts_.video_source_pane.get()));
-  }
+  handle(of_window(Command::kDVCameraWindow, &videos_));
   for (const bool shown : {true, false}) {
     commands_.Handle(shown ? Command::kShowAllBars : Command::kHideAllBars, [bars, shown] {
       for (const Bar& bar : bars) bar.show(shown);

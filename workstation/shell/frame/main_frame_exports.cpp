@@ -74,7 +74,7 @@ void CMainFrame::ExportData(DataKind kind, int take) {
 
   RunGuarded(
       [&] { Export3DTakes(take, options, request.path, ExportProgressDialog(this).GetWatcher()); });
-  RefreshAssets(AssetGroup::k3DTakes);
+  NoteChange(Change::kTakes);
   FollowExport(drops_take);
 }
 
@@ -98,7 +98,7 @@ void CMainFrame::ExportGreyscaleAvi(DataKind kind, int take) {
   const int shown_take = DocGetGrayscaleCurrentTakeIndex();
   RunGuarded(
       [&] { ExportGrayscaleTakes(take, request.path, ExportProgressDialog(this).GetWatcher()); });
-  RefreshAssets(AssetGroup::kSceneVideos);
+  NoteChange(Change::kTakes);
   FollowExport(DocGetGrayscaleCurrentTakeIndex() != shown_take);
 }
 

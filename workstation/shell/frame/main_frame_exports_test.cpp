@@ -10,6 +10,7 @@
 #include "workstation/document/testing/takes_2d_for_tests.h"
 #include "workstation/document/testing/takes_3d_for_tests.h"
 #include "workstation/shell/frame/main_frame.h"
+#include "workstation/shell/testing/parts_for_tests.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
 #include "workstation/tracking/tracker.h"
 #include "workstation/tracking/windows/record_3d_track_dialog.h"
@@ -47,7 +48,7 @@ class ExportCommands : public PropTakesTest {
 
   const TestFolder out_;
   ScriptedPrompt prompt_;
-  WindowParts parts_;
+  WindowParts parts_ = MakeQuietParts();
   CMainFrame frame_{parts_, nullptr};
 };
 

@@ -65,7 +65,6 @@ void PlaceWindow(QWidget* window, const QRect& outer) {
 }
 
 WindowLayout::Bar LayoutOfBar(const QDockWidget* bar) {
-  if (bar == nullptr) return {};
   return {.state = bar->isHidden()     ? WindowLayout::kHidden
                    : bar->isFloating() ? WindowLayout::kFloating
                                        : WindowLayout::kDocked,
@@ -77,7 +76,6 @@ WindowLayout::Bar LayoutOfBar(const QDockWidget* bar) {
 
 void CMainFrame::SetLayoutAsDefault() {
   if (!GetPrompt().Confirm("Do you want to set current window positions as default?")) return;
-  const ScenePane* const scene = parts_.scene_pane.get();
   StoreDefaultLayout({.frame = frameGeometry(),
                       .assets = LayoutOfBar(assets_),
                       .settings = LayoutOfBar(settings_),
@@ -86,7 +84,7 @@ void CMainFrame::SetLayoutAsDefault() {
                       .editor_shown = mode_bar_->IsEditorShown(),
                       .tool_bar_shown = !tool_bar_->isHidden(),
                       .status_bar_shown = !status_->isHidden(),
-                      .fps_bar_shown = scene == nullptr || scene->IsStatusDialogShown()});
+                      .fps_bar_shown = scene_.IsStatusDialogShown()});
 }
 
 void CMainFrame::RestoreLayout() {
@@ -99,7 +97,6 @@ void CMainFrame::RestoreLayout() {
   }
   if (!layout) return;
   const auto apply = [this](QDockWidget* bar, const WindowLayout::Bar& state) {
-    if (bar == nullptr) return;
     if (state.state == WindowLayout::kFloating) bars_to_float_.emplace_back(bar, state.place);
     bar->setVisible(state.state == WindowLayout::kDocked);
   };
@@ -112,7 +109,7 @@ void CMainFrame::RestoreLayout() {
   apply(mode_bar_, layout->mode_bar);
   tool_bar_->setVisible(layout->tool_bar_shown);
   status_->setVisible(layout->status_bar_shown);
-  if (parts_.scene_pane != nullptr) parts_.scene_pane->ShowStatusDialog(layout->fps_bar_shown);
+  scene_.ShowStatusDialog(layout->fps_bar_shown);
 }
 
 void CMainFrame::showEvent(QShowEvent* event) {

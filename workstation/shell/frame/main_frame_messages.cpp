@@ -20,16 +20,20 @@
 #include "workstation/ui/prompt.h"
 #include "workstation/ui/qt_text.h"
 
-void CMainFrame::PostMessage(HostMessage message, int first, int second) {
+void CMainFrame::Post(const std::function<void()>& work) {
   const auto handle = [=, this] {
     // In the middle of a change to the takes, a device must not begin the next one.
     if (IsWaitingForDisk()) {
-      after_disk_wait_.push_back([=, this] { PostMessage(message, first, second); });
+      after_disk_wait_.push_back([=, this] { Post(work); });
     } else {
-      RunGuarded([&] { SendMessage(message, first, second); });
+      RunGuarded(work);
     }
   };
   QMetaObject::invokeMethod(this, handle, Qt::QueuedConnection);
+}
+
+void CMainFrame::PostMessage(HostMessage message, int first, int second) {
+  Post([=, this] { SendMessage(message, first, second); });
 }
 
 // Doesn't leave its events to another loop, because it must see the work done also when the program
@@ -88,7 +92,7 @@ int CMainFrame::SendMessage(HostMessage message, int first, int second) {
       ApplyFrameRate(first, second != 0);
       if (second != 0) {
         RefreshSettings(SettingsPage::kCameras);
-      } else if (assets_pane_ != nullptr) {
+      } else {
         assets_pane_->UpdateAVPropertiesFrameRate();
       }
       break;
@@ -109,7 +113,7 @@ int CMainFrame::SendMessage(HostMessage message, int first, int second) {
       RefreshAssets(AssetGroup{first});
       break;
     case kResetCameraWindow:
-      if (assets_pane_ != nullptr) assets_pane_->RenameMarkerset(second);
+      assets_pane_->RenameMarkerset(second);
       break;
     case kRefreshTakes:
       commands_.Run(Command::kRefreshTakes);
@@ -124,22 +128,14 @@ void CMainFrame::OnSyncSettingsChanged() {
   const Vistrel::sSyncSettings usual;
   Vistrel::sSyncSettings settings;
   if (Vistrel::CameraManager::IsActive()) Vistrel::CameraManager::X().GetSyncSettings(settings);
-  if (parts_.capture_bar != nullptr) {
-    // A device that can't trigger recordings is given the source 0.
-    const int trigger = settings.recordTriggerSource;
-    parts_.capture_bar->SetRecordingInputActive(trigger != 0 &&
-                                                trigger != usual.recordTriggerSource);
-  }
+  // A device that can't trigger recordings is given the source 0.
+  const int trigger = settings.recordTriggerSource;
+  capture_bar_.SetRecordingInputActive(trigger != 0 && trigger != usual.recordTriggerSource);
   FollowSyncSettings();
 }
 
 void CMainFrame::OnDeviceRecording(bool on) {
-  if (on == TakeRecording) return;
-  if (parts_.capture_bar != nullptr) {
-    parts_.capture_bar->SetRecording(on);
-  } else {
-    SetRecordingState(on);
-  }
+  if (on != TakeRecording) capture_bar_.SetRecording(on);
 }
 
 int CMainFrame::OnCameraPageMessage(HostMessage message, int first, int second) {
@@ -150,7 +146,7 @@ int CMainFrame::OnCameraPageMessage(HostMessage message, int first, int second) 
     const int maximum = (second >> 16) & 0xFFFF;
     if (page != nullptr) page->ShowExposure(first, minimum, maximum);
     if (wizard_ != nullptr) wizard_->ShowExposure(first, minimum, maximum);
-    if (assets_pane_ != nullptr) assets_pane_->UpdateAVPropertiesFrameRate();
+    assets_pane_->UpdateAVPropertiesFrameRate();
     return 0;
   }
   if (page == nullptr) return 0;

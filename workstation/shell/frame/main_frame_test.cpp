@@ -4,8 +4,6 @@
 
 #include <QComboBox>
 #include <QLabel>
-#include <QMenu>
-#include <QMenuBar>
 #include <QTabWidget>
 #include <thread>
 
@@ -31,28 +29,6 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::IsSupersetOf;
-
-std::vector<std::string> ShownMenus(CMainFrame& frame) {
-  std::vector<std::string> titles;
-  for (const QAction* const menu : frame.menuBar()->actions()) {
-    if (menu->isVisible()) titles.push_back(menu->text().remove('&').toStdString());
-  }
-  return titles;
-}
-
-TEST(BareMainFrame, WorksWithoutAnyPaneAndShowsOnlyWhatWorks) {
-  ScriptedPrompt prompt;
-  WindowParts none;
-  CMainFrame frame(none, nullptr);
-  CMoCapDoc document;
-  document.OnNewDocument();
-  EXPECT_THAT(ShownMenus(frame), ElementsAre("File", "Edit", "Mode", "Volume", "Windows", "Help"));
-  EXPECT_TRUE(frame.RenderFrame(1));
-  frame.SelectCameras();
-  for (int message = 3184; message <= 3276; ++message) {
-    EXPECT_EQ(frame.SendMessage(HostMessage{message}, 1, 0), 0);
-  }
-}
 
 class MainFrameTest : public testing::Test {
  protected:
@@ -225,6 +201,21 @@ TEST_F(MainFrameTest, LetsTheCamerasChooseTheSynchronisation) {
   frame_.SendMessage(HostMessage::kSynchronised, 1);
   EXPECT_EQ(Status(StatusPane::kSynchronisation), "Synch Status: Synchronized");
   EXPECT_THAT(notes_.Take(), ElementsAre("page 145", "page 145"));
+}
+
+TEST_F(MainFrameTest, ShowsChangesOnceTheCommandIsDoneHoweverOftenTheyAreNoted) {
+  using std::chrono_literals::operator""ms;
+  for (int i = 0; i < 3; ++i) {
+    NoteChange(Change::kModels);
+    NoteChange(Change::kCameras);
+  }
+  frame_.WaitForDisk(
+      "Saving", [] { std::this_thread::sleep_for(30ms); }, [] { return 0.5; });
+  EXPECT_THAT(notes_.Take(), IsEmpty()) << "in the middle of a change to the takes";
+  QApplication::processEvents();
+  EXPECT_THAT(notes_.Take(), ElementsAre("page 145", "page 156", "page 221"));
+  QApplication::processEvents();
+  EXPECT_THAT(notes_.Take(), IsEmpty());
 }
 
 TEST_F(MainFrameTest, LeavesTheTimingOfTakesToADeviceOnlyWhenAnInputTriggersThem) {

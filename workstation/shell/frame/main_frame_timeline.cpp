@@ -14,10 +14,8 @@ void CMainFrame::CreateTimeline() {
   for_mode_bar.step = [](bool forward) {
     StepTimeline(forward ? PlayDirection::kForward : PlayDirection::kBackward);
   };
-  if (parts_.make_timeline_editor) {
-    timeline_->SetEditor(parts_.make_timeline_editor(*timeline_));
-    for_mode_bar.toggle_editor = [this] { timeline_->OnToggleEditor(); };
-  }
+  timeline_->SetEditor(parts_.make_timeline_editor(*timeline_));
+  for_mode_bar.toggle_editor = [this] { timeline_->OnToggleEditor(); };
   mode_bar_->SetTimeline(std::move(for_mode_bar));
 
   commands_.Handle(Command::kPlayForward, [] { TogglePlayback(PlayDirection::kForward); });
@@ -33,13 +31,11 @@ void CMainFrame::Delete3DData() {
   RenderPaused = false;
 }
 
-void CMainFrame::ShowTrack(int trajectory) {
-  if (TimelineEditor* const editor = timeline_->GetEditor()) editor->ShowTracks(trajectory);
-}
+void CMainFrame::ShowTrack(int trajectory) { timeline_->GetEditor()->ShowTracks(trajectory); }
 
 void CMainFrame::StopPlayback() { CTimeFrameBar::StopPlayback(); }
 
-void CMainFrame::RefreshTimeline(int frames) {
+void CMainFrame::RefreshTimeline() {
   timeline_->UpdateBar(true);
-  timeline_->ExtendRange(frames);
+  timeline_->ExtendRange(RangeEnd);  // for the part that the editor shows
 }

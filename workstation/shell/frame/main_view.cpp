@@ -23,11 +23,11 @@ bool IsSceneEmpty() {
 
 }  // namespace
 
-CMoCapView::CMoCapView(ScenePane* scene, CameraPane* cameras)
+CMoCapView::CMoCapView(ScenePane& scene, CameraPane& cameras)
     : scene_(scene),
       cameras_(cameras),
       splitter_(
-          new CSplitCtrl(CSplitCtrl::Type::kVerticalBar, kViewBarWidth, {scene, cameras}, this)),
+          new CSplitCtrl(CSplitCtrl::Type::kVerticalBar, kViewBarWidth, {&scene, &cameras}, this)),
       hint_(MakeEmptyHint({})) {
   hint_->setParent(this);
   hint_->setObjectName("scene-hint");
@@ -39,23 +39,20 @@ CMoCapView::CMoCapView(ScenePane* scene, CameraPane* cameras)
 }
 
 CMoCapView::~CMoCapView() {
-  if (scene_ != nullptr) scene_->setParent(nullptr);
-  if (cameras_ != nullptr) cameras_->setParent(nullptr);
+  scene_.setParent(nullptr);
+  cameras_.setParent(nullptr);
 }
 
 bool CMoCapView::RenderFrame(float time, WizardFrame* wizard) {
   if (RenderPaused) return true;
   ShowHint();
-  if (scene_ != nullptr && !scene_->RestoreDevice()) return false;
+  if (!scene_.RestoreDevice()) return false;
   if (wizard != nullptr && wizard->IsShown()) {
     wizard->RenderFrame(time);
     return true;
   }
-  if (scene_ != nullptr &&
-      !(scene_->UpdateFrame(time, true) && scene_->RenderWindows() && scene_->PresentWindows())) {
-    return false;
-  }
-  return cameras_ == nullptr || cameras_->SetTime(time);
+  return scene_.UpdateFrame(time, true) && scene_.RenderWindows() && scene_.PresentWindows() &&
+         cameras_.SetTime(time);
 }
 
 void CMoCapView::SetVideoPaneLayout(VideoPaneLayout layout) {
@@ -68,9 +65,9 @@ void CMoCapView::SetVideoPaneLayout(VideoPaneLayout layout) {
 
 void CMoCapView::FitVideoPane() {
   const int present_width = splitter_->GetPaneRect(1).width();
-  if (cameras_ == nullptr || present_width == 0 || present_width != fitted_width_) return;
+  if (present_width == 0 || present_width != fitted_width_) return;
   // Images that are as wide as a fifth would often leave half of their column empty.
-  const int best_width = cameras_->GetBestWidth(height(), width() / 3);
+  const int best_width = cameras_.GetBestWidth(height(), width() / 3);
   fitted_width_ = best_width > 0 ? std::max(best_width, width() / 5) : fifth_;
   splitter_->SetSplit({width() - fitted_width_ - kViewBarWidth / 2, height()});
 }

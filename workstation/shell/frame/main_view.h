@@ -14,8 +14,7 @@ class WizardFrame;
 // The middle of the main window: the 3D pane, and beside it the cameras' pane. It borrows both.
 class CMoCapView : public QWidget {
  public:
-  // Either may be null.
-  CMoCapView(ScenePane* scene, CameraPane* cameras);
+  CMoCapView(ScenePane& scene, CameraPane& cameras);
   ~CMoCapView() override;
 
   // Draws one frame for this time in seconds; a wizard that is shown gets it instead. False when a
@@ -39,8 +38,8 @@ class CMoCapView : public QWidget {
  private:
   void ShowHint();
 
-  ScenePane* const scene_;
-  CameraPane* const cameras_;
+  ScenePane& scene_;
+  CameraPane& cameras_;
   CSplitCtrl* const splitter_;
   QLabel* const hint_;
   QString opening_;

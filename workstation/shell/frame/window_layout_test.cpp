@@ -16,20 +16,6 @@
 
 namespace {
 
-class EmptyAssetsPane : public AssetsPane {
-  void UpdateTree(AssetGroup) override {}
-  void EnableTree(bool) override {}
-  void RenameMarkerset(int) override {}
-  void ClearAVProperties() override {}
-  void UpdateAVPropertiesFrameRate() override {}
-};
-
-WindowParts PartsWithAssets(CallNotes& notes) {
-  WindowParts parts = MakeNotingParts(notes);
-  parts.make_assets_pane = [](CMainFrame&) { return new EmptyAssetsPane; };
-  return parts;
-}
-
 // One run of the program, from its start.
 struct RunWithLayout {
   RunWithLayout() {
@@ -40,8 +26,7 @@ struct RunWithLayout {
   ~RunWithLayout() { SetAppMode(AppMode::kCapture); }
   QDockWidget& Pane(const char* title) { return *frame.findChild<QDockWidget*>(title); }
 
-  CallNotes notes;
-  WindowParts parts = PartsWithAssets(notes);
+  WindowParts parts = MakeQuietParts();
   CMainFrame frame{parts, nullptr};
   CMoCapDoc document;
 };

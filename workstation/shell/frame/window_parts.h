@@ -15,8 +15,8 @@ class CTimeFrameBar;
 class CMainFrame;
 
 // The windows' process-wide objects, which other rooms give to the main window. They are made after
-// the application object, outlive the main window, and end in the reverse of their order here. Any
-// of them may be missing.
+// the application object, outlive the main window, and end in the reverse of their order here. All
+// of them are there; tests take those of shell/testing.
 struct WindowParts {
   std::unique_ptr<ScenePane> scene_pane;
   std::unique_ptr<CameraPane> camera_pane;

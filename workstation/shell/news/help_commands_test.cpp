@@ -17,6 +17,7 @@
 #include "workstation/shell/news/about_dialog.h"
 #include "workstation/shell/news/news_dialog.h"
 #include "workstation/shell/news/update_queries.h"
+#include "workstation/shell/testing/parts_for_tests.h"
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/ui/testing/user_for_tests.h"
@@ -114,7 +115,7 @@ class HelpMenu : public testing::Test {
   QTcpServer server_;
   QTextBrowser browser_;
   ScriptedPrompt prompt_;
-  WindowParts parts_;
+  WindowParts parts_ = MakeQuietParts();
   CMainFrame frame_{parts_, nullptr};
 };
 

@@ -158,6 +158,38 @@ class NotingWizard : public WizardFrame {
   CallNotes& notes_;
 };
 
+class EmptyVideoSourcePane : public VideoSourcePane {
+  bool ShowSource(CAVSource&) override { return false; }
+  void CloseSource(CAVSource&) override {}
+  bool IsSourceChecked(const std::string&) const override { return false; }
+  void RefreshSourceList() override {}
+};
+
+class EmptyAssetsPane : public AssetsPane {
+  void UpdateTree(AssetGroup) override {}
+  void EnableTree(bool) override {}
+  void RenameMarkerset(int) override {}
+  void ClearAVProperties() override {}
+  void UpdateAVPropertiesFrameRate() override {}
+};
+
+struct NotingTimelineEditor : TimelineEditor {
+  void ShowTracks(int) override {}
+  QWidget* GetGraphPanel() override { return graph; }
+  QWidget* GetMarkerList() override { return list; }
+  void Reload() override { ++reloads; }
+  void FillMarkerList() override {}
+  void SetCurrentFrame(int current) override { frame = current; }
+  void SetFrameRange(int first, int last) override { view = {first, last}; }
+
+  QWidget* const graph = new QWidget;
+  QWidget* const list = new QWidget;
+  int reloads = 0;
+  int frame = -1;
+  std::pair<int, int> view;
+};
+
+// All of them. A test that is about one puts the real one in its place.
 inline WindowParts MakeNotingParts(CallNotes& notes) {
   WindowParts parts;
   parts.scene_pane = std::make_unique<NotingScenePane>(notes);
@@ -168,5 +200,19 @@ inline WindowParts MakeNotingParts(CallNotes& notes) {
     parts.pages.push_back(std::make_unique<NotingPage>(id, notes));
   }
   parts.pages.push_back(std::make_unique<PlainCameraPage>());
+  parts.video_source_pane = std::make_unique<EmptyVideoSourcePane>();
+  parts.make_assets_pane = [](CMainFrame&) { return new EmptyAssetsPane; };
+  parts.make_timeline_editor = [](CTimeFrameBar&) {
+    return std::make_unique<NotingTimelineEditor>();
+  };
+  parts.make_wizards = [&notes](CMainFrame&) { return std::make_unique<NotingWizard>(notes); };
+  parts.edit_skeleton = [](WizardFrame&, int) {};
+  parts.select_cameras = [](QWidget*, const std::vector<int32_t>*) { return false; };
   return parts;
+}
+
+// For tests that don't look at the notes.
+inline WindowParts MakeQuietParts() {
+  static CallNotes nobody_reads_them;
+  return MakeNotingParts(nobody_reads_them);
 }

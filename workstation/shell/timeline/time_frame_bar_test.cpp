@@ -14,6 +14,7 @@
 #include "workstation/reference-video/unseen_window.h"
 #include "workstation/shell/bars/mode_bar.h"
 #include "workstation/shell/frame/main_frame.h"
+#include "workstation/shell/testing/parts_for_tests.h"
 #include "workstation/ui/controls/custom_slider.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/ui/testing/user_for_tests.h"
@@ -28,22 +29,6 @@ TEST(TimelineTime, IsExactInHundredths) {
                                                      {900'000, 100, "00:150:00:00"}};
   for (const auto& [frame, rate, text] : cases) EXPECT_EQ(FormatTimelineTime(frame, rate), text);
 }
-
-struct NotingTimelineEditor : TimelineEditor {
-  void ShowTracks(int) override {}
-  QWidget* GetGraphPanel() override { return graph; }
-  QWidget* GetMarkerList() override { return list; }
-  void Reload() override { ++reloads; }
-  void FillMarkerList() override {}
-  void SetCurrentFrame(int current) override { frame = current; }
-  void SetFrameRange(int first, int last) override { view = {first, last}; }
-
-  QWidget* const graph = new QWidget;
-  QWidget* const list = new QWidget;
-  int reloads = 0;
-  int frame = -1;
-  std::pair<int, int> view;
-};
 
 class TimelineTest : public testing::Test {
  protected:
@@ -81,7 +66,7 @@ class TimelineTest : public testing::Test {
     tracks.ProcessTake(false);
     DocSet2DDataActive(false);
     DocSet3DDataActive(true);
-    frame_.RefreshTimeline(frames);
+    frame_.RefreshTimeline();
   }
 
   template <typename Widget = QAbstractButton>
@@ -98,17 +83,9 @@ class TimelineTest : public testing::Test {
   NotingTimelineEditor& Editor() { return static_cast<NotingTimelineEditor&>(*bar_.GetEditor()); }
   int ShownFrame() { return document_.Get3DTakes()->GetCurrentFrame(); }
 
-  static WindowParts PartsWithEditor() {
-    WindowParts parts;
-    parts.make_timeline_editor = [](CTimeFrameBar&) {
-      return std::make_unique<NotingTimelineEditor>();
-    };
-    return parts;
-  }
-
   ScriptedPrompt prompt_;
   TestFolder folder_;
-  WindowParts parts_ = PartsWithEditor();
+  WindowParts parts_ = MakeQuietParts();
   CMainFrame frame_{parts_, nullptr};
   CTimeFrameBar& bar_ = frame_.GetTimeline();
   CMoCapDoc document_;
@@ -203,7 +180,7 @@ TEST_F(TimelineTest, KeepsAnAcceptedRangeWithThe3DTakeInHundredths) {
   Enter(kStart, 120);
   EXPECT_EQ(marks(), std::pair(100, 200));
 
-  frame_.RefreshTimeline(600);
+  frame_.RefreshTimeline();
   EXPECT_EQ(Range(), std::pair(120, 240));
   EXPECT_EQ(ShownFrame(), 120);
 }
@@ -229,7 +206,7 @@ TEST_F(TimelineTest, PlaysA2DTakeAndKeepsItsRangeAsFirstFrameAndCount) {
   std::pair<int, int> marks;
   DocGet2DTakeRange(-1, &marks.first, &marks.second);
   EXPECT_EQ(marks, std::pair(30, 50));
-  frame_.RefreshTimeline(151);
+  frame_.RefreshTimeline();
   EXPECT_EQ(Range(), std::pair(30, 80));
 }
 

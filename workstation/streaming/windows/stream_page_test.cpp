@@ -41,7 +41,8 @@ class StreamPageTest : public StreamingTest {
     page_.SerializePage(archive);
     page_.SerializeAdditions(archive);
   }
-  void RefreshSettings(SettingsPage, bool reset) override { page_.UpdatePage(reset); }
+  void ResetSettings() override { page_.UpdatePage(true); }
+  void OnChange(Change) override { page_.UpdatePage(false); }
 
   Page page_;
 };

@@ -127,9 +127,7 @@ void C3DPane::RefreshGrayscaleViews() {
 void C3DPane::AddOrRemoveViews(const std::function<void(C3DWnd&)>& change) {
   const bool had_none = windows_[0]->GetAddedViews().empty();
   for (C3DWnd* const window : windows_) change(*window);
-  if (windows_[0]->GetAddedViews().empty() != had_none) {
-    GetHost().RefreshSettings(SettingsPage::kDisplay);
-  }
+  if (windows_[0]->GetAddedViews().empty() != had_none) NoteChange(Change::kCameras);
 }
 
 void C3DPane::UpdateCameraViews() {

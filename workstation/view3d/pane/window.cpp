@@ -360,9 +360,7 @@ void C3DWnd::keyReleaseEvent(QKeyEvent* event) {
   if (event->key() != Qt::Key_Delete || event->isAutoRepeat())
     return QWidget::keyReleaseEvent(event);
   RunGuarded([] {
-    if (!GetSelectList().DeleteSelected()) return;
-    GetHost().RefreshSettings(SettingsPage::kTracking);
-    GetHost().RefreshSettings(SettingsPage::kDisplay);
+    if (GetSelectList().DeleteSelected()) NoteChange(Change::kModels);
   });
 }
 

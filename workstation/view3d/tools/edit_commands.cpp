@@ -73,7 +73,7 @@ void HandleHideCommands(CommandHub& commands) {
       for (const std::shared_ptr<CBone2>& bone : GetSelectList().GetBones()) {
         if (CROSkeleton* const object = FindModelObject(*bone->GetOwner())) change(*object, *bone);
       }
-      GetHost().RefreshSettings(SettingsPage::kDisplay);
+      NoteChange(Change::kModels);
     });
   };
   handle(Command::kHideSelected,

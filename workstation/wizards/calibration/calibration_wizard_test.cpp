@@ -676,7 +676,7 @@ TEST_F(CalibrationWizardTest, TheDataSourceStaysUntilItsChoicesWillDo) {
 TEST_F(CalibrationWizardTest, ThePreviewSetsTheCamerasUpAndExitPutsThemBack) {
   ConnectCameras();
   SetCameraThreshold(-1, 170);
-  main_->RefreshSettings(SettingsPage::kCameras);
+  main_->ShowChanges();
   StartWith({SourcePage::kOneMarkerWand});
   Press(kNext);
   Press(CCalWizCaptureVolumeDlg::kFacial);

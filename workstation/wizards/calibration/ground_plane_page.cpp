@@ -236,6 +236,6 @@ void CCalWizTrackDlg::SetGroundPlane() {
   const float arm = axis_distance_ / 1000.0F;
   LookAt({{0, height, 0}, {0, height, arm}, {arm / 2, height, 0}});
   DocTakeOverCalibration(moved);
-  GetHost().RefreshCameraViews();
+  NoteChange(Change::kCalibrations);
   CReconstruct3D::ReloadCameras();
 }

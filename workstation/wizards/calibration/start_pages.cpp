@@ -243,12 +243,7 @@ void CCalWizDataSourceDlg::UseTickedCameras() {
   if (ticked == active) return;
 
   SetCameraImageMode(-1, false);  // images go by the cameras' slots, which are about to change
-  if (!ApplyCameraListSelection(cameras_)) return;
-  GetHost().RefreshCameraButtons(true);
-  for (const SettingsPage page :
-       {SettingsPage::kCameras, SettingsPage::kDisplay, SettingsPage::kReconstruction}) {
-    GetHost().RefreshSettings(page);
-  }
+  ApplyCameraListSelection(cameras_);
 }
 
 // --- The capture space ---

@@ -70,7 +70,7 @@ bool WandCalculation::Apply() const {
   }
   DocTakeOverCalibration(calibrated);
   GetHost().RefreshViews(CurrentAppMode);
-  GetHost().RefreshCameraViews();
+  NoteChange(Change::kCalibrations);
   if (CReconstruct3D::IsRunning()) CReconstruct3D::ReloadCameras();
   return true;
 }

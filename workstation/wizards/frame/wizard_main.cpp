@@ -231,12 +231,8 @@ void CWizardMainDlg::RestoreState() {
     settings.synchronisation = GetReconstructionSettings().synchronisation;
     SetReconstructionSettings(settings);
     kept_cameras_->Restore();
-    const bool has_cameras = DocGetCameraCount(SceneItemType::kLumoraCam) > 0;
-    ShowStatus(StatusPane::kCameras, has_cameras);
-    main_frame_.RefreshCameraButtons(has_cameras);
-    main_frame_.RefreshSettings(SettingsPage::kCameras);
+    ShowStatus(StatusPane::kCameras, DocGetCameraCount(SceneItemType::kLumoraCam) > 0);
   }
-  main_frame_.RefreshCameraViews();
   EnableReconstruction(saved_.reconstructing);
   // The markers at hand stand where the wizard's calibration had put them.
   DocRemove3DMarkerFrame(-1);
@@ -296,15 +292,11 @@ void CWizardMainDlg::EndRun() {
   kept_cameras_.reset();
   std::exchange(window_, nullptr)->deleteLater();
 
-  for (const SettingsPage page :
-       {SettingsPage::kReconstruction, SettingsPage::kTracking, SettingsPage::kDisplay}) {
-    main_frame_.RefreshSettings(page);
-  }
   const bool has_trajectories = CurrentAppMode == AppMode::kEdit && DocGet3DTakeCount(true) > 0;
   if (saved_.shows_trajectories && has_trajectories) ActivateTakes(DataKind::k3DTake);
   main_frame_.RefreshViews(CurrentAppMode);
   main_frame_.RefreshTimeline();
-  main_frame_.RefreshAssets(AssetGroup::k2DTakes);
+  NoteChange(Change::kProject);  // a wizard may have changed anything
 }
 
 // --- What pages borrow ---

@@ -96,6 +96,6 @@ void SavePage::OnLeavePage(bool forward) {
   DocSetSkeletonFilePath(index, path_);
   CurrentDocument().SetModifiedFlag(true);
   frame_.TrackWizardModels(true);
-  RefreshModelAssets();
+  NoteChange(Change::kModels);
   GetHost().TellDone("Added " + name_ + " to the project");
 }

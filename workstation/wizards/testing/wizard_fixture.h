@@ -15,6 +15,7 @@
 #include "workstation/document/mocap_doc.h"
 #include "workstation/reconstruction/capture_space.h"
 #include "workstation/shell/frame/main_frame.h"
+#include "workstation/shell/testing/parts_for_tests.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/ui/testing/user_for_tests.h"
 #include "workstation/view3d/pane/pane.h"
@@ -32,7 +33,7 @@ class WizardTest : public testing::Test {
     parts_.scene_pane = std::make_unique<C3DPane>();
     parts_.camera_pane = std::make_unique<CVideoPane>();
     parts_.capture_bar = std::make_unique<CCameraControlDlg>();
-    parts_.pages.push_back(std::make_unique<CLMCamParamPageDlg>());
+    parts_.pages.back() = std::make_unique<CLMCamParamPageDlg>();
     parts_.make_wizards = MakeWizards;
     main_.emplace(parts_, nullptr);
     document_.emplace();
@@ -50,7 +51,7 @@ class WizardTest : public testing::Test {
     Vistrel::CameraManager::DestroyInstance();
   }
 
-  CWizardMainDlg& Wizard() { return static_cast<CWizardMainDlg&>(*main_->GetWizards()); }
+  CWizardMainDlg& Wizard() { return static_cast<CWizardMainDlg&>(main_->GetWizards()); }
   bool Run(Command command) { return main_->GetCommands().Run(command); }
   // 0 while no wizard runs.
   int PageId() { return Wizard().GetWindow() != nullptr ? Wizard().GetCurrentPage()->GetId() : 0; }
@@ -87,7 +88,7 @@ class WizardTest : public testing::Test {
 
   TestFolder folder_;
   ScriptedPrompt prompt_;
-  WindowParts parts_;
+  WindowParts parts_ = MakeQuietParts();
   std::optional<CMainFrame> main_;
   std::optional<CMoCapDoc> document_;
   std::vector<std::unique_ptr<MarkerDevice>> devices_;
