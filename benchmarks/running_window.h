@@ -59,13 +59,13 @@ class Workstation {
 
   // From the timeline's first frame on, without looping.
   void MeasurePlayback(benchmark::State& state, int frames, int speed) {
-    CTimeFrameBar::SetFrameRange(frames, 0, frames);
-    PlaybackSpeed = speed;
-    PlaybackLoop = false;
+    Timeline::Get().SetFrameRange(frames, 0, frames);
+    Timeline::Get().SetSpeed(speed);
+    Timeline::Get().SetLoop(false, false);
     RunFor(1s);
     QTimer watch;
     QObject::connect(&watch, &QTimer::timeout, [] {
-      if (!CTimeFrameBar::IsPlaying()) QCoreApplication::exit();
+      if (!Timeline::Get().IsPlaying()) QCoreApplication::exit();
     });
     watch.start(5ms);
     GetPane().frames = 0;

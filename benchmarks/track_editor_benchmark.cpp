@@ -45,7 +45,7 @@ class LongTake : private Host {
       takes.AppendToCurrentTake(std::move(track));
     }
     takes.SetTakeLength(kFrames);
-    ActivateTakes(DataKind::k3DTake);
+    DocPlay(PlayedData::k3D);
     bar.SetEditor(std::make_unique<CEditorDlg>(bar));
     GetEditor().GetGraph().setFixedSize(1500, 400);
     bar.resize(1750, 550);
@@ -55,7 +55,7 @@ class LongTake : private Host {
 
   CEditorDlg& GetEditor() { return static_cast<CEditorDlg&>(*bar.GetEditor()); }
   void Open(int shown_tracks) {
-    bar.UpdateBar(true);
+    bar.UpdateBar();
     bar.OnToggleEditor();
     for (int row = 0; row < shown_tracks; ++row) GetEditor().GetList().SetListItemState(row, true);
     QApplication::processEvents();

@@ -7,11 +7,6 @@ enum class AppMode : int { kCapture = 0, kEdit = 1 };
 // Changed by SetAppMode only.
 inline std::atomic<AppMode> CurrentAppMode{AppMode::kCapture};
 
-// The frame that the timeline shows, and the frames per second of the data that drives it. Written
-// on the user interface's thread.
-inline std::atomic<int> CurrentFrame{0};
-inline std::atomic<int> TimelineFrameRate{100};
-
 // How large a volume the cameras look at.
 enum class CaptureSpace : int { kFullBody = 0, kFacial = 1 };
 inline std::atomic<CaptureSpace> CurrentCaptureSpace{CaptureSpace::kFullBody};

@@ -2,12 +2,12 @@
 
 #include <atomic>
 
-#include "workstation/base/app_mode.h"
+// What the timeline shows and plays. Any thread may read these. Only the timeline writes them, on
+// the user interface's thread, and a program without windows that plays takes itself.
 
-// What the timeline shows and plays, besides CurrentFrame and TimelineFrameRate. Written on the
-// user interface's thread; any thread may read them.
-
-inline std::atomic<float> CurrentTime{0};  // of CurrentFrame, seconds
+inline std::atomic<int> CurrentFrame{0};
+inline std::atomic<float> CurrentTime{0};        // of CurrentFrame, seconds
+inline std::atomic<int> TimelineFrameRate{100};  // of the data that drives the timeline
 
 inline constexpr int kMaxPlaybackSpeed = 250;
 inline std::atomic<int> PlaybackSpeed{100};  // ticks per second

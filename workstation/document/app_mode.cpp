@@ -23,8 +23,7 @@ void UseSceneVideoFiles(bool files) {
 
 void BeginCapturing() {
   UseSceneVideoFiles(false);
-  DocSet2DDataActive(true);
-  DocSet3DDataActive(false);
+  DocPlay(PlayedData::k2D);
   DocStop2DRecording();
   DocStopGrayscaleRecording();
   DocRebuildActiveCameras();
@@ -37,11 +36,10 @@ bool ShowsTake(Takes* takes) {
   return takes != nullptr && takes->IsPlaying();
 }
 
-void BeginPlaying() {
-  const bool play_2d = DocGet2DTakeCount() > 0 || DocGet3DTakeCount(true) == 0;
-  DocSet2DDataActive(play_2d);
-  DocSet3DDataActive(!play_2d);
+void BeginPlaying(PlayedData data) {
+  DocPlay(PlayedData::k2D);  // Beside a 3D take the 2D take is shown, too.
   DocReload2DTake();
+  DocPlay(data);
   if (!SelectImagesOfCurrentTake()) DocReloadGrayscaleTake();
   DocRebuildActiveCameras();
   UseSceneVideoFiles(true);
@@ -54,8 +52,7 @@ void DocResumeLiveData() {
   if (CurrentAppMode != AppMode::kCapture || CamerasRunning) return;
   DocumentAccess& document = CurrentDocument();
   if (document.Get2DTakes() == nullptr) return;
-  const bool is_live = DocIs2DDataActive() && !DocIs3DDataActive() &&
-                       !ShowsTake(document.Get2DTakes()) &&
+  const bool is_live = DocIs2DDataActive() && !ShowsTake(document.Get2DTakes()) &&
                        !ShowsTake(document.GetGrayscaleTakes());
   if (is_live) return;
   BeginCapturing();
@@ -63,9 +60,11 @@ void DocResumeLiveData() {
   NoteChange(Change::kTakes);
 }
 
-bool SetAppMode(AppMode mode) {
+namespace {
+
+bool ChangeMode(AppMode mode, PlayedData data) {
   if (mode == CurrentAppMode || CamerasRunning) return false;
-  mode == AppMode::kCapture ? BeginCapturing() : BeginPlaying();
+  mode == AppMode::kCapture ? BeginCapturing() : BeginPlaying(data);
   CurrentAppMode = mode;
 
   Host& host = GetHost();
@@ -74,4 +73,15 @@ bool SetAppMode(AppMode mode) {
   host.ShowAppMode(mode);
   NoteChange(Change::kTakes);
   return true;
+}
+
+}  // namespace
+
+bool SetAppMode(AppMode mode) {
+  const bool has_only_3d = DocGet2DTakeCount() == 0 && DocGet3DTakeCount(true) > 0;
+  return ChangeMode(mode, has_only_3d ? PlayedData::k3D : PlayedData::k2D);
+}
+
+void DocPlayInEditMode(PlayedData data) {
+  if (!ChangeMode(AppMode::kEdit, data)) DocPlay(data);
 }

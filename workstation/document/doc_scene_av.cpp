@@ -7,6 +7,7 @@
 
 #include "workstation/base/app_mode.h"
 #include "workstation/base/text.h"
+#include "workstation/base/timeline_values.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/document/avi_source_id.h"

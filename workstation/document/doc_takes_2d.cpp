@@ -57,7 +57,7 @@ void DocSelect2DTake(int take, bool load) {
 }
 void DocReload2DTake() {
   if (TakeRecording || Takes2D() == nullptr) return;
-  Takes2D()->ReloadCurrentTake();
+  if (DocIs2DDataActive()) Takes2D()->ReloadCurrentTake();
   if (!Takes2D()->IsPlaying()) return;
   SetSynchronisationState(DocGet2DManagerFlag());
   // What the cameras told when they stopped may still be on its way.
@@ -139,6 +139,3 @@ void DocSet2DFrameRate(int rate) { Delegate(Takes2D(), &Manager2D::SetCameraFram
 float DocGet2DMeasuredFrameRate() { return Delegate(Takes2D(), &Manager2D::GetMeasuredFrameRate); }
 int DocGet2DFileVersion() { return Delegate(Takes2D(), &Manager2D::GetFileVersion); }
 int DocGet2DManagerFlag() { return Delegate(Takes2D(), &Manager2D::GetFrameIdSync); }
-
-void DocSet2DDataActive(bool active) { Delegate(Takes2D(), &Manager2D::SetActive, active); }
-bool DocIs2DDataActive() { return Delegate(Takes2D(), &Manager2D::IsActive); }

@@ -128,6 +128,3 @@ const C3DTrack* DocGet3DTrackSample(int32_t model_id, int marker, int sample) {
   const C3DTrackStream* const track = tracks[marker];
   return sample == -1 ? track->GetCurrentTrack() : track->GetTrack(sample);
 }
-
-void DocSet3DDataActive(bool active) { Delegate(Takes3D(), &Tracks::SetActive, active); }
-bool DocIs3DDataActive() { return Delegate(Takes3D(), &Tracks::IsActive); }

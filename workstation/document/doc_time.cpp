@@ -7,6 +7,19 @@
 #include "workstation/doors/doc.h"
 #include "workstation/reference-video/av_file.h"
 
+void DocPlay(PlayedData data) {
+  Delegate(CurrentDocument().Get3DTakes(), &C3DTrackStreamArray::SetActive,
+           data == PlayedData::k3D);
+}
+bool DocIs2DDataActive() {
+  return CurrentDocument().Get3DTakes() != nullptr && !DocIs3DDataActive();
+}
+bool DocIs3DDataActive() {
+  return Delegate(CurrentDocument().Get3DTakes(), &C3DTrackStreamArray::IsActive);
+}
+void DocSet2DDataActive(bool active) { DocPlay(active ? PlayedData::k2D : PlayedData::k3D); }
+void DocSet3DDataActive(bool active) { DocSet2DDataActive(!active); }
+
 bool DocGetCurrentTimeCode(Vistrel::sTimeCode* timecode) {
   DocumentAccess& document = CurrentDocument();
   Vistrel::sTimeCode found;
@@ -15,8 +28,6 @@ bool DocGetCurrentTimeCode(Vistrel::sTimeCode* timecode) {
     has_one = document.Get2DTakes()->GetTimecode(found);
   } else if (DocIs3DDataActive()) {
     has_one = document.Get3DTakes()->GetTimecode(found);
-  } else if (DocGetGrayscaleTakeCount() > 0) {
-    has_one = document.GetGrayscaleTakes()->GetTimecode(found);
   }
   if (has_one) *timecode = found;
   return has_one;

@@ -199,8 +199,7 @@ void CMoCapDoc::Serialize(CMoCapArchive& archive) {
 // --- 2D takes ---
 
 void CMoCapDoc::Load2DTake(CMoCapArchive& archive) {
-  takes_2d_.SetActive(true);
-  takes_3d_.SetActive(false);
+  DocPlay(PlayedData::k2D);
   takes_2d_.Serialize(archive);
   if (archive.make_current) DocReload2DTake();
   Host& host = GetHost();
@@ -216,9 +215,7 @@ void CMoCapDoc::Store2DTake(CMoCapArchive& archive) { takes_2d_.Serialize(archiv
 
 void CMoCapDoc::Load3DTake(CMoCapArchive& archive) {
   takes_3d_.Serialize(archive);  // The take in memory goes only when the file has given one.
-  SetAppMode(AppMode::kEdit);    // which on its own would play the 2D takes
-  takes_2d_.SetActive(false);
-  takes_3d_.SetActive(true);
+  DocPlayInEditMode(PlayedData::k3D);
   DocSetPlaybackTime(0);
   GetHost().RefreshTimeline();
 }

@@ -140,8 +140,7 @@ ProjectFile::Paths StoreModelsOfProject(ProjectSaving& saving, CMoCapDoc& docume
 void Load2DTakesOfProject(C2DStreamManager& takes, ProjectLoading& loading) {
   loading.Load(&ProjectFile::takes_2d, [&](CMoCapArchive& archive) {
     takes.Serialize(archive);
-    DocSet2DDataActive(true);
-    DocSet3DDataActive(false);
+    DocPlay(PlayedData::k2D);
   });
 }
 
@@ -155,8 +154,7 @@ void Load3DTakesOfProject(C3DTrackStreamArray& takes, ProjectLoading& loading) {
       if (takes.GetTakeCount() > count) takes.RemoveTake(count, false);
       throw;
     }
-    DocSet2DDataActive(false);
-    DocSet3DDataActive(true);
+    DocPlay(PlayedData::k3D);
   });
   takes.SelectTake(0);
 }

@@ -18,7 +18,7 @@ TakeCommand* outermost_command = nullptr;
 
 TakeCommand::Shown TakeCommand::Shown::Now() {
   return {DocGet2DCurrentTakeIndex(), DocGet3DCurrentTakeIndex(), DocGet2DTakeCount(),
-          DocGet3DTakeCount(true),    DocIs2DDataActive(),        DocIs3DDataActive()};
+          DocGet3DTakeCount(true), DocIs3DDataActive()};
 }
 
 TakeCommand::TakeCommand() {

@@ -40,8 +40,7 @@ class TakeCommand {
     int take_3d = -1;
     int count_2d = 0;
     int count_3d = 0;
-    bool is_2d_active = false;
-    bool is_3d_active = false;
+    bool plays_3d = false;
     static Shown Now();
     bool operator==(const Shown&) const = default;
   };

@@ -171,8 +171,7 @@ void WriteExport(CArchive& archive, const ExportOptions& options, ExportReport& 
   const WaitCursor wait;
   const int take = FindExportedTake(options);
   if (!IsFbx(options.type) || options.fbx.tracks) {
-    DocSet2DDataActive(false);
-    DocSet3DDataActive(true);
+    DocPlay(PlayedData::k3D);
     if (take >= DocGet3DTakeCount(true)) throw ArchiveDataError(kNothingToExport);
     if (take >= 0 && !CurrentDocument().Get3DTakes()->SelectWholeTake(take)) throw ExportStopped();
   }

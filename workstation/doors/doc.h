@@ -185,9 +185,6 @@ int DocGet2DFileVersion();
 // Synchronisation.
 int DocGet2DManagerFlag();
 
-void DocSet2DDataActive(bool active);
-bool DocIs2DDataActive();
-
 // --- Greyscale takes ---
 // The twins of the above; those that record do nothing without a camera whose images are to be
 // recorded.
@@ -285,14 +282,23 @@ void DocAdd3DMarkerPosition(int index, const CVector3& position);
 // stays where it is until the take is edited or unloaded.
 const C3DTrack* DocGet3DTrackSample(int32_t model_id, int marker, int sample);
 
-void DocSet3DDataActive(bool active);
-bool DocIs3DDataActive();
-
 // --- Time ---
 
+// What drives the playback, the timecode and the views: the 2D data, which live cameras deliver
+// too, or the current 3D take. Any thread may ask.
+enum class PlayedData { k2D, k3D };
+void DocPlay(PlayedData data);
+bool DocIs2DDataActive();
+bool DocIs3DDataActive();
+// The same as DocPlay; false stands for the other data.
+void DocSet2DDataActive(bool active);
+void DocSet3DDataActive(bool active);
+
 // Changes between capturing and playing. False when the workstation is in that mode already, and
-// while the cameras run.
+// while the cameras run. The 2D takes are played, or the 3D takes where there are no others.
 bool SetAppMode(AppMode mode);
+// Plays this data, and changes to edit mode for it if need be.
+void DocPlayInEditMode(PlayedData data);
 // For cameras that are about to start in capture mode, where takes may have been looked at: what
 // the cameras see is shown and streamed again.
 void DocResumeLiveData();

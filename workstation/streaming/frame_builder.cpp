@@ -10,6 +10,7 @@
 #include "camera-library/core/frames/time_code.h"
 #include "workstation/base/app_mode.h"
 #include "workstation/base/log.h"
+#include "workstation/base/timeline_values.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/trajectories/track_stream_array.h"

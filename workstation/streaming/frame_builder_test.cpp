@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 
+#include "workstation/base/timeline_values.h"
 #include "workstation/streaming/testing/streaming_for_tests.h"
 
 namespace {

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "workstation/base/app_mode.h"
 #include "workstation/base/text.h"
 #include "workstation/base/timeline_values.h"
 #include "workstation/cameras/capture_state.h"

@@ -5,6 +5,7 @@
 #include <array>
 #include <span>
 
+#include "workstation/base/app_mode.h"
 #include "workstation/base/timeline_values.h"
 #include "workstation/streaming/stream_descriptions.h"
 #include "workstation/streaming/testing/streaming_for_tests.h"

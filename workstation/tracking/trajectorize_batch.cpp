@@ -115,9 +115,7 @@ bool TrajectorizeBatch::OpenTake() {
     Post([this] { BeginNextTake(); });
     return false;
   }
-  SetAppMode(AppMode::kEdit);
-  DocSet2DDataActive(true);
-  DocSet3DDataActive(false);
+  DocPlayInEditMode(PlayedData::k2D);
   const bool is_unreadable = !takes_2d.LoadTake(take_) && takes_2d.GetTakeStream().IsEmpty() &&
                              !DocGet2DTakeFilePath(take_).empty();
   if (is_over_) return false;
@@ -199,8 +197,7 @@ void TrajectorizeBatch::DiscardTake() {
   const bool was_paused = RenderPaused.exchange(true);
   takes_->RemoveCurrentTake();
   RenderPaused = was_paused;
-  DocSet3DDataActive(false);
-  DocSet2DDataActive(true);
+  DocPlay(PlayedData::k2D);
   takes_->SelectTake(takes_->GetCurrentTake());  // which had to make room
   ShowChangedTakes();
 }
@@ -208,8 +205,7 @@ void TrajectorizeBatch::DiscardTake() {
 void TrajectorizeBatch::End() {
   is_over_ = true;
   if (has_made_take_ && !DocIs3DDataActive()) {  // A later take was given up.
-    DocSet2DDataActive(false);
-    DocSet3DDataActive(true);
+    DocPlay(PlayedData::k3D);
     ShowChangedTakes();
   }
   if (DocIsCalibrated()) CReconstruct3D::Start();

@@ -67,9 +67,6 @@ class CTakeManager {
 
   int GetTakeCount() const { return takes_.GetCount(); }
   int GetCurrentTake() const { return takes_.GetCurrent(); }  // -1 for none
-  // Whether these takes are played; ReloadCurrentTake does nothing otherwise. Any thread may ask.
-  bool IsActive() const { return active_; }
-  void SetActive(bool value) { active_ = value; }
   // Does nothing for a take that isn't there.
   void SetTakeFilePath(int index, const std::string& path) {
     if (Take* const take = takes_.Find(index)) take->path = path;
@@ -117,7 +114,7 @@ class CTakeManager {
   // From now on no take is the current one.
   void LeaveTake();
   void ReloadCurrentTake() {
-    if (!active_ || GetCurrentTake() < 0) return;
+    if (GetCurrentTake() < 0) return;
     const WaitCursor wait;
     LoadTake(-1);
   }
@@ -211,7 +208,6 @@ class CTakeManager {
   const char* const recording_noun_;
   bool is_ending_ = false;                              // between EndFrames and StopRecording
   std::atomic<Stream*> current_stream_{&live_stream_};  // changes under the take stream's lock
-  std::atomic<bool> active_{true};
 };
 
 template <typename Stream, typename Take>

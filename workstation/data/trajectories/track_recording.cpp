@@ -141,7 +141,6 @@ bool C3DTrackStreamArray::ProcessTake(bool on, float start_time, int frame_count
     RebuildAllSegments();
   }
   active_ = true;
-  DocSet2DDataActive(false);
   recording_ = on;
   return on;
 }

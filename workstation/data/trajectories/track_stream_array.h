@@ -164,7 +164,8 @@ class C3DTrackStreamArray {
 
   // --- Playing ---
 
-  // Whether trajectories drive the playback. While they don't, no frame can be made current.
+  // Whether trajectories drive the playback, and not the 2D data: see DocPlay. While they don't, no
+  // frame can be made current.
   bool IsActive() const { return active_; }
   void SetActive(bool value) { active_ = value; }
   int GetCurrentFrame() const { return current_frame_; }

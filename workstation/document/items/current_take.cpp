@@ -28,11 +28,6 @@ void ResetTrackedModels() {
 
 }  // namespace
 
-void ActivateTakes(DataKind kind) {
-  DocSet2DDataActive(kind == DataKind::k2DTake);
-  DocSet3DDataActive(kind == DataKind::k3DTake);
-}
-
 void Select2DTakeAndCameras(int take) {
   const bool loads = CurrentAppMode == AppMode::kEdit;
   DocSelect2DTake(take, loads);
@@ -44,8 +39,7 @@ void Select2DTakeAndCameras(int take) {
 }
 
 bool IsPlayedTake(DataKind kind, int take) {
-  const bool is_active = kind == DataKind::k3DTake ? DocIs3DDataActive() : DocIs2DDataActive();
-  return is_active && take == CurrentDataItem(kind);
+  return DocIs3DDataActive() == (kind == DataKind::k3DTake) && take == CurrentDataItem(kind);
 }
 
 bool SetCurrentTake(DataKind kind, int take) {
@@ -56,7 +50,7 @@ bool SetCurrentTake(DataKind kind, int take) {
   if (!command.Begin() || (is_3d && !command.MaySelect3DTake(take))) return false;
 
   const WaitCursor wait;
-  ActivateTakes(kind);
+  DocPlay(is_3d ? PlayedData::k3D : PlayedData::k2D);
   // Before the tracker puts them into the take's first frame, on which it rests.
   ResetTrackedModels();
   if (!is_3d) {

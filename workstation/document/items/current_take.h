@@ -16,9 +16,6 @@ bool SetCurrentTake(DataKind kind, int take);
 // The same of a greyscale take, which comes without anything else. In edit mode it is loaded.
 void SetCurrentGrayscaleTake(int take);
 
-// Lets the 2D or the 3D takes drive the playback, and the others not.
-void ActivateTakes(DataKind kind);
-
 // Makes a 2D take current. In edit mode it is loaded, and the reconstruction and the views get its
 // cameras; a file that can't be read gives a message.
 void Select2DTakeAndCameras(int take);

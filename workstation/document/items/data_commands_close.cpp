@@ -53,7 +53,7 @@ void Remove2DTakes(CMoCapDoc& document, const std::vector<int>& takes) {
   for (const int take : takes) document.Get2DTakes()->RemoveTake(take, true);
 
   if (DocGet2DTakeCount() == 0) {
-    if (DocGet3DTakeCount(true) > 0) ActivateTakes(DataKind::k3DTake);
+    if (DocGet3DTakeCount(true) > 0) DocPlay(PlayedData::k3D);
   } else if (!stays(current) && CurrentAppMode == AppMode::kEdit) {
     Select2DTakeAndCameras(DocGet2DCurrentTakeIndex());
   }
@@ -67,7 +67,7 @@ void Remove3DTakes(CMoCapDoc& document, const std::vector<int>& takes) {
   for (const int take : takes) document.Get3DTakes()->RemoveTake(take, false);
   if (DocGet3DTakeCount(true) == 0) {
     const bool played_3d = DocIs3DDataActive();
-    ActivateTakes(DataKind::k2DTake);
+    DocPlay(PlayedData::k2D);
     if (played_3d && CurrentAppMode == AppMode::kEdit) DocReload2DTake();
   } else if (current_goes) {
     LoadCurrent3DTake();

@@ -108,10 +108,9 @@ void DataCommands::OpenData(DataKind kind) {
     // Of a damaged file there may be a part to look at.
     if (DocGet3DTakeCount(true) > first_3d) {
       document->SetModifiedFlag(true);
-      SetAppMode(AppMode::kEdit);
-      ActivateTakes(DataKind::k3DTake);
+      DocPlayInEditMode(PlayedData::k3D);
     } else if (DocGet2DTakeCount() == first_2d && played_3d) {
-      ActivateTakes(DataKind::k3DTake);
+      DocPlay(PlayedData::k3D);
     }
     GetHost().ShowMessage(error.what());
   }

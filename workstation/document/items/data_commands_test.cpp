@@ -300,6 +300,19 @@ TEST_F(DataCommandsTest, ImagesComeWithTheirTakeAndKeepANewTitleWithoutAnyCamera
   EXPECT_THAT(shown_, IsEmpty());
 }
 
+TEST_F(DataCommandsTest, TrajectoriesThatAreOpenedWhileCapturingComeWithTheirOwnImages) {
+  RunScript("grayscale_take_format_for_tests.py", "make 1 " + folder_ / "a.grs");
+  std::filesystem::copy(folder_ / "a.grs", folder_ / "b.grs");
+  to_open_ = {folder_ / "a.grs", folder_ / "b.grs"};
+  OpenData(kSceneVideo);
+  OpenTakes(k2DTake, 1);
+  SetAppMode(AppMode::kCapture);
+  document_->LoadFile(Write3DTakeFile(folder_ / "b.pt3", "b", 5));
+  EXPECT_TRUE(IsPlayedTake(k3DTake, 0));
+  EXPECT_EQ(CurrentDataItem(kGrayscaleTake), 1);
+  EXPECT_EQ(FramesInMemory(k2DTake), 10) << "it is shown, too";
+}
+
 TEST_F(DataCommandsTest, AProjectCanBeSavedWithThePartOfADamagedTake) {
   const std::string path = Write3DTakeFile(folder_ / "cut.pt3", "cut", 50);
   const std::string cut = ContentOf(path).substr(0, ContentOf(path).size() - 6);

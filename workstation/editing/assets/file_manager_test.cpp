@@ -8,6 +8,7 @@
 #include <QTest>
 #include <filesystem>
 
+#include "workstation/base/app_mode.h"
 #include "workstation/base/timeline_values.h"
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/editing/testing/assets_for_tests.h"
@@ -185,7 +186,7 @@ TEST_F(AssetsTest, ClosingAModelLeavesTheTimelineWhereItIs) {
   AddModel(SampleRigidBody());
   const auto* const trajectorize = frame_.GetTimeline().findChild<QWidget*>("1033");
   EXPECT_TRUE(trajectorize->isEnabled());
-  CTimeFrameBar::SetCurrentFrame(7);
+  Timeline::Get().SetCurrentFrame(7);
   user_.answers = {Answer::kYes};
   Choose({{AssetKind::kRigidBody, 0}}, 33047);
   EXPECT_EQ(DocGetSkeletonCount(), 0);

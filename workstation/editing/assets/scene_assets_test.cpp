@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "workstation/base/app_mode.h"
 #include "workstation/base/timeline_values.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/lumora_camera.h"
@@ -209,7 +210,7 @@ TEST_F(SceneFilesTest, TheTimelineFollowsThemOnlyWithoutTakes) {
   OpenTakes(DataKind::k2DTake, 1);
   RunScript("grayscale_take_format_for_tests.py", "make 1 " + folder_ / "images.grs");
   document_.LoadFile(folder_ / "images.grs");
-  CTimeFrameBar::SetCurrentFrame(7);
+  Timeline::Get().SetCurrentFrame(7);
   Choose({{AssetKind::kSceneVideoFile, 0}}, 33173);
   Choose({{AssetKind::kSceneVideoFile, 0}}, 33136);
   Choose({{AssetKind::kGrayscaleTake, 0}}, 33136);

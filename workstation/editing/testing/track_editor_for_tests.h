@@ -7,9 +7,9 @@
 #include <QDialog>
 #include <QTest>
 
+#include "workstation/base/app_mode.h"
 #include "workstation/base/testing/test_folder.h"
 #include "workstation/base/timeline_values.h"
-#include "workstation/document/items/current_take.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/testing/tracks_for_tests.h"
 #include "workstation/editing/tracks/track_editor.h"
@@ -39,7 +39,7 @@ class TrackEditorTest : public testing::Test {
 
   // Plays the current take, with these tracks checked.
   void ShowTake(const std::vector<int>& rows) {
-    ActivateTakes(DataKind::k3DTake);
+    DocPlay(PlayedData::k3D);
     frame_.RefreshTimeline();
     bar_.SetViewRange(0, RangeEnd, false);
     for (const int row : rows) list_.SetListItemState(row, true);

@@ -39,7 +39,7 @@ void CGraphWnd::mousePressEvent(QMouseEvent* event) {
 }
 
 void CGraphWnd::mouseMoveEvent(QMouseEvent* event) {
-  if (CTimeFrameBar::IsPlaying()) return;
+  if (Timeline::Get().IsPlaying()) return;
   // A dialog that came up meanwhile may have got the release.
   if (!(event->buttons() & Qt::LeftButton)) left_drag_.reset();
   if (view_drag_ && !(event->buttons() & view_drag_->button)) view_drag_.reset();

@@ -73,7 +73,7 @@ TEST_F(TrackGraph, NamesTheHoveredSampleForTheScene) {
   EXPECT_FALSE(GetMarkerList().GetHoveredTrack());
 
   PressKey(&graph_, Qt::Key_Down);
-  ASSERT_TRUE(CTimeFrameBar::IsPlaying());
+  ASSERT_TRUE(Timeline::Get().IsPlaying());
   MoveMouse(PointOf(0, 70));
   EXPECT_FALSE(graph_.GetHover());
 }

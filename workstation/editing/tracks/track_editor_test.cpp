@@ -9,6 +9,7 @@
 
 #include "workstation/base/text.h"
 #include "workstation/data/testing/scripts_for_tests.h"
+#include "workstation/document/items/current_take.h"
 #include "workstation/document/testing/take_files_for_tests.h"
 #include "workstation/document/tracks/track_lists.h"
 #include "workstation/editing/testing/track_editor_for_tests.h"

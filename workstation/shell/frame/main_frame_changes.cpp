@@ -1,7 +1,7 @@
 #include "workstation/doors/doc.h"
 #include "workstation/shell/bars/settings_tabs.h"
 #include "workstation/shell/frame/main_frame.h"
-#include "workstation/shell/timeline/time_frame_bar.h"
+#include "workstation/shell/timeline/timeline.h"
 
 namespace {
 
@@ -52,7 +52,7 @@ void CMainFrame::ShowChanges() {
   for (const SettingsPage page : pages) RefreshSettings(page);
 
   if (has(Change::kCameras)) RefreshCaptureButtons();
-  if (has(Change::kModels)) CTimeFrameBar::UpdateTrajectorizeButtons();
+  if (has(Change::kModels)) Timeline::Get().CheckTrajectorizing();
   if (has(Change::kCalibrations)) {
     scene_.UpdateCameraViews();
     if (wizard_ != nullptr) wizard_->RefreshCameraViews();

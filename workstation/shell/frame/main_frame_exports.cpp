@@ -33,7 +33,7 @@ FileRequest MakeExportRequest(DataKind kind, int index, const ExportOptions& opt
 
 // Puts the models back where the playback is; the timeline begins anew with another take only.
 void FollowExport(bool dropped_take) {
-  dropped_take ? GetHost().RefreshTimeline() : CTimeFrameBar::SetCurrentFrame(CurrentFrame);
+  dropped_take ? GetHost().RefreshTimeline() : Timeline::Get().SetCurrentFrame(CurrentFrame);
 }
 
 bool CanTrajectorize() {

@@ -5,8 +5,8 @@
 #include <QPushButton>
 #include <filesystem>
 
+#include "workstation/base/timeline_values.h"
 #include "workstation/cameras/capture_state.h"
-#include "workstation/document/items/current_take.h"
 #include "workstation/document/testing/takes_2d_for_tests.h"
 #include "workstation/document/testing/takes_3d_for_tests.h"
 #include "workstation/shell/frame/main_frame.h"
@@ -93,9 +93,9 @@ TEST_F(ExportCommands, TellOfNoSuccessWhenATakeCantBeRead) {
 
 TEST_F(ExportCommands, LeaveTheTimelineWhereItIsUnlessAnotherTakeIsShown) {
   AddSaved3DTakes();
-  ActivateTakes(DataKind::k3DTake);
+  DocPlay(PlayedData::k3D);
   frame_.RefreshTimeline();
-  CTimeFrameBar::SetCurrentFrame(7);
+  Timeline::Get().SetCurrentFrame(7);
   for (const auto& [take, frame] : {std::pair(2, 7), {0, 0}}) {
     prompt_.files = {out_ / "take.c3d"};
     frame_.ExportData(DataKind::kC3d, take);

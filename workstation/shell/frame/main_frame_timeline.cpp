@@ -33,9 +33,6 @@ void CMainFrame::Delete3DData() {
 
 void CMainFrame::ShowTrack(int trajectory) { timeline_->GetEditor()->ShowTracks(trajectory); }
 
-void CMainFrame::StopPlayback() { CTimeFrameBar::StopPlayback(); }
+void CMainFrame::StopPlayback() { Timeline::Get().StopPlayback(); }
 
-void CMainFrame::RefreshTimeline() {
-  timeline_->UpdateBar(true);
-  timeline_->ExtendRange(RangeEnd);  // for the part that the editor shows
-}
+void CMainFrame::RefreshTimeline() { timeline_->UpdateBar(); }

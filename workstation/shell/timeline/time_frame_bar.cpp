@@ -5,29 +5,18 @@
 #include <QKeyEvent>
 #include <QSpinBox>
 #include <algorithm>
-#include <vector>
 
 #include "workstation/base/text.h"
 #include "workstation/base/timeline_values.h"
-#include "workstation/doors/doc.h"
-#include "workstation/shell/timeline/timeline_source.h"
 #include "workstation/ui/command_hub.h"
 #include "workstation/ui/controls/custom_slider.h"
 #include "workstation/ui/main_window.h"
-#include "workstation/ui/prompt.h"
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/widgets.h"
 
 namespace {
 
-constexpr int kForwardTimer = 1100;
-constexpr int kBackwardTimer = 1101;
-constexpr int kLeastTotal = 100;        // frames that the operator can always choose from
 constexpr int kWidestEditorView = 500;  // frames, when the editor opens
-
-CTimer PlaybackTimer;
-std::vector<CTimeFrameBar*> timeline_bars;
-int timeline_total = kLeastTotal;
 
 }  // namespace
 
@@ -43,82 +32,60 @@ CTimeFrameBar::CTimeFrameBar(QWidget* parent)
   ShowRange();
   slider_->SetPos(CurrentFrame, true);
   ShowFrame();
-  ConnectControls();
-  timeline_bars.push_back(this);
   ShowPlayback();
+  ConnectControls();
+  FollowTimeline();
 }
 
 CTimeFrameBar::~CTimeFrameBar() {
   // A field that loses the focus while the bar ends would call into it.
   for (QSpinBox* const field : {start_, end_, speed_}) field->disconnect(this);
   editor_.reset();
-  std::erase(timeline_bars, this);
-  StopPlayback();
+  timeline_.disconnect(this);
+  timeline_.StopPlayback();
 }
 
 void CTimeFrameBar::ConnectControls() {
   slider_->position_set = [this](int frame) {
-    if (frame != CurrentFrame) SetCurrentFrame(frame, slider_);
+    if (frame != CurrentFrame) timeline_.SetCurrentFrame(frame, this);
   };
   slider_->view_moved = [this](CCustomSliderCtrl::Frames view) {
     if (editor_ != nullptr) editor_->SetFrameRange(view.start, view.end);
   };
   connect(start_, &QSpinBox::valueChanged, this, [this] { OnRangeEntered(true); });
   connect(end_, &QSpinBox::valueChanged, this, [this] { OnRangeEntered(false); });
-  connect(speed_, &QSpinBox::valueChanged, this, [](int speed) {
-    PlaybackSpeed = speed;
-    PlaybackTimer.SetRate(speed);
-    ShowPlayback();
-  });
+  connect(speed_, &QSpinBox::valueChanged, this, [this](int speed) { timeline_.SetSpeed(speed); });
   for (QCheckBox* const box : {loop_, loop_visible_}) {
-    connect(box, &QCheckBox::clicked, this, &CTimeFrameBar::OnLoopClicked);
+    connect(box, &QCheckBox::clicked, this,
+            [this] { timeline_.SetLoop(loop_->isChecked(), loop_visible_->isChecked()); });
   }
 }
 
-// --- The take ---
-
-void CTimeFrameBar::UpdateBar(bool reset) {
-  StopPlayback();
-  if (!reset) return;
-
-  const TimelineSource source = GetTimelineSource();
-  TimelineFrameRate = source.rate;
-  PlaybackSpeed = std::min(source.rate, kMaxPlaybackSpeed);
-  PlaybackStep = 1;
-  PlaybackLoop = true;
-  UpdateTrajectorizeButtons();
-  for (CTimeFrameBar* const bar : timeline_bars) {
-    // Before it hears of any frame: what it shows may be gone.
-    if (bar->editor_ != nullptr) bar->editor_->Reload();
-  }
-  SetFrameRange(std::max(source.total, kLeastTotal), source.first, source.last);
-  SetCurrentFrame(RangeStart);
-  ShowPlayback();
+void CTimeFrameBar::FollowTimeline() {
+  connect(&timeline_, &Timeline::DataChanged, this, [this] {
+    if (editor_ != nullptr) editor_->Reload();
+  });
+  connect(&timeline_, &Timeline::TrajectorizingChanged, trajectorize_, &QWidget::setEnabled);
+  connect(&timeline_, &Timeline::RangeChanged, this,
+          [this](const QObject* view) { view == this ? ShowSliderRange() : ShowRange(); });
+  connect(&timeline_, &Timeline::FrameChanged, this, [this](const QObject* view) {
+    if (view != this) slider_->SetPos(CurrentFrame, true);
+    ShowFrame();
+  });
+  connect(&timeline_, &Timeline::PlaybackChanged, this, &CTimeFrameBar::ShowPlayback);
 }
 
-void CTimeFrameBar::UpdateTrajectorizeButtons() {
-  const bool is_possible = CanTrajectorizeTimelineSource();
-  for (CTimeFrameBar* const bar : timeline_bars) bar->trajectorize_->setEnabled(is_possible);
-}
+// --- The range ---
 
-void CTimeFrameBar::ExtendRange(int frames) {
-  if (RangeEnd < frames && !GetTimelineSource().is_marked) {
-    SetFrameRange(std::max(frames, kLeastTotal), 0, frames);
-  }
+void CTimeFrameBar::UpdateBar() {
+  timeline_.Restart();
   if (is_editor_shown_) ZoomAroundCurrentFrame(kWidestEditorView);
-}
-
-void CTimeFrameBar::SetFrameRange(int total, int first, int last) {
-  RangeStart = first;
-  RangeEnd = std::max(last, first + CCustomSliderCtrl::kLeastSpan);
-  timeline_total = std::max<int>(total, RangeEnd);
-  for (CTimeFrameBar* const bar : timeline_bars) bar->ShowRange();
 }
 
 void CTimeFrameBar::ShowRange() {
   for (QSpinBox* const field : {start_, end_}) {
     const QSignalBlocker quiet(field);
-    field->setRange(0, timeline_total);
+    field->setRange(0, timeline_.GetTotal());
     field->setValue(field == start_ ? RangeStart : RangeEnd);
   }
   ShowSliderRange();
@@ -137,25 +104,7 @@ void CTimeFrameBar::OnRangeEntered(bool is_start) {
   if (is_too_short()) is_start ? last = RangeEnd : first = RangeStart;
   if (is_too_short()) return;
 
-  RangeStart = first;
-  RangeEnd = last;
-  MarkTimelineSource(first, last);
-  for (CTimeFrameBar* const bar : timeline_bars) {
-    bar == this ? ShowSliderRange() : bar->ShowRange();
-  }
-}
-
-// --- The current frame ---
-
-void CTimeFrameBar::SetCurrentFrame(int frame, const CCustomSliderCtrl* moving_slider) {
-  CurrentFrame = frame;
-  CurrentTime = static_cast<float>(static_cast<double>(frame) / TimelineFrameRate);
-  // No tick comes while the message is up, and none must bring it again.
-  if (!RunGuarded([] { DocSetPlaybackTime(CurrentTime); })) StopPlayback();
-  for (CTimeFrameBar* const bar : timeline_bars) {
-    if (bar->slider_ != moving_slider) bar->slider_->SetPos(frame, true);
-    bar->ShowFrame();
-  }
+  timeline_.ChooseFrameRange(first, last, this);
 }
 
 void CTimeFrameBar::ShowFrame() {
@@ -166,29 +115,15 @@ void CTimeFrameBar::ShowFrame() {
 
 // --- Playback ---
 
-bool CTimeFrameBar::IsPlaying() { return PlaybackTimer.GetId() != 0; }
-
-void CTimeFrameBar::StopPlayback() {
-  PlaybackTimer.Stop();
-  ShowPlayback();
-}
-
 void CTimeFrameBar::TogglePlayback(PlayDirection direction) {
-  const int id = direction == PlayDirection::kForward ? kForwardTimer : kBackwardTimer;
-  if (PlaybackTimer.GetId() == id) return StopPlayback();
+  if (timeline_.IsPlaying(direction)) return timeline_.StopPlayback();
   speed_->interpretText();  // one that is just being typed
-  PlaybackTimer.Start(id, this, PlaybackSpeed);
-  ShowPlayback();
+  timeline_.Play(direction, [=, this] { return Advance(direction, PlaybackStep); });
 }
 
 void CTimeFrameBar::Step(PlayDirection direction) {
-  StopPlayback();
+  timeline_.StopPlayback();
   Advance(direction, 1);
-}
-
-void CTimeFrameBar::OnTimer(int id) {
-  const auto direction = id == kForwardTimer ? PlayDirection::kForward : PlayDirection::kBackward;
-  if (!Advance(direction, PlaybackStep)) StopPlayback();
 }
 
 bool CTimeFrameBar::Advance(PlayDirection direction, int frames) {
@@ -197,27 +132,19 @@ bool CTimeFrameBar::Advance(PlayDirection direction, int frames) {
              : slider_->StepBackward(PlaybackLoop, LoopVisibleFrames, frames);
 }
 
-void CTimeFrameBar::OnLoopClicked() {
-  PlaybackLoop = loop_->isChecked();
-  LoopVisibleFrames = PlaybackLoop && loop_visible_->isChecked();
-  ShowPlayback();
-}
-
 void CTimeFrameBar::OnTrajectorize() {
-  StopPlayback();
+  timeline_.StopPlayback();
   if (CommandHub* const commands = GetMainCommands()) commands->Run(Command::kTrajectorize);
 }
 
 void CTimeFrameBar::ShowPlayback() {
-  for (CTimeFrameBar* const bar : timeline_bars) {
-    bar->play_forward_->setChecked(PlaybackTimer.GetId() == kForwardTimer);
-    bar->play_backward_->setChecked(PlaybackTimer.GetId() == kBackwardTimer);
-    bar->loop_->setChecked(PlaybackLoop);
-    bar->loop_visible_->setChecked(LoopVisibleFrames);
-    bar->loop_visible_->setEnabled(PlaybackLoop);
-    const QSignalBlocker quiet(bar->speed_);
-    bar->speed_->setValue(PlaybackSpeed);
-  }
+  play_forward_->setChecked(timeline_.IsPlaying(PlayDirection::kForward));
+  play_backward_->setChecked(timeline_.IsPlaying(PlayDirection::kBackward));
+  loop_->setChecked(PlaybackLoop);
+  loop_visible_->setChecked(LoopVisibleFrames);
+  loop_visible_->setEnabled(PlaybackLoop);
+  const QSignalBlocker quiet(speed_);
+  speed_->setValue(PlaybackSpeed);
 }
 
 void CTimeFrameBar::HideTrajectorizeButton() { trajectorize_->hide(); }
@@ -273,8 +200,7 @@ void CTimeFrameBar::ShowEditor(bool shown) {
   grid_->setHorizontalSpacing(shown ? Theme::kControlGap : 0);
   grid_->setRowStretch(kEditorRow, shown ? 1 : 0);
   grid_->setRowStretch(kSpareRow, shown ? 0 : 1);
-  LoopVisibleFrames = false;
-  ShowPlayback();
+  timeline_.SetLoop(PlaybackLoop, false);
   ShowSliderRange();
 }
 

@@ -4,8 +4,8 @@
 #include <memory>
 #include <string>
 
+#include "workstation/shell/timeline/timeline.h"
 #include "workstation/shell/timeline/timeline_editor.h"
-#include "workstation/shell/timeline/timer.h"
 #include "workstation/ui/controls/timeline_access.h"
 
 class CCustomButton;
@@ -17,38 +17,21 @@ class QGridLayout;
 class QSpinBox;
 enum class SwapSearch : int;
 
-// The timeline: a slider over the frames of the current take, and the buttons that play it. Every
-// move of the slider sets the document's playback time.
-//
-// There may be several bars, as in the main window and in a wizard. They are views of one timeline
-// (base/timeline_values.h) and always show the same. A control's object name is its id.
-class CTimeFrameBar : public QWidget, public TimelineAccess, private CTimer::Target {
+// A view of the timeline: a slider over the frames of the current take, and the buttons that play
+// it. There may be several, as in the main window and in a wizard; they always show the same. A
+// control's object name is its id.
+class CTimeFrameBar : public QWidget, public TimelineAccess {
  public:
   explicit CTimeFrameBar(QWidget* parent = nullptr);
   ~CTimeFrameBar() override;
 
-  // --- The take ---
+  // See Timeline::Restart.
+  void UpdateBar();
 
-  // Stops playback. With `reset` the timeline begins anew with the data that is active: its range,
-  // its rate, its first frame.
-  void UpdateBar(bool reset);
-  // Of all bars, for when models have come or gone: trajectorizing needs one.
-  static void UpdateTrajectorizeButtons();
-  // Makes the range reach that far, unless the take has a marked one.
-  void ExtendRange(int frames);
-  // Of all bars. The operator may choose a range up to `total`; one that is too short grows.
-  static void SetFrameRange(int total, int first, int last);
-
-  // --- Playback ---
-
-  // Seeks there, and all bars show it. The slider that is being moved, if any, looks after itself.
-  static void SetCurrentFrame(int frame, const CCustomSliderCtrl* moving_slider = nullptr);
-  static void StopPlayback();
   void TogglePlayback(PlayDirection direction) override;
   void Step(PlayDirection direction) override;
   void OnStepForward() { Step(PlayDirection::kForward); }
   void OnStepBackward() { Step(PlayDirection::kBackward); }
-  static bool IsPlaying();
 
   CCustomSliderCtrl& GetSlider() { return *slider_; }
   // For a bar outside the main window.
@@ -94,20 +77,20 @@ class CTimeFrameBar : public QWidget, public TimelineAccess, private CTimer::Tar
   QWidget* MakeFrameDisplay();
 
   void ConnectControls();
-  void OnTimer(int id) override;
+  void FollowTimeline();
   // False at the end, where it doesn't loop.
   bool Advance(PlayDirection direction, int frames);
   void OnRangeEntered(bool is_start);
-  void OnLoopClicked();
   void OnTrajectorize();
   bool HandleArrowKey(const QKeyEvent& event);
 
-  static void ShowPlayback();  // in all bars
+  void ShowPlayback();
   void ShowRange();
   void ShowSliderRange();
   void ShowFrame();
   void ShowEditor(bool shown);
 
+  Timeline& timeline_ = Timeline::Get();
   QGridLayout* const grid_;
   CCustomSliderCtrl* const slider_;
   CCustomButton* play_forward_ = nullptr;

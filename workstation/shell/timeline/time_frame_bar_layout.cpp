@@ -116,7 +116,7 @@ void CTimeFrameBar::AddButtons(QBoxLayout* line) {
   };
 
   add(1072, "go-to-start", "Go to the starting frame", [this] {
-    StopPlayback();
+    timeline_.StopPlayback();
     slider_->GoToStart();
   });
   add(1071, "step-backward", "Step one frame backward (Left Arrow Key)",
@@ -129,7 +129,7 @@ void CTimeFrameBar::AddButtons(QBoxLayout* line) {
   add(1068, "step-forward", "Step one frame forward (Right Arrow Key)",
       [this] { OnStepForward(); });
   add(1069, "go-to-end", "Go to the ending frame", [this] {
-    StopPlayback();
+    timeline_.StopPlayback();
     slider_->GoToEnd();
   });
   buttons->addSpacing(Theme::kControlGap);

@@ -6,6 +6,7 @@
 #include <QLabel>
 #include <QSpinBox>
 
+#include "workstation/base/app_mode.h"
 #include "workstation/base/testing/test_folder.h"
 #include "workstation/base/timeline_values.h"
 #include "workstation/data/testing/command_output_for_tests.h"
@@ -111,7 +112,7 @@ TEST_F(TimelineTest, PlaysTheTakeToTheEndOfItsRangeOrRoundAndRound) {
   frame_.GetCommands().Run(Command::kPlayForward);
   EXPECT_TRUE(Find(kForward)->isChecked());
   ASSERT_TRUE(WorkUntil([&] { return !Find(kForward)->isChecked(); }));
-  EXPECT_FALSE(CTimeFrameBar::IsPlaying());
+  EXPECT_FALSE(Timeline::Get().IsPlaying());
   EXPECT_EQ(ShownFrame(), 53);
   EXPECT_EQ(Find<QLabel>(kFrame)->text(), "53");
   EXPECT_EQ(Find<QLabel>(kTime)->text(), "00:00:00:53");
@@ -121,16 +122,16 @@ TEST_F(TimelineTest, PlaysTheTakeToTheEndOfItsRangeOrRoundAndRound) {
   ASSERT_TRUE(WorkUntil([&] { return CurrentFrame < 53; }));
   Find(kBackward)->click();
   EXPECT_FALSE(Find(kForward)->isChecked());
-  EXPECT_TRUE(CTimeFrameBar::IsPlaying());
+  EXPECT_TRUE(Timeline::Get().IsPlaying());
   GetHost().StopPlayback();
-  EXPECT_FALSE(CTimeFrameBar::IsPlaying() || Find(kBackward)->isChecked());
+  EXPECT_FALSE(Timeline::Get().IsPlaying() || Find(kBackward)->isChecked());
 }
 
 TEST_F(TimelineTest, StepsAndPlaysByTheArrowKeysOnlyInEditMode) {
   Make3DTake(50, 100);
   Find(kForward)->click();
   PressKey(Find<QSpinBox>(kSpeed), Qt::Key_Right);
-  EXPECT_FALSE(CTimeFrameBar::IsPlaying());
+  EXPECT_FALSE(Timeline::Get().IsPlaying());
   PressKey(&frame_.GetModeBar(), Qt::Key_Right);
   SteerTimeline(QKeyEvent(QEvent::KeyPress, Qt::Key_Right, {}));
   EXPECT_EQ(ShownFrame(), 3);
@@ -139,7 +140,7 @@ TEST_F(TimelineTest, StepsAndPlaysByTheArrowKeysOnlyInEditMode) {
 
   SetAppMode(AppMode::kCapture);
   frame_.GetCommands().Run(Command::kPlayForward);
-  EXPECT_FALSE(CTimeFrameBar::IsPlaying());
+  EXPECT_FALSE(Timeline::Get().IsPlaying());
 }
 
 TEST_F(TimelineTest, BeginsAnewWithEveryTake) {
@@ -220,7 +221,7 @@ TEST_F(TimelineTest, LetsGoOfATakeThatIsDeletedWhileItPlays) {
   prompt_.answers = {Answer::kYes};
   frame_.GetCommands().Run(Command::kDelete3DData);
   EXPECT_EQ(DocGet3DTakeCount(false), 0);
-  EXPECT_FALSE(CTimeFrameBar::IsPlaying());
+  EXPECT_FALSE(Timeline::Get().IsPlaying());
   EXPECT_EQ(Range(), std::pair(0, 100));
 }
 
@@ -236,12 +237,12 @@ TEST_F(TimelineTest, ShowsTheSameInASecondBar) {
     second.TogglePlayback(PlayDirection::kForward);
     EXPECT_TRUE(Find(kForward)->isChecked());
   }
-  EXPECT_FALSE(CTimeFrameBar::IsPlaying());
+  EXPECT_FALSE(Timeline::Get().IsPlaying());
 }
 
 TEST_F(TimelineTest, NarrowsItsViewWhileTheEditorIsOpen) {
   Make3DTake(20, 100);
-  CTimeFrameBar::SetFrameRange(10'000, 0, 10'000);
+  Timeline::Get().SetFrameRange(10'000, 0, 10'000);
   for (const auto& [frame, first] :
        {std::pair(100, 0), std::pair(9900, 9500), std::pair(5000, 4750)}) {
     bar_.GetSlider().SetPos(frame, true);

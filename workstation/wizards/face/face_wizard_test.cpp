@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "workstation/base/app_mode.h"
+#include "workstation/base/timeline_values.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/tracking/awaited_progress.h"
 #include "workstation/tracking/files/model_file.h"

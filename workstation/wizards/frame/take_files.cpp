@@ -25,9 +25,7 @@ void MakeTakeCurrent(const std::string& path) {
   for (int take = DocGet2DTakeCount() - 1; take >= 0; --take) {
     if (!IsSameFile(TakeFilePath(DocGet2DTakeFilePath(take)), path)) continue;
     DocSelect2DTake(take, false);
-    SetAppMode(AppMode::kEdit);
-    DocSet2DDataActive(true);
-    DocSet3DDataActive(false);
+    DocPlayInEditMode(PlayedData::k2D);
     DocReload2DTake();
     GetHost().RefreshViews(CurrentAppMode);
     return GetHost().RefreshTimeline();

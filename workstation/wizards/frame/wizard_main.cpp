@@ -12,7 +12,6 @@
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/windows/camera_page.h"
-#include "workstation/document/items/current_take.h"
 #include "workstation/document/undo_action.h"
 #include "workstation/reconstruction/capture_space.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
@@ -293,7 +292,7 @@ void CWizardMainDlg::EndRun() {
   std::exchange(window_, nullptr)->deleteLater();
 
   const bool has_trajectories = CurrentAppMode == AppMode::kEdit && DocGet3DTakeCount(true) > 0;
-  if (saved_.shows_trajectories && has_trajectories) ActivateTakes(DataKind::k3DTake);
+  if (saved_.shows_trajectories && has_trajectories) DocPlay(PlayedData::k3D);
   main_frame_.RefreshViews(CurrentAppMode);
   main_frame_.RefreshTimeline();
   NoteChange(Change::kProject);  // a wizard may have changed anything
@@ -368,7 +367,7 @@ bool CWizardMainDlg::SetCamerasRunning(bool on) {
   return on == CamerasRunning || StartStopAllCameras(on);
 }
 
-void CWizardMainDlg::GoToFrame(int index) { CTimeFrameBar::SetCurrentFrame(index); }
+void CWizardMainDlg::GoToFrame(int index) { Timeline::Get().SetCurrentFrame(index); }
 
 // --- The models under construction ---
 
