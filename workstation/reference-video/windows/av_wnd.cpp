@@ -10,7 +10,12 @@
 #include "workstation/doors/host.h"
 #include "workstation/reference-video/av_source.h"
 #include "workstation/ui/qt_text.h"
-#include "workstation/ui/theme.h"
+
+namespace {
+
+constexpr QColor kAroundPicture(128, 128, 128);
+
+}  // namespace
 
 CAVWnd::CAVWnd(const std::string& source_name) : source_name_(source_name) {
   setObjectName(ToQt("video of " + source_name));
@@ -56,7 +61,7 @@ void CAVWnd::PostMessage(AVMessage message) {
 
 // --- The window ---
 
-void CAVWnd::paintEvent(QPaintEvent*) { QPainter(this).fillRect(rect(), Theme::kWell); }
+void CAVWnd::paintEvent(QPaintEvent*) { QPainter(this).fillRect(rect(), kAroundPicture); }
 
 void CAVWnd::resizeEvent(QResizeEvent*) { FitPicture(); }
 
