@@ -151,6 +151,7 @@ TEST_F(Capture, TwoDevicesRecordTheirOwnPicturesAndThePreviewMissesNothing) {
   other_window.draw = [](uint8_t* frame, long size) { std::fill_n(frame, size / 4, 0); };
   AVDevice other;
   other_window.Attach(other);
+  machine.Cause("HD Webcam.patient");  // the machine may be busy
   OpenCamera(other, "Lumora Camera", Path("other.avi"));
   OpenCamera(device, "HD Webcam", output);
   ASSERT_TRUE(device.Play(0, 0, 0) && window.WaitForMoreFrames(3));
@@ -262,6 +263,19 @@ TEST_F(Capture, AnUnpluggedCameraLeavesAFinishedFile) {
   EXPECT_FALSE(device.Play(0, 0, 0));
   machine.Mend("HD Webcam.unplugged");
   EXPECT_TRUE(device.Play(0, 0, 0) && window.WaitForMoreFrames(2)) << Log();
+}
+
+// On a slow machine they are more than a second behind.
+TEST_F(Capture, WhatACameraHasFilmedUntilItWasUnpluggedIsKept) {
+  window.draw = [](uint8_t*, long) { std::this_thread::sleep_for(std::chrono::milliseconds(60)); };
+  OpenCamera(device, "HD Webcam", output);
+  ASSERT_TRUE(device.Play(0, 0, 0) && window.WaitForMoreFrames(45));
+  ASSERT_TRUE(device.Record()) << Log();
+  std::this_thread::sleep_for(std::chrono::seconds(1));
+  machine.Cause("HD Webcam.unplugged");
+  ASSERT_TRUE(window.WaitForLog("unplugged"));
+  EXPECT_TRUE(device.Stop()) << Log();
+  EXPECT_GE(std::stoi(ProbeOf(output, "v", "nb_frames")), 5);
 }
 
 TEST_F(Capture, ABrokenMicrophoneIsRefusedAndCostsNoPicture) {

@@ -203,10 +203,11 @@ Result DVRecorder::FinishRecording(bool may_replace) {
   if (play_state_ == PlayState::kRecording) {
     play_state_ = graph_->IsRunning() ? PlayState::kPlaying : PlayState::kPaused;
   }
-  if (graph_->IsLive() && graph_->IsRunning() && !graph_->HasFailed()) {
+  if (graph_->IsLive() && graph_->IsRunning()) {
     const int64_t end = graph_->RunningTime() - recording_origin_;
     writer->WaitForFrames(1, kFirstFrameLimit);
-    writer->CatchUpWith(end, kFramesInFlightLimit);
+    // Also what a camera has filmed until it was unplugged. Its file ends there.
+    writer->CatchUpWith(end, kFramesInFlightLimit, !graph_->HasFailed());
   }
   graph_->Record(nullptr, 0);
 

@@ -196,6 +196,7 @@ void AviWriter::AddPicture(GstBuffer* picture, GstCaps* type, int64_t time) {
     last_picture_.reset(gst_buffer_ref(picture));
   }
   if (SizeOf(type) != size_) return;
+  ++pictures_;
   const double frame = double(time) * rate_ / scale_ / GST_SECOND;
   RepeatFrameUntil(frame);
   last_picture_.reset(gst_buffer_ref(picture));
@@ -305,16 +306,18 @@ void AviWriter::LimitTo(int64_t frames, bool fills_up) {
   fills_up_ = fills_up;
 }
 
-void AviWriter::CatchUpWith(int64_t time, std::chrono::seconds limit) {
+void AviWriter::CatchUpWith(int64_t time, std::chrono::seconds limit, bool fills_up) {
   std::unique_lock lock(mutex_);
   if (!last_picture_) return;
   frame_limit_ = std::llround(double(time) * rate_ / scale_ / GST_SECOND);
-  while (frames_ < frame_limit_ && !pictures_ended_ && !failed_) {
-    const int64_t before = frames_;
-    const bool has_come = changed_.wait_for(
-        lock, limit, [&] { return frames_ > before || pictures_ended_ || failed_; });
-    if (!has_come) RepeatFrameUntil(frame_limit_);
+  bool come = true;
+  while (come && frames_ < frame_limit_ && !pictures_ended_ && !failed_) {
+    // On a slow machine the first to come may be older than the file.
+    const int64_t before = pictures_;
+    come = changed_.wait_for(lock, limit,
+                             [&] { return pictures_ > before || pictures_ended_ || failed_; });
   }
+  if (!come && fills_up) RepeatFrameUntil(double(frame_limit_));
 }
 
 bool AviWriter::WaitForFrames(int64_t count, std::chrono::seconds limit) {

@@ -46,9 +46,9 @@ class AviWriter {
   // Frames beyond this many are left out. When the source ends before and `fills_up`, its last
   // frames were dropped, and the last picture is repeated for them.
   void LimitTo(int64_t frames, bool fills_up);
-  // Ends the file at `time`, and waits for the frames before it that are still on their way,
-  // for each at most `limit`.
-  void CatchUpWith(int64_t time, std::chrono::seconds limit);
+  // Ends the file at `time`, and waits for the pictures before it that are still on their way, for
+  // each at most `limit`. When no more come, the last one is repeated if the file `fills_up`.
+  void CatchUpWith(int64_t time, std::chrono::seconds limit, bool fills_up);
   // True as soon as the file has this many frames; false when no more will come, or not in time.
   bool WaitForFrames(int64_t count, std::chrono::seconds limit);
   // False when the streams haven't ended in time.
@@ -94,6 +94,7 @@ class AviWriter {
   std::atomic<bool> complete_ = false;
   std::atomic<int64_t> written_buffers_ = 0;  // tells a slow disk from a stuck one
 
+  int64_t pictures_ = 0;  // that have come, also from before the file's start
   Ref<GstBuffer> last_picture_;
   PictureSize size_;
   int rate_ = 30;  // frames in `scale_` seconds

@@ -22,6 +22,8 @@ namespace {
 constexpr int kCameraNumber = 32;
 constexpr int kIrFilter = 39;
 constexpr int kFrameRate = 44;
+// That wait for a program that doesn't fetch them in time, as in a real camera's driver.
+constexpr int kKeptFrames = 8;
 
 struct Film {
   SceneView view;
@@ -51,6 +53,8 @@ std::filesystem::path TroubleFile(Model model, const char* trouble) {
 }
 
 bool IsBusy(Model model) { return std::filesystem::exists(TroubleFile(model, ".busy")); }
+
+bool LosesNone(Model model) { return std::filesystem::exists(TroubleFile(model, ".patient")); }
 
 bool LosesFrame(const Camera& camera) {
   unsigned percent = 0;
@@ -168,7 +172,12 @@ GstFlowReturn CreateFrame(GstPushSrc* source, GstBuffer** frame) {
   if (!IsUsable(source)) return GST_FLOW_ERROR;
   Camera& camera = CameraOf(source);
   const GstClockTime period = GST_SECOND / camera.rate;
-  for (; LosesFrame(camera); ++camera.frame_number) camera.next_time += period;
+  const auto oldest = std::chrono::steady_clock::now() -
+                      (LosesNone(camera.model) ? std::chrono::hours(1)
+                                               : kKeptFrames * std::chrono::nanoseconds(period));
+  for (; LosesFrame(camera) || MomentOfNextFrame(camera) < oldest; ++camera.frame_number) {
+    camera.next_time += period;
+  }
   const std::vector<uint8_t> bytes = HasScene() ? FilmScene(camera) : PaintTestPicture(camera);
   ++camera.frame_number;
   *frame = gst_buffer_new_memdup(bytes.data(), bytes.size());
