@@ -1,9 +1,11 @@
 #include <gmock/gmock.h>
 #include <libusb.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <thread>
+#include <vector>
 
 #include "tests/usb/testing/usb_bench.h"
 
@@ -119,13 +121,13 @@ TEST_F(UsbFaults, ACameraOutlivesAnAbortedDataPipeAndItsLastRelease) {
 struct HoldingModule : Vistrel::cCameraModule {
   bool IsAhead(Vistrel::FrameCamera* /*camera*/) override { return holds; }
   void PrePostFrame(Vistrel::FrameCamera* /*camera*/, Vistrel::Frame* frame) override {
-    if (frames++ > 0 && ((frame->FrameID() - last_id) & 0xFF) != 1) ++gaps;
-    last_id = frame->FrameID();
+    ids.push_back(frame->FrameID() % 256);
+    ++frames;
   }
 
   std::atomic<bool> holds = false;
-  std::atomic<int> frames = 0, gaps = 0;
-  int last_id = 0;
+  std::atomic<int> frames = 0;
+  std::vector<int> ids;  // the camera's thread's, until the module is removed
 };
 
 TEST_F(UsbFaults, ACameraThatIsAheadWaitsAndLosesNothing) {
@@ -142,13 +144,13 @@ TEST_F(UsbFaults, ACameraThatIsAheadWaitsAndLosesNothing) {
     EXPECT_TRUE(Eventually([&] {
       seen = module.frames;
       std::this_thread::sleep_for(std::chrono::milliseconds(50));
-      return module.frames == seen;
-    }));
-    EXPECT_TRUE(camera->HasWaitingData()) << camera->Name();
+      return module.frames == seen && camera->HasWaitingData();
+    })) << camera->Name();
     module.holds = false;
     EXPECT_TRUE(Eventually([&] { return module.frames > seen + 10; }));
-    EXPECT_EQ(module.gaps, 0) << camera->Name();
     camera->RemoveModule(&module);
+    const std::vector<int> sent = SentFrames();
+    EXPECT_FALSE(std::ranges::search(sent, module.ids).empty()) << camera->Name();
   }
 }
 

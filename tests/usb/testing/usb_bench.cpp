@@ -266,8 +266,11 @@ UsbBench::~UsbBench() {
 
 void UsbBench::Play(sim::Scene scene, const std::vector<std::string>& orders) {
   scene_ = std::move(scene);
-  devices_.emplace(scene_, sim::UsbSocketName(), Reporter(),
-                   [this](std::uint32_t frame) { return scene_.MarkersAt(frame); });
+  devices_.emplace(scene_, sim::UsbSocketName(), Reporter(), [this](std::uint32_t frame) {
+    std::lock_guard lock(events_mutex_);
+    sent_frames_.push_back(static_cast<int>(frame % 256));
+    return scene_.MarkersAt(frame);
+  });
   for (const std::string& order : orders) {
     const std::size_t space = order.find(' ');
     Order(order.substr(0, space), std::stoul(order.substr(space)));
@@ -295,6 +298,11 @@ std::vector<nlohmann::json> UsbBench::Events(const std::string& kind, std::uint3
     if (event["event"] == kind && event["serial"] == serial) found.push_back(event);
   }
   return found;
+}
+
+std::vector<int> UsbBench::SentFrames() {
+  std::lock_guard lock(events_mutex_);
+  return sent_frames_;
 }
 
 int UsbBench::Register(std::uint32_t serial, int address) {

@@ -111,6 +111,9 @@ class UsbBench : public testing::Test {
 
   sim::Reporter Reporter();
   std::vector<nlohmann::json> Events(const std::string& kind, std::uint32_t serial);
+  // The IDs of the frames that cameras have sent, in order. Some are missing when this machine has
+  // held the simulator up.
+  std::vector<int> SentFrames();
   // What was last written; -1 when nothing was.
   int Register(std::uint32_t serial, int address);
   static bool IsListed(std::uint32_t serial);
@@ -121,6 +124,7 @@ class UsbBench : public testing::Test {
  private:
   std::filesystem::path former_folder_;
   std::filesystem::path folder_;
-  std::mutex events_mutex_;
+  std::mutex events_mutex_;  // for the next two
   std::vector<nlohmann::json> events_;
+  std::vector<int> sent_frames_;
 };
