@@ -20,6 +20,7 @@
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/doors/outside_calls.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/reconstruction/testing/studio_for_tests.h"
 

@@ -35,6 +35,7 @@
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/doors/outside_calls.h"
 #include "workstation/streaming/frame_builder.h"
 #include "workstation/streaming/streaming.h"
 #include "workstation/tracking/setup/model_setup.h"

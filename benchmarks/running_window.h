@@ -14,7 +14,7 @@
 #include "benchmarks/process_usage.h"
 #include "workstation/base/timeline_values.h"
 #include "workstation/data/takes-2d/point_set.h"
-#include "workstation/doors/doc.h"
+#include "workstation/doors/outside_calls.h"
 #include "workstation/program/window_parts.h"
 #include "workstation/shell/mocap_app.h"
 #include "workstation/shell/timeline/time_frame_bar.h"

@@ -10,6 +10,7 @@
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/doors/outside_calls.h"
 #include "workstation/tracking/tracker.h"
 #include "workstation/view3d/objects/registry.h"
 #include "workstation/view3d/selection/select_list.h"

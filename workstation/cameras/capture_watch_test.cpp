@@ -2,6 +2,7 @@
 
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/data/takes-2d/point_set.h"
+#include "workstation/doors/outside_calls.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include "camera-library/core/testing/sync_test_camera.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/data/takes-2d/point_set.h"
+#include "workstation/doors/outside_calls.h"
 
 namespace {
 

@@ -148,11 +148,6 @@ std::shared_ptr<CAVSource> DocGetActiveSceneAVSource() {
 
 bool DocHasSceneAVFiles() { return DocGetSceneAVFileCount() > 0; }
 
-int DocGetSceneAVFileFrameCount() {
-  const auto file = DocGetSceneAVFile(0);
-  return file ? file->GetFrameCount() : 0;
-}
-
 std::shared_ptr<CAVCamera> DocFindSceneAVCameraById(int32_t id) {
   for (int i = 0; const auto camera = DocGetSceneAVCamera(i); ++i) {
     if (camera->GetID() == id) return camera;

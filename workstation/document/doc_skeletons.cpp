@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <utility>
 
 #include "workstation/base/app_mode.h"
@@ -34,25 +33,9 @@ std::shared_ptr<CSkeleton2> DocHoldSkeleton(int index) {
 
 int DocGetSkeletonCount() { return static_cast<int>(DocHoldModels().size()); }
 
-CModel* DocGetSkeleton(int index) {
-  const auto models = DocHoldModels();
-  return index >= 0 && index < std::ssize(models) ? models[index].get() : nullptr;
-}
-
 CModel* DocFindSkeletonById(int32_t id) {
   for (const auto& model : DocHoldModels()) {
     if (model->GetId() == id) return model.get();
-  }
-  return nullptr;
-}
-
-int DocCountSkeletonsOfType(SceneItemType type) {
-  return static_cast<int>(std::ranges::count(DocHoldSkeletons(), type, &CSkeleton2::GetTypeCode));
-}
-
-CSkeleton2* DocGetSkeletonOfType(int n, SceneItemType type) {
-  for (const auto& skeleton : DocHoldSkeletons()) {
-    if (skeleton->GetTypeCode() == type && n-- == 0) return skeleton.get();
   }
   return nullptr;
 }
@@ -76,10 +59,6 @@ void DocDeleteSkeleton(int index) {
   Skeletons()->RemoveAt(index);
   AfterSkeletonsChanged();
   host.RefreshViews(CurrentAppMode);
-}
-
-void DocDeleteSkeletonById(int32_t id) {
-  if (Skeletons() != nullptr) DocDeleteSkeleton(Skeletons()->FindById(id));
 }
 
 // Their files.
@@ -111,20 +90,10 @@ void DocListSkeleton(int index, StreamList list) {
 void DocUnlistSkeleton(int index, StreamList list) {
   Delegate(Skeletons(), &CSkeletonArray::Unlist, index, list);
 }
-void DocUnlistSkeletonObject(const CSkeleton2* skeleton, StreamList list) {
-  Delegate(Skeletons(), &CSkeletonArray::UnlistObject, skeleton, list);
-}
 
 std::vector<std::shared_ptr<CSkeleton2>> DocHoldStreamedSkeletons(StreamList list) {
   if (Skeletons() == nullptr) return {};
   return Skeletons()->GetListed(list);
-}
-int DocGetStreamedSkeletonCount(StreamList list) {
-  return static_cast<int>(DocHoldStreamedSkeletons(list).size());
-}
-std::shared_ptr<CSkeleton2> DocGetStreamedSkeleton(int index, StreamList list) {
-  const auto listed = DocHoldStreamedSkeletons(list);
-  return index >= 0 && index < std::ssize(listed) ? listed[index] : nullptr;
 }
 
 // Undo.
@@ -134,5 +103,4 @@ int DocPushUndo(std::unique_ptr<CUndoAction> action) {
 }
 void DocUndo() { Delegate(UndoActions(), &UndoStack::Undo); }
 int DocGetUndoCount(UndoType type) { return Delegate(UndoActions(), &UndoStack::GetCount, type); }
-int DocGetRedoCount(UndoType /*type*/) { return 0; }
 void DocClearUndoEntries(UndoType type) { Delegate(UndoActions(), &UndoStack::Clear, type); }

@@ -2,6 +2,7 @@
 
 #include "workstation/cameras/capture_state.h"
 #include "workstation/document/testing/document_for_tests.h"
+#include "workstation/doors/outside_calls.h"
 #include "workstation/reconstruction/capture_space.h"
 #include "workstation/tracking/files/model_file.h"
 #include "workstation/tracking/testing/model_samples_for_tests.h"

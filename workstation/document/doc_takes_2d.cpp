@@ -41,9 +41,6 @@ std::string DocGet2DTakeComments(int take) {
 void DocSet2DTakeFilePath(int take, const std::string& path) {
   Delegate(Takes2D(), &Manager2D::SetTakeFilePath, take, path);
 }
-void DocSet2DTakeDatedFilePath(int take, const std::string& name) {
-  Delegate(Takes2D(), &Manager2D::MakeTakeFileName, take, name);
-}
 void DocSet2DTakeTitle(int take, const std::string& title, bool mark_modified) {
   Delegate(Takes2D(), &Manager2D::SetTakeName, take, title, mark_modified);
 }
@@ -62,11 +59,6 @@ void DocReload2DTake() {
   SetSynchronisationState(DocGet2DManagerFlag());
   // What the cameras told when they stopped may still be on its way.
   GetHost().PostMessage(HostMessage::kSynchronised, DocGet2DManagerFlag());
-}
-void DocRemove2DTake(int take, bool remove_entries) {
-  if (TakeRecording) return;
-  Delegate(Takes2D(), &Manager2D::RemoveTake, take, remove_entries);
-  if (remove_entries) DocRebuildActiveCameras();
 }
 void DocRemoveScratch2DTake() { Delegate(Takes2D(), &Manager2D::DiscardRecording); }
 void DocPrepare2DRecording() {
@@ -106,36 +98,17 @@ void DocRemove2DCamera(const CCameraBase& camera) {
   FollowCamerasWithImages();
 }
 
-void DocLock2DData() { Delegate(Takes2D(), &Manager2D::Lock); }
-void DocUnlock2DData() { Delegate(Takes2D(), &Manager2D::Unlock); }
 std::array<CEvent*, 2> DocGet2DStreamEvents() {
   return Delegate(Takes2D(), &Manager2D::GetStreamEvents);
 }
-int DocGet2DCurrentFrameIndex() { return Delegate(Takes2D(), &Manager2D::GetCurrentFrameIndex); }
 std::shared_ptr<C2DPointSetArray> DocGet2DCurrentFrame() {
   return Delegate(Takes2D(), &Manager2D::GetCurrentFrame);
-}
-std::shared_ptr<const CS2DPointSet> DocGet2DCameraPointSet(int frame, int camera_slot) {
-  return Delegate(Takes2D(), &Manager2D::GetPointSet, camera_slot, frame);
-}
-std::shared_ptr<const CS2DPointSet> DocGet2DPointSetAtTime(int camera_slot, float time,
-                                                           float tolerance) {
-  return Delegate(Takes2D(), &Manager2D::GetPointSetAtTime, camera_slot, time, tolerance);
-}
-std::shared_ptr<const CS2DPointSet> DocFind2DPointSetNearTime(int camera_slot, float time,
-                                                              int frame_id) {
-  return Delegate(Takes2D(), &Manager2D::GetPointSetNearTime, camera_slot, time, frame_id);
-}
-std::optional<Vistrel::sTimeCode> DocGet2DTimecodeAtTime(float time) {
-  return Delegate(Takes2D(), &Manager2D::GetTimecodeAtTime, time);
 }
 float DocGet2DFrameTime(int frame) {
   return Delegate(Takes2D(), &Manager2D::GetTakeFrameTime, frame);
 }
 float DocGet2DFirstFrameTime() { return Delegate(Takes2D(), &Manager2D::GetTakeStartTime); }
-float DocGet2DLastFrameTime() { return Delegate(Takes2D(), &Manager2D::GetTakeLastTime); }
 int DocGet2DFrameRate() { return Delegate(Takes2D(), &Manager2D::GetCameraFrameRate); }
 void DocSet2DFrameRate(int rate) { Delegate(Takes2D(), &Manager2D::SetCameraFrameRate, rate); }
 float DocGet2DMeasuredFrameRate() { return Delegate(Takes2D(), &Manager2D::GetMeasuredFrameRate); }
-int DocGet2DFileVersion() { return Delegate(Takes2D(), &Manager2D::GetFileVersion); }
 int DocGet2DManagerFlag() { return Delegate(Takes2D(), &Manager2D::GetFrameIdSync); }

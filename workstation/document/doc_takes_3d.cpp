@@ -1,6 +1,5 @@
 #include "workstation/base/app_mode.h"
 #include "workstation/base/archive.h"
-#include "workstation/cameras/capture_state.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/trajectories/track_stream_array.h"
@@ -52,12 +51,6 @@ int DocGet3DTakeCount(bool takes_only) {
 }
 int DocGet3DCurrentTakeIndex() { return Takes3D() != nullptr ? Takes3D()->GetCurrentTake() : -1; }
 
-void DocSelect3DTake(int take) {
-  if (CamerasRunning || take == DocGet3DCurrentTakeIndex()) return;
-  Delegate(Takes3D(), &Tracks::SelectTake, take);
-  GetHost().RefreshTimeline();
-}
-
 int DocGet3DFrameCount(int take) {
   const int length = Delegate(Takes3D(), &Tracks::GetTakeLength, take);
   if (take >= 0 || length > 0) return length;
@@ -102,29 +95,6 @@ bool DocSave3DTake(int take, const std::string& path) {
 }
 
 int DocGet3DFrameRate() { return Delegate(Takes3D(), &Tracks::GetFrameRate); }
-void DocSet3DFrameRate(int rate) { Delegate(Takes3D(), &Tracks::SetFrameRate, rate); }
 bool DocHas3DTracksChanged(const void* reader, int minimum, bool reset) {
   return Delegate(Takes3D(), &Tracks::HasNewFrames, reader, minimum, reset);
-}
-
-int DocAdd3DTrackFrame(int frame, float time, CModel& model) {
-  return Delegate(Takes3D(), &Tracks::AddFrame, frame, time, model);
-}
-int DocAdd3DUnlabeledFrame(int frame, float time, const C3DMarkerSet& markers, float max_distance,
-                           bool forward) {
-  return Delegate(Takes3D(), &Tracks::AddUnlabeledFrame, frame, time, markers, max_distance,
-                  forward);
-}
-
-void DocAdd3DMarkerPosition(int index, const CVector3& position) {
-  Delegate(Takes3D(), &Tracks::SetCameraPosition, index, position);
-}
-
-const C3DTrack* DocGet3DTrackSample(int32_t model_id, int marker, int sample) {
-  CModel* const model = DocFindSkeletonById(model_id);
-  if (model == nullptr || Takes3D() == nullptr) return nullptr;
-  const std::vector<C3DTrackStream*> tracks = Takes3D()->GetTracksOf(*model);
-  if (marker < 0 || marker >= std::ssize(tracks) || tracks[marker] == nullptr) return nullptr;
-  const C3DTrackStream* const track = tracks[marker];
-  return sample == -1 ? track->GetCurrentTrack() : track->GetTrack(sample);
 }

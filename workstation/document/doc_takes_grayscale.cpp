@@ -24,15 +24,8 @@ int DocGetGrayscaleTakeCount() { return Delegate(GreyTakes(), &GreyManager::GetT
 int DocGetGrayscaleCurrentTakeIndex() {
   return GreyTakes() != nullptr ? GreyTakes()->GetCurrentTake() : -1;
 }
-int DocGetGrayscaleTakeFrameCount(int take) {
-  return Delegate(GreyTakes(), &GreyManager::GetTakeFrameCount, take);
-}
 int DocGetGrayscaleTakeLength(int take) {
   return Delegate(GreyTakes(), &GreyManager::GetTakeLength, take);
-}
-bool DocGetGrayscaleTakeRange(int take, int* first, int* count) {
-  *first = *count = 0;
-  return Delegate(GreyTakes(), &GreyManager::GetTakeRange, take, *first, *count);
 }
 
 std::string DocGetGrayscaleTakeFilePath(int take) {
@@ -46,9 +39,6 @@ std::string DocGetGrayscaleTakeComments(int take) {
 }
 void DocSetGrayscaleTakeFilePath(int take, const std::string& path) {
   Delegate(GreyTakes(), &GreyManager::SetTakeFilePath, take, path);
-}
-void DocSetGrayscaleTakeDatedFilePath(int take, const std::string& name) {
-  Delegate(GreyTakes(), &GreyManager::SetTakeDatedFilePath, take, name);
 }
 void DocSetGrayscaleTakeTitle(int take, const std::string& title) {
   Delegate(GreyTakes(), &GreyManager::SetTakeTitle, take, title);
@@ -66,10 +56,6 @@ void DocSelectGrayscaleTake(int take, bool load) {
 void DocReloadGrayscaleTake() {
   if (!TakeRecording) Delegate(GreyTakes(), &GreyManager::ReloadCurrentTake);
 }
-void DocRemoveGrayscaleTake(int take, bool remove_entries) {
-  if (!TakeRecording) Delegate(GreyTakes(), &GreyManager::RemoveTake, take, remove_entries);
-}
-void DocRemoveAllGrayscaleTakes() { Delegate(GreyTakes(), &GreyManager::RemoveAllTakes); }
 void DocRemoveScratchGrayscaleTake() { Delegate(GreyTakes(), &GreyManager::RemoveScratchTake); }
 void DocPrepareGrayscaleRecording() { Delegate(GreyTakes(), &GreyManager::PrepareRecording); }
 void DocClearGrayscaleRecordingIndex() { Delegate(GreyTakes(), &GreyManager::CommitRecordingTake); }
@@ -88,29 +74,13 @@ int DocGetGrayscaleFrameRate() { return Delegate(GreyTakes(), &GreyManager::GetF
 bool DocAnyGrayscaleRecordingEnabled() {
   return Delegate(GreyTakes(), &GreyManager::HasRecordedCameras);
 }
-bool DocIsGrayscalePreviewEnabled(int32_t serial) {
-  return Delegate(GreyTakes(), &GreyManager::IsInCameraList, serial);
-}
 bool DocIsGrayscaleRecordingEnabled(int32_t serial) {
   return Delegate(GreyTakes(), &GreyManager::IsInRecordedList, serial);
 }
 void DocToggleGrayscaleRecording(int32_t serial) {
   Delegate(GreyTakes(), &GreyManager::ToggleRecordedCamera, serial);
 }
-int32_t DocToggleGrayscalePreview(int32_t serial) { return serial; }
 
-bool DocGetGrayscaleCameraFlag(int slot) {
-  return Delegate(GreyTakes(), &GreyManager::GetNewImageFlag, slot);
-}
-bool DocDrawGrayscaleImage(int slot, Vistrel::Bitmap& bitmap) {
-  return Delegate(GreyTakes(), &GreyManager::DrawCameraImage, slot, bitmap);
-}
-bool DocGetGrayscaleImage(int slot, const TexturePixels& texture, int columns, int rows) {
-  return Delegate(GreyTakes(), &GreyManager::FillCameraTexture, slot, texture, columns, rows);
-}
-bool DocGetGrayscaleImageSize(int slot, int* width, int* height) {
-  return Delegate(GreyTakes(), &GreyManager::GetImageSize, slot, *width, *height);
-}
 void DocGetGrayscaleFrameInfo(int slot, int* frame_id, float* time) {
   *frame_id = 0;
   *time = 0;

@@ -3,6 +3,7 @@
 #include "camera-library/core/frames/bitmap.h"
 #include "workstation/data/testing/grayscale_images_for_tests.h"
 #include "workstation/document/testing/document_for_tests.h"
+#include "workstation/doors/outside_calls.h"
 
 namespace {
 

@@ -17,8 +17,6 @@ bool DocIs2DDataActive() {
 bool DocIs3DDataActive() {
   return Delegate(CurrentDocument().Get3DTakes(), &C3DTrackStreamArray::IsActive);
 }
-void DocSet2DDataActive(bool active) { DocPlay(active ? PlayedData::k2D : PlayedData::k3D); }
-void DocSet3DDataActive(bool active) { DocSet2DDataActive(!active); }
 
 bool DocGetCurrentTimeCode(Vistrel::sTimeCode* timecode) {
   DocumentAccess& document = CurrentDocument();

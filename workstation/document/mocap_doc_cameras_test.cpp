@@ -5,6 +5,7 @@
 #include "workstation/data/takes-2d/point_set.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"
 #include "workstation/document/testing/document_for_tests.h"
+#include "workstation/doors/outside_calls.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"
 #include "workstation/document/testing/document_for_tests.h"
+#include "workstation/doors/outside_calls.h"
 #include "workstation/reconstruction/testing/settings_for_tests.h"
 
 namespace {

@@ -1,9 +1,9 @@
 #include "workstation/document/replacing.h"
 
+#include "workstation/base/archive.h"
 #include "workstation/base/file_version.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
-#include "workstation/doors/host.h"
 
 std::optional<std::string> AskBeforeReplacing(const std::string& own_file) {
   if (!IsFileChangedByOthers(own_file)) return own_file;
@@ -20,4 +20,18 @@ std::optional<std::string> AskBeforeReplacing(const std::string& own_file) {
       break;
   }
   return {};
+}
+
+Answer OfferToSaveIn(const std::string& file, const std::function<void(const std::string&)>& save) {
+  const Answer answer = GetHost().AskYesNoCancel(Format("Save changes to %s?", file.c_str()));
+  if (answer != Answer::kYes) return answer;
+  try {
+    const std::optional<std::string> path = AskBeforeReplacing(file);
+    if (!path) return Answer::kCancel;
+    save(*path);
+    return Answer::kYes;
+  } catch (const ArchiveError& error) {
+    GetHost().ShowMessage(error.what());
+    return Answer::kCancel;
+  }
 }

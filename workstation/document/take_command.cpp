@@ -54,24 +54,16 @@ bool TakeCommand::AreEditsDeclined() {
 bool DocPromptSaveChanges() {
   C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
   if (takes == nullptr || !takes->IsModified() || TakeCommand::AreEditsDeclined()) return true;
-  Host& host = GetHost();
-  try {
-    std::string path = TakeFilePath(DocGetCurrent3DTakeFilePath());
-    if (path.empty()) path = MakeUniqueFileName(DocGetTakeFolder(), "Untitled", DataKind::k3DTake);
-    const Answer answer = host.AskYesNoCancel(Format("Save changes to %s?", path.c_str()));
-    if (answer == Answer::kYes) {
-      const std::optional<std::string> file = AskBeforeReplacing(path);
-      if (!file) return false;
-      takes->SaveTake(-1, *file);
-      NoteChange(Change::kTakes);
-    } else if (answer == Answer::kNo && outermost_command != nullptr) {
-      outermost_command->edits_declined_ = true;
-    }
-    return answer != Answer::kCancel;
-  } catch (const ArchiveError& error) {
-    host.ShowMessage(error.what());
-    return false;
+  std::string path = TakeFilePath(DocGetCurrent3DTakeFilePath());
+  if (path.empty()) path = MakeUniqueFileName(DocGetTakeFolder(), "Untitled", DataKind::k3DTake);
+  const Answer answer = OfferToSaveIn(path, [takes](const std::string& file) {
+    takes->SaveTake(-1, file);
+    NoteChange(Change::kTakes);
+  });
+  if (answer == Answer::kNo && outermost_command != nullptr) {
+    outermost_command->edits_declined_ = true;
   }
+  return answer != Answer::kCancel;
 }
 
 void LoadCurrent3DTake() {

@@ -12,6 +12,7 @@
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/document/testing/fbx_for_tests.h"
 #include "workstation/document/testing/takes_3d_for_tests.h"
+#include "workstation/doors/outside_calls.h"
 
 namespace {
 

@@ -79,7 +79,6 @@ void DocRemoveCamera(int32_t id, bool keep_known) {
 }
 void DocRemoveActiveCameraAt(int index) { CurrentDocument().RemoveActiveCameraAt(index); }
 void DocRebuildActiveCameras() { CurrentDocument().RebuildActiveCameras(); }
-int DocGetMaxCameraFrameRate() { return CurrentDocument().GetMaxCameraFrameRate(); }
 bool DocIsCalibrated() { return CurrentDocument().IsCalibrated(); }
 void DocSetCalibrationLoaded(bool loaded) { CurrentDocument().SetCalibrationLoaded(loaded); }
 void DocTakeOverCalibration(const std::vector<int32_t>& cameras) {

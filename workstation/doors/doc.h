@@ -11,7 +11,6 @@ class C2DPointSetArray;
 class C2DStreamManager;
 class C3DMarkerSet;
 class C3DMarkerSetStream;
-class C3DTrack;
 class C3DTrackStreamArray;
 class CAVCamera;
 class CAVFile;
@@ -23,7 +22,6 @@ class CGrayscaleFrameStream;
 class CGrayscaleStreamManager;
 class CModel;
 class CModelSolver;
-class CS2DPointSet;
 class CSkeleton2;
 class CSkeletonArray;
 class CUndoAction;
@@ -31,12 +29,9 @@ class UndoStack;
 class cModuleCorvCalibration;
 enum class AppMode : int;
 enum class SceneItemType : int;
-struct CVector3;
 struct SceneAVSources;
-struct TexturePixels;
 
 namespace Vistrel {
-class Bitmap;
 class Camera;
 class FrameGroup;
 struct sTimeCode;
@@ -73,8 +68,6 @@ void DocRemoveActiveCameraAt(int index);
 // Makes the active cameras those of the current 2D stream's camera table, and gives them the
 // calibration that belongs to it: see "Calibration" below.
 void DocRebuildActiveCameras();
-// Of the active cameras that aren't virtual, frames per second; at least 100.
-int DocGetMaxCameraFrameRate();
 
 // --- Calibration ---
 // The live cameras own one, and every 2D take its own. The cameras have the one of what is shown,
@@ -136,7 +129,6 @@ std::string DocGet2DTakeFilePath(int take);
 std::string DocGet2DTakeTitle(int take);
 std::string DocGet2DTakeComments(int take);
 void DocSet2DTakeFilePath(int take, const std::string& path);
-void DocSet2DTakeDatedFilePath(int take, const std::string& name);
 void DocSet2DTakeTitle(int take, const std::string& title, bool mark_modified);
 void DocSet2DTakeComments(int take, const std::string& comments, bool mark_modified);
 
@@ -152,35 +144,20 @@ bool DocStop2DRecording();
 // These do nothing while a take is being recorded, as their twins for greyscale takes.
 void DocSelect2DTake(int take, bool load);
 void DocReload2DTake();
-void DocRemove2DTake(int take, bool remove_entries);
 
 // Called by whoever takes a camera's frames in.
 void DocAdd2DCamera(const CCameraBase& camera);
 void DocRemove2DCamera(const CCameraBase& camera);
 
-// Any thread may call these. What must agree stands between DocLock2DData and DocUnlock2DData;
-// between them the thread that delivers frames waits.
-void DocLock2DData();
-void DocUnlock2DData();
+// Any thread may call these.
 // Signalled for every new frame of the live stream and of the take; null without a document.
 std::array<CEvent*, 2> DocGet2DStreamEvents();
-int DocGet2DCurrentFrameIndex();
 std::shared_ptr<C2DPointSetArray> DocGet2DCurrentFrame();
-std::shared_ptr<const CS2DPointSet> DocGet2DCameraPointSet(int frame, int camera_slot);
-// Of the take's frame at this time in seconds, when it is no farther away than the tolerance.
-std::shared_ptr<const CS2DPointSet> DocGet2DPointSetAtTime(int camera_slot, float time,
-                                                           float tolerance);
-// The camera's points of this frame ID, when they were seen within half a second of the time.
-std::shared_ptr<const CS2DPointSet> DocFind2DPointSetNearTime(int camera_slot, float time,
-                                                              int frame_id);
-std::optional<Vistrel::sTimeCode> DocGet2DTimecodeAtTime(float time);
 float DocGet2DFrameTime(int frame);  // seconds
 float DocGet2DFirstFrameTime();
-float DocGet2DLastFrameTime();
 int DocGet2DFrameRate();
 void DocSet2DFrameRate(int rate);
 float DocGet2DMeasuredFrameRate();
-int DocGet2DFileVersion();
 // How the cameras' points of one instant are told from others in the loaded take, a
 // Synchronisation.
 int DocGet2DManagerFlag();
@@ -190,23 +167,18 @@ int DocGet2DManagerFlag();
 // recorded.
 
 int DocGetGrayscaleTakeCount();
-int DocGetGrayscaleCurrentTakeIndex();  // -1 for none
-int DocGetGrayscaleTakeFrameCount(int take);
+int DocGetGrayscaleCurrentTakeIndex();    // -1 for none
 int DocGetGrayscaleTakeLength(int take);  // its last images' time in frames
-bool DocGetGrayscaleTakeRange(int take, int* first, int* count);
 std::string DocGetGrayscaleTakeFilePath(int take);
 std::string DocGetGrayscaleTakeTitle(int take);
 std::string DocGetGrayscaleTakeComments(int take);
 void DocSetGrayscaleTakeFilePath(int take, const std::string& path);
-void DocSetGrayscaleTakeDatedFilePath(int take, const std::string& name);
 void DocSetGrayscaleTakeTitle(int take, const std::string& title);
 void DocSetGrayscaleTakeComments(int take, const std::string& comments);
 
 bool DocAddGrayscaleTake(bool scratch);
 void DocSelectGrayscaleTake(int take, bool load);
 void DocReloadGrayscaleTake();
-void DocRemoveGrayscaleTake(int take, bool remove_entries);
-void DocRemoveAllGrayscaleTakes();
 void DocRemoveScratchGrayscaleTake();
 void DocPrepareGrayscaleRecording();
 void DocClearGrayscaleRecordingIndex();
@@ -218,17 +190,8 @@ void DocSetGrayscaleCamera(int slot, const CCameraBase& camera, bool on);
 CGrayscaleFrameStream* DocGetCurrentGrayscaleStream();
 int DocGetGrayscaleFrameRate();
 bool DocAnyGrayscaleRecordingEnabled();
-bool DocIsGrayscalePreviewEnabled(int32_t serial);
 bool DocIsGrayscaleRecordingEnabled(int32_t serial);
 void DocToggleGrayscaleRecording(int32_t serial);
-// Returns the serial; which images are previewed is the windows' own affair.
-int32_t DocToggleGrayscalePreview(int32_t serial);
-// Whether there is an image that nobody has fetched yet.
-bool DocGetGrayscaleCameraFlag(int slot);
-// These never wait: false also when the stream is busy.
-bool DocDrawGrayscaleImage(int slot, Vistrel::Bitmap& bitmap);
-bool DocGetGrayscaleImage(int slot, const TexturePixels& texture, int columns, int rows);
-bool DocGetGrayscaleImageSize(int slot, int* width, int* height);
 void DocGetGrayscaleFrameInfo(int slot, int* frame_id, float* time);
 // Images are kept at 1 / size of their width and height, and one of so many frames.
 void DocSetGrayscaleSizeDecimation(int slot, int value);
@@ -256,8 +219,6 @@ C3DMarkerSet* DocGetPathMarkerSet();
 // With takes_only false, unlabelled trajectories count as well.
 int DocGet3DTakeCount(bool takes_only);
 int DocGet3DCurrentTakeIndex();  // -1 for none
-// Does nothing while the cameras are live.
-void DocSelect3DTake(int take);
 // For -1 what is in memory, whether it is labelled or not.
 int DocGet3DFrameCount(int take);
 // In hundredths of a second.
@@ -270,17 +231,7 @@ std::string DocGetCurrent3DTakeFilePath();
 void DocSet3DTakeTitle(int take, const std::string& title);
 void DocSet3DTakeComments(int take, const std::string& comments);
 int DocGet3DFrameRate();
-void DocSet3DFrameRate(int rate);
 bool DocHas3DTracksChanged(const void* reader, int minimum, bool reset);
-
-int DocAdd3DTrackFrame(int frame, float time, CModel& model);
-int DocAdd3DUnlabeledFrame(int frame, float time, const C3DMarkerSet& markers, float max_distance,
-                           bool forward);
-// Where the camera with this index stood when the current take was recorded.
-void DocAdd3DMarkerPosition(int index, const CVector3& position);
-// Of the trajectory that carries a model's marker in the current take; null when there is none. It
-// stays where it is until the take is edited or unloaded.
-const C3DTrack* DocGet3DTrackSample(int32_t model_id, int marker, int sample);
 
 // --- Time ---
 
@@ -290,9 +241,6 @@ enum class PlayedData { k2D, k3D };
 void DocPlay(PlayedData data);
 bool DocIs2DDataActive();
 bool DocIs3DDataActive();
-// The same as DocPlay; false stands for the other data.
-void DocSet2DDataActive(bool active);
-void DocSet3DDataActive(bool active);
 
 // Changes between capturing and playing. False when the workstation is in that mode already, and
 // while the cameras run. The 2D takes are played, or the 3D takes where there are no others.
@@ -322,18 +270,14 @@ std::shared_ptr<CSkeleton2> DocHoldSkeleton(int index);
 std::vector<std::shared_ptr<CModel>> DocHoldModels();
 int DocGetSkeletonCount();
 
-// These pointers are good until the model is deleted.
-CModel* DocGetSkeleton(int index);
+// This pointer is good until the model is deleted.
 CModel* DocFindSkeletonById(int32_t id);
-int DocCountSkeletonsOfType(SceneItemType type);
-CSkeleton2* DocGetSkeletonOfType(int n, SceneItemType type);
 CModelSolver* DocGetModelSolver();
 
 // Returns its index, -1 without a document. The tracker follows it from its next start.
 int DocAddSkeleton(std::shared_ptr<CSkeleton2> skeleton);
 // With the selections and undo actions that point into it. The tracker may run meanwhile.
 void DocDeleteSkeleton(int index);
-void DocDeleteSkeletonById(int32_t id);
 
 std::string DocGetSkeletonFilePath(int index);
 std::string DocGetSkeletonTitle(int index);
@@ -348,11 +292,8 @@ enum class StreamList : int { kBoth = 0, kMarkers = 1, kBodies = 2 };
 // All models for an index below 0.
 void DocListSkeleton(int index, StreamList list);
 void DocUnlistSkeleton(int index, StreamList list);
-void DocUnlistSkeletonObject(const CSkeleton2* skeleton, StreamList list);
 // Of one list; kBoth has nothing. Any thread may call these.
 std::vector<std::shared_ptr<CSkeleton2>> DocHoldStreamedSkeletons(StreamList list);
-int DocGetStreamedSkeletonCount(StreamList list);
-std::shared_ptr<CSkeleton2> DocGetStreamedSkeleton(int index, StreamList list);
 
 // --- Undo ---
 
@@ -365,8 +306,6 @@ int DocPushUndo(std::unique_ptr<CUndoAction> action);
 // Takes the last edit back, of however many actions it is.
 void DocUndo();
 int DocGetUndoCount(UndoType type);
-// Always 0: what is undone is gone.
-int DocGetRedoCount(UndoType type);
 // Any thread may call it.
 void DocClearUndoEntries(UndoType type);
 
@@ -382,7 +321,6 @@ std::shared_ptr<CAVCamera> DocGetCurrentSceneAVCamera();
 std::shared_ptr<CAVFile> DocGetCurrentSceneAVFile();
 std::shared_ptr<CAVSource> DocGetActiveSceneAVSource();
 bool DocHasSceneAVFiles();
-int DocGetSceneAVFileFrameCount();  // of the first file
 std::shared_ptr<CAVCamera> DocFindSceneAVCameraById(int32_t id);
 std::shared_ptr<CAVCamera> DocFindSceneAVCameraByName(const std::string& name);
 // The video that belongs to a take: the first whose name contains the path without its extension,

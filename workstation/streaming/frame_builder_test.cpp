@@ -6,6 +6,7 @@
 #include <string>
 
 #include "workstation/base/timeline_values.h"
+#include "workstation/doors/outside_calls.h"
 #include "workstation/streaming/testing/streaming_for_tests.h"
 
 namespace {

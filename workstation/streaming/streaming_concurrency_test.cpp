@@ -4,6 +4,7 @@
 
 #include "workstation/document/testing/tracks_for_tests.h"
 #include "workstation/document/tracks/track_operations.h"
+#include "workstation/doors/outside_calls.h"
 #include "workstation/streaming/frame_builder.h"
 #include "workstation/streaming/streaming.h"
 #include "workstation/streaming/testing/streaming_for_tests.h"

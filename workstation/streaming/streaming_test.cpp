@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/doors/outside_calls.h"
 #include "workstation/streaming/frame_builder.h"
 #include "workstation/streaming/server_slot.h"
 #include "workstation/streaming/testing/streaming_for_tests.h"

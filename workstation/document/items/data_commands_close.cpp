@@ -2,10 +2,9 @@
 
 #include "workstation/document/items/current_take.h"
 #include "workstation/document/items/data_commands.h"
+#include "workstation/document/items/model_commands.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/scene_video_of_take.h"
-#include "workstation/tracking/model/skeleton.h"
-#include "workstation/tracking/tracker.h"
 
 namespace {
 
@@ -36,7 +35,7 @@ const CloseQuestions* FindCloseQuestions(DataKind kind) {
   return found != std::end(kQuestions) ? found : nullptr;
 }
 
-// The indexes of these four descend, so that each is still good when its turn comes.
+// The indexes of these three descend, so that each is still good when its turn comes.
 
 void Remove2DTakes(CMoCapDoc& document, const std::vector<int>& takes) {
   // The manager would load whichever take moves up, also one that goes next. So the one that stays
@@ -75,18 +74,10 @@ void Remove3DTakes(CMoCapDoc& document, const std::vector<int>& takes) {
   GetHost().RefreshViews(CurrentAppMode);
 }
 
-void RemoveGrayscaleTakes(const std::vector<int>& takes) {
-  for (const int take : takes) DocRemoveGrayscaleTake(take, true);
+void RemoveGrayscaleTakes(CMoCapDoc& document, const std::vector<int>& takes) {
+  for (const int take : takes) document.GetGrayscaleTakes()->RemoveTake(take, true);
   NoteChange(Change::kTakes);
   RefreshTimelineOfImages();
-}
-
-void RemoveModels(const std::vector<int>& models) {
-  C3DTracker& tracker = GetTracker();
-  const bool was_running = tracker.IsRunning();
-  tracker.Stop();
-  for (const int model : models) DocDeleteSkeleton(model);
-  if (was_running) tracker.Start();
 }
 
 }  // namespace
@@ -119,6 +110,7 @@ bool DataCommands::Close(DataKind kind, std::vector<int> indexes, const std::str
   const int in_memory = kind == DataKind::k3DTake ? DocGet3DCurrentTakeIndex() : -1;
   if (std::ranges::count(closing, in_memory) > 0 && !command.MayDrop3DTake()) return false;
   if (!question.empty() && !Confirm(question)) return false;
+  if (IsModelKind(kind)) return CloseModels(std::move(closing));
   for (const int index : closing) {
     const bool was_declined = index == in_memory && TakeCommand::AreEditsDeclined();
     if (!was_declined && !OfferToSave({kind, index})) return false;
@@ -131,10 +123,8 @@ bool DataCommands::Close(DataKind kind, std::vector<int> indexes, const std::str
     Remove2DTakes(document, closing);
   } else if (kind == DataKind::k3DTake) {
     Remove3DTakes(document, closing);
-  } else if (kind == DataKind::kGrayscaleTake) {
-    RemoveGrayscaleTakes(closing);
   } else {
-    RemoveModels(closing);
+    RemoveGrayscaleTakes(document, closing);
   }
   document.SetModifiedFlag(true);
   return true;

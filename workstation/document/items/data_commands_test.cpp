@@ -10,6 +10,7 @@
 #include "workstation/document/items/current_take.h"
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/document/testing/take_files_for_tests.h"
+#include "workstation/doors/outside_calls.h"
 #include "workstation/tracking/files/model_file.h"
 #include "workstation/tracking/testing/model_samples_for_tests.h"
 
@@ -243,6 +244,35 @@ TEST_F(DataCommandsTest, SavesAllModelsEachAsItsOwnKindAndClosesThemByKind) {
   EXPECT_THAT(asked_, ElementsAre("Close all rigid bodies?"));
   ASSERT_EQ(DocGetSkeletonCount(), 1);
   EXPECT_EQ(DocGetSkeletonFilePath(0), folder_ / "Ann.skl");
+}
+
+TEST_F(DataCommandsTest, EditsOfAModelAreOfferedForSavingBeforeItIsClosed) {
+  const std::string file = folder_ / "bat.rgb";
+  WriteModelFile(file, {"Bat", "", SampleRigidBody("Bat")});
+  document_->LoadFile(file);
+  EXPECT_TRUE(CloseData(kRigidBody, 0));
+  EXPECT_THAT(asked_, ElementsAre("Close rigid body Bat?")) << "nothing was changed";
+
+  document_->LoadFile(file);
+  RetitleItem({kRigidBody, 0}, "Club", "");
+  EXPECT_FALSE(CloseData(kRigidBody, 0));
+  EXPECT_THAT(Titles(kRigidBody), ElementsAre("Club"));
+  answer_ = Answer::kYes;
+  EXPECT_TRUE(CloseData(kRigidBody, 0));
+  EXPECT_EQ(asked_.back(), "Save changes to " + file + "?");
+  EXPECT_EQ(ReadModelFile(file).title, "Club");
+  EXPECT_EQ(DocGetUndoCount(UndoType::kLastingEdit), 1) << "Undo says that it can't";
+}
+
+TEST_F(DataCommandsTest, AnotherProgramThatSelectsATakeDropsNoEdits) {
+  OpenTakes(k3DTake, 2);
+  document_->Get3DTakes()->SetModified(true);
+  DocSelect3DTake(1);
+  EXPECT_EQ(CurrentDataItem(k3DTake), 0);
+  EXPECT_TRUE(HasUnsavedChanges({k3DTake, 0}));
+  answer_ = Answer::kNo;
+  DocSelect3DTake(1);
+  EXPECT_EQ(FramesInMemory(k3DTake), 20);
 }
 
 TEST_F(DataCommandsTest, SaveAllWritesTheEditedTakeFirstWithoutAQuestion) {

@@ -5,9 +5,13 @@
 
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/document/delegate.h"
-#include "workstation/doors/doc.h"
+#include "workstation/document/file_kinds.h"
+#include "workstation/document/mocap_doc.h"
+#include "workstation/document/project_file.h"
+#include "workstation/document/replacing.h"
 #include "workstation/tracking/files/model_file.h"
 #include "workstation/tracking/model/skeleton.h"
+#include "workstation/tracking/tracker.h"
 
 namespace {
 
@@ -19,6 +23,19 @@ std::vector<MarkerRenaming::Row> MarkerRowsOf(const CSkeleton2& model) {
     rows.push_back({marker->GetName(), bone != nullptr ? bone->GetName() : ""});
   }
   return rows;
+}
+
+bool OfferToSaveModel(int index) {
+  CMoCapDoc& document = *GetDocument();
+  const std::shared_ptr<CSkeleton2> model = DocHoldSkeleton(index);
+  if (model == nullptr || !document.GetSkeletons()->IsModified(index)) return true;
+  std::string path = DocGetSkeletonFilePath(index);
+  if (path.empty()) {
+    path = MakeUniqueFileName(DocGetTakeFolder(), FileNameFromTitle(DocGetSkeletonTitle(index)),
+                              KindOfModel(*model));
+  }
+  return OfferToSaveIn(path, [&](const std::string& file) { document.SaveFile(file, index); }) !=
+         Answer::kCancel;
 }
 
 }  // namespace
@@ -36,14 +53,31 @@ void ResetModelPosition(CSkeleton2& model) {
   model.BumpReaders();
 }
 
-MarkerRenaming::MarkerRenaming(std::shared_ptr<CSkeleton2> model)
-    : model_(std::move(model)), first_rows_(MarkerRowsOf(*model_)) {}
-
-int MarkerRenaming::FindModelIndex() const {
+int FindModelIndex(const CSkeleton2& model) {
   const auto models = DocHoldSkeletons();
-  const auto found = std::ranges::find(models, model_);
+  const auto found = std::ranges::find(models, &model, &std::shared_ptr<CSkeleton2>::get);
   return found != models.end() ? static_cast<int>(found - models.begin()) : -1;
 }
+
+void RemoveModels(std::vector<int> models) {
+  C3DTracker& tracker = GetTracker();
+  const bool was_running = tracker.IsRunning();
+  tracker.Stop();
+  // From the last, so that each index is still good when its turn comes.
+  std::ranges::sort(models, std::ranges::greater());
+  for (const int model : models) DocDeleteSkeleton(model);
+  if (was_running) tracker.Start();
+}
+
+bool CloseModels(std::vector<int> models) {
+  if (!std::ranges::all_of(models, OfferToSaveModel)) return false;
+  RemoveModels(std::move(models));
+  DocPushUndo(std::make_unique<CUndoAction>("Closing a model"));
+  return true;
+}
+
+MarkerRenaming::MarkerRenaming(std::shared_ptr<CSkeleton2> model)
+    : model_(std::move(model)), first_rows_(MarkerRowsOf(*model_)) {}
 
 DataKind MarkerRenaming::GetFileKind() const {
   if (model_->IsFaceTemplate()) return DataKind::kFaceTemplate;

@@ -13,6 +13,15 @@ void SetModelTracked(CSkeleton2& model, bool tracked);
 // Its first root bone, with all that hangs on it, goes back to the reference pose.
 void ResetModelPosition(CSkeleton2& model);
 
+// Where the model stands in the document; -1 when it isn't there.
+int FindModelIndex(const CSkeleton2& model);
+
+// Takes models out of the document; their files stay. The tracker goes on with the others.
+void RemoveModels(std::vector<int> models);
+// The same for the user, who is asked about unsaved edits first. False, with all models still
+// there, when the answer is to cancel or saving fails.
+bool CloseModels(std::vector<int> models);
+
 // New names for a model's markers. They are on the model at once, and can be taken back.
 class MarkerRenaming {
  public:
@@ -24,8 +33,6 @@ class MarkerRenaming {
   explicit MarkerRenaming(std::shared_ptr<CSkeleton2> model);
 
   CSkeleton2& GetModel() const { return *model_; }
-  // Where the model stands in the document now; -1 when it is gone.
-  int FindModelIndex() const;
   // As which kind it is saved, and its names are looked for.
   DataKind GetFileKind() const;
   // One for each marker, in the model's order.

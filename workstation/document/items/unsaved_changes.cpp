@@ -12,10 +12,10 @@
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/file_kinds.h"
 #include "workstation/document/items/data_item.h"
+#include "workstation/document/items/model_commands.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/recording_rescue.h"
 #include "workstation/document/take_command.h"
-#include "workstation/tracking/tracker.h"
 
 namespace {
 
@@ -100,10 +100,7 @@ void RemoveItem(CMoCapDoc& document, DataItem item) {
   } else if (item.kind == DataKind::kGrayscaleTake) {
     document.GetGrayscaleTakes()->RemoveTake(item.index, true);
   } else {
-    const bool was_running = GetTracker().IsRunning();
-    GetTracker().Stop();
-    DocDeleteSkeleton(item.index);
-    if (was_running) GetTracker().Start();
+    RemoveModels({item.index});
   }
 }
 

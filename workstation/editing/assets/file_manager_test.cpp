@@ -187,7 +187,7 @@ TEST_F(AssetsTest, ClosingAModelLeavesTheTimelineWhereItIs) {
   const auto* const trajectorize = frame_.GetTimeline().findChild<QWidget*>("1033");
   EXPECT_TRUE(trajectorize->isEnabled());
   Timeline::Get().SetCurrentFrame(7);
-  user_.answers = {Answer::kYes};
+  user_.answers = {Answer::kYes, Answer::kNo};  // it lies in no file
   Choose({{AssetKind::kRigidBody, 0}}, 33047);
   EXPECT_EQ(DocGetSkeletonCount(), 0);
   EXPECT_EQ(CurrentFrame, 7);

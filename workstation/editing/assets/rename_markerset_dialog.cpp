@@ -69,7 +69,7 @@ void CRenameMarkersetDlg::SetModel(int index) {
 }
 
 void CRenameMarkersetDlg::CloseIfModelIsGone() {
-  if (renaming_ && renaming_->FindModelIndex() < 0) End();
+  if (renaming_ && FindModelIndex(renaming_->GetModel()) < 0) End();
 }
 
 void CRenameMarkersetDlg::ShowRows() {
@@ -104,7 +104,7 @@ void CRenameMarkersetDlg::LoadNames() {
 }
 
 void CRenameMarkersetDlg::Save() {
-  if (data_.SaveData(renaming_->GetFileKind(), renaming_->FindModelIndex(), true)) End();
+  if (data_.SaveData(renaming_->GetFileKind(), FindModelIndex(renaming_->GetModel()), true)) End();
 }
 
 void CRenameMarkersetDlg::Cancel() {

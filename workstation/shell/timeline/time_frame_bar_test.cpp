@@ -12,6 +12,7 @@
 #include "workstation/data/testing/command_output_for_tests.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/doors/outside_calls.h"
 #include "workstation/reference-video/unseen_window.h"
 #include "workstation/shell/bars/mode_bar.h"
 #include "workstation/shell/frame/main_frame.h"

@@ -11,6 +11,7 @@
 #include <QRadioButton>
 #include <QTreeWidget>
 
+#include "workstation/doors/outside_calls.h"
 #include "workstation/streaming/testing/streaming_for_tests.h"
 #include "workstation/tracking/testing/model_samples_for_tests.h"
 #include "workstation/ui/qt_text.h"

@@ -1,6 +1,7 @@
 #include "workstation/view3d/objects/markers.h"
 
 #include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/doors/outside_calls.h"
 #include "workstation/view3d/testing/objects_for_tests.h"
 
 namespace {

@@ -4,6 +4,7 @@
 
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/doors/outside_calls.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/tracking/solvers/testing/stage_for_tests.h"
 #include "workstation/tracking/tracker.h"
@@ -279,7 +280,16 @@ TEST_F(SelectingTest, ARightClickHidesAndShowsTheBonesOfTheSelectedModel) {
 
 // --- Deleting ---
 
-using DeletingTest = ToolsTest;
+class DeletingTest : public ToolsTest {
+ protected:
+  Answer AskYesNoCancel(const std::string& question) override {
+    offered_.push_back(question);
+    return answer_;
+  }
+
+  std::vector<std::string> offered_;
+  Answer answer_ = Answer::kNo;
+};
 
 TEST_F(DeletingTest, EachModelIsAskedAboutOnceAndTrackingGoesOn) {
   for (const Answer second : {Answer::kYes, Answer::kNo}) {
@@ -300,6 +310,23 @@ TEST_F(DeletingTest, EachModelIsAskedAboutOnceAndTrackingGoesOn) {
     DrawFrame();
     GetTracker().Stop();
   }
+}
+
+TEST_F(DeletingTest, EditsOfAModelAreOfferedForSavingFirst) {
+  CSkeleton2& prop = AddModel(LoadSkeletonTemplate(SkeletonTemplate::kRigidBody), "Prop");
+  const std::string file = folder_ / "prop.rgb";
+  ASSERT_TRUE(document_->SaveFile(file, 0));
+  prop.GetRootBone()->SetName("Handle");
+  selection_.AddNew(*prop.GetRootBone());
+  for (const Answer answer : {Answer::kCancel, Answer::kYes}) {
+    answer_ = answer;
+    prompt_.answers = {Answer::kYes};
+    PressKey(&window_, Qt::Key_Delete);
+    EXPECT_EQ(offered_.back(), "Save changes to " + file + "?");
+    EXPECT_EQ(DocGetSkeletonCount(), answer == Answer::kCancel ? 1 : 0);
+  }
+  document_->LoadFile(file);
+  EXPECT_EQ(DocHoldSkeleton(0)->GetRootBone()->GetName(), "Handle");
 }
 
 TEST_F(DeletingTest, AModelThatAWizardIsMakingStaysWithoutAQuestion) {

@@ -2,6 +2,7 @@
 #include <functional>
 
 #include "workstation/base/text.h"
+#include "workstation/document/items/model_commands.h"
 #include "workstation/document/undo_action.h"
 #include "workstation/tracking/model/geometry.h"
 #include "workstation/tracking/model/skeleton.h"
@@ -120,29 +121,24 @@ class SelectedBone final : public PartOfModel {
   bool Delete(DeleteAnswers& answers) override {
     const std::shared_ptr<CBone2> bone = GetBone();
     CSkeleton2& model = *bone->GetOwner();
-    const int32_t model_id = model.GetId();
-    const bool edited = model.editing;
-    // One that a wizard is still making can't be closed.
-    if (!edited && DocFindSkeletonById(model_id) != &model) return true;
-    if (!edited && !(answers.models.insert(model_id).second &&
-                     GetPrompt().Confirm(QuestionBeforeClosing(model)))) {
-      return true;
-    }
+    if (!model.editing) return CloseModel(model, answers);
     const bool was_tracking = GetTracker().IsRunning();
     GetTracker().Stop();
-    if (edited) {
-      DeleteEditedBone(model, *bone);
-      NoteLastingEdit("Deleting a bone");
-    } else {
-      DocDeleteSkeletonById(model_id);
-      NoteLastingEdit("Closing a model");
-    }
+    DeleteEditedBone(model, *bone);
+    NoteLastingEdit("Deleting a bone");
     if (was_tracking) GetTracker().Start();
     GetSelectList().Remove(*this);
     return true;
   }
 
  private:
+  static bool CloseModel(const CSkeleton2& model, DeleteAnswers& answers) {
+    const int index = FindModelIndex(model);
+    // One that a wizard is still making can't be closed.
+    if (index < 0 || !answers.models.insert(model.GetId()).second) return true;
+    return !GetPrompt().Confirm(QuestionBeforeClosing(model)) || CloseModels({index});
+  }
+
   // Without an edit mode only a root moves.
   bool MoveItem(const CVector3& position) override {
     const std::shared_ptr<CBone2> bone = GetBone();

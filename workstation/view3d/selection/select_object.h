@@ -98,7 +98,8 @@ class CSelectObject {
   // After a drag that turned them: selected bone markers keep the places that they were swung to.
   virtual void CaptureMarkerOffsets() {}
   void Scale(const CVector3& scale);
-  // Asks first. False when the user wants to keep a view, which ends it for the others, too.
+  // Asks first. False when the user wants to keep a view or a model's unsaved edits, which ends it
+  // for the others, too.
   virtual bool Delete(DeleteAnswers&) { return true; }
 
   // A 3D marker is now this one of a later frame.

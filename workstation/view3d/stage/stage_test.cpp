@@ -3,6 +3,7 @@
 
 #include "workstation/data/scene/camera_sight.h"
 #include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/doors/outside_calls.h"
 #include "workstation/ui/testing/user_for_tests.h"
 #include "workstation/view3d/stage/background.h"
 #include "workstation/view3d/stage/coverage.h"
