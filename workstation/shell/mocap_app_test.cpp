@@ -171,7 +171,11 @@ TEST(Application, ShowsHowFarTheDiskIsWithATakeAndThenDoesWhatElseIsAskedOfIt) {
     user.answers = {Answer::kYes, Answer::kNo};  // to ending the take, and to saving the project
     Workstation workstation(Parsed({"-selectcameras", "-startcameras"}));
     std::atomic<bool> disk_works = false;
-    const SlowDisk disk({}, [&] { Eventually([&] { return disk_works.load(); }); });
+    const SlowDisk disk({}, [&] {
+      if (Eventually([&] { return disk_works.load(); })) return;
+      std::fputs("The window waits for the disk, too.\n", stderr);
+      std::_Exit(1);
+    });
     workstation.RecordFrames(5);
     workstation.Run([&] {
       InNextDialog([&](QWidget* dialog) {

@@ -15,6 +15,7 @@
 #include "workstation/view3d/objects/registry.h"
 #include "workstation/view3d/objects/scene_state.h"
 #include "workstation/wizards/testing/face_wizard_fixture.h"
+#include "workstation/wizards/testing/stored_model_for_tests.h"
 
 namespace {
 
@@ -75,7 +76,17 @@ TEST_F(FaceWizardTest, EveryLayoutGivesATemplateWhoseLabelsStay) {
     for (int frame = 29; frame < kFrames; frame += 5) {
       ASSERT_TRUE(KeepsLabels(*Face(), PlacesByName(*Face()), frame));
     }
-    ExitWizard();
+    GoOnTo(FacePage::kSave);
+    prompt_.files = {folder_ / "face.fct"};
+    Press(kFinish);
+    const StoredModel saved(folder_ / "face.fct");
+    EXPECT_EQ(saved.face_kind, static_cast<int>(kind));
+    for (const Worn& marker : worn_) {
+      for (const Worn& other : worn_) {
+        EXPECT_NEAR(Distance(saved.parts.at(marker.name).place, saved.parts.at(other.name).place),
+                    Distance(marker.place, other.place), 0.001);
+      }
+    }
   }
 }
 

@@ -5,11 +5,8 @@
 #include <QTest>
 #include <filesystem>
 #include <fstream>
-#include <map>
-#include <sstream>
 
 #include "workstation/base/testing/small_disk_for_tests.h"
-#include "workstation/data/testing/command_output_for_tests.h"
 #include "workstation/tracking/awaited_progress.h"
 #include "workstation/tracking/files/model_file.h"
 #include "workstation/tracking/setup/model_setup.h"
@@ -19,6 +16,7 @@
 #include "workstation/view3d/views/grayscale_view.h"
 #include "workstation/wizards/skeleton/edit_pages.h"
 #include "workstation/wizards/testing/skeleton_wizard_fixture.h"
+#include "workstation/wizards/testing/stored_model_for_tests.h"
 
 namespace {
 
@@ -28,17 +26,6 @@ using testing::IsEmpty;
 
 constexpr int kSkeletonNameField = 1485;
 constexpr int kSaveSkeleton = 1322;
-
-// The offsets of a file's bones and markers, by their names.
-std::map<std::string, CVector3> ReadOffsetsInPython(const std::string& path) {
-  const std::filesystem::path script =
-      std::filesystem::path(__FILE__).parent_path() / "../testing/skeleton_format_for_tests.py";
-  std::istringstream lines(CommandOutput("python3 -B '" + script.string() + "' '" + path + "'"));
-  std::map<std::string, CVector3> offsets;
-  std::string name;
-  for (CVector3 v; lines >> name >> v.x >> v.y >> v.z;) offsets[name] = v;
-  return offsets;
-}
 
 TEST_F(SkeletonWizardTest, EachLayoutLeadsThroughItsOwnPlacementPages) {
   const std::pair<int, std::vector<int>> routes[] = {
@@ -417,7 +404,7 @@ class SkeletonEditTest : public SkeletonWizardTest {
 };
 
 TEST_F(SkeletonEditTest, TheSavedFileDiffersOnlyInWhatWasEdited) {
-  const auto first_offsets = ReadOffsetsInPython(first_);
+  const StoredModel first(first_);
   for (const bool from_file : {true, false}) {
     SCOPED_TRACE(from_file);
     if (from_file) {
@@ -448,15 +435,15 @@ TEST_F(SkeletonEditTest, TheSavedFileDiffersOnlyInWhatWasEdited) {
     prompt_.files = {folder_ / "edited.skl"};
     Press(kFinish);
 
-    auto expected = first_offsets;
+    auto expected = first.parts;
     for (const char* knee : {"LShin", "RShin"})
-      expected.at(knee) = 0.45F * Normalized(expected.at(knee));
-    expected.at(marker_name).y = static_cast<float>(height) / 1000;
+      expected.at(knee).offset = 0.45F * Normalized(expected.at(knee).offset);
+    expected.at(marker_name).offset.y = static_cast<float>(height) / 1000;
     EXPECT_EQ(ReadModelFile(folder_ / "edited.skl").model->marker_layout, 36);
-    const auto saved = ReadOffsetsInPython(folder_ / "edited.skl");
-    ASSERT_EQ(saved.size(), 24U + 36U);
-    for (const auto& [name, offset] : saved)
-      EXPECT_LT(Distance(offset, expected.at(name)), 1e-5) << name;
+    const StoredModel saved(folder_ / "edited.skl");
+    ASSERT_EQ(saved.parts.size(), 24U + 36U);
+    for (const auto& [name, part] : saved.parts)
+      EXPECT_LT(Distance(part.offset, expected.at(name).offset), 1e-5) << name;
   }
 }
 
