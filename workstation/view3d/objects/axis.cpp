@@ -54,6 +54,8 @@ std::array<AxisLook, 3> GetAxisLooks() {
            {kGlowingBlue, CMatrix4::RotationY(-kQuarterTurn)}}};
 }
 
+bool CROAxis::SuitsView(const C3DView& view) const { return !view.ShowsVideo(); }
+
 void CROAxis::Draw(gfx::Canvas& canvas, const C3DView& view) {
   if (view.GetHeight() <= 0) return;
   constexpr float kFromEdges = 0.2f;

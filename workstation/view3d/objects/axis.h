@@ -18,9 +18,11 @@ class CROAxis : public CRenderObject {
  public:
   static constexpr RenderType kType = RenderType::kAxis;
 
-  CROAxis() : CRenderObject(kType, "Axis") {}
+  CROAxis() : CRenderObject(kType, "Axis", Layer::kFront) {}
 
   bool IsShared() const override { return false; }
   bool UsesOverlaySpace(const C3DView&) const override { return true; }
+  // Not one that shows a camera's picture.
+  bool SuitsView(const C3DView& view) const override;
   void Draw(gfx::Canvas& canvas, const C3DView& view) override;
 };

@@ -112,7 +112,7 @@ bool IsGridItem(std::string_view item) {
 }  // namespace
 
 CROFloor::CROFloor()
-    : CRenderObject(kType, "Floor"),
+    : CRenderObject(kType, "Floor", Layer::kFloor),
       grid_{{{}, 0.1f}, {{}, 0.2f}, {{}, 0.3f}},
       tiles_(MakeFloorTiles()) {
   for (int decimetres = -25; decimetres <= 25; ++decimetres) {
@@ -125,6 +125,8 @@ CROFloor::CROFloor()
   }
   CROFloor::OnBackgroundColour(PackColour(GetBackgroundColour()));
 }
+
+bool CROFloor::SuitsView(const C3DView& view) const { return !view.ShowsVideo(); }
 
 void CROFloor::Draw(gfx::Canvas& canvas, const C3DView& view) {
   const WindowMask window = MaskOf(view.GetWindowIndex());

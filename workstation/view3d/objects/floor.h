@@ -33,6 +33,8 @@ class CROFloor : public CRenderObject {
 
   CROFloor();
 
+  // Not one that shows a camera's picture.
+  bool SuitsView(const C3DView& view) const override;
   void Draw(gfx::Canvas& canvas, const C3DView& view) override;
 
   TreeItems AddTreeItems(int window) const override;

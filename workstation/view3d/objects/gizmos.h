@@ -36,7 +36,8 @@ class GizmoOwner {
 // Draws the active tool's gizmo, when that is of its type and has an item.
 class GizmoObject : public CRenderObject {
  public:
-  using CRenderObject::CRenderObject;
+  GizmoObject(RenderType type, std::string name)
+      : CRenderObject(type, std::move(name), Layer::kFront) {}
 
   bool Update() override;
   void Draw(gfx::Canvas& canvas, const C3DView& view) override;

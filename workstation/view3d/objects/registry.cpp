@@ -68,25 +68,13 @@ void Register(const ObjectKind& kind, const SceneWindows& windows) {
   }
 }
 
-// The background comes first, then the video and the floor, on which all else is drawn.
-ObjectList::iterator PlaceFor(ObjectList& list, RenderType type) {
-  constexpr RenderType kFirst[] = {RenderType::kBackground, RenderType::kVideo, RenderType::kFloor};
-  const auto rank = [&](RenderType of) { return std::ranges::find(kFirst, of) - kFirst; };
+// In the order of the layers, but that what is in front of the scene is listed among it.
+ObjectList::iterator PlaceFor(ObjectList& list, const CRenderObject& object) {
+  const auto place_of = [](const CRenderObject& each) {
+    return std::min(each.GetLayer(), CRenderObject::Layer::kScene);
+  };
   return std::ranges::find_if(
-      list, [&](const CRenderObject* other) { return rank(other->GetType()) > rank(type); });
-}
-
-// These are translucent or stand in front of the scene.
-bool IsDrawnInSecondPass(RenderType type) {
-  using enum RenderType;
-  return type == kRays || type == kAxis || type == kSelector || type == kMover ||
-         type == kRotator || type == kScaler || type == kCaptureVolume;
-}
-
-// A view that shows a camera's picture has no floor and no axes.
-bool SuitsView(RenderType type, const C3DView& view) {
-  if (view.ShowsVideo()) return type != RenderType::kFloor && type != RenderType::kAxis;
-  return type != RenderType::kVideo;
+      list, [&](const CRenderObject* other) { return place_of(*other) > place_of(object); });
 }
 
 }  // namespace
@@ -154,10 +142,10 @@ void DrawRenderObjects(int window, gfx::Canvas& canvas, const C3DView& view) {
     canvas.SetCamera(overlay ? view.GetOverlayView() : view.GetViewMatrix(),
                      overlay ? view.GetOverlayProjection() : view.GetProjection());
   };
-  for (const bool second_pass : {false, true}) {
+  for (const bool in_front : {false, true}) {
     for (CRenderObject* const object : list) {
-      const RenderType type = object->GetType();
-      if (IsDrawnInSecondPass(type) != second_pass || !SuitsView(type, view)) continue;
+      const bool is_front = object->GetLayer() == CRenderObject::Layer::kFront;
+      if (is_front != in_front || !object->SuitsView(view)) continue;
       use_space(object->UsesOverlaySpace(view));
       object->Draw(canvas, view);
     }
@@ -226,7 +214,7 @@ void ShowRenderObjectType(RenderType type, bool show, int window, const SceneWin
       std::erase(list, object);
     } else if (object != nullptr && !Lists(list, object)) {
       if (owner != nullptr && !object->IsShared()) object->SetOwningWindow(owner);
-      list.insert(PlaceFor(list, type), object);
+      list.insert(PlaceFor(list, *object), object);
     }
   }
   RebuildActiveRenderObjects();

@@ -37,7 +37,7 @@ void ForMainPane(const std::function<void()>& look);
 // Updates each object that some window draws, once, unless its owning window isn't drawable. Stops
 // at the first that fails.
 bool UpdateRenderObjects();
-// The window's objects in their three passes, between the canvas's Begin and End.
+// The window's objects in their layers, between the canvas's Begin and End.
 void DrawRenderObjects(int window, gfx::Canvas& canvas, const C3DView& view);
 
 // With `from_draw_list` only what the window draws.

@@ -80,13 +80,19 @@ struct PickVolume {
 // Anything that the 3D windows draw. The registry owns them all, see registry.h.
 class CRenderObject {
  public:
-  CRenderObject(RenderType type, std::string name) : type_(type), name_(std::move(name)) {}
+  // The background is drawn first, then the video and the floor, then all that stands on it, and
+  // last what is translucent or in front of the scene.
+  enum class Layer { kBackground, kVideo, kFloor, kScene, kFront };
+
+  CRenderObject(RenderType type, std::string name, Layer layer = Layer::kScene)
+      : type_(type), name_(std::move(name)), layer_(layer) {}
   CRenderObject(const CRenderObject&) = delete;
   CRenderObject& operator=(const CRenderObject&) = delete;
   virtual ~CRenderObject() = default;
 
   RenderType GetType() const { return type_; }
   const std::string& GetName() const { return name_; }
+  Layer GetLayer() const { return layer_; }
   // Null for a shared object, but for the frustums.
   const SceneWindow* GetOwningWindow() const { return owning_window_; }
   void SetOwningWindow(const SceneWindow* window) { owning_window_ = window; }
@@ -94,6 +100,8 @@ class CRenderObject {
 
   // An object that fails isn't registered.
   virtual bool Create() { return true; }
+  // Whether it is drawn in a view of this kind.
+  virtual bool SuitsView(const C3DView&) const { return true; }
   // One for all windows, or one for each.
   virtual bool IsShared() const { return true; }
   // Once a frame, before any window draws it; false ends the frame.
@@ -148,6 +156,7 @@ class CRenderObject {
  private:
   RenderType type_;
   std::string name_;
+  Layer layer_;
   const SceneWindow* owning_window_ = nullptr;
 };
 

@@ -5,7 +5,7 @@
 #include "workstation/view3d/selection/mouse_handler.h"
 #include "workstation/view3d/views/view.h"
 
-CROSelector::CROSelector() : CRenderObject(RenderType::kSelector, "Selector") {
+CROSelector::CROSelector() : CRenderObject(RenderType::kSelector, "Selector", Layer::kFront) {
   CROSelector::SetItemColour({}, 0xFFFFFF);
 }
 

@@ -7,7 +7,7 @@
 #include "workstation/view3d/views/view.h"
 
 CROBackGround::CROBackGround()
-    : CRenderObject(kType, "Background"), gradient_quad_(MakeUprightQuad()) {
+    : CRenderObject(kType, "Background", Layer::kBackground), gradient_quad_(MakeUprightQuad()) {
   SetGradientColour(PackColour(GetBackgroundColour()));
 }
 

@@ -89,7 +89,7 @@ void CCaptureVolumeFOVDlg::Build(FormRows& rows) {
 }
 
 CROCaptureVolume::CROCaptureVolume()
-    : CRenderObject(kType, "Capture Volume"), box_(MakeLimitBox()) {
+    : CRenderObject(kType, "Capture Volume", Layer::kFront), box_(MakeLimitBox()) {
   VolumeDisplay.RequestRebuild();
 }
 

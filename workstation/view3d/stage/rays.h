@@ -16,7 +16,7 @@ class CRORays : public CRenderObject {
   static constexpr char kSelectedItem[] = "Selected";
   static constexpr char kUntrackedItem[] = "Untracked";
 
-  CRORays() : CRenderObject(kType, "Marker Rays") {}
+  CRORays() : CRenderObject(kType, "Marker Rays", Layer::kFront) {}
 
   bool Update() override;
   void Draw(gfx::Canvas& canvas, const C3DView& view) override;

@@ -30,7 +30,8 @@ void DrawOutline(gfx::Canvas& canvas, const gfx::Style& style, float half_width,
 
 }  // namespace
 
-CROVideo::CROVideo() : CRenderObject(kType, "Scene Video"), quad_(MakeUprightQuad()) {}
+CROVideo::CROVideo()
+    : CRenderObject(kType, "Scene Video", Layer::kVideo), quad_(MakeUprightQuad()) {}
 
 bool CROVideo::Create() {
   texture_ = {};
@@ -104,6 +105,8 @@ void CROVideo::TraceSound(const SceneVideoSource::Sound& sound) {
     trace_.push_back(std::clamp(sound.samples[index] / kLoudest, -1.0f, 1.0f));
   }
 }
+
+bool CROVideo::SuitsView(const C3DView& view) const { return view.ShowsVideo(); }
 
 void CROVideo::Draw(gfx::Canvas& canvas, const C3DView& view) {
   const QSize size = texture_.GetSize();

@@ -26,6 +26,8 @@ class CROVideo : public CRenderObject {
   // Null takes the picture away. Nothing happens while the preview of scene video is off.
   void FeedSceneVideo(const SceneVideoSource* source);
 
+  // Only one that shows a camera's picture.
+  bool SuitsView(const C3DView& view) const override;
   void Draw(gfx::Canvas& canvas, const C3DView& view) override;
   bool UsesOverlaySpace(const C3DView&) const override { return true; }
 
