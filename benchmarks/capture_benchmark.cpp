@@ -2,9 +2,8 @@
 // frames a second, from the devices' datagrams to a take on the disk and to markers in the
 // document.
 //
-// Budgets: no group lost in a minute, memory flat, markers within the 5 ms until the next frame. On
-// a busy machine the devices are late themselves: of frames that come all at once, only the last
-// one becomes markers.
+// Budgets: no group lost in a minute nor left without markers, memory flat, markers within the 5 ms
+// until the next frame. On a busy machine the devices are late themselves.
 
 #include <benchmark/benchmark.h>
 

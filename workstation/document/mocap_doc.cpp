@@ -153,13 +153,7 @@ CModelSolver* CMoCapDoc::GetModelSolver() { return &GetTracker(); }
 // --- Frames ---
 
 void CMoCapDoc::OnFrameGroup(const Vistrel::FrameGroup& group) {
-  const auto frame_before = takes_2d_.GetCurrentFrame();
   const C2DStreamManager::GroupResult result = takes_2d_.AddFrameGroup(group);
-  const bool shows_cameras =
-      TakeRecording || &takes_2d_.GetCurrentStream() == &takes_2d_.GetLiveStream();
-  if (shows_cameras && takes_2d_.GetCurrentFrame() == frame_before) {
-    CReconstruct3D::OnNothingSeen(group.TimeStamp(), frame_before);
-  }
   // Whoever is performing should hear of a break now and not at the end.
   const bool has_broken_off = takes_2d_.HasBrokenOff() || grayscale_takes_.HasBrokenOff();
   if (has_broken_off || result == C2DStreamManager::kRecordingEnded) {

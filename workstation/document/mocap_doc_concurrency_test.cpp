@@ -1,14 +1,50 @@
 #include <chrono>
+#include <mutex>
 #include <thread>
+#include <vector>
 
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/tracking/files/model_file.h"
+#include "workstation/tracking/frame_sender.h"
 #include "workstation/tracking/testing/model_samples_for_tests.h"
+#include "workstation/tracking/tracker.h"
 
 namespace {
 
 using namespace std::chrono_literals;
+
+class TimeKeepingSender : public FrameSender {
+ public:
+  void SendStreamingFrame(float, const C3DMarkerSet* markers) override {
+    std::lock_guard guard(lock_);
+    times_.push_back(markers->GetTimeStamp());
+  }
+  std::vector<double> GetTimes() {
+    std::lock_guard guard(lock_);
+    return times_;
+  }
+
+ private:
+  std::mutex lock_;
+  std::vector<double> times_;  // under the lock
+};
+
+TEST_F(StudioTest, FramesThatComeAtOnceAreTrackedAndSentOneByOne) {
+  const auto sender = std::make_shared<TimeKeepingSender>();
+  GetTracker().Start();
+  GetTracker().SetFrameSender(sender);
+  Deliver(Show({0.1F, 1, 0.2F}));
+  ASSERT_TRUE(Eventually([&] { return !sender->GetTimes().empty(); }));
+  const size_t before = sender->GetTimes().size();
+  constexpr int kFrames = 10;
+  for (int i = 0; i < kFrames; ++i) Send(Show({0.1F, 1, 0.2F}));
+  EXPECT_TRUE(Eventually([&] { return sender->GetTimes().size() == before + kFrames; }));
+  GetTracker().SetFrameSender(nullptr);
+  GetTracker().Stop();
+  const std::vector<double> times = sender->GetTimes();
+  for (size_t i = 1; i < times.size(); ++i) EXPECT_GT(times[i], times[i - 1]);
+}
 
 // The cameras deliver 500 frames a second, whatever happens to the document meanwhile.
 class LiveDocument : public StudioTest {

@@ -16,7 +16,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/scene/reconstruction_input.h"
-#include "workstation/data/takes-2d/point_set.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/played_points.h"
@@ -47,15 +47,15 @@ class Driver {
 
   void Start() {
     StopThread();
-    const auto [live_event, take_event] = DocGet2DStreamEvents();
-    if (live_event == nullptr || take_event == nullptr) return;
+    C2DStreamManager* const takes = CurrentDocument().Get2DTakes();
+    if (takes == nullptr) return;
     ChangeCameras(GetActiveCameraParams());
+    takes->GetNewFrames().Clear();
     stop_event_.Reset();
     wake_event_.Reset();
-    blank_event_.Reset();
-    running_ = thread_.StartThread([this, live_event, take_event](ThreadInfo& thread) {
+    running_ = thread_.StartThread([this, takes](ThreadInfo& thread) {
       thread.SetHighestPropriority();
-      Run(*live_event, *take_event);
+      Run(*takes);
     });
     ShowStatus(StatusPane::kReconstruction, running_ ? 1 : 0);
   }
@@ -69,27 +69,10 @@ class Driver {
     new_cameras_.swap(cameras);
     wake_event_.Set();
   }
-  void OnNothingSeen(double time, std::shared_ptr<C2DPointSetArray> frame_before) {
-    Blank blank{time, std::move(frame_before)};
-    std::lock_guard guard(blank_lock_);
-    std::swap(blank_, blank);
-    blank_event_.Set();
-  }
   bool IsRunning() const { return running_; }
   int GetFrameRate() const { return frame_rate_.Get(); }
 
  private:
-  // An instant at which no camera saw anything.
-  struct Blank {
-    double time = 0;
-    std::shared_ptr<C2DPointSetArray> frame_before;
-  };
-
-  Blank GetBlank() {
-    std::lock_guard guard(blank_lock_);
-    return blank_;
-  }
-
   void StopThread() {
     thread_.RequestStop();
     stop_event_.Set();
@@ -110,10 +93,10 @@ class Driver {
     ReconstructionCalibrated = engine_.HasCalibratedCameras();
   }
 
-  void Run(CEvent& live_event, CEvent& take_event) {
+  void Run(C2DStreamManager& takes) {
     CEvent& played_event = played_points_->GetNewPointsEvent();
-    const std::array events = {&stop_event_, &wake_event_, &played_event,
-                               &live_event,  &take_event,  &blank_event_};
+    const auto [live_event, take_event] = DocGet2DStreamEvents();
+    const std::array events = {&stop_event_, &wake_event_, &played_event, live_event, take_event};
     std::shared_ptr<C2DPointSetArray> last;
     while (!thread_.StopRequested()) {
       const bool live = CamerasRunning;
@@ -123,7 +106,7 @@ class Driver {
         // What they saw last before they were stopped stays.
         if (live && CamerasRunning) ForgetOldMarkers();
         // People tune the settings on the frame at which a take is paused.
-        if (!live && last != nullptr && last == DocGet2DCurrentFrame() && wishes_ != Wishes()) {
+        if (!live && last != nullptr && last == takes.GetCurrentFrame() && wishes_ != Wishes()) {
           Reconstruct(*last);
         }
         continue;
@@ -137,24 +120,15 @@ class Driver {
         Reconstruct(*played_points_->MakeFrame());
         continue;
       }
-      if (event == &blank_event_) {
-        const Blank blank = GetBlank();
-        if (blank.frame_before != DocGet2DCurrentFrame()) continue;  // Something is seen again.
-        C2DPointSetArray nothing;
-        nothing.SetTimeStamp(blank.time);
-        Reconstruct(nothing);
-        last = blank.frame_before;
-        continue;
-      }
+      std::shared_ptr<C2DPointSetArray> frame = takes.GetNewFrames().Take();
       if (event == &wake_event_) {
         if (auto cameras = TakeNewCameras()) ChangeCameras(*std::move(cameras));
-        last.reset();
+        if (frame == nullptr) frame = takes.GetCurrentFrame();
       }
-      // Newer frames may have come since the event, and have signalled another one.
-      const std::shared_ptr<C2DPointSetArray> frame = DocGet2DCurrentFrame();
-      if (frame == nullptr || frame == last) continue;
+      if (frame == nullptr) continue;
       Reconstruct(*frame);
-      last = frame;
+      last = std::move(frame);
+      live_event->Set();  // Others may wait, but cameras that have changed come first.
     }
   }
 
@@ -188,10 +162,6 @@ class Driver {
   std::mutex new_cameras_lock_;
   std::optional<std::vector<CCameraParam>> new_cameras_;  // under the lock
 
-  std::mutex blank_lock_;
-  Blank blank_;  // the latest one, under the lock
-  CEvent blank_event_;
-
   std::atomic<bool> running_{false};
   CEvent stop_event_;
   CEvent wake_event_;
@@ -208,9 +178,6 @@ Driver& GetDriver() {
 void CReconstruct3D::Start() { GetDriver().Start(); }
 void CReconstruct3D::Stop() { GetDriver().Stop(); }
 void CReconstruct3D::ReloadCameras() { GetDriver().ReloadCameras(); }
-void CReconstruct3D::OnNothingSeen(double time, std::shared_ptr<C2DPointSetArray> frame_before) {
-  GetDriver().OnNothingSeen(time, std::move(frame_before));
-}
 bool CReconstruct3D::IsRunning() { return GetDriver().IsRunning(); }
 int CReconstruct3D::GetFrameRate() { return GetDriver().GetFrameRate(); }
 int CReconstruct3D::GetPointCount() {

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <memory>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "workstation/cameras/capture_state.h"
@@ -65,6 +66,11 @@ class StudioDocument : public DocumentAccess {
     takes_.AddFrameGroup(groups_.Get());
   }
 
+  void ShowNothing(int number) {
+    groups_.Begin(static_cast<float>(number) / SyntheticStudio::kFrameRate);
+    takes_.AddFrameGroup(groups_.Get());
+  }
+
   void RemoveCamera(int slot) {
     takes_.RemoveCamera(*cameras[slot]);
     cameras.erase(cameras.begin() + slot);
@@ -104,6 +110,32 @@ TEST(Reconstruct3DConcurrency, MakesA3DFrameOfEveryNew2DFrame) {
   EXPECT_EQ(CReconstruct3D::GetPointCount(), kMarkers);
   CReconstruct3D::Stop();
   EXPECT_FALSE(CReconstruct3D::IsRunning());
+}
+
+// As after a moment in which the machine was busy with something else. A recording begins and ends
+// in between.
+TEST(Reconstruct3DConcurrency, MakesA3DFrameOfEachGroupThatComesAtOnceWithOthers) {
+  constexpr int kGroups = 15;
+  StudioDocument document;
+  C2DStreamManager& takes = *document.Get2DTakes();
+  CReconstruct3D::Start();
+  for (int number = 1; number <= kGroups; ++number) {
+    ASSERT_TRUE(number != 5 || takes.NewTake(true));
+    ASSERT_TRUE(number != 10 || takes.StopRecording());
+    number % 5 == 3 ? document.ShowNothing(number) : document.Show(number);
+  }
+  for (uint64_t total = 0; total < kGroups;) {
+    const uint64_t before = std::exchange(total, document.frames.WaitForNewer(total, seconds(20)));
+    ASSERT_GT(total, before);
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  EXPECT_EQ(document.frames.GetTotal(), kGroups) << "some came twice";
+  for (int number = 1; number <= kGroups; ++number) {
+    const auto frame = document.frames.GetFrame(number);
+    EXPECT_FLOAT_EQ(frame->GetTimeStamp(),
+                    static_cast<float>(number) / SyntheticStudio::kFrameRate);
+    EXPECT_EQ(frame->GetCount(), number % 5 == 3 ? 0 : kMarkers);
+  }
 }
 
 TEST(Reconstruct3DConcurrency, CountsEmptyFramesTooAndTellsEveryoneWhoWaits) {

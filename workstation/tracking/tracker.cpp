@@ -37,8 +37,9 @@ void C3DTracker::Start(std::shared_ptr<CSkeleton2> extra_model) {
   models_ = std::make_unique<ModelTracker>(std::move(models));
 
   // A take may stand still, and the models belong on its frame. A live frame is old by now.
-  frames->GetNewFrameEvent().Reset();
+  frames->GetNewFrames().Clear();
   if (CurrentAppMode == AppMode::kEdit) {
+    if (const auto current = frames->GetFrame()) frames->GetNewFrames().Add(current);
     frames->GetNewFrameEvent().Set();
     takes->GetTrackChangeEvent().Set();
   }
@@ -61,7 +62,6 @@ void C3DTracker::StopThread() {
   stop_event_.Set();
   thread_.StopThread();
   models_.reset();
-  last_frame_.reset();
   tracked_segments_ = 0;
   {
     std::lock_guard guard(poses_lock_);
@@ -87,11 +87,10 @@ void C3DTracker::TrackingLoop(C3DMarkerSetStream& frames, C3DTrackStreamArray& t
     // While trajectories are played, the 2D take may be reconstructed alongside.
     const bool plays_trajectories = takes.IsActive();
     if (event == frame_event) {
-      // The event may be that of a frame which has been fetched already.
-      std::shared_ptr<C3DMarkerSet> markers = frames.GetFrame();
-      if (markers == nullptr || markers == last_frame_) continue;
-      last_frame_ = std::move(markers);
-      if (!plays_trajectories && !paused_) TrackMarkers(*last_frame_);
+      const std::shared_ptr<C3DMarkerSet> markers = frames.GetNewFrames().Take();
+      if (markers == nullptr) continue;
+      if (!plays_trajectories && !paused_) TrackMarkers(*markers);
+      frame_event->Set();  // Others may wait, but whoever wants the thread to stop comes first.
     } else if (plays_trajectories && !paused_) {
       TrackTrajectories(takes);
     }

@@ -22,8 +22,8 @@ class FrameSender;
 class TrajectorizeBatch;
 
 // Keeps the document's models on the markers, on a thread of its own: on each new 3D frame, live or
-// played, or on the trajectories while those drive the playback. When it can't keep up, it leaves
-// frames out.
+// played, or on the trajectories while those drive the playback. See FrameQueue for when it can't
+// keep up.
 //
 // Start, Stop and SetPaused wait for the frame at hand, so their caller holds no lock of takes,
 // models or the stream. Stop it before the document's data goes. Any thread may call the rest.
@@ -92,7 +92,6 @@ class C3DTracker : public CModelSolver {
 
   // The thread's own while it runs.
   std::unique_ptr<ModelTracker> models_;
-  std::shared_ptr<C3DMarkerSet> last_frame_;
 
   std::mutex control_lock_;  // one Start or Stop at a time
   std::mutex frame_lock_;    // held while a frame is being worked on, before all other locks

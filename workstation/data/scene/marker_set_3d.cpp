@@ -322,7 +322,8 @@ float C3DMarkerSet::GetAxisValue(int index, Axis axis, const CMatrix4* transform
 // --- The document's stream ---
 
 int C3DMarkerSetStream::AddFrameAndSignal(Frame frame) {
-  AddFrame(std::move(frame));
+  AddFrame(frame);
+  if (frame != nullptr) new_frames_.Add(std::move(frame));
   {
     std::lock_guard guard(total_lock_);
     ++total_;

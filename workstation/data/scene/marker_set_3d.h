@@ -9,6 +9,7 @@
 
 #include "camera-library/core/frames/time_code.h"
 #include "workstation/base/event.h"
+#include "workstation/base/frame_queue.h"
 #include "workstation/base/math3d.h"
 #include "workstation/data/scene/axis.h"
 #include "workstation/data/scene/data_set.h"
@@ -128,8 +129,9 @@ class C3DMarkerSetStream : public CDataSetStream<C3DMarkerSet> {
   int AddFrameAndSignal(Frame frame);
 
   // For whoever needs each frame as soon as it is there. The event wakes one thread only, and is
-  // the tracker's.
+  // the tracker's, as are the frames that wait.
   CEvent& GetNewFrameEvent() { return new_frame_event_; }
+  FrameQueue<C3DMarkerSet>& GetNewFrames() { return new_frames_; }
   // Of all frames until now; it never goes back.
   uint64_t GetTotal() const;
   // The total as soon as it is above the given one, or when the time has passed.
@@ -137,6 +139,7 @@ class C3DMarkerSetStream : public CDataSetStream<C3DMarkerSet> {
 
  private:
   CEvent new_frame_event_;
+  FrameQueue<C3DMarkerSet> new_frames_{"Tracking"};
   mutable std::mutex total_lock_;
   mutable std::condition_variable total_changed_;
   uint64_t total_ = 0;  // under its lock

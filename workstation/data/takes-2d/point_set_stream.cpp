@@ -32,7 +32,6 @@ C2DPointSetArrayStream::GroupContent C2DPointSetArrayStream::ReadFrameGroup(
     const Vistrel::FrameGroup& group, const std::vector<C2DCamera>& group_cameras) {
   MeasureFrameRate(group.TimeStamp());
   GroupContent result;
-  if (group.Count() == 0) return result;
   result.frame = std::make_shared<C2DPointSetArray>(static_cast<int>(group_cameras.size()));
   result.content = result.frame->FromFrameGroup(group, result.lock_frequency);
   std::shared_ptr<const C2DCameraTable> cameras = GetCameraTable();

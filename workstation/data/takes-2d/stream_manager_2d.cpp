@@ -25,11 +25,13 @@ C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::Fra
   // Cameras may have come and gone since the take began, but it keeps its slots.
   C2DPointSetArrayStream::GroupContent frame =
       stream.ReadFrameGroup(group, live_stream_.GetCameras());
+  std::shared_ptr<C2DPointSetArray> seen = frame.frame;
 
   std::lock_guard guard(GetLock());
   // The take may have ended meanwhile.
   if (!live && !capturing_) return kNothingSpecial;
   const C2DPointSetArray::Content content = stream.AddGroupContent(std::move(frame));
+  AddNewFrame(std::move(seen));
   if (live) return kNothingSpecial;
 
   const bool in_memory = take_stream_.GetInMemory();
@@ -43,6 +45,18 @@ C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::Fra
     return captured > 0 && !in_memory ? kRecordingEnded : kNotRecording;
   }
   return kNothingSpecial;
+}
+
+void C2DStreamManager::AddNewFrame(std::shared_ptr<C2DPointSetArray> frame) {
+  new_frames_.Add(std::move(frame));
+  GetCurrentStream().GetNewFrameEvent().Set();
+}
+
+bool C2DStreamManager::SeekTime(float time) {
+  if (!CTakeManager::SeekTime(time)) return false;
+  new_frames_.Clear();
+  AddNewFrame(GetCurrentFrame());
+  return true;
 }
 
 C2DPointSetArrayStream::PointSet C2DStreamManager::GetPointSet(int camera, int frame) const {
@@ -326,7 +340,10 @@ bool C2DStreamManager::ShowTake(int index, C2DRecordedTake take, int version,
   return complete;
 }
 
-void C2DStreamManager::OnStreamChanged() { DocRebuildActiveCameras(); }
+void C2DStreamManager::OnStreamChanged() {
+  new_frames_.Clear();
+  DocRebuildActiveCameras();
+}
 
 void C2DStreamManager::UnloadTake(bool completely) {
   take_stream_.Clear();

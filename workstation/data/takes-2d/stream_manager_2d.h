@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "workstation/base/frame_queue.h"
 #include "workstation/data/takes-2d/point_set_stream.h"
 #include "workstation/data/takes/take_manager.h"
 
@@ -64,6 +65,12 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   // ignored.
   GroupResult AddFrameGroup(const Vistrel::FrameGroup& group);
 
+  // What is to be reconstructed: every frame that is captured, also those in which nothing was seen
+  // or that a synchronisation device keeps out of the recording, and each one that a take is wound
+  // to. A stream event tells of them.
+  FrameQueue<C2DPointSetArray>& GetNewFrames() { return new_frames_; }
+  bool SeekTime(float time);
+
   // Null when there is none.
   std::shared_ptr<C2DPointSetArray> GetCurrentFrame() const { return GetCurrentStream().GetAt(-1); }
   int GetCurrentFrameIndex() const { return GetCurrentStream().GetCurrentIndex(); }
@@ -81,7 +88,7 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   float GetTakeStartTime() const { return GetTakeFrameTime(0); }
   float GetTakeLastTime() const { return take_stream_.GetLastTime(); }
 
-  // Signalled for every new frame of the live stream and of the take.
+  // Signalled for every new frame of the live stream and of the take, also for one without points.
   std::array<CEvent*, 2> GetStreamEvents();
   float GetMeasuredFrameRate() const { return GetCurrentStream().GetMeasuredFrameRate(); }
   int GetCameraFrameRate() const { return GetCurrentStream().GetFrameRate(); }
@@ -185,5 +192,9 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   bool StoreTake(CMoCapArchive& archive,
                  const std::optional<std::vector<uint8_t>>& camera_block = {}) const;
 
+  // Wakes whoever reconstructs.
+  void AddNewFrame(std::shared_ptr<C2DPointSetArray> frame);
+
   int32_t frame_id_sync_ = 1;
+  FrameQueue<C2DPointSetArray> new_frames_{"The reconstruction"};
 };

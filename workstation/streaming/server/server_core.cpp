@@ -97,18 +97,15 @@ void ServerCore::ConfigureMulticast() {
 
 void ServerCore::StartThreads() {
   stop_requested_ = false;
-  has_posted_ = false;
+  posted_.Clear();
   listener_ = std::thread(&ServerCore::Listen, this);
   sender_ = std::thread(&ServerCore::SendPostedPackets, this);
 }
 
 int ServerCore::Uninitialize() {
   if (listener_.joinable()) {
-    {
-      std::lock_guard guard(posted_lock_);
-      stop_requested_ = true;
-    }
-    posted_changed_.notify_one();
+    stop_requested_ = true;
+    posted_event_.Set();
     command_socket_.EndWaits();
     listener_.join();
     sender_.join();
@@ -194,25 +191,19 @@ int ServerCore::SendPacket(const sPacket& packet) {
 }
 
 void ServerCore::PostPacket(const sPacket& packet) {
-  {
-    std::lock_guard guard(posted_lock_);
-    std::memcpy(&posted_, &packet, DatagramSize(packet));
-    has_posted_ = true;
-  }
-  posted_changed_.notify_one();
+  auto posted = std::make_shared<sPacket>();
+  std::memcpy(posted.get(), &packet, DatagramSize(packet));
+  posted_.Add(std::move(posted));
+  posted_event_.Set();
 }
 
 void ServerCore::SendPostedPackets() {
-  const auto packet = std::make_unique<sPacket>();
-  while (true) {
-    {
-      std::unique_lock guard(posted_lock_);
-      posted_changed_.wait(guard, [this] { return has_posted_ || stop_requested_; });
+  while (!stop_requested_) {
+    posted_event_.Wait();
+    while (const std::shared_ptr<sPacket> packet = posted_.Take()) {
       if (stop_requested_) return;
-      std::memcpy(packet.get(), &posted_, DatagramSize(posted_));
-      has_posted_ = false;
+      SendPacket(*packet);
     }
-    SendPacket(*packet);
   }
 }
 

@@ -3,7 +3,6 @@
 #include <netinet/in.h>
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <mutex>
 #include <string>
@@ -11,6 +10,8 @@
 #include <vector>
 
 #include "camera-library/devices/ethernet/socket.h"
+#include "workstation/base/event.h"
+#include "workstation/base/frame_queue.h"
 #include "workstation/streaming/server/packets.h"
 #include "workstation/streaming/server/skyvel_server.h"
 
@@ -65,10 +66,8 @@ class ServerCore {
   uint16_t data_port_ = SkyvelServer::kDefaultDataPort;
 
   std::thread sender_;
-  std::mutex posted_lock_;
-  std::condition_variable posted_changed_;
-  bool has_posted_ = false;  // under the lock, as the packet
-  sPacket posted_;
+  CEvent posted_event_;
+  FrameQueue<sPacket> posted_{"The stream"};
 
   std::thread listener_;
   std::atomic<bool> stop_requested_{false};

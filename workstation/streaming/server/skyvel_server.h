@@ -59,8 +59,8 @@ class SkyvelServer {
   // Returns the datagram's length; 0 when there was nobody to send it to; -1 when it couldn't be
   // sent to the group or to one of the clients, which doesn't keep it from the others.
   int SendPacket(const sPacket* packet);
-  // For whoever must not wait for a network: the server's own thread sends the packet. There is
-  // room for one, so a later one takes the place of one that hasn't gone yet.
+  // For whoever must not wait for a network: the server's own thread sends the packets, in
+  // order.
   void PostPacket(const sPacket* packet);
 
   // Returns 0.

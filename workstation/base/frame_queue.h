@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstddef>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <utility>
+
+#include "workstation/base/log.h"
+
+// Frames on their way from the thread that makes them to the one that works on them, each once and
+// in order. That one may be held up for a moment, and then works on all that wait. One that doesn't
+// keep up at all gets the newest frame and no other until it has caught up, because what is live
+// must not lag behind.
+//
+// Any thread may add and clear, but only one takes. It learns of new frames by an event of theirs.
+template <typename Frame>
+class FrameQueue {
+ public:
+  // A tenth of a second at the highest common frame rate.
+  static constexpr size_t kMostWaiting = 20;
+
+  // With what the log calls the one who works on the frames: "The reconstruction".
+  explicit FrameQueue(const char* worker) : worker_(worker) {}
+  FrameQueue(const FrameQueue&) = delete;
+  FrameQueue& operator=(const FrameQueue&) = delete;
+
+  void Add(std::shared_ptr<Frame> frame) {
+    Frames left_out;  // freed when others may have the lock again
+    std::lock_guard guard(lock_);
+    if (waiting_.size() >= room_) {
+      waiting_.swap(left_out);
+      room_ = 1;
+    }
+    waiting_.push_back(std::move(frame));
+  }
+
+  // The one that has waited longest. Null when there is none, which shows that the worker keeps up.
+  std::shared_ptr<Frame> Take() {
+    std::shared_ptr<Frame> next;
+    std::unique_lock guard(lock_);
+    const bool is_to_be_told = room_ == 1 && !std::exchange(is_told_, true);
+    if (waiting_.empty()) {
+      room_ = kMostWaiting;
+    } else {
+      next = std::move(waiting_.front());
+      waiting_.pop_front();
+    }
+    guard.unlock();
+    if (is_to_be_told) LogWarning("%s doesn't keep up and leaves out frames.", worker_);
+    return next;
+  }
+
+  // For a worker that begins, and where other frames count from now on.
+  void Clear() {
+    Frames dropped;
+    std::lock_guard guard(lock_);
+    waiting_.swap(dropped);
+    room_ = kMostWaiting;
+    is_told_ = false;
+  }
+
+ private:
+  using Frames = std::deque<std::shared_ptr<Frame>>;
+
+  const char* const worker_;
+  std::mutex lock_;
+  Frames waiting_;  // under the lock, as what follows
+  size_t room_ = kMostWaiting;
+  bool is_told_ = false;
+};
