@@ -70,6 +70,8 @@ TEST_F(PanelsTest, TheTrackEditorsGraphHasRoomWhereverTheModeBarIs) {
     frame_->GetModeBar().ShowEditor(true);
     Settle();
     EXPECT_GT(GraphHeight(), 100) << side;
+    const QWidget& markers = *frame_->GetTimeline().GetEditor()->GetMarkerList();
+    EXPECT_EQ(markers.visibleRegion().boundingRect().width(), markers.width()) << side;
     frame_->GetModeBar().ShowEditor(false);
     Settle();
     EXPECT_NEAR(frame_->GetModeBar().height(), height, 2) << side;

@@ -7,7 +7,6 @@
 #include <QMainWindow>
 #include <QMenuBar>
 #include <QScopedValueRollback>
-#include <QScrollArea>
 #include <QStatusBar>
 #include <QTabBar>
 #include <QTabWidget>
@@ -16,6 +15,7 @@
 
 #include "workstation/doors/doc.h"
 #include "workstation/ui/controls/button_label.h"
+#include "workstation/ui/controls/sideways_scroller.h"
 #include "workstation/ui/prompt.h"
 #include "workstation/ui/widgets.h"
 
@@ -49,24 +49,6 @@ QSize SizeOfDockedBar(Qt::DockWidgetArea side, bool shows_editor, QSize window, 
   const int height = IsSide(side) ? window.height() * 3 / 5 : window.height() / 2;
   return {width, std::max(height, least_height)};
 }
-
-// At the window's side there may be less room than a page is wide.
-class SidewaysScroller : public QScrollArea {
- public:
-  explicit SidewaysScroller(QWidget* page) {
-    setWidget(page);
-    setWidgetResizable(true);
-    setFrameShape(NoFrame);
-    setFocusPolicy(Qt::NoFocus);
-    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-  }
-
-  QSize minimumSizeHint() const override { return {0, widget()->minimumSizeHint().height()}; }
-  QSize sizeHint() const override { return widget()->sizeHint().expandedTo({0, 0}); }
-
- protected:
-  void keyPressEvent(QKeyEvent* event) override { event->ignore(); }  // the arrows are the bar's
-};
 
 }  // namespace
 

@@ -6,6 +6,7 @@
 #include "workstation/base/timeline_values.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
 #include "workstation/ui/controls/custom_slider.h"
+#include "workstation/ui/controls/sideways_scroller.h"
 #include "workstation/ui/widgets.h"
 
 namespace {
@@ -51,8 +52,7 @@ Control* NameControl(Control* control, int id, const QString& tool_tip) {
 void CTimeFrameBar::LayOutControls() {
   setObjectName("139");
   setFocusPolicy(Qt::ClickFocus);
-  grid_->setContentsMargins(Theme::kPanelMargin, Theme::kControlGap, Theme::kPanelMargin,
-                            Theme::kControlGap);
+  grid_->setContentsMargins(Theme::kPanelMargin, Theme::kControlGap, Theme::kPanelMargin, 0);
   grid_->setHorizontalSpacing(0);
   grid_->setVerticalSpacing(Theme::kStep);
   grid_->setColumnStretch(0, 1);
@@ -61,9 +61,14 @@ void CTimeFrameBar::LayOutControls() {
   slider_->setAccessibleName("Frame");
   grid_->addWidget(slider_, kSliderRow, 0);
 
-  auto* const line = new QHBoxLayout;
+  // At the window's side only the controls scroll, so that the marker list stays in sight.
+  auto* const controls = new QWidget;
+  auto* const line = new QHBoxLayout(controls);
+  line->setContentsMargins(0, 0, 0, Theme::kControlGap);
   line->setSpacing(Theme::kControlGap);
-  grid_->addLayout(line, kControlRow, 0, 1, 2);
+  auto* const scroller = new SidewaysScroller(controls);
+  scroller->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+  grid_->addWidget(scroller, kControlRow, 0, 1, 2);
   start_ = AddNumber(line, 1073, "Start", "Starting frame");
   line->addStretch();
   AddButtons(line);
