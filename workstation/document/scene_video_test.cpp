@@ -153,6 +153,11 @@ TEST_F(SceneVideos, WhosePicturesAreLateDontHoldUpTheWindow) {
   const auto held_up = std::chrono::steady_clock::now() - begin - disk_time_;
   EXPECT_LT(held_up, std::chrono::milliseconds(200));
   EXPECT_EQ(Videos().size(), 1U);
+  StartStopAllCameras(false);
+  disk_time_ = {};
+  const auto start = std::chrono::steady_clock::now();
+  StartStopAllCameras(true);
+  EXPECT_LT(std::chrono::steady_clock::now() - start - disk_time_, std::chrono::milliseconds(200));
   machine_.Mend("HD Webcam.lossy");
   EXPECT_TRUE(DeliversPictures(webcam));
 }

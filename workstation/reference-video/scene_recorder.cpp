@@ -34,7 +34,13 @@ class SceneRecorder : public SceneVideo {
   void Play(bool on) override {
     const auto camera = on ? GetCameraInUse() : DocGetCurrentSceneAVCamera();
     if (camera == nullptr || !camera->IsOpen() || camera->IsRecording()) return;
-    on ? camera->Play() : camera->Stop();
+    if (!on) {
+      camera->Stop();
+    } else {
+      // A device is only known to be free once its first picture has come.
+      WaitForDisk(Format("\"%s\" is being started.", camera->GetName().c_str()),
+                  [&] { camera->Play(); });
+    }
   }
 
   void StartRecording(const std::string& take_recording) override {

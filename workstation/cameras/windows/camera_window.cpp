@@ -230,14 +230,14 @@ void CCameraWnd::DrawTexts(QPainter& painter) const {
   if (look_.disconnected) {
     painter.setPen(Theme::kBad);
     painter.drawText(area, Qt::AlignCenter, fitting("Disconnected", "No link", {}));
-  } else if (look_.image_mode) {
-    painter.setPen(Theme::kWarning);
-    painter.drawText(area, Qt::AlignLeft | Qt::AlignBottom,
-                     fitting("Greyscale image: gives no markers", "No markers", {}));
   } else if (IsStopped()) {
     if (look_.wand_path) return;  // it tells more
     painter.setPen(Theme::kDim);
     painter.drawText(area, Qt::AlignCenter, fitting("Stopped", "Off", {}));
+  } else if (look_.image_mode) {
+    painter.setPen(Theme::kWarning);
+    painter.drawText(area, Qt::AlignLeft | Qt::AlignBottom,
+                     fitting("Greyscale image: gives no markers", "No markers", {}));
   } else {
     QString count = QString::number(GetObjectCount());
     if (expects) count += QString("/%1").arg(look_.expected_count);

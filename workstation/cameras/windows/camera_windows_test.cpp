@@ -331,10 +331,10 @@ TEST_F(CameraWindows, TheImagesFillAColumnThatIsAsWideAsTheyNeed) {
     const int width = pane.GetBestWidth(room.height(), room.width());
     EXPECT_LE(width, room.width());
     pane.resize(width, room.height());
-    QApplication::processEvents();
-    const QRect last = pane.GetWindows().back()->geometry();
-    EXPECT_GE(last.right() + 1, width - 2);
-    EXPECT_GT(last.bottom(), room.height() * 4 / 5);
+    EXPECT_TRUE(WorkUntil([&] {
+      const QRect last = pane.GetWindows().back()->geometry();
+      return last.right() + 1 >= width - 2 && last.bottom() > room.height() * 4 / 5;
+    })) << width;
   }
 }
 
@@ -353,6 +353,19 @@ TEST_F(CameraWindows, AStoppedCameraBlamesNobodyAndLeavesTheWandsPathAlone) {
   QImage black(below_the_name.size(), below_the_name.format());
   black.fill(Qt::black);
   EXPECT_EQ(below_the_name, black);
+}
+
+TEST_F(CameraWindows, ACameraThatShowedItsImageStopsLikeTheOthers) {
+  StartStopAllCameras(false);
+  CCameraWnd window(DocGetCamera(0), 0, 0, nullptr);
+  window.resize(window.GetImageSize());
+  const auto picture = [&] {
+    window.Refresh();
+    return window.grab().toImage();
+  };
+  const QImage stopped = picture();
+  SetCameraImageMode(0, true);
+  EXPECT_EQ(picture(), stopped);
 }
 
 // Each imager of a bar is a camera, with two more bits in its serial number.

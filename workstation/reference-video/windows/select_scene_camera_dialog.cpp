@@ -15,7 +15,7 @@ void CSelectSceneAVCamera::Build(FormRows& rows) {
   list->setAccessibleName("Cameras");
   list->setSelectionMode(QAbstractItemView::ExtendedSelection);
   list->setSpacing(2);
-  list->setMinimumSize(12 * Theme::kControlHeight, 6 * Theme::kControlHeight);
+  list->setMinimumSize(12 * Theme::kControlHeight, 8 * Theme::kControlHeight);
   QObject::connect(list, &QListWidget::itemSelectionChanged, rows.Edited([] {}));
   rows.Note(kNote);
 }

@@ -9,6 +9,7 @@
 
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/time_base.h"
 #include "workstation/doors/doc.h"
 #include "workstation/shell/bars/dock_pane.h"
 #include "workstation/shell/bars/mode_bar.h"
@@ -33,6 +34,7 @@ CMainFrame::CMainFrame(WindowParts& parts, CommandHub* application_commands)
     : parts_(parts), commands_(this, application_commands) {
   setObjectName("MainFrame");
   setContextMenuPolicy(Qt::NoContextMenu);
+  setAttribute(Qt::WA_AlwaysShowToolTips);  // also while a repair dialog has the keys
   setDockOptions(AnimatedDocks);
   setGeometry(screen()->availableGeometry());
   ShowProjectName({});
@@ -251,7 +253,10 @@ std::optional<std::string> CMainFrame::ChooseVideoCodec(const std::vector<std::s
 }
 
 void CMainFrame::SelectCameras(const std::vector<int32_t>* ids) {
-  if (CamerasRunning && !StartStopAllCameras(false)) return;
+  if (CamerasRunning) {
+    if (!StartStopAllCameras(false)) return;
+    RenderFrame(static_cast<float>(GetCaptureTime()));  // the last one behind the dialog
+  }
   ClearAVProperties();
   if (!parts_.select_cameras(this, ids)) return;
 

@@ -48,7 +48,7 @@ void CMainFrame::WaitForDisk(const std::string& what, const std::function<void()
   if (result.wait_for(5ms) == std::future_status::ready) return result.get();
 
   ++disk_waits_;
-  ProgressDialog dialog("Disk", {});
+  ProgressDialog dialog("Please Wait", {});
   // Nobody should see a dialog flash up after every take.
   const QDeadlineTimer short_wait(500ms);
   QTimer look;

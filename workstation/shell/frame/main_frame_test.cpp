@@ -26,6 +26,7 @@
 
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::IsSupersetOf;
@@ -77,6 +78,18 @@ TEST_F(MainFrameTest, DrawsAFrameInOrderUpToTheFirstFailure) {
   frame_.RenderFrame(4);
   RenderPaused = false;
   EXPECT_THAT(notes_.Take(), IsEmpty());
+}
+
+TEST_F(MainFrameTest, ShowsTheCamerasStoppedBehindTheirSelection) {
+  std::vector<std::string> calls;
+  parts_.select_cameras = [&](QWidget*, const std::vector<int32_t>*) {
+    calls = notes_.Take();
+    return false;
+  };
+  CamerasRunning = true;
+  Run(Command::kSelectCameras);
+  EXPECT_FALSE(CamerasRunning);
+  EXPECT_THAT(calls, Contains("camera time"));
 }
 
 TEST_F(MainFrameTest, TellsWhatWasDoneBesideTheStateOfTheCameras) {
