@@ -12,7 +12,6 @@ gfx::Mesh MakeAxisArrow() {
   constexpr int kSides = 6;
   constexpr float kTail = -0.0025f;
   constexpr float kNeck = 0.1f;
-  constexpr float kTip = 0.15f;
   constexpr float kShaftRadius = 0.005f;
   constexpr float kHeadRadius = 0.01f;
   const auto corner = [](float x, float radius, int side) {
@@ -30,7 +29,7 @@ gfx::Mesh MakeAxisArrow() {
   }
   for (const bool underside : {false, true}) {
     gfx::AppendFan(indices, std::ssize(vertices), kSides + 2);
-    vertices.push_back({{underside ? kNeck : kTip, 0, 0}});
+    vertices.push_back({{underside ? kNeck : kAxisArrowLength, 0, 0}});
     for (int side = 0; side <= kSides; ++side) {
       vertices.push_back(corner(kNeck, kHeadRadius, underside ? -side : side));
     }

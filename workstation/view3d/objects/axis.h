@@ -4,7 +4,9 @@
 
 #include "workstation/view3d/objects/render_object.h"
 
-// An arrow along x, 0.15 long, and what makes it that of x, y and z.
+constexpr float kAxisArrowLength = 0.15f;  // metres on a model
+
+// An arrow along x, and what makes it that of x, y and z.
 const gfx::Mesh& GetAxisArrow();
 struct AxisLook {
   int colour;  // of the palette

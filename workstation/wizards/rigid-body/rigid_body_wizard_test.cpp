@@ -1,6 +1,7 @@
 #include "workstation/wizards/rigid-body/rigid_body_wizard.h"
 
 #include <QLabel>
+#include <QLineF>
 
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/tracking/files/model_file.h"
@@ -75,6 +76,16 @@ TEST_F(RigidBodyWizardTest, TheViewFramesThePropAndNoReflectionFarFromIt) {
   constexpr int kReflection = 4;
   EXPECT_TRUE(WorkUntil([&] { return !is_in_sight(MarkersAt(0)[kReflection]); }));
   for (const int marker : picked_) EXPECT_TRUE(is_in_sight(MarkersAt(0)[marker])) << marker;
+
+  // Then it steps back for the axes of the origin.
+  const auto size_of_prop = [&] {
+    const auto& view = *window.GetCurrentView();
+    return QLineF(*view.Project(MarkersAt(0)[0]), *view.Project(MarkersAt(0)[1])).length();
+  };
+  const qreal size = size_of_prop();
+  CreateBody();
+  Press(kNext);
+  EXPECT_TRUE(WorkUntil([&] { return size_of_prop() < 0.9 * size; }));
 }
 
 TEST_F(RigidBodyWizardTest, TheOriginLiesOnItsMarkerInWhateverFrameThatIsChosen) {

@@ -33,6 +33,8 @@ bool IsOnEmptyStartOfTake() {
          seen->GetCount() == 0;
 }
 
+bool HasTake() { return DocGet2DTakeCount() > 0 || DocIs3DDataActive(); }
+
 // Markers that are worn have others near them; a reflection in a far corner would make them specks.
 std::vector<CVector3> WithoutStrays(const std::vector<CVector3>& places) {
   constexpr float kNear = 0.7f;  // metres
@@ -69,6 +71,11 @@ void ModelPage::AddDoneLine(FormRows& rows) {
 void ModelPage::ShowTake() {
   frame_.TrackWizardModels(false);
   SetAppMode(AppMode::kEdit);
+  if (!HasTake()) {
+    // Whoever the cameras have seen last has nothing to do with the model.
+    frame_.EnableReconstruction(false);
+    DocRemove3DMarkerFrame(-1);
+  }
   frame_.Attach3DView(Item(kViewHost));
   frame_.AttachTimeFrameBar(this);
 }
@@ -76,7 +83,8 @@ void ModelPage::ShowTake() {
 void ModelPage::ShowFrontView() { frame_.ConfigureView(0, C3DView::kFront, false); }
 void ModelPage::ShowPerspectiveView() { frame_.ConfigureView(0, C3DView::kUser, true); }
 
-void ModelPage::FrameMarkers() {
+void ModelPage::FrameMarkers(float axes) {
+  axes_ = axes;
   seeks_markers_ = true;
   StartTicks();
 }
@@ -91,11 +99,18 @@ void ModelPage::SeekMarkers() {
   if (GetModel() != nullptr) {
     for (const auto& bone : GetModel()->GetBones()) places.push_back(bone->GetWorldPosition());
   }
+  const size_t count = places.size();
+  for (size_t i = 0; axes_ > 0 && i < count; ++i) {
+    for (const CVector3& axis : {CVector3{axes_, 0, 0}, {0, axes_, 0}, {0, 0, axes_}}) {
+      places.push_back(places[i] + axis);
+    }
+  }
   frame_.GetViewWindow(0)->GetCurrentView()->Frame(places);
 }
 
 void ModelPage::RunTakeIn() {
   constexpr int kFrames = 10;
+  if (!HasTake()) return;
   frame_.EnableReconstruction(true);
   if (CurrentFrame != 0 || DocIs3DDataActive()) return frame_.GoToFrame(CurrentFrame);
   const int first =

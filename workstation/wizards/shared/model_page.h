@@ -39,8 +39,8 @@ class ModelPage : public CWizardPageDlg {
   void ShowFrontView();
   void ShowPerspectiveView();
   // It goes near to the markers and the model, as soon as there are markers: the take moves on to
-  // the first of its frames that shows any.
-  void FrameMarkers();
+  // the first of its frames that shows any. Axes of this length have room at each marker; metres.
+  void FrameMarkers(float axes = 0);
   // Starts the reconstruction and gives it something to do: the take's first frames, unless the
   // user has moved on in it.
   void RunTakeIn();
@@ -56,6 +56,7 @@ class ModelPage : public CWizardPageDlg {
 
   QTimer ticks_;
   bool seeks_markers_ = false;
+  float axes_ = 0;
 };
 
 // The first page of a wizard: the header picture and what lies ahead.

@@ -5,6 +5,7 @@
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/view3d/models/skeleton_object.h"
+#include "workstation/view3d/objects/axis.h"
 
 OriginPage::OriginPage(int id, CWizardMainDlg& frame, Slot slot, int next_id, QString title,
                        QString subtitle)
@@ -27,6 +28,7 @@ void OriginPage::OnEnterPage(bool) {
   ShowTake();
   GetModel()->SetOriginEditMode(true);
   GetModelObject()->masks.origin_axes = -1;
+  FrameMarkers(kAxisArrowLength);
 }
 
 void OriginPage::OnLeavePage(bool) {

@@ -447,6 +447,24 @@ TEST_F(SkeletonEditTest, TheSavedFileDiffersOnlyInWhatWasEdited) {
   }
 }
 
+TEST_F(SkeletonEditTest, NobodyStandsBesideTheSkeletonWhenThereIsNoTake) {
+  document_->LoadFile(first_);
+  ConnectCameras();
+  StartStopAllCameras(true);
+  ASSERT_TRUE(WorkUntil([this] {
+    Film();
+    const auto seen = DocGet2DCurrentFrame();
+    return seen != nullptr && seen->GetAt(0) != nullptr && seen->GetAt(0)->GetCount() > 0;
+  }));
+  StartStopAllCameras(false);
+  main_->EditSkeleton(0);
+  for (int i = 0; i < 30; ++i) {
+    QApplication::processEvents();
+    QThread::msleep(10);
+    ASSERT_EQ(GetCurrentMarkers()->GetCount(), 0);
+  }
+}
+
 TEST_F(SkeletonEditTest, TheEditedCopyIsTrackedInPlaceOfItsOriginal) {
   document_->LoadFile(WriteTake());
   document_->LoadFile(first_);

@@ -59,15 +59,20 @@ class ModelWizardTest : public WizardTest {
     DocRebuildActiveCameras();
   }
 
+  // The cameras run and see the markers once.
+  void Film() {
+    ++frame_id_;
+    for (int slot = 0; slot < std::ssize(views_); ++slot) {
+      devices_[slot]->Deliver(frame_id_, Seen(slot, 0));
+    }
+  }
+
   // On the capture page; the take goes on.
   void Record() {
     Press(CaptureBar::kStartButton);
     Press(CaptureBar::kRecordButton);
     ASSERT_TRUE(WorkUntil([this] {
-      ++frame_id_;
-      for (int slot = 0; slot < std::ssize(views_); ++slot) {
-        devices_[slot]->Deliver(frame_id_, Seen(slot, 0));
-      }
+      Film();
       return DocGet2DTakeFrameCount(-1) >= 20;
     }));
   }
