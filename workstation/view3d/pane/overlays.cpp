@@ -167,6 +167,11 @@ void WriteOverlays(gfx::Canvas& canvas, const C3DView& view, bool is_active_wind
   if (flags.information && is_active_window && flags.time_code) {
     tables.KeepFree(WriteTimeCode(canvas));
   }
+  if (view.GetTypeCode() == SceneItemType::kSceneCameraView) {
+    const auto [width, height] = canvas.GetSize();
+    const int clock = height / 12;  // along the lower edge of the video
+    tables.KeepFree({0, height - clock, width, clock});
+  }
   // What is always there stands before the floor, where it hides nobody's head.
   constexpr Qt::Corner kInformation = Qt::BottomRightCorner;
   const CSelectList::Entry latest = GetSelectList().GetAt(GetSelectList().GetCount() - 1);

@@ -2,9 +2,11 @@
 
 #include <QPainter>
 
+#include "workstation/reference-video/av_source.h"
 #include "workstation/view3d/stage/logo.h"
 #include "workstation/view3d/testing/stage_for_tests.h"
 #include "workstation/view3d/views/grayscale_view.h"
+#include "workstation/view3d/views/scene_camera_view.h"
 
 namespace {
 
@@ -74,6 +76,16 @@ TEST_F(OverlaysTest, TheInformationStandsBelowWhereItHidesNobodysHead) {
   logo.family_mask = 0;
   logo.program_mask = 0;
   EXPECT_GT(place().top(), 0.8 * kSize.height());
+}
+
+TEST_F(OverlaysTest, TheClockOfAVideoStaysInSight) {
+  AddCamera(1, {0, 1, -3});
+  const CAVCamera webcam;
+  CSceneCameraView video(webcam);
+  constexpr QSize kSize(640, 480);
+  const auto texts = TextsOver(video, kSize);
+  EXPECT_GT(texts.size(), 2u);
+  for (const auto& [text, place] : texts) EXPECT_LT(place.bottom(), kSize.height() - 30) << text;
 }
 
 }  // namespace
