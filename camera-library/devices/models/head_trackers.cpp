@@ -43,10 +43,25 @@ void SegmentStreamCamera::FlushFrameQueue() {
   UsbCamera::FlushFrameQueue();
 }
 
+void SegmentStreamCamera::IncomingDisconnect() {
+  SmallImagerCamera::IncomingDisconnect();
+  GiveOpenFrameBack();
+}
+
+void SegmentStreamCamera::Internal_Shutdown() {
+  SmallImagerCamera::Internal_Shutdown();
+  GiveOpenFrameBack();
+}
+
+void SegmentStreamCamera::GiveOpenFrameBack() {
+  std::lock_guard guard(stream_lock_);
+  if (Frame* const frame = std::exchange(open_frame_, nullptr)) ReleaseFrame(frame);
+}
+
 void SegmentStreamCamera::PacketJunction(Bytes data) {
   ReportFrameData();
   std::lock_guard guard(stream_lock_);
-  if (running_ && OpenFrame() != nullptr) ReadTransfer(data);
+  if (running_ && !IsDisconnected() && OpenFrame() != nullptr) ReadTransfer(data);
 }
 
 Frame* SegmentStreamCamera::OpenFrame() {

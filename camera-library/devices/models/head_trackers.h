@@ -27,6 +27,9 @@ class SegmentStreamCamera : public SmallImagerCamera {
 
   // Also drops the open frame.
   void FlushFrameQueue() override;
+  // So do these: as long as a frame is out, the camera manager doesn't free the camera.
+  void IncomingDisconnect() override;
+  void Internal_Shutdown() override;
 
   void Internal_TurnOffIllumination() override { WriteMessage({0x10, 0x00, kInfraredLight}); }
   void Internal_SetNumeric(bool /*on*/, int /*value*/) override {}
@@ -54,6 +57,8 @@ class SegmentStreamCamera : public SmallImagerCamera {
   void FinishFrame(Bytes data);
 
  private:
+  void GiveOpenFrameBack();
+
   LockItem stream_lock_;  // keeps a flush out of a transfer
   Frame* open_frame_ = nullptr;
   std::uint8_t frame_counter_ = 0;

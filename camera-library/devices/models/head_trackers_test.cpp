@@ -68,6 +68,20 @@ TEST_F(HeadTrackerTest, Revision5GoesOnWithTheNextFrameUnlessThePoolIsFlushed) {
   EXPECT_EQ(camera->AvailableFrames(), Synchronizer::kCapacity - 1);  // the next one is open
 }
 
+// The camera manager frees a camera that has gone once all its frames are back.
+TEST_F(HeadTrackerTest, KeepsNoFrameOpenWhenTheDeviceHasGone) {
+  const auto check = [](auto end) {
+    const auto camera = Make<CameraRev5>();
+    camera->Receive(TrackerTransfer({kTrackerRun}));
+    EXPECT_EQ(camera->AvailableFrames(), Synchronizer::kCapacity - 1);
+    end(*camera);
+    camera->Receive(TrackerTransfer({kTrackerRun}));
+    EXPECT_EQ(camera->AvailableFrames(), Synchronizer::kCapacity);
+  };
+  check([](Camera& camera) { camera.IncomingDisconnect(); });
+  check([](Camera& camera) { camera.Shutdown(); });
+}
+
 TEST_F(HeadTrackerTest, AFullFrameStillEnds) {
   const auto check = [](const auto& camera) {
     EXPECT_EQ(camera->Receive(TrackerTransfer(std::vector(4010, kTrackerRun))), nullptr);
