@@ -135,7 +135,8 @@ void UsbBus::Write(std::uint32_t node, ByteView message, const Sink& sink) {
 }
 
 TimePoint UsbBus::SendDue(TimePoint now, const MarkerSource& markers, const Sink& sink) {
-  const int rate = FrameRate();
+  int rate = 0;  // of the fastest camera: steps at a slower one's would skip frames of it
+  for (const Socket& socket : sockets_) rate = std::max(rate, socket.FrameRate());
   if (rate > 0) now = time_.Next(now, static_cast<float>(rate));
   TimePoint next = TimePoint::max();
   std::vector<UsbBlock> blocks;
@@ -156,10 +157,14 @@ TimePoint UsbBus::SendDue(TimePoint now, const MarkerSource& markers, const Sink
 
 int UsbBus::FrameRate() const {
   for (const Socket& socket : sockets_) {
-    const bool is_camera = socket.device && !socket.hardware.imagers.empty();
-    if (is_camera) return socket.PaceOfHub().value_or(socket.device->OwnRate());
+    if (const int rate = socket.FrameRate(); rate > 0) return rate;
   }
   return 0;
+}
+
+int UsbBus::Socket::FrameRate() const {
+  if (!device || hardware.imagers.empty()) return 0;
+  return PaceOfHub().value_or(device->OwnRate());
 }
 
 bool UsbBus::Obey(const std::string& verb, std::uint32_t serial, std::istream& arguments) {

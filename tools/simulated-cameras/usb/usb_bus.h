@@ -58,6 +58,7 @@ class UsbBus {
     int messages_until_unplugged = 0;  // 0 when it stays
 
     std::optional<int> PaceOfHub() const { return hub ? hub->device->pace() : std::nullopt; }
+    int FrameRate() const;  // 0 for a hub and without power
 
     std::optional<UsbDevice> device;  // while it has power
     std::uint32_t node = 0;

@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 #include <libusb.h>
 
+#include <map>
 #include <nlohmann/json.hpp>
 #include <sstream>
 
@@ -60,6 +61,28 @@ TEST(UsbBus, ADeviceReportsWhatItCannotReadAndTheChecksumOfWhatItGot) {
   }
   EXPECT_THAT(misread, testing::ElementsAre("1f 2b 1e", "", "1c 02 61", "2a ff ff 80 ff ff"));
   EXPECT_THAT(replies, testing::ElementsAre(Bytes{7, 0x20, 0, 1, 0x07, 0x66, 1}));
+}
+
+TEST(UsbBus, SendsAllFramesOfFastAndSlowCamerasAlsoOnABusyMachine) {
+  UsbBus bus(UsbScene({R"({"revision": 12})"_json, R"({"revision": 14, "serial": 8})"_json}),
+             [](const nlohmann::json&) {});
+  const std::vector<UsbNode> nodes = bus.Nodes();
+  for (const UsbNode& node : nodes) {
+    for (const Bytes& message : {Bytes{0x1C, 1, 'a'}, Bytes{0x20}, Bytes{0x14, 0}}) {
+      bus.Write(node.id, message, [](std::uint32_t, const UsbBlock&) {});
+    }
+  }
+  const std::vector<Marker> nothing;
+  std::map<std::uint32_t, int> sent;
+  TimePoint now = StartOf(1000, 20);
+  for (int i = 0; i <= 20; ++i, now += std::chrono::milliseconds(50)) {
+    while (bus.SendDue(
+               now, [&](std::uint32_t) -> const std::vector<Marker>& { return nothing; },
+               [&](std::uint32_t node, const UsbBlock&) { ++sent[node]; }) <= now) {
+    }
+  }
+  EXPECT_EQ(sent[nodes[0].id], 101);
+  EXPECT_EQ(sent[nodes[1].id], 121);
 }
 
 TEST(SimulatedLibusb, Allows16MegabytesOfTransfersInFlight) {
