@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "workstation/document/file_kinds.h"
 #include "workstation/doors/doc.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/ui/file_request.h"
@@ -81,8 +82,7 @@ ExportPanel::ExportPanel(ExportOptions& options, ExportChoices choices)
 }
 
 void ExportPanel::ShowOptions(DataKind type) {
-  using enum DataKind;
-  if (type != kBvh && type != kC3d && type != kFbx && type != kSkeletonFbx) return;
+  if (std::ranges::count(ExportKinds(), type) == 0) return;
   Store();
   options_.type = type;
   Load();
@@ -192,6 +192,7 @@ void ExportPanel::OnLoad() {
     EnableItem(control.id, control.shown && control.enabled);
   }
   SetItemText(kFormatHeading, bvh ? "BVH Options" : c3d ? "C3D Options" : "FBX Options");
+  ShowItem(kFormatHeading, bvh || c3d || fbx);
 
   const bool all_takes = fbx && options_.fbx.take == FbxOptions::kAll;
   for (const int id : {kFirstFrame, kLastFrame}) {

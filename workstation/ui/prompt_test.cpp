@@ -221,6 +221,16 @@ TEST(ExportPanel, OffersWhatTheFormatAndTheDocumentAllow) {
   EXPECT_TRUE(panel.Item(1443)->isEnabled());
 }
 
+TEST(ExportPanel, HasNoHeadingForAFormatWithoutOptions) {
+  ExportOptions options{.type = DataKind::kTrc};
+  ExportPanel panel(options, {});
+  panel.Open()->show();
+  const auto has_heading = [&] { return panel.Item(1588)->isVisible(); };
+  EXPECT_FALSE(has_heading());
+  panel.ShowOptions(DataKind::kC3d);
+  EXPECT_TRUE(has_heading());
+}
+
 TEST(ExportPanel, ProposesTheRateAndTheFramesOfTheTake) {
   ExportOptions options{.take = 0, .span = {10, 50, 120}, .fbx = {.take = 0}};
   ExportPanel panel(options, {.takes = {{"a", {120, 601, 10, 50}}, {"b", {100, 900, 700, 800}}}});
