@@ -85,7 +85,7 @@ void MarkerSolver::Solve(std::span<const CS2DPointSet* const> sets,
   settings_ = settings;
   markers_.clear();
   claims_.clear();
-  taken_.clear();
+  taken_.Clear();
   size_t point_count = 0;
   for (const CS2DPointSet* set : sets) point_count += set != nullptr ? set->points.size() : 0;
   work_.ForEach(cameras_.size(), point_count, [&](int, size_t i) {
@@ -127,10 +127,14 @@ void MarkerSolver::ReviewDoubtful() {
   // Among equals, what was there before stays.
   std::vector<CVector3> places;
   std::vector<Marker> sure;
-  taken_.clear();
+  taken_.Clear();
   for (size_t i = 0; i < markers_.size(); ++i) {
-    (has_rival_[i] ? places : taken_).push_back(markers_[i].position);
-    if (!has_rival_[i]) sure.push_back(markers_[i]);
+    if (has_rival_[i]) {
+      places.push_back(markers_[i].position);
+    } else {
+      taken_.Add(markers_[i].position);
+      sure.push_back(markers_[i]);
+    }
   }
   markers_.swap(sure);
   places.insert(places.end(), places_.begin(), places_.end());
@@ -205,7 +209,7 @@ void MarkerSolver::ClaimAllAnew() {
   for (const Marker& marker : markers_) places_.push_back(marker.position);
   markers_.clear();
   claims_.clear();
-  taken_.clear();
+  taken_.Clear();
   for (CameraRays& camera : cameras_) camera.SetAllUnused();
   ClaimMarkersNear(places_);
 }
@@ -244,13 +248,13 @@ void MarkerSolver::FitAll(std::span<const CVector3> places) {
 void MarkerSolver::DropTwins() {
   std::ranges::stable_sort(order_, std::ranges::greater(),
                            [&](int i) { return fits_[i].rays.size(); });
-  const size_t taken_before = taken_.size();
+  const size_t taken_before = taken_.GetCount();
   std::erase_if(order_, [&](int i) {
     const bool is_free = IsFree(fits_[i].position);
-    if (is_free) taken_.push_back(fits_[i].position);
+    if (is_free) taken_.Add(fits_[i].position);
     return !is_free;
   });
-  taken_.resize(taken_before);
+  taken_.Shrink(taken_before);
 }
 
 // The rays of many markers cross by chance, and then each of them is another one's as well. Whoever
@@ -289,7 +293,7 @@ void MarkerSolver::ShareRays() {
         std::erase_if(fit.rays, [&](const RayIndex& ray) { return GetBid(ray).fit != i; });
     SetUsed(fit.rays, true);
     if (lost == 0) {
-      taken_.push_back(fit.position);
+      taken_.Add(fit.position);
     } else {
       losers_.push_back(i);
     }
@@ -309,7 +313,7 @@ void MarkerSolver::FitLosers(size_t loose_rays) {
       continue;
     }
     SetUsed(fit.rays, true);
-    taken_.push_back(fit.position);
+    taken_.Add(fit.position);
   }
 }
 
@@ -331,7 +335,24 @@ void MarkerSolver::SetUsed(std::span<const RayIndex> rays, bool is_used) {
 
 // Two markers within the residual are one that was found twice.
 bool MarkerSolver::IsFree(const CVector3& point) const {
-  const float reach = settings_.residual * settings_.residual;
-  return std::ranges::none_of(
-      taken_, [&](const CVector3& other) { return (other - point).SquaredLength() <= reach; });
+  return !taken_.HasOneWithin(settings_.residual, point);
+}
+
+void MarkerSolver::Places::Shrink(size_t count) {
+  for (std::vector<float>* const axis : {&x_, &y_, &z_}) axis->resize(count);
+}
+
+void MarkerSolver::Places::Add(const CVector3& place) {
+  x_.push_back(place.x);
+  y_.push_back(place.y);
+  z_.push_back(place.z);
+}
+
+bool MarkerSolver::Places::HasOneWithin(float radius, const CVector3& point) const {
+  int count = 0;
+  for (size_t i = 0; i < x_.size(); ++i) {
+    const CVector3 offset{x_[i] - point.x, y_[i] - point.y, z_[i] - point.z};
+    count += offset.SquaredLength() <= radius * radius;
+  }
+  return count > 0;
 }

@@ -43,6 +43,18 @@ class MarkerSolver {
   std::span<const CameraRays> GetCameras() const { return cameras_; }
 
  private:
+  // Where markers are, coordinate by coordinate, so that many are compared at once.
+  class Places {
+   public:
+    void Clear() { Shrink(0); }
+    void Shrink(size_t count);
+    void Add(const CVector3& place);
+    size_t GetCount() const { return x_.size(); }
+    bool HasOneWithin(float radius, const CVector3& point) const;
+
+   private:
+    std::vector<float> x_, y_, z_;  // metres
+  };
   // The fit that a ray belongs to, as it passes nearest to that one.
   struct Bid {
     int fit = -1;
@@ -94,8 +106,8 @@ class MarkerSolver {
   std::vector<MarkerFit> fits_;               // by place
   std::vector<int> order_;                    // of the fits that are markers
   std::vector<int> losers_;
-  std::vector<Bid> bids_;        // by camera and ray
-  std::vector<CVector3> taken_;  // where markers are
+  std::vector<Bid> bids_;  // by camera and ray
+  Places taken_;
 
   std::vector<Marker> markers_;
   std::vector<RayIndex> claims_;

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
+#include <cmath>
 #include <limits>
 
 #include "camera-library/core/toolkit/identity_counter.h"
@@ -17,6 +19,9 @@ inline constexpr float kOutOfReach = std::numeric_limits<float>::infinity();
 // finds none gets a new identity.
 //
 // Rules holds what differs between kinds of markers:
+//   static constexpr float kGate;
+//       how far along x, at most, a marker may lie from where the velocity of the previous one
+//       leads
 //   float Error(const Marker& previous, const Marker& current) const;
 //       how far current lies from where previous was expected, or kOutOfReach
 //   void Continue(const Marker& previous, Marker& current) const;
@@ -30,6 +35,7 @@ class MarkerMatcher {
       : previous_(previous), current_(current), rules_(rules) {}
 
   void Match(IdentityCounter& identities) {
+    SortPreviousMarkers();
     while (settled_count_ < current_.Count()) {
       ClaimPreviousMarkers(identities);
       HandOverIdentities();
@@ -49,6 +55,20 @@ class MarkerMatcher {
     bool handed_over = false;
   };
 
+  struct Expected {
+    float x;
+    int marker;  // the previous one
+  };
+
+  void SortPreviousMarkers() {
+    for (int i = 0; i < previous_.Count(); ++i) {
+      const float x = previous_[i].x + previous_[i].vx;
+      if (!std::isnan(x)) expected_[expected_count_++] = {x, i};  // others are never continued
+    }
+    std::sort(expected_.begin(), expected_.begin() + expected_count_,
+              [](const Expected& a, const Expected& b) { return a.x < b.x; });
+  }
+
   void ClaimPreviousMarkers(IdentityCounter& identities) {
     for (int i = 0; i < current_.Count(); ++i) {
       if (settled_[i]) continue;
@@ -59,16 +79,22 @@ class MarkerMatcher {
     }
   }
 
+  // Of markers that are equally near, the first one.
   bool ClaimNearest(int claimant) {
+    constexpr float kFarthest = 1.1F * Rules::kGate;  // the rules round in their own way
+    const float x = current_[claimant].x;
     int nearest = kNobody;
     float least_error = kOutOfReach;
-    for (int i = 0; i < previous_.Count(); ++i) {
-      if (claims_[i].error == kFinal) continue;  // as many are, in a crowd
+    const auto end = expected_.begin() + expected_count_;
+    auto expected =
+        std::lower_bound(expected_.begin(), end, x - kFarthest,
+                         [](const Expected& marker, float least) { return marker.x < least; });
+    for (; expected != end && expected->x <= x + kFarthest; ++expected) {
+      const int i = expected->marker;
       const float error = rules_.Error(previous_[i], current_[claimant]);
-      if (error < claims_[i].error && error < least_error) {
-        nearest = i;
-        least_error = error;
-      }
+      if (!(error < claims_[i].error) || error > least_error) continue;
+      if (error < least_error || i < nearest) nearest = i;
+      least_error = error;
     }
     if (nearest == kNobody) return false;
     claims_[nearest] = {claimant, Rules::kFirstClaimHolds ? kFinal : least_error};
@@ -94,6 +120,8 @@ class MarkerMatcher {
   const Frame& previous_;
   Frame& current_;
   const Rules& rules_;
+  std::array<Expected, Frame::kCapacity> expected_;  // the first ones, by x
+  int expected_count_ = 0;
   std::array<Claim, Frame::kCapacity> claims_{};  // by previous marker
   std::array<bool, Frame::kCapacity> settled_{};  // by current marker: has its identity
   int settled_count_ = 0;

@@ -9,10 +9,10 @@ namespace {
 
 struct PredictiveRules {
   static constexpr bool kFirstClaimHolds = false;
+  static constexpr float kGate = 5;  // pixels along each axis, from where steady motion would lead
   uint8_t frame_bit;
 
   float Error(const cTrajectorizer2DMarker& previous, const cTrajectorizer2DMarker& current) const {
-    constexpr float kGate = 5;  // pixels along each axis, from where steady motion would lead
     const float dx = current.x - previous.x;
     const float dy = current.y - previous.y;
     if (!(std::abs(dx - previous.vx) < kGate && std::abs(dy - previous.vy) < kGate)) {

@@ -33,7 +33,6 @@ std::optional<cTracker2DMarker> MakeTracker2DMarker(float x, float y, float size
 
 float Tracker2DRules::Error(const cTracker2DMarker& previous,
                             const cTracker2DMarker& current) const {
-  constexpr float kGate = 60;  // pixels along each axis
   const float dx = current.x - previous.x - previous.vx;
   const float dy = current.y - previous.y - previous.vy;
   return std::abs(dx) < kGate && std::abs(dy) < kGate ? dx * dx + dy * dy : kOutOfReach;

@@ -34,6 +34,7 @@ std::optional<cTracker2DMarker> MakeTracker2DMarker(float x, float y, float size
 // How markers in an image are matched (see MarkerMatcher).
 struct Tracker2DRules {
   static constexpr bool kFirstClaimHolds = false;
+  static constexpr float kGate = 60;  // pixels along each axis
   float Error(const cTracker2DMarker& previous, const cTracker2DMarker& current) const;
   void Continue(const cTracker2DMarker& previous, cTracker2DMarker& current) const;
 };

@@ -10,9 +10,9 @@ namespace {
 
 struct Tracker3DRules {
   static constexpr bool kFirstClaimHolds = true;
+  static constexpr float kGate = 0.05f;  // metres along x and y; depth is less certain and has none
 
   float Error(const cTracker3DMarker& previous, const cTracker3DMarker& current) const {
-    constexpr float kGate = 0.05f;  // metres along x and y; depth is less certain and has no gate
     const float dx = current.x - previous.x - previous.vx;
     const float dy = current.y - previous.y - previous.vy;
     const float dz = current.z - previous.z - previous.vz;

@@ -37,6 +37,14 @@ TEST(Trajectorizer3D, FirstMarkerKeepsItsClaim) {
   EXPECT_EQ(RunFrame(trajectorizer, {1.02f, 1.01f}), (std::vector{1001, 1002}));
 }
 
+TEST(Trajectorizer3D, OfTwoThatAreEquallyNearTheFirstGoesOn) {
+  for (const std::vector<float>& before : {std::vector{1.03125f, 1.0f}, {1.0f, 1.03125f}}) {
+    cTrajectorizer3D trajectorizer;
+    RunFrame(trajectorizer, before);
+    EXPECT_EQ(RunFrame(trajectorizer, {1.015625f}), std::vector{1001});
+  }
+}
+
 TEST(Trajectorizer3D, TestLocationLooksWhereMarkersAreGoing) {
   cTrajectorizer3D trajectorizer;
   RunFrame(trajectorizer, {1});
