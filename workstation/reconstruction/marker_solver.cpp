@@ -15,6 +15,8 @@ constexpr int kMostPartners = 6;
 constexpr int kPairsOfLargeRoom = 144;
 // Rays that pass by a marker so near are hardly another's.
 constexpr float kSurelyOwn = 0.0015F;  // metres
+// A false marker may live for so many frames.
+constexpr int kReviewInterval = 3;
 
 // Whether rays that have nothing to do with each other often pass by some place so near and so
 // many, when there are so many loose ones about. The farther away their cameras are, the farther
@@ -44,6 +46,7 @@ void MarkerSolver::SetCameras(std::span<const CCameraParam> cameras) {
   for (const CCameraParam& camera : cameras) cameras_.emplace_back(camera);
   markers_.clear();
   claims_.clear();
+  frames_ = 0;
   bids_.assign(cameras_.size() * CameraRays::kMostRays, {});
   ChoosePartners();
 }
@@ -96,7 +99,7 @@ void MarkerSolver::Solve(std::span<const CS2DPointSet* const> sets,
     }
   });
   ClaimMarkersNear(expected);
-  ReviewDoubtful();
+  if (++frames_ % kReviewInterval == 0) ReviewDoubtful();
   for (const std::vector<CameraPair>& pairs : pair_rounds_) ClaimCrossings(pairs);
 }
 

@@ -18,8 +18,9 @@ class CS2DPointSet;
 // to at most one marker.
 //
 // Markers that are expected somewhere are looked for there. For the rest, rays of two cameras that
-// nearly meet vote for the place, and the places with most votes are tried first. It keeps its
-// memory from frame to frame but no knowledge, and shares nothing with other solvers.
+// nearly meet vote for the place, and the places with most votes are tried first. From frame to
+// frame it keeps its memory but no knowledge, apart from counting, and shares nothing with other
+// solvers.
 class MarkerSolver {
  public:
   struct Marker {
@@ -93,6 +94,7 @@ class MarkerSolver {
   std::vector<std::vector<CameraPair>> pair_rounds_;
   PointCloudSettings settings_;
   FrameWork work_;
+  uint32_t frames_ = 0;  // since the cameras were set
 
   RayCrossings crossings_;
   std::vector<RayCrossing> waiting_;
