@@ -37,6 +37,11 @@ class ArrivedFrames final : public Vistrel::cCameraModule {
     return {all.lower_bound(first), all.upper_bound(last)};
   }
 
+  std::size_t Count(std::uint32_t serial) {
+    std::lock_guard guard(mutex_);
+    return ids_[serial].size();
+  }
+
  private:
   std::mutex mutex_;
   std::map<std::uint32_t, std::set<int>> ids_;
@@ -95,6 +100,12 @@ class TroubledCapture : public CaptureBench {
     Watch([&] { return clock.Elapsed() >= seconds; });
   }
 
+  // Until so many more frames of the camera have come, which takes a busy machine longer.
+  bool WatchFrames(std::uint32_t serial, std::size_t count) {
+    const std::size_t end = arrived_.Count(serial) + count;
+    return Watch([&] { return arrived_.Count(serial) >= end; });
+  }
+
   // Records as long as `meanwhile` takes, and loads what was saved.
   void Record(const std::function<void()>& meanwhile) {
     StartStopAllCameras(true);
@@ -136,8 +147,9 @@ class TroubledCapture : public CaptureBench {
       instants.insert(arrived.begin(), arrived.end());
     }
     EXPECT_NEAR(frames.size(), instants.size(), 0.01 * instants.size());
+    // A troubled camera may be alone in the first and the last frames.
     const double seconds = frames.back()->GetTimeStamp() - frames.front()->GetTimeStamp();
-    EXPECT_NEAR((*instants.rbegin() - *instants.begin()) / seconds, rate, 0.01 * rate);
+    EXPECT_NEAR(*instants.rbegin() - *instants.begin(), rate * seconds, 0.01 * rate * seconds + 4);
   }
   // In how many of the take's frames the camera has points.
   int CountFrames(std::uint32_t serial) {
@@ -146,6 +158,19 @@ class TroubledCapture : public CaptureBench {
     const auto slot = std::ranges::find(cameras, serial, &C2DCamera::serial) - cameras.begin();
     return static_cast<int>(std::ranges::count_if(stream.GetAll(), [&](const auto& frame) {
       return frame->GetAt(static_cast<int>(slot)) != nullptr;
+    }));
+  }
+  // How many of the take's frames show an instant at which a camera takes one that takes only every
+  // so many. A busy machine leaves more out of some than of others.
+  int CountEvery(int step) {
+    const auto& stream = document_->Get2DTakes()->GetTakeStream();
+    const auto cameras = stream.GetCameras();
+    return static_cast<int>(std::ranges::count_if(stream.GetAll(), [&](const auto& frame) {
+      for (int slot = 0; const C2DCamera& entry : cameras) {
+        const CS2DPointSet* const seen = frame->GetAt(slot++);
+        if (entry.serial > 1004 && seen != nullptr) return seen->frame_id % step == 0;
+      }
+      return false;
     }));
   }
   int CountFrames() { return document_->Get2DTakes()->GetTakeStream().GetCount(); }
@@ -205,7 +230,7 @@ TEST_F(TroubledCapture, ASynchronisationDeviceThatComesBackJoinsTheRunningTake) 
     EXPECT_TRUE(Watch([] { return Vistrel::CameraManager::X().SyncDeviceName().empty(); }));
     Tell("unmute 2001");
     EXPECT_TRUE(Watch(shows_timecode));
-    Watch(1);
+    EXPECT_TRUE(WatchFrames(1001, 60));
   });
   ExpectWhole(60);
   const auto frames = document_->Get2DTakes()->GetTakeStream().GetAll();
@@ -221,8 +246,8 @@ TEST_F(TroubledCapture, ACameraAtAThirdOfTheRateLosesNoGroupWhenTheLowByteTurns)
   Record([] { Watch(5); });
   ExpectWhole(240, {1001, 1005});
   const int frames = CountFrames();
-  EXPECT_NEAR(CountFrames(1001), frames / 3, 0.01 * frames);
-  EXPECT_NEAR(CountFrames(1005), frames / 3, 0.01 * frames);
+  EXPECT_NEAR(CountFrames(1001), CountEvery(3), 0.01 * frames);
+  EXPECT_NEAR(CountFrames(1005), CountEvery(3), 0.01 * frames);
 }
 
 // Also when it counts its frames otherwise than the camera library expects.
@@ -238,8 +263,8 @@ TEST_F(TroubledCapture, ASlowerCameraJoinsEveryKthGroup) {
   Record([] { Watch(4); });
   ExpectWhole(120, {1001, 1002, 1003, 1004});
   const int frames = CountFrames();
-  EXPECT_NEAR(CountFrames(1001), frames / 2, 0.01 * frames);
-  EXPECT_NEAR(CountFrames(1002), frames / 3, 0.01 * frames);
+  EXPECT_NEAR(CountFrames(1001), CountEvery(2), 0.01 * frames);
+  EXPECT_NEAR(CountFrames(1002), CountEvery(3), 0.01 * frames);
   // Where only the arrival tells, one that a busy machine has held up may miss its group.
   EXPECT_NEAR(CountFrames(1003), frames / 4, 0.1 * frames);
   EXPECT_NEAR(CountFrames(1004), frames * 100 / 120, 0.1 * frames);

@@ -79,7 +79,10 @@ TimePoint SimulatedCamera::SendDue(TimePoint frame_time, const MarkerSource& mar
   stream.rate = RateOf(stream);
 
   const std::uint64_t frame = FrameAt(frame_time, stream.rate);
-  if (frame != last_frame_ && !line_.IsBusy(std::chrono::steady_clock::now())) {
+  // One that began before the others' fell into a time that this machine has slept through.
+  const std::chrono::duration<float> age = frame_time - StartOf(frame, stream.rate);
+  const bool is_new = frame != last_frame_ && age.count() * network_.count_rate < 1;
+  if (is_new && !line_.IsBusy(std::chrono::steady_clock::now())) {
     const std::uint64_t common = CommonNumber(frame, stream.rate, network_.count_rate);
     const auto number = static_cast<std::uint32_t>(common % kFrameNumbers);
     const std::uint64_t counted = faults_.counts_alone ? frame : common;

@@ -19,10 +19,13 @@ namespace {
 
 constexpr double kNever = std::numeric_limits<double>::infinity();
 
-// Frames that arrive further apart than this, in seconds, belong to different instants even when
-// the low bytes of their IDs agree. More than any camera takes to deliver an image, and less than
-// the 256 frames after which the byte comes round, at up to 1,000 frames per second.
+// More than any camera takes to deliver an image, in seconds.
 constexpr double kFarApart = 0.1;
+
+// Frames that arrive further apart than the above, and than so many frame intervals, belong to
+// different instants even when the low bytes of their IDs agree: these come round after 256 frames.
+// Until then a busy machine may hold some of an instant's frames up.
+constexpr int kFarApartFrames = 64;
 
 // A camera's first time stamp that is older than the newest one by more than this, in seconds,
 // means that the clock has started again; less is a thread that was held up.
@@ -287,7 +290,7 @@ void cModuleSync::File(Member& member, Frame* frame) {
 Instant* cModuleSync::FindInstant(const Member& member, const UnmatchedFrames::Entry& entry) {
   return member.frames.RepeatsID()
              ? instants_.Find(UnmatchedFrames::kAnyID, entry.time_stamp, Nearby())
-             : instants_.Find(entry.id, entry.time_stamp, kFarApart);
+             : instants_.Find(entry.id, entry.time_stamp, FarApart());
 }
 
 // False when the frame comes too late, or twice.
@@ -348,12 +351,16 @@ bool cModuleSync::FitsCount(const Member& member) {
   if (ahead > 0 && ahead <= longest_step) return true;
   // After a stall the frames of some cameras may be far ahead of the others', but each camera goes
   // on from where it was, or by as many IDs as it has lost frames meanwhile.
-  if (member.frames.Known() < 2) return false;
-  const UnmatchedFrames::Entry &now = member.frames[0], &before = member.frames[1];
-  const int step = IDsAhead(now.id, before.id);
-  const double lost = (now.time_stamp - before.time_stamp) * kNearby / Nearby();
-  return member.count.CountsAlike() && std::abs(ahead) <= kLongestBacklog && step > 0 &&
-         step <= longest_step + lost;
+  if (!member.count.CountsAlike()) return false;
+  // The last frames before the gap may have come late.
+  for (int age = 1; age < member.frames.Known(); ++age) {
+    const UnmatchedFrames::Entry &now = member.frames[0], &before = member.frames[age];
+    const int step = IDsAhead(now.id, before.id);
+    const double lost = (now.time_stamp - before.time_stamp) / IDPeriod();
+    const bool goes_on = step > 0 && step <= longest_step + lost;
+    if (goes_on && std::abs(ahead) <= kLongestBacklog + lost) return true;
+  }
+  return false;
 }
 
 // Whether more cameras count like this one than otherwise, or nobody else does any more.
@@ -443,7 +450,7 @@ cModuleSync::Sight cModuleSync::Look(const Member& member, const Instant& instan
   const bool counts = member.count.CountsAlike() && !frames.RepeatsID();
   int age = UnmatchedFrames::kNotFound;
   if (counts || member.count.MaySlip()) {
-    age = frames.FindNearest(instant.arrival, frames.RepeatsID() ? Nearby() : kFarApart,
+    age = frames.FindNearest(instant.arrival, frames.RepeatsID() ? Nearby() : FarApart(),
                              instant.id & 0xFF);
   }
   if (age == UnmatchedFrames::kNotFound && !counts) {
@@ -473,6 +480,13 @@ double cModuleSync::Nearby() const {
   const double interval = instants_.Interval();
   return kNearby * (interval > 0 ? interval : 1 / frame_rate_);
 }
+
+double cModuleSync::IDPeriod() const {
+  const int own_rate = members_.front().camera->FrameIDRate();
+  return 1.0 / (own_rate > 0 ? own_rate : frame_rate_.load());
+}
+
+double cModuleSync::FarApart() const { return std::max(kFarApart, kFarApartFrames * IDPeriod()); }
 
 // False when no group is free.
 bool cModuleSync::Post(Instant& instant, const Selection& selection) {
@@ -520,11 +534,10 @@ std::optional<GroupClock::Reading> cModuleSync::ReadCounter(const Instant& insta
     id = own_id;
   }
   if (chosen == nullptr) return {};
-  const int own_rate = members_.front().camera->FrameIDRate();
   return GroupClock::Reading{.camera = chosen->camera,
                              .id = id,
                              .id_bits = chosen->camera->FrameIDBits(),
-                             .period = 1.0 / (own_rate > 0 ? own_rate : frame_rate_.load()),
+                             .period = IDPeriod(),
                              .shutter_delay = members_.front().camera->ShutterDelay() / 1e6};
 }
 

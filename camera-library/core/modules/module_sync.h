@@ -140,6 +140,8 @@ class cModuleSync final : public cCameraModule {
   Sight Look(const Member& member, const Instant& instant) const;
   bool IsExpected(FrameCamera& camera, int id) const;
   double Nearby() const;
+  double IDPeriod() const;  // seconds from one frame ID to the next
+  double FarApart() const;  // seconds
 
   bool Post(Instant& instant, const Selection& selection);
   FrameGroup::Modes ModeOf(const Instant& instant, const Selection& selection) const;

@@ -463,6 +463,26 @@ TEST_F(CaptureTest, AHiccupOfTheNetworkMixesNoInstants) {
   }
 }
 
+// The machine stands still in the middle of an instant's frames, and those that follow are lost.
+TEST_F(CaptureTest, AnInstantThatABusyMachineTearsApartStaysOne) {
+  AddCameras(8);
+  std::vector<Stream> streams;
+  for (int i = 0; i < 8; ++i) streams.push_back({.camera = i, .jitter = 0.002});
+  Capture(streams, 1);
+  for (const int stall : {11, 40}) {  // frames
+    const int id = streams[0].first_id + 100;
+    const double time = 1 + id * kPeriod, end = time + stall * kPeriod;
+    for (int i = 0; i < 8; ++i) Camera(i).Post(id, i < 3 ? time : end);
+    for (Stream& stream : streams) stream.first_id = id + stall + 1;
+    Capture(streams, 1, end + kPeriod);
+  }
+  EXPECT_EQ(groups_.size(), 302u);
+  for (const SeenGroup& group : groups_) {
+    ASSERT_EQ(std::ranges::count(group.ids, group.ids[0]), 8) << group.ids[0];
+  }
+  ExpectSoundTake(0.41);
+}
+
 // Whether its counter runs on with the others' or only when it has taken a frame.
 TEST_F(CaptureTest, ASlowerCameraDisturbsNobodyHoweverItCounts) {
   for (const double factor : {1.2, 2.0, 3.0, 4.0}) {
