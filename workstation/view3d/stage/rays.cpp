@@ -1,6 +1,7 @@
 #include "workstation/view3d/stage/rays.h"
 
 #include <mutex>
+#include <set>
 #include <utility>
 
 #include "workstation/data/scene/marker_set_3d.h"
@@ -64,8 +65,9 @@ void CRORays::FetchFromFrame(const C3DMarkerSet* frame) {
   }
   // A trajectory's id would pass for that of a marker.
   if (of_trajectories_ || selected_ids_.empty()) return;
+  const std::set<int32_t> selected(selected_ids_.begin(), selected_ids_.end());
   for (const auto& marker : frame->GetAll()) {
-    if (IsMarkerSelected(marker->GetId())) AppendRays(selected_, marker->rays);
+    if (selected.contains(marker->GetId())) AppendRays(selected_, marker->rays);
   }
 }
 
