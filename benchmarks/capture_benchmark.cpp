@@ -130,6 +130,7 @@ void RecordAndReconstruct(benchmark::State& state) {
       StartStopAllCameras(true);
       if (!DocAdd2DTake(false)) return state.SkipWithError("nothing can be recorded");
     }
+    const uint64_t made_before = CurrentDocument().Get3DFrames()->GetTotal();
     double memory_at_start = 0;
     const double processor_time_before = ProcessorSeconds();
     int sent_late = 0;
@@ -143,14 +144,17 @@ void RecordAndReconstruct(benchmark::State& state) {
       if (id == 2 * kFrameRate) memory_at_start = PeakMegabytes();
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    const uint64_t made = CurrentDocument().Get3DFrames()->GetTotal() - made_before;
     const double processor_time = ProcessorSeconds() - processor_time_before;
     const std::vector<double> delays = watch.Finish();
     if (!DocStop2DRecording()) return state.SkipWithError("the recording broke off");
     if (delays.empty()) return state.SkipWithError("nothing was reconstructed");
 
     state.counters["sent_late"] = sent_late;
-    state.counters["lost_groups"] = count - DocGet2DTakeFrameCount(-1);
-    state.counters["frames_without_3D"] = count - static_cast<double>(delays.size());
+    const int recorded = DocGet2DTakeFrameCount(-1);
+    state.counters["lost_groups"] = count - recorded;
+    // Not by their times: where devices are late, those aren't what was sent.
+    state.counters["frames_without_3D"] = recorded - static_cast<double>(made);
     state.counters["markers"] = CReconstruct3D::GetPointCount();
     state.counters["median_delay_ms"] = delays[delays.size() / 2];
     state.counters["99%_delay_ms"] = delays[delays.size() * 99 / 100];
