@@ -199,7 +199,7 @@ class TimedSender final : public FrameSender {
 class ReceivedFrames final : public Vistrel::cCameraModule {
  public:
   bool PostFrame(Vistrel::FrameCamera* /*camera*/, Vistrel::Frame* frame) override {
-    if (last_id_ && TakeRecording) {
+    if (last_id_ && TakeBeingRecorded) {
       ids.push_back(frame->FrameID());
       never_sent += frame->FrameID() - *last_id_ - 1;
     }

@@ -55,7 +55,7 @@ void EndTake();
 
 // ---- The frame rate ----
 
-bool MayChangeFrameRate() { return !TakeRecording; }
+bool MayChangeFrameRate() { return !TakeBeingRecorded; }
 
 bool ExternalSignalSetsFrameRate() {
   if (!Vistrel::CameraManager::IsActive()) return false;
@@ -66,7 +66,7 @@ bool ExternalSignalSetsFrameRate() {
 
 // ---- Running ----
 
-bool MayInterruptTake() { return !TakeRecording || take_is_scratch || GetHost().MayEndTake(); }
+bool MayInterruptTake() { return !TakeBeingRecorded || take_is_scratch || GetHost().MayEndTake(); }
 
 bool StartStopAllCameras(bool start) {
   std::optional<FrameGroupPause> pause;
@@ -76,7 +76,7 @@ bool StartStopAllCameras(bool start) {
     CCameraFrameListener::Get().ExpectFrames();
   } else {
     if (!MayInterruptTake()) return false;
-    if (TakeRecording.exchange(false)) EndTake();
+    if (TakeBeingRecorded.exchange(false)) EndTake();
     // They stop one after the other, and what only some of them have seen would stay in sight.
     pause.emplace();
   }
@@ -310,14 +310,14 @@ void EndTake() {
 }  // namespace
 
 bool SetRecordingState(bool on, bool scratch) {
-  if (on == TakeRecording) return true;
+  if (on == TakeBeingRecorded) return true;
   if (on) {
     if (!CamerasRunning || !BeginTake(scratch)) return false;
     take_is_scratch = scratch;
     if (!scratch) next_take_title = CountUpTakeTitle(take_title);
-    TakeRecording = true;
+    TakeBeingRecorded = true;
   } else {
-    TakeRecording = false;
+    TakeBeingRecorded = false;
     EndTake();
     FollowScenePreview();
   }

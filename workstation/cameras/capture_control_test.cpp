@@ -59,7 +59,7 @@ TEST_F(CaptureControl, RecordsEveryFrameFromTheStartAndSavesTheTake) {
   Deliver(20, OnePoint);
 
   ASSERT_TRUE(SetRecordingState(true));
-  EXPECT_TRUE(TakeRecording);
+  EXPECT_TRUE(TakeBeingRecorded);
   Deliver(500, OnePoint);
   SetRecordingState(false);
   Deliver(5, OnePoint);
@@ -148,7 +148,7 @@ TEST_F(CaptureControl, OnlyTheUserEndsATakeForSomethingElse) {
   may_end_take_ = false;
   UseCameras({});
   EXPECT_FALSE(StartStopAllCameras(false));
-  EXPECT_TRUE(TakeRecording && CamerasRunning);
+  EXPECT_TRUE(TakeBeingRecorded && CamerasRunning);
   Deliver(5, OnePoint);
   may_end_take_ = true;
   EXPECT_TRUE(StartStopAllCameras(false));
@@ -166,7 +166,7 @@ TEST_F(CaptureControl, StoppingTheCamerasSavesTheTakeFirst) {
   ASSERT_TRUE(SetRecordingState(true));
   Deliver(10, OnePoint);
   StartStopAllCameras(false);
-  EXPECT_FALSE(TakeRecording);
+  EXPECT_FALSE(TakeBeingRecorded);
   EXPECT_EQ(CountTakeFiles(), 1);
 }
 

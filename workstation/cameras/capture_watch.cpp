@@ -54,10 +54,10 @@ std::optional<int> FindReadyDevice(const Vistrel::DeviceSnapshot& present, int s
 
 void ShowCameraStatus() {
   const bool present = DocGetCameraCount(SceneItemType::kLumoraCam) > 0;
-  const int state = TakeRecording    ? kRecording
-                    : CamerasRunning ? kStarted
-                    : present        ? kStopped
-                                     : kNoCameras;
+  const int state = TakeBeingRecorded ? kRecording
+                    : CamerasRunning  ? kStarted
+                    : present         ? kStopped
+                                      : kNoCameras;
   shown_in_step.reset();
   shown_missing = CamerasRunning ? DescribeMissing(CCameraFrameListener::Get().GetHealth()) : 0;
   ShowStatus(StatusPane::kCameras, state + shown_missing);

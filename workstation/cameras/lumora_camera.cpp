@@ -92,7 +92,7 @@ bool CLumoraCam::Rejoin(int uid) {
   ApplySettings(*device);
   CopyMask(*lost, *device);
   if (shows_number_) device->SetNumeric(true, number);
-  if (TakeRecording) device->Internal_ApplicationRecordingState(true);
+  if (TakeBeingRecorded) device->Internal_ApplicationRecordingState(true);
   {
     std::lock_guard guard(device_lock_);
     device_ = device;

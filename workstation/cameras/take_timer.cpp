@@ -13,7 +13,8 @@ TakeTimer::TakeTimer()
       }) {}
 
 void TakeTimer::Record(bool on) {
-  const bool waits = on && start_delay > 0 && !timed_by_device && CamerasRunning && !TakeRecording;
+  const bool waits =
+      on && start_delay > 0 && !timed_by_device && CamerasRunning && !TakeBeingRecorded;
   if (!waits) return RecordAtOnce(on);
   if (!begins_at_) begins_at_ = clock_() + start_delay;
 }
@@ -21,15 +22,15 @@ void TakeTimer::Record(bool on) {
 void TakeTimer::RecordAtOnce(bool on) {
   // First of all, because ticks go on while the user reads a message about the take.
   begins_at_.reset();
-  if (on && TakeRecording) return;
+  if (on && TakeBeingRecorded) return;
   ends_at_.reset();
   if (!SetRecordingState(on, scratch)) return;
   if (on && length > 0 && !timed_by_device) ends_at_ = clock_() + length;
 }
 
 void TakeTimer::Tick() {
-  if (!CamerasRunning || TakeRecording) begins_at_.reset();
-  if (!TakeRecording) ends_at_.reset();
+  if (!CamerasRunning || TakeBeingRecorded) begins_at_.reset();
+  if (!TakeBeingRecorded) ends_at_.reset();
   if (begins_at_ && clock_() >= *begins_at_) {
     RecordAtOnce(true);
   } else if (ends_at_ && clock_() >= *ends_at_) {

@@ -18,7 +18,7 @@ class TimedTakes : public CaptureTest {
     DeliverFrame([](size_t) { return std::vector<MarkerDevice::Point>{{100, 50}}; });
     now_ = seconds;
     timer_.Tick();
-    return TakeRecording;
+    return TakeBeingRecorded;
   }
 
   double now_ = 0;

@@ -14,7 +14,7 @@ std::atomic<cPrecisionTimeBase> time_base{cPrecisionTimeBase()};
 }  // namespace
 
 void ResetTimeBase() {
-  if (TakeRecording) return;
+  if (TakeBeingRecorded) return;
   time_base = cPrecisionTimeBase();
   Vistrel::ResetLibraryTime();
   CCameraFrameListener::Get().ResetTimeStamps();

@@ -205,7 +205,7 @@ int DocAddSceneAVFile(const std::string& path) {
 
 bool DocSelectSceneAVCamera(int i) {
   SceneAVSources* const sources = SceneAV();
-  if (sources == nullptr || TakeRecording) return false;
+  if (sources == nullptr || TakeBeingRecorded) return false;
   const std::shared_ptr<CAVCamera> camera = DocGetSceneAVCamera(i);
   const bool is_selected = i == sources->selected_camera && !sources->files_are_source;
   if (i != -1 && (camera == nullptr || is_selected)) return false;
@@ -222,7 +222,7 @@ bool DocSelectSceneAVCamera(int i) {
 
 bool DocSelectSceneAVFile(int i) {
   SceneAVSources* const sources = SceneAV();
-  if (sources == nullptr || TakeRecording) return false;
+  if (sources == nullptr || TakeBeingRecorded) return false;
   const std::shared_ptr<CAVFile> file = DocGetSceneAVFile(i);
   const bool is_selected = i == sources->selected_file && sources->files_are_source;
   if (i != -1 && (file == nullptr || is_selected)) return false;
@@ -270,14 +270,14 @@ void RefreshTimelineOfImages() {
 
 void DocRemoveSceneAVCamera(int i) {
   SceneAVSources* const sources = SceneAV();
-  if (sources == nullptr || TakeRecording) return;
+  if (sources == nullptr || TakeBeingRecorded) return;
   RemoveSceneSource(sources->cameras, sources->selected_camera, i);
 }
 
 void DocRemoveSceneAVFile(int i) {
   SceneAVSources* const sources = SceneAV();
   if (i < 0) return DocRemoveAllSceneAVFiles();
-  if (sources == nullptr || TakeRecording) return;
+  if (sources == nullptr || TakeBeingRecorded) return;
   RemoveSceneSource(sources->files, sources->selected_file, i);
   RefreshTimelineOfImages();
 }

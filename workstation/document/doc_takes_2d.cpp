@@ -50,10 +50,10 @@ void DocSet2DTakeComments(int take, const std::string& comments, bool mark_modif
 
 bool DocAdd2DTake(bool scratch) { return Delegate(Takes2D(), &Manager2D::NewTake, scratch); }
 void DocSelect2DTake(int take, bool load) {
-  if (!TakeRecording) Delegate(Takes2D(), &Manager2D::SelectTake, take, load);
+  if (!TakeBeingRecorded) Delegate(Takes2D(), &Manager2D::SelectTake, take, load);
 }
 void DocReload2DTake() {
-  if (TakeRecording || Takes2D() == nullptr) return;
+  if (TakeBeingRecorded || Takes2D() == nullptr) return;
   if (DocIs2DDataActive()) Takes2D()->ReloadCurrentTake();
   if (!Takes2D()->IsPlaying()) return;
   SetSynchronisationState(DocGet2DManagerFlag());

@@ -51,10 +51,10 @@ bool DocAddGrayscaleTake(bool scratch) {
   return Delegate(GreyTakes(), &GreyManager::AddTake, scratch);
 }
 void DocSelectGrayscaleTake(int take, bool load) {
-  if (!TakeRecording) Delegate(GreyTakes(), &GreyManager::SelectTake, take, load);
+  if (!TakeBeingRecorded) Delegate(GreyTakes(), &GreyManager::SelectTake, take, load);
 }
 void DocReloadGrayscaleTake() {
-  if (!TakeRecording) Delegate(GreyTakes(), &GreyManager::ReloadCurrentTake);
+  if (!TakeBeingRecorded) Delegate(GreyTakes(), &GreyManager::ReloadCurrentTake);
 }
 void DocRemoveScratchGrayscaleTake() { Delegate(GreyTakes(), &GreyManager::RemoveScratchTake); }
 void DocPrepareGrayscaleRecording() { Delegate(GreyTakes(), &GreyManager::PrepareRecording); }

@@ -97,7 +97,7 @@ int CMoCapDoc::GetMaxCameraFrameRate() {
 // --- Adding and removing ---
 
 void CMoCapDoc::AddCamera(Camera camera) {
-  if (camera == nullptr || TakeRecording) return;
+  if (camera == nullptr || TakeBeingRecorded) return;
   const int32_t id = camera->GetId();
   const Camera older = FindCamera(id, false);
   if (older != nullptr && AsBound(camera) == nullptr) camera = older;
@@ -122,7 +122,7 @@ void CMoCapDoc::AddCamera(Camera camera) {
 }
 
 void CMoCapDoc::ActivateCamera(int32_t serial) {
-  if (TakeRecording || FindCamera(serial, true) != nullptr) return;
+  if (TakeBeingRecorded || FindCamera(serial, true) != nullptr) return;
   Camera camera = FindCamera(serial, false);
   if (camera == nullptr) camera = ConnectCamera(serial);
   if (camera == nullptr) return;
@@ -131,7 +131,7 @@ void CMoCapDoc::ActivateCamera(int32_t serial) {
 }
 
 void CMoCapDoc::RemoveCamera(int32_t id, bool keep_known) {
-  if (TakeRecording) return;
+  if (TakeBeingRecorded) return;
   if (CLumoraCam* const bound = AsBound(FindCamera(id, false))) {
     CCameraFrameListener::Get().RemoveCamera(*bound);
     keep_known ? bound->Stop() : bound->Release();
@@ -145,7 +145,7 @@ void CMoCapDoc::RemoveCamera(int32_t id, bool keep_known) {
 }
 
 void CMoCapDoc::RemoveActiveCameraAt(int index) {
-  if (TakeRecording) return;
+  if (TakeBeingRecorded) return;
   if (index >= 0) {
     const Camera camera = GetCamera(index, kAnyCamera, true);
     if (camera != nullptr) RemoveCamera(camera->GetId(), true);
@@ -239,7 +239,7 @@ void CMoCapDoc::TakeBackLibraryCameras() {
     CCameraFrameListener::Get().GetSynchroniser().RemoveCamera(camera);
     camera->Release();
     AddLibraryCamera(back);
-    if (TakeRecording) back->Internal_ApplicationRecordingState(true);
+    if (TakeBeingRecorded) back->Internal_ApplicationRecordingState(true);
     if (CamerasRunning) back->Start();
   }
 }

@@ -122,7 +122,7 @@ void CMoCapDoc::LoadFile(const std::string& path, int index, bool make_current) 
 
 bool CMoCapDoc::SaveFile(const std::string& path, int index) {
   const FileKind kind = KindToStore(path);
-  if (TakeRecording && IsTake(kind)) {  // which would end there
+  if (TakeBeingRecorded && IsTake(kind)) {  // which would end there
     throw ArchiveError("No take can be saved while one is being recorded.");
   }
   switch (kind) {

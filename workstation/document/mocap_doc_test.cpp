@@ -102,7 +102,7 @@ TEST_F(Project, EmptyingItSavesTheTakeThatIsBeingRecorded) {
   for (int i = 0; i < 10; ++i) Deliver(OwnPoint);
   document_->DeleteContents();
   EXPECT_FALSE(CamerasRunning);
-  EXPECT_FALSE(TakeRecording);
+  EXPECT_FALSE(TakeBeingRecorded);
   EXPECT_EQ(GetNextTakeTitle(), "Take_t01");
 
   std::string saved;

@@ -27,7 +27,7 @@ void DocSet2DTakeDatedFilePath(int take, const std::string& name) {
   Delegate(Points(), &C2DStreamManager::MakeTakeFileName, take, name);
 }
 void DocRemove2DTake(int take, bool remove_entries) {
-  if (TakeRecording) return;
+  if (TakeBeingRecorded) return;
   Delegate(Points(), &C2DStreamManager::RemoveTake, take, remove_entries);
   if (remove_entries) DocRebuildActiveCameras();
 }
@@ -65,7 +65,7 @@ void DocSetGrayscaleTakeDatedFilePath(int take, const std::string& name) {
   Delegate(Images(), &CGrayscaleStreamManager::SetTakeDatedFilePath, take, name);
 }
 void DocRemoveGrayscaleTake(int take, bool remove_entries) {
-  if (!TakeRecording)
+  if (!TakeBeingRecorded)
     Delegate(Images(), &CGrayscaleStreamManager::RemoveTake, take, remove_entries);
 }
 void DocRemoveAllGrayscaleTakes() { Delegate(Images(), &CGrayscaleStreamManager::RemoveAllTakes); }

@@ -254,7 +254,7 @@ TEST_F(StudioProject, StaysAsItWasWhenItCannotBeSaved) {
   document_->project_title = "Another";
   SetRecordingState(true);
   EXPECT_THROW(document_->SaveFile(project_), ArchiveError);
-  EXPECT_TRUE(TakeRecording);
+  EXPECT_TRUE(TakeBeingRecorded);
   Deliver(Show({0, 1, 0}));
   SetRecordingState(false);
   EXPECT_EQ(ContentOf(project_), before);

@@ -229,6 +229,16 @@ TEST_F(TrackedDocument, SolvesFramesOfATakeInAnyOrder) {
   for (const int frame : frames) EXPECT_TRUE(solve(frame) == in_order[frame]) << frame;
 }
 
+TEST_F(TrackedDocument, LeavesModelsAsTheyWereSaved) {
+  StageActor& dancer = Add(MakeStagePerson());
+  RecordDance(dancer, [](int) {});
+  ASSERT_TRUE(document_->SaveFile(folder_ / "dancer.skl", 0));
+  for (int frame = 0; frame < kFrames; frame += 7) {
+    DocGetModelSolver()->SolveSkeletonsAtFrame(frame, 2);
+  }
+  EXPECT_FALSE(document_->GetSkeletons()->IsModified(0)) << "or closing it would ask";
+}
+
 TEST_F(TrackedDocument, FollowsARunnerAsWellAfterADayOfRunning) {
   StageActor& runner = Add(MakeStagePerson());
   ModelTracker tracker({runner.model});

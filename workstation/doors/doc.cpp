@@ -5,48 +5,10 @@
 
 #include "workstation/base/take_folder.h"
 
-std::shared_ptr<CCameraBase> DocumentAccess::GetCamera(int, SceneItemType, bool) { return nullptr; }
-int DocumentAccess::GetCameraCount(SceneItemType, bool) { return 0; }
-std::shared_ptr<CCameraBase> DocumentAccess::FindCamera(int32_t, bool) { return nullptr; }
-void DocumentAccess::AddCamera(std::shared_ptr<CCameraBase>) {}
-void DocumentAccess::ActivateCamera(int32_t) {}
-void DocumentAccess::RemoveCamera(int32_t, bool) {}
-void DocumentAccess::RemoveActiveCameraAt(int) {}
-void DocumentAccess::RebuildActiveCameras() {}
-int DocumentAccess::GetMaxCameraFrameRate() { return 0; }
-bool DocumentAccess::IsCalibrated() { return false; }
-void DocumentAccess::SetCalibrationLoaded(bool) {}
 void DocumentAccess::TakeOverCalibration(const std::vector<int32_t>&) {
   SetCalibrationLoaded(true);
   SetModifiedFlag(true);
 }
-bool DocumentAccess::ShowLiveCalibration() { return false; }
-void DocumentAccess::HideLiveCalibration() {}
-void DocumentAccess::SetCalibrationProvisional(bool) {}
-void DocumentAccess::SerializeCameras(CArchive&) {}
-std::optional<std::array<uint32_t, 6>> DocumentAccess::GetSyncInputPeriods() { return {}; }
-void DocumentAccess::SetSyncInputPeriods(const std::array<uint32_t, 6>&) {}
-void DocumentAccess::AddLibraryCamera(Vistrel::Camera*) {}
-void DocumentAccess::RemoveAllLibraryCameras() {}
-void DocumentAccess::TakeBackLibraryCameras() {}
-void DocumentAccess::StartAllCameras(bool) {}
-void DocumentAccess::OnFrameGroup(const Vistrel::FrameGroup&) {}
-bool DocumentAccess::IsHardwareSynchronized() { return false; }
-C2DStreamManager* DocumentAccess::Get2DTakes() { return nullptr; }
-CGrayscaleStreamManager* DocumentAccess::GetGrayscaleTakes() { return nullptr; }
-C3DMarkerSetStream* DocumentAccess::Get3DFrames() { return nullptr; }
-C3DTrackStreamArray* DocumentAccess::Get3DTakes() { return nullptr; }
-C3DMarkerSet* DocumentAccess::GetPathMarkerSet() { return nullptr; }
-cModuleCorvCalibration* DocumentAccess::GetWandModule() { return nullptr; }
-void DocumentAccess::SetModifiedFlag(bool) {}
-CSkeletonArray* DocumentAccess::GetSkeletons() { return nullptr; }
-std::vector<std::shared_ptr<CModel>> DocumentAccess::HoldModels() { return {}; }
-CModelSolver* DocumentAccess::GetModelSolver() { return nullptr; }
-UndoStack* DocumentAccess::GetUndoStack() { return nullptr; }
-SceneAVSources* DocumentAccess::GetSceneAVSources() { return nullptr; }
-std::string DocumentAccess::GetProjectFolder() { return {}; }
-std::optional<std::string> DocumentAccess::GetProjectFile() { return {}; }
-void DocumentAccess::NoteNewFile(const std::string&) {}
 
 namespace {
 

@@ -358,52 +358,57 @@ class DocumentAccess {
  public:
   virtual ~DocumentAccess() = default;
 
-  virtual std::shared_ptr<CCameraBase> GetCamera(int n, SceneItemType kind, bool active);
-  virtual int GetCameraCount(SceneItemType kind, bool active);
-  virtual std::shared_ptr<CCameraBase> FindCamera(int32_t id, bool active);
-  virtual void AddCamera(std::shared_ptr<CCameraBase> camera);
-  virtual void ActivateCamera(int32_t serial);
-  virtual void RemoveCamera(int32_t id, bool keep_known);
-  virtual void RemoveActiveCameraAt(int index);
-  virtual void RebuildActiveCameras();
-  virtual int GetMaxCameraFrameRate();
-  virtual bool IsCalibrated();
-  virtual void SetCalibrationLoaded(bool loaded);
+  virtual std::shared_ptr<CCameraBase> GetCamera(int /*n*/, SceneItemType /*kind*/,
+                                                 bool /*active*/) {
+    return nullptr;
+  }
+  virtual int GetCameraCount(SceneItemType /*kind*/, bool /*active*/) { return 0; }
+  virtual std::shared_ptr<CCameraBase> FindCamera(int32_t /*id*/, bool /*active*/) {
+    return nullptr;
+  }
+  virtual void AddCamera(std::shared_ptr<CCameraBase> /*camera*/) {}
+  virtual void ActivateCamera(int32_t /*serial*/) {}
+  virtual void RemoveCamera(int32_t /*id*/, bool /*keep_known*/) {}
+  virtual void RemoveActiveCameraAt(int /*index*/) {}
+  virtual void RebuildActiveCameras() {}
+  virtual int GetMaxCameraFrameRate() { return 0; }
+  virtual bool IsCalibrated() { return false; }
+  virtual void SetCalibrationLoaded(bool /*loaded*/) {}
   virtual void TakeOverCalibration(const std::vector<int32_t>& cameras);
-  virtual bool ShowLiveCalibration();
-  virtual void HideLiveCalibration();
-  virtual void SetCalibrationProvisional(bool provisional);
-  virtual void SerializeCameras(CArchive& archive);
-  virtual std::optional<std::array<uint32_t, 6>> GetSyncInputPeriods();
-  virtual void SetSyncInputPeriods(const std::array<uint32_t, 6>& periods);
-  virtual void AddLibraryCamera(Vistrel::Camera* camera);
-  virtual void RemoveAllLibraryCameras();
-  virtual void TakeBackLibraryCameras();
-  virtual void StartAllCameras(bool start);
-  virtual void OnFrameGroup(const Vistrel::FrameGroup& group);
-  virtual bool IsHardwareSynchronized();
+  virtual bool ShowLiveCalibration() { return false; }
+  virtual void HideLiveCalibration() {}
+  virtual void SetCalibrationProvisional(bool /*provisional*/) {}
+  virtual void SerializeCameras(CArchive& /*archive*/) {}
+  virtual std::optional<std::array<uint32_t, 6>> GetSyncInputPeriods() { return {}; }
+  virtual void SetSyncInputPeriods(const std::array<uint32_t, 6>& /*periods*/) {}
+  virtual void AddLibraryCamera(Vistrel::Camera* /*camera*/) {}
+  virtual void RemoveAllLibraryCameras() {}
+  virtual void TakeBackLibraryCameras() {}
+  virtual void StartAllCameras(bool /*start*/) {}
+  virtual void OnFrameGroup(const Vistrel::FrameGroup& /*group*/) {}
+  virtual bool IsHardwareSynchronized() { return false; }
 
   // The data behind the functions about takes and frames; null when there is none.
-  virtual C2DStreamManager* Get2DTakes();
-  virtual CGrayscaleStreamManager* GetGrayscaleTakes();
-  virtual C3DMarkerSetStream* Get3DFrames();
-  virtual C3DTrackStreamArray* Get3DTakes();
-  virtual C3DMarkerSet* GetPathMarkerSet();
-  virtual cModuleCorvCalibration* GetWandModule();
-  virtual void SetModifiedFlag(bool modified);
+  virtual C2DStreamManager* Get2DTakes() { return nullptr; }
+  virtual CGrayscaleStreamManager* GetGrayscaleTakes() { return nullptr; }
+  virtual C3DMarkerSetStream* Get3DFrames() { return nullptr; }
+  virtual C3DTrackStreamArray* Get3DTakes() { return nullptr; }
+  virtual C3DMarkerSet* GetPathMarkerSet() { return nullptr; }
+  virtual cModuleCorvCalibration* GetWandModule() { return nullptr; }
+  virtual void SetModifiedFlag(bool /*modified*/) {}
 
-  virtual CSkeletonArray* GetSkeletons();
-  virtual std::vector<std::shared_ptr<CModel>> HoldModels();
-  virtual CModelSolver* GetModelSolver();
-  virtual UndoStack* GetUndoStack();
-  virtual SceneAVSources* GetSceneAVSources();
+  virtual CSkeletonArray* GetSkeletons() { return nullptr; }
+  virtual std::vector<std::shared_ptr<CModel>> HoldModels() { return {}; }
+  virtual CModelSolver* GetModelSolver() { return nullptr; }
+  virtual UndoStack* GetUndoStack() { return nullptr; }
+  virtual SceneAVSources* GetSceneAVSources() { return nullptr; }
 
-  virtual std::string GetProjectFolder();
+  virtual std::string GetProjectFolder() { return {}; }
   // The project that recordings and new files belong to, by its file; empty while it has none.
   // Nothing for a document to which nobody comes back.
-  virtual std::optional<std::string> GetProjectFile();
+  virtual std::optional<std::string> GetProjectFile() { return {}; }
   // A new file is part of the project, whose own file doesn't know it yet.
-  virtual void NoteNewFile(const std::string& path);
+  virtual void NoteNewFile(const std::string& /*path*/) {}
 };
 
 // Null when the document is gone.

@@ -183,7 +183,7 @@ void CMoCapApp::OnIdle() {
   const bool is_paused = QApplication::activeModalWidget() != nullptr;
   if (is_paused && !frame_->IsLiveBehindDialog()) return YieldProcessor();
   PaceFrame();
-  if (!is_paused && !TakeRecording) TellSettingsProblem();
+  if (!is_paused && !TakeBeingRecorded) TellSettingsProblem();
 }
 
 void CMoCapApp::TellSettingsProblem() {

@@ -152,7 +152,7 @@ TEST(Application, ClosingEndsATakeOnlyWhenTheUserSaysSo) {
     workstation.RecordFrames(5);
     workstation.Run([&] {
       EXPECT_FALSE(GetMainFrame()->close());
-      EXPECT_TRUE(TakeRecording);
+      EXPECT_TRUE(TakeBeingRecorded);
       EXPECT_EQ(workstation.takes.CountFiles(), 0u);
       user.answers = {Answer::kYes, Answer::kCancel, Answer::kNo};
       EXPECT_FALSE(GetMainFrame()->close());
@@ -184,7 +184,7 @@ TEST(Application, ShowsHowFarTheDiskIsWithATakeAndThenDoesWhatElseIsAskedOfIt) {
         workstation.notes.Take();
         GetMainFrame()->PostMessage(HostMessage::kDeviceRecording, 1);
         QTimer::singleShot(100, [&] {
-          EXPECT_FALSE(TakeRecording);
+          EXPECT_FALSE(TakeBeingRecorded);
           EXPECT_FALSE(GetMainFrame()->close());
           EXPECT_THAT(workstation.notes.Take(), testing::Contains("render"));
           disk_works = true;
@@ -193,7 +193,7 @@ TEST(Application, ShowsHowFarTheDiskIsWithATakeAndThenDoesWhatElseIsAskedOfIt) {
       workstation.commands().Run(Command::kRecord);
       EXPECT_EQ(workstation.takes.CountFiles(), 1u);
       EXPECT_EQ(DocGet2DTakeFrameCount(-1), 5);
-      EXPECT_FALSE(TakeRecording);
+      EXPECT_FALSE(TakeBeingRecorded);
     });
     EXPECT_THAT(user.told, testing::ElementsAre("No points were detected during capture"))
         << "the device's take begins before the window closes, and nothing is seen in it";

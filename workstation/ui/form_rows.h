@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "workstation/base/bounded.h"
 #include "workstation/ui/form.h"
 
 class QBoxLayout;
@@ -46,6 +47,12 @@ struct Binding {
 
 // To a Bounded number.
 struct BoundedBinding : Binding<int> {
+  template <int kLeast, int kMost>
+  BoundedBinding(Bounded<kLeast, kMost>* value)
+      : BoundedBinding(Binding<int>(value), kLeast, kMost) {}
+  BoundedBinding(Binding<int> value, int least, int most)
+      : Binding<int>(std::move(value)), minimum(least), maximum(most) {}
+
   int minimum;
   int maximum;
 };
@@ -104,8 +111,9 @@ class FormRows {
                    Handler changed = {});
   // A setting that knows its range, see SettingsFields.
   QSpinBox* Number(int id, const QString& label, const BoundedBinding& value,
-                   const QString& unit = {}) {
-    return Number(id, label, {value.minimum, value.maximum, unit}, value);
+                   const QString& unit = {}, Handler changed = {}) {
+    return Number(id, label, NumberRange{value.minimum, value.maximum, unit}, value,
+                  std::move(changed));
   }
   // Several beside each other, as a least and a most.
   void Numbers(const QString& label, std::vector<NumberField> fields, Handler changed = {});

@@ -207,11 +207,11 @@ TEST_F(SyncPanel, NothingAppliesDuringATake) {
   FakeSyncDevice& device = FakeSyncDevice::Connect();
   Open(eSyncMode::kCustom);
   ASSERT_TRUE(CanApply());
-  TakeRecording = true;
+  TakeBeingRecorded = true;
   Apply();  // before the button has noticed
   dialog_.RefreshStatus();
   EXPECT_FALSE(CanApply());
-  TakeRecording = false;
+  TakeBeingRecorded = false;
   EXPECT_TRUE(device.applied.empty());
   dialog_.RefreshStatus();
   Apply();

@@ -98,7 +98,7 @@ TEST_F(CameraWindows, TheFrameRateIsFixedDuringATake) {
   QWidget* const field = page_.Item(Page::kFrameRateNumber);
 
   bar.Item<QPushButton>(CaptureBar::kRecordButton)->click();
-  ASSERT_TRUE(TakeRecording);
+  ASSERT_TRUE(TakeBeingRecorded);
   EnterInto(field, "50");
   EXPECT_EQ(first_.GetFrameRate(), rate);
   EXPECT_TRUE(WorkUntil([&] { return !field->isEnabled(); }));
@@ -124,7 +124,7 @@ TEST_F(CameraWindows, ADoubleClickBeginsOrEndsATakeOnce) {
                         is_down ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
       QApplication::sendEvent(button, &event);
     }
-    EXPECT_EQ(TakeRecording, records);
+    EXPECT_EQ(TakeBeingRecorded, records);
   }
 }
 
@@ -404,7 +404,7 @@ TEST_F(CameraWindows, ACameraThatGoesDuringATakeIsShownAndTheTakeGoesOn) {
     QApplication::processEvents();
     return warning->text() == "1 camera disconnected";
   }));
-  EXPECT_TRUE(TakeRecording);
+  EXPECT_TRUE(TakeBeingRecorded);
   for (const int slot : {0, 1}) {
     CCameraWnd window(DocGetCamera(slot), slot, slot, nullptr);
     window.resize(window.GetImageSize());

@@ -108,7 +108,7 @@ void CCameraControlDlg::OnStartStopCameras() {
 }
 
 void CCameraControlDlg::OnStartStopRecording() {
-  const bool on = !TakeRecording && !take_timer_.GetCountdown();
+  const bool on = !TakeBeingRecorded && !take_timer_.GetCountdown();
   Store();
   take_timer_.Record(on);
 }
@@ -150,7 +150,7 @@ void CCameraControlDlg::OnTick() {
   WatchCapture();
   const auto* const record = Item<QPushButton>(kRecordButton);
   if (record == nullptr) return;
-  const bool is_busy = TakeRecording || take_timer_.GetCountdown();
+  const bool is_busy = TakeBeingRecorded || take_timer_.GetCountdown();
   const bool says_cancel = record->text() == "Cancel";
   if (record->isChecked() != is_busy || says_cancel != take_timer_.GetCountdown().has_value()) {
     Load();
@@ -161,7 +161,7 @@ void CCameraControlDlg::OnTick() {
 
 void CCameraControlDlg::OnLoad() {
   const bool counts_down = take_timer_.GetCountdown().has_value();
-  const bool is_busy = TakeRecording || counts_down;
+  const bool is_busy = TakeBeingRecorded || counts_down;
 
   auto* const start = Item<QPushButton>(kStartButton);
   start->setEnabled(start_enabled_ || CamerasRunning);
@@ -175,12 +175,12 @@ void CCameraControlDlg::OnLoad() {
   auto* const record = Item<QPushButton>(kRecordButton);
   record->setEnabled(record_enabled_ && CamerasRunning);
   record->setChecked(is_busy);
-  record->setText(counts_down ? "Cancel" : TakeRecording ? "End Take" : "Record");
+  record->setText(counts_down ? "Cancel" : TakeBeingRecorded ? "End Take" : "Record");
   record->setIcon(ThemeIcon(is_busy ? "end-take" : "record-fill"));
 
   ShowItem(kTitleField, shows_title_);
   EnableItem(kDelayField, !take_timer_.timed_by_device && !is_busy);
-  EnableItem(kLengthField, !take_timer_.timed_by_device && !TakeRecording);
+  EnableItem(kLengthField, !take_timer_.timed_by_device && !TakeBeingRecorded);
   const CommandHub* const commands = GetMainCommands();
   EnableItem(kSynchButton,
              commands != nullptr && commands->GetState(Command::kSynchronization).visible);
@@ -198,7 +198,7 @@ void CCameraControlDlg::ShowTime() {
   QString text;
   if (const auto countdown = take_timer_.GetCountdown()) {
     text = QString("  Recording in %1 s").arg(std::ceil(*countdown));
-  } else if (TakeRecording) {
+  } else if (TakeBeingRecorded) {
     text = "  Recording " + MinutesAndSeconds(static_cast<int>(GetCaptureTime()));
     if (take_timer_.HasSetEnd()) text += " of " + MinutesAndSeconds(take_timer_.length);
   }

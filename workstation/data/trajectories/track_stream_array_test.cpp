@@ -64,9 +64,9 @@ TEST(C3DTrackStreamArray, KeepsTheCurrentTakeWhenAnotherOneIsRemoved) {
   EXPECT_EQ(tracks.GetTrackStream(0), nullptr);
 }
 
-class TakeRecording : public testing::Test {
+class TakeBeingRecorded : public testing::Test {
  protected:
-  TakeRecording() {
+  TakeBeingRecorded() {
     document_.models = {&hips_, &twin_, &prop_};
     twin_.enabled = false;
   }
@@ -84,7 +84,7 @@ class TakeRecording : public testing::Test {
   C3DTrackStreamArray tracks_;
 };
 
-TEST_F(TakeRecording, TakesOverWhatModelsHaveFound) {
+TEST_F(TakeBeingRecorded, TakesOverWhatModelsHaveFound) {
   EXPECT_TRUE(tracks_.ProcessTake(true, 10, 4));
   EXPECT_EQ(tracks_.GetTakeTrackCount(-1), 5);
   EXPECT_THAT(tracks_.GetTracksOf(twin_), IsEmpty());
@@ -107,7 +107,7 @@ TEST_F(TakeRecording, TakesOverWhatModelsHaveFound) {
   EXPECT_EQ(tracks_.CountDistinctNames(), 2);
 }
 
-TEST_F(TakeRecording, PutsMarkersWhereTheModelsOptionsWantThem) {
+TEST_F(TakeBeingRecorded, PutsMarkersWhereTheModelsOptionsWantThem) {
   struct Case {
     bool local_frame;
     int offset_mode;
@@ -131,7 +131,7 @@ TEST_F(TakeRecording, PutsMarkersWhereTheModelsOptionsWantThem) {
   }
 }
 
-TEST_F(TakeRecording, ContinuesTheNearestTrajectoryWithAnUnlabelledMarker) {
+TEST_F(TakeBeingRecorded, ContinuesTheNearestTrajectoryWithAnUnlabelledMarker) {
   tracks_.ProcessTake(true, 1, 20);
   const auto add = [&](int frame, std::initializer_list<CVector3> positions) {
     C3DMarkerSet markers;
@@ -162,7 +162,7 @@ TEST_F(TakeRecording, ContinuesTheNearestTrajectoryWithAnUnlabelledMarker) {
 
 // The markers of a waved wand come in another order in every frame, as point clouds do. Where they
 // are close, each can get to where its neighbour was while frames are lost.
-TEST_F(TakeRecording, FollowsUnlabelledMarkersAcrossLostFrames) {
+TEST_F(TakeBeingRecorded, FollowsUnlabelledMarkersAcrossLostFrames) {
   constexpr int kFrames = 400;
   for (const std::array<float, 3>& places :  // on the wand
        {std::array{-0.25F, 0.075F, 0.25F}, {-0.075F, 0, 0.075F}}) {
@@ -199,7 +199,7 @@ TEST_F(TakeRecording, FollowsUnlabelledMarkersAcrossLostFrames) {
   }
 }
 
-TEST_F(TakeRecording, DropsUnlabelledMarkersThatAreSeenForMomentsOnly) {
+TEST_F(TakeBeingRecorded, DropsUnlabelledMarkersThatAreSeenForMomentsOnly) {
   constexpr int kFrames = 400;
   tracks_.ProcessTake(true, 0, kFrames);
   const auto lying = [](int frame) { return frame < 150 || frame > 170; };
@@ -231,7 +231,7 @@ TEST_F(TakeRecording, DropsUnlabelledMarkersThatAreSeenForMomentsOnly) {
   }
 }
 
-TEST_F(TakeRecording, JoinsUnlabelledTracks) {
+TEST_F(TakeBeingRecorded, JoinsUnlabelledTracks) {
   tracks_.ProcessTake(true);
   const auto add = [&](int first, int end, float place) {
     for (int frame = first; frame < end; ++frame) {
@@ -254,7 +254,7 @@ TEST_F(TakeRecording, JoinsUnlabelledTracks) {
   EXPECT_EQ(tracks_.GetUnlabeledTrack(1)->GetMarkerName(), "Unlabeled2");
 }
 
-TEST_F(TakeRecording, BindsEachRunOfTrajectoriesToAModelOfItsName) {
+TEST_F(TakeBeingRecorded, BindsEachRunOfTrajectoriesToAModelOfItsName) {
   twin_.enabled = true;
   tracks_.ProcessTake(true);
   EXPECT_EQ(tracks_.GetTracksOf(hips_)[1], tracks_.GetTrackStream(1));
@@ -272,7 +272,7 @@ TEST_F(TakeRecording, BindsEachRunOfTrajectoriesToAModelOfItsName) {
 }
 
 // A take outlives many edits of the models that it was made with.
-TEST_F(TakeRecording, LeavesEachMarkerItsTrajectoryWhenOthersComeAndGo) {
+TEST_F(TakeBeingRecorded, LeavesEachMarkerItsTrajectoryWhenOthersComeAndGo) {
   prop_.markers = {{1, "a"}, {2, "b"}, {3, "c"}, {4, "d"}};
   tracks_.ProcessTake(true);
   struct Case {

@@ -42,6 +42,10 @@ bool FindCamerasFor(const std::string& calibration) {
 void LoadChosenFiles(CMoCapDoc& document, const std::vector<std::string>& paths) {
   const int first_2d = DocGet2DTakeCount();
   for (const std::string& path : paths) {
+    // Among the data of this one it would replace the calibration and all settings.
+    if (DataKindOf(path) == DataKind::kProject) {
+      throw ArchiveDataError("\"" + path + "\" is a project. Open it with File > Open Project.");
+    }
     const DataKind kind = KindByFileName(path);
     if (kind == DataKind::kCalibration && !FindCamerasFor(path)) return;
     const int index = kind == DataKind::k2DTake   ? DocGet2DTakeCount()

@@ -264,6 +264,16 @@ TEST_F(DataCommandsTest, EditsOfAModelAreOfferedForSavingBeforeItIsClosed) {
   EXPECT_EQ(DocGetUndoCount(UndoType::kLastingEdit), 1) << "Undo says that it can't";
 }
 
+TEST_F(DataCommandsTest, AProjectIsNoDataOfAnotherOne) {
+  document_->project_title = "Monday";
+  ASSERT_TRUE(document_->SaveFile(folder_ / "monday.mcp"));
+  document_->project_title = "Tuesday";
+  to_open_ = {folder_ / "monday.mcp"};
+  OpenData(kAny);
+  EXPECT_EQ(document_->project_title, "Tuesday");
+  EXPECT_THAT(shown_, ElementsAre(HasSubstr("is a project")));
+}
+
 TEST_F(DataCommandsTest, AnotherProgramThatSelectsATakeDropsNoEdits) {
   OpenTakes(k3DTake, 2);
   document_->Get3DTakes()->SetModified(true);

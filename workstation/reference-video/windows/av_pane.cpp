@@ -114,7 +114,7 @@ CAVPane::CAVPane()
       [this](CommandState& state) {
         state.checked = !settings_panel_->isHidden();
         // Opening a source closes another, whose recording would end.
-        list_->setEnabled(!TakeRecording);
+        list_->setEnabled(!TakeBeingRecorded);
       });
   commands_.GetAction(Command::kShowVideoProperties);  // from now on it is updated
 }

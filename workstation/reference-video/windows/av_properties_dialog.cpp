@@ -369,5 +369,5 @@ void CAVPropertiesDlg::OnValueChanged(PropertyItem* row) {
 }
 
 void CAVPropertiesDlg::LockRowsInTakes() {
-  for (PropertyItem* const row : locked_in_takes_) row->SetReadOnly(TakeRecording);
+  for (PropertyItem* const row : locked_in_takes_) row->SetReadOnly(TakeBeingRecorded);
 }

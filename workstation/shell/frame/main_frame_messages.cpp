@@ -135,7 +135,7 @@ void CMainFrame::OnSyncSettingsChanged() {
 }
 
 void CMainFrame::OnDeviceRecording(bool on) {
-  if (on != TakeRecording) capture_bar_.SetRecording(on);
+  if (on != TakeBeingRecorded) capture_bar_.SetRecording(on);
 }
 
 int CMainFrame::OnCameraPageMessage(HostMessage message, int first, int second) {
@@ -171,9 +171,8 @@ void CMainFrame::OnWizardMessage(HostMessage message, int value) {
       if (wizard_->IsWanding()) wizard_->RecordWandData(value != 0);
       break;
     case kSetResidual:
-      if (value >= 1 && value <= 200) {
-        ReconstructionSettings settings = GetReconstructionSettings();
-        settings.residual = value;
+      if (ReconstructionSettings settings = GetReconstructionSettings();
+          (settings.residual = value) == value) {  // or else it is beyond its range
         SetReconstructionSettings(settings);
         RefreshSettings(SettingsPage::kReconstruction);
       }

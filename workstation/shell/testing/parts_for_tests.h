@@ -93,12 +93,12 @@ class PlainCaptureBar : public CaptureBar {
   void Build(FormRows& rows) override {
     rows.Button(kStartButton, "Start", [] { StartStopAllCameras(!CamerasRunning); })
         ->setCheckable(true);
-    rows.Button(kRecordButton, "Record", [] { SetRecordingState(!TakeRecording); })
+    rows.Button(kRecordButton, "Record", [] { SetRecordingState(!TakeBeingRecorded); })
         ->setCheckable(true);
   }
   void OnLoad() override {
     Item<QPushButton>(kStartButton)->setChecked(CamerasRunning);
-    Item<QPushButton>(kRecordButton)->setChecked(TakeRecording);
+    Item<QPushButton>(kRecordButton)->setChecked(TakeBeingRecorded);
   }
 };
 

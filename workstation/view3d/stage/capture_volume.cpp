@@ -83,7 +83,7 @@ int VolumePartOf(std::string_view item) {
 }  // namespace
 
 void CCaptureVolumeFOVDlg::Build(FormRows& rows) {
-  rows.Number(kCameraCountField, "Cameras", {0, 100}, &VolumeDisplay.coverage_camera_count,
+  rows.Number(kCameraCountField, "Cameras", &VolumeDisplay.coverage_camera_count, {},
               [] { VolumeDisplay.rebuild_coverage = true; })
       ->setToolTip("Estimate volume with coverage by at least this many cameras");
 }

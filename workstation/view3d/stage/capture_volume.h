@@ -3,6 +3,7 @@
 #include <array>
 #include <map>
 
+#include "workstation/base/bounded.h"
 #include "workstation/ui/form.h"
 #include "workstation/view3d/objects/render_object.h"
 
@@ -16,7 +17,7 @@ struct CaptureVolumeDisplay {
   WindowMask preview_mask = 0;
   WindowMask fov_mask = 0;
   // A place is covered when at least so many cameras see it.
-  int coverage_camera_count = 3;
+  Bounded<0, 100> coverage_camera_count = 3;
   // The object's next update does it.
   bool rebuild_coverage = false;
   bool rebuild_pyramids = false;

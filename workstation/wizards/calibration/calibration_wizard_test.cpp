@@ -554,7 +554,7 @@ TEST_F(CalibrationWizardTest, ExitLosesNothingWhereverItComes) {
     ASSERT_EQ(PageId(), 0);
     EXPECT_TRUE(GetCalibrations() == before);
     EXPECT_TRUE(DocIsCalibrated() && CReconstruct3D::IsRunning());
-    EXPECT_FALSE(CamerasRunning || TakeRecording || DocGetWandModule()->GetEngine());
+    EXPECT_FALSE(CamerasRunning || TakeBeingRecorded || DocGetWandModule()->GetEngine());
     EXPECT_EQ(DocGet2DTakeCount(), 0);
     EXPECT_EQ(GetReconstructionSettings().residual, ReconstructionSettings().residual);
     EXPECT_EQ(GetCaptureVolumeLimits(), CaptureVolumeLimits{});

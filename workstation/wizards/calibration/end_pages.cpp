@@ -54,7 +54,7 @@ void CCalWizReviewDlg::BuildPage(FormRows& rows) {
   SetControlsWidth(288);
   const auto show = [this] { ShowCoverage(); };
   rows.Check(kPreview, "Capture Volume Preview", &previews_, show);
-  rows.Number(kCoverageCameras, "Cameras", {0, 100}, &VolumeDisplay.coverage_camera_count, show);
+  rows.Number(kCoverageCameras, "Cameras", &VolumeDisplay.coverage_camera_count, {}, show);
   rows.Note(0,
             "The preview shows the space that at least so many cameras see within 4 m. Markers may "
             "be found beyond it.");

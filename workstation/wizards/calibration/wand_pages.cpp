@@ -131,7 +131,7 @@ void CCalWizWandCaptureDlg::StartCapture() {
 
 void CCalWizWandCaptureDlg::OnTick() {
   // The main window's commands can end the recording, too.
-  if (!TakeRecording || GetCaptureTime() >= GetDuration()) Stop();
+  if (!TakeBeingRecorded || GetCaptureTime() >= GetDuration()) Stop();
 }
 
 void CCalWizWandCaptureDlg::Stop() {

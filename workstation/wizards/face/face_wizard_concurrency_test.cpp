@@ -37,7 +37,7 @@ TEST_F(FaceWizardThreadsTest, CancelOnAnyPageLeavesNothingBehind) {
     }
     ExitWizard();
     EXPECT_TRUE(GetModelObjects().empty());
-    EXPECT_FALSE(CamerasRunning || TakeRecording);
+    EXPECT_FALSE(CamerasRunning || TakeBeingRecorded);
     EXPECT_EQ(DocGet2DTakeCount() + DocGetSkeletonCount(), 0);
   }
 }

@@ -50,7 +50,7 @@ void CapturePage::OnEnterPage(bool) {
 }
 
 QPushButton* CapturePage::GetNextButton() const {
-  if (HasScratchTake() && !TakeRecording) return nullptr;
+  if (HasScratchTake() && !TakeBeingRecorded) return nullptr;
   using Bar = CCameraControlDlg;
   return frame_.GetCameraControlBar().Item<QPushButton>(CamerasRunning ? Bar::kRecordButton
                                                                        : Bar::kStartButton);

@@ -37,7 +37,7 @@ TEST_F(SkeletonWizardThreadsTest, CancelOnAnyPageLeavesNothingBehind) {
     ExitWizard();
     EXPECT_TRUE(skeleton.expired());
     EXPECT_TRUE(GetModelObjects().empty());
-    EXPECT_FALSE(CamerasRunning || TakeRecording);
+    EXPECT_FALSE(CamerasRunning || TakeBeingRecorded);
     EXPECT_EQ(DocGet2DTakeCount() + DocGetSkeletonCount(), 0);
   }
 }
