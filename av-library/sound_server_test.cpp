@@ -40,7 +40,8 @@ TEST_F(SoundServer, CostsNoPictureWhenItDiesAndIsHeardAgainWhenItIsBack) {
     SCOPED_TRACE(take.what);
     take.before();
     ASSERT_TRUE(device.Record()) << Log();
-    ASSERT_TRUE(window.WaitForMoreFrames(15));
+    // On a busy machine the first to come were filmed before.
+    ASSERT_TRUE(window.WaitForMoreFrames(25));
     take.during();
     ASSERT_TRUE(window.WaitForMoreFrames(15));
     ASSERT_TRUE(device.Stop() && device.Play(0, 0, 0)) << Log();

@@ -66,6 +66,21 @@ def wait_until(condition, what, patience=PATIENCE):
     return value
 
 
+def wait_for_more(things, count, what):
+    """Waits until there are so many, as long as more come. Returns them."""
+    while len(found := things()) < count:
+        wait_until(lambda: len(things()) > len(found), f"{count} {what}, after {len(found)}")
+    return found
+
+
+def true_frames(scene, first, last):
+    """What stands before the cameras and what they see of it, by the frames' numbers."""
+    printed = subprocess.run([PROGRAMS / "simulated-cameras", "--scene", scene, "--print-frame", f"{first}-{last}"],
+                             stdout=subprocess.PIPE, text=True, check=True).stdout
+    frames = map(json.loads, printed.splitlines())
+    return {frame["frame"]: frame for frame in frames}
+
+
 class Program:
     """A running program that prints JSON lines: one of the build's by its name, or any by its path.
 

@@ -8,7 +8,8 @@ import subprocess
 import sys
 import time
 
-from camera_road import PATIENCE, PROGRAMS, ROOT, CameraRoadTest, Program, install, run_tests, wait_until
+from camera_road import (PATIENCE, PROGRAMS, ROOT, CameraRoadTest, Program, install, run_tests, true_frames,
+                         wait_until)
 from desktop import Desktop
 from screen_reader import ScreenReader
 from trajectories_test import KNEES_AND_ELBOWS, places, read_bvh, read_c3d, read_pt3
@@ -29,14 +30,6 @@ def root_mean_square(values):
     return math.sqrt(sum(value ** 2 for value in values) / len(values))
 
 
-def true_frames(scene, first, last):
-    """The scene's truth, by the frames' numbers."""
-    printed = subprocess.run([PROGRAMS / "simulated-cameras", "--scene", scene, "--print-frame", f"{first}-{last}"],
-                             stdout=subprocess.PIPE, text=True, check=True).stdout
-    frames = map(json.loads, printed.splitlines())
-    return {frame["frame"]: frame for frame in frames}
-
-
 def rigid_body(truth):
     return next(body for body in truth["bodies"] if body["name"] == "rigid-body")
 
@@ -49,6 +42,17 @@ def body_errors(streamed, true_bodies):
     qx, *others = streamed["rotation"]
     cosine = abs(sum(a * b for a, b in zip((-qx, *others), true["rotation"])))
     return math.dist(true["centroid"], place), 2 * math.degrees(math.acos(min(cosine, 1)))
+
+
+def frames_to_judge(was_seen, whole):
+    """Those in which a marker was seen, or hidden for a while in which all cameras took all frames. What is filled in
+    where a busy machine has lost some says nothing of the program."""
+    judged = set()
+    for is_seen, run in itertools.groupby(range(len(whole)), lambda frame: was_seen[frame]):
+        run = set(run)
+        if is_seen or all(whole[frame] for frame in run):
+            judged |= run
+    return judged
 
 
 class Day(CameraRoadTest):
@@ -161,12 +165,18 @@ class Day(CameraRoadTest):
         self.record_in_wizard()
         user.go_on("New Rigid Body")
         view = user.see(".*Front View", "filler")
+        wait_until(lambda: self.share_of((255, 255, 255), view) > 0.005, "the markers in full size", 10 * PATIENCE)
         self.drag(view, 0.05, 0.15, 0.95, 0.95)
         user.click("Create")
         for title in ("Rigid Body Origin", "3D Polygon", "Review", "Rigid Body Wizard Complete"):
             user.go_on(title)
         user.click("Finish")
         user.save("Save Rigid Body")
+
+    def share_of(self, colour, control):
+        """From 0 to 1, of the control's picture."""
+        colours = self.user.picture_of(control)
+        return list(zip(colours[::3], colours[1::3], colours[2::3])).count(colour) / (control.width * control.height)
 
     def drag(self, control, *parts):
         """From one place to another, as parts of the control's width and height."""
@@ -179,9 +189,7 @@ class Day(CameraRoadTest):
 
     def is_skeleton_red(self):
         """As one is that isn't tracked."""
-        view = self.user.see(".*User View", "filler", MAIN_WINDOW)
-        colours = self.user.picture_of(view)
-        return list(zip(colours[::3], colours[1::3], colours[2::3])).count((255, 0, 0)) > view.width * view.height / 100
+        return self.share_of((255, 0, 0), self.user.see(".*User View", "filler", MAIN_WINDOW)) > 0.01
 
     def record_takes(self):
         """Two, with video, while a client listens. Returns the frames that it got."""
@@ -191,7 +199,7 @@ class Day(CameraRoadTest):
         user.click("OK")
         user.see("HD Webcam", "tree item")
         self.cameras.order(f"scene {STUDIO}")
-        wait_until(self.is_skeleton_red, "the lost skeleton")
+        wait_until(self.is_skeleton_red, "the lost skeleton", 10 * PATIENCE)
         user.click("Stream", "page tab")
         user.click("Rigid Body Data")
         user.click("Start Streaming Frames")
@@ -256,28 +264,30 @@ class Day(CameraRoadTest):
         user.click("Fill gaps in tracks")
         user.enter("Max. Gap Size", "100", "spin box")
         user.click("All Tracks", window="Gap Fill")
+        if user.see(r"\d+ Gaps", window="Gap Fill").name != "0 Gaps":  # where a busy machine has lost frames
+            user.click("Fill All Gaps", window="Gap Fill")
+            user.see("0 Gaps", window="Gap Fill")
         self.drag(graph, 0.2, 0.02, 0.21, 0.98)
         self.desktop.do("key", "Delete")
-        before = user.see(r"\d+ Gaps", window="Gap Fill").name  # a take may have some
         user.click("Yes")
-        gaps = user.see(f"(?!{before})\\d+ Gaps", window="Gap Fill").name
+        gaps = user.see(r"[1-9]\d* Gaps", window="Gap Fill").name
         for button, left in (("Fill All Gaps", "0 Gaps"), ("Undo", gaps), ("Fill All Gaps", "0 Gaps")):
             user.click(button, window="Gap Fill")
             user.see(left, window="Gap Fill")
 
         user.click("Fix swaps in tracks", window=MAIN_WINDOW)
-        curves = graph._replace(width=graph.width // 3)
 
         def resting_curves():
-            pictures = [user.picture_of(curves)]
-            wait_until(lambda: pictures.append(user.picture_of(curves)) or pictures[-1] == pictures[-2],
-                       "the graph to rest")
+            pictures = [user.picture_of(graph)]
+            wait_until(lambda: pictures.append(user.picture_of(graph)) or pictures[-1] == pictures[-2],
+                       "the graph to rest", 10 * PATIENCE)
             return pictures[-1]
 
         def click_and_look(button, window="Swap Fix"):
             before = resting_curves()
             user.click(button, window=window)
-            return wait_until(lambda: (now := resting_curves()) != before and now, f"the effect of {button}")
+            return wait_until(lambda: (now := resting_curves()) != before and now, f"the effect of {button}",
+                              10 * PATIENCE)
 
         user.see("Selected Frames", "combo box", "Swap Fix")
         click_and_look("Apply Swap")
@@ -286,7 +296,8 @@ class Day(CameraRoadTest):
         mended = click_and_look("Apply Swap")
         for button, curves_again in (("Undo", swapped), ("Apply Swap", mended)):
             user.click(button, window="Swap Fix")
-            wait_until(lambda: user.picture_of(curves) == curves_again, f"{button} to bring the same curves again")
+            wait_until(lambda: user.picture_of(graph) == curves_again, f"{button} to bring the same curves again",
+                       10 * PATIENCE)
 
     def export(self, folder):
         folder.mkdir()
@@ -308,30 +319,36 @@ class Day(CameraRoadTest):
         self.assertLess(distance, 0.005)
         self.assertLess(angle, 1)
 
-    def assert_export_is_true(self, folder, truths):
+    def assert_export_is_true(self, folder, truths, whole):
+        """`whole` tells of each frame whether all cameras took it."""
         _, points = read_c3d(folder / "walk.c3d")
-        _, recorded, _ = read_pt3(self.files("*Take_t02.pt3")[0])  # the repairs aren't saved yet
-        recorded = {f"{model}_{marker}": samples for (model, marker), samples in recorded.items()}
+        _, labelled, unlabelled = read_pt3(self.files("*Take_t02.pt3")[0])  # the repairs aren't saved yet
+        recorded = {f"{model}_{marker}" if model else marker: samples
+                    for (model, marker), samples in (labelled | unlabelled).items()}
+        labels = {f"{model}_{marker}" for model, marker in labelled}
         truths = [(places(truth), places(truth, "joints")) for truth in truths]
-        distances = []
+        all_distances, judged_poses = [], set(range(len(truths)))
         for label, samples in points.items():
             self.assertEqual(len(samples), len(truths), label)
-            seen = [(place, markers) for place, (markers, _) in zip(samples, truths) if place]
-            place, markers = seen[0]
-            marker = min(markers, key=lambda name: math.dist(markers[name], place))
-            distances.append([math.dist(place, markers[marker]) for place, markers in seen])
-            if label in recorded:
-                was_seen = itertools.chain(map(bool, recorded[label]), itertools.repeat(False))
-                was_seen = [known for known, place in zip(was_seen, samples) if place]
-                measured = itertools.compress(distances[-1], was_seen)
+            was_seen = [bool(sample) for sample in recorded[label]]
+            was_seen += (len(truths) - len(was_seen)) * [False]
+            judged = frames_to_judge(was_seen, whole)
+            first = min(frame for frame in judged if samples[frame])
+            marker = min(truths[first][0], key=lambda name: math.dist(truths[first][0][name], samples[first]))
+            distances = {frame: math.dist(samples[frame], truths[frame][0][marker])
+                         for frame in judged if samples[frame]}
+            all_distances += distances.values()
+            if label in labels:
+                judged_poses &= judged
+                measured = (distance for frame, distance in distances.items() if was_seen[frame])
                 self.assertLess(root_mean_square(measured), 0.005, f"{label} as {marker}")
                 # What is filled in of a swinging foot that the other leg hid is a guess.
-                self.assertLess(root_mean_square(distances[-1]), 0.01, f"{label} as {marker}")
-        self.assertLess(root_mean_square(sum(distances, [])), 0.005)
+                self.assertLess(root_mean_square(distances.values()), 0.01, f"{label} as {marker}")
+        self.assertLess(root_mean_square(all_distances), 0.005)
 
         _, poses = read_bvh(folder / "walk.bvh")
         self.assertEqual(len(poses), len(truths))
-        worst = max(math.dist(pose[joint], joints[true]) for pose, (_, joints) in zip(poses, truths)
+        worst = max(math.dist(poses[frame][joint], truths[frame][1][true]) for frame in judged_poses
                     for joint, true in KNEES_AND_ELBOWS.items())
         self.assertLess(worst, 0.03)
 
@@ -349,15 +366,16 @@ class Day(CameraRoadTest):
         for take, frames in zip(self.files("*.pt2"), streamed):
             monitor = self.start_monitor("--play", take)
             self.assertEqual(monitor.process.wait(10 * PATIENCE), 0, monitor.errors())
-            numbers = [line["frame"] for line in monitor.lines()]
-            known = true_frames(STUDIO, min(numbers), max(numbers))
-            truths = [known[number] for number in numbers]
+            whole_groups = {line["frame"] for line in monitor.lines() if len(line["cameras"]) == 8}
+            # Also those that a busy machine has lost: the trajectories have them too.
+            numbers = range(monitor.lines()[0]["frame"], monitor.lines()[-1]["frame"] + 1)
+            truths = list(true_frames(STUDIO, numbers[0], numbers[-1]).values())
             self.assert_stream_is_true(frames, truths)
 
         self.play_with_video(numbers)
         self.repair()
         self.export(self.folder / "exported")
-        self.assert_export_is_true(self.folder / "exported", truths)
+        self.assert_export_is_true(self.folder / "exported", truths, [number in whole_groups for number in numbers])
         self.user.click("Save Project", window=MAIN_WINDOW)
         self.user.save("Save Project As", "day")
         self.desktop.wait_for(r"^day\.mcp - ")

@@ -8,12 +8,14 @@ import subprocess
 import sys
 
 from camera_road import (BY_FRAME_ID, FRAME_RATE, PATIENCE, PROGRAMS, ROOT, SMALL_SCENE, CameraRoadTest, environment_in,
-                         run_tests, wait_until)
+                         run_tests, true_frames, wait_for_more, wait_until)
+from trajectories_test import write_frames
 
 sys.path.append(str(ROOT / "workstation/streaming/testing"))
 from stream_client_for_tests import StreamClient
 
 STUDIO, T_POSE, RIGID_BODY = (SMALL_SCENE.with_name(f"{name}.json") for name in ("studio", "t-pose", "rigid-body"))
+LAP = 683  # frames in which the studio's person walks its circle once
 
 # From one bone to the next, and from one of the simulated person's joints to the next.
 LIMBS = [((side[0].upper() + upper, side[0].upper() + lower), (f"person/{side}-{start}", f"person/{side}-{end}"))
@@ -83,18 +85,17 @@ class ModelsTest(CameraRoadTest):
         return [json.loads(line) for line in self.succeed("--monitor", "--json", "--play", *options).splitlines()]
 
     def record(self, scene, name, frames=FRAME_RATE // 2, options=()):
-        """Returns the truth of those frames of the take that all cameras took together, by their numbers."""
+        """Returns the numbers of those frames of the take that all cameras took together."""
         cameras = self.start_cameras(scene)
         monitor = self.start_monitor("--record", name, *options)
 
         def whole_groups():
             return [group for group in monitor.lines() if group["mode"] == BY_FRAME_ID and len(group["cameras"]) == 8]
 
-        wait_until(lambda: len(whole_groups()) >= frames, f"{frames} groups")
-        groups = whole_groups()
+        groups = wait_for_more(whole_groups, frames, "groups")
         monitor.end()
         cameras.end()
-        return cameras.truth_of(groups)
+        return {group["frame"] for group in groups}
 
     def assert_follows_body(self, line, truth, bone, first_rotation=(0, 0, 0, 1)):
         """The first rotation is the true one at which the model was made; the body only turns about the vertical."""
@@ -142,16 +143,19 @@ class Models(ModelsTest):
     def test_models_that_are_made_from_takes_follow_the_walk(self):
         self.record(T_POSE, "t-pose.pt2", options=("--calibration", T_POSE))
         self.succeed("--make-model", "t-pose.pt2", "--out", "Anna.skl")
-        body_truth = self.record(RIGID_BODY, "body.pt2")
+        whole = self.record(RIGID_BODY, "body.pt2")
         self.succeed("--make-model", "body.pt2", "--calibration", STUDIO, "--out", 'a "prop".rgb')
         prop = 'a "prop"_root'
         # The model has the world's axes in the frame that it was made from.
         unturned = min((line for line in self.play("body.pt2", "--calibration", STUDIO, "--model", 'a "prop".rgb')
-                        if line["frame"] in body_truth and is_tracked(line)),
+                        if line["frame"] in whole and is_tracked(line)),
                        key=lambda line: degrees_between(line["bodies"][0]["rotation"], [0, 0, 0, 1]))
-        first_rotation = true_body(body_truth[unturned["frame"]])["rotation"]
+        made_from = unturned["frame"]
+        first_rotation = true_body(true_frames(RIGID_BODY, made_from, made_from)[made_from])["rotation"]
 
-        truth = self.record(STUDIO, "walk.pt2", 10 * FRAME_RATE)
+        # A busy machine would record gaps, which no model can follow.
+        truth = true_frames(STUDIO, 0, LAP - 1)
+        write_frames(self.folder / "walk.pt2", STUDIO, truth.values(), FRAME_RATE)
         monitor = self.start_monitor("--play", "walk.pt2", "--calibration", STUDIO, "--scene", STUDIO,
                                      "--model", "Anna.skl", "--model", 'a "prop".rgb', "--stream", "unicast")
         with StreamClient(unicast=True) as client:

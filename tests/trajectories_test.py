@@ -125,6 +125,20 @@ def places(frame, kind="markers"):
     return {entry["name"]: entry["position"] for entry in frame[kind]}
 
 
+def write_frames(path, scene, truth, rate):
+    """A take without calibration, of what the scene's cameras see in these frames."""
+    cameras = [(camera["serial"], number, camera["width"], camera["height"])
+               for number, camera in enumerate(json.loads(scene.read_text(encoding="utf-8"))["cameras"], 1)]
+    frames = []
+    for number, frame in enumerate(truth):
+        time = number / rate
+        slots = [(time, number, [(i, c["x"], c["y"], c["area"]) for i, c in enumerate(camera["centroids"], 1)])
+                 for camera in frame["cameras"]]
+        frames.append((time, None, slots))
+    duration = frames[-1][0] if frames else 0
+    path.write_bytes(take_2d.write_take(9, "walk", "", 1, duration, cameras, rate, frames))
+
+
 class Trajectories(CameraRoadTest):
 
     def run_program(self, name, *options):
@@ -143,20 +157,8 @@ class Trajectories(CameraRoadTest):
     def write_take(self, name, scene, frame_count):
         """A take without calibration; returns the truth of its frames."""
         truth = self.truth_of(scene, frame_count)
-        self.write_frames(name, scene, truth, FRAME_RATE)
+        write_frames(self.folder / name, scene, truth, FRAME_RATE)
         return truth
-
-    def write_frames(self, name, scene, truth, rate):
-        cameras = [(camera["serial"], number, camera["width"], camera["height"])
-                   for number, camera in enumerate(json.loads(scene.read_text(encoding="utf-8"))["cameras"], 1)]
-        frames = []
-        for number, frame in enumerate(truth):
-            time = number / rate
-            slots = [(time, number, [(i, c["x"], c["y"], c["area"]) for i, c in enumerate(camera["centroids"], 1)])
-                     for camera in frame["cameras"]]
-            frames.append((time, None, slots))
-        duration = frames[-1][0] if frames else 0
-        (self.folder / name).write_bytes(take_2d.write_take(9, "walk", "", 1, duration, cameras, rate, frames))
 
     def make_model(self, name, scene):
         self.write_take("model.pt2", scene, 10)
@@ -313,8 +315,8 @@ class Trajectories(CameraRoadTest):
         absent = self.write_scene("absent.json", [items[0], items[1] | {"hidden": True}, items[2]], loop)
         whole, lonely = self.truth_of(scene, frame_count), self.truth_of(absent, frame_count)
         missing = self.missing(rate)
-        self.write_frames("take.pt2", scene, [(lonely if number in missing else whole)[number]
-                                              for number in range(frame_count)], rate)
+        write_frames(self.folder / "take.pt2", scene,
+                     [(lonely if number in missing else whole)[number] for number in range(frame_count)], rate)
         self.succeed("trajectorize", "take.pt2", "--calibration", scene, *models,
                      *(word for kind in ("pt3", "c3d", "fbx", "bvh") for word in ("--out", f"take.{kind}")))
 
@@ -410,7 +412,7 @@ class Trajectories(CameraRoadTest):
         self.make_model("prop.rgb", SCENES / "rigid-body.json")
         self.write_take("prop.pt2", SCENES / "rigid-body.json", 20)
         (self.folder / "cut.skl").write_bytes((self.folder / "person.skl").read_bytes()[:500])
-        self.write_frames("empty.pt2", STUDIO, [], FRAME_RATE)
+        write_frames(self.folder / "empty.pt2", STUDIO, [], FRAME_RATE)
         older = [self.folder / name for name in ("old.pt3", "old.bvh", "old.txt")]
         for path in older:
             path.write_bytes(b"older")

@@ -100,7 +100,8 @@ class TroubledCapture : public CaptureBench {
     Watch([&] { return clock.Elapsed() >= seconds; });
   }
 
-  // Until so many more frames of the camera have come, which takes a busy machine longer.
+  // Until so many more frames of the camera have come, which takes a busy machine longer. Not for
+  // one that has come back: that is another device.
   bool WatchFrames(std::uint32_t serial, std::size_t count) {
     const std::size_t end = arrived_.Count(serial) + count;
     return Watch([&] { return arrived_.Count(serial) >= end; });
@@ -316,7 +317,11 @@ TEST_F(TroubledCapture, ACameraThatComesBackJoinsTheRunningTake) {
     Tell("unmute 1003");
     EXPECT_TRUE(Watch([&] { return !camera.GetDevice()->IsDisconnected(); }));
     EXPECT_EQ(camera.GetDevice()->Threshold(), 99);
-    Watch(3);
+    EXPECT_TRUE(Watch([] {
+      const auto frame = DocGet2DCurrentFrame();
+      return frame != nullptr && frame->GetAt(2) != nullptr;
+    }));
+    EXPECT_TRUE(WatchFrames(1001, 180));
     EXPECT_TRUE(IsShown(StatusPane::kCameras, kRecording));
   });
   ExpectWhole(60, {1003});
