@@ -80,14 +80,14 @@ TEST_F(DocumentModels, AreInEachStreamingListAtMostOnce) {
   DocListSkeleton(2, StreamList::kBodies);
   DocListSkeleton(-1, StreamList::kBoth);
   DocListSkeleton(-1, StreamList::kBoth);
-  EXPECT_THAT(Streamed(StreamList::kBodies), ElementsAre("c", "a", "b"));
+  EXPECT_THAT(Streamed(StreamList::kBodies), ElementsAre("a", "b", "c"));
   EXPECT_THAT(Streamed(StreamList::kBoth), IsEmpty());
 
   DocUnlistSkeleton(0, StreamList::kMarkers);
   DocUnlistSkeleton(7, StreamList::kBoth);
   DocUnlistSkeletonObject(b.get(), StreamList::kBodies);
   EXPECT_THAT(Streamed(StreamList::kMarkers), ElementsAre("b", "c"));
-  EXPECT_THAT(Streamed(StreamList::kBodies), ElementsAre("c", "a"));
+  EXPECT_THAT(Streamed(StreamList::kBodies), ElementsAre("a", "c"));
   DocUnlistSkeleton(-1, StreamList::kBodies);
   EXPECT_THAT(Streamed(StreamList::kBodies), IsEmpty());
 }

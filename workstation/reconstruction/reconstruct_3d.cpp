@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "camera-library/core/toolkit/thread_info.h"
+#include "workstation/base/app_mode.h"
 #include "workstation/base/event.h"
 #include "workstation/base/frame_rate.h"
 #include "workstation/cameras/capture_state.h"
@@ -49,10 +50,13 @@ class Driver {
     StopThread();
     C2DStreamManager* const takes = CurrentDocument().Get2DTakes();
     if (takes == nullptr) return;
+    TakeNewCameras();  // which are older than these
     ChangeCameras(GetActiveCameraParams());
     takes->GetNewFrames().Clear();
     stop_event_.Reset();
     wake_event_.Reset();
+    // A take may stand still, and its markers belong to this frame. A live frame is old by now.
+    if (CurrentAppMode == AppMode::kEdit) wake_event_.Set();
     running_ = thread_.StartThread([this, takes](ThreadInfo& thread) {
       thread.SetHighestPropriority();
       Run(*takes);

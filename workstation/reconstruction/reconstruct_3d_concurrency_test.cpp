@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "workstation/base/app_mode.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/scene/marker_2d.h"
 #include "workstation/data/scene/marker_set_3d.h"
@@ -35,6 +36,7 @@ class StudioDocument : public DocumentAccess {
   }
   ~StudioDocument() override {
     CReconstruct3D::Stop();
+    CurrentAppMode = AppMode::kCapture;
     SetCurrentDocument(nullptr);
   }
 
@@ -69,6 +71,14 @@ class StudioDocument : public DocumentAccess {
   void ShowNothing(int number) {
     groups_.Begin(static_cast<float>(number) / SyntheticStudio::kFrameRate);
     takes_.AddFrameGroup(groups_.Get());
+  }
+
+  // Records one and plays it. The studio's frame 1 is its first.
+  void OpenTake(int frame_count) {
+    ASSERT_TRUE(takes_.NewTake(true));
+    for (int number = 1; number <= frame_count; ++number) Show(number);
+    ASSERT_TRUE(takes_.StopRecording() && takes_.LoadTake(-1));
+    CurrentAppMode = AppMode::kEdit;
   }
 
   void RemoveCamera(int slot) {
@@ -251,6 +261,36 @@ TEST(Reconstruct3DConcurrency, AFrameThatStandsStillFollowsTheSettings) {
   EXPECT_EQ(next_result()->GetAt(0)->rays.GetCount(), 0);
   SelectedRaysMask = 1;
   EXPECT_GE(next_result()->GetAt(0)->rays.GetCount(), 3);
+}
+
+// As after trajectorizing was cancelled: the timeline has been wound meanwhile.
+TEST(Reconstruct3DConcurrency, BeginsWithTheFrameAtWhichATakeStands) {
+  StudioDocument document;
+  document.OpenTake(5);
+  C2DStreamManager& takes = *document.Get2DTakes();
+  ASSERT_TRUE(takes.SeekTime(takes.GetTakeFrameTime(3)));
+  CReconstruct3D::Start();
+  const auto frame = document.WaitForFrame();
+  ASSERT_NE(frame, nullptr);
+  ExpectMarkers(*frame, document.studio.GetMarkers(4));
+}
+
+// As when playback makes up for a moment in which the windows were busy.
+TEST(Reconstruct3DConcurrency, MakesA3DFrameOfEachThatATakeIsWoundToAtOnce) {
+  constexpr int kFrames = 10;
+  StudioDocument document;
+  document.OpenTake(kFrames);
+  C2DStreamManager& takes = *document.Get2DTakes();
+  CReconstruct3D::Start();
+  ASSERT_NE(document.WaitForFrame(), nullptr);
+  for (int frame = 0; frame < kFrames; ++frame) takes.SeekTime(takes.GetTakeFrameTime(frame));
+  for (uint64_t total = 1; total <= kFrames;) {
+    const uint64_t before = std::exchange(total, document.frames.WaitForNewer(total, seconds(5)));
+    ASSERT_GT(total, before);
+  }
+  for (int frame = 0; frame < kFrames; ++frame) {
+    EXPECT_EQ(document.frames.GetFrame(frame + 2)->GetTimeStamp(), takes.GetTakeFrameTime(frame));
+  }
 }
 
 TEST(Reconstruct3DConcurrency, StartsStopsAndChangesCamerasWhileGroupsArrive) {

@@ -128,6 +128,13 @@ TEST_F(FrameBuilderTest, TakesEnabledModelsFromEachList) {
   EXPECT_EQ(BuildText(both), "nothing");
 }
 
+TEST_F(FrameBuilderTest, KeepsModelsInTheOrderOfTheirNamesWhenOneIsTickedAgain) {
+  const std::string before = BuildText({.rigid_body_data = true});
+  DocUnlistSkeleton(0, StreamList::kBoth);
+  DocListSkeleton(0, StreamList::kBoth);
+  EXPECT_EQ(BuildText({.rigid_body_data = true}), before);
+}
+
 TEST_F(FrameBuilderTest, StreamsOnlyTheHeadOfAFace) {
   arm_->face_kind = FaceKind::kCustom;
   Add(MakeStreamedArm("Second"))->face_kind = FaceKind::kCustom;

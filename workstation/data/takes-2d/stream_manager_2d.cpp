@@ -54,7 +54,6 @@ void C2DStreamManager::AddNewFrame(std::shared_ptr<C2DPointSetArray> frame) {
 
 bool C2DStreamManager::SeekTime(float time) {
   if (!CTakeManager::SeekTime(time)) return false;
-  new_frames_.Clear();
   AddNewFrame(GetCurrentFrame());
   return true;
 }

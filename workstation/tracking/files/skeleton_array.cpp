@@ -148,11 +148,13 @@ std::vector<std::vector<CSkeletonArray::Model>*> CSkeletonArray::ListsOf(StreamL
 void CSkeletonArray::List(int index, StreamList list) {
   std::lock_guard guard(lock_);
   for (auto* listed : ListsOf(list)) {
+    std::vector<Model> in_order;
     for (int i = 0; Has(i); ++i) {
       const Model& model = entries_[i].model;
       const bool is_meant = index < 0 || i == index;
-      if (is_meant && std::ranges::count(*listed, model) == 0) listed->push_back(model);
+      if (is_meant || std::ranges::count(*listed, model) > 0) in_order.push_back(model);
     }
+    listed->swap(in_order);
   }
 }
 

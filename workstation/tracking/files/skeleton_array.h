@@ -48,7 +48,8 @@ class CSkeletonArray {
 
   // --- Streaming ---
 
-  // Appends the model to the lists that it isn't in yet; all models for an index below 0.
+  // Puts the model into the lists that it isn't in yet; all models for an index below 0. The lists
+  // keep the order of the models, by which clients name what they receive.
   void List(int index, StreamList list);
   // While it is on, models that are added are appended at once.
   void ListNewModels(bool on);
