@@ -89,13 +89,16 @@ class EthernetCamera : public testing::Test {
   static void TearDownTestSuite() { CameraManager::DestroyInstance(); }
   void TearDown() override { CameraManager::X().RemoveEthernetRate(camera.UID()); }
 
-  // Delivers a message in fragments of at most `payload_size` bytes, without those in `lost`.
+  // Delivers a message in fragments of at most `payload_size` bytes: all of them, or those that
+  // arrive, in their order.
   void Deliver(std::uint16_t type, int frame_id, const Datagram& payload,
-               std::size_t payload_size = 1400, std::vector<int> lost = {}) {
+               std::size_t payload_size = 1400, std::vector<int> arriving = {}) {
     const int count = static_cast<int>(
         std::max<std::size_t>(1, (payload.size() + payload_size - 1) / payload_size));
-    for (int i = 0; i < count; ++i) {
-      if (std::ranges::count(lost, i) > 0) continue;
+    if (arriving.empty()) {
+      for (int i = 0; i < count; ++i) arriving.push_back(i);
+    }
+    for (const int i : arriving) {
       Datagram fragment(24);
       WriteLittle(fragment, 0, type);
       WriteLittle(fragment, 18, static_cast<std::uint16_t>(i | (i == count - 1 ? 0x8000 : 0)));
@@ -267,27 +270,42 @@ TEST_F(EthernetCamera, DeliversObjectsWhereTheyAreHoweverLargeTheyAre) {
   }
 }
 
-TEST_F(EthernetCamera, ALostLastFragmentCostsTwoMessagesAndNoMore) {
+TEST_F(EthernetCamera, TroubledFragmentsCostTheirOwnMessageAndNoOther) {
+  const struct {
+    const char* trouble;
+    std::vector<int> arriving;  // of three
+    bool is_lost;
+  } cases[] = {
+      {"the first is lost", {1, 2}, true},
+      {"the middle one is lost", {0, 2}, true},
+      {"the last is lost", {0, 1}, true},
+      {"two are swapped", {1, 0, 2}, true},
+      {"the last ones are swapped", {0, 2, 1}, true},
+      {"each comes twice", {0, 0, 1, 1, 2, 2}, false},
+      {"one comes again later", {0, 1, 2, 1}, false},
+  };
   Datagram payload;
   for (int i = 0; i < 3; ++i) {
     const Datagram record = ObjectRecord(10.0f * static_cast<float>(i), 5, 9);
     payload.insert(payload.end(), record.begin(), record.end());
   }
-  Deliver(0x1005, 1, payload, 20, {2});
-  Deliver(0x1005, 2, payload, 20);
-  EXPECT_EQ(camera.GetFrame(), nullptr);
-  Deliver(0x1005, 3, payload, 20);
-  EXPECT_EQ(NextObjects().size(), 3u);
-  EXPECT_EQ(camera.TelemetryPacketAggregationFailures(), 1);
-  EXPECT_EQ(camera.TelemetryPacketAggregationSuccesses(), 1);
+  int frame_id = 0;
+  for (const auto& [trouble, arriving, is_lost] : cases) {
+    SCOPED_TRACE(trouble);
+    Deliver(0x1005, ++frame_id, payload, 20, arriving);
+    EXPECT_EQ(NextObjects().size(), is_lost ? 0u : 3u);
+    Deliver(0x1005, ++frame_id, payload, 20);
+    EXPECT_EQ(NextObjects().size(), 3u) << "of the next frame";
+    EXPECT_EQ(camera.GetFrame(), nullptr);
+  }
 }
 
 TEST_F(EthernetCamera, NeverJoinsFragmentsOfDifferentFrames) {
   Datagram payload = ObjectRecord(10, 5, 9);
   const Datagram second = ObjectRecord(20, 5, 9);
   payload.insert(payload.end(), second.begin(), second.end());
-  Deliver(0x1005, 1, payload, 20, {1});
-  Deliver(0x1005, 2, payload, 20, {0});
+  Deliver(0x1005, 1, payload, 20, {0});
+  Deliver(0x1005, 2, payload, 20, {1});
   EXPECT_EQ(camera.GetFrame(), nullptr);
   Deliver(0x1005, 3, payload, 20);
   EXPECT_EQ(NextObjects().size(), 2u);

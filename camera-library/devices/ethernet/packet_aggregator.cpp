@@ -1,6 +1,11 @@
 #include "camera-library/devices/ethernet/packet_aggregator.h"
 
 void cPacketAggregator::AddFragment(int index, Bytes bytes) {
+  if (index == 0 && (next_index_ > 0 || failed_)) {
+    if (!failed_) ++failures_;  // The end of the message before was lost.
+    Reset();
+  }
+  if (index > 0 && index < next_index_) return;  // It was delivered twice.
   const bool fits = buffer_.capacity() - buffer_.size() >= bytes.size();
   if (failed_ || index != next_index_ || !fits) {
     Reject(bytes.size());

@@ -9,8 +9,9 @@
 #include "camera-library/core/toolkit/bytes.h"
 #include "camera-library/core/toolkit/rate_calculators.h"
 
-// Puts the fragments of one message together again. A fragment that is missing, doubled or out of
-// order loses the message; after its last fragment the next one begins.
+// Puts the fragments of one message together again. One that is missing or out of order loses its
+// message and no other, because the first fragment always begins the next one. One that comes twice
+// does no harm.
 //
 // Used by the receive thread alone; the counters and rates may be read from anywhere.
 class cPacketAggregator {
