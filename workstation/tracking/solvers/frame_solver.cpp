@@ -132,9 +132,11 @@ void FrameSolver::SearchLost() {
 
   const bool are_bodies_quick = marker_pairs * free_count * free_count <= kAffordableWork;
   std::vector<SearchResult> results;
+  // One that comes back during this frame stays for the next, or what it has found would be lost.
+  const bool is_party_home = !party_.IsOut();
   if (!frame_.is_live) {
     SearchCostlyInTurns(costly, is_due, results);
-  } else if (!party_.IsOut()) {
+  } else if (is_party_home) {
     results = TakePartyResults();
   }
   if (are_bodies_quick || (is_due && !frame_.is_live)) {
@@ -163,7 +165,7 @@ void FrameSolver::SearchLost() {
     const Candidate* const awaited = doubtful == candidates.end() ? nullptr : &*doubtful;
     if (follower->Believes(frame_, awaited)) follower->Take(frame_, *awaited);
   }
-  if (frame_.is_live) SendSearchParty(!are_bodies_quick);
+  if (frame_.is_live) SendSearchParty(is_party_home, !are_bodies_quick);
 }
 
 // Each performer gets the model that fits best, so whenever somebody may have come, all search in
@@ -205,7 +207,7 @@ std::vector<SearchResult> FrameSolver::TakePartyResults() {
 }
 
 // It searches for all at once. While nobody is there, it rests as long as it was out.
-void FrameSolver::SendSearchParty(bool for_bodies) {
+void FrameSolver::SendSearchParty(bool is_home, bool for_bodies) {
   std::vector<Follower*> wanted;
   for (Follower* follower : followers_) {
     if (!follower->IsSearchCostly() && !for_bodies) continue;
@@ -213,7 +215,7 @@ void FrameSolver::SendSearchParty(bool for_bodies) {
     wanted.push_back(follower);
     is_party_urgent_ = is_party_urgent_ || (!follower->IsFound() && follower->WasFound());
   }
-  if (party_.IsOut()) {
+  if (!is_home) {
     ++frames_out_;
     return;
   }

@@ -35,7 +35,7 @@ class FrameSolver {
   void SearchCostlyInTurns(std::span<Follower* const> costly, bool is_due,
                            std::vector<SearchResult>& results);
   std::vector<SearchResult> TakePartyResults();
-  void SendSearchParty(bool for_bodies);
+  void SendSearchParty(bool is_home, bool for_bodies);
   bool IsFree(const Assignment& assignment) const;
   void ForEachFound(void (Follower::*step)(FrameAtHand&));
 

@@ -1,12 +1,17 @@
 #include <gtest/gtest.h>
 #include <time.h>
 
+#include <array>
+#include <atomic>
 #include <chrono>
 #include <memory>
+#include <numeric>
 #include <thread>
 #include <vector>
 
 #include "workstation/tracking/model_tracker.h"
+#include "workstation/tracking/solvers/frame_solver.h"
+#include "workstation/tracking/solvers/rigid_body_follower.h"
 #include "workstation/tracking/solvers/testing/stage_for_tests.h"
 
 namespace {
@@ -97,6 +102,71 @@ TEST_F(SearchParty, BringsWhatItHasFoundToTheFrameInWhichItComesBack) {
   for (size_t i = 1; i < models_.size(); ++i) {
     EXPECT_FALSE(models_[i]->GetRootBone()->IsTracked()) << i;
   }
+}
+
+// A body for the party. Its search can be made to end in the middle of a frame.
+class DistantBody : public RigidBodyFollower {
+ public:
+  DistantBody(const std::vector<Rig::Marker>& markers)
+      : RigidBodyFollower(Rig({{}}, markers), {}) {}
+
+  // The solver asks first before it looks whether the party is out, and then again.
+  bool IsSearchCostly() const override {
+    if (ends_in_frame && ++questions_ == 2) {
+      *may_end_ = true;
+      std::this_thread::sleep_for(50ms);
+    }
+    return true;
+  }
+  LongSearch PlanSearch(const FrameAtHand& frame) const override {
+    return [=, search = RigidBodyFollower::PlanSearch(frame), may_end = may_end_,
+            searches = searches_](const FrameAtHand& searched) {
+      ++*searches;
+      while (!*may_end) std::this_thread::sleep_for(1ms);
+      return search(searched);
+    };
+  }
+  void HoldSearches() { *may_end_ = false; }
+  int CountSearches() const { return *searches_; }
+
+  bool ends_in_frame = false;
+
+ private:
+  mutable int questions_ = 0;
+  const std::shared_ptr<std::atomic<bool>> may_end_ = std::make_shared<std::atomic<bool>>(true);
+  const std::shared_ptr<std::atomic<int>> searches_ = std::make_shared<std::atomic<int>>(0);
+};
+
+TEST_F(SearchParty, KeepsWhatItHasFoundWhenItComesBackDuringAFrame) {
+  std::vector<Rig::Marker> markers;
+  for (int i = 0; i < 8; ++i) markers.push_back({0, stage_.Scatter(0.15F)});
+  std::vector<Rig::Marker> others;
+  for (int i = 0; i < 8; ++i) others.push_back({0, stage_.Scatter(0.15F)});
+  DistantBody first(markers), second(others);
+  const std::array<Follower*, 2> followers = {&first, &second};
+  FrameSolver solver;
+  double time = 0;
+  const auto solve = [&](bool with_second) {
+    std::vector<CVector3> positions;
+    for (const Rig::Marker& marker : markers) positions.push_back(marker.offset);
+    for (const Rig::Marker& marker : others) {
+      if (with_second) positions.push_back(marker.offset + CVector3{2, 0, 0});
+    }
+    std::vector<int32_t> ids(positions.size());
+    std::iota(ids.begin(), ids.end(), 1);
+    solver.Solve(followers, {positions, ids, time += 0.005, true}, {});
+    std::this_thread::sleep_for(1ms);
+  };
+  while (!first.IsFound() && time < 10) solve(false);
+  ASSERT_TRUE(first.IsFound());
+  std::this_thread::sleep_for(50ms);  // The party comes home.
+  second.HoldSearches();
+  for (const int before = second.CountSearches(); second.CountSearches() < before + 1;) solve(true);
+  for (int i = 0; i < 20; ++i) solve(true);
+  second.ends_in_frame = true;
+  solve(true);
+  solve(true);
+  EXPECT_TRUE(second.IsFound());
 }
 
 // As when the cameras are started anew while it is out: then other markers get the same ids.
