@@ -203,6 +203,7 @@ bool CameraManager::WaitForInitialization() {
   constexpr auto kFirstDevice = 5000ms;
   constexpr auto kAllDevices = 15000ms;
   constexpr auto kStable = 2000ms;
+  constexpr auto kLongest = kAllDevices + kStable;  // one with a loose plug comes and goes for ever
 
   std::chrono::milliseconds last_change = -kStable;
   int count = DeviceCount();
@@ -212,8 +213,10 @@ bool CameraManager::WaitForInitialization() {
       if (DeviceCount() == 0) last_change = 0ms;
     }
   }
-  for (auto waited = 0ms;
-       (!AreCamerasInitialized() && waited < kAllDevices) || waited - last_change < kStable;) {
+  const auto is_settled = [&](std::chrono::milliseconds waited) {
+    return (AreCamerasInitialized() || waited >= kAllDevices) && waited - last_change >= kStable;
+  };
+  for (auto waited = 0ms; waited < kLongest && !is_settled(waited);) {
     std::this_thread::sleep_for(kStep);
     waited += kStep;
     if (const int now = DeviceCount(); now != count) {

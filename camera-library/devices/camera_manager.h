@@ -68,7 +68,7 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
   void Shutdown();
 
   // Waits for a first device (5 s), then until all are initialised (15 s at most) and their number
-  // has been stable for 2 s. Returns at once when all are initialised already.
+  // has been stable for 2 s, or 17 s have passed. Returns at once when all are initialised already.
   bool WaitForInitialization();
   bool AreCamerasInitialized() const;
   bool AreCamerasShutdown() const;

@@ -167,6 +167,19 @@ TEST_F(Manager, WaitsUntilNoMoreDevicesAppearAndAllAreInitialised) {
   EXPECT_GE(std::chrono::steady_clock::now() - last_change, 1900ms);
 }
 
+TEST_F(Manager, DoesNotWaitForEverForADeviceThatComesAndGoes) {
+  AddDevice(1, {}, eCameraState::kInitializingFPGA);
+  const std::jthread loose_plug([](const std::stop_token& stop) {
+    for (int serial = 2; serial < 25 && !stop.stop_requested(); ++serial) {
+      std::this_thread::sleep_for(1s);
+      AddDevice(serial);
+    }
+  });
+  const auto start = std::chrono::steady_clock::now();
+  CameraManager::X().WaitForInitialization();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 20s);
+}
+
 TEST_F(Manager, GivesAFirstDeviceTimeToAppear) {
   const auto start = std::chrono::steady_clock::now();
   EXPECT_TRUE(CameraManager::X().WaitForInitialization());
