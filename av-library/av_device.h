@@ -92,6 +92,10 @@ class AVDevice {
   // False when nothing will be written. A device that already records to the output name, or has
   // paused doing so, goes on in the same file.
   bool Record();
+  // While a device records: what time it is now in whatever is recorded with the pictures, in
+  // seconds. From then on the file keeps step with that, whatever this computer's clock says. Below
+  // 0, pictures are left out until it begins.
+  void SetRecordingTime(double seconds);
   bool IsPlaying();
   long GetFrameCount();
   // Returns when the frame has been shown and handed to the callback.

@@ -146,6 +146,30 @@ TEST_F(Capture, ARecordingKeepsTimeWhenTheCameraLosesFrames) {
   EXPECT_THAT(Log(), HasSubstr("Captured Frames : "));
 }
 
+// As that of marker cameras, which may also wait for a signal.
+TEST_F(Capture, ARecordingKeepsStepWithAnotherClock) {
+  constexpr int kRate = 30;
+  constexpr double kFaster = 1.2, kLength = 3;  // seconds by that clock
+  OpenCamera(device, "HD Webcam", output);
+  RecordFrames(1);
+  device.SetRecordingTime(-100);
+  const int waited = kRate;
+  ASSERT_TRUE(window.WaitForMoreFrames(waited));
+  const auto begin = std::chrono::steady_clock::now();
+  for (double time = 0; time < kLength;) {
+    const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - begin;
+    time = kFaster * passed.count();
+    device.SetRecordingTime(time);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+  ASSERT_TRUE(device.Stop());
+  const std::vector<int> numbers = DecodedVideo(output).numbers;
+  EXPECT_NEAR(numbers.size(), kLength * kRate, 3);
+  const int middle = numbers.size() / 2;
+  EXPECT_GT(numbers[middle], waited);
+  EXPECT_NEAR(numbers.back() - numbers[middle], (numbers.size() - middle) / kFaster, 3);
+}
+
 TEST_F(Capture, TwoDevicesRecordTheirOwnPicturesAndThePreviewMissesNothing) {
   NotingWindow other_window;
   other_window.draw = [](uint8_t* frame, long size) { std::fill_n(frame, size / 4, 0); };

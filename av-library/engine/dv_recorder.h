@@ -53,6 +53,7 @@ class DVRecorder {
   Result SetOutputFilename(const std::string& name);
   const std::string& GetOutputFilename() const { return output_; }
   Result Record();
+  void SetRecordingTime(double seconds);
   // Of the current source; the number of frames, or -1.
   long Convert(long first, long last, AVProgressCallback progress, void* user);
   bool AddCustomHeaderData(const std::string& name, std::span<const uint8_t> data);

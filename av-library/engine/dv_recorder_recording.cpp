@@ -1,5 +1,6 @@
 // Recording and converting, and the header of the files that they write.
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 #include <utility>
 
@@ -177,6 +178,12 @@ Result DVRecorder::Record() {
   return kOk;
 }
 
+void DVRecorder::SetRecordingTime(double seconds) {
+  if (!writer_ || IsFile() || !graph_->IsRunning() || graph_->HasFailed()) return;
+  recording_origin_ = graph_->RunningTime() - std::llround(seconds * GST_SECOND);
+  graph_->Record(writer_, recording_origin_);
+}
+
 Result DVRecorder::RecordFrom(long frame) {
   // A recording that begins in a gap needs the picture before it, which has to be found first.
   const bool was_delivering = deliver_frames_.exchange(false);
@@ -205,7 +212,7 @@ Result DVRecorder::FinishRecording(bool may_replace) {
   }
   if (graph_->IsLive() && graph_->IsRunning()) {
     const int64_t end = graph_->RunningTime() - recording_origin_;
-    writer->WaitForFrames(1, kFirstFrameLimit);
+    if (end > 0) writer->WaitForFrames(1, kFirstFrameLimit);
     // Also what a camera has filmed until it was unplugged. Its file ends there.
     writer->CatchUpWith(end, kFramesInFlightLimit, !graph_->HasFailed());
   }

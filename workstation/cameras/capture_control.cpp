@@ -101,6 +101,12 @@ void FollowScenePreview() {
   if (scene_video != nullptr) scene_video->Play(CamerasRunning && ScenePreviewEnabled);
 }
 
+void KeepVideoInStep() {
+  if (!TakeBeingRecorded || !take_has_video || GetHost().IsWaitingForDisk()) return;
+  const std::optional<double> now = CCameraFrameListener::Get().GetTimeNow();
+  if (now) scene_video->FollowTake(CurrentDocument().Get2DTakes()->GetRecordingTime(*now));
+}
+
 void FollowSyncSettings() {
   if (!MayChangeFrameRate()) {
     CCameraFrameListener::Get().GetSynchroniser().SetTimeStampMode(
@@ -316,6 +322,7 @@ bool SetRecordingState(bool on, bool scratch) {
     take_is_scratch = scratch;
     if (!scratch) next_take_title = CountUpTakeTitle(take_title);
     TakeBeingRecorded = true;
+    if (take_has_video) scene_video->FollowTake(0);
   } else {
     TakeBeingRecorded = false;
     EndTake();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 // Starting and stopping the cameras, and recording takes with them. For the user interface's
@@ -49,6 +50,9 @@ class SceneVideo {
   virtual void Play(bool on) = 0;
   // With the temporary file of the 2D take.
   virtual void StartRecording(const std::string& take_recording) = 0;
+  // Whenever somebody looks: the time in the take, in seconds; empty until that begins. The video
+  // keeps step with it.
+  virtual void FollowTake(std::optional<double> take_time) = 0;
   virtual void StopRecording() = 0;
   // The recorded video belongs to this take now and gets its name from it, see TakeVideoPath.
   // Returns the video's path; empty for none.
@@ -59,6 +63,9 @@ class SceneVideo {
 void SetSceneVideo(SceneVideo* video);
 // Of the source with this id: beside the take, "Take_t01-3.avi".
 std::string TakeVideoPath(const std::string& take_path, int source_id);
+
+// To be called now and then.
+void KeepVideoInStep();
 
 // To be called when ScenePreviewEnabled has changed.
 void FollowScenePreview();

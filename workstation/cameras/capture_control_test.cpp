@@ -239,6 +239,7 @@ class VideoDiary : public SceneVideo {
     events.emplace_back("record");
     has_take_recording = std::filesystem::exists(take_recording);
   }
+  void FollowTake(std::optional<double> take_time) override { times.push_back(take_time); }
   void StopRecording() override { events.emplace_back("end"); }
   std::string KeepRecordings(const std::string& take_path) override {
     events.emplace_back(std::filesystem::exists(take_path) ? "keep" : "keep alone");
@@ -247,6 +248,7 @@ class VideoDiary : public SceneVideo {
   void DropRecordings() override { events.emplace_back("drop"); }
 
   std::vector<std::string> events;
+  std::vector<std::optional<double>> times;  // in the take
   bool has_take_recording = false;
   std::string film;  // the path that a recorded video has in the end
 };
@@ -258,6 +260,8 @@ TEST_F(CaptureControl, SceneVideoFollowsTheTakes) {
   SetRecordingState(true);
   EXPECT_TRUE(video.has_take_recording);
   Deliver(3, OnePoint);
+  KeepVideoInStep();
+  EXPECT_THAT(video.times, ElementsAre(0, testing::Optional(testing::Ge(0))));
   SetRecordingState(false);
   SetRecordingState(true);
   SetRecordingState(false);

@@ -8,6 +8,7 @@
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_list.h"
 #include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
@@ -68,6 +69,7 @@ void WatchCapture() {
   static cPrecisionTimeBase last_look;
   if (!CamerasRunning || last_look.Elapsed() < kPause) return;
   last_look.CatchUp();
+  KeepVideoInStep();
   TakeBackReturnedCameras();
   const CCameraFrameListener::Health health = CCameraFrameListener::Get().GetHealth();
   if (DescribeMissing(health) != shown_missing) ShowCameraStatus();

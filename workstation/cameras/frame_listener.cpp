@@ -136,7 +136,10 @@ bool CCameraFrameListener::DeliverNextGroup() {
   if (group == nullptr) return false;
   NoteFrames(*group);
   const bool is_current = !IsFromBeforeReset(*group);
-  if (is_current) KeepTimeFromGoingBack(*group);
+  if (is_current) {
+    KeepTimeFromGoingBack(*group);
+    FollowTime();
+  }
   if (is_current && pauses_ == 0) {
     try {
       DocOnFrameGroup(*group);
@@ -168,6 +171,7 @@ void CCameraFrameListener::BeginTimeStamps() {
   DropWaitingGroups();
   groups_before_reset_ = Vistrel::Synchronizer::kCapacity;
   latest_time_ = 0;
+  time_ahead_.reset();
   synchroniser_.ResetTimeStamp();
 }
 
@@ -187,6 +191,19 @@ bool CCameraFrameListener::IsFromBeforeReset(const Vistrel::FrameGroup& group) {
 void CCameraFrameListener::KeepTimeFromGoingBack(Vistrel::FrameGroup& group) {
   latest_time_ = std::max(latest_time_, group.TimeStamp());
   group.SetTimeStamp(latest_time_);
+}
+
+void CCameraFrameListener::FollowTime() {
+  constexpr double kFastestDrift = 0.002;  // seconds per second
+  const double now = stopwatch_.Elapsed(), ahead = latest_time_ - now;
+  const double drifted = kFastestDrift * (now - std::exchange(time_followed_, now));
+  time_ahead_ = std::max(ahead, time_ahead_.value_or(ahead) - drifted);
+}
+
+std::optional<double> CCameraFrameListener::GetTimeNow() {
+  std::lock_guard guard(delivery_lock_);
+  if (!time_ahead_) return {};
+  return stopwatch_.Elapsed() + *time_ahead_;
 }
 
 void CCameraFrameListener::Pause() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "camera-library/core/modules/camera_module.h"
@@ -59,6 +60,9 @@ class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
 
   // The document's next group gets the time 0, and none from before comes after it.
   void ResetTimeStamps();
+  // What time it is now by the cameras' count, in seconds, which no other clock keeps step with for
+  // long. Empty until a group has come since the reset.
+  std::optional<double> GetTimeNow();
 
   // Groups are dropped from here on; the one that was on its way has arrived. Calls may nest, and
   // there must be as many of Resume. Time stamps that are reset meanwhile begin with the last one.
@@ -80,6 +84,7 @@ class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
   // All of these under the lock.
   bool IsFromBeforeReset(const Vistrel::FrameGroup& group);
   void KeepTimeFromGoingBack(Vistrel::FrameGroup& group);
+  void FollowTime();
   void BeginTimeStamps();
   void DropWaitingGroups();
   void NoteFrames(const Vistrel::FrameGroup& group);
@@ -95,6 +100,10 @@ class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
   bool reset_is_due_ = false;    // when the pause ends
   int groups_before_reset_ = 0;  // that may still come
   double latest_time_ = 0;       // of the groups since the reset, in seconds
+  // How far that is ahead of the stopwatch, as the groups tell it that came quickest.
+  std::optional<double> time_ahead_;
+  double time_followed_ = 0;  // by the stopwatch, when the latest group came
+  const cPrecisionTimeBase stopwatch_;
 
   ThreadInfo worker_;
 };

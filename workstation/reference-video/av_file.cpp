@@ -1,6 +1,7 @@
 #include "workstation/reference-video/av_file.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "workstation/reference-video/calibration_block.h"
 #include "workstation/reference-video/unseen_window.h"
@@ -35,6 +36,8 @@ bool CAVFile::Open(const std::string& path, int32_t id) {
   if (GetDevice().GetFileInfo(&info) && info.frameRate > 0) frame_rate_ = info.frameRate;
   const auto filmed_from = ReadFilmedFrom(GetDevice());
   if (filmed_from) SetFilmedFrom(*filmed_from);
+  keeps_step_ = filmed_from.has_value();
+  if (keeps_step_ && std::exchange(is_new_, false)) frame_offset = 0;
   tells_filmed_from_ = filmed_from && GetCalibrationCamera().calibrated;
   return true;
 }
@@ -73,7 +76,8 @@ void CAVFile::Seek(float take_time) {
     return;
   }
   const double rate = frame_rate_ / (1 << std::clamp(frame_decimation, 0, 5));
-  const auto frames_on = static_cast<int>(std::max(take_time * rate + kRounding, 0.0));
+  const double nearest = keeps_step_ ? 0.5 : kRounding;
+  const auto frames_on = static_cast<int>(std::max(take_time * rate + nearest, 0.0));
   const int frame = std::clamp(frame_offset + frames_on, 0, std::max(GetFrameCount() - 1, 0));
   if (frame != current_frame_) SetCurrentFrame(frame);
 }

@@ -29,4 +29,6 @@ class CAVFile : public CAVSource {
   double frame_rate_ = 30.0;
   int current_frame_ = 0;
   bool tells_filmed_from_ = false;
+  bool keeps_step_ = false;  // with the take with which it was recorded
+  bool is_new_ = true;       // nobody can have set anything yet
 };

@@ -183,6 +183,11 @@ bool CAVSource::Record(const std::string& take_recording) {
   return recording_;
 }
 
+void CAVSource::FollowTake(std::optional<double> take_time) {
+  constexpr double kNotSoon = -1e6;  // seconds
+  if (recording_) device_.SetRecordingTime(take_time.value_or(kNotSoon));
+}
+
 std::unique_ptr<VideoRecording> CAVSource::StopRecording(bool& whole) {
   {
     const std::lock_guard guard(lock_);

@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <utility>
@@ -64,6 +65,9 @@ class CAVSource : public SceneVideoSource {
   // markers are recorded meanwhile, see VideoRecording. False when nothing will be written.
   bool Record(const std::string& take_recording = {});
   bool IsRecording() const { return recording_; }
+  // The recording keeps step with a take in which it is this time, in seconds, or which hasn't
+  // begun yet.
+  void FollowTake(std::optional<double> take_time);
   // Where the recording is, or was left when it couldn't be finished; empty when there is none.
   std::string GetOutputFilename() const;
   // Ends the recording; a camera goes on playing. Null when there is none. `whole` tells whether it

@@ -51,6 +51,10 @@ class SceneRecorder : public SceneVideo {
     recording_ = {camera};
   }
 
+  void FollowTake(std::optional<double> take_time) override {
+    if (recording_) recording_->camera->FollowTake(take_time);
+  }
+
   void StopRecording() override {
     if (!recording_) return;
     // For the last pictures, the compressor and the disk.

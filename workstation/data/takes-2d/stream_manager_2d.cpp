@@ -36,6 +36,7 @@ C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::Fra
 
   const bool in_memory = take_stream_.GetInMemory();
   const int captured = in_memory ? take_stream_.GetCount() : take_stream_.GetCapturedCount();
+  awaits_device_ = content == C2DPointSetArray::kRecordingOff && captured == 0;
   if (content == C2DPointSetArray::kRecordingOn && captured == 1) {
     // Under the lock, because the writer may come for the frame at any moment.
     take_stream_.SetStartTime(group.TimeStamp());
@@ -45,6 +46,12 @@ C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::Fra
     return captured > 0 && !in_memory ? kRecordingEnded : kNotRecording;
   }
   return kNothingSpecial;
+}
+
+std::optional<double> C2DStreamManager::GetRecordingTime(double group_time) const {
+  std::lock_guard guard(GetLock());
+  if (awaits_device_) return {};
+  return group_time - take_stream_.GetStartTime();
 }
 
 void C2DStreamManager::AddNewFrame(std::shared_ptr<C2DPointSetArray> frame) {

@@ -64,6 +64,9 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   // Takes in what all cameras saw at one instant. Groups that come while a take is played are
   // ignored.
   GroupResult AddFrameGroup(const Vistrel::FrameGroup& group);
+  // The time in the take that is being recorded when the groups have this one. Empty while a
+  // synchronisation device hasn't begun it.
+  std::optional<double> GetRecordingTime(double group_time) const;
 
   // What is to be reconstructed: every frame that is captured, also those in which nothing was seen
   // or that a synchronisation device keeps out of the recording, and each one that a take is wound
@@ -196,5 +199,6 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   void AddNewFrame(std::shared_ptr<C2DPointSetArray> frame);
 
   int32_t frame_id_sync_ = 1;
+  bool awaits_device_ = false;  // under the lock
   FrameQueue<C2DPointSetArray> new_frames_{"The reconstruction"};
 };
