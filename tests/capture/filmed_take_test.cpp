@@ -16,17 +16,21 @@ namespace {
 // Takes before marker cameras and a video camera that film the same scene.
 class FilmedTake : public CaptureBench {
  protected:
-  FilmedTake() {
-    scene_ = ShippedScene("video");
+  ~FilmedTake() override {
+    CloseDocument();
+    Vistrel::CameraManager::DestroyInstance();
+  }
+
+  void BeginFilming(const std::string& scene) {
+    scene_ = ShippedScene(scene);
     running_.emplace(scene_);
     setenv("VISTREL_NETWORK_ADAPTERS", "127.13.0.1/24", 1);
     cVistrelStartupSettings::X().EnableEthernetDevices(true);
     Vistrel::CameraManager::X();
     ConnectSceneCameras();
-  }
-  ~FilmedTake() override {
-    CloseDocument();
-    Vistrel::CameraManager::DestroyInstance();
+    ASSERT_TRUE(DocSelectSceneAVCamera(DocAddSceneAVCamera("Lumora Camera2001", 2001)));
+    StartStopAllCameras(true);
+    Watch(0.5);
   }
 
   bool ShowSceneVideo(CAVSource& source) override {
@@ -51,9 +55,11 @@ class FilmedTake : public CaptureBench {
 
 // Both tell the number of the scene's frame that they show.
 int NumberOf(const C2DPointSetArray& frame) {
-  for (int slot = 0;; ++slot) {
+  constexpr int kCameras = 8;
+  for (int slot = 0; slot < kCameras; ++slot) {
     if (const CS2DPointSet* const seen = frame.GetAt(slot)) return seen->frame_id;
   }
+  return -1;
 }
 int NumberOf(const CAVSource& video) {
   const std::lock_guard guard(video.GetLock());
@@ -62,24 +68,45 @@ int NumberOf(const CAVSource& video) {
   return ReadBars(&video.GetFrameBuffer()[size_t{kBytes} * (height - 2) * width], width, kBytes);
 }
 
-TEST_F(FilmedTake, ShowsMarkersAndPictureOfTheSameMoment) {
-  constexpr int kRate = 100, kVideoRate = 25;
-  constexpr float kLength = 4;  // seconds
-  ASSERT_TRUE(DocSelectSceneAVCamera(DocAddSceneAVCamera("Lumora Camera2001", 2001)));
-  StartStopAllCameras(true);
-  Watch(0.5);
-  ASSERT_TRUE(SetRecordingState(true));
-  Watch(kLength);
-  StartStopAllCameras(false);
-
+// Throughout the take, but for the moment in which a single picture comes.
+void ExpectMarkersAndPictureOfTheSameMoment(float least_length) {
+  constexpr int kPicture = 4;  // frames of the marker cameras
   ASSERT_TRUE(SetAppMode(AppMode::kEdit));
   const std::shared_ptr<CAVFile> video = DocGetCurrentSceneAVFile();
   ASSERT_NE(video, nullptr);
-  for (float time = 0.3F; time < kLength - 0.3F; time += 0.17F) {
+  int sum = 0, count = 0;
+  for (float time = 0.3F; time < least_length - 0.3F; time += 0.17F) {
     DocSetPlaybackTime(time);
     const auto ahead = static_cast<int16_t>(NumberOf(*video) - NumberOf(*DocGet2DCurrentFrame()));
-    EXPECT_LE(std::abs(ahead), kRate / kVideoRate + 1) << time;
+    EXPECT_LE(std::abs(ahead), 2 * kPicture) << time;
+    sum += ahead;
+    ++count;
   }
+  EXPECT_LE(std::abs(sum), kPicture * count);
+}
+
+TEST_F(FilmedTake, ShowsMarkersAndPictureOfTheSameMoment) {
+  constexpr float kLength = 4;  // seconds
+  BeginFilming("video");
+  ASSERT_TRUE(SetRecordingState(true));
+  Watch(kLength);
+  StartStopAllCameras(false);
+  ExpectMarkersAndPictureOfTheSameMoment(kLength);
+}
+
+TEST_F(FilmedTake, HasItsVideoFromTheMomentInWhichADeviceBeginsIt) {
+  constexpr float kLength = 3;  // seconds
+  constexpr int kRecordInput = 11;
+  BeginFilming("sync");
+  Vistrel::CameraManager::X().ApplySyncSettings(
+      {.mode = eSyncMode::kCustom, .recordTriggerSource = kRecordInput});
+  Watch(0.5);
+  ASSERT_TRUE(SetRecordingState(true));
+  Watch(2);
+  EXPECT_EQ(sim::SendOrder("record 2001 on", sim::kUsualBroadcastAddress), "");
+  Watch(kLength);
+  StartStopAllCameras(false);
+  ExpectMarkersAndPictureOfTheSameMoment(kLength);
 }
 
 }  // namespace
