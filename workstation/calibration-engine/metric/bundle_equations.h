@@ -123,6 +123,14 @@ class BundleEquations {
   std::vector<Group> groups_;
 };
 
+// How far real lenses are from the ideal, as standard deviations. They decide where the samples
+// tell little.
+struct LensSpread {
+  static constexpr double kAspect = 0.002;  // of the focal length
+  static constexpr double kCentre = 0.006;  // of the image's width and height together
+  static constexpr double kRadial = 0.2;
+};
+
 // Levenberg and Marquardt's way downhill. The problem says what a solution costs (CostOf), gives
 // the equations there (Linearize) and takes steps (Moved).
 template <typename Solution, typename Problem, typename MustStop>

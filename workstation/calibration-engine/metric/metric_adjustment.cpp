@@ -149,29 +149,24 @@ class Adjustment {
   }
 
  private:
-  // How far real lenses are from the ideal, as standard deviations. They decide where the samples
-  // tell little.
-  static constexpr double kAspect = 0.002;  // of the focal length
-  static constexpr double kCentre = 0.006;  // of the image's size
-  static constexpr double kRadial = 0.2;
-
   Eigen::Matrix<double, 5, 1> ExpectationsOf(const AdjustedCamera& camera, size_t i) const {
     const Eigen::Vector2d& middle = sightings_[i].image_centre;
     const LensModel& lens = camera.lens;
     Eigen::Matrix<double, 5, 1> expectations;
-    expectations << (lens.focal_length.x() - lens.focal_length.y()) / (kAspect * middle.sum()),
-        (lens.principal_point - middle) / (kCentre * middle.sum()),
-        lens.distortion.head<2>() / kRadial;
+    expectations << (lens.focal_length.x() - lens.focal_length.y()) /
+                        (LensSpread::kAspect * middle.sum()),
+        (lens.principal_point - middle) / (LensSpread::kCentre * middle.sum()),
+        lens.distortion.head<2>() / LensSpread::kRadial;
     return expectations;
   }
 
   Eigen::Matrix<double, 5, kCameraSize> ExpectationsByCamera(size_t i) const {
     const double size = sightings_[i].image_centre.sum();
     Eigen::Matrix<double, 5, kCameraSize> by_camera = Eigen::Matrix<double, 5, kCameraSize>::Zero();
-    by_camera(0, kFx) = 1 / (kAspect * size);
+    by_camera(0, kFx) = 1 / (LensSpread::kAspect * size);
     by_camera(0, kFy) = -by_camera(0, kFx);
-    by_camera(1, kCx) = by_camera(2, kCy) = 1 / (kCentre * size);
-    by_camera(3, kK1) = by_camera(4, kK2) = 1 / kRadial;
+    by_camera(1, kCx) = by_camera(2, kCy) = 1 / (LensSpread::kCentre * size);
+    by_camera(3, kK1) = by_camera(4, kK2) = 1 / LensSpread::kRadial;
     return by_camera;
   }
 

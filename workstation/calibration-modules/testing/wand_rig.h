@@ -106,7 +106,7 @@ struct WandRig {
     const auto wave = [&](int i, double speed) { return std::sin(speed * time + phases[i]); };
     const RigPoint middle = centre + RigPoint{reach.x * wave(0, 1.13), reach.y * wave(1, 2.41),
                                               reach.z * wave(2, 1.61)};
-    const double heading = 2.9 * time + phases[3], rise = 1.3 * wave(4, 1.87);
+    const double heading = 2.9 * time + phases[3], rise = steepest * wave(4, 1.87);
     const RigPoint along{std::cos(rise) * std::cos(heading), std::sin(rise),
                          std::cos(rise) * std::sin(heading)};
     std::vector<RigPoint> markers;
@@ -151,6 +151,7 @@ struct WandRig {
   std::vector<RigCamera> cameras;
   RigPoint centre{0, 1.1, 0};     // of the volume
   RigPoint reach{1.2, 0.7, 1.2};  // metres to either side
+  double steepest = 1.3;          // of the wand, radians
   double length = 0.5;
   std::vector<double> marker_shares{0, 0.35, 1};
   double noise = 0.1;  // pixels along each axis

@@ -77,6 +77,7 @@ class Adjustment {
         with_length_(settings.wandConstraint == CWandCalibrationSettings::kConstraintAlways),
         wand_length_(settings.wandLength) {
     for (const auto& camera : cameras) {
+      nominal_.push_back(camera->initialLens);
       solution_.cameras.push_back(*camera);
       units_.push_back((camera->lens.fx + camera->lens.fy) / 2);
     }
@@ -158,6 +159,9 @@ class Adjustment {
   double CostOf(const Solution& solution) const {
     const RobustWeight weight(noise_);
     double cost = 0;
+    for (size_t i = 0; i < solution.cameras.size(); ++i) {
+      cost += noise_ * noise_ * ExpectationsOf(solution.cameras[i].lens, i).squaredNorm();
+    }
     for (const auto& [a, b] : solution.wands) {
       cost += LengthWeight() * std::pow((a - b).norm() - wand_length_, 2);
     }
@@ -170,6 +174,10 @@ class Adjustment {
   Equations Linearize(const Solution& solution) const {
     const RobustWeight weight(noise_);
     Equations equations(solution.cameras.size(), solution.wands.size());
+    for (int i = 0; i < std::ssize(solution.cameras); ++i) {
+      equations.AddToCamera<kExpectations>(
+          i, noise_ * noise_, ExpectationsOf(solution.cameras[i].lens, i), ExpectationsByCamera(i));
+    }
     for (size_t w = 0; w < solution.wands.size(); ++w) {
       const auto& [a, b] = solution.wands[w];
       Eigen::Matrix<double, 1, kWandSize> length_by_ends;
@@ -202,6 +210,38 @@ class Adjustment {
  private:
   // By how much a wand's length may differ from one instant to the next; metres.
   static constexpr double kLengthDeviation = 0.0002;
+
+  // Of a lens that the samples tell little of, because the wand was waved at one height or only in
+  // the middle: equal focal lengths, the image's centre and the usual distortion.
+  static constexpr int kExpectations = 5;
+  static constexpr double kRadialSpread = 0.05;
+
+  Eigen::Matrix<double, kExpectations, 1> ExpectationsOf(const WandLens& lens, size_t i) const {
+    const WandLens& nominal = nominal_[i];
+    const double size = nominal.imageWidth + nominal.imageHeight;
+    Eigen::Matrix<double, kExpectations, 1> expectations;
+    expectations << (lens.fx - lens.fy) / (LensSpread::kAspect * units_[i]),
+        (lens.cx - nominal.imageWidth / 2) / (LensSpread::kCentre * size),
+        (lens.cy - nominal.imageHeight / 2) / (LensSpread::kCentre * size),
+        (lens.k1 - nominal.k1) / kRadialSpread, (lens.k2 - nominal.k2) / kRadialSpread;
+    return expectations;
+  }
+
+  Eigen::Matrix<double, kExpectations, kCameraSize> ExpectationsByCamera(size_t i) const {
+    const double size = nominal_[i].imageWidth + nominal_[i].imageHeight;
+    Eigen::Matrix<double, kExpectations, kCameraSize> by_camera =
+        Eigen::Matrix<double, kExpectations, kCameraSize>::Zero();
+    if (!single_focal_) {
+      by_camera(0, kFx) = 1 / (LensSpread::kAspect * units_[i]);
+      by_camera(0, kFy) = -by_camera(0, kFx);
+    }
+    by_camera(1, kCx) = by_camera(2, kCy) = 1 / (LensSpread::kCentre * size);
+    by_camera(3, kK1) = by_camera(4, kK2) = 1 / kRadialSpread;
+    for (int parameter = 0; parameter < kCameraSize; ++parameter) {
+      if (!varied_[parameter]) by_camera.col(parameter).setZero();
+    }
+    return by_camera;
+  }
 
   template <typename Action>
   void ForEachPoint(Action action) const {
@@ -274,6 +314,7 @@ class Adjustment {
   const bool with_length_;
   const double wand_length_;              // metres
   std::vector<double> units_;             // of each camera, pixels in a focal length
+  std::vector<WandLens> nominal_;         // of each camera
   std::vector<std::vector<View>> views_;  // of each wand
   Solution solution_;
   double noise_ = 0;  // pixels

@@ -306,7 +306,10 @@ void WandSolver::AdjustAll() {
     const int number = cameras_[*adjustment.turned_camera]->cameraId;
     return session_.Fail(WandError::kCameraTurned, number);
   }
-  if (adjustment.succeeded) markers_.Reject(adjustment.far_off);
+  adjusted_parameters_.clear();
+  if (!adjustment.succeeded) return;
+  adjusted_parameters_ = BuildParameterList(session_.state, settings_);
+  markers_.Reject(adjustment.far_off);
 }
 
 void WandSolver::BeginGlobalPhase() {
@@ -337,13 +340,23 @@ void WandSolver::MonitorGlobalPhase() {
 
 // --- Sweeps ---
 
+// The adjustment knows what to expect of a lens where no wand was waved. The search doesn't, and
+// would bend the lens there to explain the last hundredth of a pixel elsewhere.
+std::vector<int> WandSolver::ListParameters(WandState state) const {
+  std::vector<int> parameters = BuildParameterList(state, settings_);
+  if (parameters == adjusted_parameters_) {
+    std::erase_if(parameters, [](int parameter) { return parameter > CWandCameraPose::kFocalY; });
+  }
+  return parameters;
+}
+
 void WandSolver::SearchSweep(bool with_focal) {
   markers_.Evaluate();
   sweep_counter_ = (sweep_counter_ + 1) % kSweepsPerRecentring;
   PublishResults();
 
   const WandState state = session_.state;
-  std::vector<int> parameters = BuildParameterList(state, settings_);
+  std::vector<int> parameters = ListParameters(state);
   if (with_focal && settings_.solverScope == WandSettings::kAll) {
     parameters.insert(parameters.end(), {CWandCameraPose::kFocalX, CWandCameraPose::kFocalY});
   }
@@ -423,7 +436,7 @@ void WandSolver::FinalSweep() {
   PublishResults();
   CWandCameraPose searched(*cameras_[final_camera_], settings_, WandState::kGlobalFinal);
   markers_.Isolate(final_camera_);
-  for (const int parameter : BuildParameterList(WandState::kGlobalFinal, settings_)) {
+  for (const int parameter : ListParameters(WandState::kGlobalFinal)) {
     SearchLine(searched, parameter, kFinalSteps, *thread_, [&](const WandCameraModel& model) {
       EvaluateWith(final_camera_, model);
       return FinalCost();

@@ -51,6 +51,7 @@ class WandSolver {
   void BeginGlobalPhase();
   void MonitorGlobalPhase();
 
+  std::vector<int> ListParameters(WandState state) const;
   void SearchSweep(bool with_focal);
   void SearchCameraAlone(CWandCameraRecord& camera, const std::vector<int>& parameters);
   void UpdateRayError(CWandCameraRecord& camera, bool with_length);
@@ -78,6 +79,8 @@ class WandSolver {
   int chosen_lens_option_ = 0;
   int phase_iteration_ = 0;
   int sweep_counter_ = 0;
+  // Those that all cameras were adjusted by; empty when that didn't succeed.
+  std::vector<int> adjusted_parameters_;
   int final_camera_ = 0;     // whose turn it is in the final phase
   double display_time_ = 0;  // by the clock, when the display last got markers
 

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <utility>
+
 #include "workstation/calibration-modules/testing/live_rig.h"
 #include "workstation/calibration-modules/testing/wand_truth.h"
 
@@ -56,6 +58,26 @@ TEST(WandSolver, LensesStayTrueWhereCamerasShareViewsOnlyWithTheirNeighbours) {
   wanding.WandThoroughly(900);
   wanding.SolveFor(150);
   EXPECT_LT(CompareWithTruth(wanding.live.rig, wanding.engine.GetDisplay()).worst_centre, 50);
+}
+
+TEST(WandSolver, PointsAreTrueWhereTheWandWasNotWaved) {
+  const struct {
+    const char* wave;
+    RigPoint reach;
+    double steepest;
+  } cases[] = {{"only in the middle", {0.35, 0.25, 0.35}, 1.3},
+               {"at one height", {1.2, 0.01, 1.2}, 0}};
+  for (const auto& [wave, reach, steepest] : cases) {
+    WandRig rig = WandRig::Ring(8, 2);
+    const RigPoint volume = std::exchange(rig.reach, reach);
+    rig.steepest = steepest;
+    RigWanding wanding(rig);
+    wanding.WandThoroughly();
+    wanding.SolveFor(250);
+    wanding.live.rig.reach = volume;
+    EXPECT_LT(CompareWithTruth(wanding.live.rig, wanding.engine.GetDisplay()).fresh_points, 4)
+        << wave;
+  }
 }
 
 TEST(WandSolver, AWandOfAnotherSizeGivesAnotherScale) {
