@@ -459,6 +459,34 @@ TEST_F(CalibrationWizardTest, AResultThatLeavesOutACameraInUseLeadsNoFurther) {
               ElementsAre(HasSubstr("leaves out " + DocGetCamera(kCameras - 1)->name + ",")));
 }
 
+TEST_F(CalibrationWizardTest, AnLThatLiesTheOtherWayRoundTurnsNoWorldUpsideDown) {
+  CalibrateTruly();
+  StartWith({SourcePage::kGroundPlaneOnly});
+  GoTo(CalPage::kGroundPlane);
+  RigPoints mirrored = kTrueL;
+  for (RigPoint& marker : mirrored) marker.x = -marker.x;
+  ASSERT_TRUE(ShowUntil(
+      mirrored, [&] { return Text(FloorPage::kAdvice).contains("lies the other way round"); }));
+  for (int look = 0; look < 30; ++look) Show(mirrored);
+  EXPECT_FALSE(CanPress(FloorPage::kSetGroundPlane));
+  SetFloor(kTrueL);
+}
+
+TEST_F(CalibrationWizardTest, AnLOfAnotherSizeTellsOfAWrongWand) {
+  CalibrateTruly();
+  StartWith({SourcePage::kGroundPlaneOnly});
+  GoTo(CalPage::kGroundPlane);
+  const auto tells = [this] {
+    return Text(FloorPage::kAdvice).contains("measures 320 mm in place of 400");
+  };
+  const RigPoints small = {{0, 0.053, 0}, {0, 0.053, 0.32}, {0.16, 0.053, 0}};
+  EXPECT_TRUE(ShowUntil(small, tells));
+  SetFloor(small);
+  EXPECT_TRUE(ShowUntil(small, tells)) << "also afterwards";
+  EXPECT_TRUE(
+      ShowUntil(kTrueL, [&] { return Text(FloorPage::kAdvice).contains("ground plane is set"); }));
+}
+
 TEST_F(CalibrationWizardTest, TheFloorAloneMovesTheCamerasOnceToTheSelectedL) {
   CalibrateTruly();
   const CMatrix4 turn = CMatrix4::RotationY(0.7F) * CMatrix4::Translation({0.5F, 0, -0.3F});

@@ -4,6 +4,7 @@
 #include <QPushButton>
 #include <QSpinBox>
 #include <algorithm>
+#include <cmath>
 
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
@@ -48,8 +49,8 @@ void CCalWizTrackDlg::BuildPage(FormRows& rows) {
   drawing->setFixedHeight(kFloorDrawingHeight);
   drawing->setAccessibleName("The L from above: the long arm ahead, the short one to the right");
   rows.Note(0,
-            "An L laid the other way round, with its short arm to the left, turns the world upside "
-            "down.");
+            "An L laid the other way round, with its short arm to the left, would turn the world "
+            "upside down.");
   rows.Heading({}, kMarkerCount);
   rows.Note(kAdvice);
   Theme::SetRole(rows.Button(kSetGroundPlane, "Set Ground Plane", [this] { SetGroundPlane(); }),
@@ -112,8 +113,19 @@ QString CCalWizTrackDlg::GetAdvice() const {
            "without them.";
   }
   if (!DocIsCalibrated()) return "The cameras have no calibration: go back and make a full one.";
+  if ((is_set_ || accepted_) && IsWandInDoubt()) {
+    return QString(
+               "The L's long arm measures %1 mm in place of %2. If it is the usual L, another size "
+               "was chosen than that of the wand: go back to Cameras and choose the right one.")
+        .arg(std::lround(1000 * seen_arm_))
+        .arg(axis_distance_);
+  }
   if (is_set_) return "The ground plane is set: the L's corner is the origin now. Go on with Next.";
   if (accepted_) return "The L was found and lies still, so the ground plane can be set now.";
+  if (is_mirrored_) {
+    return "The L lies the other way round, which would put all cameras below the floor: turn its "
+           "short arm to the right, as in the drawing.";
+  }
   const int cameras = DocGetCameraCount();
   if (const int rays = GetReconstructionSettings().minimum_ray_count; rays > cameras) {
     return QString(
@@ -123,6 +135,12 @@ QString CCalWizTrackDlg::GetAdvice() const {
         .arg(cameras);
   }
   return "Lay the L on the floor. If other markers are seen too, select its three in the picture.";
+}
+
+bool CCalWizTrackDlg::IsWandInDoubt() const {
+  constexpr float kMostDifference = 0.1F;  // of the arm; sizes of wands differ by a fifth or more
+  const float arm = axis_distance_ / 1000.0F;
+  return !scales_ && std::abs(seen_arm_ - arm) > kMostDifference * arm;
 }
 
 // --- Coming and going ---
@@ -160,6 +178,7 @@ void CCalWizTrackDlg::OnEnterPage(bool forward) {
   watch_ = {};
   accepted_.reset();
   marker_count_ = "0 Markers";
+  is_mirrored_ = false;
   if (!is_live_) return;
   DocHas3DMarkerStreamChanged(this, 1, true);  // what is there yet may have been the wand
   frame_.SetCamerasRunning(true);
@@ -192,12 +211,25 @@ void CCalWizTrackDlg::LookForTriangle() {
   const std::vector<CVector3>& used = selected.empty() ? all : selected;
   marker_count_ = QString(selected.empty() ? "%1 Markers" : "%1 Markers Selected").arg(used.size());
   accepted_.reset();
+  is_mirrored_ = false;
   if (used.size() != 3) return;
   if (const auto triangle = RecogniseFloorTriangle({used[0], used[1], used[2]})) {
+    is_mirrored_ = IsMirrored(*triangle);
+    if (is_mirrored_) return;
+    seen_arm_ = Distance(triangle->first, triangle->origin);
     accepted_ = watch_.Observe(*triangle);
     // What came first may have been the wand.
     if (accepted_ && std::exchange(seeks_triangle_, false)) LookAt(used);
   }
+}
+
+// No camera sees through the floor.
+bool CCalWizTrackDlg::IsMirrored(const FloorTriangle& triangle) {
+  const CMatrix4 floor_from_world = FloorFromWorld(triangle);
+  for (int i = 0; const auto camera = DocGetCamera(i); ++i) {
+    if (TransformPoint(camera->position, floor_from_world).y > 0) return false;
+  }
+  return true;
 }
 
 // Until the floor is set, the L may lie anywhere in the world, at any scale. So the view goes where

@@ -38,7 +38,11 @@ class CCalWizTrackDlg : public CWizardPageDlg {
   // Whether the cameras that were calibrated can look at the floor now.
   bool AreCamerasAtHand() const;
   QString GetAdvice() const;
+  // The L tells what the wand can't: whether its size was the chosen one.
+  bool IsWandInDoubt() const;
   void LookForTriangle();
+  // Whether it lies the other way round.
+  static bool IsMirrored(const FloorTriangle& triangle);
   void LookAt(const std::vector<CVector3>& markers);
   void SetGroundPlane();
 
@@ -54,6 +58,8 @@ class CCalWizTrackDlg : public CWizardPageDlg {
   bool seeks_markers_ = false;   // the view turns to the first that come
   bool seeks_triangle_ = false;  // and to the L once it lies still
   QString marker_count_;
+  bool is_mirrored_ = false;  // the L that is seen
+  float seen_arm_ = 0;        // its long one, metres
   FloorWatch watch_;
   std::optional<FloorTriangle> accepted_;
   CaptureVolumeLimits limits_;  // which are off meanwhile
