@@ -210,6 +210,11 @@ bool BeginTake(bool scratch) {
     return false;
   }
   DocAddGrayscaleTake(scratch);
+  if (!scratch) {  // the assets tree lists it meanwhile
+    DocSet2DTakeTitle(-1, take_title, false);
+    if (take_has_images) DocSetGrayscaleTakeTitle(-1, take_title);
+    NoteChange(Change::kTakes);
+  }
   TellDevicesOfRecording(true);
   SetUpFrameTimes();
   ResetTimeBase();

@@ -96,6 +96,7 @@ TEST_F(CaptureControl, TheNextTitleIsNeverThatOfTheRunningTake) {
   AddActiveCamera(1);
   StartStopAllCameras(true);
   ASSERT_TRUE(SetRecordingState(true));
+  EXPECT_EQ(DocGet2DTakeTitle(-1), "Take_t01") << "which the assets tree shows meanwhile";
   EXPECT_EQ(GetNextTakeTitle(), "Take_t02");
   SetNextTakeTitle("Jump");
   Deliver(5, OnePoint);
