@@ -1,5 +1,6 @@
 #include "workstation/view3d/pane/overlays.h"
 
+#include <QFontMetrics>
 #include <algorithm>
 #include <utility>
 #include <vector>
@@ -180,7 +181,11 @@ void WriteOverlays(gfx::Canvas& canvas, const C3DView& view, bool is_active_wind
   }
   if (flags.view_name) {
     const int letter = gfx::GetTextMetrics(TextSize::k18).average_width;
-    canvas.Write({.text = ToQt(view.GetName()),
+    // The videos of a take differ at the end.
+    const QString name = QFontMetrics(gfx::GetFont(TextSize::k18))
+                             .elidedText(ToQt(view.GetName()), Qt::ElideMiddle,
+                                         canvas.GetSize().width() - 2 * letter);
+    canvas.Write({.text = name,
                   .size = TextSize::k18,
                   .box = QRectF(letter, Theme::kStep, 1, 1),
                   .shaded = view.ShowsVideo()});

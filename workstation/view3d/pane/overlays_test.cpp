@@ -5,6 +5,7 @@
 #include "workstation/reference-video/av_source.h"
 #include "workstation/view3d/stage/logo.h"
 #include "workstation/view3d/testing/stage_for_tests.h"
+#include "workstation/view3d/views/custom_view.h"
 #include "workstation/view3d/views/grayscale_view.h"
 #include "workstation/view3d/views/scene_camera_view.h"
 
@@ -36,10 +37,11 @@ TEST_F(OverlaysTest, NeverLieOverEachOtherHoweverSmallTheWindow) {
   DocAddSkeleton(std::make_shared<CSkeleton2>());
   CGrayscaleView image({0, 1});
   CCameraView through_camera(0, 1);
+  CCustomView custom(0, "Over the left shoulder of whoever carries the lantern in the last scene");
   SceneDisplay.calibration_information = 1;
   for (const bool selected : {false, true}) {
     if (selected) GetSelectList().AddNew(*camera);
-    for (C3DView* const view : std::initializer_list<C3DView*>{&image, &through_camera}) {
+    for (C3DView* const view : std::initializer_list<C3DView*>{&image, &through_camera, &custom}) {
       for (const QSize size : {QSize(160, 120), {275, 240}, {370, 200}, {550, 500}, {1400, 900}}) {
         const auto texts = TextsOver(*view, size);
         for (auto a = texts.begin(); a != texts.end(); ++a) {
