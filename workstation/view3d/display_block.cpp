@@ -64,5 +64,13 @@ void DisplayBlock::Serialize(CMoCapArchive& archive) {
 }
 
 void DisplayAdditions::Serialize(CArchive& block) {
-  DisplayFields{block}(time_code, marker_labels, background_shown);
+  constexpr size_t kLeastModelBytes = 2 * sizeof(int32_t) + 1;
+  DisplayFields fields{block};
+  fields(time_code, marker_labels, background_shown);
+  if (block.IsStoring()) {
+    block.WriteCount(models.size());
+  } else {
+    models.resize(block.BytesLeft() > 0 ? block.ReadCount(kLeastModelBytes) : 0);
+  }
+  for (Model& model : models) fields(model.name, model.shown, model.label);
 }

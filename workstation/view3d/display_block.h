@@ -74,9 +74,18 @@ struct DisplayBlock {
 
 // What came too late for that block. Made like it, and "shown" means the same.
 struct DisplayAdditions {
+  // Of the model whose record has the same place there.
+  struct Model {
+    std::string name;
+    WindowMask shown = -1;
+    WindowMask label = -1;
+  };
+
+  // Files from before the models were added have none.
   void Serialize(CArchive& block);
 
   int time_code = 0;
   int marker_labels = 0;
   int background_shown = 1;
+  std::vector<Model> models{};
 };

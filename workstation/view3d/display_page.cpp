@@ -1,6 +1,7 @@
 #include "workstation/view3d/display_page.h"
 
 #include <QSpinBox>
+#include <algorithm>
 #include <filesystem>
 
 #include "workstation/base/mocap_archive.h"
@@ -133,6 +134,33 @@ void ApplyStage(const DisplayBlock& block) {
   }
 }
 
+// Finds the models for records in the order in which these were stored, so that several models of
+// one name each get their own.
+class ModelsOfRecords {
+ public:
+  // Null when there is none.
+  CROSkeleton* Next(const std::string& name) {
+    const auto found = std::ranges::find_if(objects_, [&name](const CROSkeleton* object) {
+      return object->GetModel()->GetName() == name;
+    });
+    if (found == objects_.end()) return nullptr;
+    CROSkeleton* const object = *found;
+    objects_.erase(found);
+    return object;
+  }
+
+ private:
+  std::vector<CROSkeleton*> objects_ = GetModelObjects();
+};
+
+WindowMask WindowsThatShow(const CRenderObject& object) {
+  WindowMask mask = 0;
+  for (int window = 0; window < kSceneWindowCount; ++window) {
+    mask = WithWindow(mask, window, IsRenderObjectInWindow(window, &object));
+  }
+  return mask;
+}
+
 DisplayAdditions CollectAdditions() {
   DisplayAdditions additions{.time_code = SceneDisplay.time_code};
   if (const auto* markers = GetRenderObject<CRO3DMarkers>()) {
@@ -140,6 +168,10 @@ DisplayAdditions CollectAdditions() {
   }
   if (const CRenderObject* background = GetRenderObject(RenderType::kBackground)) {
     additions.background_shown = IsRenderObjectInWindow(0, background);
+  }
+  for (const CROSkeleton* const object : GetModelObjects()) {
+    additions.models.push_back(
+        {object->GetModel()->GetName(), WindowsThatShow(*object), object->masks.label});
   }
   return additions;
 }
@@ -150,6 +182,16 @@ void ApplyAdditions(const DisplayAdditions& additions) {
     markers->ShowLabels(additions.marker_labels != 0);
   }
   ShowEverywhere(RenderType::kBackground, additions.background_shown != 0);
+  ModelsOfRecords models;
+  for (const DisplayAdditions::Model& record : additions.models) {
+    CROSkeleton* const object = models.Next(record.name);
+    if (object == nullptr) continue;
+    object->masks.label = record.label;
+    for (int window = 0; window < kSceneWindowCount; ++window) {
+      const bool shown = HasWindow(record.shown, window);
+      ForEveryPane([=] { ShowSkeletonRenderObject(object, shown, window); });
+    }
+  }
 }
 
 // In the order of a skeleton's record.
@@ -175,18 +217,17 @@ std::vector<DisplayBlock::Skeleton> CollectSkeletons() {
   return records;
 }
 
-// To the first model of that name in the upper left window, if there is one.
-void ApplySkeleton(const DisplayBlock::Skeleton& record) {
-  for (int place = 0; CRenderObject* const item = GetDrawListItem(0, place); ++place) {
-    auto* const object = dynamic_cast<CROSkeleton*>(item);
-    if (object == nullptr || object->GetModel()->GetName() != record.name) continue;
+void ApplySkeletons(const std::vector<DisplayBlock::Skeleton>& records) {
+  ModelsOfRecords models;
+  for (const DisplayBlock::Skeleton& record : records) {
+    CROSkeleton* const object = models.Next(record.name);
+    if (object == nullptr) continue;
     for (size_t i = 0; i < record.colours.size(); ++i) {
       object->SetItemColour(kSkeletonColours[i], record.colours[i]);
     }
     for (size_t i = 0; i < record.masks.size(); ++i) {
       object->masks.*kSkeletonMasks[i] = record.masks[i];
     }
-    return;
   }
 }
 
@@ -282,6 +323,8 @@ void CROParamPageDlg::ToggleItem(const Line& line, bool checked) {
   } else {
     if (line.is_root) ShowEverywhere(object->GetType(), checked, window);
     object->SetItemChecked(window, line.text, checked);
+    // One line may have changed another, or has asked for a file in vain.
+    Item<DisplayTree>(kTree)->ShowChecks(line.group, object->AddTreeItems(window));
   }
   if (checked) object->OpenProperties(line.text, GetWindow());
 }
@@ -363,7 +406,7 @@ void CROParamPageDlg::Apply(const DisplayBlock& block) {
   SetBackgroundColour(UnpackColour(block.background.colour));
   NotifyBackgroundColour(block.background.colour);
   ApplyStage(block);
-  for (const DisplayBlock::Skeleton& record : block.skeletons) ApplySkeleton(record);
+  ApplySkeletons(block.skeletons);
   if (auto* markers = GetRenderObject<CRO3DMarkers>()) {
     ShowEverywhere(RenderType::kMarkers, block.markers.shown != 0);
     markers->SetItemColour(markers->GetName(), block.markers.colour);

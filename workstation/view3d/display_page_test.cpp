@@ -64,6 +64,18 @@ class DisplayPageTest : public RenderObjectsTest {
     page_.SerializePage(archive);
     EXPECT_EQ(archive.BytesLeft(), 0u);
   }
+  Bytes StoreAdditions() {
+    Bytes bytes;
+    CArchive archive(&bytes);
+    page_.SerializeAdditions(archive);
+    archive.Close();
+    return bytes;
+  }
+  void LoadAdditions(const Bytes& bytes) {
+    CArchive archive{std::span(bytes)};
+    page_.SerializeAdditions(archive);
+    EXPECT_EQ(archive.BytesLeft(), 0u);
+  }
   // Numbers, with a text behind each run of them but the last.
   static Bytes Block(const std::vector<std::vector<int32_t>>& runs,
                      const std::vector<std::string>& texts) {
@@ -123,6 +135,39 @@ TEST_F(DisplayPageTest, ALoadedBlockTakesEffectAndIsStoredAgainWhole) {
   EXPECT_EQ(Store(), OddBlock(true));
 }
 
+TEST_F(DisplayPageTest, ModelsOfOneNameEachComeBackAsTheyWere) {
+  const auto add = [](const char* name) -> CROSkeleton& {
+    const auto model = LoadSkeletonTemplate(SkeletonTemplate::kSkeleton);
+    model->SetName(name);
+    return AddModelObject(model);
+  };
+  CROSkeleton* const figures[] = {&add("Bo"), &add("Bo"), &add("Anna")};
+  figures[1]->masks = {.label = 2, .mesh = 0};
+  ShowSkeletonRenderObject(figures[2], false, 3);
+  const auto look = [&figures] {
+    std::vector<int> look;
+    for (const CROSkeleton* figure : figures) {
+      look.insert(look.end(), {figure->masks.mesh, figure->masks.label});
+      for (const int window : {0, 3}) look.push_back(IsRenderObjectInWindow(window, figure));
+    }
+    return look;
+  };
+  const std::vector<int> before = look();
+  const Bytes stored = Store();
+  const Bytes additions = StoreAdditions();
+  for (CROSkeleton* const figure : figures) {
+    figure->masks = {.label = 1, .mesh = 1};
+    ShowSkeletonRenderObject(figure, figure == figures[2]);
+  }
+  Load(stored);
+  LoadAdditions(additions);
+  EXPECT_EQ(look(), before);
+
+  // As files had them before they knew of models.
+  LoadAdditions(Bytes(additions.begin(), additions.begin() + 12));
+  EXPECT_EQ(look(), before);
+}
+
 TEST_F(DisplayPageTest, ADamagedBlockChangesNothing) {
   const Bytes before = Store();
   Bytes cut = OddBlock(true);
@@ -146,6 +191,21 @@ TEST_F(DisplayPageTest, ChecksCountForTheChosenWindow) {
   Click("Floor");
   EXPECT_EQ(GetRenderObject<CROFloor>()->masks.grid, 0);
   EXPECT_FALSE(IsRenderObjectTypeInWindow(kAllWindows, RenderType::kFloor));
+}
+
+TEST_F(DisplayPageTest, AnImageIsTickedOnlyWhereItIsShown) {
+  ChooseWindow(1);
+  Click("Gradient");
+  Click("Image");  // the first of that name, whose dialog is cancelled
+  EXPECT_TRUE(IsChecked("Gradient"));
+  EXPECT_FALSE(IsChecked("Image"));
+
+  QImage wall(4, 4, QImage::Format_RGB32);
+  ASSERT_TRUE(wall.save(QString::fromStdString(folder_ / "wall.png")));
+  prompt_.files = {folder_ / "wall.png"};
+  Click("Image");
+  EXPECT_FALSE(IsChecked("Gradient")) << "it would hide the image";
+  EXPECT_TRUE(IsChecked("Image"));
 }
 
 TEST_F(DisplayPageTest, KeepsWhatTheUserHasClosedAndScrolledToWhenTheSceneChanges) {

@@ -4,6 +4,7 @@
 #include <QPainter>
 #include <QScrollBar>
 #include <QTreeWidgetItemIterator>
+#include <algorithm>
 
 #include "workstation/ui/prompt.h"
 #include "workstation/ui/qt_text.h"
@@ -71,6 +72,21 @@ void DisplayTree::AddGroup(int group, const TreeItems& items, bool checked) {
   for (const TreeItems::Part& part : items.parts) root->addChild(make(part.text, part.checked));
   addTopLevelItem(root);
   root->setExpanded(open_.try_emplace(items.name, items.expanded).first->second);
+}
+
+void DisplayTree::ShowChecks(int group, const TreeItems& items) {
+  const QSignalBlocker not_a_check(this);
+  for (int i = 0; i < topLevelItemCount(); ++i) {
+    QTreeWidgetItem* const root = topLevelItem(i);
+    if (LineOf(*root).group != group) continue;
+    for (int child = 0; child < root->childCount(); ++child) {
+      QTreeWidgetItem& line = *root->child(child);
+      const auto part = std::ranges::find(items.parts, LineOf(line).text, &TreeItems::Part::text);
+      if (part != items.parts.end()) {
+        line.setCheckState(0, part->checked ? Qt::Checked : Qt::Unchecked);
+      }
+    }
+  }
 }
 
 void DisplayTree::PaintSwatches(const std::function<QColor(const Line&)>& colour_of) {

@@ -22,6 +22,8 @@ class DisplayTree : public QTreeWidget {
   // Begins anew with the groups that this adds. What the user has opened and scrolled to stays.
   void Rebuild(const std::function<void()>& add_groups);
   void AddGroup(int group, const TreeItems& items, bool checked);
+  // Ticks the lines of a group that is there as it is now.
+  void ShowChecks(int group, const TreeItems& items);
   // A line without a colour gets a hollow one.
   void PaintSwatches(const std::function<QColor(const Line&)>& colour_of);
 

@@ -61,6 +61,7 @@ bool IsModelVisible(const CSkeleton2& model) {
 
 void SetModelVisible(const CSkeleton2& model, bool visible) {
   ForEveryPane([&] { ShowSkeletonRenderObject(FindModelObject(model), visible); });
+  CurrentDocument().SetModifiedFlag(true);  // the project keeps it
   NoteChange(Change::kModels);
 }
 

@@ -169,6 +169,7 @@ void CROFloor::SetItemChecked(int window, std::string_view item, bool checked) {
   if (item != kImageItem) return;
   masks.image = WithWindow(masks.image, window, checked);
   if (checked) ChooseImage();
+  if (!texture_) masks.image = WithWindow(masks.image, window, false);
   if (IsInNoWindow(masks.image)) ForgetImage();
 }
 

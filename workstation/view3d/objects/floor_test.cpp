@@ -127,6 +127,7 @@ TEST_F(FloorTest, AnImageThatCannotBeReadIsNamedAndNothingIsDrawnForIt) {
   floor_.SetItemChecked(kAllWindows, "Image", true);
   EXPECT_THAT(prompt_.told, testing::ElementsAre(testing::HasSubstr("gone.png")));
   EXPECT_EQ(floor_.GetImage().path, "");
+  EXPECT_EQ(floor_.masks.image, 0);
   EXPECT_EQ(Render(C3DView::kTop), bare);
 }
 

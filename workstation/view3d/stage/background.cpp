@@ -56,11 +56,17 @@ void CROBackGround::SetItemChecked(int window, std::string_view item, bool check
   if (item == kGradientItem) gradient_mask = WithWindow(gradient_mask, window, checked);
   if (item != kImageItem) return;
   image_mask = WithWindow(image_mask, window, checked);
+  if (checked) ChooseImage(window);
   if (IsInNoWindow(image_mask)) NoteImage({}, image_mode_);
-  if (!checked) return;
+}
+
+// Without an image the window isn't said to show one, and with it nothing may hide it.
+void CROBackGround::ChooseImage(int window) {
   if (const auto chosen = ChooseSceneImage(FilePanel::kBackgroundImage)) {
     LoadImage(chosen->path, chosen->options.display_mode);
   }
+  WindowMask& vain = texture_ ? gradient_mask : image_mask;
+  vain = WithWindow(vain, window, false);
 }
 
 gfx::PackedColour CROBackGround::GetItemColour(std::string_view item) const {

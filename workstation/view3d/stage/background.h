@@ -40,6 +40,7 @@ class CROBackGround : public CRenderObject {
   WindowMask image_mask = 0;
 
  private:
+  void ChooseImage(int window);
   // For a window of this size: tiles have the image's own size in each.
   void SetImageCoordinates(int width, int height);
 
