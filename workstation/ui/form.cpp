@@ -41,6 +41,33 @@ class Form::Dialog : public QDialog {
   Form& form_;
 };
 
+// Qt writes a number anew whenever its range or step changes, over what is being typed. This gives
+// it back.
+class Form::TypedNumberKeeper {
+ public:
+  explicit TypedNumberKeeper(const Form& form) {
+    for (const QPointer<QLineEdit>& field : form.number_texts_) {
+      if (field != nullptr && field->isModified()) field_ = field;
+    }
+    if (field_ == nullptr) return;
+    typed_ = field_->text();
+    cursor_ = field_->cursorPosition();
+  }
+  ~TypedNumberKeeper() {
+    if (field_ == nullptr || field_->text() == typed_) return;
+    field_->setText(typed_);
+    field_->setCursorPosition(cursor_);
+    field_->setModified(true);
+  }
+  TypedNumberKeeper(const TypedNumberKeeper&) = delete;
+  TypedNumberKeeper& operator=(const TypedNumberKeeper&) = delete;
+
+ private:
+  QPointer<QLineEdit> field_;  // null when nothing is being typed
+  QString typed_;
+  int cursor_ = 0;
+};
+
 Form::Form(int id, QString title, Flow flow) : id_(id), title_(std::move(title)), flow_(flow) {}
 
 Form::~Form() {
@@ -113,6 +140,7 @@ void Form::Close() {
   controls_.clear();
   loaders_.clear();
   storers_.clear();
+  number_texts_.clear();
   if (QWidget* const window = std::exchange(window_, nullptr)) {
     window->hide();
     window->deleteLater();
@@ -148,16 +176,14 @@ void Form::SetItemText(int id, const QString& text) {
 }
 
 void Form::SetItemRange(int id, int minimum, int maximum) {
-  const QScopedValueRollback quiet(showing_values_, true);
   const auto change = [&](auto* control) {
-    // Even the same range would take away what the user is typing.
-    if (control == nullptr) return;
-    if (control->minimum() == minimum && control->maximum() == maximum) return;
-    control->setRange(minimum, maximum);
+    if (control != nullptr) control->setRange(minimum, maximum);
   };
-  ForItemAndCompanions(id, [&](QWidget* widget) {
-    change(qobject_cast<QSlider*>(widget));
-    change(qobject_cast<QSpinBox*>(widget));
+  ChangeControls([&] {
+    ForItemAndCompanions(id, [&](QWidget* widget) {
+      change(qobject_cast<QSlider*>(widget));
+      change(qobject_cast<QSpinBox*>(widget));
+    });
   });
   ShowValues();
 }
@@ -177,16 +203,24 @@ void Form::SetItemChoices(int id, const QStringList& choices) {
 
 // --- Values ---
 
-void Form::ShowValues() {
+void Form::ChangeControls(const std::function<void()>& change) {
   const QScopedValueRollback quiet(showing_values_, true);
-  for (const auto& load : loaders_) load();
+  const TypedNumberKeeper keeper(*this);
+  change();
+}
+
+void Form::ShowValues() {
+  ChangeControls([this] {
+    for (const auto& load : loaders_) load();
+  });
 }
 
 void Form::Load() {
   if (connections_ == nullptr) return;
-  const QScopedValueRollback quiet(showing_values_, true);
-  ShowValues();
-  OnLoad();
+  ChangeControls([this] {
+    ShowValues();
+    OnLoad();
+  });
 }
 
 void Form::Store() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QLineEdit>
 #include <QPointer>
 #include <QString>
 #include <QStringList>
@@ -82,12 +83,15 @@ class Form {
   // False keeps the dialog open.
   virtual bool OnOK() { return true; }
   virtual void OnCancel() {}
+  // Changes controls without running their handlers; what the user is just typing stays.
+  void ChangeControls(const std::function<void()>& change);
   // Does what follows from an edit of the user's.
   virtual void RunEdit(const std::function<void()>& work);
 
  private:
   friend class FormRows;
   class Dialog;
+  class TypedNumberKeeper;
 
   struct Control {
     QPointer<QWidget> widget;
@@ -110,5 +114,7 @@ class Form {
   std::map<int, Control> controls_;
   std::vector<std::function<void()>> loaders_;
   std::vector<std::function<void()>> storers_;
+  // Of the number fields; the one in which a number is being typed is marked as modified.
+  std::vector<QPointer<QLineEdit>> number_texts_;
   bool showing_values_ = false;
 };

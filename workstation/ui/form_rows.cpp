@@ -60,8 +60,19 @@ class NumberBox : public WheelOnlyWithFocus<SpinBox> {
     this->setCorrectionMode(SpinBox::CorrectToNearestValue);
     this->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     if (!unit.isEmpty()) this->setSuffix(unit == "°" ? unit : " " + unit);
+    // Before the form hears of it, and shows what became of the number.
+    const auto take_as_entered = [this] { this->lineEdit()->setModified(false); };
+    QObject::connect(this, &SpinBox::valueChanged, this, take_as_entered);
+    QObject::connect(this, &SpinBox::editingFinished, this, take_as_entered);
   }
   QSize sizeHint() const override { return SpinBox::sizeHint().expandedTo({kNumberWidth, 0}); }
+
+  QLineEdit* GetText() const { return this->lineEdit(); }
+  // Takes what is typed as if the user had left the field.
+  void Commit() {
+    this->interpretText();
+    this->lineEdit()->setModified(false);
+  }
 
   // For a value that several things have: tells also of a number that was the last one already.
   void TellWhatIsTyped(const std::function<void()>& typed) {
@@ -260,7 +271,8 @@ QSpinBox* FormRows::MakeNumber(const NumberRange& range, const Binding<int>& val
   const Handler take_over = Edited([=] { TakeOver(value, field->value(), changed); });
   if (value.differs) field->TellWhatIsTyped(take_over);
   QObject::connect(field, &QSpinBox::valueChanged, take_over);
-  form_.storers_.push_back([=] { field->interpretText(); });
+  form_.number_texts_.emplace_back(field->GetText());
+  form_.storers_.push_back([=] { field->Commit(); });
   form_.loaders_.push_back([=] {
     if (value.differs) field->ShowMixed(value.differs());
     const int shown = std::clamp(value.get(), field->minimum(), field->maximum());
@@ -285,14 +297,15 @@ void FormRows::Numbers(const QString& label, std::vector<NumberField> fields, Ha
 
 QDoubleSpinBox* FormRows::Decimal(int id, const QString& label, const DecimalRange& range,
                                   Binding<double> value, Handler changed) {
-  QDoubleSpinBox* const field = new NumberBox<QDoubleSpinBox>(range.unit);
+  auto* const field = new NumberBox<QDoubleSpinBox>(range.unit);
   const double last_digit = std::pow(10, -range.decimals);
   field->setDecimals(range.decimals);
   field->setRange(range.minimum, range.maximum);
   field->setSingleStep(std::min(1.0, 10 * last_digit));
   QObject::connect(field, &QDoubleSpinBox::valueChanged,
                    Edited([=] { TakeOver(value, field->value(), changed); }));
-  form_.storers_.push_back([=] { field->interpretText(); });
+  form_.number_texts_.emplace_back(field->GetText());
+  form_.storers_.push_back([=] { field->Commit(); });
   form_.loaders_.push_back([=] {
     const double shown = std::clamp(value.get(), field->minimum(), field->maximum());
     if (std::abs(field->value() - shown) > last_digit / 2) field->setValue(shown);

@@ -34,6 +34,7 @@ class SampleForm : public Form {
   int which = 1;
   int changes = 0;
   std::function<void()> also;
+  std::function<void()> on_load;
 
  private:
   void Build(FormRows& rows) override {
@@ -50,7 +51,10 @@ class SampleForm : public Form {
     rows.Radios({{kFirst, "First"}, {kSecond, "Second"}}, &which, changed);
     rows.Button(kDone, "Done", [this] { Close(); });
   }
-  void OnLoad() override { EnableItem(kSlider, on); }
+  void OnLoad() override {
+    EnableItem(kSlider, on);
+    if (on_load) on_load();
+  }
 };
 
 class FormTest : public testing::Test {
@@ -130,6 +134,23 @@ TEST_F(FormTest, WhatIsBeingTypedOutlastsARefreshAndCountsWithStore) {
   form_.Load();
   form_.Store();
   EXPECT_EQ(form_.name, "Run");
+}
+
+TEST_F(FormTest, WhatIsBeingTypedOutlastsNewValuesRangesAndSteps) {
+  auto* const field = form_.Item<QSpinBox>(SampleForm::kSliderNumber);
+  TypeInto(field, "42");
+  form_.threshold = 160;
+  form_.on_load = [field] { field->setSingleStep(5); };
+  form_.Load();
+  form_.SetItemRange(SampleForm::kSlider, 10, 200);
+  EXPECT_EQ(field->text(), "42");
+  EXPECT_EQ(form_.threshold, 160);
+  PressKey(field, Qt::Key_Return);
+  EXPECT_EQ(form_.threshold, 42);
+
+  form_.threshold = 170;  // nothing is being typed any more
+  form_.Load();
+  EXPECT_EQ(field->text(), "170");
 }
 
 TEST_F(FormTest, ShowsWhatTheHandlerMadeOfAValueEvenWhenItThrows) {

@@ -288,14 +288,13 @@ void CLMCamParamPageDlg::ShowCamerasAndRanges() {
   GetCamerasFrameRateRange(rates.minimum, rates.maximum);
   fastest_rate_ = rates.maximum;
   const auto set_range = [&](auto* control, int maximum) {
-    if (control == nullptr) return;
-    if (control->minimum() == rates.minimum && control->maximum() == maximum) return;
-    const QSignalBlocker quiet(control);
-    control->setRange(rates.minimum, maximum);
+    if (control != nullptr) control->setRange(rates.minimum, maximum);
   };
-  set_range(Item<QSlider>(kFrameRateSlider), rates.maximum);
-  set_range(Item<QSpinBox>(kFrameRateNumber),
-            rates.maximum > 100 ? kFastestTypedRate : rates.maximum);
+  ChangeControls([&] {
+    set_range(Item<QSlider>(kFrameRateSlider), rates.maximum);
+    set_range(Item<QSpinBox>(kFrameRateNumber),
+              rates.maximum > 100 ? kFastestTypedRate : rates.maximum);
+  });
 }
 
 void CLMCamParamPageDlg::UpdatePage(bool reset) {

@@ -78,6 +78,17 @@ TEST_F(CameraWindows, ThePageSetsAllCamerasOrOnlyTheChosenOne) {
   EXPECT_TRUE(first_.GetSettings().leds_on);
 }
 
+TEST_F(CameraWindows, ANumberThatIsBeingTypedOutlastsARefreshOfThePage) {
+  for (auto* const field : page_.GetWindow()->findChildren<QSpinBox*>()) {
+    if (!field->isEnabled()) continue;
+    TypeInto(field, "7");
+    page_.UpdatePage(false);
+    EXPECT_TRUE(field->text().startsWith("7")) << field->objectName().toStdString();
+    PressKey(field, Qt::Key_Return);
+  }
+  page_.UpdatePage(true);
+}
+
 TEST_F(CameraWindows, TheFilterFollowsThePageAndItsLimitsNeverCross) {
   for (const int id : {Page::kSizeSwitch, Page::kRoundnessSwitch}) {
     if (!page_.Item<QAbstractButton>(id)->isChecked()) Click(id);
