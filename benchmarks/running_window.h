@@ -3,6 +3,7 @@
 // What the benchmarks of the whole window share.
 
 #include <benchmark/benchmark.h>
+#include <sched.h>
 
 #include <QElapsedTimer>
 #include <QProcess>
@@ -96,6 +97,7 @@ class SimulatedStudio {
     const QString programs = QCoreApplication::applicationDirPath();
     const QString original =
         QString::fromStdString("tools/simulated-cameras/scenes/" + name + ".json");
+    cameras_.setChildProcessModifier(NeverWaitForOthers);
     cameras_.start(programs + "/simulated-cameras", {"--scene", original});
     cameras_.waitForReadyRead();
     QProcess writer;
@@ -117,6 +119,13 @@ class SimulatedStudio {
   std::string project;
 
  private:
+  // Real cameras aren't held up by what this machine does. Simulated ones leave frames out then,
+  // which would count as lost. Only for users who may.
+  static void NeverWaitForOthers() {
+    constexpr sched_param kAboveTheWorkstation{.sched_priority = 50};
+    sched_setscheduler(0, SCHED_RR, &kAboveTheWorkstation);
+  }
+
   static void WriteCrowd(const std::string& original, int people, const std::string& path) {
     auto scene = nlohmann::json::parse(std::ifstream(original));
     auto person = scene["items"][0];

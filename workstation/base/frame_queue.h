@@ -10,8 +10,9 @@
 
 // Frames on their way from the thread that makes them to the one that works on them, each once and
 // in order. That one may be held up for a moment, and then works on all that wait. One that doesn't
-// keep up at all gets the newest frame and no other until it has caught up, because what is live
-// must not lag behind.
+// keep up at all gets the newest frame and no other, because what is live must not lag behind, and
+// because a machine that is overloaded needs its time for the recording. It has to keep up with
+// these for a while before it gets all frames again.
 //
 // Any thread may add and clear, but only one takes. It learns of new frames by an event of theirs.
 template <typename Frame>
@@ -19,6 +20,8 @@ class FrameQueue {
  public:
   // A tenth of a second at the highest common frame rate.
   static constexpr size_t kMostWaiting = 20;
+  // So many newest frames in a row must each be taken before the next one comes: a second's.
+  static constexpr int kFramesToCatchUp = 200;
 
   // With what the log calls the one who works on the frames: "The reconstruction".
   explicit FrameQueue(const char* worker) : worker_(worker) {}
@@ -28,21 +31,22 @@ class FrameQueue {
   void Add(std::shared_ptr<Frame> frame) {
     Frames left_out;  // freed when others may have the lock again
     std::lock_guard guard(lock_);
-    if (waiting_.size() >= room_) {
+    const size_t room = to_catch_up_ > 0 ? 1 : kMostWaiting;
+    if (waiting_.size() >= room) {
       waiting_.swap(left_out);
-      room_ = 1;
+      to_catch_up_ = kFramesToCatchUp;
+    } else if (to_catch_up_ > 0) {
+      --to_catch_up_;
     }
     waiting_.push_back(std::move(frame));
   }
 
-  // The one that has waited longest. Null when there is none, which shows that the worker keeps up.
+  // The one that has waited longest; null when there is none.
   std::shared_ptr<Frame> Take() {
     std::shared_ptr<Frame> next;
     std::unique_lock guard(lock_);
-    const bool is_to_be_told = room_ == 1 && !std::exchange(is_told_, true);
-    if (waiting_.empty()) {
-      room_ = kMostWaiting;
-    } else {
+    const bool is_to_be_told = to_catch_up_ > 0 && !std::exchange(is_told_, true);
+    if (!waiting_.empty()) {
       next = std::move(waiting_.front());
       waiting_.pop_front();
     }
@@ -56,7 +60,7 @@ class FrameQueue {
     Frames dropped;
     std::lock_guard guard(lock_);
     waiting_.swap(dropped);
-    room_ = kMostWaiting;
+    to_catch_up_ = 0;
     is_told_ = false;
   }
 
@@ -65,7 +69,7 @@ class FrameQueue {
 
   const char* const worker_;
   std::mutex lock_;
-  Frames waiting_;  // under the lock, as what follows
-  size_t room_ = kMostWaiting;
+  Frames waiting_;       // under the lock, as what follows
+  int to_catch_up_ = 0;  // frames, while the worker gets only the newest
   bool is_told_ = false;
 };

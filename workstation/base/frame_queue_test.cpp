@@ -42,8 +42,27 @@ TEST_F(FrameQueueTest, WhoDoesNotKeepUpAlwaysGetsTheNewest) {
     oldest = std::max(oldest, next_ - frame);
   }
   EXPECT_LE(oldest, kMost);
-  // Then the machine has time again.
-  EXPECT_EQ(Take(), -1);
+}
+
+TEST_F(FrameQueueTest, WhoDidNotKeepUpGetsAllFramesOnlyAfterAWhile) {
+  constexpr int kWhile = FrameQueue<int>::kFramesToCatchUp;
+  Add(kMost + 1);
+  EXPECT_EQ(Take(), kMost);
+  // A moment in which nothing waits isn't enough, nor a while that is interrupted.
+  for (const int kept_up : {1, kWhile - 2}) {
+    for (int i = 0; i < kept_up; ++i) {
+      Add(1);
+      EXPECT_EQ(Take(), next_ - 1);
+      EXPECT_EQ(Take(), -1);
+    }
+    Add(3);
+    EXPECT_EQ(Take(), next_ - 1);
+    EXPECT_EQ(Take(), -1);
+  }
+  for (int i = 0; i < kWhile; ++i) {
+    Add(1);
+    Take();
+  }
   Add(3);
   for (const int frame : {next_ - 3, next_ - 2, next_ - 1, -1}) EXPECT_EQ(Take(), frame);
 }

@@ -58,7 +58,7 @@ class Driver {
     // A take may stand still, and its markers belong to this frame. A live frame is old by now.
     if (CurrentAppMode == AppMode::kEdit) wake_event_.Set();
     running_ = thread_.StartThread([this, takes](ThreadInfo& thread) {
-      thread.SetHighestPropriority();
+      thread.SetHighPropriority();  // whoever records frames comes first
       Run(*takes);
     });
     ShowStatus(StatusPane::kReconstruction, running_ ? 1 : 0);

@@ -45,7 +45,7 @@ void C3DTracker::Start(std::shared_ptr<CSkeleton2> extra_model) {
   }
   stop_event_.Reset();
   running_ = thread_.StartThread([this, frames, takes](ThreadInfo& thread) {
-    thread.SetHighestPropriority();
+    thread.SetHighPropriority();  // whoever records frames comes first
     TrackingLoop(*frames, *takes);
   });
   ShowStatus(StatusPane::kTracking, running_ ? 1 : 0);

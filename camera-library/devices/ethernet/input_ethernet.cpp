@@ -33,7 +33,7 @@ void cInputEthernet::Open() {
   if (close_requested_ || opened_.exchange(true)) return;
   last_received_.CatchUp();
   receive_thread_.StartThread([this](ThreadInfo&) { ReceiveProc(); });
-  receive_thread_.SetHighPropriority();
+  receive_thread_.SetHighestPropriority();
 }
 
 void cInputEthernet::Close() {

@@ -13,7 +13,7 @@ void SearchParty::SendOut(const FrameAtHand& frame, std::span<Follower* const> w
     searches.push_back(follower->PlanSearch(frame));
   }
   thread_.StartThread([this, searches = std::move(searches)](ThreadInfo& thread) {
-    thread.SetNormalPropriority();  // the tracker's own is the highest
+    thread.SetNormalPropriority();  // the tracker's own is high
     for (size_t i = 0; i < searches.size() && !thread.StopRequested(); ++i) {
       reports_[i].candidates = searches[i](frame_);
     }
