@@ -5,7 +5,6 @@
 #include <atomic>
 #include <chrono>
 #include <memory>
-#include <numeric>
 #include <thread>
 #include <vector>
 
@@ -113,7 +112,7 @@ class DistantBody : public RigidBodyFollower {
   // The solver asks first before it looks whether the party is out, and then again.
   bool IsSearchCostly() const override {
     if (ends_in_frame && ++questions_ == 2) {
-      *may_end_ = true;
+      *may_end_ = 1;
       std::this_thread::sleep_for(50ms);
     }
     return true;
@@ -122,18 +121,20 @@ class DistantBody : public RigidBodyFollower {
     return [=, search = RigidBodyFollower::PlanSearch(frame), may_end = may_end_,
             searches = searches_](const FrameAtHand& searched) {
       ++*searches;
-      while (!*may_end) std::this_thread::sleep_for(1ms);
+      while (*may_end == 0) std::this_thread::sleep_for(1ms);
+      --*may_end;
       return search(searched);
     };
   }
-  void HoldSearches() { *may_end_ = false; }
+  void LetSearchesEnd(int count) { *may_end_ = count; }
   int CountSearches() const { return *searches_; }
 
+  static constexpr int kMany = 1'000'000;
   bool ends_in_frame = false;
 
  private:
   mutable int questions_ = 0;
-  const std::shared_ptr<std::atomic<bool>> may_end_ = std::make_shared<std::atomic<bool>>(true);
+  const std::shared_ptr<std::atomic<int>> may_end_ = std::make_shared<std::atomic<int>>(kMany);
   const std::shared_ptr<std::atomic<int>> searches_ = std::make_shared<std::atomic<int>>(0);
 };
 
@@ -146,27 +147,34 @@ TEST_F(SearchParty, KeepsWhatItHasFoundWhenItComesBackDuringAFrame) {
   const std::array<Follower*, 2> followers = {&first, &second};
   FrameSolver solver;
   double time = 0;
-  const auto solve = [&](bool with_second) {
+  const auto solve = [&](bool with_first, bool with_second) {
     std::vector<CVector3> positions;
-    for (const Rig::Marker& marker : markers) positions.push_back(marker.offset);
-    for (const Rig::Marker& marker : others) {
-      if (with_second) positions.push_back(marker.offset + CVector3{2, 0, 0});
-    }
-    std::vector<int32_t> ids(positions.size());
-    std::iota(ids.begin(), ids.end(), 1);
+    std::vector<int32_t> ids;
+    const auto show = [&](const std::vector<Rig::Marker>& body, float x, int32_t first_id) {
+      for (const Rig::Marker& marker : body) {
+        positions.push_back(marker.offset + CVector3{x, 0, 0});
+        ids.push_back(first_id++);
+      }
+    };
+    if (with_first) show(markers, 0, 1);
+    if (with_second) show(others, 2, 101);
     solver.Solve(followers, {positions, ids, time += 0.005, true}, {});
     std::this_thread::sleep_for(1ms);
   };
-  while (!first.IsFound() && time < 10) solve(false);
+  while (!first.IsFound() && time < 10) solve(true, false);
   ASSERT_TRUE(first.IsFound());
   std::this_thread::sleep_for(50ms);  // The party comes home.
-  second.HoldSearches();
-  for (const int before = second.CountSearches(); second.CountSearches() < before + 1;) solve(true);
-  for (int i = 0; i < 20; ++i) solve(true);
+  second.LetSearchesEnd(0);
+  for (const int before = second.CountSearches(); second.CountSearches() == before;) {
+    solve(true, true);
+  }
+  // Who is lost while it is out is a reason to send it out again at once.
+  for (int i = 0; i < 20; ++i) solve(false, true);
   second.ends_in_frame = true;
-  solve(true);
-  solve(true);
+  solve(false, true);
+  solve(false, true);
   EXPECT_TRUE(second.IsFound());
+  second.LetSearchesEnd(DistantBody::kMany);
 }
 
 // As when the cameras are started anew while it is out: then other markers get the same ids.
