@@ -76,6 +76,14 @@ bool IsPartOfProject(const Takes& takes, int take) {
 }
 bool IsPartOfProject(const C3DTrackStreamArray&, int) { return true; }
 
+// Until it can be saved its recording is kept, which becomes a take of another name at the next
+// start. A project that listed the file all the same would miss what never was.
+template <typename Takes>
+bool HasNoFileYet(const Takes& takes, int take) {
+  return takes.HasUnsavedRecording(take);
+}
+bool HasNoFileYet(const C3DTrackStreamArray&, int) { return false; }
+
 // Saves the takes that have no file, and those that `has_changed` names. Returns the paths of all
 // that are part of the project, but those that have neither a file nor anything to put into one.
 //
@@ -105,6 +113,8 @@ ProjectFile::Paths StoreTakesOfProject(
       if (!saving.Write(path, save_take)) path.clear();
     } else if (has_changed(take) && saving.Write(path, save_take)) {
       path = TakeFilePath(takes.GetTakeFilePath(take));  // a recording may have got another name
+    } else if (HasNoFileYet(takes, take)) {
+      path.clear();
     }
   }
   return paths;

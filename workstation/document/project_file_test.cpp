@@ -6,10 +6,12 @@
 #include <map>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/start_options.h"
+#include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/file_kinds.h"
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/reconstruction/capture_space.h"
@@ -275,6 +277,23 @@ TEST_F(StudioProject, IsSavedWithoutWhatCannotBeWritten) {
   Save();
   EXPECT_FALSE(document_->IsModified());
   EXPECT_TRUE(std::filesystem::exists(folder_ / "no/bat.rgb"));
+}
+
+TEST_F(StudioProject, MissesNoTakeThatFoundNoRoomYet) {
+  Save();
+  std::filesystem::rename(folder_ / "here", folder_ / "away");
+  Record2DTake(2000);
+  std::filesystem::rename(folder_ / "away", folder_ / "here");
+  const std::string take = TakeFilePath(DocGet2DTakeFilePath(0));
+  {
+    const SmallDisk disk(50'000);  // bytes
+    Save();
+  }
+  EXPECT_THAT(shown_.back(), AllOf(HasSubstr("The project was saved"), HasSubstr(take)));
+  EXPECT_TRUE(document_->IsModified());
+  EXPECT_THAT(Stored().takes_2d, IsEmpty());
+  Save();
+  EXPECT_THAT(Stored().takes_2d, ElementsAre(take));
 }
 
 TEST_F(StudioProject, WritesOnlyWhatWasChanged) {
