@@ -1,7 +1,9 @@
 #include "workstation/document/images_of_take.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <string>
+#include <vector>
 
 #include "workstation/base/text.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
@@ -15,41 +17,48 @@ std::string RecordingNameOf(const std::string& take_path) {
   return std::filesystem::path(TakeFilePath(take_path)).replace_extension();
 }
 
-// A take that was trajectorized more than once has a counter behind it, "walk(1).pt3".
-std::string RecordingNameOf3D(const std::string& take_path) {
-  std::string name = RecordingNameOf(take_path);
-  const size_t counter = name.rfind('(');
-  if (name.ends_with(')') && counter != std::string::npos && counter > 0) name.resize(counter);
-  return name;
+// One that was trajectorized more than once has a counter behind the recording's name,
+// "walk(1).pt3"; but a title may end with a bracket, too.
+std::vector<std::string> RecordingNamesOf3D(const std::string& take_path) {
+  const std::string name = RecordingNameOf(take_path);
+  const size_t counter = name.ends_with(')') ? name.rfind('(') : std::string::npos;
+  if (counter == std::string::npos || counter == 0) return {name};
+  return {name, name.substr(0, counter)};
 }
 
 bool BelongsToATake(const std::string& images) {
   if (images.empty()) return false;
+  const auto are_images = [&](const std::string& name) {
+    return CaselessStringEqual(images, name);
+  };
   for (int take = 0; take < DocGet2DTakeCount(); ++take) {
-    if (CaselessStringEqual(images, RecordingNameOf(DocGet2DTakeFilePath(take)))) return true;
+    if (are_images(RecordingNameOf(DocGet2DTakeFilePath(take)))) return true;
   }
   for (int take = 0; take < DocGet3DTakeCount(true); ++take) {
-    if (CaselessStringEqual(images, RecordingNameOf3D(DocGet3DTakeFilePath(take)))) return true;
+    if (std::ranges::any_of(RecordingNamesOf3D(DocGet3DTakeFilePath(take)), are_images)) {
+      return true;
+    }
   }
   return false;
 }
 
-std::string RecordingNameOfCurrentTake() {
-  return DocIs3DDataActive() ? RecordingNameOf3D(DocGet3DTakeFilePath(-1))
-                             : RecordingNameOf(DocGet2DTakeFilePath(-1));
+std::vector<std::string> RecordingNamesOfCurrentTake() {
+  if (DocIs3DDataActive()) return RecordingNamesOf3D(DocGet3DTakeFilePath(-1));
+  return {RecordingNameOf(DocGet2DTakeFilePath(-1))};
 }
 
 }  // namespace
 
 bool SelectImagesOfCurrentTake() {
-  const std::string name = RecordingNameOfCurrentTake();
   const auto name_of_images = [](int images) {
     return RecordingNameOf(DocGetGrayscaleTakeFilePath(images));
   };
-  for (int images = 0; !name.empty() && images < DocGetGrayscaleTakeCount(); ++images) {
-    if (!CaselessStringEqual(name, name_of_images(images))) continue;
-    DocSelectGrayscaleTake(images, true);
-    return true;
+  for (const std::string& name : RecordingNamesOfCurrentTake()) {
+    for (int images = 0; !name.empty() && images < DocGetGrayscaleTakeCount(); ++images) {
+      if (!CaselessStringEqual(name, name_of_images(images))) continue;
+      DocSelectGrayscaleTake(images, true);
+      return true;
+    }
   }
   const int selected = DocGetGrayscaleCurrentTakeIndex();
   if (selected >= 0 && BelongsToATake(name_of_images(selected))) {

@@ -330,13 +330,22 @@ TEST_F(DataCommandsTest, ImagesComeWithTheirTakeAndKeepANewTitleWithoutAnyCamera
     EXPECT_EQ(CurrentDataItem(kGrayscaleTake), -1) << "they are another take's";
   }
 
+  // A title may end like a counter.
+  std::filesystem::copy(folder_ / "other.grs", folder_ / "run (fast).grs");
+  document_->LoadFile(folder_ / "run (fast).grs", 2);
+  document_->LoadFile(Write3DTakeFile(folder_ / "run (fast).pt3", "fast", 5));
+  EXPECT_TRUE(SetCurrentTake(k3DTake, 1));
+  EXPECT_TRUE(SetCurrentTake(k3DTake, 2));
+  EXPECT_EQ(CurrentDataItem(kGrayscaleTake), 2);
+  EXPECT_TRUE(SetCurrentTake(k3DTake, 1));
+
   save_as_ = "copy";
   new_title_ = "In the dialog";
   EXPECT_TRUE(SaveData(kGrayscaleTake, -1, true));
   RetitleItem({kGrayscaleTake, 1}, "With the project", "");
   ASSERT_TRUE(document_->SaveFile(folder_ / "project.mcp"));
   ASSERT_TRUE(document_->OnOpenDocument(folder_ / "project.mcp"));
-  EXPECT_THAT(Titles(kGrayscaleTake), ElementsAre("In the dialog", "With the project"));
+  EXPECT_THAT(Titles(kGrayscaleTake), ElementsAre("In the dialog", "With the project", testing::_));
   EXPECT_THAT(shown_, IsEmpty());
 }
 
