@@ -2,7 +2,6 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
-#include <cstdlib>
 #include <numbers>
 #include <vector>
 
@@ -10,53 +9,51 @@
 
 namespace {
 
-// The filter is made for this rate, whatever the take's is.
-constexpr double kSamplingRate = 100;
+constexpr std::array kDampings = {0.765367, 1.847759};
 
-// A Butterworth low-pass of the fourth order. Coefficients and memory are single-precision, so that
-// a trajectory comes out the same wherever it is smoothed.
+// A Butterworth low-pass of the fourth order.
 class LowPassFilter {
  public:
+  // The cut-off as a share of the frame rate.
   explicit LowPassFilter(double cutoff) {
     // The bilinear transform bends the frequency scale; this frequency ends up at the cut-off.
-    const double warped = 2 * kSamplingRate * std::tan(std::numbers::pi * cutoff / kSamplingRate);
-    constexpr std::array kDampings = {0.765367, 1.847759};
+    const double warped = 2 * std::tan(std::numbers::pi * cutoff);
     double gain = 1;
     for (size_t i = 0; i < sections_.size(); ++i) {
       // The analogue section 1 / (1 + damping s + s^2) becomes a digital one.
-      const double first = 2 * kSamplingRate * kDampings[i] / warped;
-      const double second = 4 * kSamplingRate * kSamplingRate / (warped * warped);
+      const double first = 2 * kDampings[i] / warped;
+      const double second = 4 / (warped * warped);
       const double divisor = second + first + 1;
       gain /= divisor;
-      sections_[i].feedback1 = static_cast<float>((2 - 2 * second) / divisor);
-      sections_[i].feedback2 = static_cast<float>((second - first + 1) / divisor);
+      sections_[i].feedback1 = (2 - 2 * second) / divisor;
+      sections_[i].feedback2 = (second - first + 1) / divisor;
     }
-    gain_ = static_cast<float>(gain);
+    gain_ = gain;
   }
 
-  float Filter(float value) {
-    value *= gain_;
+  float Filter(float input) {
+    double value = input * gain_;
     for (Section& section : sections_) {
       value -= section.previous1 * section.feedback1;
-      const float newest = value - section.previous2 * section.feedback2;
+      const double newest = value - section.previous2 * section.feedback2;
       value = newest + section.previous1 * 2;
       value += section.previous2;
       section.previous2 = section.previous1;
       section.previous1 = newest;
     }
-    return value;
+    return static_cast<float>(value);
   }
 
  private:
   struct Section {
-    float feedback1 = 0;
-    float feedback2 = 0;
-    float previous1 = 0;
-    float previous2 = 0;
+    double feedback1 = 0;
+    double feedback2 = 0;
+    double previous1 = 0;
+    double previous2 = 0;
   };
 
-  std::array<Section, 2> sections_;
-  float gain_ = 0;
+  std::array<Section, kDampings.size()> sections_;
+  double gain_ = 0;
 };
 
 // A value for each place of a series that the filter has run over, or none.
@@ -73,15 +70,16 @@ class Series {
   std::vector<float> values_;
 };
 
-Series Filtered(const Series& input, int cutoff) {
-  constexpr int kWarmUp = 50;
+Series Filtered(const Series& input, double cutoff) {
+  constexpr double kPeriodsToSettle = 5;  // or the first frames would be pulled towards the origin
+  const int warm_up = static_cast<int>(kPeriodsToSettle / cutoff);
   LowPassFilter filter(cutoff);
   Series output(input.GetCount());
   int first = 0;
   while (first < input.GetCount() && !input.Has(first)) ++first;
   for (int i = first, last = first; i < input.GetCount(); ++i) {
     if (!input.Has(i)) continue;
-    for (int n = 0; n < kWarmUp && i == first; ++n) filter.Filter(input[i]);
+    for (int n = 0; n < warm_up && i == first; ++n) filter.Filter(input[i]);
     // The filter crosses a gap on a straight line. It would take the way that the marker went
     // unseen for a jump, and drag the samples after the gap back by up to half of it.
     for (int hidden = last + 1; hidden < i; ++hidden) {
@@ -94,34 +92,18 @@ Series Filtered(const Series& input, int cutoff) {
   return output;
 }
 
-// By how many places the filter is late: the mean of the offsets at which its output comes nearest
-// to each input. -1 when the series is too short to tell.
-int EstimateDelay(const Series& input, const Series& output) {
-  constexpr int kLongestDelay = 20;
-  int64_t sum = 0;
-  int64_t count = 0;
-  for (int i = 0; i < input.GetCount() - kLongestDelay; ++i) {
-    if (!input.Has(i)) continue;
-    int best = 0;
-    float least = INFINITY;
-    for (int offset = 0; offset < kLongestDelay; ++offset) {
-      const float difference = std::abs(input[i] - output[i + offset]);
-      if (difference < least) {  // false where there is no output
-        least = difference;
-        best = offset;
-      }
-    }
-    sum += best;
-    ++count;
-  }
-  if (count == 0) return -1;
-  return static_cast<int>(sum / count + (sum % count * 2 > count ? 1 : 0));
+// By how many places the filter is late for whatever moves more slowly than the cut-off.
+int DelayOf(double cutoff) {
+  double dampings = 0;
+  for (const double damping : kDampings) dampings += damping;
+  return static_cast<int>(std::lround(dampings / (2 * std::numbers::pi * cutoff)));
 }
 
 }  // namespace
 
-bool C3DTrackStream::SmoothAxis(Axis axis, int first_frame, int end_frame, int cutoff) {
-  if (cutoff <= 0 || cutoff * 2 >= kSamplingRate) return false;
+bool C3DTrackStream::SmoothAxis(Axis axis, int first_frame, int end_frame, int cutoff,
+                                int frame_rate) {
+  if (cutoff <= 0 || cutoff >= (frame_rate + 1) / 2) return false;
   first_frame = std::max(first_frame, 0);
   const int frames = std::min(end_frame, GetCount()) - first_frame;
   if (frames <= 0) return false;
@@ -134,9 +116,10 @@ bool C3DTrackStream::SmoothAxis(Axis axis, int first_frame, int end_frame, int c
     const C3DTrack* sample = GetTrack(first_frame + i / stretch);
     if (sample) input[i] = Coordinate(sample->position, axis);
   }
-  const Series output = Filtered(input, cutoff);
-  const int delay = EstimateDelay(input, output);
-  if (delay < 0) return false;
+  const double share = static_cast<double>(cutoff) / frame_rate;
+  const Series output = Filtered(input, share);
+  const int delay = DelayOf(share);
+  if (delay >= output.GetCount()) return false;
 
   // The first values, which still show how the filter settles, aren't taken.
   constexpr int kSettling = 2;
@@ -149,10 +132,10 @@ bool C3DTrackStream::SmoothAxis(Axis axis, int first_frame, int end_frame, int c
   return true;
 }
 
-void C3DTrackStream::Smooth(int first_frame, int end_frame, int cutoff) {
+void C3DTrackStream::Smooth(int first_frame, int end_frame, int cutoff, int frame_rate) {
   if (end_frame < 0) end_frame = GetCount();
   for (const Axis axis : {Axis::kX, Axis::kY, Axis::kZ}) {
-    SmoothAxis(axis, first_frame, end_frame, cutoff);
+    SmoothAxis(axis, first_frame, end_frame, cutoff, frame_rate);
   }
   SetModified(true);
 }

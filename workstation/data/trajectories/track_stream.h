@@ -102,11 +102,11 @@ class C3DTrackStream {
   // longer than the limit or lacks what the fill goes by.
   bool FillGap(int frame, int longest, GapFill mode);
   // Takes the tremble above a frequency out of the frames from first up to, but not including, end;
-  // an end below 0 means all.
-  void Smooth(int first_frame, int end_frame, int cutoff);
+  // an end below 0 means all. The cut-off is in hertz, the rate in frames per second.
+  void Smooth(int first_frame, int end_frame, int cutoff, int frame_rate = 100);
   // The same for one axis, without the mark. False when nothing changed: too few frames, or a
-  // cut-off that isn't between 0 and 50 Hz.
-  bool SmoothAxis(Axis axis, int first_frame, int end_frame, int cutoff);
+  // cut-off that isn't between 0 and half the rate.
+  bool SmoothAxis(Axis axis, int first_frame, int end_frame, int cutoff, int frame_rate = 100);
   // Removes runs of samples that are no longer than this between two gaps, or between a gap and
   // either end, and hands them to the destination when there is one. Returns the number of frames,
   // or that of the gaps when there was nothing to remove.

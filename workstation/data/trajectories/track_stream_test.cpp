@@ -257,9 +257,36 @@ TEST(C3DTrackStream, SmoothsTheTrembleAway) {
   EXPECT_NEAR(error(), 0.141, 0.0005);
   const CVector3 second = track.GetTrack(1)->position;
   track.Smooth(0, -1, 6);
-  EXPECT_NEAR(error(), 0.050, 0.0005);
+  EXPECT_LT(error(), 0.006);
   EXPECT_EQ(track.GetTrack(1)->position, second) << "the filter hasn't settled there";
   EXPECT_NEAR(track.GetTrack(200)->position.z, 2, 1e-3);
+}
+
+TEST(C3DTrackStream, KeepsSlowMotionAndTakesTheTrembleAtEveryFrameRate) {
+  const auto move = [](double seconds) {
+    return 1 + 0.4 * std::sin(std::numbers::pi * seconds);  // to and fro in two seconds
+  };
+  for (const int rate : {30, 60, 100, 200, 240}) {
+    for (const int cutoff : {2, 6}) {
+      C3DTrackStream track;
+      track.SetCount(10 * rate);
+      for (int i = 0; i < track.GetCount(); ++i) {
+        const double seconds = static_cast<double>(i) / rate;
+        const double tremble = 0.01 * std::sin(2 * std::numbers::pi * 2 * cutoff * seconds);
+        track.ReplaceAt(i, C3DTrack(static_cast<float>(seconds),
+                                    {static_cast<float>(move(seconds) + tremble), 1, 2}));
+      }
+      track.Smooth(0, -1, cutoff, rate);
+      for (int i = 2; i < 9 * rate; ++i) {
+        const double way_off = track.GetTrack(i)->position.x - move(static_cast<double>(i) / rate);
+        ASSERT_LT(std::abs(way_off), cutoff == 2 ? 0.03 : 0.012)
+            << rate << " fps, " << cutoff << " Hz, frame " << i;
+        if (i > rate) {
+          ASSERT_LT(std::abs(way_off), 0.0125) << rate << " fps, " << cutoff << " Hz";
+        }
+      }
+    }
+  }
 }
 
 TEST(C3DTrackStream, SmoothsShortRangesAndLeavesGapsAlone) {

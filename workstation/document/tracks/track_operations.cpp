@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "workstation/document/tracks/track_edit.h"
+#include "workstation/doors/doc.h"
 #include "workstation/tracking/tracker.h"
 
 namespace {
@@ -118,9 +119,12 @@ std::optional<int> FindShortestGap(TrackChoice tracks, std::optional<int> frame)
   return shortest;
 }
 
+int GetGreatestCutoff() { return (DocGet3DFrameRate() - 1) / 2; }
+
 bool SmoothTracks(int cutoff, int first, int end, TrackChoice tracks) {
-  return ChangeChosenTracks(tracks,
-                            [&](C3DTrackStream& track) { track.Smooth(first, end, cutoff); });
+  const int frame_rate = DocGet3DFrameRate();
+  return ChangeChosenTracks(
+      tracks, [&](C3DTrackStream& track) { track.Smooth(first, end, cutoff, frame_rate); });
 }
 
 bool LabelSelection(const FrameSelection& selection, int target) {

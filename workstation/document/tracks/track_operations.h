@@ -22,9 +22,9 @@ bool FillGapsAt(int frame, const GapFilling& filling);
 // that FillGapsAt is about. Frames.
 std::optional<int> FindShortestGap(TrackChoice tracks, std::optional<int> frame = {});
 
-// Hertz; the filter has no meaning outside.
+// Hertz; the filter has no meaning outside. The greatest is below half the take's frame rate.
 inline constexpr int kLeastCutoff = 1;
-inline constexpr int kGreatestCutoff = 49;
+int GetGreatestCutoff();
 // Up to, but not including, the end; one below 0 means each trajectory's own.
 bool SmoothTracks(int cutoff, int first, int end, TrackChoice tracks);
 

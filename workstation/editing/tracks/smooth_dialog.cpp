@@ -12,8 +12,7 @@ void CSmoothDlg::Build(FormRows& rows) {
   rows.Heading("Filter Cutoff Frequency");
   // The field takes any number: one that corrected "50" would smooth at an unasked frequency.
   ApplyWhileTyping(rows.Number(kCutoff, "Max. Freq (Hz)", {0, 1000}, &cutoff_));
-  rows.Note(kCutoffNote,
-            QString("The filter takes %1 to %2 Hz.").arg(kLeastCutoff).arg(kGreatestCutoff));
+  rows.Note(kCutoffNote);
   rows.Heading("Frames");
   rows.Radios({{kAllFrames, "All Frames"},
                {kVisibleFrames, "Currently Visible Frames"},
@@ -55,6 +54,8 @@ void CSmoothDlg::OnLoad() {
   LimitToTimeline(kFromFrame, frames_.first);
   LimitToTimeline(kToFrame, frames_.last);
   for (const int field : {kFromFrame, kToFrame}) EnableItem(field, range_ == Range::kChosen);
+  SetItemText(kCutoffNote,
+              QString("The filter takes %1 to %2 Hz.").arg(kLeastCutoff).arg(GetGreatestCutoff()));
   Theme::SetRole(Item(kCutoffNote), IsCutoffValid() ? Theme::Role::kDim : Theme::Role::kBad);
   SetItemText(kTracksNote, HasTracks() ? "Undo brings the tracks back." : "No track is shown.");
   Theme::SetRole(Item(kTracksNote), HasTracks() ? Theme::Role::kDim : Theme::Role::kWarning);

@@ -33,7 +33,7 @@ class CSmoothDlg : public TrackToolDlg {
   void ReadTake() override;
   void OnTimelineEnd() override { ReadTake(); }
   void OnLoad() override;
-  bool IsCutoffValid() const { return cutoff_ >= kLeastCutoff && cutoff_ <= kGreatestCutoff; }
+  bool IsCutoffValid() const { return cutoff_ >= kLeastCutoff && cutoff_ <= GetGreatestCutoff(); }
   bool HasTracks() const;
   bool CanSmooth() const;
   void Smooth();
