@@ -119,6 +119,14 @@ void CModeDlg::SetMode(AppMode mode) {
   editor_label_->setEnabled(mode == AppMode::kEdit);
 }
 
+void CModeDlg::AllowEditing(bool allowed) {
+  constexpr int kEditTab = static_cast<int>(AppMode::kEdit);
+  QTabBar& tabs = *tabs_->tabBar();  // the widget would also disable the page
+  // The current one stays as it is, or another would be chosen.
+  if (allowed || tabs.currentIndex() != kEditTab) tabs.setTabEnabled(kEditTab, allowed);
+  tabs.setTabToolTip(kEditTab, allowed ? "" : "Takes can be edited once the cameras are stopped");
+}
+
 void CModeDlg::ShowEditor(bool shown) {
   if (timeline_.toggle_editor && shown != IsEditorShown()) editor_button_->click();
 }

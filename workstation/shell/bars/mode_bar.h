@@ -32,6 +32,8 @@ class CModeDlg : public DockPane {
 
   // Shows the mode; SetAppMode changes it.
   void SetMode(AppMode mode);
+  // Not while the cameras run.
+  void AllowEditing(bool allowed);
   // As its button would. Capturing closes the editor.
   void ShowEditor(bool shown);
   bool IsEditorShown() const;

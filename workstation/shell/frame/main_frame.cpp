@@ -216,6 +216,7 @@ void CMainFrame::ShowAppMode(AppMode mode) { mode_bar_->SetMode(mode); }
 void CMainFrame::EnableFileButtons(bool enabled) {
   file_commands_enabled_ = enabled;
   assets_pane_->EnableTree(enabled);
+  mode_bar_->AllowEditing(enabled);
   RefreshCaptureButtons();
   commands_.UpdateActions();
 }

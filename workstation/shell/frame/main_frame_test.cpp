@@ -4,6 +4,7 @@
 
 #include <QComboBox>
 #include <QLabel>
+#include <QTabBar>
 #include <QTabWidget>
 #include <thread>
 
@@ -289,6 +290,8 @@ TEST_F(MainFrameTest, KeepsTabAndModeTogetherAndRefusesWhileTheCamerasRun) {
   frame_.GetModeBar().SetTimeline(
       {.toggle_editor = {}, .step = [&](bool forward) { position += forward ? 1 : -1; }});
   CamerasRunning = true;
+  frame_.EnableFileButtons(false);
+  EXPECT_FALSE(tabs->tabBar()->isTabEnabled(1));
   tabs->setCurrentIndex(1);
   PressKey(&frame_.GetModeBar(), Qt::Key_Right);
   EXPECT_EQ(tabs->currentIndex(), 0);
@@ -296,6 +299,8 @@ TEST_F(MainFrameTest, KeepsTabAndModeTogetherAndRefusesWhileTheCamerasRun) {
   EXPECT_TRUE(tabs->widget(0)->isEnabled());
 
   CamerasRunning = false;
+  frame_.EnableFileButtons(true);
+  EXPECT_TRUE(tabs->tabBar()->isTabEnabled(1));
   tabs->setCurrentIndex(1);
   PressKey(&frame_.GetModeBar(), Qt::Key_Right);
   EXPECT_EQ(IsChecked(Command::kEditMode), true);
