@@ -260,8 +260,13 @@ void CMoCapDoc::SetCalibrationLoaded(bool loaded) {
     std::lock_guard guard(camera_lock_);
     active_cameras_.SetCalibrated(loaded);
   }
-  const bool has_devices = GetCameraCount(SceneItemType::kLumoraCam, true) > 0;
-  ShowStatus(StatusPane::kCalibration, loaded && has_devices);
+  enum { kNone, kAll, kIncomplete };
+  int state = loaded && GetCameraCount(SceneItemType::kLumoraCam, true) > 0 ? kAll : kNone;
+  // A camera that a file doesn't know, or that came later, adds nothing to any marker.
+  const std::vector<Camera> cameras = GetCameras(true);
+  const auto calibrated = std::ranges::count_if(cameras, &CCameraBase::calibrated);
+  if (state == kAll && calibrated > 0 && calibrated < std::ssize(cameras)) state = kIncomplete;
+  ShowStatus(StatusPane::kCalibration, state);
 }
 
 std::vector<std::array<float, 6>> DocGetRecentWandSamples(int32_t serial, int max_count) {

@@ -193,6 +193,20 @@ TEST_F(TakeCalibrations, AndTheFilesStayAsTheyAreWithoutConnectedCameras) {
   EXPECT_FLOAT_EQ(Height(), 3);
 }
 
+TEST_F(TakeCalibrations, AreCalledIncompleteWhenAFileLacksACameraInUse) {
+  const auto count_status = [this](int state) {
+    return CountPosted(HostMessage::kStatus, static_cast<int>(StatusPane::kCalibration), state);
+  };
+  constexpr int kIncomplete = 2;
+  const std::string of_three = folder_ / "three.cal";
+  DocFindCamera(2, true)->Reset();
+  document_->SaveFile(of_three);
+  Calibrate(3);
+  ASSERT_EQ(count_status(kIncomplete), 0);
+  document_->LoadFile(of_three);
+  EXPECT_GT(count_status(kIncomplete), 0);
+}
+
 // --- Images, which take their cameras' slots ---
 
 class CamerasWithImages : public DocumentTest {

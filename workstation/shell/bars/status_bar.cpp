@@ -100,8 +100,8 @@ StatusPanes::StatusPanes() : done_(MakeLabel({}, Theme::Role::kGood)) {
        {"Recording", Theme::kBad}});
   add(StatusPane::kSynchronisation,
       "Synch Status: ", {{"Not Synchronized", kOff}, {"Synchronized", Theme::kGood}});
-  add(StatusPane::kCalibration,
-      "Calibration Status: ", {{"Not Calibrated", kOff}, {"Calibrated", Theme::kGood}});
+  add(StatusPane::kCalibration, "Calibration Status: ",
+      {{"Not Calibrated", kOff}, {"Calibrated", Theme::kGood}, {"Incomplete", Theme::kWarning}});
   add(StatusPane::kReconstruction,
       "Point Cloud Status: ", {{"Off", kOff}, {"Reconstructing", Theme::kGood}});
   add(StatusPane::kTracking,
