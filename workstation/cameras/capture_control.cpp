@@ -103,8 +103,11 @@ void FollowScenePreview() {
 
 void KeepVideoInStep() {
   if (!TakeBeingRecorded || !take_has_video || GetHost().IsWaitingForDisk()) return;
+  // The clock is read last, because whoever has the takes may hold this up.
+  const std::optional<double> start = CurrentDocument().Get2DTakes()->GetRecordingStart();
+  if (!start) return scene_video->FollowTake({});
   const std::optional<double> now = CCameraFrameListener::Get().GetTimeNow();
-  if (now) scene_video->FollowTake(CurrentDocument().Get2DTakes()->GetRecordingTime(*now));
+  if (now) scene_video->FollowTake(*now - *start);
 }
 
 void FollowSyncSettings() {

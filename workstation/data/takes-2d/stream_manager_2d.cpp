@@ -48,10 +48,10 @@ C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::Fra
   return kNothingSpecial;
 }
 
-std::optional<double> C2DStreamManager::GetRecordingTime(double group_time) const {
+std::optional<double> C2DStreamManager::GetRecordingStart() const {
   std::lock_guard guard(GetLock());
   if (awaits_device_) return {};
-  return group_time - take_stream_.GetStartTime();
+  return take_stream_.GetStartTime();
 }
 
 void C2DStreamManager::AddNewFrame(std::shared_ptr<C2DPointSetArray> frame) {

@@ -64,9 +64,9 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   // Takes in what all cameras saw at one instant. Groups that come while a take is played are
   // ignored.
   GroupResult AddFrameGroup(const Vistrel::FrameGroup& group);
-  // The time in the take that is being recorded when the groups have this one. Empty while a
+  // The time stamp of the first group of the take that is being recorded. Empty while a
   // synchronisation device hasn't begun it.
-  std::optional<double> GetRecordingTime(double group_time) const;
+  std::optional<double> GetRecordingStart() const;
 
   // What is to be reconstructed: every frame that is captured, also those in which nothing was seen
   // or that a synchronisation device keeps out of the recording, and each one that a take is wound
