@@ -62,6 +62,9 @@ class Day(CameraRoadTest):
         self.prefix, self.environment = install(self.folder)
         self.desktop = Desktop()
         self.addCleanup(self.desktop.close)
+        # The films are compared with the takes, and a busy machine may fetch no picture for a second.
+        (self.folder / "trouble").mkdir()
+        (self.folder / "trouble/HD Webcam.patient").touch()
 
     def open_program(self, *options):
         reader = ScreenReader()
@@ -70,6 +73,7 @@ class Day(CameraRoadTest):
         environment = self.environment | self.desktop.environment | reader.environment | {
             "GST_PLUGIN_PATH": str(libraries / "gstreamer"),
             "GST_REGISTRY": str(self.folder / "gstreamer-registry"),
+            "SIMULATED_VIDEO_TROUBLE": str(self.folder / "trouble"),
             "SIMULATED_VIDEO_SCENE": "kinetra-simulated-cameras-127.13.0.255"}
         program = Program(self.folder, self.prefix / "bin/kinetra", *options, env=environment)
         self.addCleanup(program.end)

@@ -190,7 +190,7 @@ TEST_F(EthernetDiscovery, DevicesThatDoNotExistCostFewSocketsAndOnlyForSeconds) 
   EXPECT_EQ(manager_->GetInputCount(), 1) << "they have one address";
   EXPECT_LT(count_open_files() - before, 100);
   EXPECT_TRUE(Eventually([&] { return assignment_of("HR0000001"); }));
-  EXPECT_LT(count_open_files() - before, 10);
+  EXPECT_TRUE(Eventually([&] { return count_open_files() - before < 10; }));
 }
 
 TEST_F(EthernetDiscovery, ConnectionsOutliveTheManager) {
