@@ -132,8 +132,9 @@ class LateFaceTest : public FaceWizardTest {
 
 TEST_F(LateFaceTest, TheCreatePageOpensOnTheFirstFrameThatShowsMarkers) {
   ASSERT_NO_FATAL_FAILURE(OpenCreatePage(FaceKind::k23Markers, WriteTake()));
-  EXPECT_TRUE(WorkUntil([this] { return CReconstruct3D::GetPointCount() == std::ssize(worn_); }));
-  EXPECT_EQ(CurrentFrame, 3);
+  EXPECT_TRUE(WorkUntil([this] {
+    return CurrentFrame == 3 && CReconstruct3D::GetPointCount() == std::ssize(worn_);
+  }));
 }
 
 TEST_F(FaceWizardTest, AMissingMarkerIsNoticedInEveryLayout) {

@@ -10,6 +10,7 @@
 #include "workstation/data/takes-2d/point_set.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
+#include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/widgets.h"
@@ -20,17 +21,21 @@
 
 namespace {
 
+// The frames that the take was wound past come first.
+bool IsShownFrameAwaited() {
+  const std::shared_ptr<C2DPointSetArray> shown = DocGet2DCurrentFrame();
+  const std::shared_ptr<C3DMarkerSet> seen = DocGet3DMarkerSet(-1);
+  return !DocIs3DDataActive() && CReconstruct3D::IsRunning() && shown != nullptr &&
+         seen != nullptr && seen->GetTimeStamp() != shown->GetTimeStamp();
+}
+
 // Not all cameras may have joined in yet in a take's first frames.
 bool IsOnEmptyStartOfTake() {
   constexpr int kLongestStart = 30;  // frames
-  if (DocIs3DDataActive() ||
-      CurrentFrame >= std::min(RangeEnd.load(), RangeStart + kLongestStart)) {
-    return false;
-  }
-  const std::shared_ptr<C2DPointSetArray> shown = DocGet2DCurrentFrame();
   const std::shared_ptr<C3DMarkerSet> seen = DocGet3DMarkerSet(-1);
-  return shown != nullptr && seen != nullptr && seen->GetTimeStamp() == shown->GetTimeStamp() &&
-         seen->GetCount() == 0;
+  return !DocIs3DDataActive() &&
+         CurrentFrame < std::min(RangeEnd.load(), RangeStart + kLongestStart) &&
+         DocGet2DCurrentFrame() != nullptr && seen != nullptr && seen->GetCount() == 0;
 }
 
 bool HasTake() { return DocGet2DTakeCount() > 0 || DocIs3DDataActive(); }
@@ -90,6 +95,7 @@ void ModelPage::FrameMarkers(float axes) {
 }
 
 void ModelPage::SeekMarkers() {
+  if (IsShownFrameAwaited()) return;
   if (IsOnEmptyStartOfTake()) return frame_.GoToFrame(CurrentFrame + 1);
   std::vector<CVector3> places;
   for (const auto& marker : GetCurrentMarkers()->GetAll()) places.push_back(marker->position);
@@ -108,10 +114,15 @@ void ModelPage::SeekMarkers() {
   frame_.GetViewWindow(0)->GetCurrentView()->Frame(places);
 }
 
+// Begun anew, it would number the markers anew, and the selected ones would be others.
+void ModelPage::KeepReconstructing() {
+  if (!CReconstruct3D::IsRunning()) frame_.EnableReconstruction(true);
+}
+
 void ModelPage::RunTakeIn() {
   constexpr int kFrames = 10;
   if (!HasTake()) return;
-  frame_.EnableReconstruction(true);
+  KeepReconstructing();
   if (CurrentFrame != 0 || DocIs3DDataActive()) return frame_.GoToFrame(CurrentFrame);
   const int first =
       static_cast<int>(static_cast<float>(TimelineFrameRate) * DocGet2DFirstFrameTime());

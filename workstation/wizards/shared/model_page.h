@@ -41,8 +41,10 @@ class ModelPage : public CWizardPageDlg {
   // It goes near to the markers and the model, as soon as there are markers: the take moves on to
   // the first of its frames that shows any. Axes of this length have room at each marker; metres.
   void FrameMarkers(float axes = 0);
-  // Starts the reconstruction and gives it something to do: the take's first frames, unless the
-  // user has moved on in it.
+  // Starts the reconstruction unless it runs.
+  void KeepReconstructing();
+  // The same, and gives it something to do: the take's first frames, unless the user has moved on
+  // in it.
   void RunTakeIn();
 
   // From now on OnTick is called ten times a second, for as long as this is the current page.

@@ -112,7 +112,7 @@ void CSkelWizFitDlg::BuildPage(FormRows& rows) {
 void CSkelWizFitDlg::OnEnterPage(bool forward) {
   TPoseWatchPage::OnEnterPage(forward);
   if (forward) {
-    frame_.EnableReconstruction(true);
+    KeepReconstructing();
     is_fitted_ = false;
     GoToTPose();
     FrameMarkers();
