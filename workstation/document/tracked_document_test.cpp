@@ -1,5 +1,6 @@
 #include <condition_variable>
 #include <numeric>
+#include <set>
 
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/tracking/frame_sender.h"
@@ -237,6 +238,28 @@ TEST_F(TrackedDocument, LeavesModelsAsTheyWereSaved) {
     DocGetModelSolver()->SolveSkeletonsAtFrame(frame, 2);
   }
   EXPECT_FALSE(document_->GetSkeletons()->IsModified(0)) << "or closing it would ask";
+}
+
+TEST_F(TrackedDocument, LostFramesMoveNobodyWhoHasLostMarkers) {
+  StageActor& dancer = Add(MakeStagePerson());
+  constexpr int kLast = kFrames - 1;
+  const std::set<int> lost = {0, kFrames / 2, kLast};
+  for (const std::vector<const char*>& fallen :
+       {std::vector{"RKnee"}, std::vector{"LWaist", "RWaist"}}) {
+    RecordDance(dancer, [&](int frame) {
+      dancer.Hide("", lost.contains(frame));
+      if (lost.contains(frame)) return;
+      for (const char* name : fallen) dancer.Hide(name, frame != 10 && frame != kLast - 10);
+    });
+    for (const int frame : lost) {
+      DocGetModelSolver()->SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
+      dancer.Dance(TimeOf(frame), {});
+      // Before the first frame and behind the last one, it stands still.
+      const bool is_between = frame > 0 && frame < kLast;
+      EXPECT_LT(dancer.GetLargestJointError(), is_between ? 0.01f : 0.04f)
+          << fallen[0] << " " << frame;
+    }
+  }
 }
 
 TEST_F(TrackedDocument, FollowsARunnerAsWellAfterADayOfRunning) {

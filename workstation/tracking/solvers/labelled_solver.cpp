@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -21,13 +22,22 @@ class LabelledSolver {
   LabelledSolver(const Rig& rig, bool is_jointed, const LabelledTake& take)
       : rig_(rig), is_jointed_(is_jointed), take_(take) {}
 
-  std::optional<Posture> Solve(int frame) {
+  std::optional<Posture> Solve(int frame) { return Solve(frame, true); }
+
+ private:
+  // Those frames that a hidden limb is guessed from don't look at others for theirs: they would ask
+  // each other for ever.
+  std::optional<Posture> Solve(int frame, bool guesses_hidden_limbs) {
+    const auto bridge = [&](int bone) {
+      const bool is_hidden = guesses_hidden_limbs && is_jointed_ && !ShowsLimb(bone, frame);
+      return is_hidden ? BridgeHidden(bone, frame) : BridgeUndetermined(bone, frame);
+    };
     const Sightings sightings = GetSightings(frame);
     Posture start(rig_);
     std::vector<JointPull> pulls = ListRestPulls();
     bool is_placed = rig_.IsDetermined(0, sightings);
     if (!is_placed) {
-      if (const auto root = Bridge(0, frame)) {
+      if (const auto root = bridge(0)) {
         start.root_position = root->position;
         start.rotations[0] = root->rotation;
         pulls.push_back({0, root->rotation, kRestPullWeight});
@@ -39,7 +49,7 @@ class LabelledSolver {
 
     for (JointPull& pull : pulls) {
       if (pull.bone == 0 || rig_.IsDetermined(pull.bone, sightings)) continue;
-      if (const auto joint = Bridge(pull.bone, frame)) {
+      if (const auto joint = bridge(pull.bone)) {
         start.rotations[pull.bone] = pull.rotation = joint->rotation;
       }
     }
@@ -47,7 +57,6 @@ class LabelledSolver {
     return SolveFrom(std::move(start), sightings, pulls);
   }
 
- private:
   Sightings GetSightings(int frame) const {
     Sightings sightings(rig_.GetMarkerCount());
     for (int i = 0; i < rig_.GetMarkerCount(); ++i) sightings[i] = take_.get_sample(i, frame);
@@ -73,32 +82,69 @@ class LabelledSolver {
     return posture;
   }
 
-  // The bone's rotation in its parent's frame, and the root's position.
-  std::optional<RigidPose> Bridge(int bone, int frame) {
-    std::optional<int> before = FindDeterminingFrame(bone, frame, -1);
-    std::optional<int> after = FindDeterminingFrame(bone, frame, 1);
+  // Of a limb that the frame doesn't show at all, the nearest frames that show anything know best
+  // how it stands. Those that determine it may be far away, as when a marker has fallen off.
+  std::optional<RigidPose> BridgeHidden(int bone, int frame) {
+    return Bridge(
+        bone, frame, [&](int other) { return ShowsLimb(bone, other); },
+        [&](int other) -> const Posture& {
+          const auto found = solved_as_shown_.find(other);
+          if (found != solved_as_shown_.end()) return found->second;
+          return solved_as_shown_.emplace(other, *Solve(other, false)).first->second;
+        });
+  }
+
+  std::optional<RigidPose> BridgeUndetermined(int bone, int frame) {
+    const int guide = rig_.GetGuide(bone);
+    if (guide == kNoIndex) return {};
+    return Bridge(
+        bone, frame, [&](int other) { return IsDeterminedAt(guide, other); },
+        [&](int other) -> const Posture& { return SolveAlone(other); });
+  }
+
+  // Between the nearest frames on both sides that qualify: the bone's rotation in its parent's
+  // frame, and the root's position.
+  template <typename Qualifies, typename SolveOther>
+  std::optional<RigidPose> Bridge(int bone, int frame, Qualifies qualifies, SolveOther solve) {
+    const auto find = [&](int step) -> std::optional<int> {
+      for (int distance = 1; distance <= kLongestBridge; ++distance) {
+        const int other = frame + step * distance;
+        if (other < 0 || other >= take_.frame_count) break;
+        if (qualifies(other)) return other;
+      }
+      return {};
+    };
+    const std::optional<int> before = find(-1);
+    const std::optional<int> after = find(1);
     if (!before && !after) return {};
     const float fraction =
         before && after ? static_cast<float>(frame - *before) / static_cast<float>(*after - *before)
                         : 0;
-    const Posture& from = SolveAlone(before ? *before : *after);
-    const Posture& to = SolveAlone(after ? *after : *before);
+    const Posture& from = solve(before ? *before : *after);
+    const Posture& to = solve(after ? *after : *before);
     return RigidPose{QuaternionSlerp(from.rotations[bone], to.rotations[bone], fraction),
                      Lerp(from.root_position, to.root_position, fraction)};
   }
 
-  std::optional<int> FindDeterminingFrame(int bone, int frame, int step) const {
-    const int guide = rig_.GetGuide(bone);
-    if (guide == kNoIndex) return {};
-    for (int distance = 1; distance <= kLongestBridge; ++distance) {
-      const int other = frame + step * distance;
-      if (step < 0 ? other < 0 : other >= take_.frame_count) break;
-      const auto count = std::ranges::count_if(rig_.GetMarkersOf(guide), [&](int marker) {
-        return take_.get_sample(marker, other).has_value();
-      });
-      if (count >= rig_.GetNeededCount(guide)) return other;
+  bool IsDeterminedAt(int guide, int frame) const {
+    const auto count = std::ranges::count_if(rig_.GetMarkersOf(guide), [&](int marker) {
+      return take_.get_sample(marker, frame).has_value();
+    });
+    return count >= rig_.GetNeededCount(guide);
+  }
+
+  // Whether the frame shows any marker of it. All bones ask for the same frames.
+  bool ShowsLimb(int limb, int frame) {
+    std::vector<bool>& shown = shown_limbs_[frame];
+    if (shown.empty()) {
+      shown.resize(rig_.GetBoneCount());
+      for (int marker = 0; marker < rig_.GetMarkerCount(); ++marker) {
+        int bone = rig_.GetMarkers()[marker].bone;
+        if (shown[bone] || !take_.get_sample(marker, frame)) continue;
+        for (; bone != kNoIndex && !shown[bone]; bone = rig_.GetParent(bone)) shown[bone] = true;
+      }
     }
-    return {};
+    return shown[limb];
   }
 
   const Posture& SolveAlone(int frame) {
@@ -114,7 +160,10 @@ class LabelledSolver {
   const bool is_jointed_;
   const LabelledTake& take_;
   PostureSolver solver_;
-  std::map<int, Posture> solved_alone_;  // by frame, without a look at others
+  // By frame.
+  std::map<int, Posture> solved_alone_;     // without a look at others
+  std::map<int, Posture> solved_as_shown_;  // but for what it hides
+  std::unordered_map<int, std::vector<bool>> shown_limbs_;
 };
 
 }  // namespace
