@@ -163,8 +163,9 @@ bool AddModels(const simulated_cameras::Scene& scene) {
 // Sends what the program would send, and measures when it has.
 class TimedSender final : public FrameSender {
  public:
-  void SendStreamingFrame(float latency, const C3DMarkerSet* markers) override {
-    builder_.SendStreamingFrame(latency, markers);
+  void SendStreamingFrame(float latency, const C3DMarkerSet* markers,
+                          int trajectory_frame) override {
+    builder_.SendStreamingFrame(latency, markers, trajectory_frame);
     if (markers == nullptr || !markers->arrival) return;
     const std::chrono::duration<float, std::milli> delay =
         std::chrono::steady_clock::now() - *markers->arrival;

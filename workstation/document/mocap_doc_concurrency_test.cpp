@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 
 class TimeKeepingSender : public FrameSender {
  public:
-  void SendStreamingFrame(float, const C3DMarkerSet* markers) override {
+  void SendStreamingFrame(float, const C3DMarkerSet* markers, int) override {
     std::lock_guard guard(lock_);
     times_.push_back(markers->GetTimeStamp());
   }

@@ -12,7 +12,7 @@ namespace {
 // Reads all models as the stream does.
 class ModelReadingSender : public FrameSender {
  public:
-  void SendStreamingFrame(float, const C3DMarkerSet*) override {
+  void SendStreamingFrame(float, const C3DMarkerSet*, int) override {
     int tracked = 0;
     for (const auto& model : DocHoldSkeletons()) {
       std::lock_guard guard(model->GetLock());

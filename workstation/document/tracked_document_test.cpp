@@ -19,13 +19,16 @@ class SentFrames : public FrameSender {
     int marker_count = 0;  // -1 for trajectories
     int32_t tracked_frames = 0;
     CVector3 position;
+    int trajectory_frame = 0;
   };
 
-  void SendStreamingFrame(float latency, const C3DMarkerSet* markers) override {
+  void SendStreamingFrame(float latency, const C3DMarkerSet* markers,
+                          int trajectory_frame) override {
     const auto model = DocHoldSkeleton(0);
     std::unique_lock model_guard(model->GetLock());
     const Sent sent{latency, markers ? markers->GetCount() : -1,
-                    model->GetRootBone()->tracked_frames, model->GetRootPosition()};
+                    model->GetRootBone()->tracked_frames, model->GetRootPosition(),
+                    trajectory_frame};
     model_guard.unlock();
     std::lock_guard guard(lock_);
     sent_.push_back(sent);
@@ -189,13 +192,20 @@ TEST_F(TrackedDocument, FollowsThePlaybackOfTrajectories) {
   RecordDance(dancer, [](int) {});
   CurrentAppMode = AppMode::kEdit;
   GetTracker().Start();
-  for (const int frame : {0, 40, 7}) {
-    if (frame != 0) DocSetPlaybackTime(TimeOf(frame));
+  const auto expect_sent = [&](int frame) {
     const SentFrames::Sent sent = sent_->Next();
     dancer.Dance(TimeOf(frame), {});
     EXPECT_EQ(sent.marker_count, -1);
+    EXPECT_EQ(sent.trajectory_frame, frame);
     EXPECT_LT(Distance(sent.position, dancer.truth->GetRootPosition()), 0.002f) << frame;
+  };
+  for (const int frame : {0, 40, 7}) {
+    if (frame != 0) DocSetPlaybackTime(TimeOf(frame));
+    expect_sent(frame);
   }
+  // As when playback makes up for a moment in which the windows were busy.
+  for (int frame = 10; frame < 25; ++frame) DocSetPlaybackTime(TimeOf(frame));
+  for (int frame = 10; frame < 25; ++frame) expect_sent(frame);
 }
 
 TEST_F(TrackedDocument, SolvesFramesOfATakeInAnyOrder) {

@@ -126,7 +126,7 @@ void CUndoAction::RestoreSamples() const {
   }
   GetHost().ShowTrack(frames_->GetTrajectory());
   takes->BumpReaders();
-  takes->GetTrackChangeEvent().Set();
+  takes->ShowFrameAnew();
 }
 
 void CUndoAction::TellThatItLasts() const {

@@ -40,7 +40,7 @@ struct PlayedFrame {
 };
 
 // What the models stand on. By now the timeline may be elsewhere.
-PlayedFrame FindPlayedFrame(const C3DMarkerSet* markers) {
+PlayedFrame FindPlayedFrame(const C3DMarkerSet* markers, int trajectory_frame) {
   if (markers != nullptr) {
     const float frame = markers->GetTimeStamp() * static_cast<float>(TimelineFrameRate);
     return {static_cast<int>(std::lround(frame)), markers->timecode};
@@ -48,13 +48,14 @@ PlayedFrame FindPlayedFrame(const C3DMarkerSet* markers) {
   const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
   if (takes == nullptr) return {};
   std::lock_guard guard(takes->GetLock());
-  return {takes->GetCurrentFrame(), takes->GetFrameTimecode(takes->GetCurrentFrame())};
+  return {trajectory_frame, takes->GetFrameTimecode(trajectory_frame)};
 }
 
 }  // namespace
 
-void FrameBuilder::SendStreamingFrame(float latency, const C3DMarkerSet* markers) {
-  const sFrameOfMocapData* const frame = BuildFrame(latency, markers);
+void FrameBuilder::SendStreamingFrame(float latency, const C3DMarkerSet* markers,
+                                      int trajectory_frame) {
+  const sFrameOfMocapData* const frame = BuildFrame(latency, markers, trajectory_frame);
   if (frame == nullptr) return;
   const ServerSlot slot;
   if (slot.server == nullptr) return;
@@ -62,16 +63,17 @@ void FrameBuilder::SendStreamingFrame(float latency, const C3DMarkerSet* markers
   slot.server->PostPacket(&packet_);
 }
 
-const sFrameOfMocapData* FrameBuilder::BuildFrame(float latency, const C3DMarkerSet* markers) {
+const sFrameOfMocapData* FrameBuilder::BuildFrame(float latency, const C3DMarkerSet* markers,
+                                                  int trajectory_frame) {
   options_ = GetStreamingOptions();
   if (!IsFrameDue()) return nullptr;
   HoldListedModels();
   if (marker_models_.empty() && body_models_.empty() && !options_.unlabeled_markers) return nullptr;
 
-  BeginFrame(latency, markers);
+  BeginFrame(latency, markers, trajectory_frame);
   if (options_.marker_positions) {
     for (const auto& model : marker_models_) AddModelMarkers(*model);
-    if (options_.unlabeled_markers) AddOtherMarkers(markers);
+    if (options_.unlabeled_markers) AddOtherMarkers(markers, trajectory_frame);
   }
   if (options_.rigid_body_data) {
     for (const auto& model : body_models_) AddModelBodies(*model);
@@ -98,8 +100,8 @@ void FrameBuilder::HoldListedModels() {
   }
 }
 
-void FrameBuilder::BeginFrame(float latency, const C3DMarkerSet* markers) {
-  const auto [played_number, timecode] = FindPlayedFrame(markers);
+void FrameBuilder::BeginFrame(float latency, const C3DMarkerSet* markers, int trajectory_frame) {
+  const auto [played_number, timecode] = FindPlayedFrame(markers, trajectory_frame);
   frame_.frame_number =
       CurrentAppMode == AppMode::kEdit ? played_number : GetStreamFrameNumber(true);
   frame_.latency = latency;
@@ -127,7 +129,7 @@ void FrameBuilder::AddModelMarkers(const CSkeleton2& model) {
   }
 }
 
-void FrameBuilder::AddOtherMarkers(const C3DMarkerSet* markers) {
+void FrameBuilder::AddOtherMarkers(const C3DMarkerSet* markers, int trajectory_frame) {
   if (markers != nullptr) {
     for (int i = 0; const auto marker = markers->GetAt(i); ++i) {
       other_markers_.push_back(ToStream(marker->position));
@@ -138,7 +140,7 @@ void FrameBuilder::AddOtherMarkers(const C3DMarkerSet* markers) {
   if (takes == nullptr) return;
   std::lock_guard guard(takes->GetLock());
   const auto add_sample = [&](const C3DTrackStream& trajectory) {
-    if (const C3DTrack* const sample = trajectory.GetTrack(takes->GetCurrentFrame())) {
+    if (const C3DTrack* const sample = trajectory.GetTrack(trajectory_frame)) {
       other_markers_.push_back(ToStream(sample->position));
     }
   };

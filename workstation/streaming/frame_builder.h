@@ -16,11 +16,13 @@ struct CVector3;
 // grow.
 class FrameBuilder final : public FrameSender {
  public:
-  void SendStreamingFrame(float latency, const C3DMarkerSet* markers) override;
+  void SendStreamingFrame(float latency, const C3DMarkerSet* markers,
+                          int trajectory_frame) override;
 
   // The frame that it sends, good until the next call; null when none is due or it would be empty.
   // It takes the models' locks one after another, and holds none when it returns.
-  const sFrameOfMocapData* BuildFrame(float latency, const C3DMarkerSet* markers);
+  const sFrameOfMocapData* BuildFrame(float latency, const C3DMarkerSet* markers,
+                                      int trajectory_frame);
 
  private:
   using Models = std::vector<std::shared_ptr<CSkeleton2>>;
@@ -37,9 +39,9 @@ class FrameBuilder final : public FrameSender {
 
   bool IsFrameDue();
   void HoldListedModels();
-  void BeginFrame(float latency, const C3DMarkerSet* markers);
+  void BeginFrame(float latency, const C3DMarkerSet* markers, int trajectory_frame);
   void AddModelMarkers(const CSkeleton2& model);
-  void AddOtherMarkers(const C3DMarkerSet* markers);
+  void AddOtherMarkers(const C3DMarkerSet* markers, int trajectory_frame);
   void AddModelBodies(const CSkeleton2& model);
   void AddBone(const CSkeleton2& model, const CBone2& bone, Bodies& bodies) const;
   void FinishFrame();

@@ -41,7 +41,7 @@ class FrameBuilderTest : public StreamingTest {
 
   const sFrameOfMocapData* Build(const StreamingOptions& options) {
     SetStreamingOptions(options);
-    return builder_->BuildFrame(0, &cloud_);
+    return builder_->BuildFrame(0, &cloud_, -1);
   }
   std::string BuildText(const StreamingOptions& options) { return Text(Build(options)); }
   static std::string Text(const sFrameOfMocapData* frame) {
@@ -178,10 +178,10 @@ TEST_F(FrameBuilderTest, TakesNumberTimecodeAndOtherMarkersFromThePlayedTake) {
   CurrentFrame = 41;  // where the timeline has gone meanwhile
   DocSet2DDataActive(false);
   DocSet3DDataActive(true);
-  DocSetPlaybackTime(0.01F);
+  DocSetPlaybackTime(0);  // as it has been wound meanwhile
 
   SetStreamingOptions({.unlabeled_markers = true});
-  const sFrameOfMocapData* const frame = builder_->BuildFrame(0, nullptr);
+  const sFrameOfMocapData* const frame = builder_->BuildFrame(0, nullptr, 1);
   ASSERT_THAT(Text(frame), testing::EndsWith("other(-7000 8000 9000)(-4000 6000 6000)"));
   EXPECT_EQ(frame->frame_number, 1);
   EXPECT_EQ(frame->timecode, 0x01020304U);

@@ -42,7 +42,7 @@ TEST_F(StreamingConcurrencyTest, StartsAndStopsFiftyTimesWhileClientsAskAndLeave
   Add(MakeStreamedArm("Arm"));
   const auto builder = std::make_unique<FrameBuilder>();
   const RawClient impatient(ports_.command);
-  const Repeatedly tracking([&] { builder->SendStreamingFrame(0, nullptr); });
+  const Repeatedly tracking([&] { builder->SendStreamingFrame(0, nullptr, 0); });
   const Repeatedly asking([&] { AskForDescriptions(client_); });
   // So that the server's thread is in the middle of a request when it is told to end.
   const Repeatedly pestering([&] {
@@ -82,7 +82,7 @@ TEST_F(StreamingConcurrencyTest, ModelsComeAndGoWhileTheyAreTrackedStreamedAndDe
 
   SetStreamingConnection(Connection(false));
   ASSERT_EQ(StartStreaming(), "");
-  const Repeatedly playing([&] { takes.GetTrackChangeEvent().Set(); });
+  const Repeatedly playing([&] { takes.ShowFrameAnew(); });
   // Two clients, because a reply can be lost in the flood of frames.
   client_.Send(kMessageConnect);
   const Repeatedly listening([&] { frames_ += client_.Receive(20).message_id == kMessageFrame; });
@@ -113,7 +113,7 @@ TEST_F(StreamingConcurrencyTest, TrajectoriesAreEditedWhileTheyArePlayedTrackedA
   SetStreamingConnection(Connection(false));
   ASSERT_EQ(StartStreaming(), "");
   client_.Send(kMessageConnect);
-  const Repeatedly playing([&] { takes.GetTrackChangeEvent().Set(); });
+  const Repeatedly playing([&] { takes.ShowFrameAnew(); });
   const Repeatedly listening([&] { frames_ += client_.Receive(20).message_id == kMessageFrame; });
 
   const std::vector<TrackBits> before = BitsOfTracks();

@@ -18,7 +18,7 @@ using testing::HasSubstr;
 TEST_F(StreamingTest, AMarkerAQuarterOfAMetreToTheRightArrivesAsMinus250) {
   Add(MakeStreamedBox("Box", {0.125F, 1, 0.5F}));
   const auto builder = std::make_unique<FrameBuilder>();
-  const Repeatedly tracking([&] { builder->SendStreamingFrame(0.25F, nullptr); });
+  const Repeatedly tracking([&] { builder->SendStreamingFrame(0.25F, nullptr, 0); });
   for (const bool multicast : {true, false}) {
     SetStreamingConnection(Connection(multicast));
     ASSERT_EQ(StartStreaming(), "");

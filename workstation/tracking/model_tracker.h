@@ -41,7 +41,7 @@ class ModelTracker {
   // Gives the enabled models their markers, poses and counters, with the process-wide settings as
   // they are now. The frame's time stamp tells how far they may have moved.
   void Track(const C3DMarkerSet& frame);
-  // The same from the labelled samples of the current take; -1 is its current frame.
+  // The same from the labelled samples of the current take.
   void TrackTrajectories(const C3DTrackStreamArray& takes, int frame);
 
   // The markers of the last Track that no model took, with that frame's time.

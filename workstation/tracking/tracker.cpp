@@ -38,10 +38,11 @@ void C3DTracker::Start(std::shared_ptr<CSkeleton2> extra_model) {
 
   // A take may stand still, and the models belong on its frame. A live frame is old by now.
   frames->GetNewFrames().Clear();
+  takes->ForgetShownFrames();
   if (CurrentAppMode == AppMode::kEdit) {
     if (const auto current = frames->GetFrame()) frames->GetNewFrames().Add(current);
     frames->GetNewFrameEvent().Set();
-    takes->GetTrackChangeEvent().Set();
+    takes->ShowFrameAnew();
   }
   stop_event_.Reset();
   running_ = thread_.StartThread([this, frames, takes](ThreadInfo& thread) {
@@ -78,9 +79,10 @@ void C3DTracker::SetPaused(bool paused) {
 
 void C3DTracker::TrackingLoop(C3DMarkerSetStream& frames, C3DTrackStreamArray& takes) {
   CEvent* const frame_event = &frames.GetNewFrameEvent();
-  const std::array events = {&stop_event_, &takes.GetTrackChangeEvent(), frame_event};
+  CEvent* const trajectory_event = &takes.GetTrackChangeEvent();
+  const std::array events = {&stop_event_, trajectory_event, frame_event};
   while (!thread_.StopRequested()) {
-    const CEvent* const event = events[*WaitForAny(events)];
+    CEvent* const event = events[*WaitForAny(events)];
     if (event == &stop_event_) return;
 
     std::lock_guard guard(frame_lock_);
@@ -90,10 +92,12 @@ void C3DTracker::TrackingLoop(C3DMarkerSetStream& frames, C3DTrackStreamArray& t
       const std::shared_ptr<C3DMarkerSet> markers = frames.GetNewFrames().Take();
       if (markers == nullptr) continue;
       if (!plays_trajectories && !paused_) TrackMarkers(*markers);
-      frame_event->Set();  // Others may wait, but whoever wants the thread to stop comes first.
-    } else if (plays_trajectories && !paused_) {
-      TrackTrajectories(takes);
+    } else {
+      const std::optional<int> frame = takes.TakeShownFrame();
+      if (!frame) continue;
+      if (plays_trajectories && !paused_) TrackTrajectories(takes, *frame);
     }
+    event->Set();  // Others may wait, but whoever wants the thread to stop comes first.
   }
 }
 
@@ -101,16 +105,16 @@ void C3DTracker::TrackMarkers(const C3DMarkerSet& markers) {
   models_->Track(markers);
   std::chrono::duration<float> latency{0};
   if (markers.arrival) latency = std::chrono::steady_clock::now() - *markers.arrival;
-  FinishFrame(latency.count(), &markers);
+  FinishFrame(latency.count(), &markers, -1);
   if (keeps_poses_) PublishPoses(markers.GetTimeStamp());
 }
 
-void C3DTracker::TrackTrajectories(const C3DTrackStreamArray& takes) {
-  models_->TrackTrajectories(takes, -1);
-  FinishFrame(0, nullptr);
+void C3DTracker::TrackTrajectories(const C3DTrackStreamArray& takes, int frame) {
+  models_->TrackTrajectories(takes, frame);
+  FinishFrame(0, nullptr, frame);
 }
 
-void C3DTracker::FinishFrame(float latency, const C3DMarkerSet* markers) {
+void C3DTracker::FinishFrame(float latency, const C3DMarkerSet* markers, int trajectory_frame) {
   tracked_segments_ = models_->GetTrackedSegmentCount();
   if (TrackingRateCounting != 0) frame_rate_.CountFrame();
   std::shared_ptr<FrameSender> sender;
@@ -118,7 +122,7 @@ void C3DTracker::FinishFrame(float latency, const C3DMarkerSet* markers) {
     std::lock_guard guard(sender_lock_);
     sender = sender_;
   }
-  if (sender != nullptr) sender->SendStreamingFrame(latency, markers);
+  if (sender != nullptr) sender->SendStreamingFrame(latency, markers, trajectory_frame);
 }
 
 void C3DTracker::SetFrameSender(std::shared_ptr<FrameSender> sender) {

@@ -86,8 +86,8 @@ class C3DTracker : public CModelSolver {
   void StopThread();
   void TrackingLoop(C3DMarkerSetStream& frames, C3DTrackStreamArray& takes);
   void TrackMarkers(const C3DMarkerSet& markers);
-  void TrackTrajectories(const C3DTrackStreamArray& takes);
-  void FinishFrame(float latency, const C3DMarkerSet* markers);
+  void TrackTrajectories(const C3DTrackStreamArray& takes, int frame);
+  void FinishFrame(float latency, const C3DMarkerSet* markers, int trajectory_frame);
   void PublishPoses(double time);
 
   // The thread's own while it runs.

@@ -40,6 +40,7 @@ void C3DTrackStreamArray::ForgetFrames(Take& take) {
   if (take.loaded) {
     recording_ = false;
     take.frame_count = GetTakeFrameCount(-1);
+    ForgetShownFrames();  // which the next take would be asked for
   }
   take.content.DropFrames();
   take.loaded = false;
@@ -343,9 +344,27 @@ void C3DTrackStreamArray::SeekTime(float time) {
     std::lock_guard guard(lock_);
     MoveTracks(FindNearestFrame(time), time);
     FollowTimecode();
+    sought_frames_.Add(std::make_shared<const int>(current_frame_));
   }
   track_change_event_.Set();
   BumpReaders();
+}
+
+void C3DTrackStreamArray::ShowFrameAnew() {
+  is_to_be_shown_anew_ = true;
+  track_change_event_.Set();
+}
+
+void C3DTrackStreamArray::ForgetShownFrames() {
+  sought_frames_.Clear();
+  is_to_be_shown_anew_ = false;
+}
+
+std::optional<int> C3DTrackStreamArray::TakeShownFrame() {
+  if (const auto frame = sought_frames_.Take()) return *frame;
+  if (!is_to_be_shown_anew_.exchange(false)) return {};
+  std::lock_guard guard(lock_);
+  return current_frame_;
 }
 
 void C3DTrackStreamArray::SetCurrentFrame(int frame) {

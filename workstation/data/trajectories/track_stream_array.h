@@ -2,12 +2,14 @@
 
 #include <atomic>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "camera-library/core/frames/time_code.h"
 #include "camera-library/core/toolkit/lock_item.h"
 #include "workstation/base/event.h"
+#include "workstation/base/frame_queue.h"
 #include "workstation/data/scene/map_status.h"
 #include "workstation/data/trajectories/track_take.h"
 
@@ -185,8 +187,14 @@ class C3DTrackStreamArray {
   void SetTimecodeTracking(bool on);
   bool GetTimecode(Vistrel::sTimeCode& timecode) const;
 
-  // Signalled whenever the set seeks.
+  // Has the models put onto the current frame once more, because its samples have changed.
+  void ShowFrameAnew();
+
+  // For the tracker. Signalled whenever the set seeks or shows its frame anew.
   CEvent& GetTrackChangeEvent() { return track_change_event_; }
+  // The next frame that it sought and nobody has taken, or the one to be shown anew, if any.
+  std::optional<int> TakeShownFrame();
+  void ForgetShownFrames();
   // See CMapStatus::HasChanges.
   bool HasNewFrames(CMapStatus::Reader reader, int minimum = 1, bool reset = false) {
     return readers_.HasChanges(reader, minimum, reset);
@@ -294,5 +302,7 @@ class C3DTrackStreamArray {
   Vistrel::sTimeCode timecode_;
 
   CEvent track_change_event_;
+  FrameQueue<const int> sought_frames_{"Tracking"};
+  std::atomic<bool> is_to_be_shown_anew_{false};
   CMapStatus readers_;
 };

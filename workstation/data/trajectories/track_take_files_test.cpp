@@ -169,6 +169,18 @@ TEST_F(TakeFiles, ThatAreDamagedArentSavedOver) {
   EXPECT_TRUE(tracks_.SaveTake(-1, "rest.pt3"));
 }
 
+TEST_F(TakeFiles, AnothersFramesAreForgottenWhenATakeIsSelected) {
+  MakeFiles();
+  for (int take = 0; take < 2; ++take) Load(tracks_, MadeFile(8));
+  tracks_.SetActive(true);
+  tracks_.SeekTime(0.01F);
+  tracks_.ShowFrameAnew();
+  ASSERT_TRUE(tracks_.SelectTake(0));
+  EXPECT_EQ(tracks_.TakeShownFrame(), std::nullopt);
+  tracks_.SeekTime(0);
+  EXPECT_EQ(tracks_.TakeShownFrame(), 0);
+}
+
 TEST_F(TakeFiles, StayAsTheyAreWhenTheresNothingToSaveOrNoRoom) {
   WriteContent(folder_ / "old.pt3", "precious");
   tracks_.NewTake();

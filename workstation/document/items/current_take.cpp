@@ -57,7 +57,7 @@ bool SetCurrentTake(DataKind kind, int take) {
     Select2DTakeAndCameras(take);
   } else if (C3DTrackStreamArray& takes = *CurrentDocument().Get3DTakes();
              !takes.SelectTake(take)) {
-    takes.GetTrackChangeEvent().Set();  // for the models to stand in the former take again
+    takes.ShowFrameAnew();  // for the models to stand in the former take again
     return false;
   }
   SelectVideoOf({kind, take});

@@ -45,7 +45,7 @@ bool TrackEdit::Run(Undo undo, const std::function<void(TrackEdit&)>& work) {
   if (edit.changed_.empty()) return false;
   for (const int track : edit.changed_) GetHost().ShowTrack(track);
   takes->BumpReaders();
-  takes->GetTrackChangeEvent().Set();  // the models follow their markers
+  takes->ShowFrameAnew();  // the models follow their markers
   return true;
 }
 
