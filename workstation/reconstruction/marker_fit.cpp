@@ -56,6 +56,8 @@ void MarkerFitter::Fit(std::span<const CameraRays> cameras, const PointCloudSett
   if (const std::optional<float> limit = LimitWithoutOutliers()) {
     // Cameras whose ray was another marker's may have the right one, too.
     CollectCandidates(place, *limit);
+    // When too few are left, nobody can say which ray is wrong, and the residual alone decides.
+    if (!HasEnoughRays()) CollectCandidates(place, settings.residual);
     if (!HasEnoughRays()) return;
     MoveToCandidates(place);
     MeasureDistances(place);

@@ -165,15 +165,17 @@ class SettingsTest : public PointCloudEngineTest {
     cameras_.emplace_back(position, target, SyntheticCamera::Optics{});
   }
 
-  std::shared_ptr<C3DMarkerSet> Reconstruct(const CVector3& marker) {
+  // The last camera's image is off by some pixels.
+  std::shared_ptr<C3DMarkerSet> Reconstruct(const CVector3& marker, float last_error = 0) {
     std::vector<CCameraParam> params;
     C2DPointSetArray frame(static_cast<int>(cameras_.size()));
     for (int i = 0; i < static_cast<int>(cameras_.size()); ++i) {
       params.emplace_back(*cameras_[i].MakeCamera(i));
       if (!cameras_[i].IsInImage(marker)) continue;
       const auto [x, y] = cameras_[i].Project(marker);
+      const float error = i + 1 == std::ssize(cameras_) ? last_error : 0;
       auto set = std::make_unique<CS2DPointSet>();
-      set->points.push_back({1, static_cast<float>(x), static_cast<float>(y), 20});
+      set->points.push_back({1, static_cast<float>(x), static_cast<float>(y) + error, 20});
       frame.SetAt(i, std::move(set));
     }
     engine_.SetCameras(params);
@@ -190,6 +192,15 @@ TEST_F(SettingsTest, AMarkerNeedsEnoughRays) {
   settings.minimum_ray_count = 4;
   SetReconstructionSettings(settings);
   EXPECT_EQ(Reconstruct({0, 1, 0})->GetCount(), 0);
+}
+
+// The near cameras agree, and the far one passes by as all do: by a part of a pixel.
+TEST_F(SettingsTest, AMarkerKeepsThreeRaysThatMeetWithinTheResidual) {
+  for (const CVector3& position : {CVector3{2, 1.5F, 0}, {0, 2, 2}, {-7, 2, 1}}) {
+    AddCamera(position);
+  }
+  EXPECT_EQ(Reconstruct({0, 1, 0}, 0.5F)->GetCount(), 1);
+  EXPECT_EQ(Reconstruct({0, 1, 0}, 3)->GetCount(), 0);
 }
 
 TEST_F(SettingsTest, MarkersBeyondTheLimitsDontCount) {
