@@ -10,6 +10,7 @@
 #include <numbers>
 #include <optional>
 #include <random>
+#include <tuple>
 #include <vector>
 
 #include "workstation/data/takes-2d/point_set_take.h"
@@ -91,6 +92,20 @@ struct WandRig {
     }
     rig.reach = {kSpacing * count / 2, 0.5, 0.5};
     rig.noise = 0;
+    return rig;
+  }
+
+  // In two rows under a ceiling, looking down; with the lenses of a ring.
+  static WandRig Ceiling(int count, unsigned seed) {
+    WandRig rig = Ring(count, seed);
+    for (int i = 0; i < count; ++i) {
+      const double x = 1.3 * (i / 2 - (count / 2 - 1) / 2.0), z = i % 2 == 0 ? -1.1 : 1.1;
+      const RigCamera place = RigCamera::LookingAt({x, 3.2 + 0.05 * rig.Draw(), z},
+                                                   {0.6 * x + 0.1 * rig.Draw(), 0, 0.6 * z});
+      RigCamera& camera = rig.cameras[i];
+      std::tie(camera.position, camera.right, camera.up, camera.forward) =
+          std::tie(place.position, place.right, place.up, place.forward);
+    }
     return rig;
   }
 

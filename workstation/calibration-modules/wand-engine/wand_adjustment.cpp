@@ -30,7 +30,7 @@ struct View {
   SelectedWandSample* sample;
 };
 
-// How far an image point is from where it should be, in pixels without lens distortion.
+// How far an image point is from where it should be, in pixels.
 struct PointError {
   Eigen::Vector2d error;
   Eigen::Matrix<double, 2, kCameraSize> by_camera;
@@ -187,7 +187,8 @@ class Adjustment {
                               length_by_ends);
     }
     ForEachPoint([&](size_t wand, const View& view, int end) {
-      const PointError point = Derive(solution, wand, view, end);
+      const PointError point =
+          Derive(solution.cameras[view.camera], view.sample->ends[end], solution.wands[wand][end]);
       Eigen::Matrix<double, 2, kWandSize> by_ends = Eigen::Matrix<double, 2, kWandSize>::Zero();
       by_ends.middleCols<3>(3 * end) = point.by_point;
       equations.Add<2>(view.camera, wand, weight.Of(point.error.squaredNorm()), point.error,
@@ -253,57 +254,74 @@ class Adjustment {
   }
 
   Eigen::Vector2d ErrorOf(const Solution& solution, size_t wand, const View& view, int end) const {
-    const WandCameraModel& camera = solution.cameras[view.camera];
-    const Eigen::Vector3d& point = solution.wands[wand][end];
-    const WandPixel seen = camera.CorrectLens(view.sample->ends[end]);
-    const WandPixel expected = camera.Project({point.x(), point.y(), point.z()});
-    return units_[view.camera] * Eigen::Vector2d((seen.x - expected.x) / camera.lens.fx,
-                                                 (seen.y - expected.y) / camera.lens.fy);
+    return ErrorOf(solution.cameras[view.camera], view.sample->ends[end],
+                   solution.wands[wand][end]);
   }
 
-  PointError Derive(const Solution& solution, size_t wand, const View& view, int end) const {
-    const WandCameraModel& camera = solution.cameras[view.camera];
+  // In pixels of the image, where the noise doesn't depend on the lens. In all others a longer lens
+  // would seem to explain it better.
+  static Eigen::Vector2d ErrorOf(const WandCameraModel& camera, const WandPixel& seen,
+                                 const Eigen::Vector3d& point) {
+    const WandPixel corrected = camera.CorrectLens(seen);
+    const WandPixel expected = camera.Project({point.x(), point.y(), point.z()});
+    const WandLens& lens = camera.lens;
+    return CorrectionByObserved(lens, seen).inverse() *
+           Eigen::Vector2d((corrected.x - expected.x) / lens.fx,
+                           (corrected.y - expected.y) / lens.fy);
+  }
+
+  // How the corrected image point, in focal lengths, changes with the observed one in pixels.
+  static Eigen::Matrix2d CorrectionByObserved(const WandLens& lens, const WandPixel& seen) {
+    const double x = (seen.x - lens.cx) / lens.fx, y = (seen.y - lens.cy) / lens.fy,
+                 r2 = x * x + y * y;
+    const double growth = 1 + r2 * (lens.k1 + r2 * (lens.k2 + r2 * lens.k3));
+    const double slope = 2 * (lens.k1 + r2 * (2 * lens.k2 + r2 * 3 * lens.k3));
+    Eigen::Matrix2d by_observed;
+    by_observed << (growth + x * x * slope) / lens.fx, x * y * slope / lens.fy,
+        x * y * slope / lens.fx, (growth + y * y * slope) / lens.fy;
+    return by_observed;
+  }
+
+  static Eigen::Vector3d PlaceOf(const WandCameraModel& camera) {
+    const Core::Vector& place = camera.pose.position;
+    return {place.X(), place.Y(), place.Z()};
+  }
+
+  PointError Derive(const WandCameraModel& camera, const WandPixel& seen,
+                    const Eigen::Vector3d& point) const {
     const WandLens& lens = camera.lens;
     const Eigen::Map<const Rotation> rotation(camera.pose.rotation.data());
-    const Core::Vector& place = camera.pose.position;
-    const Eigen::Vector3d local =
-        rotation.transpose() *
-        (solution.wands[wand][end] - Eigen::Vector3d(place.X(), place.Y(), place.Z()));
+    const Eigen::Vector3d local = rotation.transpose() * (point - PlaceOf(camera));
     const double a = local.x() / local.z(), b = local.y() / local.z();
     Eigen::Matrix<double, 2, 3> by_local;
     by_local << 1, 0, -a, 0, 1, -b;
     by_local *= -1 / local.z();
 
-    const double x = (view.sample->ends[end].x - lens.cx) / lens.fx,
-                 y = (view.sample->ends[end].y - lens.cy) / lens.fy, r2 = x * x + y * y;
-    const double growth = 1 + r2 * (lens.k1 + r2 * (lens.k2 + r2 * lens.k3));
-    const double slope = 2 * (lens.k1 + r2 * (2 * lens.k2 + r2 * 3 * lens.k3));
-    Eigen::Matrix2d by_observed;
-    by_observed << growth + x * x * slope, x * y * slope, x * y * slope, growth + y * y * slope;
-
     PointError result;
-    result.error = {x * growth - a, y * growth - b};
+    result.error = ErrorOf(camera, seen, point);
+    // Where it is expected: the noise of what was seen mustn't speak for any lens.
+    const WandPixel expected{seen.x - result.error.x(), seen.y - result.error.y()};
+    const Eigen::Vector2d along((expected.x - lens.cx) / lens.fx, (expected.y - lens.cy) / lens.fy);
+    const double r2 = along.squaredNorm();
+    const Eigen::Matrix2d by_observed = CorrectionByObserved(lens, expected);
     result.by_point = by_local * rotation.transpose();
     Eigen::Matrix3d cross;
     cross << 0, -local.z(), local.y(), local.z(), 0, -local.x(), -local.y(), local.x(), 0;
     result.by_camera.middleCols<3>(kTurn) = by_local * cross;
     result.by_camera.middleCols<3>(kPlace) = -result.by_point;
-    result.by_camera.col(kFx) = by_observed.col(0) * (-x / lens.fx);
-    result.by_camera.col(kFy) = by_observed.col(1) * (-y / lens.fy);
+    result.by_camera.col(kFx) = by_observed.col(0) * -along.x();
+    result.by_camera.col(kFy) = by_observed.col(1) * -along.y();
     if (single_focal_) result.by_camera.col(kFx) += result.by_camera.col(kFy);
-    result.by_camera.col(kCx) = by_observed.col(0) * (-1 / lens.fx);
-    result.by_camera.col(kCy) = by_observed.col(1) * (-1 / lens.fy);
-    const Eigen::Vector2d along(x, y);
+    result.by_camera.middleCols<2>(kCx) = -by_observed;
     result.by_camera.col(kK1) = along * r2;
     result.by_camera.col(kK2) = along * r2 * r2;
     result.by_camera.col(kK3) = along * r2 * r2 * r2;
     for (int i = 0; i < kCameraSize; ++i) {
       if (!varied_[i]) result.by_camera.col(i).setZero();
     }
-    const double unit = units_[view.camera];
-    result.error *= unit;
-    result.by_point *= unit;
-    result.by_camera *= unit;
+    const Eigen::Matrix2d observed_by_corrected = by_observed.inverse();
+    result.by_point = (observed_by_corrected * result.by_point).eval();
+    result.by_camera = (observed_by_corrected * result.by_camera).eval();
     return result;
   }
 

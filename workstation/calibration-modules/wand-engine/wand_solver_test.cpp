@@ -80,6 +80,22 @@ TEST(WandSolver, PointsAreTrueWhereTheWandWasNotWaved) {
   }
 }
 
+// There lenses and heights are hard to tell apart.
+TEST(WandSolver, ACeilingFindsItsHeightAboveAWandAtOneHeight) {
+  for (const unsigned seed : {1, 2, 3}) {
+    WandRig rig = WandRig::Ceiling(8, seed);
+    const RigPoint volume = std::exchange(rig.reach, {1.2, 0.01, 1.2});
+    rig.steepest = 0;
+    RigWanding wanding(rig);
+    wanding.WandThoroughly();
+    wanding.SolveFor(250);
+    wanding.live.rig.reach = volume;
+    const WandTruthErrors errors = CompareWithTruth(wanding.live.rig, wanding.engine.GetDisplay());
+    EXPECT_LT(errors.fresh_points, 6) << seed;
+    EXPECT_LT(errors.worst_centre, 120) << seed;
+  }
+}
+
 TEST(WandSolver, AWandOfAnotherSizeGivesAnotherScale) {
   RigWanding wanding(WandRig::Ring(4, 1, 0));
   wanding.live.rig.noise = 0;
