@@ -25,8 +25,10 @@ void CFixSwapDlg::Build(FormRows& rows) {
               {"All Frames", "Selected Frames", "From Current Frame Forward",
                "From Current Frame Backward"},
               &range_, [this] { FollowRangeChoice(); });
-  rows.Number(kFromFrame, "From", {0, RangeEnd}, &frames_.first);
-  rows.Number(kToFrame, "To", {0, RangeEnd}, &frames_.last);
+  // Typed frames are a choice of their own: neither another frame nor "Apply Swap" changes them.
+  const auto choose = [this] { range_ = Range::kSelected; };
+  rows.Number(kFromFrame, "From", {0, RangeEnd}, &frames_.first, choose);
+  rows.Number(kToFrame, "To", {0, RangeEnd}, &frames_.last, choose);
   rows.Buttons({StoringButton(kApplySwap, "Apply &Swap", [this] { ApplySwap(); }), UndoButton()});
   SetToolTips({{kTrack1, "Select swap track 1"},
                {kTrack2, "Select swap track 2"},
@@ -72,7 +74,7 @@ void CFixSwapDlg::SetFrameRange(FrameSpan frames) {
 
 void CFixSwapDlg::SetCurrentFrame(int frame) {
   if (!HasWindow() || std::exchange(current_frame_, frame) == frame) return;
-  FollowRangeChoice();
+  if (range_ != Range::kSelected) FollowRangeChoice();
   Load();
 }
 
@@ -95,7 +97,6 @@ void CFixSwapDlg::ApplySwap() {
   }
   chosen_in_vain_.reset();
   FixSwap(track_1_, track_2_, frames_);
-  FollowRangeChoice();
 }
 
 void CFixSwapDlg::FindSwap(bool forward) {

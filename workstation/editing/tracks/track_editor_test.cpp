@@ -308,6 +308,7 @@ TEST_F(TrackTools, FindBothEndsOfASwapAndUndoIt) {
     TypeInto(Item(window, Swaps::kToFrame), QString::number(29 + length));
     Press(window, Swaps::kApplySwap);
     EXPECT_TRUE(BitsOfTracks() == truth);
+    EXPECT_EQ(Item<QSpinBox>(window, Swaps::kFromFrame)->value(), 30);
 
     // Pressing the two by turns doesn't exchange the last pair back.
     Press(window, Swaps::kFindNext);
@@ -339,6 +340,21 @@ TEST_F(TrackTools, TakeTheirRangesFromTheGraphAndTheTimeline) {
   AddRisingTake("longer", 700, 100);
   ShowTake({});
   EXPECT_EQ(range(), (FrameSpan{0, 700}));
+}
+
+// The first swapped frame is entered before the way to the last one is found.
+TEST_F(TrackTools, KeepTheFramesOfASwapThatWereTyped) {
+  ShowRamp(200);
+  QDialog* const window = OpenSwapFix();
+  for (const bool is_selected : {false, true}) {
+    SCOPED_TRACE(is_selected);
+    if (is_selected) DragBandOver(20, 59);
+    EnterInto(Item(window, Swaps::kFromFrame), "30");
+    const int frame = CurrentFrame;
+    PressKey(&graph_, Qt::Key_Right);
+    ASSERT_EQ(CurrentFrame, frame + 1);
+    EXPECT_EQ(Item<QSpinBox>(window, Swaps::kFromFrame)->value(), 30);
+  }
 }
 
 TEST_F(TrackTools, SmoothOnlyWhatIsShownAndTakeItBack) {
