@@ -6,6 +6,7 @@ import math
 import re
 import struct
 import subprocess
+import sys
 import time
 
 from camera_road import PATIENCE, PROGRAMS, ROOT, CameraRoadTest, Program, environment_in, run_tests, wait_until
@@ -16,11 +17,21 @@ from file_reader import (PAGE, CameraSlots, Content, Model, in_world, read_calib
 from screen_reader import ScreenReader
 from window_user import MAIN_WINDOW, WindowUser
 
+sys.path.append(str(ROOT / "workstation/data/testing"))
+from c3d_format_for_tests import read_labels, read_parameters
+
 UNITS = {"m": 1, "cm": 100, "mm": 1000}  # in a metre
 BLOCK_SIZE = 8480
 USB, COMPRESSING_USB = 150001, 150002  # the serial numbers of cameras
 LIMBS = {("LThigh", "LShin"): ("left-hip", "left-knee"), ("RShin", "RFoot"): ("right-knee", "right-ankle"),
          ("RUArm", "RFArm"): ("right-shoulder", "right-elbow"), ("LFArm", "LHand"): ("left-elbow", "left-wrist")}
+# Of some pages, none of them what it is at first.
+SETTINGS = {
+    "Cameras": {"Thresh": 77, "Intensity": 7, "IR Band-Pass Filter": False},
+    "Point Cloud": {"Residual": 21, "Min Rays": 4, "Min Ray Len": 31, "Max Ray Len": 801, "Automatic": False},
+    "Tracking": {"Swap within": 33, "Fix Flip": False, "Snap to Cloud": True, "Snap within": 34},
+    "Display": {"Top Light": 51, "Ambient Light": 53},
+    "Stream": {"Scale": 150, "Right Hand Coord.": False, "Rigid Body Data": True}}
 LIBRARY = PROGRAMS.parent / "lib/libworkstation-core.so"
 DECIPHER = "_Z24DecryptCalibrationResultPhi"  # as C++ compilers call it: bool DecryptCalibrationResult(uint8_t*, int)
 
@@ -43,6 +54,14 @@ def as_in(format_name, place):
     return [place[abs(axis) - 1] * metre * (1 if axis > 0 else -1) for axis in axes]
 
 
+def stored(text, is_wide=True):
+    data = text.encode("utf-16-le" if is_wide else "cp1252")
+    length = len(data) // (2 if is_wide else 1)
+    return (b"\xff\xfe\xff" if is_wide else b"") + (
+        struct.pack("<B", length) if length < 255 else struct.pack("<BH", 255, length) if length < 65535 else
+        struct.pack("<BHI", 255, 65535, length)) + data
+
+
 def check_result_block(block, cameras):
     """Against the scene's video cameras that it holds, by the ids that it gives them."""
     library = ctypes.CDLL(LIBRARY)
@@ -54,7 +73,7 @@ def check_result_block(block, cameras):
     assert struct.unpack_from("<ii", plain) == (1, len(cameras))
     for number, (camera_id, camera) in enumerate(cameras.items()):
         slots = CameraSlots(plain.raw[28 + 172 * number:][:172])
-        assert struct.unpack_from("<i", plain, 4156 + 180 * number)[0] == camera_id
+        assert plain.raw[4156 + 180 * number:][:180] == struct.pack("<i176x", camera_id)
         assert slots.size == (camera["width"], camera["height"])
         assert math.dist(slots.place, camera["position"]) < 1e-4
         assert number or math.dist(slots.place, matrix[12:15]) < 1e-6
@@ -77,7 +96,7 @@ class Documents(CameraRoadTest):
         self.start_cameras(scene)
         self.run_program("scene-project", "--scene", scene)
         project, = self.folder.rglob("*.mcp")
-        (title, _), paths = read_project(project)
+        (title, _), paths, _ = read_project(project)
         self.assertEqual(title, project.stem)
         self.assertEqual([[path.rpartition(".")[2] for path in kind] for kind in paths],
                          [[], [], ["cal"], ["skl", "rgb"], [], ["cal"], []])
@@ -98,8 +117,10 @@ class Documents(CameraRoadTest):
 
         self.run_program("trajectorize", "walk.pt2", "--model", project.with_name("untitled.skl"), "--out", "walk.pt3",
                          "--out", "walk.c3d", "--out", "walk.fbx", "--out", "walk.bvh")
-        tracks = read_take_3d(self.folder / "walk.pt3")
+        tracks, keys = read_take_3d(self.folder / "walk.pt3")
+        self.assertEqual(keys, Model(project.with_name("untitled.skl")).keys)
         self.check_exports(tracks)
+        self.check_long_and_old_texts(project.with_name("untitled.skl"), tracks)
 
     def test_a_calculated_calibration_is_as_the_page_says(self):
         self.start_cameras(ROOT / "tools/simulated-cameras/scenes/waved-marker.json")
@@ -178,6 +199,28 @@ class Documents(CameraRoadTest):
         for value, axis in zip(root, "XYZ"):
             self.assertAlmostEqual(float(value), fbx.curve(take, hip, "T", axis)[0][1], delta=0.01)
 
+    def check_long_and_old_texts(self, skeleton, tracks):
+        """By a model that has them for names."""
+        (model, marker), *_ = tracks
+        names = {model: "Ä" * 70_000, marker: "ü" * 300}
+        content = skeleton.read_bytes()
+        for name, is_wide in ((model, True), (marker, False)):
+            content = content.replace(stored(name), stored(names[name], is_wide))
+        self.assertNotIn(stored(marker), content)
+        (self.folder / "odd.skl").write_bytes(content)
+        self.run_program("trajectorize", "walk.pt2", "--model", "odd.skl", "--out", "odd.pt3", "--out", "odd.c3d",
+                         "--out", "odd.fbx")
+        self.assertEqual(set(read_take_3d(self.folder / "odd.pt3")[0]),
+                         {(names[model], names.get(marker, marker)) for _, marker in tracks})
+        parameters, _ = read_parameters((self.folder / "odd.c3d").read_bytes(), 2)
+        labels = [label.rstrip() for label in read_labels(parameters)]
+        fbx = Fbx.read(self.folder / "odd.fbx")
+        in_fbx = [name.removeprefix("Model::").split(":") for name in fbx.objects]
+        self.assertEqual(max(map(len, labels)), 255)
+        self.assertEqual(len(set(labels)), len(labels))
+        self.assertEqual(max(len(name) for kind, *name in in_fbx for name in name if kind == "C3D"), 99)
+        self.assertEqual({len(name) for name, *joint in in_fbx if joint and joint[0].endswith("Null")}, {49})
+
     def make_filmed_scene(self):
         """Ethernet cameras, two on USB, of which one doesn't compress its images, and a video camera."""
         scenes = ROOT / "tools/simulated-cameras/scenes"
@@ -201,6 +244,36 @@ class Documents(CameraRoadTest):
             "SIMULATED_VIDEO_SCENE": "kinetra-simulated-cameras-127.13.0.255"})
         self.addCleanup(program.end)
         return WindowUser(desktop, reader)
+
+    def test_settings_are_as_the_page_says(self):
+        scene = ROOT / "tools/simulated-cameras/scenes/video.json"
+        self.start_cameras(scene)
+        self.run_program("scene-project", "--scene", scene)
+        project, = self.folder.rglob("*.mcp")
+        user = self.open_window(project)
+        user.see(r"\d+ of \d+ cameras selected.")
+        user.click("OK")
+        user.desktop.wait_for("^Simulated")
+        for page, entered in SETTINGS.items():
+            user.click(page, "page tab")
+            for name, value in entered.items():
+                if isinstance(value, bool):
+                    user.click(name, "check box")
+                else:
+                    user.enter(name, str(value), "spin box")
+        before = project.stat().st_mtime_ns
+        user.click("Save Project", window=MAIN_WINDOW)
+        wait_until(lambda: project.stat().st_mtime_ns > before, "the saved project")
+
+        _, _, pages = read_project(project)
+        self.assertEqual({page: {name: pages[page][name] for name in entered} for page, entered in SETTINGS.items()},
+                         SETTINGS)
+        self.assertEqual([pages["Stream"][name] for name in ("Command Port", "Data Port", "Multicast Address")],
+                         ["1510", "1511", "239.255.42.99"])
+        self.assertEqual([name for _, name, *_ in pages["Display"]["models"]], ["person", "rigid-body"])
+        self.assertEqual({serial: settings[0] for serial, settings in pages["Cameras"]["cameras"]},
+                         {camera["serial"]: 77 for camera in json.loads(scene.read_text(encoding="utf-8"))["cameras"]})
+        self.assertEqual(pages["Synchronisation"]["internal rate in Hz"], 100)
 
     def test_images_and_videos_are_as_the_page_says(self):
         path, scene = self.make_filmed_scene()

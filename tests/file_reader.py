@@ -41,11 +41,13 @@ class Content(io.BytesIO):
         return self.get(form)[0]
 
     def text(self):
-        assert self.get("3s") == (b"\xff\xfe\xff",)
-        length = self.one("B")
-        if length == 255:
-            length = self.one("H")
-        return self.read(2 * length).decode("utf-16-le")
+        start, width, encoding = self.tell(), 2, "utf-16-le"
+        if self.read(3) != b"\xff\xfe\xff":
+            self.seek(start)
+            width, encoding = 1, "cp1252"
+        length = next(length for form, rest in (("B", 0xFF), ("H", 0xFFFF), ("I", None))
+                      if (length := self.one(form)) != rest)
+        return self.read(width * length).decode(encoding)
 
     def list(self, read_one):
         return [read_one() for _ in range(self.one())]
@@ -74,11 +76,15 @@ def read_calibration(content, library):
     return settings, cameras
 
 
-class Profile(Content):
-    """What the page calls the deciphered entry."""
+class Part(Content):
+    """Of a file, without its header."""
 
     def __init__(self, data):
         io.BytesIO.__init__(self, data)
+
+
+class Profile(Part):
+    """What the page calls the deciphered entry."""
 
     def field(self, form):
         is_set = self.one("B")
@@ -148,11 +154,13 @@ def read_take_2d(path, library):
 
 
 def read_take_3d(path):
-    """{(model, marker): [(x, y, z) or None, ...]}"""
+    """{(model, marker): [(x, y, z) or None, ...]}, and the keys of the same"""
     take = Content(path)
     take.text(), take.text()
     _, rate, count, length = take.get("f i i i")
     assert rate == 120
+
+    keys = {}
 
     def trajectory():
         key, marker, model = take.one(), take.text(), take.text()
@@ -161,6 +169,7 @@ def read_take_3d(path):
         missing = {frame for first, frames in gaps for frame in range(first, first + frames)}
         assert missing == {frame for frame, (time, *_) in enumerate(samples) if time < 0}, marker
         assert (key == 0) == (model == "")
+        keys[model, marker] = key
         return (model, marker), [None if time < 0 else place for time, *place, _ in samples]
 
     labelled = dict(trajectory() for _ in range(count))
@@ -169,7 +178,7 @@ def read_take_3d(path):
     take.list(trajectory)
     take.list(take.time_code)
     assert not take.read()
-    return labelled
+    return labelled, {name: keys[name] for name in labelled}
 
 
 def turned(place, rotation):
@@ -201,7 +210,7 @@ class Model:
         model = Content(path)
         model.text(), model.text()
         assert model.get("ii") == (1, 3)
-        assert model.one() > 0
+        self.number = model.one()
         self.name, mesh = model.text(), model.text()
         assert mesh == "" or mesh.isdecimal(), mesh
         assert all(scale > 0 for scale in model.get("fff"))
@@ -227,11 +236,15 @@ class Model:
             other_side = entry.name.translate({ord("L"): "R", ord("R"): "L"})
             assert entry.mirror == 0 or by_id[entry.mirror].name == other_side, entry.name
 
+        numbers = []
+
         def marker():
-            assert model.one() > 0
+            numbers.append(model.one())
             return Marker(model.text(), by_id[model.one()], model.get("fff"), model.get("fff"))
 
         self.markers = model.list(marker)
+        self.keys = {(self.name, marker.name): self.number * 65536 + number
+                     for marker, number in zip(self.markers, numbers)}
         model.list(lambda: (model.text(), model.get("ii 16f")))
         assert not model.read()
 
@@ -384,13 +397,60 @@ def read_names_of_video_cameras(path, count):
     return in_use, names
 
 
+class Settings(Part):
+    """Reads what the page's tables of settings say, whatever that is."""
+
+    def value(self, kind):
+        if kind.startswith("list of "):
+            return self.list(lambda: self.values(kind.removeprefix("list of ")))
+        return self.text() if kind == "text" else self.get("B" if kind.startswith("byte") else kind)
+
+    def values(self, kinds):
+        """One for each kind; several of them only where a kind says so, as 3i does."""
+        values = (self.value(kind) for kind in re.findall(r"list of [^,]+|text|bytes?|\d*\w", kinds))
+        return [value[0] if isinstance(value, tuple) and len(value) == 1 else value for value in values]
+
+    def table(self, title):
+        """The settings by their names."""
+        version, rows = re.search(rf"^\| {title}(?:: a block, version (\d+))? \| \|\n\|---\|---\|\n((?:\|.*\n)+)", PAGE,
+                                  re.MULTILINE).groups()
+        content = self.block(int(version)) if version else self
+        found = {}
+        for row in rows.splitlines():
+            names, kinds = re.sub(r" \([^)]*\)|`", "", row).strip("| ").split(" | ")
+            group, colon, names = names.rpartition(": ")
+            for name, value in zip(names.split("; "), content.values(kinds), strict=True):
+                assert name == "unused" or group + colon + name not in found, name
+                found[group + colon + name] = value
+        assert not version or not content.read(), title
+        return found
+
+    def block(self, version):
+        assert self.one() == version
+        return Settings(self.read(self.one()))
+
+
 def read_project(path):
+    """Its title and comments, the paths of its files, and the settings of each page, if it has any."""
     project = Content(path)
     texts = project.text(), project.text()
     paths = [project.list(project.text) for _ in range(7)]
     assert project.one() in (0, 1)
-    assert project.read(), "the settings of the pages, which it begins with"
-    return texts, paths
+    settings = Settings(project.read())
+    if not settings.getvalue():  # no window has seen it
+        return texts, paths, None
+    pages = {title: settings.table(title) for title in ("Cameras", "Point Cloud", "Tracking", "Display", "Stream")}
+    for title, page in pages.items() if settings.tell() < len(settings.getvalue()) else ():
+        more = settings.block(1)
+        if title in ("Display", "Stream"):
+            rest = more.table(f"More of {title}")
+            assert not page.keys() & rest, title
+            page |= rest
+        assert not more.read(), title
+    assert not settings.read()
+    if synchronisation := pages["Cameras"]["synchronisation"]:
+        pages["Synchronisation"] = Settings(bytes(entry for entry, in synchronisation)).table("Synchronisation")
+    return texts, paths, pages
 
 
 if __name__ == "__main__":
