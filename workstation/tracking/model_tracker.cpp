@@ -110,10 +110,37 @@ int SolveModelAtFrame(CSkeleton2& model, const C3DTrackStreamArray& takes, int f
   return rigged.Write(posture ? &*posture : nullptr, measured);
 }
 
+bool HasTracksOf(const C3DTrackStreamArray& takes, CSkeleton2& model) {
+  std::lock_guard guard(takes.GetLock());
+  std::lock_guard model_guard(model.GetLock());
+  return !takes.GetTracksOf(model).empty();
+}
+
+// All samples of a frame. A trajectory's marker keeps its id.
+std::shared_ptr<C3DMarkerSet> ListMarkers(const C3DTrackStreamArray& takes, int frame) {
+  auto markers = std::make_shared<C3DMarkerSet>();
+  std::lock_guard guard(takes.GetLock());
+  int32_t id = 0;
+  const auto add = [&](const C3DTrackStream& track) {
+    ++id;
+    const C3DTrack* const sample = track.GetTrack(frame);
+    if (sample != nullptr) markers->AddMarker(std::make_shared<C3DMarker>(id, sample->position));
+  };
+  for (int i = 0; const auto* track = takes.GetTrackStream(i); ++i) add(*track);
+  for (int i = 0; const auto* track = takes.GetUnlabeledTrack(i); ++i) add(*track);
+  markers->SetTimeStamp(static_cast<float>(frame) /
+                        static_cast<float>(std::max(takes.GetTakeFrameRate(-1), 1)));
+  return markers;
+}
+
 }  // namespace
 
 struct ModelTracker::State {
+  // Returns the number of tracked bones.
+  int Follow(std::span<FollowedModel> those, const C3DMarkerSet& frame);
+
   std::vector<std::shared_ptr<CSkeleton2>> models;
+  bool has_newcomer = false;            // the last of them
   std::vector<FollowedModel> followed;  // the latest first, which wins among equals
   FrameSolver solver;
   int tracked_segments = 0;
@@ -126,9 +153,12 @@ struct ModelTracker::State {
   double time = 0;  // seconds
 };
 
-ModelTracker::ModelTracker(std::vector<std::shared_ptr<CSkeleton2>> models)
+ModelTracker::ModelTracker(std::vector<std::shared_ptr<CSkeleton2>> models,
+                           std::shared_ptr<CSkeleton2> newcomer)
     : state_(std::make_unique<State>()) {
   state_->models = std::move(models);
+  state_->has_newcomer = newcomer != nullptr;
+  if (newcomer != nullptr) state_->models.push_back(std::move(newcomer));
   for (const auto& model : state_->models | std::views::reverse) {
     state_->followed.emplace_back(*model);
   }
@@ -136,32 +166,43 @@ ModelTracker::ModelTracker(std::vector<std::shared_ptr<CSkeleton2>> models)
 
 ModelTracker::~ModelTracker() = default;
 
+int ModelTracker::State::Follow(std::span<FollowedModel> those, const C3DMarkerSet& frame) {
+  markers = frame.GetAll();
+  time = frame.GetTimeStamp();
+  positions.clear();
+  ids.clear();
+  for (const auto& marker : markers) {
+    positions.push_back(marker->position);
+    ids.push_back(marker->GetId());
+  }
+  followers.clear();
+  for (FollowedModel& model : those) {
+    if (Follower* const follower = model.BeginFrame()) followers.push_back(follower);
+  }
+
+  const MeasuredFrame measured{positions, ids, time, frame.arrival.has_value()};
+  solver.Solve(followers, measured, GetTrackingSettings());
+
+  int tracked_count = 0;
+  for (FollowedModel& model : those) tracked_count += model.EndFrame(markers);
+  return tracked_count;
+}
+
 void ModelTracker::Track(const C3DMarkerSet& frame) {
-  State& state = *state_;
-  state.markers = frame.GetAll();
-  state.time = frame.GetTimeStamp();
-  state.positions.clear();
-  state.ids.clear();
-  for (const auto& marker : state.markers) {
-    state.positions.push_back(marker->position);
-    state.ids.push_back(marker->GetId());
-  }
-  state.followers.clear();
-  for (FollowedModel& model : state.followed) {
-    if (Follower* const follower = model.BeginFrame()) state.followers.push_back(follower);
-  }
-
-  const MeasuredFrame measured{state.positions, state.ids, state.time, frame.arrival.has_value()};
-  state.solver.Solve(state.followers, measured, GetTrackingSettings());
-
-  state.tracked_segments = 0;
-  for (FollowedModel& model : state.followed)
-    state.tracked_segments += model.EndFrame(state.markers);
-  RetargetAll(state.models);
+  state_->tracked_segments = state_->Follow(state_->followed, frame);
+  RetargetAll(state_->models);
 }
 
 void ModelTracker::TrackTrajectories(const C3DTrackStreamArray& takes, int frame) {
-  state_->tracked_segments = SolveModelsAtFrame(state_->models, takes, frame);
+  State& state = *state_;
+  std::span<const std::shared_ptr<CSkeleton2>> known = state.models;
+  std::shared_ptr<C3DMarkerSet> markers;
+  if (state.has_newcomer && !HasTracksOf(takes, *known.back())) {
+    known = known.first(known.size() - 1);
+    markers = ListMarkers(takes, frame);
+  }
+  state.tracked_segments = SolveModelsAtFrame(known, takes, frame);
+  if (markers) state.tracked_segments += state.Follow({state.followed.data(), 1}, *markers);
 }
 
 std::shared_ptr<C3DMarkerSet> ModelTracker::GetUnlabeledMarkers() const {

@@ -34,14 +34,16 @@ class ModelTracker {
  public:
   // All models begin as lost. Each performer and each body gets the model that fits best; of those
   // that fit equally well, the one that stands later in the list, so that an edited copy wins over
-  // its original.
-  explicit ModelTracker(std::vector<std::shared_ptr<CSkeleton2>> models);
+  // its original. The newcomer comes last: a model that isn't the document's yet.
+  explicit ModelTracker(std::vector<std::shared_ptr<CSkeleton2>> models,
+                        std::shared_ptr<CSkeleton2> newcomer = nullptr);
   ~ModelTracker();
 
   // Gives the enabled models their markers, poses and counters, with the process-wide settings as
   // they are now. The frame's time stamp tells how far they may have moved.
   void Track(const C3DMarkerSet& frame);
-  // The same from the labelled samples of the current take.
+  // The same from the labelled samples of the current take. A newcomer that has none is looked for
+  // among all samples.
   void TrackTrajectories(const C3DTrackStreamArray& takes, int frame);
 
   // The markers of the last Track that no model took, with that frame's time.

@@ -30,11 +30,8 @@ void C3DTracker::Start(std::shared_ptr<CSkeleton2> extra_model) {
   if (frames == nullptr || takes == nullptr) return;
 
   std::vector<std::shared_ptr<CSkeleton2>> models = DocHoldSkeletons();
-  if (extra_model != nullptr) {
-    std::erase(models, extra_model);
-    models.push_back(std::move(extra_model));
-  }
-  models_ = std::make_unique<ModelTracker>(std::move(models));
+  if (extra_model != nullptr) std::erase(models, extra_model);
+  models_ = std::make_unique<ModelTracker>(std::move(models), std::move(extra_model));
 
   // A take may stand still, and the models belong on its frame. A live frame is old by now.
   frames->GetNewFrames().Clear();

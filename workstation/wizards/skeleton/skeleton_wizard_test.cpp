@@ -210,7 +210,8 @@ TEST_F(SkeletonWizardTest, MakesASkeletonOfA3DTake) {
   Press(kNext);
   EXPECT_EQ(DocGet3DTakeCount(true), 1);
   ASSERT_NO_FATAL_FAILURE(FitAndAssign());
-  EXPECT_EQ(Skeleton().GetMarkerCount(), 36);
+  Press(kNext);
+  EXPECT_TRUE(Follows(Skeleton(), 10));
 }
 
 TEST_F(SkeletonWizardTest, TheHeightPageChangesOnlyWhatIsTyped) {
