@@ -76,7 +76,7 @@ bool StartStopAllCameras(bool start) {
     CCameraFrameListener::Get().ExpectFrames();
   } else {
     if (!MayInterruptTake()) return false;
-    if (TakeBeingRecorded.exchange(false)) EndTake();
+    if (TakeBeingRecorded) EndTake();
     // They stop one after the other, and what only some of them have seen would stay in sight.
     pause.emplace();
   }
@@ -303,6 +303,8 @@ void EndFrames(Takes* takes) {
 }
 
 void EndTake() {
+  TakeBeingRecorded = false;
+  ShowCameraStatus();  // before the user is told anything about the take
   // Both at once, however long the disk has to be waited for.
   EndFrames(CurrentDocument().Get2DTakes());
   EndFrames(CurrentDocument().GetGrayscaleTakes());
@@ -331,12 +333,11 @@ bool SetRecordingState(bool on, bool scratch) {
     if (!scratch) next_take_title = CountUpTakeTitle(take_title);
     TakeBeingRecorded = true;
     if (take_has_video) scene_video->FollowTake(0);
+    ShowCameraStatus();
   } else {
-    TakeBeingRecorded = false;
     EndTake();
     FollowScenePreview();
   }
-  ShowCameraStatus();
   return true;
 }
 

@@ -35,6 +35,18 @@ class CaptureControl : public CaptureTest {
     for (int i = 0; i < frames; ++i) DeliverFrame(scene);
   }
 
+  // Behind the message the user sees the status bar.
+  void ShowMessage(const std::string& text) override {
+    CaptureTest::ShowMessage(text);
+    const auto is_camera_status = [](const Posted& posted) {
+      const auto& [message, pane, state] = posted;
+      return message == HostMessage::kStatus && pane == static_cast<int>(StatusPane::kCameras);
+    };
+    const auto shown = std::ranges::find_if(posted_.rbegin(), posted_.rend(), is_camera_status);
+    ASSERT_NE(shown, posted_.rend());
+    EXPECT_EQ(*shown == CameraStatus(3), TakeBeingRecorded) << text;
+  }
+
   std::set<std::string> ListFiles() const {
     std::set<std::string> files;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_.path())) {
