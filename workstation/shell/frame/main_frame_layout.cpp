@@ -76,7 +76,8 @@ WindowLayout::Bar LayoutOfBar(const QDockWidget* bar) {
 
 void CMainFrame::SetLayoutAsDefault() {
   if (!GetPrompt().Confirm("Do you want to set current window positions as default?")) return;
-  StoreDefaultLayout({.frame = frameGeometry(),
+  StoreDefaultLayout({.maximised = isMaximized(),
+                      .frame = frameGeometry(),
                       .assets = LayoutOfBar(assets_),
                       .settings = LayoutOfBar(settings_),
                       .mode_bar = LayoutOfBar(mode_bar_),

@@ -77,6 +77,16 @@ TEST_F(DefaultLayout, ComesBackAtTheNextStart) {
   EXPECT_EQ(CurrentAppMode, AppMode::kEdit);
 }
 
+TEST_F(DefaultLayout, AMaximisedWindowComesBackAsOne) {
+  prompt_.answers = {Answer::kYes};
+  {
+    RunWithLayout run;
+    ASSERT_TRUE(run.frame.isMaximized()) << "as at the first start";
+    run.frame.GetCommands().Run(Command::kSetLayoutAsDefault);
+  }
+  EXPECT_TRUE(RunWithLayout().frame.isMaximized());
+}
+
 TEST_F(DefaultLayout, StaysOnTheScreenAndTakesTheLastWordOfEachKnownTag) {
   const int pairs[][2] = {{6, 0},    {-3, 1},   {99, 1},   {6, 2},
                           {7, 9000}, {8, -700}, {9, 9400}, {10, INT32_MAX}};
