@@ -5,11 +5,13 @@
 #include <QComboBox>
 #include <QDialog>
 #include <QDialogButtonBox>
+#include <QEvent>
 #include <QLabel>
 #include <QPushButton>
 #include <QScopedValueRollback>
 #include <QSlider>
 #include <QSpinBox>
+#include <algorithm>
 
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/prompt.h"
@@ -35,6 +37,17 @@ class Form::Dialog : public QDialog {
     if (!MayEnd(result)) return;
     QDialog::done(result);
     if (form_.window_ == this) form_.Close();
+  }
+
+ protected:
+  // Qt leaves a window as low as it is when its text comes to need more lines, and lays the
+  // controls over each other.
+  bool event(QEvent* event) override {
+    const bool is_handled = QDialog::event(event);
+    if (event->type() == QEvent::LayoutRequest && layout() != nullptr) {
+      resize(width(), std::max(height(), layout()->totalMinimumHeightForWidth(width())));
+    }
+    return is_handled;
   }
 
  private:

@@ -184,6 +184,29 @@ TEST_F(FormTest, OutlivesItsWindowAndGetsAnother) {
   EXPECT_FALSE(form_.HasWindow());
 }
 
+class ListWithANote : public Form {
+ public:
+  enum { kList = 10, kNote };
+  ListWithANote() : Form(155) {}
+
+ private:
+  void Build(FormRows& rows) override {
+    rows.Add(kList, {}, new QWidget, true)->setMinimumSize(300, 200);
+    rows.Note(kNote, "Looking.");
+  }
+};
+
+TEST(FormDialog, GrowsWithWhatItSays) {
+  ListWithANote form;
+  form.OpenDialog(nullptr);
+  const QWidget& list = *form.Item(ListWithANote::kList);
+  const QWidget& note = *form.Item(ListWithANote::kNote);
+  ASSERT_TRUE(WorkUntil([&] { return note.isVisible(); }));
+  form.SetItemText(ListWithANote::kNote, QString("No cameras were found. ").repeated(20));
+  EXPECT_TRUE(WorkUntil([&] { return note.height() >= note.heightForWidth(note.width()); }));
+  EXPECT_GT(note.y(), list.geometry().bottom());
+}
+
 TEST(AddViewDialog, ProposesAFreeNameAndRefusesATakenOne) {
   ScriptedPrompt user;
   CAddViewDlg dialog({"Front", "View 2", "View 1"});
