@@ -1,15 +1,29 @@
 #include "workstation/document/fbx/fbx_take.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "workstation/base/export_report.h"
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/document/fbx/fbx_text.h"
 
 namespace {
 
-// A timecode's frames count as hundredths of a second, whatever its rate.
-int64_t FbxTimeOf(const Vistrel::sTimeCode& timecode) {
+// How many frames of the timecode make a second. Nobody says so, but the take shows how far they
+// count.
+int FindTimecodeRate(const C3DTrackStreamArray& takes) {
+  constexpr int kRates[] = {24, 25, 30, 50, 60, 100};
+  int last = 0;
+  for (int frame = 0; frame < takes.GetTakeFrameCount(-1); ++frame) {
+    last = std::max(last, takes.GetFrameTimecode(frame).Frame());
+  }
+  const auto* const rate = std::ranges::upper_bound(kRates, last);
+  return rate != std::end(kRates) ? *rate : last + 1;
+}
+
+int64_t FbxTimeOf(const Vistrel::sTimeCode& timecode, int timecode_rate) {
   const int64_t seconds = (timecode.Hours() * 60 + timecode.Minutes()) * 60 + timecode.Seconds();
-  return (seconds * 100 + timecode.Frame()) * (kFbxSecond / 100);
+  return seconds * kFbxSecond + timecode.Frame() * kFbxSecond / timecode_rate;
 }
 
 TakeSamples OpenFbxTake(C3DTrackStreamArray& takes, int take, const TakeSpan& span) {
@@ -28,7 +42,7 @@ FbxTake::FbxTake(C3DTrackStreamArray& takes, int take, const TakeSpan& span)
   remark_ = model_names_.GetRemark().empty() ? markers.GetRemark() : model_names_.GetRemark();
   const Vistrel::sTimeCode timecode = takes.GetFrameTimecode(samples_.GetAt(0).before);
   has_timecode_ = timecode.valid;
-  if (has_timecode_) start_ = FbxTimeOf(timecode);
+  if (has_timecode_) start_ = FbxTimeOf(timecode, FindTimecodeRate(takes));
 }
 
 std::optional<CVector3> FbxTake::FindPlace(int marker, int sample) const {

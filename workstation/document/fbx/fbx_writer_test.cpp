@@ -64,6 +64,20 @@ print(settings.one("FrameRate").values, settings.one("TimeFormat").values,
   EXPECT_THAT(Ask(R"(print(fbx.root.one("Definitions").one("Count").values))"), "[4]\n");
 }
 
+TEST_F(FbxExport, BeginsWhenItsTimecodeSaysWhateverThatCounts) {
+  C3DTrackStreamArray& takes = AddRisingTake("walk", 150, 100);
+  for (const int rate : {24, 25, 30}) {
+    for (int frame = 0; frame < 150; ++frame) {
+      const int ticks = 12 + frame * rate / 100;
+      const uint32_t word = 0x01000200 + (ticks / rate << 8) + ticks % rate;
+      takes.SetFrameTimecode(frame, {.timeCodeWord = word, .valid = true});
+    }
+    Export({.take = takes.GetCurrentTake()});
+    EXPECT_EQ(Ask(R"(print(round(fbx.curve("walk", "Model::C3D:Prop_M1", "T", "X")[0][0], 3)))"),
+              Format("%g\n", 3602 + 12.0 / rate));
+  }
+}
+
 TEST_F(FbxExport, SamplesTheChosenFramesAtTheChosenRate) {
   AddRisingTake("walk", 121, 120, 2);
   const struct {
