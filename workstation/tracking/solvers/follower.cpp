@@ -3,6 +3,8 @@
 #include <atomic>
 #include <utility>
 
+#include "workstation/tracking/solvers/common_shift.h"
+
 namespace {
 
 // Seconds for which a motion is carried on, over frames that were left out or showed nothing.
@@ -39,16 +41,40 @@ void Follower::OfferExpected(const FrameAtHand& frame, std::vector<MarkerOffer>&
   found_ = found_ || IsRecent(frame);
   if (!found_) return;
 
-  // A marker's own place says more than its bone's, which a fitted skeleton misses by millimetres.
-  const auto passed = static_cast<float>(IsRecent(frame) ? frame.time - *last_time_ : 0);
+  const size_t count_before = offers.size();
+  if (OfferAround(frame, {}, offers) || !IsSearchCostly() || !IsRecent(frame)) return;
+  // Nobody knows the speed of somebody who has just been found, and at 30 frames a second a runner
+  // is elsewhere in the next one.
+  std::vector<CVector3> expected;
   for (const int marker : predicted_markers_) {
-    const Trace& trace = traces_[marker];
-    const CVector3 expected =
-        trace.seen.value_or(last_posture_.markers[marker]) + trace.velocity * passed;
-    frame.cloud.ForEachNear(expected, kAssignmentRadius, [&](int measurement, float squared) {
-      offers.push_back({squared, &assignment_[marker], measurement});
-    });
+    if (traces_[marker].seen) expected.push_back(ExpectMarker(frame, marker));
   }
+  const float reach = GetFarthestRun(frame.time - *last_time_);
+  offers.resize(count_before);
+  OfferAround(frame, FindCommonShift(expected, frame.cloud, reach), offers);
+}
+
+// A marker's own place says more than its bone's, which a fitted skeleton misses by millimetres.
+CVector3 Follower::ExpectMarker(const FrameAtHand& frame, int marker) const {
+  const auto passed = static_cast<float>(IsRecent(frame) ? frame.time - *last_time_ : 0);
+  const Trace& trace = traces_[marker];
+  return trace.seen.value_or(last_posture_.markers[marker]) + trace.velocity * passed;
+}
+
+bool Follower::OfferAround(const FrameAtHand& frame, const CVector3& shift,
+                           std::vector<MarkerOffer>& offers) {
+  int seen_count = 0, found_count = 0;
+  for (const int marker : predicted_markers_) {
+    const size_t count_before = offers.size();
+    const auto offer = [&](int measurement, float squared) {
+      offers.push_back({squared, &assignment_[marker], measurement});
+    };
+    frame.cloud.ForEachNear(ExpectMarker(frame, marker) + shift, kAssignmentRadius, offer);
+    if (!traces_[marker].seen) continue;
+    ++seen_count;
+    found_count += offers.size() > count_before;
+  }
+  return found_count * 2 >= seen_count;
 }
 
 void Follower::OfferFree(const FrameAtHand& frame, float radius, std::vector<MarkerOffer>& offers) {

@@ -114,6 +114,12 @@ class Follower {
     CVector3 velocity;  // metres per second
   };
 
+  CVector3 ExpectMarker(const FrameAtHand& frame, int marker) const;
+  // Offers the markers what lies near their expected places, moved by the shift. False when most of
+  // those that were seen last get nothing.
+  bool OfferAround(const FrameAtHand& frame, const CVector3& shift,
+                   std::vector<MarkerOffer>& offers);
+
   const uint64_t id_;
   const std::vector<int> predicted_markers_;
   std::vector<Trace> traces_;

@@ -27,6 +27,9 @@ class SearchParty {
     std::vector<Candidate> candidates;
   };
 
+  // Where the measurements of the searched frame are in this one, when their ids don't tell.
+  Assignment FindAgain(const Assignment& before, const FrameAtHand& frame) const;
+
   // The thread's own while it is out.
   FrameAtHand frame_;
   std::vector<Report> reports_;

@@ -103,6 +103,34 @@ TEST_F(SearchParty, BringsWhatItHasFoundToTheFrameInWhichItComesBack) {
   }
 }
 
+// At 30 frames a second, a runner's markers are so far apart in two of them that each gets a new
+// id.
+TEST_F(SearchParty, BringsARunnerWhoseMarkersHaveGotNewIds) {
+  Stage stage;
+  StageActor& runner = stage.Add(MakeStagePerson());
+  ModelTracker tracker({runner.model});
+  int32_t last_id = 0;
+  for (int number = 0; number < 8; ++number) {
+    const float time = static_cast<float>(number) / 30;
+    runner.Place({5 * time, 1, 0}, {});
+    std::vector<C3DMarkerSet::Marker> markers;
+    for (const auto& marker : stage.MakeFrame(time)->GetAll()) {
+      markers.push_back(std::make_shared<C3DMarker>(++last_id, marker->position));
+    }
+    C3DMarkerSet frame;
+    frame.SetAll(std::move(markers));
+    frame.SetTimeStamp(time);
+    frame.arrival = std::chrono::steady_clock::now();
+    tracker.Track(frame);
+    if (number == 0) {
+      std::this_thread::sleep_for(500ms);  // The party comes home.
+    } else {
+      EXPECT_TRUE(runner.IsTracked()) << number;
+      EXPECT_LT(runner.GetLargestJointError(), 0.01F) << number;
+    }
+  }
+}
+
 // A body for the party. Its search can be made to end in the middle of a frame.
 class DistantBody : public RigidBodyFollower {
  public:
