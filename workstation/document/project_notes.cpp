@@ -1,12 +1,15 @@
 #include "workstation/document/project_notes.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <functional>
 #include <utility>
 
 #include "workstation/base/archive.h"
 #include "workstation/base/log.h"
 #include "workstation/data/takes/recording_file.h"
+#include "workstation/data/takes/take_file_name.h"
+#include "workstation/doors/stored_files.h"
 
 namespace {
 
@@ -19,6 +22,55 @@ void WithoutFail(const std::function<void()>& work) {
   } catch (const ArchiveError& error) {
     LogWarning("%s", error.what());
   }
+}
+
+using NewFiles = std::vector<ProjectNotes::NewFile>;
+
+NewFiles ReadNotes(const CRecordingFile& notes) {
+  NewFiles files;
+  WithoutFail([&] {
+    notes.ForEachRecord([&](CRecordingFile::Bytes note) {
+      CArchive archive(note);
+      std::string new_path = archive.ReadString();
+      files.push_back({std::move(new_path), archive.ReadString()});
+    });
+  });
+  return files;
+}
+
+bool HaveSameContent(const std::string& path, const std::string& other_path) {
+  const auto read = [](const std::string& file) {
+    CArchive archive(file, CArchive::load);
+    std::vector<uint8_t> content(archive.Size());
+    archive.ReadBytes(content.data(), content.size());
+    return content;
+  };
+  bool is_same = false;
+  WithoutFail([&] { is_same = read(path) == read(other_path); });
+  return is_same;
+}
+
+// What the notes of one project are to another.
+enum class Kinship {
+  kNone,
+  kSame,   // perhaps by way of a link
+  kMoved,  // it isn't at its old place any more, and what it has recorded lies beside this one
+  kCopy,   // that hasn't been saved yet
+};
+
+Kinship KinshipOf(const std::string& noted, const NewFiles& files, const std::string& project) {
+  if (noted == project) return Kinship::kSame;
+  std::error_code error;
+  if (noted.empty() || !std::filesystem::is_regular_file(project, error)) return Kinship::kNone;
+  if (IsSameFile(noted, project)) return Kinship::kSame;
+  if (std::filesystem::exists(noted, error)) {
+    return HaveSameContent(noted, project) ? Kinship::kCopy : Kinship::kNone;
+  }
+  const std::string folder = std::filesystem::path(project).parent_path();
+  const bool came_along = std::ranges::any_of(files, [&](const ProjectNotes::NewFile& file) {
+    return FindStoredFile(file.path, folder).value_or("").starts_with(folder + "/");
+  });
+  return came_along ? Kinship::kMoved : Kinship::kNone;
 }
 
 }  // namespace
@@ -38,28 +90,34 @@ void ProjectNotes::Add(const std::string& project, const NewFile& file) {
 }
 
 std::vector<ProjectNotes::NewFile> ProjectNotes::TakeUp(const std::string& project) {
-  std::vector<std::shared_ptr<CRecordingFile>> found;
+  struct Found {
+    std::shared_ptr<CRecordingFile> notes;
+    NewFiles files;
+    Kinship kinship;
+  };
+  std::vector<Found> found;
   for (const std::string& path : CRecordingFile::List(kNotesName)) {
     WithoutFail([&] {
       const auto notes = CRecordingFile::Adopt(path);
-      if (notes != nullptr && notes->GetTitle() == project) found.push_back(notes);
+      if (notes == nullptr) return;
+      NewFiles files = ReadNotes(*notes);
+      const Kinship kinship = KinshipOf(notes->GetTitle(), files, project);
+      if (kinship != Kinship::kNone) found.push_back({notes, std::move(files), kinship});
     });
   }
-  std::ranges::stable_sort(found, {}, [](const auto& notes) { return notes->GetBeginning(); });
-  std::vector<NewFile> files;
-  for (const auto& notes : found) {
-    WithoutFail([&] {
-      notes->ForEachRecord([&](CRecordingFile::Bytes note) {
-        CArchive archive(note);
-        std::string new_path = archive.ReadString();
-        files.push_back({std::move(new_path), archive.ReadString()});
-      });
-    });
+  std::ranges::stable_sort(found, {}, [](const Found& one) { return one.notes->GetBeginning(); });
+  NewFiles result;
+  const std::string folder = std::filesystem::path(project).parent_path();
+  for (const auto& [notes, files, kinship] : found) {
+    if (kinship != Kinship::kCopy) files_.push_back(notes);
+    const auto find = [&](const std::string& path) {
+      return kinship == Kinship::kSame ? path : FindStoredFile(path, folder).value_or(path);
+    };
+    for (const NewFile& file : files) result.push_back({find(file.path), find(file.replaced)});
   }
-  files_.insert(files_.end(), found.begin(), found.end());
   // What takes another's place comes when that is there.
-  std::ranges::stable_partition(files, [](const NewFile& file) { return file.replaced.empty(); });
-  return files;
+  std::ranges::stable_partition(result, [](const NewFile& file) { return file.replaced.empty(); });
+  return result;
 }
 
 void ProjectNotes::Discard() {

@@ -24,7 +24,9 @@ class ProjectNotes {
 
   // A project that has no file yet is called "".
   void Add(const std::string& project, const NewFile& file);
-  // Those that ended runs have left of this project. They belong to these notes from now on.
+  // Those that ended runs have left of this project, also when its folder was moved or copied since
+  // then, or the project got another name. They belong to these notes from now on, unless they are
+  // also those of the project that this one is a copy of.
   std::vector<NewFile> TakeUp(const std::string& project);
   void Discard();
 

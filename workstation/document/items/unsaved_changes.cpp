@@ -11,10 +11,13 @@
 #include "workstation/data/takes/recording_file.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/file_kinds.h"
+#include "workstation/document/images_of_take.h"
+#include "workstation/document/items/current_take.h"
 #include "workstation/document/items/data_item.h"
 #include "workstation/document/items/model_commands.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/recording_rescue.h"
+#include "workstation/document/scene_video_of_take.h"
 #include "workstation/document/take_command.h"
 
 namespace {
@@ -120,6 +123,14 @@ bool ReturnFile(CMoCapDoc& document, const ProjectNotes::NewFile& file) {
   return true;
 }
 
+// As when a project is opened whose file knows it.
+void ShowFirstTake() {
+  if (DocGet2DTakeCount() == 0) return;
+  Select2DTakeAndCameras(0);
+  SelectImagesOfCurrentTake();
+  if (CurrentAppMode == AppMode::kEdit) SelectSceneVideoOfCurrentTake();
+}
+
 std::string NamesOf(const std::vector<std::string>& paths) {
   constexpr size_t kMostNames = 5;  // after a long day nobody reads more
   std::string names;
@@ -158,6 +169,7 @@ std::string ReturnToProject(CMoCapDoc& document) {
   if (returned.empty()) return {};
   // Each 3D take was the current one while it was read.
   document.Get3DTakes()->SelectTake(std::min(take_3d, DocGet3DTakeCount(true) - 1));
+  if (DocGet2DCurrentTakeIndex() < 0) ShowFirstTake();
   CountOnFromTakes();
   document.SetModifiedFlag(true);
   NoteChange(Change::kProject);

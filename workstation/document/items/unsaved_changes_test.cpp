@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/recording_rescue.h"
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/document/testing/tracks_for_tests.h"
@@ -68,6 +69,7 @@ TEST_F(UnsavedChanges, TakesThatTheProjectsFileDoesNotKnowAreBackInIt) {
     EXPECT_THAT(StartAgain(project_), HasSubstr(std::filesystem::path(take).filename()));
     ASSERT_EQ(DocGet2DTakeCount(), 1);
     EXPECT_EQ(DocGet2DTakeFilePath(0), take);
+    EXPECT_EQ(DocGet2DCurrentTakeIndex(), 0) << "nothing could be played";
     EXPECT_EQ(DocGet3DTakeCount(true), 1);
     EXPECT_TRUE(document_->IsModified());
     EXPECT_EQ(GetNextTakeTitle(), "Take_t02");
@@ -90,6 +92,35 @@ TEST_F(UnsavedChanges, ATakeInWhichTheProgramDiedIsBackInItsProjectToo) {
   ASSERT_EQ(DocGet2DTakeCount(), 1);
   EXPECT_THAT(recovered_, HasSubstr(DocGet2DTakeFilePath(0)));
   EXPECT_EQ(DocGet2DTakeFrameCount(0), 5);
+}
+
+TEST_F(UnsavedChanges, TakesFollowTheirProjectByWhicheverWayItIsReached) {
+  const std::filesystem::path name = std::filesystem::path(RecordTake()).filename();
+  const auto expect_take = [&](const std::filesystem::path& project) {
+    SCOPED_TRACE(project);
+    EXPECT_THAT(StartAgain(project), HasSubstr(name));
+    ASSERT_EQ(DocGet2DTakeCount(), 1);
+    EXPECT_TRUE(IsSameFile(DocGet2DTakeFilePath(0), project.parent_path() / name));
+  };
+  const std::filesystem::path shows = own_folder_.parent_path();
+  std::filesystem::create_directory_symlink(own_folder_, shows / "link");
+  expect_take(shows / "link/show.mcp");
+
+  std::filesystem::copy(own_folder_, shows / "copy");
+  expect_take(shows / "copy/show.mcp");
+  ASSERT_TRUE(document_->SaveFile(shows / "copy/show.mcp"));
+  document_->project_notes->Discard();
+  expect_take(project_);  // It still has its own.
+  EXPECT_EQ(StartAgain(shows / "copy/show.mcp"), "");
+
+  std::filesystem::rename(own_folder_, shows / "moved");
+  std::filesystem::rename(shows / "moved/show.mcp", shows / "moved/gala.mcp");
+  std::filesystem::create_directories(shows / "other");
+  std::filesystem::copy(shows / "moved/gala.mcp", shows / "other/show.mcp");
+  EXPECT_EQ(StartAgain(shows / "other/show.mcp"), "") << "it has none of the takes";
+  expect_take(shows / "moved/gala.mcp");
+  document_->OnNewDocument();  // the user doesn't want to save it
+  EXPECT_EQ(StartAgain(shows / "moved/gala.mcp"), "");
 }
 
 TEST_F(UnsavedChanges, AProjectWithoutAFileGetsItsTakesAtTheNextStart) {
