@@ -110,9 +110,7 @@ void TrajectorizeBatch::BeginNextTake() {
 bool TrajectorizeBatch::OpenTake() {
   C2DStreamManager& takes_2d = *CurrentDocument().Get2DTakes();
   if (IsFileMissing(takes_2d, take_)) {  // perhaps with all others, when their drive is away
-    missing_.Add("\"" + TakeFilePath(DocGet2DTakeFilePath(take_)) + "\"");
-    has_failed_ = true;
-    Post([this] { BeginNextTake(); });
+    LeaveOut(TakeFilePath(DocGet2DTakeFilePath(take_)), "its file wasn't found");
     return false;
   }
   DocPlayInEditMode(PlayedData::k2D);
@@ -182,13 +180,17 @@ void TrajectorizeBatch::CloseTake() {
   Post([this] { BeginNextTake(); });
 }
 
-// The batch goes on with the next one.
 void TrajectorizeBatch::GiveUpTake(const std::string& why) {
   if (work_ != nullptr) DiscardTake();
+  LeaveOut(DocGet2DTakeTitle(take_), why);
+}
+
+// The batch goes on with the next one. The user is told at its end: whoever has left it alone with
+// many takes doesn't find it waiting for an answer.
+void TrajectorizeBatch::LeaveOut(const std::string& name, const std::string& why) {
   has_failed_ = true;
-  GetHost().ShowMessage("\"" + DocGet2DTakeTitle(take_) + "\" can't be trajectorized: " + why +
-                        ".");
-  if (!is_over_) Post([this] { BeginNextTake(); });
+  left_out_.Add("\"" + name + "\" can't be trajectorized: " + why + ".");
+  Post([this] { BeginNextTake(); });
 }
 
 void TrajectorizeBatch::DiscardTake() {
@@ -210,9 +212,6 @@ void TrajectorizeBatch::End() {
   }
   if (DocIsCalibrated()) CReconstruct3D::Start();
   if (restarts_tracker_) GetTracker().Start(std::move(extra_model_));
-  if (!missing_.IsEmpty()) {
-    GetHost().ShowMessage("Takes weren't trajectorized because their files weren't found:" +
-                          missing_.GetLines());
-  }
+  if (!left_out_.IsEmpty()) GetHost().ShowMessage(left_out_.GetLines().substr(1));
   progress_.OnProgress(ProgressMessage::kDone, has_failed_ ? 0 : 1, 0);
 }

@@ -35,6 +35,7 @@ class TrajectorizeBatch : public std::enable_shared_from_this<TrajectorizeBatch>
   void WorkThroughTake(ThreadInfo& thread, int step_count);
   void CloseTake();
   void GiveUpTake(const std::string& why);
+  void LeaveOut(const std::string& name, const std::string& why);
   void DiscardTake();
   void End();
   void Post(std::function<void()> function);
@@ -50,7 +51,7 @@ class TrajectorizeBatch : public std::enable_shared_from_this<TrajectorizeBatch>
   std::shared_ptr<CSkeleton2> extra_model_;  // to restart it with
   bool has_made_take_ = false;
   bool has_failed_ = false;
-  FileList missing_;
+  FileList left_out_;  // a sentence for each
   // Checked after everything that may show a message, since the user can cancel meanwhile.
   bool is_over_ = false;
 
