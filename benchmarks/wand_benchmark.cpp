@@ -5,7 +5,8 @@
 // - A whole take within 15 s at the median. Of 50 takes, 49 with a mean error of at most 0.14 px, a
 //   wand error of at most 0.6 mm, fresh points within 2 mm rms and the scale within 0.15 %; the
 //   worst camera's centre within 35 mm at the median. Also with frames missing; 47 takes of a
-//   volume of 3 m, and 45 in which half-hidden markers are 3 px off.
+//   volume of 3 m, and 45 in which half-hidden markers are 3 px off. All are sure of the points:
+//   they expect them within 1 mm.
 // - Two minutes of wanding with 24 cameras at 120 groups a second: 0.3 ms a group, 100 MB.
 
 #include <benchmark/benchmark.h>
@@ -104,8 +105,8 @@ std::function<void(C2DPointSetArray&)> HideMarkersHalf(int64_t percent, unsigned
 void WholeTake(benchmark::State& state) {
   constexpr int kCameras = 8;
   std::vector<double> times, centres;
-  int good = 0;
-  std::puts("seed  seconds  sweeps  mean px  wand mm  fresh mm  centre mm  scale");
+  int good = 0, sure = 0;
+  std::puts("seed  seconds  sweeps  mean px  wand mm  fresh mm  expected  centre mm  scale");
   for (auto _ : state) {
     const auto seed = static_cast<unsigned>(times.size() + 1);
     LiveRig live(WandRig::Ring(kCameras, seed));
@@ -129,11 +130,13 @@ void WholeTake(benchmark::State& state) {
     centres.push_back(errors.worst_centre);
     good += result.meanError <= 0.14 && result.meanWandErrorMm <= 0.6 && errors.fresh_points <= 2 &&
             std::abs(errors.scale - 1) <= 0.0015;
-    std::printf("%4u %8.2f %7d %8.3f %8.3f %9.2f %10.1f %8.5f\n", seed, times.back(),
+    sure += result.pointErrorMm < 1;
+    std::printf("%4u %8.2f %7d %8.3f %8.3f %9.2f %9.2f %10.1f %8.5f\n", seed, times.back(),
                 clock->sweeps.load(), result.meanError, result.meanWandErrorMm, errors.fresh_points,
-                errors.worst_centre, errors.scale);
+                result.pointErrorMm, errors.worst_centre, errors.scale);
   }
   state.counters["within_limits"] = good;
+  state.counters["sure"] = sure;
   state.counters["median_s"] = Median(times);
   state.counters["median_centre_mm"] = Median(centres);
 }

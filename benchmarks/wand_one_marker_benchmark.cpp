@@ -7,12 +7,11 @@
 
 #include <benchmark/benchmark.h>
 
-#include <Eigen/Geometry>
 #include <algorithm>
 #include <vector>
 
 #include "benchmarks/process_usage.h"
-#include "workstation/calibration-modules/testing/wand_rig.h"
+#include "workstation/calibration-modules/testing/marker_wave.h"
 #include "workstation/calibration-modules/wand_calibration.h"
 
 namespace {
@@ -33,49 +32,12 @@ void MoveIntoHall(WandRig& rig, double length) {
 }
 
 // One camera sees something else so many percent of the time.
-C2DTakeBody WaveMarker(WandRig& rig, size_t distracted, int percent) {
-  constexpr int kFrames = 3000, kFrameRate = 50;
-  C2DTakeBody take;
-  for (int slot = 0; slot < std::ssize(rig.cameras); ++slot) {
-    take.cameras.push_back(rig.GetEntry(slot));
-  }
-  for (int frame = 0; frame < kFrames; ++frame) {
-    const double time = static_cast<double>(frame) / kFrameRate;
-    const auto wave = [&](int i, double speed) { return std::sin(speed * time + rig.phases[i]); };
-    const RigPoint marker =
-        rig.centre + RigPoint{rig.reach.x * wave(0, 1.93), rig.reach.y * wave(1, 2.71),
-                              rig.reach.z * wave(2, 0.83)};
-    auto instant = std::make_shared<C2DPointSetArray>(static_cast<int>(rig.cameras.size()));
-    instant->SetTimeStamp(static_cast<float>(time));
-    for (size_t slot = 0; slot < rig.cameras.size(); ++slot) {
-      auto pixel = rig.cameras[slot].See(marker);
-      if (slot == distracted && static_cast<int>(rig.random() % 100) < percent) {
-        pixel = {416 * (1 + rig.Draw()), 416 * (1 + rig.Draw())};
-      }
-      if (!pixel) continue;
-      auto set = std::make_unique<CS2DPointSet>();
-      set->frame_id = frame;
-      set->points.push_back({1, rig.Blur((*pixel)[0]), rig.Blur((*pixel)[1]), 24});
-      instant->SetAt(static_cast<int>(slot), std::move(set));
+C2DTakeBody WaveMarkerBesideSomething(WandRig& rig, size_t distracted, int percent) {
+  return WaveMarker(rig, [&](size_t slot, auto& pixel) {
+    if (slot == distracted && static_cast<int>(rig.random() % 100) < percent) {
+      pixel = {416 * (1 + rig.Draw()), 416 * (1 + rig.Draw())};
     }
-    take.frames.push_back(std::move(instant));
-  }
-  return take;
-}
-
-// The worst camera's distance from the truth in millimetres, after the best similarity.
-double WorstCentre(const WandRig& rig, const std::vector<StoredCalibResult>& results) {
-  constexpr int kCentre = 25;  // the slot
-  const auto count = static_cast<int>(results.size());
-  Eigen::Matrix3Xd found(3, count), truth(3, count);
-  for (int i = 0; i < count; ++i) {
-    const RigPoint& place = rig.cameras[i].position;
-    truth.col(i) << place.x, place.y, place.z;
-    found.col(i) = Eigen::Map<const Eigen::Vector3f>(&results[i].slots[kCentre]).cast<double>();
-  }
-  const Eigen::Matrix4d fit = Eigen::umeyama(found, truth, true);
-  const Eigen::Matrix3Xd moved = (fit * found.colwise().homogeneous()).topRows<3>();
-  return 1000 * (moved - truth).colwise().norm().maxCoeff();
+  });
 }
 
 // Args: cameras, the length of the hall in metres or 0 for a ring, and how many percent of the time
@@ -89,7 +51,8 @@ void OneMarker(benchmark::State& state) {
   for (auto _ : state) {
     WandRig rig = WandRig::Ring(cameras, ++seed);
     if (length > 0) MoveIntoHall(rig, length);
-    const C2DTakeBody take = WaveMarker(rig, seed % cameras, static_cast<int>(state.range(2)));
+    const C2DTakeBody take =
+        WaveMarkerBesideSomething(rig, seed % cameras, static_cast<int>(state.range(2)));
     const int minimum = length > 0 ? 3 : cameras - 1;
     const auto samples = ChooseWandSamples(take, {.samples = 500, .minimum_cameras = minimum});
     const double start = ProcessorSeconds();
@@ -101,7 +64,7 @@ void OneMarker(benchmark::State& state) {
       ++failed;
       continue;
     }
-    const double miss = WorstCentre(rig, results);
+    const double miss = CompareWithTruth(rig, results);
     within_10_mm += miss <= 10;
     wrong += miss > 50;
   }

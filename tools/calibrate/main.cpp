@@ -12,6 +12,7 @@
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/calibration-modules/wand/take_calibration.h"
+#include "workstation/calibration-modules/wand/wand_status.h"
 #include "workstation/calibration-modules/wand_calibration.h"
 #include "workstation/cameras/camera_profile.h"
 #include "workstation/data/takes-2d/point_set_take.h"
@@ -105,6 +106,9 @@ void ReportWandResult(const CWandDisplayStore& figures) {
   std::fprintf(stderr, "Mean error %.3f px (%s), wand error %.3f mm (%s)\n", figures.meanError,
                WandErrorRating(figures.meanError), figures.meanWandErrorMm,
                WandLengthRating(figures.meanWandErrorMm));
+  if (const std::string advice = AdviseOnWaving(figures); !advice.empty()) {
+    std::fprintf(stderr, "%s\n", advice.c_str());
+  }
   std::fputs("Lengths are metres, but there is no floor yet: y isn't up.\n", stderr);
 }
 

@@ -21,13 +21,17 @@ constexpr int kLeastSamples = 20;
 constexpr int kLeastFitting = 8;
 constexpr double kErrorThreshold = 1.0;  // pixels; also the least tolerance
 
-const char* GradeOf(const CameraErrors& camera) {
-  const auto quality = static_cast<float>((camera.mean2Derr + camera.std2Derr) / 2);
+const char* GradeOf(float quality) {
   if (quality < 0.2f) return "Excellent";
   if (quality < 0.3f) return "Great";
   if (quality < 0.45f) return "Good";
   if (quality < 0.7f) return "Fair";
   return "Poor";
+}
+
+template <typename Camera>
+float QualityOf(const Camera& camera) {
+  return static_cast<float>((camera.mean2Derr + camera.std2Derr) / 2);
 }
 
 double MeanError(const std::vector<CameraErrors>& cameras) {
@@ -339,9 +343,9 @@ void CalibrationDriver::ReportErrors() const {
   for (size_t i = 0; i < cameras_.size(); ++i) {
     const CameraErrors& camera = cameras_[i];
     LogLine("cam %zu, std2Derr = [%f], mean2Derr = [%f] (%s)\n", i + 1, camera.std2Derr,
-            camera.mean2Derr, GradeOf(camera));
+            camera.mean2Derr, GradeOf(QualityOf(camera)));
     ReportLine("Camera%zu: Std 2D Error:%.3fpx Mean 2D Error:%.3fpx (%s)\n", i + 1, camera.std2Derr,
-               camera.mean2Derr, GradeOf(camera));
+               camera.mean2Derr, GradeOf(QualityOf(camera)));
   }
 }
 
@@ -447,4 +451,29 @@ void CalibrationDriver::AdjustToAllSamples() {
   }
   outcome_.wand_points = Eigen::MatrixXd(adjusted.points);
   NormalizeOutcome(outcome_);
+  ReportFinalErrors(adjusted);
+}
+
+// A camera is graded by the errors of what it saw, or by how far points of the volume may appear
+// beside their places, whichever is worse.
+void CalibrationDriver::ReportFinalErrors(const MetricAdjustment& adjusted) const {
+  constexpr float kWorthATry = 0.45F;  // pixels, from which on a result is "Fair"
+  float worst = 0, farthest = 0;
+  ReportLine("\n");
+  ReportLine("Calibration Results\n");
+  for (int i = 0; i < CameraCount(); ++i) {
+    const CalibratedCamera& camera = outcome_.cameras[i];
+    const float quality = QualityOf(camera);
+    const auto beside =
+        static_cast<float>(adjusted.point_error * adjusted.cameras[i].lens.focal_length.mean());
+    worst = std::max(worst, quality);
+    farthest = std::max(farthest, beside);
+    ReportLine("Camera%d: Std 2D Error:%.3fpx Mean 2D Error:%.3fpx (%s)\n", i + 1, camera.std2Derr,
+               camera.mean2Derr, GradeOf(std::max(quality, beside)));
+  }
+  if (farthest < kWorthATry || farthest < worst) return;
+  ReportLine(
+      "[WARNING] Where no marker was waved, points may be %.1f mm off for each metre to the "
+      "cameras. Wave it also near the floor, above your head and at the edges.\n",
+      1000 * adjusted.point_error);
 }

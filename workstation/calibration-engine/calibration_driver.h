@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "workstation/calibration-engine/metric/calibration_outcome.h"
+#include "workstation/calibration-engine/metric/metric_adjustment.h"
 #include "workstation/calibration-engine/metric/reprojection_errors.h"
 #include "workstation/calibration-engine/projective/fill_and_bundle.h"
 #include "workstation/calibration-engine/run/calibration_records.h"
@@ -59,6 +60,7 @@ class CalibrationDriver {
   void AdjustToLenses();
   void AdvanceTolerances(int finished);
   void AdjustToAllSamples();
+  void ReportFinalErrors(const MetricAdjustment& adjusted) const;
 
   int CameraCount() const { return static_cast<int>(samples_.size()); }
 

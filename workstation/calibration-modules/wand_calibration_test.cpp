@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 
+#include "workstation/calibration-modules/testing/marker_wave.h"
 #include "workstation/data/takes-2d/point_set_take.h"
 #include "workstation/data/testing/cameras_for_tests.h"
 
@@ -118,6 +119,21 @@ TEST_F(WandVerdict, WarnsOfAResultFromFewSamples) {
   EXPECT_THAT(verdict_, ElementsAre(HasSubstr("[WARNING] Only 29 samples")));
   EXPECT_THAT(WaveAndCalibrate(100), SizeIs(kRingCameras));
   EXPECT_THAT(verdict_, IsEmpty());
+}
+
+TEST_F(WandVerdict, WarnsOfPointsWhereNoMarkerWasWaved) {
+  for (const unsigned seed : {1, 3, 6}) {
+    WandRig rig = WandRig::Ceiling(8, seed);
+    rig.reach.y = 0.02;
+    constexpr int kMinimum = 4;
+    verdict_.clear();
+    const auto results = CalibrateFromWand(
+        ChooseWandSamples(WaveMarker(rig), {.samples = 300, .minimum_cameras = kMinimum}), kMinimum,
+        {.cancel = {}, .seed = 1});
+    ASSERT_THAT(results, SizeIs(8)) << seed;
+    EXPECT_LT(CompareWithTruth(rig, results), 150) << seed;
+    EXPECT_THAT(verdict_, ElementsAre(HasSubstr("Wave it also near the floor"))) << seed;
+  }
 }
 
 }  // namespace

@@ -51,33 +51,10 @@ class BundleEquations {
   }
 
   // Parameters on which no error depends stay as they are. The groups are eliminated first, which
-  // leaves a system of the size of the cameras, of which only the lower half is filled.
+  // leaves a system of the size of the cameras.
   Steps Solve(double damping) const {
-    const auto size = kCameraSize * static_cast<Eigen::Index>(cameras_.size());
-    Eigen::MatrixXd system = Eigen::MatrixXd::Zero(size, size);
-    Eigen::VectorXd gradient(size);
-    for (size_t i = 0; i < cameras_.size(); ++i) {
-      const auto row = kCameraSize * static_cast<Eigen::Index>(i);
-      system.block<kCameraSize, kCameraSize>(row, row) = Damped(cameras_[i].own, damping);
-      gradient.segment<kCameraSize>(row) = cameras_[i].gradient;
-    }
-    std::vector<GroupBlock> inverses;
-    for (const Group& group : groups_) {
-      const GroupBlock& inverse = inverses.emplace_back(Damped(group.own, damping).inverse());
-      for (const Coupling& first : group.couplings) {
-        const CouplingBlock eliminated = first.block * inverse;
-        gradient.segment<kCameraSize>(kCameraSize * first.camera) -= eliminated * group.gradient;
-        for (const Coupling& second : group.couplings) {
-          if (second.camera > first.camera) break;
-          system.block<kCameraSize, kCameraSize>(kCameraSize * first.camera,
-                                                 kCameraSize * second.camera) -=
-              eliminated * second.block.transpose();
-        }
-      }
-    }
-
-    const Eigen::VectorXd solution =
-        Eigen::LDLT<Eigen::MatrixXd, Eigen::Lower>(system).solve(-gradient);
+    const Reduced reduced = Reduce(damping);
+    const Eigen::VectorXd solution = reduced.Factorize().solve(-reduced.gradient);
     Steps steps;
     for (size_t i = 0; i < cameras_.size(); ++i) {
       steps.cameras.push_back(
@@ -88,9 +65,21 @@ class BundleEquations {
       for (const Coupling& coupling : groups_[g].couplings) {
         pull += coupling.block.transpose() * steps.cameras[coupling.camera];
       }
-      steps.groups.push_back(-inverses[g] * pull);
+      steps.groups.push_back(-reduced.group_inverses[g] * pull);
     }
     return steps;
+  }
+
+  Eigen::Index CountCameraParameters() const { return kCameraSize * std::ssize(cameras_); }
+
+  // The variance of each quantity that depends on the cameras' parameters by its row, when errors
+  // of weight 1 have the variance 1. No quantity may depend on what no error depends on, like the
+  // place of the whole world.
+  Eigen::VectorXd VariancesOf(const Eigen::MatrixXd& by_cameras) const {
+    constexpr double kOnlyForTheRest = 1e-10;
+    const Eigen::MatrixXd covariances =
+        Reduce(kOnlyForTheRest).Factorize().solve(by_cameras.transpose());
+    return (by_cameras.transpose().array() * covariances.array()).colwise().sum();
   }
 
  private:
@@ -110,6 +99,43 @@ class BundleEquations {
     GroupStep gradient = GroupStep::Zero();
     std::vector<Coupling> couplings;
   };
+
+  struct Reduced {
+    Eigen::LDLT<Eigen::MatrixXd, Eigen::Lower> Factorize() const {
+      return Eigen::LDLT<Eigen::MatrixXd, Eigen::Lower>(system);
+    }
+
+    Eigen::MatrixXd system;  // only the lower half is filled
+    Eigen::VectorXd gradient;
+    std::vector<GroupBlock> group_inverses;
+  };
+
+  Reduced Reduce(double damping) const {
+    const auto size = kCameraSize * static_cast<Eigen::Index>(cameras_.size());
+    Reduced reduced{Eigen::MatrixXd::Zero(size, size), Eigen::VectorXd(size), {}};
+    for (size_t i = 0; i < cameras_.size(); ++i) {
+      const auto row = kCameraSize * static_cast<Eigen::Index>(i);
+      reduced.system.template block<kCameraSize, kCameraSize>(row, row) =
+          Damped(cameras_[i].own, damping);
+      reduced.gradient.template segment<kCameraSize>(row) = cameras_[i].gradient;
+    }
+    for (const Group& group : groups_) {
+      const GroupBlock& inverse =
+          reduced.group_inverses.emplace_back(Damped(group.own, damping).inverse());
+      for (const Coupling& first : group.couplings) {
+        const CouplingBlock eliminated = first.block * inverse;
+        reduced.gradient.template segment<kCameraSize>(kCameraSize * first.camera) -=
+            eliminated * group.gradient;
+        for (const Coupling& second : group.couplings) {
+          if (second.camera > first.camera) break;
+          reduced.system.template block<kCameraSize, kCameraSize>(kCameraSize * first.camera,
+                                                                  kCameraSize * second.camera) -=
+              eliminated * second.block.transpose();
+        }
+      }
+    }
+    return reduced;
+  }
 
   template <typename Block>
   static Block Damped(Block block, double damping) {

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "workstation/calibration-engine/metric/bundle_equations.h"
+#include "workstation/calibration-engine/metric/point_error.h"
 #include "workstation/calibration-engine/metric/turned_camera.h"
 
 namespace {
@@ -129,6 +130,28 @@ class Adjustment {
     return equations;
   }
 
+  // How far points of the volume may be off, as a share of the distance from which the cameras look
+  // at it.
+  double ExpectPointError(const Solution& solution) const {
+    constexpr double kReach = 0.3;  // of that distance: as low and high as somebody gets
+    double distance = 0;
+    for (const auto& [camera, point, pixel] : observations_) {
+      distance += (solution.points.col(point) - solution.cameras[camera].centre).norm() /
+                  static_cast<double>(observations_.size());
+    }
+    std::vector<VolumePoint> points = SpreadOverVolume(solution.points, kReach * distance);
+    for (auto& [place, sights] : points) {
+      for (int i = 0; i < std::ssize(solution.cameras); ++i) {
+        if (!IsInSight(solution.cameras[i], place, sightings_[i].image_centre)) continue;
+        Eigen::Matrix<double, 2, kCameraSize> by_camera;
+        Eigen::Matrix<double, 2, 3> by_place;
+        Derive(solution.cameras[i], place, by_camera, by_place);
+        sights.push_back({i, by_place, by_camera});
+      }
+    }
+    return ::ExpectPointError(Linearize(solution), noise_, points, true) / distance;
+  }
+
   Solution Moved(Solution solution, const Equations::Steps& steps) const {
     for (size_t i = 0; i < solution.cameras.size(); ++i) {
       const Equations::CameraStep& step = steps.cameras[i];
@@ -168,6 +191,18 @@ class Adjustment {
     by_camera(1, kCx) = by_camera(2, kCy) = 1 / (LensSpread::kCentre * size);
     by_camera(3, kK1) = by_camera(4, kK2) = 1 / LensSpread::kRadial;
     return by_camera;
+  }
+
+  static bool IsInSight(const AdjustedCamera& camera, const Eigen::Vector3d& place,
+                        const Eigen::Vector2d& image_centre) {
+    const Eigen::Vector3d local = camera.rotation * (place - camera.centre);
+    const double r2 = local.hnormalized().squaredNorm();
+    const Eigen::Vector4d& distortion = camera.lens.distortion.head<4>();
+    // Beyond that the lens model turns back into the image.
+    const bool is_in_range = 1 + r2 * (3 * distortion[0] + r2 * 5 * distortion[1]) > 0;
+    const Eigen::Vector2d from_centre = camera.See(place) - image_centre;
+    return local.z() < 0 && is_in_range &&
+           (from_centre.cwiseAbs().array() < image_centre.array()).all();
   }
 
   // Returns the pixel.
@@ -259,7 +294,8 @@ Eigen::Vector2d AdjustedCamera::See(const Eigen::Vector3d& point) const {
 MetricAdjustment AdjustMetric(std::vector<AdjustedCamera> start,
                               const std::vector<CameraSightings>& sightings,
                               const CalibrationRun& run) {
-  constexpr int kMostRounds = 8, kMostSteps = 10;
+  constexpr int kMostRounds = 8;
+  constexpr int kMostSteps = 50;  // the way is long where lenses and heights are hard to tell apart
   constexpr double kFirstLimit = 10;  // pixels
   constexpr double kFarOff = 6;       // times the noise
   constexpr double kLeastNoise = 0.01;
@@ -307,7 +343,10 @@ MetricAdjustment AdjustMetric(std::vector<AdjustedCamera> start,
     const bool has_settled = !(left < kSettled * result.noise) && round > 1;
     result.noise = left;
     limit = std::min(kFirstLimit, kFarOff * left);
-    if (has_settled) break;
+    if (has_settled || round + 1 == kMostRounds) {
+      result.point_error = adjustment.ExpectPointError(solution);
+      break;
+    }
   }
   return result;
 }

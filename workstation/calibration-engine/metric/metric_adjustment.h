@@ -38,6 +38,9 @@ struct MetricAdjustment {
   Eigen::Matrix3Xd points;                 // one for each of them
   std::vector<std::vector<bool>> trusted;  // by camera and sample: what fits the others
   double noise = 0;                        // the deviation of an ordinary pixel along one axis
+  // By how much points of the volume may be off, also where no marker was waved; a share of the
+  // distance from which the cameras look at it.
+  double point_error = 0;
 };
 
 // A bundle adjustment of all cameras with their lenses to everything that fits. It locates each

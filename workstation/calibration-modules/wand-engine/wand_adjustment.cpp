@@ -6,6 +6,7 @@
 #include <map>
 
 #include "workstation/calibration-engine/metric/bundle_equations.h"
+#include "workstation/calibration-engine/metric/point_error.h"
 #include "workstation/calibration-engine/metric/turned_camera.h"
 #include "workstation/calibration-modules/wand-engine/camera_search.h"
 
@@ -148,6 +149,33 @@ class Adjustment {
     return {};
   }
 
+  // How far points of the volume may be off; metres.
+  double ExpectPointError(double noise) const {
+    constexpr double kReach = 1;           // metres: as low and high as somebody gets
+    constexpr double kNearestReach = 0.5;  // of the distance to cameras that are near
+    Eigen::Matrix3Xd waved(3, 2 * solution_.wands.size());
+    for (size_t w = 0; w < solution_.wands.size(); ++w) {
+      for (const int end : {kEndA, kEndB}) waved.col(2 * w + end) = solution_.wands[w][end];
+    }
+    double distances = 0;
+    int views = 0;
+    ForEachPoint([&](size_t wand, const View& view, int end) {
+      distances += (solution_.wands[wand][end] - PlaceOf(solution_.cameras[view.camera])).norm();
+      ++views;
+    });
+    std::vector<VolumePoint> points =
+        SpreadOverVolume(waved, std::min(kReach, kNearestReach * distances / views));
+    for (auto& [place, sights] : points) {
+      for (int i = 0; i < std::ssize(solution_.cameras); ++i) {
+        const auto seen = See(solution_.cameras[i], place);
+        if (!seen) continue;
+        const PointError sight = Derive(solution_.cameras[i], *seen, place);
+        sights.push_back({i, sight.by_point, sight.by_camera});
+      }
+    }
+    return ::ExpectPointError(Linearize(solution_), noise, points, !with_length_);
+  }
+
   // With this idea of the noise.
   void Descend(double noise, const ThreadInfo& thread) {
     constexpr int kMostSteps = 50;
@@ -282,6 +310,24 @@ class Adjustment {
     return by_observed;
   }
 
+  // Where the camera sees a point of the volume. Empty outside the image.
+  static std::optional<WandPixel> See(const WandCameraModel& camera, const Eigen::Vector3d& point) {
+    constexpr int kSteps = 10;
+    constexpr double kFound = 0.1;  // pixels
+    const WandLens& lens = camera.lens;
+    const Eigen::Map<const Rotation> rotation(camera.pose.rotation.data());
+    if (!((point - PlaceOf(camera)).dot(rotation.col(2)) < 0)) return {};
+    WandPixel seen{lens.cx, lens.cy};
+    Eigen::Vector2d error;
+    for (int step = 0; step < kSteps; ++step) {
+      error = ErrorOf(camera, seen, point);
+      seen = {seen.x - error.x(), seen.y - error.y()};
+    }
+    const bool is_in_image = seen.x > 0 && seen.x < lens.imageWidth && seen.y > 0 &&
+                             seen.y < lens.imageHeight && error.norm() < kFound;
+    return is_in_image ? std::optional(seen) : std::nullopt;
+  }
+
   static Eigen::Vector3d PlaceOf(const WandCameraModel& camera) {
     const Core::Vector& place = camera.pose.position;
     return {place.X(), place.Y(), place.Z()};
@@ -373,6 +419,7 @@ WandAdjustment AdjustTogether(const WandCameras& cameras, const std::vector<CWan
                      std::ranges::all_of(found, &WandCameraModel::IsUsable) &&
                      !IsAnyCameraInDoubt(cameras, far_off);
   if (!result.succeeded) return result;
+  result.point_error = adjustment.ExpectPointError(result.noise);
   for (const View& view : far_off) result.far_off.push_back(view.sample);
   for (size_t i = 0; i < cameras.size(); ++i) cameras[i]->SetModel(found[i]);
   return result;

@@ -9,6 +9,8 @@
 struct WandAdjustment {
   bool succeeded = false;
   double noise = 0;  // the standard deviation of an ordinary image point along one axis, pixels
+  // By how much points of the volume may be off, also where no wand was waved; metres.
+  double point_error = 0;
   std::vector<SelectedWandSample*> far_off = {};  // views that don't fit the others
   std::optional<int> turned_camera = {};  // while the wand was waved, so nothing can succeed
 };

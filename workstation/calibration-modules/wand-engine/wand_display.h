@@ -82,6 +82,9 @@ struct CWandDisplayStore {
   double errorSpread = 0;                   // pixels
   double meanWandErrorMm = 0;
   double wandErrorDeviation = 0;  // millimetres
+  // By how much points of the volume may be off, also where no wand was waved; 0 while that isn't
+  // known.
+  double pointErrorMm = 0;
   // The outer and the inner one of the worst camera's error, and two that stay grey.
   std::array<WandColour, 4> colours{};
   int level = 0;

@@ -307,6 +307,7 @@ void WandSolver::AdjustAll() {
     return session_.Fail(WandError::kCameraTurned, number);
   }
   adjusted_parameters_.clear();
+  point_error_ = adjustment.point_error;
   if (!adjustment.succeeded) return;
   adjusted_parameters_ = BuildParameterList(session_.state, settings_);
   markers_.Reject(adjustment.far_off);
@@ -506,6 +507,7 @@ void WandSolver::PublishResults() {
   store.errorSpread = errors.errorSpread;
   store.meanWandErrorMm = errors.meanWandErrorMm;
   store.wandErrorDeviation = errors.wandErrorDeviation;
+  store.pointErrorMm = 1000 * point_error_;
   store.colours[0] = CoverageColour(worst, kOuterShade);
   store.colours[1] = CoverageColour(worst, kInnerShade);
   store.level = settings_.level;

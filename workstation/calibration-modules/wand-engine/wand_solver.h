@@ -81,6 +81,7 @@ class WandSolver {
   int sweep_counter_ = 0;
   // Those that all cameras were adjusted by; empty when that didn't succeed.
   std::vector<int> adjusted_parameters_;
+  double point_error_ = 0;   // metres, by that adjustment
   int final_camera_ = 0;     // whose turn it is in the final phase
   double display_time_ = 0;  // by the clock, when the display last got markers
 

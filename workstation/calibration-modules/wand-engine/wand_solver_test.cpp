@@ -90,9 +90,24 @@ TEST(WandSolver, ACeilingFindsItsHeightAboveAWandAtOneHeight) {
     wanding.WandThoroughly();
     wanding.SolveFor(250);
     wanding.live.rig.reach = volume;
-    const WandTruthErrors errors = CompareWithTruth(wanding.live.rig, wanding.engine.GetDisplay());
+    const CWandDisplayStore result = wanding.engine.GetDisplay();
+    const WandTruthErrors errors = CompareWithTruth(wanding.live.rig, result);
     EXPECT_LT(errors.fresh_points, 6) << seed;
     EXPECT_LT(errors.worst_centre, 120) << seed;
+    EXPECT_LT(result.meanError, 0.12) << seed;
+    EXPECT_GT(result.pointErrorMm, errors.fresh_points / 2) << seed;
+    EXPECT_LT(result.pointErrorMm, errors.fresh_points * 3) << seed;
+  }
+}
+
+TEST(WandSolver, IsSureOfPointsAfterAWaveThroughTheWholeVolume) {
+  for (const WandRig& rig : {WandRig::Ring(8, 1), WandRig::Ceiling(8, 1), WandRig::Ring(3, 1)}) {
+    RigWanding wanding(rig);
+    wanding.WandThoroughly();
+    wanding.SolveFor(150);
+    const double expected = wanding.engine.GetDisplay().pointErrorMm;
+    EXPECT_GT(expected, 0.1) << rig.cameras.size();
+    EXPECT_LT(expected, 1) << rig.cameras.size();
   }
 }
 

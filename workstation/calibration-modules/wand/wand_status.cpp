@@ -1,6 +1,7 @@
 #include "workstation/calibration-modules/wand/wand_status.h"
 
 #include <algorithm>
+#include <string_view>
 
 #include "workstation/base/text.h"
 #include "workstation/calibration-modules/wand-engine/wand_engine.h"
@@ -21,6 +22,20 @@ const char* MeanErrorWord(const CWandDisplayStore& display) {
 
 const char* WandErrorWord(const CWandDisplayStore& display) {
   return WandQualityWord(static_cast<float>(display.meanWandErrorMm));
+}
+
+const char* WorstCameraWord(const CWandDisplayStore& display) {
+  return ReprojectionQualityWord(WorstWandCamera(display).meanReprojectionError);
+}
+
+const char* PointErrorWord(const CWandDisplayStore& display) {
+  return WandQualityWord(static_cast<float>(display.pointErrorMm));
+}
+
+bool IsWorse(std::string_view word, std::string_view than) {
+  constexpr std::string_view kWords[] = {"Exceptional", "Excellent", "Great",
+                                         "Good",        "Fair",      "Poor"};
+  return std::ranges::find(kWords, word) > std::ranges::find(kWords, than);
 }
 
 std::string DescribeGrade(int grade) {
@@ -52,10 +67,10 @@ WandStatus DescribeResults(const CWandCalibrationEngine& engine, WandState state
   const auto rated = [&](const char* word) {
     return display.state < WandState::kGlobalInitial ? "Estimating" : word;
   };
-  const char* const worst = ReprojectionQualityWord(WorstWandCamera(display).meanReprojectionError);
   WandStatus status{.title = WandStateName(state),
-                    .summary = Format("Overall Result: %s", rated(worst)),
+                    .summary = Format("Overall Result: %s", rated(OverallQualityWord(display))),
                     .detail = Format("Overall Quality: %s", WandLevelName(display.level)),
+                    .advice = AdviseOnWaving(display),
                     .ready_to_apply = display.IsReadyToApply() && !engine.IsAccepted(),
                     .applied = engine.IsAccepted(),
                     .on_standby = !engine.IsSolverRunning() && !engine.IsAccepted(),
@@ -100,7 +115,8 @@ std::string DescribeEachCamera(const CWandDisplayStore& result, int level) {
                    camera.cameraId, camera.reprojectionDeviation, camera.meanReprojectionError,
                    ReprojectionQualityWord(camera.meanReprojectionError));
   }
-  return text +
+  const std::string advice = AdviseOnWaving(result);
+  return text + (advice.empty() ? "" : "\n" + advice + "\n") +
          "\nAll results are in the context of the wanding data.  Ensure even and comprehensive "
          "wanding\nthrough the entire volume and the calibration wand is in good working order.";
 }
@@ -120,7 +136,7 @@ WandStatus DescribeWandStatus(const CWandCalibrationEngine& engine) {
 
 WandReport DescribeWandResult(const CWandDisplayStore& result, int level) {
   const CWandCameraDisplay& worst = WorstWandCamera(result);
-  const char* const worst_word = ReprojectionQualityWord(worst.meanReprojectionError);
+  const char* const overall_word = OverallQualityWord(result);
   const WandingQuality& rays = result.wandingQuality;
   const std::string content =
       Format("Calibration Quality: %s\n\n", WandLevelName(result.level)) +
@@ -129,16 +145,31 @@ WandReport DescribeWandResult(const CWandDisplayStore& result, int level) {
       Format("Overall Wand Error         Std Dev: %.3f mm      Mean Error: %.3f mm     (%s)\n",
              result.wandErrorDeviation, result.meanWandErrorMm, WandErrorWord(result)) +
       Format("Worst Camera                 Std Dev: %.3f pixels  Mean Error: %.3f pixels (%s)\n",
-             worst.reprojectionDeviation, worst.meanReprojectionError, worst_word) +
+             worst.reprojectionDeviation, worst.meanReprojectionError, WorstCameraWord(result)) +
       Format("Triangulation Residual     Std Dev: %.3f mm  Mean: %.1f mm  Suggested: %.1f mm",
              1000 * rays.deviation, 1000 * rays.mean, 1000 * rays.suggestedResidual);
   constexpr size_t kLongestNote = 127;
-  return {.instruction = Format("Calibration Result: %s", worst_word),
+  return {.instruction = Format("Calibration Result: %s", overall_word),
           .content = content,
           .footer = DescribeEachCamera(result, level),
-          .note = Format("%s Quality %s (MeanErr %.3f)", WandLevelName(result.level), worst_word,
+          .note = Format("%s Quality %s (MeanErr %.3f)", WandLevelName(result.level), overall_word,
                          result.meanError)
                       .substr(0, kLongestNote)};
+}
+
+const char* OverallQualityWord(const CWandDisplayStore& result) {
+  const char* const of_camera = WorstCameraWord(result);
+  const char* const of_points = PointErrorWord(result);
+  return IsWorse(of_points, of_camera) ? of_points : of_camera;
+}
+
+std::string AdviseOnWaving(const CWandDisplayStore& result) {
+  const char* const word = PointErrorWord(result);
+  if (!IsWorse(word, WorstCameraWord(result)) || !IsWorse(word, "Excellent")) return {};
+  return Format(
+      "Where no wand was waved, points may be %.1f mm off. Wave it also near the floor, above your "
+      "head and at the edges.",
+      result.pointErrorMm);
 }
 
 const char* ReprojectionQualityWord(float pixels) {

@@ -19,6 +19,7 @@ struct WandStatus {
   std::string title = "Calibration Engine: Ready";
   std::string summary = {};       // the line below the title
   std::string detail = {};        // and the one below that
+  std::string advice = {};        // what would make a better result
   bool wanding_suffices = false;  // for the solver to begin
   bool ready_to_apply = false;
   bool applied = false;
@@ -43,6 +44,11 @@ struct WandReport {
 };
 // The level is the one that the settings ask for.
 WandReport DescribeWandResult(const CWandDisplayStore& result, int level);
+
+// By the worst camera's image errors, or by the points of the volume where those are worse.
+const char* OverallQualityWord(const CWandDisplayStore& result);
+// Where else to wave, if the points decide about the overall quality; else empty.
+std::string AdviseOnWaving(const CWandDisplayStore& result);
 
 // "Exceptional" to "Poor".
 const char* ReprojectionQualityWord(float pixels);

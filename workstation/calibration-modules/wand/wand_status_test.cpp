@@ -2,6 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <tuple>
+
+#include "workstation/base/text.h"
+
 namespace {
 
 TEST(WandStatusTexts, TimesAndQualitiesChangeAtTheirLimits) {
@@ -34,6 +38,23 @@ TEST(WandStatusTexts, TheReportJudgesByTheWorstCameraAndAdvisesOnlyWhatHelps) {
   EXPECT_THAT(DescribeWandResult(result, 2).footer, testing::StartsWith("The best"));
   result.meanError = 0.13;
   EXPECT_THAT(DescribeWandResult(result, 3).footer, testing::StartsWith("Allowing"));
+}
+
+TEST(WandStatusTexts, PointsThatWereNotWavedAtDecideWhereTheyAreWorse) {
+  CWandDisplayStore result;
+  result.cameras.resize(1);
+  result.cameras[0].meanReprojectionError = 0.1F;
+  for (const auto& [error, word, advises] :
+       {std::tuple(0.0, "Exceptional", false), {0.9, "Excellent", false}, {4.2, "Fair", true}}) {
+    result.pointErrorMm = error;
+    EXPECT_EQ(DescribeWandResult(result, 3).instruction, Format("Calibration Result: %s", word));
+    EXPECT_EQ(
+        AdviseOnWaving(result).find("4.2 mm off. Wave it also near the floor") != std::string::npos,
+        advises);
+  }
+  result.cameras[0].meanReprojectionError = 0.6F;
+  EXPECT_STREQ(OverallQualityWord(result), "Poor");
+  EXPECT_EQ(AdviseOnWaving(result), "");
 }
 
 }  // namespace

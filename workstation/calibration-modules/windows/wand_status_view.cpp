@@ -106,6 +106,8 @@ WandStatusView::WandStatusView() {
   title_ = add_line(MakeLabel({}, Theme::Role::kTitle));
   summary_ = add_line(MakeLabel({}));
   detail_ = add_line(MakeLabel({}, Theme::Role::kDim));
+  advice_ = add_line(MakeLabel({}));
+  advice_->setWordWrap(true);
 
   auto* const tick = new QLabel;
   tick->setPixmap(ThemeIcon("okay", Theme::kGood).pixmap(Theme::kIconSize));
@@ -132,6 +134,7 @@ void WandStatusView::Show(WandStatus status) {
   show(title_, status_.title);
   show(summary_, status_.summary);
   show(detail_, status_.detail);
+  show(advice_, status_.advice);
   show(elapsed_, status_.elapsed);
   summary_->setWordWrap(status_.columns.empty());
   ready_text_->setText(status_.applied ? "Applied. Go on with Next." : "Ready to Apply");

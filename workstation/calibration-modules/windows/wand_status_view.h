@@ -23,6 +23,7 @@ class WandStatusView : public QWidget {
   QLabel* title_;
   QLabel* summary_;
   QLabel* detail_;
+  QLabel* advice_;
   QWidget* ready_;
   QLabel* ready_text_;
   QLabel* standby_;
