@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "tools/simulated-cameras/frame_clock.h"
+#include "tools/simulated-cameras/priority.h"
 #include "tools/simulated-cameras/video_view.h"
 
 namespace simulated_cameras {
@@ -63,6 +64,7 @@ Simulation::Simulation(Scene scene, std::uint32_t broadcast_address, Reporter re
 }
 
 void Simulation::Run(int orders, int stop) {
+  NeverWaitForOthers();
   std::jthread sender([this](std::stop_token token) { SendFrames(token); });
   ReceiveUntil(orders, stop);
 }

@@ -9,6 +9,8 @@
 #include <optional>
 #include <stdexcept>
 
+#include "tools/simulated-cameras/priority.h"
+
 namespace simulated_cameras {
 
 UsbServer::UsbServer(const Scene& scene, const std::string& socket_name, Reporter report,
@@ -55,6 +57,7 @@ int UsbServer::FrameRate() {
 }
 
 void UsbServer::Serve(std::stop_token stop) {
+  NeverWaitForOthers();
   // Every marker is computed once per frame, not once per camera.
   std::optional<std::uint32_t> markers_frame;
   std::vector<Marker> markers;

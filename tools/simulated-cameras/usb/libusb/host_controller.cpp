@@ -6,6 +6,8 @@
 #include <cstring>
 #include <utility>
 
+#include "tools/simulated-cameras/priority.h"
+
 namespace simulated_cameras {
 namespace {
 
@@ -50,6 +52,7 @@ HostController::~HostController() {
 // ---- The link ----
 
 void HostController::KeepListening() {
+  NeverWaitForOthers();
   constexpr std::chrono::milliseconds kPause(100);
   for (;;) {
     if (connection_ >= 0) {
