@@ -203,9 +203,12 @@ TEST_F(TrackedDocument, FollowsThePlaybackOfTrajectories) {
     if (frame != 0) DocSetPlaybackTime(TimeOf(frame));
     expect_sent(frame);
   }
-  // As when playback makes up for a moment in which the windows were busy.
-  for (int frame = 10; frame < 25; ++frame) DocSetPlaybackTime(TimeOf(frame));
-  for (int frame = 10; frame < 25; ++frame) expect_sent(frame);
+  // As when playback makes up for a moment in which the windows were busy, or goes backwards.
+  {
+    const std::lock_guard tracker_waits(document_->Get3DTakes()->GetLock());
+    for (int frame = 24; frame >= 10; --frame) DocSetPlaybackTime(TimeOf(frame));
+  }
+  for (int frame = 24; frame >= 10 && !HasFailure(); --frame) expect_sent(frame);
 }
 
 TEST_F(TrackedDocument, SolvesFramesOfATakeInAnyOrder) {

@@ -109,6 +109,24 @@ TEST_F(Trajectorizing, RecordsTheNearestFrameOfEachInstantOfALowerRate) {
   ExpectOnTheTruth(3);
 }
 
+// Three of its four markers are there, which must be seen five times to be believed.
+TEST_F(Trajectorizing, WhoeverIsFoundLateHasTheFramesBeforeToo) {
+  prop_->SetEnabled(false);
+  DocAddSkeleton(MakeStageBody({markers_[0], markers_[1], markers_[2], {0.1F, 0.3F, -0.2F}}));
+  AddTake("late", {.has_frame = [](int frame) { return frame <= 57; }});
+  for (const int step : {1, 3}) {
+    AwaitedProgress progress;
+    GetTracker().StartTrajectorize(progress, 0, {.frame_rate = kRate / step});
+    ASSERT_TRUE(progress.Await());
+    EXPECT_TRUE(Takes().GetTrackStream(0)->HasTrack(0));
+    EXPECT_THAT(Takes().GetTrackStream(0)->GetSegments(), ElementsAre());
+    ExpectOnTheTruth(step);
+    C3DMarkerSet others;
+    EXPECT_GT(Takes().GetUnlabeledMarkers(1, others), 0);
+    EXPECT_GT(others.DistanceToNearest(MarkerAt(0, step)), 0.1F) << "it is there twice";
+  }
+}
+
 TEST_F(Trajectorizing, CancellingRemovesOnlyTheTakeAtHand) {
   AddTake("first", {});
   AddTake("second", {});

@@ -15,6 +15,9 @@
 
 namespace {
 
+// Three searches, with ten frames from one to the next.
+constexpr int kMostFramesUntilFound = 30;
+
 int RateOfTrajectories(int asked, int of_take) {
   if (of_take < 1) of_take = C3DTakeContent::kDefaultFrameRate;
   return asked > 0 ? std::min(asked, of_take) : of_take;
@@ -79,14 +82,35 @@ void TakeTrajectorizer::Step(int step) {
 
 void TakeTrajectorizer::TrackFrame(const Frame& frame) {
   tracker_.Track(*engine_.Reconstruct(*frame.points));
+  ++frames_since_recorded_;
   if (frame.number < 0) return;
   const float time = frame.points->GetTimeStamp();
   for (const auto& model : models_) {
-    if (model->IsEnabled()) takes_.AddFrame(frame.number, time, *model);
+    if (!model->IsEnabled()) continue;
+    takes_.AddFrame(frame.number, time, *model);
+    const int tracked_frames = model->GetRootBone()->tracked_frames;
+    if (tracked_frames > 0 && tracked_frames <= frames_since_recorded_) LabelFramesBefore(*model);
   }
-  takes_.AddUnlabeledFrame(frame.number, time, *tracker_.GetUnlabeledMarkers(), options_.distance,
-                           false);
+  const std::shared_ptr<C3DMarkerSet> unlabeled = tracker_.GetUnlabeledMarkers();
+  takes_.AddUnlabeledFrame(frame.number, time, *unlabeled, options_.distance, false);
   takes_.SetFrameTimecode(frame.number, frame.points->GetTimecode());
+  unlabeled_.emplace_back(frame.number, unlabeled);
+  if (std::ssize(unlabeled_) > kMostFramesUntilFound) unlabeled_.pop_front();
+  frames_since_recorded_ = 0;
+}
+
+// Whoever comes in is found some frames later, because searches are dear and some of them want to
+// be repeated. Markers keep their ids, so they tell where he was until then.
+void TakeTrajectorizer::LabelFramesBefore(CSkeleton2& model) {
+  for (int marker = 0; marker < model.GetMarkerCount(); ++marker) {
+    const C3DMarker* const seen = model.GetMarker(marker)->GetAssignedMarker();
+    if (seen == nullptr) continue;
+    for (const auto& [frame, markers] : unlabeled_ | std::views::reverse) {
+      const auto earlier = markers->FindById(seen->GetId());
+      if (earlier == nullptr) break;
+      if (!takes_.LabelSample(frame, earlier->position, model, marker)) break;
+    }
+  }
 }
 
 void TakeTrajectorizer::TidyUp() {

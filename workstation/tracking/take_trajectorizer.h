@@ -1,6 +1,8 @@
 #pragma once
 
+#include <deque>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "workstation/reconstruction/point_cloud_engine.h"
@@ -8,7 +10,9 @@
 #include "workstation/tracking/trajectorize_options.h"
 
 class C2DPointSetArray;
+class C3DMarkerSet;
 class C3DTrackStream;
+class CSkeleton2;
 struct C2DTakeBody;
 
 // Makes the trajectories of one 2D take, step by step, so that its caller can tell how far it has
@@ -42,6 +46,7 @@ class TakeTrajectorizer {
 
   void NumberFrames(const C2DTakeBody& take);
   void TrackFrame(const Frame& frame);
+  void LabelFramesBefore(CSkeleton2& model);
   void TidyUp();
   void FillGaps(C3DTrackStream& track) const;
 
@@ -55,4 +60,8 @@ class TakeTrajectorizer {
   const float start_time_;  // seconds
   std::vector<Frame> frames_;
   int frame_count_ = 0;
+
+  int frames_since_recorded_ = 0;  // with the frame at hand
+  // What no model took in the latest recorded frames, by their numbers.
+  std::deque<std::pair<int, std::shared_ptr<const C3DMarkerSet>>> unlabeled_;
 };

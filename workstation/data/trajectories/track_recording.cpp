@@ -222,6 +222,24 @@ int C3DTrackStreamArray::AddUnlabeledFrame(int frame, float time, const C3DMarke
   return GetUnlabeledCount();
 }
 
+bool C3DTrackStreamArray::LabelSample(int frame, const CVector3& position, CModel& model,
+                                      int marker) {
+  std::lock_guard guard(lock_);
+  const std::vector<C3DTrackStream*> tracks = GetTracksOf(model);
+  C3DTrackStream* const own = marker < std::ssize(tracks) ? tracks[marker] : nullptr;
+  // Where its samples depend on how it stands, nobody knows that of this frame.
+  const bool is_moved = RecordedPlace(model).Of(position) != position;
+  if (!recording_ || own == nullptr || own->HasTrack(frame) || is_moved) return false;
+  for (const auto& track : Current().unlabeled_tracks) {
+    const C3DTrack* const sample = track->GetTrack(frame);
+    if (sample == nullptr || sample->position != position) continue;
+    own->SetAtGrow(frame, *sample);
+    track->ReplaceAt(frame, {});
+    return true;
+  }
+  return false;
+}
+
 C3DTrackStream& C3DTrackStreamArray::FindTrackToContinue(int frame, const CVector3& position,
                                                          float max_distance, bool forward) {
   C3DTrackStream* nearest = nullptr;

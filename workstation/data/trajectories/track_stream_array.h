@@ -106,6 +106,10 @@ class C3DTrackStreamArray {
   // Returns the number of unlabelled tracks, 0 when nothing is being recorded.
   int AddUnlabeledFrame(int frame, float time, const C3DMarkerSet& markers, float max_distance,
                         bool forward);
+  // For a marker of the model that nobody had recognised in this earlier frame: its unlabelled
+  // sample at exactly this place becomes the marker's. False when there is none or the marker has a
+  // sample there.
+  bool LabelSample(int frame, const CVector3& position, CModel& model, int marker);
   void SetFrameTimecode(int frame, const Vistrel::sTimeCode& timecode);
   bool IsRecording() const { return recording_; }
 
