@@ -10,6 +10,7 @@
 #include "workstation/base/timeline_values.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/avi_source_id.h"
 #include "workstation/document/scene_video_of_take.h"
 #include "workstation/doors/doc.h"
@@ -111,7 +112,6 @@ void RemoveSceneSource(std::vector<std::shared_ptr<Source>>& sources, int& selec
 
 // "walk" is the beginning of "walk-3.avi" and of "walk(2).avi", but not of "walk2-3.avi".
 bool NamesVideoOf(const std::string& take, std::string video) {
-  if (take.empty()) return false;
   if (take.find('/') == std::string::npos) video = std::filesystem::path(video).filename();
   const size_t begin = video.find(take);
   if (begin == std::string::npos) return false;
@@ -160,10 +160,7 @@ std::shared_ptr<CAVCamera> DocFindSceneAVCameraByName(const std::string& name) {
 }
 
 std::shared_ptr<CAVFile> DocFindSceneAVFile(const std::string& path) {
-  const std::string take = path.substr(0, std::max<size_t>(path.size(), 4) - 4);
-  const size_t counter = take.ends_with(')') ? take.rfind('(') : std::string::npos;
-  const std::string recording = counter != std::string::npos ? take.substr(0, counter) : "";
-  for (const std::string& name : {take, recording}) {
+  for (const std::string& name : RecordingNamesOf(path)) {
     for (int i = 0; const auto file = DocGetSceneAVFile(i); ++i) {
       if (NamesVideoOf(name, file->GetName())) return file;
     }

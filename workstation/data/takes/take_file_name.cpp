@@ -32,6 +32,14 @@ std::string TakeFilePath(const std::string& name) {
   return DocGetTakeFolder() + "/" + name;
 }
 
+std::vector<std::string> RecordingNamesOf(const std::string& take_path) {
+  const std::string name = std::filesystem::path(take_path).replace_extension();
+  if (name.empty()) return {};
+  const size_t counter = name.ends_with(')') ? name.rfind('(') : std::string::npos;
+  if (counter == std::string::npos || counter == 0) return {name};
+  return {name, name.substr(0, counter)};
+}
+
 bool IsSameFile(const std::string& path, const std::string& other_path) {
   std::error_code error;
   return std::filesystem::equivalent(path, other_path, error);

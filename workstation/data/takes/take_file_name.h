@@ -3,6 +3,7 @@
 #include <ctime>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // The name that a new take's file gets: date and time, the title and the extension, for example
 // "2009-05-12_14-03-22_Take_t01.pt2". It holds no folder, whatever the title says.
@@ -17,6 +18,11 @@ std::string NewRecordingName(std::string_view title, std::time_t time = std::tim
 // Where a take's file lies: names without a folder belong to the project's folder, or to the user's
 // take folder. Empty for an empty name.
 std::string TakeFilePath(const std::string& name);
+
+// By which the other files of a take's recording are found, the likeliest first: the take's path
+// without its extension, and that without the counter of one that was trajectorized more than once,
+// "walk(1).pt3"; but a title may end with a bracket, too. None for a take without a file.
+std::vector<std::string> RecordingNamesOf(const std::string& take_path);
 
 // Whether both names lead to one existing file.
 bool IsSameFile(const std::string& path, const std::string& other_path);

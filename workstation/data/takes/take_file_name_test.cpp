@@ -1,6 +1,6 @@
 #include "workstation/data/takes/take_file_name.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace {
 
@@ -17,6 +17,14 @@ TEST(TakeFileName, IsTheLocalTimeAndTheTitle) {
   EXPECT_EQ(DatedTakeFileName("Take_t01", "pt2", time), "2009-05-12_14-03-22_Take_t01.pt2");
   EXPECT_EQ(DatedTakeFileName("", "grs", time), "2009-05-12_14-03-22.grs");
   EXPECT_EQ(DatedTakeFileName("a/b", "pt2", time), "2009-05-12_14-03-22_a_b.pt2");
+}
+
+TEST(TakeFileName, TellsHowTheOtherFilesOfItsRecordingAreCalled) {
+  using testing::ElementsAre;
+  EXPECT_THAT(RecordingNamesOf("/v/walk.pt2"), ElementsAre("/v/walk"));
+  EXPECT_THAT(RecordingNamesOf("/v/walk(1).pt3"), ElementsAre("/v/walk(1)", "/v/walk"));
+  EXPECT_THAT(RecordingNamesOf("(1).pt3"), ElementsAre("(1)"));
+  EXPECT_THAT(RecordingNamesOf(""), testing::IsEmpty());
 }
 
 }  // namespace
