@@ -227,7 +227,10 @@ TEST_F(SceneVideos, ThatFailCostNoTakeAndOneSentence) {
     EXPECT_EQ(Videos().size(), videos + (c.has_video ? 1 : 0));
     ASSERT_EQ(shown_.size(), 1U);
     EXPECT_THAT(shown_[0], HasSubstr(kFilming));
-    if (!c.has_video) continue;
+    if (!c.has_video) {
+      EXPECT_THAT(shown_[0], EndsWith("couldn't be recorded: it couldn't be started."));
+      continue;
+    }
     EXPECT_THAT(shown_[0], HasSubstr(Videos().back()));
     EXPECT_TRUE(CAVFile::IsPlayable(Videos().back()));
   }

@@ -47,12 +47,15 @@ class SceneRecorder : public SceneVideo {
     recording_.reset();
     const auto camera = GetCameraInUse();
     if (camera == nullptr) return;
-    WaitForDisk("The take's video is being prepared.", [&] { camera->Record(take_recording); });
     recording_ = {camera};
+    WaitForDisk("The take's video is being prepared.",
+                [&] { recording_->has_started = camera->Record(take_recording); });
   }
 
   void FollowTake(std::optional<double> take_time) override {
-    if (recording_) recording_->camera->FollowTake(take_time);
+    if (!recording_) return;
+    recording_->has_take_begun = take_time.has_value();
+    recording_->camera->FollowTake(take_time);
   }
 
   void StopRecording() override {
@@ -82,8 +85,16 @@ class SceneRecorder : public SceneVideo {
   struct Recording {
     std::shared_ptr<CAVCamera> camera;
     std::unique_ptr<VideoRecording> video = nullptr;
+    bool has_started = false;
+    bool has_take_begun = false;
     bool is_whole = false;
   };
+
+  static const char* TellWhyNothingWasFilmed(const Recording& recording) {
+    if (!recording.has_started) return "it couldn't be started";
+    if (!recording.has_take_begun) return "the take never began, as no marker camera sent a frame";
+    return "no picture came from it";
+  }
 
   // Videos are large, and the take may lie on another disk.
   static void WaitForDisk(const std::string& what, const std::function<void()>& work) {
@@ -98,7 +109,11 @@ class SceneRecorder : public SceneVideo {
   static Kept Keep(const Recording& recording, const std::string& take_path) {
     const char* const name = recording.camera->GetName().c_str();
     const std::string video = recording.video ? recording.video->Find() : std::string();
-    if (video.empty()) return {{}, Format("The video of \"%s\" couldn't be recorded.", name)};
+    if (video.empty()) {
+      return {{},
+              Format("The video of \"%s\" couldn't be recorded: %s.", name,
+                     TellWhyNothingWasFilmed(recording))};
+    }
     try {
       std::string path = TakeVideoPath(take_path, recording.video->GetSourceId());
       WaitForDisk(Format("The video of \"%s\" is being saved.", name),
