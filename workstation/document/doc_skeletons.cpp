@@ -74,6 +74,7 @@ std::string DocGetSkeletonComments(int index) {
 }
 void DocSetSkeletonFilePath(int index, const std::string& path) {
   Delegate(Skeletons(), &CSkeletonArray::SetEntryFilePath, index, path);
+  if (!path.empty()) CurrentDocument().NoteNewFile(path);
 }
 void DocSetSkeletonTitle(int index, const std::string& title) {
   Delegate(Skeletons(), &CSkeletonArray::SetEntryText, index, title);

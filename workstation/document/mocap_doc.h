@@ -110,6 +110,8 @@ class CMoCapDoc : public DocumentAccess {
   void HideLiveCalibration() override;
   void SetCalibrationProvisional(bool provisional) override;
   void SerializeCameras(CArchive& archive) override;
+  // As the project's own: also for cameras that aren't there now.
+  void LoadProjectCalibration(CMoCapArchive& archive);
   cModuleCorvCalibration* GetWandModule() override { return wand_module_.get(); }
 
   std::optional<std::array<uint32_t, 6>> GetSyncInputPeriods() override;
@@ -148,7 +150,6 @@ class CMoCapDoc : public DocumentAccess {
   void LoadProject(CMoCapArchive& archive);
   void StoreProject(CMoCapArchive& archive, ProjectSaving& saving);
   bool SaveProject(const std::string& path);
-  void LoadProjectCalibration(CMoCapArchive& archive);
   // The file's path, or none when no calibration is known.
   ProjectFile::Paths StoreProjectCalibration(ProjectSaving& saving, const std::string& folder);
   // The file's path, or none without video cameras.

@@ -8,6 +8,8 @@
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/data/scene/calibration_set.h"
+#include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/file_kinds.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/project_saving.h"
@@ -147,6 +149,8 @@ bool CMoCapDoc::SaveFile(const std::string& path, int index) {
   archive.take_index = index;
   Serialize(archive);
   file.Commit();
+  // Until the project is saved, no other file has what the wizard has just found out.
+  if (kind == FileKind::kCalibration && IsAnyCalibrated(GetLiveCameras())) NoteNewFile(path);
   return true;
 }
 
@@ -279,6 +283,8 @@ bool CMoCapDoc::SaveModel(const std::string& path, int index) {
   archive.take_index = index;
   skeletons_.Serialize(archive);
   file.Commit();
+  const std::string old_path = DocGetSkeletonFilePath(index);
+  if (project_notes && !IsSameFile(old_path, path)) project_notes->Add(path_, {path, old_path});
   skeletons_.MarkSaved(index, path);
   NoteChange(Change::kModels);
   return true;

@@ -346,7 +346,7 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
   missing_files_ = loading.TellWhatIsMissing();
 }
 
-// Also for the cameras that aren't there now: they have their calibration when they are selected.
+// Cameras that aren't there have theirs when they are selected.
 void CMoCapDoc::LoadProjectCalibration(CMoCapArchive& archive) {
   const auto profile = LoadCalibrationProfile(archive);
   if (!profile) throw ArchiveDataError("It is empty.");

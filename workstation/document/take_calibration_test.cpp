@@ -7,6 +7,7 @@
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/testing/grayscale_images_for_tests.h"
 #include "workstation/document/items/current_take.h"
+#include "workstation/document/items/unsaved_changes.h"
 #include "workstation/document/testing/document_for_tests.h"
 
 namespace {
@@ -95,6 +96,25 @@ TEST_F(TakeCalibrations, SurviveReopeningTheProjectAndANewTitle) {
   ASSERT_TRUE(document_->OnOpenDocument(take));
   EXPECT_EQ(DocGet2DTakeTitle(0), "Newer");
   EXPECT_FLOAT_EQ(Height(), 2);
+}
+
+TEST_F(TakeCalibrations, OfTodayAreNotReplacedByYesterdaysWhenTheProgramDied) {
+  const auto known_height = [] { return DocFindCamera(1, false)->position.y; };
+  document_->project_notes.emplace();
+  Calibrate(3);
+  document_->SaveFile(project_);
+  document_->project_notes->Discard();
+  Calibrate(2.5F);
+  document_->SaveFile(folder_ / "today.cal");  // as the wizard does at its end
+
+  document_->project_notes.reset();
+  document_->OnNewDocument();
+  document_->project_notes.emplace();
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  document_->SetPathName(project_);
+  EXPECT_FLOAT_EQ(known_height(), 3);
+  EXPECT_THAT(ReturnToProject(*document_), HasSubstr("today.cal"));
+  EXPECT_FLOAT_EQ(known_height(), 2.5F);
 }
 
 TEST_F(TakeCalibrations, AreTheLiveOneForATakeFromBeforeThereWasAny) {

@@ -53,6 +53,7 @@ void LoadChosenFiles(CMoCapDoc& document, const std::vector<std::string>& paths)
                       : IsModelKind(kind)         ? DocGetSkeletonCount()
                                                   : 0;
     document.LoadFile(path, index, kind != DataKind::k2DTake || index == first_2d);
+    if (kind != DataKind::kAny) document.NoteNewFile(path);
     document.SetModifiedFlag(true);
   }
 }

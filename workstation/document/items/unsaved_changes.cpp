@@ -89,6 +89,7 @@ void AddItem(CMoCapDoc& document, DataKind kind, const std::string& path) {
   if (IsModelKind(kind)) return document.LoadFile(path, DocGetSkeletonCount());
   CMoCapArchive archive(path, CArchive::load);
   archive.make_current = false;
+  if (kind == DataKind::kCalibration) document.LoadProjectCalibration(archive);
   if (kind == DataKind::k2DTake) document.Get2DTakes()->Serialize(archive);
   if (kind == DataKind::k3DTake) document.Get3DTakes()->Serialize(archive);
   if (kind == DataKind::kGrayscaleTake) document.GetGrayscaleTakes()->Serialize(archive);

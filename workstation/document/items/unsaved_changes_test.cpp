@@ -144,6 +144,17 @@ TEST_F(UnsavedChanges, WhatWasOpenedSinceTheLastSaveIsBackAfterAnOrderedEnd) {
   EXPECT_EQ(recovered_, "");
 }
 
+TEST_F(UnsavedChanges, ModelsThatHaveGotFilesSinceTheLastSaveAreBackAfterAKill) {
+  DocAddSkeleton(body_.body->Clone());
+  std::filesystem::copy_file(own_folder_ / "body.rgb", folder_ / "made.rgb");
+  DocSetSkeletonFilePath(1, folder_ / "made.rgb");  // as the wizards do
+  document_->SaveFile(own_folder_ / "renamed.rgb", 0);
+  EXPECT_THAT(StartAgain(project_), AllOf(HasSubstr("made.rgb"), HasSubstr("renamed.rgb")));
+  ASSERT_EQ(DocGetSkeletonCount(), 2) << "the first one isn't there twice";
+  EXPECT_EQ(DocGetSkeletonFilePath(0), folder_ / "made.rgb");
+  EXPECT_EQ(DocGetSkeletonFilePath(1), own_folder_ / "renamed.rgb");
+}
+
 TEST_F(UnsavedChanges, EditedTrajectoriesAndModelsComeBackBesideTheirFiles) {
   const std::string old_take = ContentOf(own_folder_ / "spin.pt3");
   const std::string old_model = ContentOf(own_folder_ / "body.rgb");
