@@ -38,24 +38,34 @@ Eigen::Matrix3d FindTurn(const Eigen::Matrix3Xd& expected, const Eigen::Matrix3X
   return turn;
 }
 
-}  // namespace
-
-bool WasTurnedMeanwhile(const Eigen::Matrix2Xd& expected, const Eigen::Matrix2Xd& seen,
-                        double focal_length) {
-  constexpr Eigen::Index kFewest = 8;
+// Whether the first and the last part of what was seen, each of so many points, contradict each
+// other by so much, and the last one also what is expected: otherwise that is where the camera
+// stands now.
+bool HaveTurned(const Eigen::Matrix3Xd& from, const Eigen::Matrix3Xd& to, Eigen::Index some,
+                double noticeable, double unexpected, double fitting) {
   constexpr double kMost = 0.7;  // of what was seen; a camera may also see something else
-  const double noticeable = 3 / focal_length, fitting = 1 / focal_length;  // a truss sways
-  const Eigen::Index some = std::max(kFewest, seen.cols() / 20);
-  if (seen.cols() < 2 * some) return false;
-
-  const Eigen::Matrix3Xd from = expected.colwise().homogeneous().colwise().normalized();
-  const Eigen::Matrix3Xd to = seen.colwise().homogeneous().colwise().normalized();
   const Eigen::Matrix3Xd first = from.leftCols(some), last = from.rightCols(some);
   const Eigen::Matrix3Xd first_seen = to.leftCols(some), last_seen = to.rightCols(some);
   const Eigen::Matrix3d turn_at_first = FindTurn(first, first_seen, fitting);
   const Eigen::Matrix3d turn_at_last = FindTurn(last, last_seen, fitting);
   return DistanceBetween(turn_at_first * first, first_seen, kMost) < fitting &&
          DistanceBetween(turn_at_last * last, last_seen, kMost) < fitting &&
-         DistanceBetween(last, last_seen, 1 - kMost) > fitting &&
+         DistanceBetween(last, turn_at_last * last, 1 - kMost) > unexpected &&
          DistanceBetween(turn_at_first * last, turn_at_last * last, 1 - kMost) > noticeable;
+}
+
+}  // namespace
+
+bool WasTurnedMeanwhile(const Eigen::Matrix2Xd& expected, const Eigen::Matrix2Xd& seen,
+                        double focal_length) {
+  constexpr Eigen::Index kFewest = 8;
+  const double pixel = 1 / focal_length;  // also the limit of what fits: a truss sways
+  const Eigen::Index few = std::max(kFewest, seen.cols() / 20), many = seen.cols() / 3;
+  if (seen.cols() < 2 * few) return false;
+
+  const Eigen::Matrix3Xd from = expected.colwise().homogeneous().colwise().normalized();
+  const Eigen::Matrix3Xd to = seen.colwise().homogeneous().colwise().normalized();
+  // Few points tell of a touch at any time, many of a small one in the middle.
+  return HaveTurned(from, to, few, 3 * pixel, pixel, pixel) ||
+         (many > 2 * kFewest && HaveTurned(from, to, many, pixel, pixel / 3, pixel));
 }

@@ -165,7 +165,7 @@ const char* OverallQualityWord(const CWandDisplayStore& result) {
 
 std::string AdviseOnWaving(const CWandDisplayStore& result) {
   const char* const word = PointErrorWord(result);
-  if (!IsWorse(word, WorstCameraWord(result)) || !IsWorse(word, "Excellent")) return {};
+  if (!IsWorse(word, WorstCameraWord(result)) || !IsWorse(word, "Great")) return {};
   return Format(
       "Where no wand was waved, points may be %.1f mm off. Wave it also near the floor, above your "
       "head and at the edges.",

@@ -487,6 +487,17 @@ TEST_F(CalibrationWizardTest, AnLOfAnotherSizeTellsOfAWrongWand) {
       ShowUntil(kTrueL, [&] { return Text(FloorPage::kAdvice).contains("ground plane is set"); }));
 }
 
+TEST_F(CalibrationWizardTest, ARoomOfTwiceItsSizeTellsWhyNoMarkerIsFound) {
+  CalibrateTruly();
+  for (int i = 0; i < kCameras; ++i) DocGetCamera(i)->ApplyGroundPlane({}, 2.2F, 0);
+  StartWith({SourcePage::kGroundPlaneOnly});
+  GoTo(CalPage::kGroundPlane);
+  for (int look = 0; look < 30; ++look) Show(kTrueL);
+  EXPECT_EQ(Text(FloorPage::kMarkerCount), "0 Markers");
+  EXPECT_TRUE(Text(FloorPage::kAdvice).contains("\"Max Ray Len\" ends at 1000 cm"))
+      << Text(FloorPage::kAdvice).toStdString();
+}
+
 TEST_F(CalibrationWizardTest, TheFloorAloneMovesTheCamerasOnceToTheSelectedL) {
   CalibrateTruly();
   const CMatrix4 turn = CMatrix4::RotationY(0.7F) * CMatrix4::Translation({0.5F, 0, -0.3F});

@@ -134,6 +134,14 @@ QString CCalWizTrackDlg::GetAdvice() const {
         .arg(rays)
         .arg(cameras);
   }
+  if (IsVolumeOutOfReach()) {
+    return QString(
+               "No marker can be found: by this calibration the cameras stand farther away, and "
+               "\"Max Ray Len\" ends at %1 cm. If the room is smaller, another size was chosen "
+               "than "
+               "that of the wand: go back to Cameras and choose the right one.")
+        .arg(static_cast<int>(GetReconstructionSettings().maximum_ray_length));
+  }
   return "Lay the L on the floor. If other markers are seen too, select its three in the picture.";
 }
 
@@ -141,6 +149,16 @@ bool CCalWizTrackDlg::IsWandInDoubt() const {
   constexpr float kMostDifference = 0.1F;  // of the arm; sizes of wands differ by a fifth or more
   const float arm = axis_distance_ / 1000.0F;
   return !scales_ && std::abs(seen_arm_ - arm) > kMostDifference * arm;
+}
+
+// The origin is in the middle of the wave, or where the L was before.
+bool CCalWizTrackDlg::IsVolumeOutOfReach() const {
+  const ReconstructionSettings settings = GetReconstructionSettings();
+  int in_reach = 0;
+  for (int i = 0; const auto camera = DocGetCamera(i); ++i) {
+    in_reach += 100 * Distance(camera->position, {}) < settings.maximum_ray_length;
+  }
+  return in_reach < settings.minimum_ray_count;
 }
 
 // --- Coming and going ---

@@ -40,6 +40,7 @@ class CCalWizTrackDlg : public CWizardPageDlg {
   QString GetAdvice() const;
   // The L tells what the wand can't: whether its size was the chosen one.
   bool IsWandInDoubt() const;
+  bool IsVolumeOutOfReach() const;
   void LookForTriangle();
   // Whether it lies the other way round.
   static bool IsMirrored(const FloorTriangle& triangle);
