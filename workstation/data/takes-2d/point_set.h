@@ -77,6 +77,7 @@ class C2DPointSetArray {
   double GetTimeStamp() const { return time_stamp_; }
   void SetTimeStamp(double value) { time_stamp_ = value; }
   const Vistrel::sTimeCode& GetTimecode() const { return timecode_; }
+  void SetTimecode(const Vistrel::sTimeCode& value) { timecode_ = value; }
   // When the data of the last camera had arrived. Files don't keep it, so their frames have none.
   std::optional<std::chrono::steady_clock::time_point> GetArrival() const { return arrival_; }
 

@@ -25,6 +25,7 @@ C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::Fra
   // Cameras may have come and gone since the take began, but it keeps its slots.
   C2DPointSetArrayStream::GroupContent frame =
       stream.ReadFrameGroup(group, live_stream_.GetCameras());
+  BridgeLostReport(frame);
   std::shared_ptr<C2DPointSetArray> seen = frame.frame;
 
   std::lock_guard guard(GetLock());
@@ -46,6 +47,18 @@ C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::Fra
     return captured > 0 && !in_memory ? kRecordingEnded : kNotRecording;
   }
   return kNothingSpecial;
+}
+
+void C2DStreamManager::BridgeLostReport(C2DPointSetArrayStream::GroupContent& group) {
+  constexpr double kLongest = 0.5;  // seconds; a device that is silent for longer has gone
+  const double time = group.frame->GetTimeStamp();
+  if (group.content == C2DPointSetArray::kRecordingOn ||
+      group.content == C2DPointSetArray::kRecordingOff) {
+    last_report_ = {group.content, group.frame->GetTimecode(), time};
+  } else if (last_report_ && time >= last_report_->time && time < last_report_->time + kLongest) {
+    group.content = last_report_->content;
+    group.frame->SetTimecode(last_report_->timecode);
+  }
 }
 
 std::optional<double> C2DStreamManager::GetRecordingStart() const {

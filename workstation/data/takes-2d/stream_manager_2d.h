@@ -200,5 +200,16 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
 
   int32_t frame_id_sync_ = 1;
   bool awaits_device_ = false;  // under the lock
+
+  // What the synchronisation device has said last. Only whoever adds frame groups uses it.
+  struct DeviceReport {
+    C2DPointSetArray::Content content = C2DPointSetArray::kNothing;
+    Vistrel::sTimeCode timecode;
+    double time = 0;  // of the group, seconds
+  };
+  // Lets it count for a group whose report the network has lost: that must neither begin or end a
+  // recording nor leave a frame without its timecode.
+  void BridgeLostReport(C2DPointSetArrayStream::GroupContent& group);
+  std::optional<DeviceReport> last_report_;
   FrameQueue<C2DPointSetArray> new_frames_{"The reconstruction"};
 };

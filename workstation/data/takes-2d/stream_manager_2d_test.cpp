@@ -388,6 +388,36 @@ TEST_F(StreamManager2D, ASynchronisationDeviceBeginsAndEndsTheRecording) {
   EXPECT_EQ(manager_.GetTakeFrameCount(-1), 2);
 }
 
+TEST_F(StreamManager2D, AReportThatTheNetworkLosesNeitherBeginsNorEndsTheRecording) {
+  manager_.PrepareRecording();
+  ASSERT_TRUE(manager_.NewTake(false));
+  auto add_group = [&, time = 50.0](std::optional<bool> recording) mutable {
+    groups_.Begin(time += 0.01);
+    groups_.AddCamera(0, 1, {{1, 2, 3}});
+    if (recording) {
+      constexpr int kWithTimecode = 3;
+      Vistrel::Frame& report = groups_.AddSyncDevice(*recording);
+      report.SetSyncInfo(kWithTimecode | (*recording ? 4 : 0));
+      report.SetTimeCode(0x01020304, 0);
+    }
+    return static_cast<int>(manager_.AddFrameGroup(groups_.Get()));
+  };
+  std::vector<int> results;
+  for (const std::optional<bool> recording :
+       std::initializer_list<std::optional<bool>>{false, {}, false, {}, true, {}, true, false}) {
+    results.push_back(add_group(recording));
+  }
+  EXPECT_THAT(results, ElementsAre(-1, -1, -1, -1, 1, 0, 0, -2));
+  EXPECT_TRUE(manager_.StopRecording());
+  manager_.CommitPendingTake();
+
+  ASSERT_TRUE(manager_.LoadTake(-1));
+  EXPECT_EQ(manager_.GetTakeFrameCount(-1), 3);
+  for (const auto& frame : manager_.GetTakeStream().GetAll()) {
+    EXPECT_EQ(frame->GetTimecode().timeCodeWord, 0x01020304U);
+  }
+}
+
 TEST_F(StreamManager2D, ATakeInMemoryIsProvisional) {
   Record(1, 10);
   for (int i = 0; i < 2; ++i) {
