@@ -66,13 +66,14 @@ bool SlowDownStream() {
 class LongestWait {
  public:
   LongestWait() {
-    QObject::connect(&timer_, &QTimer::timeout,
-                     [this] { longest_ms = std::max(longest_ms, clock_.restart()); });
+    QObject::connect(&timer_, &QTimer::timeout, [this] { Count(); });
   }
   void Begin() {
     clock_.start();
     timer_.start(5ms);
   }
+  // Also when the loop has ended: a wait at its end was longer than the time that was left.
+  void Count() { longest_ms = std::max(longest_ms, clock_.restart()); }
 
   qint64 longest_ms = 0;
 
@@ -272,6 +273,7 @@ void ADayInTheStudio(benchmark::State& state) {
   for (auto _ : state) {
     QProcess cameras;
     cameras.setStandardOutputFile(QProcess::nullDevice());
+    cameras.setChildProcessModifier(NeverWaitForOthers);
     cameras.start(QCoreApplication::applicationDirPath() + "/simulated-cameras",
                   {"--scene", QString::fromStdString(path)});
     cameras.waitForStarted();
@@ -314,9 +316,11 @@ void ADayInTheStudio(benchmark::State& state) {
       if (records) QTimer::singleShot(0, [] { SetRecordingState(true); });
       wait.Begin();
       workstation.RunFor(1min);
+      wait.Count();
       if (!records) continue;
       QTimer::singleShot(0, [] { SetRecordingState(false); });
       workstation.RunFor(1s);
+      wait.Count();
       PrintUsage("after take " + std::to_string(minute / 2 + 1));
     }
     state.counters["longest_wait_ms"] = static_cast<double>(wait.longest_ms);

@@ -90,6 +90,14 @@ class Workstation {
   WindowParts parts_ = MakeWindowParts();
 };
 
+// For the process of simulated cameras. Real ones aren't held up by what this machine does.
+// Simulated ones leave frames out then, which would count as lost, and the first frame after such a
+// gap takes several times as long as others. Only for users who may.
+inline void NeverWaitForOthers() {
+  constexpr sched_param kAboveTheWorkstation{.sched_priority = 50};
+  sched_setscheduler(0, SCHED_RR, &kAboveTheWorkstation);
+}
+
 // Simulated cameras before the studio with that many people in it, and their project.
 class SimulatedStudio {
  public:
@@ -119,13 +127,6 @@ class SimulatedStudio {
   std::string project;
 
  private:
-  // Real cameras aren't held up by what this machine does. Simulated ones leave frames out then,
-  // which would count as lost. Only for users who may.
-  static void NeverWaitForOthers() {
-    constexpr sched_param kAboveTheWorkstation{.sched_priority = 50};
-    sched_setscheduler(0, SCHED_RR, &kAboveTheWorkstation);
-  }
-
   static void WriteCrowd(const std::string& original, int people, const std::string& path) {
     auto scene = nlohmann::json::parse(std::ifstream(original));
     auto person = scene["items"][0];

@@ -138,7 +138,9 @@ std::optional<std::string> CMoCapDoc::GetProjectFile() {
 }
 
 void CMoCapDoc::NoteNewFile(const std::string& path) {
-  if (project_notes) project_notes->Add(path_, {path});
+  if (!project_notes) return;
+  const auto add = [&, project = path_] { project_notes->Add(project, {path}); };
+  GetHost().WaitForDisk("The project's new file is being noted.", add, [] { return 0.0; });
 }
 
 // --- Models ---

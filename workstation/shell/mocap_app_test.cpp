@@ -7,6 +7,7 @@
 #include <atomic>
 #include <csignal>
 #include <filesystem>
+#include <thread>
 
 #include "workstation/base/settings.h"
 #include "workstation/base/testing/slow_disk_for_tests.h"
@@ -171,7 +172,8 @@ TEST(Application, ShowsHowFarTheDiskIsWithATakeAndThenDoesWhatElseIsAskedOfIt) {
     user.answers = {Answer::kYes, Answer::kNo};  // to ending the take, and to saving the project
     Workstation workstation(Parsed({"-selectcameras", "-startcameras"}));
     std::atomic<bool> disk_works = false;
-    const SlowDisk disk({}, [&] {
+    const SlowDisk disk({}, [&, window = std::this_thread::get_id()] {
+      EXPECT_NE(std::this_thread::get_id(), window) << "also the project's notes take their time";
       if (Eventually([&] { return disk_works.load(); })) return;
       std::fputs("The window waits for the disk, too.\n", stderr);
       std::_Exit(1);

@@ -138,8 +138,7 @@ QString CCalWizTrackDlg::GetAdvice() const {
     return QString(
                "No marker can be found: by this calibration the cameras stand farther away, and "
                "\"Max Ray Len\" ends at %1 cm. If the room is smaller, another size was chosen "
-               "than "
-               "that of the wand: go back to Cameras and choose the right one.")
+               "than that of the wand: go back to Cameras and choose the right one.")
         .arg(static_cast<int>(GetReconstructionSettings().maximum_ray_length));
   }
   return "Lay the L on the floor. If other markers are seen too, select its three in the picture.";
