@@ -9,7 +9,7 @@ std::string ExportNames::Add(std::string name) {
   if (name.size() > longest_) name.resize(longest_);
   std::string result = name;
   for (int number = 2; !taken_.insert(result).second; ++number) {
-    const std::string end = "_" + std::to_string(number);
+    const std::string end = Format("_%d", number);
     result = name.substr(0, longest_ - std::min(longest_, end.size())) + end;
   }
   if (result != name && remark_.empty()) {

@@ -4,7 +4,9 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <unordered_map>
 #include <utility>
+#include <vector>
 
 #include "workstation/base/text.h"
 #include "workstation/data/scene/camera_base.h"
@@ -126,6 +128,13 @@ std::optional<float> DistanceToCourse(const C3DTrackStream& track, int frame,
   return {};
 }
 
+// Whether a marker with the id of the trajectory's last one may be the same. Whoever numbers them
+// anew in each frame would mix them up.
+bool IsPlausible(const C3DTrackStream& track, int frame, const CVector3& position, bool forward) {
+  constexpr float kFarthest = 0.1F;  // metres for each frame
+  return DistanceToCourse(track, frame, position, kFarthest, forward).has_value();
+}
+
 int CountSamples(const C3DTrackStream& track) {
   int count = 0;
   for (int frame = 0; frame < track.GetCount(); ++frame) count += track.HasTrack(frame) ? 1 : 0;
@@ -147,6 +156,7 @@ bool C3DTrackStreamArray::ProcessTake(bool on, float start_time, int frame_count
 
 void C3DTrackStreamArray::OpenTake(float start_time, int frame_count) {
   NewTake();
+  recorded_ids_.clear();
   for (const auto& model : DocHoldModels()) {
     model->ClearAssignedMarkers();
     for (int i = 0; model->IsEnabled() && i < model->GetMarkerCount(); ++i) {
@@ -215,9 +225,29 @@ int C3DTrackStreamArray::AddUnlabeledFrame(int frame, float time, const C3DMarke
                                            float max_distance, bool forward) {
   if (!recording_ || frame < 0 || markers.GetCount() == 0) return 0;
   std::lock_guard guard(lock_);
+  std::unordered_map<int32_t, C3DTrackStream*> known;
+  ForEachTrack([&](C3DTrackStream& track) {
+    const auto last = recorded_ids_.find(&track);
+    if (last != recorded_ids_.end() && !track.HasTrack(frame)) known.emplace(last->second, &track);
+  });
+  recorded_ids_.clear();
+  const auto record = [&](C3DTrackStream& track, const C3DMarker& marker) {
+    track.SetAtGrow(frame, C3DTrack(TakeTime(time), marker));
+    if (marker.GetId() > 0) recorded_ids_[&track] = marker.GetId();
+  };
+
+  std::vector<const C3DMarker*> others;
   for (const auto& marker : markers.GetAll()) {
-    FindTrackToContinue(frame, marker->position, max_distance, forward)
-        .SetAtGrow(frame, C3DTrack(TakeTime(time), *marker));
+    const auto own = known.find(marker->GetId());
+    if (own != known.end() && IsPlausible(*own->second, frame, marker->position, forward)) {
+      record(*own->second, *marker);
+      known.erase(own);
+    } else {
+      others.push_back(marker.get());
+    }
+  }
+  for (const C3DMarker* marker : others) {
+    record(FindTrackToContinue(frame, marker->position, max_distance, forward), *marker);
   }
   return GetUnlabeledCount();
 }

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "camera-library/core/frames/time_code.h"
@@ -100,9 +101,10 @@ class C3DTrackStreamArray {
   // Takes a model's markers over as they stand. Returns the take's length, 0 when nothing is being
   // recorded.
   int AddFrame(int frame, float time, CModel& model);
-  // Continues the trajectory that comes nearest to each marker within five frames before it (or
-  // behind it, when frames come in reverse) and the distance, else the unlabelled one whose marker
-  // would have got there while frames were lost, else one that has fallen silent, else a new one.
+  // Continues the trajectory whose last marker had the same id. For others it is the one that comes
+  // nearest within five frames before (or behind, when frames come in reverse) and the distance,
+  // else the unlabelled one whose marker would have got there while frames were lost, else one that
+  // has fallen silent, else a new one.
   // Returns the number of unlabelled tracks, 0 when nothing is being recorded.
   int AddUnlabeledFrame(int frame, float time, const C3DMarkerSet& markers, float max_distance,
                         bool forward);
@@ -299,6 +301,8 @@ class C3DTrackStreamArray {
 
   int frame_rate_ = C3DTakeContent::kDefaultFrameRate;
   bool recording_ = false;
+  // Of the unlabelled markers in the last frame that was added, by trajectory.
+  std::unordered_map<const C3DTrackStream*, int32_t> recorded_ids_;
   std::atomic<bool> active_{false};
   int current_frame_ = 0;
   float current_time_ = 0;  // seconds
