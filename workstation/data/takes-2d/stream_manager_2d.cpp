@@ -50,14 +50,16 @@ C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::Fra
 }
 
 void C2DStreamManager::BridgeLostReport(C2DPointSetArrayStream::GroupContent& group) {
-  constexpr double kLongest = 0.5;  // seconds; a device that is silent for longer has gone
-  const double time = group.frame->GetTimeStamp();
+  // A device that is silent for longer has gone. Times don't tell: they begin anew with each take.
+  constexpr int kMostLost = 50;
   if (group.content == C2DPointSetArray::kRecordingOn ||
       group.content == C2DPointSetArray::kRecordingOff) {
-    last_report_ = {group.content, group.frame->GetTimecode(), time};
-  } else if (last_report_ && time >= last_report_->time && time < last_report_->time + kLongest) {
+    last_report_ = {group.content, group.frame->GetTimecode()};
+  } else if (last_report_ && ++last_report_->groups_since <= kMostLost) {
     group.content = last_report_->content;
     group.frame->SetTimecode(last_report_->timecode);
+  } else {
+    last_report_.reset();
   }
 }
 

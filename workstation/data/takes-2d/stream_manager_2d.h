@@ -205,7 +205,7 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   struct DeviceReport {
     C2DPointSetArray::Content content = C2DPointSetArray::kNothing;
     Vistrel::sTimeCode timecode;
-    double time = 0;  // of the group, seconds
+    int groups_since = 0;  // that came without one
   };
   // Lets it count for a group whose report the network has lost: that must neither begin nor end a
   // recording, nor leave a frame without its timecode.

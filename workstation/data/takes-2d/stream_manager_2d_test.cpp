@@ -418,6 +418,31 @@ TEST_F(StreamManager2D, AReportThatTheNetworkLosesNeitherBeginsNorEndsTheRecordi
   }
 }
 
+// The groups' times begin anew with each take.
+TEST_F(StreamManager2D, WhatADeviceSaidBeforeTheTakeCountsOnlyWhileItIsThere) {
+  const auto add_group = [&](double time, std::optional<bool> recording) {
+    groups_.Begin(time);
+    groups_.AddCamera(0, 1, {{1, 2, 3}});
+    if (recording) groups_.AddSyncDevice(*recording);
+    return static_cast<int>(manager_.AddFrameGroup(groups_.Get()));
+  };
+  add_group(10, false);
+  manager_.PrepareRecording();
+  ASSERT_TRUE(manager_.NewTake(false));
+  EXPECT_EQ(add_group(0, {}), -1) << "the first report of the take was lost";
+  EXPECT_EQ(add_group(0.01, false), -1);
+  EXPECT_EQ(add_group(0.02, true), 1);
+  EXPECT_TRUE(manager_.StopRecording());
+  manager_.CommitPendingTake();
+
+  add_group(10, false);
+  for (int i = 1; i <= 100; ++i) add_group(10 + 0.01 * i, {});  // its cable was pulled
+  manager_.PrepareRecording();
+  ASSERT_TRUE(manager_.NewTake(false));
+  for (int i = 0; i < 1100; ++i) EXPECT_EQ(add_group(0.01 * i, {}), 0) << i;
+  EXPECT_TRUE(manager_.StopRecording());
+}
+
 TEST_F(StreamManager2D, ATakeInMemoryIsProvisional) {
   Record(1, 10);
   for (int i = 0; i < 2; ++i) {
