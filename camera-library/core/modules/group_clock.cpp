@@ -1,6 +1,7 @@
 #include "camera-library/core/modules/group_clock.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Vistrel {
 namespace {
@@ -8,59 +9,83 @@ namespace {
 // Enough to keep two groups apart when real time can't.
 constexpr double kSmallestStep = 1e-6;  // seconds
 
-// How many IDs may seem to be ahead of real time, because some cameras deliver sooner than others.
-constexpr int kTrust = 2;
+// How many IDs the counter may be behind the last group, or ahead of it in no time at all, and
+// still be trusted: arrivals differ by how long each camera takes to deliver, and groups come in
+// bursts.
+constexpr int kTrust = 10;
 
-// A count that leaps ahead looks like the end of a stall before which nothing but late frames has
-// come. It is taken for that until frames have come regularly for a while.
-constexpr double kUntilInStep = 0.5;  // seconds
-constexpr double kLongestStall = 2;   // seconds; cameras that are silent for longer count as gone
+// The same where arrivals have been timing the groups.
+constexpr int kTrustAfterArrivals = 2;
 
-// What a frame rate that is set a little too high seems to make the frames later.
-constexpr double kFastestDrift = 0.002;  // seconds per second
+// How long a pause of the computer may be after which the groups catch up with real time. A frame
+// rate that is set a little too high saves up the same, so it must not be much.
+constexpr double kLongestPause = 1;  // seconds
 
 }  // namespace
 
-double GroupClock::Time(std::optional<std::int64_t> id, double period, double arrival) {
-  if (group_) {
-    const bool counts = id && group_->id && *id > *group_->id;
-    if (counts) {
-      time_ += static_cast<double>(*id - *group_->id) * period;
+double GroupClock::FromFrameID(const Reading& reading, double arrival) {
+  Align(arrival);
+  const bool counts_otherwise =
+      std::exchange(count_restarted_, false) && started_ && camera_ != reading.camera;
+  const std::int64_t ids = IDsSinceLast(reading);
+  id_time_ += reading.period * static_cast<double>(ids);
+  camera_ = reading.camera;
+  id_ = reading.id;
+
+  const double counted = id_time_ + reading.shutter_delay;
+  const double step = counted - time_;
+  const double half = reading.period / 2;
+  double time = counted;
+  if (started_ && (counts_otherwise || step < half || IsLeap(counted, arrival, reading.period))) {
+    if (!counts_otherwise && ids > 0 && step < half && step > -kTrust * reading.period) {
+      // The last groups were timed by a late arrival. The counter soon catches up.
+      time = time_ + half;
     } else {
-      time_ += group_->arrival ? std::max(arrival - *group_->arrival, kSmallestStep) : period;
+      time = ByArrival(arrival);
+      id_time_ = time - reading.shutter_delay;
     }
   }
-  group_ = {id, arrival};
+  if (id_time_ + reading.shutter_delay == counted) {
+    offset_ = counted - arrival;
+    best_offset_ = started_ ? std::clamp(best_offset_, offset_, offset_ + kLongestPause) : offset_;
+  }
+  started_ = from_id_ = true;
+  return time_ = time;
+}
+
+double GroupClock::FromArrival(double arrival) {
+  Align(arrival);
+  time_ = ByArrival(arrival);
+  started_ = true;
+  from_id_ = false;
   return time_;
 }
 
-void GroupClock::Hear(std::int64_t id, double period, double arrival) {
-  if (newest_.id && newest_.arrival) {
-    const double elapsed = std::max(arrival - *newest_.arrival, 0.0);
-    const double regular = std::min(elapsed, kTrust * period);
-    lateness_ += elapsed - static_cast<double>(id - *newest_.id) * period - kFastestDrift * regular;
-    in_step_ = lateness_ < -kTrust * period ? 0 : in_step_ + regular;
-    lateness_ = std::max(lateness_, 0.0);
-  }
-  newest_ = {id, arrival};
+void GroupClock::RestartArrivals() { aligned_ = false; }
+
+void GroupClock::Align(double arrival) {
+  if (aligned_) return;
+  offset_ = best_offset_ = started_ ? time_ - arrival : 0;
+  aligned_ = true;
 }
 
-bool GroupClock::IsPossible(std::int64_t id, double period, double arrival) const {
-  if (!newest_.id) return false;
-  const double elapsed = newest_.arrival ? arrival - *newest_.arrival : 0;
-  const double ahead = static_cast<double>(id - *newest_.id) * period - elapsed - lateness_;
-  return ahead <= kTrust * period || (in_step_ < kUntilInStep && ahead <= kLongestStall);
+std::int64_t GroupClock::IDsSinceLast(const Reading& reading) const {
+  if (camera_ == nullptr) return reading.id;
+  if (camera_ != reading.camera) return (reading.id - id_) & 0xFF;
+  const std::int64_t step = std::int64_t{reading.id} - id_;
+  const std::int64_t range = std::int64_t{1} << reading.id_bits;
+  return step < -range / 2 ? step + range : step;
 }
 
-void GroupClock::RestartArrivals() {
-  if (group_) group_->arrival = {};
-  newest_.arrival = {};
-  lateness_ = in_step_ = 0;
+// Whether the counter claims more time than has really passed.
+bool GroupClock::IsLeap(double counted, double arrival, double period) const {
+  if (from_id_ && counted - time_ <= kTrust * period) return false;
+  return counted > arrival + best_offset_ + kTrustAfterArrivals * period;
 }
 
-void GroupClock::RestartCount() {
-  if (group_) group_->id = {};
-  newest_.id = {};
+double GroupClock::ByArrival(double arrival) const {
+  const double time = arrival + offset_;
+  return started_ ? std::max(time, time_ + kSmallestStep) : time;
 }
 
 }  // namespace Vistrel

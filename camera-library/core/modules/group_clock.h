@@ -1,47 +1,60 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 
 namespace Vistrel {
 
-// Tells when the frames of a group were taken, where that is computed: by the count that the
-// cameras share, however late their frames come and however many get lost. Only where the count
-// doesn't tell, as when all cameras have started again, does time go on by when frames arrive.
+class FrameCamera;
+
+// Gives frame groups their time where it is computed: from frame IDs as long as the cameras agree
+// on them, else from when the frames arrived.
 //
-// Time rises from group to group. All times are in seconds.
+// However the two take turns, and whatever the cameras' counters do, time rises from group to group
+// and never leaps ahead of real time. All times are in seconds.
 class GroupClock {
  public:
-  bool HasStarted() const { return group_.has_value(); }
-  // Tells the time of the first group.
-  void Start(double time) { time_ = time; }
-  // The time of the next group, with its ID in the common count if it has one. `period` lies
-  // between two IDs.
-  double Time(std::optional<std::int64_t> id, double period, double arrival);
+  // What a camera's frame counter says about a group.
+  struct Reading {
+    const FrameCamera* camera;
+    int id;
+    int id_bits;           // width of the counter
+    double period;         // from one ID to the next
+    double shutter_delay;  // from the counter's tick to the exposure
+  };
 
-  // A frame with a newer ID than all others has come.
-  void Hear(std::int64_t id, double period, double arrival);
-  // Whether the cameras can have got as far as this ID: their count never leaps ahead of real time,
-  // but what comes after a stall may be far ahead of the late frames before it.
-  bool IsPossible(std::int64_t id, double period, double arrival) const;
+  double FromFrameID(const Reading& reading, double arrival);
+  double FromArrival(double arrival);
 
   // The clock that arrivals are read from has started again.
   void RestartArrivals();
-  // The cameras count otherwise than before.
-  void RestartCount();
+
+  // The cameras count otherwise than before: only the same one's IDs can still be compared.
+  void RestartCount() { count_restarted_ = true; }
+
+  // The camera whose counter was read last. Groups are best timed by one counter throughout,
+  // because only the low bytes of different ones agree.
+  const FrameCamera* CounterCamera() const { return camera_; }
 
  private:
-  struct Moment {
-    std::optional<std::int64_t> id;
-    std::optional<double> arrival;
-  };
+  void Align(double arrival);
+  std::int64_t IDsSinceLast(const Reading& reading) const;
+  bool IsLeap(double counted, double arrival, double period) const;
+  double ByArrival(double arrival) const;
 
-  std::optional<Moment> group_;  // the latest one
-  double time_ = 0;              // its
+  bool started_ = false;
+  double time_ = 0;       // of the last group
+  bool from_id_ = false;  // where it came from
 
-  Moment newest_;        // the newest frame
-  double lateness_ = 0;  // its, compared with the promptest ones of late
-  double in_step_ = 0;   // how long frames have come regularly, and none much more promptly
+  // From arrivals to the groups' time, as the counter told it with the last group and with the
+  // promptest one of late.
+  double offset_ = 0;
+  double best_offset_ = 0;
+  bool aligned_ = false;  // the offsets are known
+
+  const FrameCamera* camera_ = nullptr;
+  bool count_restarted_ = false;  // since then
+  int id_ = 0;
+  double id_time_ = 0;  // what the counter says, without the shutter delay
 };
 
 }  // namespace Vistrel

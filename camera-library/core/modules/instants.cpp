@@ -7,25 +7,23 @@
 
 namespace Vistrel {
 
-Instant* Instants::Find(std::int64_t id) {
-  const auto found = std::ranges::find(instants_.rbegin(), instants_.rend(), id, &Instant::id);
-  return found == instants_.rend() ? nullptr : &*found;
-}
-
-Instant* Instants::FindNearest(double arrival, double tolerance) {
+Instant* Instants::Find(int id, double arrival, double tolerance) {
   Instant* nearest = nullptr;
   for (auto instant = instants_.rbegin(); instant != instants_.rend(); ++instant) {
+    if (id != UnmatchedFrames::kAnyID && IDsAhead(instant->id, id) != 0) continue;
     const double distance = std::abs(instant->arrival - arrival);
     if (distance > tolerance) continue;
     tolerance = distance;
     nearest = &*instant;
+    if (id != UnmatchedFrames::kAnyID && instant->counted) break;
   }
   return nearest;
 }
 
-Instant* Instants::Open(std::int64_t id, double arrival, bool counted) {
+Instant* Instants::Open(int id, double arrival, bool counted) {
   const auto is_earlier = [&](const Instant& instant) {
-    return id > instant.id || (id == instant.id && instant.arrival <= arrival);
+    const int ahead = IDsAhead(id, instant.id);
+    return ahead > 0 || (ahead == 0 && instant.arrival <= arrival);
   };
   auto place = instants_.end();
   while (place != instants_.begin() && !is_earlier(place[-1])) --place;
@@ -42,16 +40,15 @@ Instant* Instants::FillGapBefore(Instant& instant) {
   const auto place = instants_.begin() + (&instant - instants_.data());
   if (place == instants_.begin()) return &instant;
   const Instant before = place[-1], after = instant;
-  const std::int64_t steps = after.id - before.id;
+  const int steps = IDsAhead(after.id, before.id);
   if (steps > UnmatchedFrames::kDepth) return &instant;
   for (int i = 1; i < steps; ++i) {
-    Open(before.id + i,
-         before.arrival + i * (after.arrival - before.arrival) / static_cast<double>(steps));
+    Open(before.id + i, before.arrival + i * (after.arrival - before.arrival) / steps);
   }
-  return Find(after.id);
+  return Find(after.id, after.arrival, 0);
 }
 
-Instant* Instants::NameUncounted(std::int64_t id, double arrival, double tolerance) {
+Instant* Instants::NameUncounted(int id, double arrival, double tolerance) {
   Instant* const last = Newest();
   if (last == nullptr || last->counted || last->state != Instant::State::kOpen) return nullptr;
   if (std::abs(last->arrival - arrival) > tolerance) return nullptr;
@@ -68,7 +65,7 @@ Instant* Instants::FirstOpen() {
   return last_closed == instants_.rbegin() ? nullptr : &*last_closed.base();
 }
 
-void Instants::Rename(std::int64_t id) {
+void Instants::Rename(int id) {
   instants_.erase(instants_.begin(), instants_.end() - 1);
   instants_.front().id = id;
   LookAgain();
@@ -82,9 +79,9 @@ double Instants::Interval() const {
   if (instants_.size() < 2) return 0;
   const Instant &first = instants_.front(), &last = instants_.back();
   // Greyscale images may all carry the same ID.
-  const std::int64_t counted = last.id - first.id;
-  const std::int64_t steps = counted > 0 ? counted : std::ssize(instants_) - 1;
-  return std::max(last.arrival - first.arrival, 0.0) / static_cast<double>(steps);
+  const int counted = IDsAhead(last.id, first.id);
+  const int steps = counted > 0 ? counted : static_cast<int>(instants_.size()) - 1;
+  return std::max(last.arrival - first.arrival, 0.0) / steps;
 }
 
 }  // namespace Vistrel

@@ -14,7 +14,7 @@ struct Instant {
     kGivenUp,    // there will be no group
   };
 
-  std::int64_t id = 0;      // in the common count
+  int id = 0;               // of the first frame; the others' agree in the low byte
   bool counted = true;      // else that camera gives all frames the same ID
   double arrival = 0;       // of the first frame, in seconds
   std::int64_t number = 0;  // of no other instant
@@ -28,14 +28,13 @@ class Instants {
  public:
   Instants() { instants_.reserve(kMost); }
 
-  // The one with this ID, whatever has become of it, or null.
-  Instant* Find(std::int64_t id);
-  // The nearest one. Null when none lies within the tolerance, in seconds.
-  Instant* FindNearest(double arrival, double tolerance);
+  // The nearest one with this low byte of the frame ID, or with any for UnmatchedFrames::kAnyID,
+  // whatever has become of it. Null when none lies within the tolerance, in seconds.
+  Instant* Find(int id, double arrival, double tolerance);
   // Begins one. Null when a later one is over already.
-  Instant* Open(std::int64_t id, double arrival, bool counted = true);
+  Instant* Open(int id, double arrival, bool counted = true);
   // Gives the last one its true ID when a camera that doesn't count has begun it.
-  Instant* NameUncounted(std::int64_t id, double arrival, double tolerance);
+  Instant* NameUncounted(int id, double arrival, double tolerance);
   // Begins those whose IDs are missing in front of this one, because every camera that counts has
   // lost its frame. Returns the same instant.
   Instant* FillGapBefore(Instant& instant);
@@ -44,7 +43,7 @@ class Instants {
   // The last one, or null.
   Instant* Newest() { return instants_.empty() ? nullptr : &instants_.back(); }
   // Forgets all but the last one, which has another ID from now on.
-  void Rename(std::int64_t id);
+  void Rename(int id);
   // The cameras have changed their positions.
   void LookAgain();
   void Clear() { instants_.clear(); }

@@ -22,8 +22,9 @@ constexpr double kNever = std::numeric_limits<double>::infinity();
 // More than any camera takes to deliver an image, in seconds.
 constexpr double kFarApart = 0.1;
 
-// Frames that arrive further apart than the above, and than so many frame intervals, don't go into
-// one group even when their IDs agree. A busy machine may hold some of an instant's frames up.
+// Frames that arrive further apart than the above, and than so many frame intervals, belong to
+// different instants even when the low bytes of their IDs agree: these come round after 256 frames.
+// Until then a busy machine may hold some of an instant's frames up.
 constexpr int kFarApartFrames = 64;
 
 // A camera's first time stamp that is older than the newest one by more than this, in seconds,
@@ -52,15 +53,9 @@ bool PlacesByArrival(const SynchronisedCamera& camera) { return !camera.count.Co
 // Whether a running camera delivers IDs that it says it skips. Its frames tell what is true.
 bool DeliversMoreIDs(const SynchronisedCamera& member) {
   const UnmatchedFrames& frames = member.frames;
-  const std::int64_t step = frames.Known() > 1 ? frames[0].id - frames[1].id : 0;
+  const int step = frames.Known() > 1 ? IDsAhead(frames[0].id, frames[1].id) : 0;
   return step > 0 && step < member.camera->FrameIDStep() && member.camera->IsStarted() &&
          member.camera->State() != eCameraState::kDisconnected;
-}
-
-// Judged by their newest frames.
-bool CountLikeEachOther(const SynchronisedCamera& one, const SynchronisedCamera& other) {
-  return std::abs(IDsAhead(one.frames[0].id, other.frames[0].id)) <= UnmatchedFrames::kOldest &&
-         one.frames.RepeatsID() == other.frames.RepeatsID();
 }
 
 int TextWidth(const char* text) {
@@ -276,14 +271,13 @@ void cModuleSync::File(Member& member, Frame* frame) {
   if (const auto& oldest = member.frames[UnmatchedFrames::kOldest]; oldest.frame != nullptr) {
     if (const Instant* instant = FindInstant(member, oldest)) DeliverInstants(instant);
   }
-  const std::optional<std::int64_t> step = ContinueID(member, *frame);
-  member.frames.Add(frame, member.latest_id);
+  member.frames.Add(frame);
   member.overdue = 0;
 
-  const bool fits = FitsCount(member, step);
+  const bool fits = FitsCount(member);
   member.count.Note(fits);
   if (!fits && IsCountOfMost(member)) {
-    if (!RejoinCount(member)) BeginCount(member);
+    BeginCount(member);
   } else if (member.count.CountsAlike()) {
     const bool in_time = JoinInstant(member, 0);
     if (!in_time) member.frames.Drop(0);
@@ -291,31 +285,12 @@ void cModuleSync::File(Member& member, Frame* frame) {
   }
 }
 
-// Notes the frame's ID as the camera's latest one. By how much it has gone on; nothing when the
-// camera's counter doesn't tell.
-std::optional<std::int64_t> cModuleSync::ContinueID(Member& member, const Frame& frame) {
-  const double expected = member.frames.Known() > 0
-                              ? (frame.TimeStamp() - member.frames[0].time_stamp) / IDPeriod()
-                              : 0;
-  const std::optional<std::int64_t> step =
-      member.counter.StepTo(frame.FrameID(), member.camera->FrameIDBits(), expected);
-  const Instant* const newest = instants_.Newest();
-  if (step) {
-    member.latest_id += *step;
-  } else if (newest != nullptr) {
-    member.latest_id = newest->id + IDsAhead(frame.FrameID(), newest->id);
-  } else {
-    member.latest_id = frame.FrameID();
-  }
-  return step;
-}
-
 // Where the camera doesn't count (greyscale images may all carry the ID 0), only arrival tells its
 // frames apart.
 Instant* cModuleSync::FindInstant(const Member& member, const UnmatchedFrames::Entry& entry) {
-  return member.frames.RepeatsID() || !member.count.CountsAlike()
-             ? instants_.FindNearest(entry.time_stamp, Nearby())
-             : instants_.Find(entry.id);
+  return member.frames.RepeatsID()
+             ? instants_.Find(UnmatchedFrames::kAnyID, entry.time_stamp, Nearby())
+             : instants_.Find(entry.id, entry.time_stamp, FarApart());
 }
 
 // False when the frame comes too late, or twice.
@@ -329,14 +304,8 @@ bool cModuleSync::JoinInstant(const Member& member, int age) {
   if (instant == nullptr && counts) {
     instant = instants_.NameUncounted(entry.id, entry.time_stamp, Nearby());
   }
-  if (counts && instant != nullptr && std::abs(instant->arrival - entry.time_stamp) > FarApart()) {
-    return false;
-  }
-  if (instant == nullptr || (!counts && instant->number == member.last_instant)) {
+  if (instant == nullptr || instant->number == member.last_instant) {
     instant = instants_.Open(entry.id, entry.time_stamp, counts);
-    if (counts && instant != nullptr && instant == instants_.Newest()) {
-      group_clock_.Hear(entry.id, IDPeriod(), entry.time_stamp);
-    }
     if (instant != nullptr && std::ranges::any_of(members_, PlacesByArrival)) {
       instant = instants_.FillGapBefore(*instant);
     }
@@ -371,58 +340,40 @@ void cModuleSync::DropFrames() {
 
 // ---- The common count ----
 
-// Whether the camera's newest ID is one of the common count: because its own counter, which has
-// taken this step, goes on, or by the low byte, which tells where a new camera stands.
-bool cModuleSync::FitsCount(Member& member, std::optional<std::int64_t> step) {
-  if (member.count.CountsAlike() && step && GoesOn(member, *step)) return true;
+// Whether the camera's newest ID is about where the count stands. One that is further off couldn't
+// meet the others': they keep four frames.
+bool cModuleSync::FitsCount(const Member& member) {
   const Instant* const newest = instants_.Newest();
   if (newest == nullptr) return false;
-  if (!IsNear(member, IDsAhead(member.latest_id, newest->id))) return false;
-  member.MoveNear(newest->id);
-  return true;
-}
-
-// One that is further off couldn't meet the others': they keep four frames.
-bool cModuleSync::IsNear(const Member& member, std::int64_t ahead) {
-  return ahead >= -UnmatchedFrames::kOldest &&
-         ahead <= UnmatchedFrames::kOldest + member.camera->FrameIDStep();
-}
-
-// Whether this step, which the camera's own counter has taken, leads to where it can be by now.
-bool cModuleSync::GoesOn(const Member& member, std::int64_t step) {
-  const UnmatchedFrames::Entry &now = member.frames[0], &before = member.frames[1];
-  const Instant* const newest = instants_.Newest();
-  const std::int64_t ahead = newest != nullptr ? now.id - newest->id : step;
-  if (newest != nullptr && IsNear(member, ahead)) return true;
-  if (step <= 0) return false;
-  if (ahead > 0) {
-    const auto is_possible = [&](std::int64_t id) {
-      return group_clock_.IsPossible(id, IDPeriod(), now.time_stamp);
-    };
-    // A narrow counter may have turned over meanwhile.
-    const std::int64_t range = std::int64_t{1} << member.camera->FrameIDBits();
-    return is_possible(now.id) && !is_possible(now.id + range);
+  const int ahead = IDsAhead(member.frames[0].id, newest->id);
+  if (std::abs(ahead) <= UnmatchedFrames::kOldest) return true;
+  const int longest_step = UnmatchedFrames::kOldest + member.camera->FrameIDStep();
+  if (ahead > 0 && ahead <= longest_step) return true;
+  // After a stall the frames of some cameras may be far ahead of the others', but each camera goes
+  // on from where it was, or by as many IDs as it has lost frames meanwhile.
+  if (!member.count.CountsAlike()) return false;
+  // The last frames before the gap may have come late.
+  for (int age = 1; age < member.frames.Known(); ++age) {
+    const UnmatchedFrames::Entry &now = member.frames[0], &before = member.frames[age];
+    const int step = IDsAhead(now.id, before.id);
+    const double lost = (now.time_stamp - before.time_stamp) / IDPeriod();
+    const bool goes_on = step > 0 && step <= longest_step + lost;
+    if (goes_on && std::abs(ahead) <= kLongestBacklog + lost) return true;
   }
-  // After a stall the others may be far ahead already. A camera that counts otherwise stays behind
-  // more and more.
-  const double steps =
-      member.frames.Known() > 1 ? (now.time_stamp - before.time_stamp) / IDPeriod() : 0;
-  return static_cast<double>(ahead) >= -kLongestBacklog - steps ||
-         steps < static_cast<double>(step);
+  return false;
 }
 
 // Whether more cameras count like this one than otherwise, or nobody else does any more.
 bool cModuleSync::IsCountOfMost(const Member& member) const {
-  // Nobody is silent because the machine has stood still.
-  const double before = member.frames[member.frames.Known() > 1 ? 1 : 0].time_stamp;
+  const UnmatchedFrames::Entry& now = member.frames[0];
   int others = 0, alike = 0;
   bool is_count_kept = false;
   for (const Member& other : members_) {
     if (&other == &member || other.frames.Known() == 0) continue;
-    const double silence = before - other.frames[0].time_stamp;
+    const double silence = now.time_stamp - other.frames[0].time_stamp;
     if (silence > kFarApart) continue;
     ++others;
-    alike += CountLikeEachOther(member, other);
+    alike += std::abs(IDsAhead(other.frames[0].id, now.id)) <= UnmatchedFrames::kOldest;
     is_count_kept |=
         other.count.CountsAlike() && silence < UnmatchedFrames::kDepth * other.frames.Interval();
   }
@@ -431,28 +382,10 @@ bool cModuleSync::IsCountOfMost(const Member& member) const {
          (!is_count_kept && member.frames.Count() == UnmatchedFrames::kDepth);
 }
 
-// False when the others that count like this camera have left the common count themselves.
-bool cModuleSync::RejoinCount(Member& member) {
-  const auto other = std::ranges::find_if(members_, [&](const Member& each) {
-    return &each != &member && each.frames.Known() > 0 && each.count.CountsAlike() &&
-           CountLikeEachOther(member, each);
-  });
-  if (other == members_.end()) return false;
-  member.count = {};
-  member.MoveNear(other->latest_id);
-  if (!JoinInstant(member, 0)) member.frames.Drop(0);
-  return true;
-}
-
 // From here on the instants are called as this camera calls them.
 void cModuleSync::BeginCount(Member& member) {
   member.count = {};
   const UnmatchedFrames::Entry& now = member.frames[0];
-  for (Member& other : members_) {
-    if (&other == &member) continue;
-    other.counter = {};  // doesn't tell any more where the camera stands
-    other.MoveNear(now.id);
-  }
   Instant* const newest = instants_.Newest();
   if (newest != nullptr && newest->state == Instant::State::kOpen &&
       std::abs(newest->arrival - now.time_stamp) < Nearby()) {
@@ -517,9 +450,8 @@ cModuleSync::Sight cModuleSync::Look(const Member& member, const Instant& instan
   const bool counts = member.count.CountsAlike() && !frames.RepeatsID();
   int age = UnmatchedFrames::kNotFound;
   if (counts || member.count.MaySlip()) {
-    age = counts ? frames.Find(instant.id)
-                 : frames.FindNearest(instant.arrival, frames.RepeatsID() ? Nearby() : FarApart(),
-                                      instant.id & 0xFF);
+    age = frames.FindNearest(instant.arrival, frames.RepeatsID() ? Nearby() : FarApart(),
+                             instant.id & 0xFF);
   }
   if (age == UnmatchedFrames::kNotFound && !counts) {
     age = frames.FindNearest(instant.arrival, Nearby());
@@ -532,15 +464,15 @@ cModuleSync::Sight cModuleSync::Look(const Member& member, const Instant& instan
   if (frames.Known() == 0) return {Sight::kComing};
   // Where only arrival tells, the next frame may come early by half of the tolerance.
   const bool has_passed =
-      counts ? frames.HasPassed(instant.id)
+      counts ? frames[0].time_stamp >= instant.arrival && frames.HasPassed(instant.id)
              : frames[0].time_stamp + frames.Interval() > instant.arrival + 1.5 * Nearby();
   return {has_passed ? Sight::kMissing : Sight::kComing};
 }
 
-bool cModuleSync::IsExpected(FrameCamera& camera, std::int64_t id) const {
+bool cModuleSync::IsExpected(FrameCamera& camera, int id) const {
   if (!allow_incomplete_groups_) return true;
   return camera.State() != eCameraState::kDisconnected && camera.IsStarted() &&
-         camera.ExpectFrameID(static_cast<int>(id & 0xFF));
+         camera.ExpectFrameID(id);
 }
 
 // How far from an instant a frame may arrive where no ID tells, in seconds.
@@ -561,27 +493,16 @@ bool cModuleSync::Post(Instant& instant, const Selection& selection) {
   FrameGroup* const group = TakeFreeGroup();
   if (group == nullptr) return false;
   const FrameGroup::Modes mode = ModeOf(instant, selection);
+  const std::optional<GroupClock::Reading> counter = ReadCounter(instant, selection);
   const Arrival arrival = FillGroup(*group, selection);
   for (std::size_t i = 0; i < members_.size(); ++i) {
     if (selection[i] != UnmatchedFrames::kNotFound) members_[i].last_instant = instant.number;
   }
   instant.state = Instant::State::kDelivered;
-  if (!group_clock_.HasStarted()) group_clock_.Start(CounterOf(*group, instant) * IDPeriod());
-  const std::optional<std::int64_t> id = instant.counted ? std::optional(instant.id) : std::nullopt;
-  const double time = group_clock_.Time(id, IDPeriod(), arrival.mean);
-  PostGroup(*group, mode, arrival, time + members_.front().camera->ShutterDelay() / 1e6);
+  PostGroup(*group, mode, arrival,
+            counter ? group_clock_.FromFrameID(*counter, arrival.mean)
+                    : group_clock_.FromArrival(arrival.mean));
   return true;
-}
-
-// What the first camera that counts like most shows itself.
-int cModuleSync::CounterOf(const FrameGroup& group, const Instant& instant) {
-  for (int i = 0; i < group.Count(); ++i) {
-    Frame* const frame = group.GetFrame(i);
-    const int id = frame->FrameID();
-    frame->Release();
-    if (IDsAhead(id, instant.id) == 0) return id;
-  }
-  return 0;
 }
 
 FrameGroup::Modes cModuleSync::ModeOf(const Instant& instant, const Selection& selection) const {
@@ -597,6 +518,27 @@ FrameGroup::Modes cModuleSync::ModeOf(const Instant& instant, const Selection& s
     }
   }
   return FrameGroup::kHardware;
+}
+
+// Of a camera that counts like most; nothing when the group has none.
+std::optional<GroupClock::Reading> cModuleSync::ReadCounter(const Instant& instant,
+                                                            const Selection& selection) const {
+  const Member* chosen = nullptr;
+  int id = 0;
+  for (std::size_t i = 0; i < members_.size(); ++i) {
+    if (selection[i] == UnmatchedFrames::kNotFound) continue;
+    const int own_id = members_[i].frames[selection[i]].id;
+    const bool read_before = members_[i].camera == group_clock_.CounterCamera();
+    if (IDsAhead(own_id, instant.id) != 0 || (chosen != nullptr && !read_before)) continue;
+    chosen = &members_[i];
+    id = own_id;
+  }
+  if (chosen == nullptr) return {};
+  return GroupClock::Reading{.camera = chosen->camera,
+                             .id = id,
+                             .id_bits = chosen->camera->FrameIDBits(),
+                             .period = IDPeriod(),
+                             .shutter_delay = members_.front().camera->ShutterDelay() / 1e6};
 }
 
 // ---- Overlay ----

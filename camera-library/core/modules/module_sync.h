@@ -22,11 +22,10 @@ namespace Vistrel {
 
 // Turns the frame streams of up to 256 cameras into frame groups, one for each instant.
 //
-// Frames belong together when their cameras' counters agree, of which only the low bytes are the
-// same. From then on each camera's own counter tells, however late its frames come and however many
-// are lost. An instant is complete when every camera has delivered its frame or gone past it; one
-// that stays behind is waited for as long as the others' frames can be kept. A camera that counts
-// otherwise than most is noticed by its IDs, and its frames are placed by when they arrived.
+// Frames belong together when the low bytes of their frame IDs agree. An instant is complete when
+// every camera has delivered its frame or gone past it; one that stays behind is waited for as long
+// as the others' frames can be kept. A camera that counts otherwise than most is noticed by its
+// IDs, and its frames are placed by when they arrived.
 //
 // Complete groups wait in a queue of ten. GetFrameGroup and FrameGroup::Release never wait for the
 // cameras' threads.
@@ -126,16 +125,12 @@ class cModuleSync final : public cCameraModule {
   void RestartClock();
   void DropFrames();
 
-  std::optional<std::int64_t> ContinueID(Member& member, const Frame& frame);
   Instant* FindInstant(const Member& member, const UnmatchedFrames::Entry& entry);
   bool JoinInstant(const Member& member, int age);
 
   // The count by which instants are called is that of most cameras.
-  bool FitsCount(Member& member, std::optional<std::int64_t> step);
-  static bool IsNear(const Member& member, std::int64_t ahead);
-  bool GoesOn(const Member& member, std::int64_t step);
+  bool FitsCount(const Member& member);
   bool IsCountOfMost(const Member& member) const;
-  bool RejoinCount(Member& member);
   void BeginCount(Member& member);
 
   // Delivers what is complete, oldest first. Up to `last` nothing waits any longer.
@@ -143,14 +138,15 @@ class cModuleSync final : public cCameraModule {
   void DeliverExpected(const Member& member, int expected_count);
   bool Deliver(Instant& instant, bool waits);
   Sight Look(const Member& member, const Instant& instant) const;
-  bool IsExpected(FrameCamera& camera, std::int64_t id) const;
+  bool IsExpected(FrameCamera& camera, int id) const;
   double Nearby() const;
   double IDPeriod() const;  // seconds from one frame ID to the next
   double FarApart() const;  // seconds
 
   bool Post(Instant& instant, const Selection& selection);
-  static int CounterOf(const FrameGroup& group, const Instant& instant);
   FrameGroup::Modes ModeOf(const Instant& instant, const Selection& selection) const;
+  std::optional<GroupClock::Reading> ReadCounter(const Instant& instant,
+                                                 const Selection& selection) const;
 
   FrameGroup* TakeFreeGroup();
   Arrival FillGroup(FrameGroup& group, const Selection& selection);

@@ -4,9 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <deque>
 #include <map>
 #include <memory>
 #include <random>
@@ -761,129 +759,6 @@ TEST_F(CaptureTest, CatchesUpAfterAPauseOfTheComputer) {
           5e-4, 2.5);
   Capture({{0, 151}, {1, 151}}, 1, 2.51);
   EXPECT_NEAR(groups_.back().time - groups_.front().time, 2.5, 1e-9);
-}
-
-// A machine that stands still from time to time, and then hears of some frames late and of others
-// never. One camera takes only every other instant, and one starts again in the middle of the take.
-class StallTest : public CaptureTest {
- protected:
-  struct Stalls {
-    const char* what;
-    double longest;         // seconds
-    double kept;            // seconds of each stall whose frames still come, all at its end
-    double seldom = 1;      // seconds from one to the next, on average
-    bool together = true;   // else each camera's frames are held up for themselves
-    double loss = 0;        // part of the frames that get lost besides
-    int counter_bits = 24;  // of the first camera
-  };
-
-  static constexpr int kCameras = 4, kSlowCamera = 3, kRestartedCamera = 1;
-  static constexpr int kInstants = 3000, kRestart = 1500;
-
-  double Pick(double from, double to) { return std::uniform_real_distribution(from, to)(random_); }
-
-  void Send(const Stalls& stalls) {
-    double latest[kCameras] = {};
-    for (int line = 0; line < (stalls.together ? 1 : kCameras); ++line) {
-      double begin = 0, end = Pick(0, std::min(stalls.longest, 1.9));
-      for (int i = 0; i < kInstants; ++i) {
-        const double taken = i * kPeriod;
-        if (taken > end + 5 * kPeriod && Pick(0, 1) < kPeriod / stalls.seldom) {
-          begin = taken;
-          end = taken + Pick(0, stalls.longest);
-        }
-        if (taken < end && taken - begin > stalls.kept) continue;
-        for (int camera = 0; camera < kCameras; ++camera) {
-          if (!stalls.together && camera != line) continue;
-          if (i % Camera(camera).decimation != 0 || Pick(0, 1) < stalls.loss) continue;
-          const int restarted = camera == kRestartedCamera && i >= kRestart ? 256 * 19 : 0;
-          latest[camera] =
-              std::max(latest[camera] + 1e-6, 1 + std::max(taken, end) + Pick(0, 0.001));
-          sent_.push_back({latest[camera], camera,
-                           (5000 + 256 * camera + i - restarted) % (1 << Camera(camera).id_bits)});
-          taken_[camera][latest[camera]] = i;
-        }
-      }
-    }
-    std::ranges::stable_sort(sent_, {}, &Arrival::time);
-  }
-
-  // Each camera has a thread, which waits when it is asked to.
-  void Receive() {
-    std::array<std::deque<Arrival>, kCameras> waiting;
-    const auto deliver_one = [&](int camera) {
-      if (Camera(camera).IsAhead() || waiting[camera].empty()) return false;
-      const Arrival next = waiting[camera].front();
-      waiting[camera].pop_front();
-      Camera(camera).has_waiting_data = !waiting[camera].empty();
-      EXPECT_TRUE(Camera(camera).Post(next.id, next.time));
-      for (SeenGroup& group : TakeGroups()) groups_.push_back(std::move(group));
-      return true;
-    };
-    for (std::size_t i = 0; i < sent_.size(); ++i) {
-      waiting[sent_[i].camera].push_back(sent_[i]);
-      Camera(sent_[i].camera).has_waiting_data = true;
-      if (i + 1 < sent_.size() && sent_[i + 1].time - sent_[i].time < 0.002) continue;
-      for (int idle = 0, camera = 0; idle < kCameras; camera = (camera + 1) % kCameras) {
-        idle = deliver_one(camera) ? 0 : idle + 1;
-      }
-    }
-  }
-
-  int InstantOf(const SeenGroup& group, std::size_t frame) {
-    return taken_[group.cameras[frame]].at(group.arrivals[frame]);
-  }
-
-  std::vector<Arrival> sent_;
-  std::array<std::map<double, int>, kCameras> taken_;  // at which instant, by arrival
-};
-
-TEST_F(StallTest, TimeFollowsTheCountAndNoInstantsAreMixed) {
-  const Stalls kCases[] = {
-      {"short", 0.05, 1},
-      {"half a second, of which little is kept", 0.5, 0.04},
-      {"five seconds, of which little is kept", 5, 0.04},
-      {"five seconds, of which half a second is kept", 5, 0.5},
-      {"five seconds, and nothing is kept", 5, 0},
-      {"one after the other", 0.2, 0.08, 0.1},
-      {"each camera for itself", 0.06, 0.06, 1, false},
-      {"on a network that loses frames", 0.5, 0.04, 1, true, 0.05},
-      {"five seconds on such a network", 5, 0.04, 1, true, 0.05},
-      {"with a counter of eight bits", 1, 0.04, 1, true, 0.05, 8},
-  };
-  for (const Stalls& stalls : kCases) {
-    for (int seed = 0; seed < 5; ++seed) {
-      SCOPED_TRACE(testing::Message() << stalls.what << ", seed " << seed);
-      random_.seed(seed);
-      sent_.clear();
-      taken_ = {};
-      groups_.clear();
-      cameras_.clear();
-      AddCameras(kCameras);
-      sync_.ResetTimeStamp();
-      Camera(0).id_bits = stalls.counter_bits;
-      Camera(kSlowCamera).decimation = 2;
-      Send(stalls);
-      Receive();
-
-      double least = 1e9, most = -1e9;
-      int mixed = 0;
-      for (const SeenGroup& group : groups_) {
-        // Nobody knows yet whether a camera that has just started counts like the others.
-        if (InstantOf(group, 0) % kRestart < 20) continue;
-        for (std::size_t k = 1; k < group.ids.size(); ++k) {
-          mixed += InstantOf(group, k) != InstantOf(group, 0);
-        }
-        if (group.mode != FrameGroup::kHardware) continue;
-        const double slip = group.time - InstantOf(group, 0) * kPeriod;
-        least = std::min(least, slip);
-        most = std::max(most, slip);
-      }
-      EXPECT_LT(most - least, kPeriod / 2);
-      EXPECT_EQ(mixed, 0);
-      ExpectAllFramesBack();
-    }
-  }
 }
 
 TEST_F(CaptureTest, SurvivesARestartOfTheLibraryClock) {

@@ -1,10 +1,7 @@
 #pragma once
 
 #include <algorithm>
-#include <cmath>
 #include <cstdint>
-#include <optional>
-#include <utility>
 
 #include "camera-library/core/modules/unmatched_frames.h"
 
@@ -47,41 +44,14 @@ class CountAgreement {
   int late_ = 0;
 };
 
-// Continues a camera's own counter without an end, through whatever gets lost or comes late.
-class CameraCounter {
- public:
-  // By how much it has gone on to this ID, which is expected to be so many further. Nothing for the
-  // first ID, and when it may have turned over too often.
-  std::optional<std::int64_t> StepTo(int id, int bits, double expected) {
-    const std::optional<int> before = std::exchange(id_, id);
-    if (!before) return {};
-    const std::int64_t step = std::int64_t{id} - *before, range = std::int64_t{1} << bits;
-    if (2 * expected > static_cast<double>(range)) return {};
-    return step + range * std::llround((expected - static_cast<double>(step)) /
-                                       static_cast<double>(range));
-  }
-
- private:
-  std::optional<int> id_;  // the latest
-};
-
 // A camera of the synchroniser.
 struct SynchronisedCamera {
   FrameCamera* camera = nullptr;
   int user_data = 0;
   UnmatchedFrames frames = {};
   CountAgreement count = {};
-  CameraCounter counter = {};
-  std::int64_t latest_id = 0;     // as the counter goes on, also when the frames have been dropped
   std::int64_t last_instant = 0;  // the number of the last one whose group has a frame of it
   int overdue = 0;                // how many instants have waited in vain since its latest frame
-
-  // Takes the place in the common count that its low byte allows and that is nearest to this ID.
-  void MoveNear(std::int64_t id) {
-    const std::int64_t step = id + IDsAhead(latest_id, id) - latest_id;
-    frames.MoveIDs(step);
-    latest_id += step;
-  }
 };
 
 }  // namespace Vistrel

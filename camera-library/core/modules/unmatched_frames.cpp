@@ -15,17 +15,13 @@ void ReleaseFrame(Frame*& frame) {
 
 }  // namespace
 
-void UnmatchedFrames::Add(Frame* frame, std::int64_t id) {
+void UnmatchedFrames::Add(Frame* frame) {
   newest_ = (newest_ + 1) % kDepth;
   ReleaseFrame(At(0).frame);
   const double time_stamp =
       known_ > 0 ? std::max(frame->TimeStamp(), At(1).time_stamp) : frame->TimeStamp();
-  At(0) = {frame, id, time_stamp};
+  At(0) = {frame, frame->FrameID(), time_stamp};
   known_ = std::min(known_ + 1, kDepth);
-}
-
-void UnmatchedFrames::MoveIDs(std::int64_t by) {
-  for (Entry& entry : entries_) entry.id += by;
 }
 
 Frame* UnmatchedFrames::Take(int age) {
@@ -58,11 +54,8 @@ int UnmatchedFrames::FindNearest(double time_stamp, double tolerance, int id_byt
   return nearest;
 }
 
-int UnmatchedFrames::Find(std::int64_t id) const {
-  for (int age = 0; age < kDepth; ++age) {
-    if ((*this)[age].frame != nullptr && (*this)[age].id == id) return age;
-  }
-  return kNotFound;
+bool UnmatchedFrames::HasPassed(int id) const {
+  return known_ > 0 && IDsAhead((*this)[0].id, id) >= 0;
 }
 
 double UnmatchedFrames::Interval() const {

@@ -8,16 +8,13 @@ namespace Vistrel {
 class Frame;
 
 // How far the first frame ID is ahead of the second, judged by the low bytes: only in those do the
-// cameras' own counters agree.
-inline int IDsAhead(std::int64_t id, std::int64_t of) { return static_cast<std::int8_t>(id - of); }
+// cameras agree.
+inline int IDsAhead(int id, int of) { return static_cast<std::int8_t>(id - of); }
 
 // The latest four frames of one camera, as far as they haven't gone into a frame group yet.
 //
 // Frames are addressed by age: 0 is the camera's newest one, 3 the one that the next frame pushes
 // out. A frame that has gone leaves its ID and its time stamp behind.
-//
-// IDs go on without an end, and those of cameras that count alike are the same for one instant. Of
-// the others' only the low bytes are comparable.
 //
 // Whoever owns the object empties it with Clear; destroying or copying it counts no references.
 class UnmatchedFrames {
@@ -29,14 +26,12 @@ class UnmatchedFrames {
 
   struct Entry {
     Frame* frame = nullptr;  // null when it has gone
-    std::int64_t id = 0;
+    int id = 0;
     double time_stamp = 0;  // seconds; never less than that of an older frame
   };
 
   // Takes over the caller's reference and releases the frame that has to make room.
-  void Add(Frame* frame, std::int64_t id);
-  // The camera has another place in the common count.
-  void MoveIDs(std::int64_t by);
+  void Add(Frame* frame);
   // Hands the frame over with its reference, and releases those before it: later groups must not
   // go back in time.
   Frame* Take(int age);
@@ -54,11 +49,8 @@ class UnmatchedFrames {
   // kNotFound when none lies within the tolerance, in seconds.
   int FindNearest(double time_stamp, double tolerance, int id_byte = kAnyID) const;
 
-  // The age of the frame with this ID, or kNotFound.
-  int Find(std::int64_t id) const;
-
-  // Whether the camera has gone on beyond this frame ID.
-  bool HasPassed(std::int64_t id) const { return known_ > 0 && (*this)[0].id >= id; }
+  // Whether the camera has gone on beyond this frame ID, judged by the low byte.
+  bool HasPassed(int id) const;
   // Whether the camera repeats one frame ID instead of counting.
   bool RepeatsID() const { return known_ > 1 && (*this)[0].id == (*this)[1].id; }
   // The time in seconds from one frame to the next, whatever pause may lie between them; 0 when it
