@@ -198,8 +198,14 @@ void AviWriter::AddPicture(GstBuffer* picture, GstCaps* type, int64_t time) {
   if (SizeOf(type) != size_) return;
   ++pictures_;
   const double frame = double(time) * rate_ / scale_ / GST_SECOND;
+  // Where a device has lost pictures at the file's start, the one before may be much too old.
+  const bool is_nearer_to_start = std::abs(time) < std::abs(last_picture_time_);
+  if (settings_.is_live && frames_ == 0 && is_nearer_to_start) {
+    last_picture_.reset(gst_buffer_ref(picture));
+  }
   RepeatFrameUntil(frame);
   last_picture_.reset(gst_buffer_ref(picture));
+  last_picture_time_ = time;
   if (frame >= frames_ - kFrameTolerance && frames_ < frame_limit_) WriteFrame();
   // The multiplexer takes no picture without the sound before it.
   if (settings_.is_live) FillSoundUntil(TimeOfFrame(frames_) - kLongestSoundDelay);

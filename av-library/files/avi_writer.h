@@ -96,6 +96,7 @@ class AviWriter {
 
   int64_t pictures_ = 0;  // that have come, also from before the file's start
   Ref<GstBuffer> last_picture_;
+  int64_t last_picture_time_ = 0;
   PictureSize size_;
   int rate_ = 30;  // frames in `scale_` seconds
   int scale_ = 1;

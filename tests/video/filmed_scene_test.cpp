@@ -198,21 +198,23 @@ TEST_F(FilmedScene, KeepsStepWithTheFrames) {
 }
 
 TEST_F(FilmedScene, IsRecordedFromTheMomentOnInWhichTheRecordingBegins) {
-  constexpr int kVideoRate = 30;
+  constexpr int kVideoFrame = kRate / 30;
+  machine.Cause("HD Webcam.patient");
   Film({"HD Webcam", 0, 1});
   EXPECT_TRUE(window.WaitForMoreFrames(3));
   device.SetOutputFilename(Path("scene.avi").c_str());
+  const uint64_t before = sim::FrameAt(std::chrono::steady_clock::now(), kRate);
   ASSERT_TRUE(device.Record());
-  const uint64_t beginning = sim::FrameAt(std::chrono::steady_clock::now(), kRate);
+  const uint64_t after = sim::FrameAt(std::chrono::steady_clock::now(), kRate);
   EXPECT_TRUE(window.WaitForMoreFrames(10));
   ASSERT_TRUE(device.Stop());
   window.TakeFrames();
   ASSERT_TRUE(device.SetSource(Path("scene.avi").c_str()));
   device.SetCurrentFrame(0);
   EXPECT_TRUE(window.WaitUntil([](const Notes& notes) { return !notes.frames.empty(); }));
-  // The next picture comes up to a video frame later, and on a busy machine the call takes a while.
-  const int late = static_cast<int16_t>(window.Read().frames.back() - beginning);
-  EXPECT_LT(std::abs(late), 2 * kRate / kVideoRate);
+  const int first = window.Read().frames.back();
+  EXPECT_GE(static_cast<int16_t>(first - before), -kVideoFrame);
+  EXPECT_LE(static_cast<int16_t>(first - after), kVideoFrame);
 }
 
 TEST_F(FilmedScene, IsAnEmptyFloorOnceTheSceneHasEnded) {
