@@ -18,6 +18,7 @@ struct sPacketEthernetCommunication {
   std::vector<std::uint8_t> data;
   std::uint8_t sequence = 0;
   bool sent = false;
+  double patience = 0;  // seconds until it is sent again
   cPrecisionTimeBase last_sent;
 };
 

@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <chrono>
+#include <thread>
 
 namespace Vistrel {
 namespace {
@@ -66,6 +68,31 @@ TEST_F(SendQueueTest, DeviceLevelMessagesWaitForNoAcknowledgement) {
   Acknowledge(2);
   EXPECT_THAT(sent_, ElementsAre(ElementsAre(10, 0x12, 2), ElementsAre(23, 0x10, 3),
                                  ElementsAre(11, 0x12, 4)));
+}
+
+// A take waits for "Record" to arrive. Uploads keep a device busy for longer.
+TEST_F(SendQueueTest, RepeatsWhatSetsValuesSoonAndThenMoreAndMoreSeldom) {
+  constexpr int kUpload = 22, kRecordingState = 52;
+  int uploads = 0;
+  SendQueue other([&](Bytes) { ++uploads; });
+  std::array<std::uint8_t, 8> chunk{kUpload};
+  const cPrecisionTimeBase since;
+  other.Push(chunk);
+  Push(kRecordingState);
+  std::vector<double> times;  // seconds
+  while (times.size() < 3) {
+    const std::size_t before = sent_.size();
+    queue_.ResendOverdue();
+    if (since.Elapsed() < 2) other.ResendOverdue();
+    if (sent_.size() > before) times.push_back(since.Elapsed());
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  EXPECT_GE(times[0], 0.1);
+  EXPECT_GE(times[1] - times[0], 0.2);
+  EXPECT_GE(times[2] - times[1], 0.4);
+  EXPECT_LT(times[0], 2);
+  EXPECT_THAT(sent_, testing::Each(ElementsAre(kRecordingState, 0x12, 2)));
+  EXPECT_EQ(uploads, 1);
 }
 
 TEST_F(SendQueueTest, RefusesCommandsAfterClosing) {
