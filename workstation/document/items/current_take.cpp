@@ -51,8 +51,9 @@ bool SetCurrentTake(DataKind kind, int take) {
 
   const WaitCursor wait;
   DocPlay(is_3d ? PlayedData::k3D : PlayedData::k2D);
-  // Before the tracker puts them into the take's first frame, on which it rests.
-  ResetTrackedModels();
+  // Before the tracker puts them into the take's first frame, on which it rests. A 2D take that is
+  // chosen while capturing isn't shown yet.
+  if (is_3d || CurrentAppMode == AppMode::kEdit) ResetTrackedModels();
   if (!is_3d) {
     Select2DTakeAndCameras(take);
   } else if (C3DTrackStreamArray& takes = *CurrentDocument().Get3DTakes();
@@ -64,6 +65,14 @@ bool SetCurrentTake(DataKind kind, int take) {
   const bool has_images = SelectImagesOfCurrentTake();
   NoteChange(Change::kTakes);
   return has_images;
+}
+
+void ChooseAppMode(AppMode mode) {
+  if (mode == AppMode::kEdit && DocIs3DDataActive()) {
+    DocPlayInEditMode(PlayedData::k3D);
+  } else {
+    SetAppMode(mode);
+  }
 }
 
 void SetCurrentGrayscaleTake(int take) {

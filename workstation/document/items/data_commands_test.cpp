@@ -427,6 +427,29 @@ TEST_F(StudioDataCommands, TheLiveCamerasAreBackWhateverWasDoneWithTakesInCaptur
   EXPECT_THAT(shown_, IsEmpty());
 }
 
+TEST_F(DataCommandsTest, EditingPlaysTheTakeThatWasChosenWhileCapturing) {
+  OpenTakes(k2DTake, 2);
+  OpenTakes(k3DTake, 2);
+  for (const DataKind kind : {k2DTake, k3DTake}) {
+    ChooseAppMode(AppMode::kCapture);
+    EXPECT_TRUE(DocIs2DDataActive());
+    SetCurrentTake(kind, 1);
+    ChooseAppMode(AppMode::kEdit);
+    EXPECT_TRUE(IsPlayedTake(kind, 1));
+  }
+}
+
+TEST_F(DataCommandsTest, AFigureStaysWithItsMarkersWhenARecordingIsChosenWhileCapturing) {
+  OpenTakes(k2DTake, 2);
+  DocAddSkeleton(SampleRigidBody("Bat"));
+  const auto bat = DocHoldSkeleton(0);
+  SetAppMode(AppMode::kCapture);
+  bat->GetRootBone()->SetPosePosition({1, 2, 3});
+  SetCurrentTake(k2DTake, 1);
+  ASSERT_TRUE(IsPlayedTake(k2DTake, 1));
+  EXPECT_EQ(bat->GetRootPosition(), CVector3(1, 2, 3));
+}
+
 TEST_F(StudioDataCommands, ARecordingThatLiesInNoFileIsOfferedForSavingBeforeItIsClosed) {
   document_->SetPathName(folder_ / "gone/project.mcp");
   SetRecordingState(true);

@@ -13,6 +13,7 @@
 #include <QToolBar>
 #include <algorithm>
 
+#include "workstation/document/items/current_take.h"
 #include "workstation/doors/doc.h"
 #include "workstation/ui/controls/button_label.h"
 #include "workstation/ui/controls/sideways_scroller.h"
@@ -196,7 +197,7 @@ bool CModeDlg::IsEditorShown() const { return editor_button_->isChecked(); }
 
 void CModeDlg::OnTabChosen(int tab) {
   if (tab < 0) return;
-  RunGuarded([tab] { SetAppMode(static_cast<AppMode>(tab)); });
+  RunGuarded([tab] { ChooseAppMode(static_cast<AppMode>(tab)); });
   SetMode(CurrentAppMode);
 }
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "workstation/cameras/capture_state.h"
+#include "workstation/document/items/current_take.h"
 #include "workstation/doors/doc.h"
 #include "workstation/reconstruction/capture_space.h"
 #include "workstation/shell/bars/mode_bar.h"
@@ -43,7 +44,7 @@ void CMainFrame::HandleModeCommands() {
   for (const auto& [command, mode] : {std::pair(Command::kCaptureMode, AppMode::kCapture),
                                       std::pair(Command::kEditMode, AppMode::kEdit)}) {
     commands_.Handle(
-        command, [mode] { SetAppMode(mode); },
+        command, [mode] { ChooseAppMode(mode); },
         [mode](CommandState& state) {
           state.checked = CurrentAppMode == mode;
           state.enabled = *state.checked || !CamerasRunning;

@@ -3,12 +3,16 @@
 #include <QLabel>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QTabWidget>
 #include <filesystem>
+#include <functional>
 
 #include "workstation/base/timeline_values.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/document/items/current_take.h"
 #include "workstation/document/testing/takes_2d_for_tests.h"
 #include "workstation/document/testing/takes_3d_for_tests.h"
+#include "workstation/shell/bars/mode_bar.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/shell/testing/parts_for_tests.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
@@ -190,6 +194,23 @@ TEST_F(ExportCommands, TrajectorizeWithTheDialogsOptionsAndEndOnTheLastNewTake) 
   EXPECT_EQ(DocGetCurrent3DTakeFilePath(), folder_ / "second.pt3");
   EXPECT_EQ(DocGet3DFrameRate(), 60);
   EXPECT_TRUE(DocIs3DDataActive());
+}
+
+TEST_F(ExportCommands, TabAndMenuEditTheTrajectoriesThatWereChosenWhileCapturing) {
+  AddTake("first", {});
+  AddSaved3DTakes();
+  const auto choose_tab = [this] {
+    frame_.GetModeBar().findChild<QTabWidget*>()->setCurrentIndex(1);
+  };
+  for (const std::function<void()>& edit :
+       {std::function<void()>(choose_tab), {[this] { Run(Command::kEditMode); }}}) {
+    SetAppMode(AppMode::kCapture);
+    SetCurrentTake(DataKind::k3DTake, 1);
+    edit();
+    EXPECT_EQ(CurrentAppMode, AppMode::kEdit);
+    EXPECT_TRUE(IsPlayedTake(DataKind::k3DTake, 1));
+  }
+  SetAppMode(AppMode::kCapture);
 }
 
 TEST_F(ExportCommands, TrajectorizingEndsWithItsDialogAndLeavesNothingUnfinished) {
