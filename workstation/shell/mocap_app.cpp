@@ -183,7 +183,8 @@ void CMoCapApp::OnIdle() {
   const bool is_paused = QApplication::activeModalWidget() != nullptr;
   if (is_paused && !frame_->IsLiveBehindDialog()) return YieldProcessor();
   PaceFrame();
-  if (!is_paused && !TakeBeingRecorded) TellSettingsProblem();
+  // Nobody may have to answer before a take is saved.
+  if (!is_paused && !TakeBeingRecorded && !frame_->IsWaitingForDisk()) TellSettingsProblem();
 }
 
 void CMoCapApp::TellSettingsProblem() {

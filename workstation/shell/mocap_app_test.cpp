@@ -5,10 +5,12 @@
 #include <QLabel>
 #include <QTimer>
 #include <atomic>
+#include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <thread>
 
+#include "workstation/base/folders.h"
 #include "workstation/base/settings.h"
 #include "workstation/base/testing/slow_disk_for_tests.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
@@ -200,6 +202,25 @@ TEST(Application, ShowsHowFarTheDiskIsWithATakeAndThenDoesWhatElseIsAskedOfIt) {
     EXPECT_THAT(user.told, testing::ElementsAre("No points were detected during capture"))
         << "the device's take begins before the window closes, and nothing is seen in it";
     EXPECT_EQ(user.asked.size(), 2u);
+  });
+}
+
+TEST(Application, HasTheTakeSavedBeforeItSpeaksOfTheSettings) {
+  InOwnProcess([] {
+    ScriptedPrompt user;
+    Workstation workstation(Parsed({"-selectcameras", "-startcameras"}));
+    const SlowDisk disk({}, [] { std::this_thread::sleep_for(std::chrono::milliseconds(100)); });
+    workstation.RecordFrames(5);
+    workstation.Run([&] {
+      std::filesystem::remove(ConfigFolder() + "/kinetra.ini");
+      std::filesystem::create_directories(ConfigFolder() + "/kinetra.ini/in the way");
+      GetSettings().SetInt("Changed", 1);
+      workstation.commands().Run(Command::kRecord);
+      EXPECT_EQ(workstation.takes.CountFiles(), 1u);
+      EXPECT_THAT(user.told, testing::IsEmpty());
+      QTimer::singleShot(200, [] { QCoreApplication::exit(); });
+    });
+    EXPECT_THAT(user.told, testing::ElementsAre(testing::HasSubstr("settings")));
   });
 }
 
