@@ -4,6 +4,7 @@
 
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/document/items/current_take.h"
 #include "workstation/document/testing/document_for_tests.h"
 
 namespace {
@@ -51,6 +52,26 @@ TEST_F(LiveAndRecorded, ATakeShowsTheMarkersThatWereSeenLive) {
     ASSERT_EQ(frame->GetCount(), 1) << time;
     EXPECT_LT(Distance(frame->GetAt(0)->position, position), 1e-5F) << time;
   }
+}
+
+TEST_F(LiveAndRecorded, ATakeWithoutFramesShowsNothingOfTheTakeBeforeIt) {
+  for (const float height : {1.0F, 1.5F}) {
+    ASSERT_TRUE(SetRecordingState(true));
+    for (int i = 0; i < 20; ++i) Deliver(Show({0, height, 0.2F}));
+    ASSERT_TRUE(SetRecordingState(false));
+  }
+  StartStopAllCameras(false);
+  ASSERT_TRUE(SetAppMode(AppMode::kEdit));
+  SetCurrentTake(DataKind::k2DTake, 0);
+  DocSetPlaybackTime(0);
+  ASSERT_EQ(WaitFor3DFrame(0)->GetCount(), 1);
+
+  std::filesystem::remove(TakeFilePath(DocGet2DTakeFilePath(1)));
+  SetCurrentTake(DataKind::k2DTake, 1);
+  EXPECT_EQ(shown_.size(), 1) << "that it can't be read";
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));  // in which old markers would come
+  const auto frame = DocGet3DMarkerSet(-1);
+  EXPECT_TRUE(frame == nullptr || frame->GetCount() == 0);
 }
 
 TEST_F(LiveAndRecorded, ATakeWithoutPointsLeavesNothingButAMessage) {
