@@ -4,6 +4,7 @@
 #include <QTest>
 #include <QTreeWidget>
 #include <filesystem>
+#include <numeric>
 
 #include "workstation/base/app_mode.h"
 #include "workstation/base/timeline_values.h"
@@ -103,7 +104,7 @@ TEST_F(FaceWizardTest, MarkersThatAreNoSuchFaceKeepNextOff) {
   hide({10, 27});
   CreateOf(cap_);
   EXPECT_THAT(TakeMessages(),
-              ElementsAre("Not enough markers selected", "Could not identify markers."));
+              ElementsAre("Not enough markers selected", HasSubstr("Could not identify markers.")));
   Press(kBack);
   Press(kNext);
   EXPECT_FALSE(CanPress(kNext));
@@ -145,8 +146,13 @@ TEST_F(FaceWizardTest, AMissingMarkerIsNoticedInEveryLayout) {
     worn_.pop_back();
     ASSERT_NO_FATAL_FAILURE(GoToCreatePage(kind, WriteTake()));
     CreateOf(cap_);
-    EXPECT_THAT(TakeMessages(), ElementsAre("Could not identify markers."));
+    EXPECT_THAT(TakeMessages(), ElementsAre(HasSubstr("Could not identify markers.")));
     EXPECT_FALSE(CanPress(kNext));
+
+    std::vector<int> all(worn_.size());
+    std::iota(all.begin(), all.end(), 0);
+    CreateOf(all);
+    EXPECT_THAT(TakeMessages(), ElementsAre(HasSubstr("Select the head markers only.")));
     ExitWizard();
   }
 }

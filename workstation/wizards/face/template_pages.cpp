@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "workstation/base/text.h"
 #include "workstation/tracking/files/model_file.h"
 #include "workstation/tracking/model_placing.h"
 #include "workstation/tracking/setup/face_setup.h"
@@ -132,7 +133,12 @@ void CFaceWizCreateDlg::CreateTemplate(C3DMarkerSet& frame, const C3DMarkerSet& 
   const std::shared_ptr<CSkeleton2> face = FacePreview(run_->kind)
                                                ? CreateStandardFace(run_->kind, frame, head_markers)
                                                : CreateBareFace(run_->kind, head_markers);
-  if (face == nullptr) return GetPrompt().Tell("Could not identify markers.");
+  if (face == nullptr) {
+    return GetPrompt().Tell(Format(
+        "Could not identify markers.\n\nSelect the head markers only. Besides them the frame "
+        "must show all markers of the face and nothing else; it shows %d.",
+        frame.GetCount() - head_markers.GetCount()));
+  }
   face->SetId(CSkeleton2::kWizardId);
   face->editing = true;
   frame_.SetWizardModel(slot_, face);
