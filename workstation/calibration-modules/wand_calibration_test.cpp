@@ -151,4 +151,23 @@ TEST_F(WandVerdict, NamesTheCameraThatWasPushedByACentimetre) {
   }
 }
 
+// Another wave wouldn't go better.
+TEST_F(WandVerdict, TakesNoCameraForPushedWhereAllWarmUp) {
+  constexpr double kDrift = 1.8;  // pixels, in the whole wave
+  for (const unsigned seed : {1, 2, 3}) {
+    WandRig rig = WandRig::Ring(8, seed);
+    const C2DTakeBody take = WaveMarker(rig, [calls = 0](size_t slot, auto& pixel) mutable {
+      const double drift = kDrift * ++calls / (8 * 3000),
+                   direction = 2.4 * static_cast<double>(slot);
+      if (!pixel) return;
+      (*pixel)[0] += drift * std::cos(direction);
+      (*pixel)[1] += drift * std::sin(direction);
+    });
+    EXPECT_THAT(CalibrateFromWand(ChooseWandSamples(take, {.samples = 300, .minimum_cameras = 7}),
+                                  7, {.cancel = {}, .seed = 1}, &failure_),
+                SizeIs(8))
+        << failure_.reason;
+  }
+}
+
 }  // namespace

@@ -281,7 +281,7 @@ bool MetricAdjustment::WasTurned(int camera, const CameraSightings& seen) const 
       (adjusted.rotation * (places.colwise() - adjusted.centre)).colwise().hnormalized();
   const RMatrix pixels(Eigen::MatrixXd(seen.pixels(Eigen::all, of_camera)));
   return WasTurnedMeanwhile(expected, NormalizePixels(pixels, adjusted.lens).Values(),
-                            adjusted.lens.focal_length.mean());
+                            adjusted.lens.focal_length.mean(), noise);
 }
 
 Eigen::Vector2d AdjustedCamera::See(const Eigen::Vector3d& point) const {

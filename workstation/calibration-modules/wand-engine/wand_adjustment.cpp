@@ -125,7 +125,7 @@ class Adjustment {
   }
 
   // One that was touched while the wand was waved.
-  std::optional<int> FindTurnedCamera() const {
+  std::optional<int> FindTurnedCamera(double noise) const {
     for (int i = 0; i < std::ssize(solution_.cameras); ++i) {
       const WandCameraModel& camera = solution_.cameras[i];
       const auto normalized = [&lens = camera.lens](const WandPixel& ideal) {
@@ -144,7 +144,7 @@ class Adjustment {
         expected.col(j) = points[0];
         seen.col(j++) = points[1];
       }
-      if (WasTurnedMeanwhile(expected, seen, units_[i])) return i;
+      if (WasTurnedMeanwhile(expected, seen, units_[i], noise)) return i;
     }
     return {};
   }
@@ -412,7 +412,7 @@ WandAdjustment AdjustTogether(const WandCameras& cameras, const std::vector<CWan
     result.noise = left;
     if (has_settled) break;
   }
-  if (!thread.StopRequested()) result.turned_camera = adjustment.FindTurnedCamera();
+  if (!thread.StopRequested()) result.turned_camera = adjustment.FindTurnedCamera(result.noise);
   const std::vector<View> far_off = adjustment.FindViewsBeyond(kFarOff * result.noise);
   const std::vector<WandCameraModel>& found = adjustment.GetSolution().cameras;
   result.succeeded = !thread.StopRequested() && !result.turned_camera && result.noise <= before &&
