@@ -13,12 +13,14 @@ from camera_road import PATIENCE, PROGRAMS, ROOT, CameraRoadTest, Program, envir
 from desktop import Desktop
 from fbx_reader import Fbx
 from file_reader import (PAGE, CameraSlots, Content, Model, in_world, read_calibration, read_greyscale_take,
-                         read_names_of_video_cameras, read_project, read_take_2d, read_take_3d)
+                         read_names_of_video_cameras, read_project, read_take_2d, read_take_3d, turned)
 from screen_reader import ScreenReader
 from window_user import MAIN_WINDOW, WindowUser
 
 sys.path.append(str(ROOT / "workstation/data/testing"))
+sys.path.append(str(ROOT / "workstation/streaming/testing"))
 from c3d_format_for_tests import read_labels, read_parameters
+from stream_client_for_tests import StreamClient
 
 UNITS = {"m": 1, "cm": 100, "mm": 1000}  # in a metre
 BLOCK_SIZE = 8480
@@ -27,11 +29,13 @@ LIMBS = {("LThigh", "LShin"): ("left-hip", "left-knee"), ("RShin", "RFoot"): ("r
          ("RUArm", "RFArm"): ("right-shoulder", "right-elbow"), ("LFArm", "LHand"): ("left-elbow", "left-wrist")}
 # Of some pages, none of them what it is at first.
 SETTINGS = {
-    "Cameras": {"Thresh": 77, "Intensity": 7, "IR Band-Pass Filter": False},
-    "Point Cloud": {"Residual": 21, "Min Rays": 4, "Min Ray Len": 31, "Max Ray Len": 801, "Automatic": False},
+    "Cameras": {"Thresh": 77, "Expos": 410, "Intensity": 7, "FPS": 60, "IR Band-Pass Filter": False},
+    "Point Cloud": {"Residual": 21, "Min Rays": 4, "Min Angle": 6, "Min Ray Len": 31, "Max Ray Len": 801,
+                    "Image Edge": 17, "Max Difference": 18, "Automatic": False},
     "Tracking": {"Swap within": 33, "Fix Flip": False, "Snap to Cloud": True, "Snap within": 34},
-    "Display": {"Top Light": 51, "Ambient Light": 53},
-    "Stream": {"Scale": 150, "Right Hand Coord.": False, "Rigid Body Data": True}}
+    "Display": {"Top Light": 51, "View Light": 52, "Ambient Light": 53},
+    "Stream": {"Scale": 150, "Right Hand Coord.": False, "Rigid Body Data": True, "Rigid Body Marker Pos": True,
+               "Pause When Any Rigid Body Tracking Fails": True}}
 LIBRARY = PROGRAMS.parent / "lib/libworkstation-core.so"
 DECIPHER = "_Z24DecryptCalibrationResultPhi"  # as C++ compilers call it: bool DecryptCalibrationResult(uint8_t*, int)
 
@@ -71,6 +75,8 @@ def check_result_block(block, cameras):
     plain = ctypes.create_string_buffer(block, BLOCK_SIZE)
     assert library[DECIPHER](plain, BLOCK_SIZE)
     assert struct.unpack_from("<ii", plain) == (1, len(cameras))
+    unused = plain.raw[8:28], plain.raw[28 + 172 * len(cameras):4156], plain.raw[4156 + 180 * len(cameras):]
+    assert not any(map(any, unused))
     for number, (camera_id, camera) in enumerate(cameras.items()):
         slots = CameraSlots(plain.raw[28 + 172 * number:][:172])
         assert plain.raw[4156 + 180 * number:][:180] == struct.pack("<i176x", camera_id)
@@ -133,6 +139,41 @@ class Documents(CameraRoadTest):
             self.assertLess(math.dist(stored.place, camera["position"]), 1e-4)
             ahead = [a + b for a, b in zip(camera["position"], camera["forward"])]
             self.assertLess(stored.distance(ahead, (camera["cx"], camera["cy"])), 0.01)
+
+    def test_gaps_of_long_takes_are_as_the_page_says(self):
+        """In a take that repeats one frame, and nothing in the gaps."""
+        scene = ROOT / "tools/simulated-cameras/scenes/rigid-body.json"
+        self.start_cameras(scene)
+        self.start_monitor("--calibration", scene, "--record", "short.pt2", "--seconds", "1").process.wait(PATIENCE)
+        self.run_program("make-model", "short.pt2", "--out", "box.rgb")
+        take = Content(self.folder / "short.pt2")
+        take.text(), take.text(), take.one()
+        before_count = take.tell()
+        frame_count, _ = take.get("if")
+        camera_count = len(take.list(lambda: take.get("iiii")))
+        take.one()
+        before_frames = take.tell()
+        for _ in range(frame_count):
+            take.get("if B")  # these cameras give no time code
+            before_spots = take.tell()
+            for _ in range(camera_count):
+                spot_count = take.one()
+                take.read(8 + 16 * spot_count if spot_count else 0)
+        content = take.getvalue()
+        spots, calibration = content[before_spots:take.tell()], take.read()
+
+        missing = [*range(10, 20), *range(30, 66000), *range(67000, 67010)]
+        length = 67100
+        seen = [spots] * length
+        for number in missing:
+            seen[number] = bytes(4 * camera_count)
+        frames = (struct.pack("<ifB", camera_count, number / 120, 0) + spots for number, spots in enumerate(seen))
+        (self.folder / "long.pt2").write_bytes(
+            content[:before_count] + struct.pack("<if", length, length / 120) +
+            content[before_count + 8:before_frames] + b"".join(frames) + calibration)
+        self.run_program("trajectorize", "long.pt2", "--model", "box.rgb", "--out", "long.pt3")
+        for samples in read_take_3d(self.folder / "long.pt3")[0].values():
+            self.assertEqual([number for number, place in enumerate(samples) if place is None], missing)
 
     def truth_of(self, scene, frame, *items):
         """The frame, with nothing but these items of the scene."""
@@ -251,7 +292,8 @@ class Documents(CameraRoadTest):
         self.addCleanup(program.end)
         return WindowUser(desktop, reader)
 
-    def test_settings_are_as_the_page_says(self):
+    def open_project(self):
+        """The scene before the cameras, its project's file, and a user of the window with both."""
         scene = ROOT / "tools/simulated-cameras/scenes/video.json"
         self.start_cameras(scene)
         self.run_program("scene-project", "--scene", scene)
@@ -260,6 +302,10 @@ class Documents(CameraRoadTest):
         user.see(r"\d+ of \d+ cameras selected.")
         user.click("OK")
         user.desktop.wait_for("^Simulated")
+        return scene, project, user
+
+    def test_settings_are_as_the_page_says(self):
+        scene, project, user = self.open_project()
         for page, entered in SETTINGS.items():
             user.click(page, "page tab")
             for name, value in entered.items():
@@ -277,9 +323,50 @@ class Documents(CameraRoadTest):
         self.assertEqual([pages["Stream"][name] for name in ("Command Port", "Data Port", "Multicast Address")],
                          ["1510", "1511", "239.255.42.99"])
         self.assertEqual([name for _, name, *_ in pages["Display"]["models"]], ["person", "rigid-body"])
-        self.assertEqual({serial: settings[0] for serial, settings in pages["Cameras"]["cameras"]},
-                         {camera["serial"]: 77 for camera in json.loads(scene.read_text(encoding="utf-8"))["cameras"]})
+        self.assertEqual({serial: settings[:4] for serial, settings in pages["Cameras"]["cameras"]},
+                         {camera["serial"]: (77, 410, 7, 60)
+                          for camera in json.loads(scene.read_text(encoding="utf-8"))["cameras"]})
         self.assertEqual(pages["Synchronisation"]["internal rate in Hz"], 100)
+
+    def test_frames_are_as_the_page_on_the_stream_says_of_the_settings(self):
+        _, _, user = self.open_project()
+        user.click("Stream", "page tab")
+        user.enter("Scale", "50", "spin box")
+        for option in ("Local Marker Position", "Rigid Body Data", "Rigid Body Marker Pos", "Start Streaming Frames"):
+            user.click(option, "check box")
+        user.click("Capture", "page tab")
+        user.click("Start")
+        client = StreamClient()
+        self.addCleanup(client.__exit__)
+        client.connect()
+        markers, skeleton, box = client.descriptions()
+        self.assertEqual([entry["type"] for entry in (markers, skeleton, box)],
+                         ["marker set", "skeleton", "rigid body"])
+        on_box = [name.startswith("rigid-body:") for name in markers["markers"]]
+
+        def are_close(places, others):
+            return all(math.dist(*pair) < 0.1 for pair in zip(places, others, strict=True))
+
+        def markers_lie_in_their_bone():
+            frame = client.frame()
+            body, = frame["rigid_bodies"]
+            local = [place for place, is_on_box in zip(frame["marker_sets"][0]["markers"], on_box) if is_on_box]
+            return math.hypot(*body["position"]) > 0 and are_close(local, [
+                turned([a - b for a, b in zip(marker, body["position"])], body["rotation"])
+                for marker in body["markers"]])
+
+        wait_until(markers_lie_in_their_bone, "markers in the box's own axes")
+        user.click("Local Child Data", "check box")
+        offsets = [[-500 * x, 500 * y, 500 * z] for x, y, z in (bone["offset"] for bone in skeleton["bones"][1:])]
+
+        def bones_are_at_their_offsets():
+            skeleton, = client.frame()["skeletons"]
+            return are_close([bone["position"] for bone in skeleton["bones"][1:]], offsets)
+
+        wait_until(bones_are_at_their_offsets, "bones at their offsets")
+        user.click("Skeleton as Rigid Bodies", "check box")
+        wait_until(lambda: not client.frame()["skeletons"], "a frame without skeletons")
+        self.assertEqual(len(client.frame()["rigid_bodies"]), len(skeleton["bones"]) + 1)
 
     def test_images_and_videos_are_as_the_page_says(self):
         path, scene = self.make_filmed_scene()

@@ -7,6 +7,7 @@ above, its place in the world, and its name.
 import collections
 import ctypes
 import io
+import itertools
 import math
 import pathlib
 import re
@@ -166,8 +167,9 @@ def read_take_3d(path):
         key, marker, model = take.one(), take.text(), take.text()
         samples = take.list(lambda: take.get("ffff i"))
         gaps = take.list(lambda: take.get("HH"))
-        missing = {frame for first, frames in gaps for frame in range(first, first + frames)}
-        assert missing == {frame for frame, (time, *_) in enumerate(samples) if time < 0}, marker
+        runs = [list(run) for _, run in itertools.groupby(range(len(samples)), lambda frame: samples[frame][0] < 0)]
+        missing = [(run[0], len(run)) for run in runs if samples[run[0]][0] < 0]
+        assert gaps == [gap for gap in missing if max(gap) <= 65535], marker
         assert (key == 0) == (model == "")
         keys[model, marker] = key
         return (model, marker), [None if time < 0 else place for time, *place, _ in samples]
