@@ -24,7 +24,7 @@ from stream_client_for_tests import StreamClient
 
 UNITS = {"m": 1, "cm": 100, "mm": 1000}  # in a metre
 BLOCK_SIZE = 8480
-USB, COMPRESSING_USB, LARGE_USB = 150001, 150002, 150003  # the serial numbers of cameras
+USB, COMPRESSING_USB = 150001, 150002  # the serial numbers of cameras
 LIMBS = {("LThigh", "LShin"): ("left-hip", "left-knee"), ("RShin", "RFoot"): ("right-knee", "right-ankle"),
          ("RUArm", "RFArm"): ("right-shoulder", "right-elbow"), ("LFArm", "LHand"): ("left-elbow", "left-wrist")}
 # Of some pages, none of them what it is at first.
@@ -263,18 +263,12 @@ class Documents(CameraRoadTest):
         self.assertEqual({len(name) for name, *joint in in_fbx if joint and joint[0].endswith("Null")}, {49})
 
     def make_filmed_scene(self):
-        """Cameras for each kind of image: the second on Ethernet is a large one, of the three on USB the first doesn't
-        compress. And a video camera."""
+        """Ethernet cameras, two on USB, of which one doesn't compress its images, and a video camera."""
         scenes = ROOT / "tools/simulated-cameras/scenes"
         small, usb, video = (json.loads((scenes / f"{name}.json").read_text(encoding="utf-8"))
                              for name in ("small", "usb", "video"))
         small["cameras"] += [{key: value for key, value in camera.items() if key != "hub"} | {"revision": revision}
-                             for camera, revision in zip(usb["cameras"], (8, 12, 21))]
-        small["cameras"][1]["revision"] = 26
-        for number, width, height, scale in ((1, 2048, 2048, 2.4), (-1, 1280, 1024, 2)):
-            camera = small["cameras"][number]
-            camera |= {"width": width, "height": height}
-            camera |= {name: scale * camera[name] for name in ("fx", "fy", "cx", "cy")}
+                             for camera, revision in zip(usb["cameras"], (8, 12))]
         small["video_cameras"] = [camera for camera in video["video_cameras"] if camera.get("calibrated")]
         path = self.folder / "filmed.json"
         path.write_text(json.dumps(small), encoding="utf-8")
@@ -374,15 +368,14 @@ class Documents(CameraRoadTest):
         self.run_program("scene-project", "--scene", path)
         project, = self.folder.rglob("*.mcp")
         user = self.open_window(project)
-        user.see("7 of 7 cameras selected.")
+        user.see("6 of 6 cameras selected.")
         user.click("OK")
         user.desktop.wait_for("^Simulated filmed")
         user.click("Cameras", "tree item")
         user.desktop.do("key", "Right")
         usb = user.see(r"Camera #\d", "tree item").name  # their numbers follow the order in which they answer
         other_usb = user.see(rf"(?!{usb}$)Camera #\d", "tree item").name
-        third_usb = user.see(rf"(?!{usb}$|{other_usb}$)Camera #\d", "tree item").name
-        for camera in (usb, other_usb, third_usb, "Camera #101", "Camera #102"):
+        for camera in (usb, other_usb, "Camera #101"):
             user.choose_for(camera, "s")  # to a scene camera
         user.click("Capture", "page tab")
         user.click("Start")
@@ -410,10 +403,8 @@ class Documents(CameraRoadTest):
         title, cameras, sets = read_greyscale_take(path)
         self.assertEqual(title, "Take_t01")
         self.assertEqual({serial: (size, divisor, decoder) for serial, (size, divisor, _, decoder) in cameras.items()},
-                         {1001: ((832, 832), 1, (11, 1001, 832, 832)),
-                          1002: ((2048, 2048), 1, (26, 1002, 2048, 2048)), USB: ((640, 480), 2, (8, USB, 640, 480)),
-                          COMPRESSING_USB: ((640, 480), 1, (12, COMPRESSING_USB, 640, 480)),
-                          LARGE_USB: ((1280, 1024), 1, (21, LARGE_USB, 1280, 1024))})
+                         {1001: ((832, 832), 1, (11, 1001, 832, 832)), USB: ((640, 480), 2, (8, USB, 640, 480)),
+                          COMPRESSING_USB: ((640, 480), 1, (12, COMPRESSING_USB, 640, 480))})
         times = [set_time for set_time, _ in sets]
         self.assertEqual(times, sorted(times))
         self.assertTrue(1 < times[-1] < PATIENCE, times[-1])

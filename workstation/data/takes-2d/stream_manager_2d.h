@@ -207,8 +207,8 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
     Vistrel::sTimeCode timecode;
     int groups_since = 0;  // that came without one
   };
-  // Lets it count for a group whose report the network has lost: that must neither begin nor end a
-  // recording, nor leave a frame without its timecode.
+  // Lets it count for a group whose report the network has lost: that must neither begin or end a
+  // recording nor leave a frame without its timecode.
   void BridgeLostReport(C2DPointSetArrayStream::GroupContent& group);
   std::optional<DeviceReport> last_report_;
   FrameQueue<C2DPointSetArray> new_frames_{"The reconstruction"};
