@@ -423,7 +423,8 @@ class Documents(CameraRoadTest):
                 column, row = (int(value / divisor) for value in place)
                 around = (pixels[size[0] * y + x]
                           for y in range(row - 1, row + 2) for x in range(column - 1, column + 2))
-                self.assertGreater(max(around), 150, (serial, spot))
+                # In an image of half the size, a spot may lie between four pixels.
+                self.assertGreater(max(around), 150 / divisor, (serial, spot))
             self.assertLess(sorted(pixels)[len(pixels) // 2], 5, "the room is dark")
 
 
