@@ -273,7 +273,6 @@ void ADayInTheStudio(benchmark::State& state) {
   for (auto _ : state) {
     QProcess cameras;
     cameras.setStandardOutputFile(QProcess::nullDevice());
-    cameras.setChildProcessModifier(NeverWaitForOthers);
     cameras.start(QCoreApplication::applicationDirPath() + "/simulated-cameras",
                   {"--scene", QString::fromStdString(path)});
     cameras.waitForStarted();

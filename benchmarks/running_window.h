@@ -3,7 +3,6 @@
 // What the benchmarks of the whole window share.
 
 #include <benchmark/benchmark.h>
-#include <sched.h>
 
 #include <QElapsedTimer>
 #include <QProcess>
@@ -90,14 +89,6 @@ class Workstation {
   WindowParts parts_ = MakeWindowParts();
 };
 
-// For the process of simulated cameras. Real ones aren't held up by what this machine does.
-// Simulated ones leave frames out then, which would count as lost, and the first frame after such a
-// gap takes several times as long as others. Only for users who may.
-inline void NeverWaitForOthers() {
-  constexpr sched_param kAboveTheWorkstation{.sched_priority = 50};
-  sched_setscheduler(0, SCHED_RR, &kAboveTheWorkstation);
-}
-
 // Simulated cameras before the studio with that many people in it, and their project.
 class SimulatedStudio {
  public:
@@ -105,7 +96,6 @@ class SimulatedStudio {
     const QString programs = QCoreApplication::applicationDirPath();
     const QString original =
         QString::fromStdString("tools/simulated-cameras/scenes/" + name + ".json");
-    cameras_.setChildProcessModifier(NeverWaitForOthers);
     cameras_.start(programs + "/simulated-cameras", {"--scene", original});
     cameras_.waitForReadyRead();
     QProcess writer;
