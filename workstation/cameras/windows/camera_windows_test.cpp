@@ -400,7 +400,9 @@ TEST_F(CameraWindows, NobodyIsToldToCheckTheCablesBeforeCamerasHadTimeToAnswer) 
   dialog.Open();
   const auto* const note = dialog.Item<QLabel>(CSelectCameraDlg::kNote);
   EXPECT_EQ(note->text(), "Looking for cameras…");
+  const int height = dialog.GetWindow()->sizeHint().height();
   EXPECT_TRUE(WorkUntil([&] { return note->text().startsWith("No cameras were found."); }));
+  EXPECT_EQ(dialog.GetWindow()->sizeHint().height(), height) << "The buttons have moved.";
 }
 
 TEST_F(CameraWindows, ACameraThatGoesDuringATakeIsShownAndTheTakeGoesOn) {

@@ -1,6 +1,7 @@
 #include "workstation/cameras/windows/select_camera_dialog.h"
 
 #include <QHeaderView>
+#include <QLabel>
 #include <QTimer>
 #include <QTreeWidget>
 #include <algorithm>
@@ -55,7 +56,10 @@ void CSelectCameraDlg::Build(FormRows& rows) {
   QObject::connect(list, &QTreeWidget::itemChanged, rows.Edited(take_checks));
   rows.Buttons({{kAllButton, "Select &All", [this] { CheckAll(true); }},
                 {kNoneButton, "Select &None", [this] { CheckAll(false); }}});
-  rows.Note(kNote);
+  // Room for the longest one, lest the buttons move away from under the mouse.
+  QLabel* const note = rows.Note(kNote);
+  note->setAlignment(Qt::AlignLeft | Qt::AlignTop);
+  note->setMinimumHeight(2 * Theme::kControlHeight);
 
   auto* const watch = new QTimer(list);
   QObject::connect(watch, &QTimer::timeout, rows.Edited([this] { FollowConnectedCameras(); }));

@@ -189,7 +189,7 @@ void COtherParamPageDlg::BuildModelTree(FormRows& rows) {
   tree->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Expanding);
   tree->setMinimumHeight(kLeastRows * Theme::kControlHeight);
   (new QVBoxLayout(tree->viewport()))
-      ->addWidget(MakeEmptyHint("Start Streaming Frames lists the project's models here."));
+      ->addWidget(MakeEmptyHint("The project's models appear here."));
   QObject::connect(tree, &QTreeWidget::itemChanged,
                    [this](QTreeWidgetItem* item) { RunEdit([item] { FollowStreamItem(item); }); });
 }
