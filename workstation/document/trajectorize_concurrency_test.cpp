@@ -179,15 +179,17 @@ TEST_F(Trajectorizing, NamesAllTakesThatItLeftOutAtOnceAtItsEnd) {
   AddTake("one", {});
   AddTake("blind", {.is_calibrated = false, .first_serial = 11});
   AddTake("dark", {.is_calibrated = false, .first_serial = 21});
-  for (const char* name : {"good", "two", "three"}) AddTake(name, {});
+  for (const char* name : {"good", "two", "torn", "three"}) AddTake(name, {});
   for (const char* name : {"one.pt2", "two.pt2", "three.pt2"}) {
     std::filesystem::remove(folder_ / name);
   }
   DocSelect2DTake(3, true);
+  WriteContent(folder_ / "torn.pt2", "cut off");
   on_position_ = [&](int, int) { EXPECT_THAT(shown_, ElementsAre()) << "nobody may be there"; };
   EXPECT_FALSE(Trajectorize({}));
   EXPECT_THAT(shown_, ElementsAre(AllOf(HasSubstr("one.pt2"), HasSubstr("blind"), HasSubstr("dark"),
-                                        HasSubstr("two.pt2"), HasSubstr("three.pt2"))));
+                                        HasSubstr("two.pt2"), HasSubstr("torn.pt2"),
+                                        HasSubstr("three.pt2"))));
   EXPECT_EQ(Takes().GetTakeCount(), 1);
 }
 

@@ -114,10 +114,11 @@ bool TrajectorizeBatch::OpenTake() {
     return false;
   }
   DocPlayInEditMode(PlayedData::k2D);
-  const bool is_unreadable = !takes_2d.LoadTake(take_) && takes_2d.GetTakeStream().IsEmpty() &&
-                             !DocGet2DTakeFilePath(take_).empty();
+  std::string problem;
+  takes_2d.LoadTake(take_, &problem);
   if (is_over_) return false;
-  if (is_unreadable) {  // and the user knows
+  if (!problem.empty()) remarks_.Add(problem);
+  if (!problem.empty() && takes_2d.GetTakeStream().IsEmpty()) {
     has_failed_ = true;
     Post([this] { BeginNextTake(); });
     return false;
@@ -189,7 +190,7 @@ void TrajectorizeBatch::GiveUpTake(const std::string& why) {
 // many takes doesn't find it waiting for an answer.
 void TrajectorizeBatch::LeaveOut(const std::string& name, const std::string& why) {
   has_failed_ = true;
-  left_out_.Add("\"" + name + "\" can't be trajectorized: " + why + ".");
+  remarks_.Add("\"" + name + "\" can't be trajectorized: " + why + ".");
   Post([this] { BeginNextTake(); });
 }
 
@@ -212,6 +213,6 @@ void TrajectorizeBatch::End() {
   }
   if (DocIsCalibrated()) CReconstruct3D::Start();
   if (restarts_tracker_) GetTracker().Start(std::move(extra_model_));
-  if (!left_out_.IsEmpty()) GetHost().ShowMessage(left_out_.GetLines().substr(1));
+  if (!remarks_.IsEmpty()) GetHost().ShowMessage(remarks_.GetLines().substr(1));
   progress_.OnProgress(ProgressMessage::kDone, has_failed_ ? 0 : 1, 0);
 }

@@ -51,7 +51,7 @@ class TrajectorizeBatch : public std::enable_shared_from_this<TrajectorizeBatch>
   std::shared_ptr<CSkeleton2> extra_model_;  // to restart it with
   bool has_made_take_ = false;
   bool has_failed_ = false;
-  FileList left_out_;  // a sentence for each
+  FileList remarks_;  // on takes that were left out or are damaged, a sentence for each
   // Checked after everything that may show a message, since the user can cancel meanwhile.
   bool is_over_ = false;
 

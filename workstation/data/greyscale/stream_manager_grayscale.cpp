@@ -139,7 +139,8 @@ bool CGrayscaleStreamManager::KeepRecording() {
 
 // Playing.
 
-std::optional<bool> CGrayscaleStreamManager::LoadFrames(int index) {
+std::optional<CGrayscaleStreamManager::LoadedFrames> CGrayscaleStreamManager::LoadFrames(
+    int index) {
   const Take& take = takes_.Get(index);
   if (take.recorded != nullptr) return ShowTake(index, take.recorded->LoadSets(), "");
   if (take.path.empty()) return {};
@@ -149,15 +150,15 @@ std::optional<bool> CGrayscaleStreamManager::LoadFrames(int index) {
   return ShowTake(index, ReadGrayscaleTakeBody(archive), archive.GetFilePath());
 }
 
-bool CGrayscaleStreamManager::ShowTake(int index, GrayscaleTakeBody body, const std::string& path) {
+CGrayscaleStreamManager::LoadedFrames CGrayscaleStreamManager::ShowTake(int index,
+                                                                        GrayscaleTakeBody body,
+                                                                        const std::string& path) {
   const bool complete = body.complete;
   take_stream_.SetTake(std::move(body));
   ShowTakeStream(index, complete);
-  if (!complete) {
-    GetHost().ShowMessage("There was a problem loading " + path +
-                          ".\nOnly the images in front of the damage can be shown.");
-  }
-  return complete;
+  if (complete) return {};
+  return {complete, "There was a problem loading " + path +
+                        ".\nOnly the images in front of the damage can be shown."};
 }
 
 void CGrayscaleStreamManager::UnloadTake(bool completely) {
@@ -196,7 +197,10 @@ bool CGrayscaleStreamManager::AddTakeFrom(CMoCapArchive& archive) {
   take.notes = header.comments;
   if (!archive.make_current) return true;
   EndCapture();
-  return ShowTake(GetTakeCount() - 1, std::move(body), archive.GetFilePath());
+  const auto [complete, problem] =
+      ShowTake(GetTakeCount() - 1, std::move(body), archive.GetFilePath());
+  if (!problem.empty()) GetHost().ShowMessage(problem);
+  return complete;
 }
 
 namespace {

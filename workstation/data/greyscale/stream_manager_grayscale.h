@@ -127,11 +127,11 @@ class CGrayscaleStreamManager final
   using Take = GrayscaleTakeEntry;
 
   bool KeepRecording() override;
-  std::optional<bool> LoadFrames(int index) override;
+  std::optional<LoadedFrames> LoadFrames(int index) override;
   void ClearStream(CGrayscaleFrameStream& stream) override { stream.ClearSets(); }
   void UnloadTake(bool completely) override;
 
-  bool ShowTake(int index, GrayscaleTakeBody body, const std::string& path);
+  LoadedFrames ShowTake(int index, GrayscaleTakeBody body, const std::string& path);
   bool AddTakeFrom(CMoCapArchive& archive);
   bool StoreTake(CMoCapArchive& archive) const;
 

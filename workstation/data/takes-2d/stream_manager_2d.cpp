@@ -300,7 +300,7 @@ bool C2DStreamManager::KeepRecording() {
 
 // Playing.
 
-std::optional<bool> C2DStreamManager::LoadFrames(int index) {
+std::optional<C2DStreamManager::LoadedFrames> C2DStreamManager::LoadFrames(int index) {
   const Take& take = takes_.Get(index);
   if (take.recorded != nullptr) {
     const auto& recording = take.recorded->recording;
@@ -346,19 +346,17 @@ std::string DescribeProblem(const C2DRecordedTake& take, const std::string& path
 
 }  // namespace
 
-bool C2DStreamManager::ShowTake(int index, C2DRecordedTake take, int version,
-                                const std::string& path) {
-  const bool complete = take.complete;
-  const std::string problem = DescribeProblem(take, path);
+C2DStreamManager::LoadedFrames C2DStreamManager::ShowTake(int index, C2DRecordedTake take,
+                                                          int version, const std::string& path) {
+  LoadedFrames loaded{take.complete, DescribeProblem(take, path)};
   for (int other = 0; other < GetTakeCount(); ++other) {
     if (other != index) takes_.Find(other)->opened_calibration.clear();
   }
   frame_id_sync_ = take.setup.sync_flag;
   take_stream_.SetSetup(std::move(take.setup));
   take_stream_.SetTake(std::move(take), version);
-  ShowTakeStream(index, complete);
-  if (!problem.empty()) GetHost().ShowMessage(problem);
-  return complete;
+  ShowTakeStream(index, loaded.complete);
+  return loaded;
 }
 
 void C2DStreamManager::OnStreamChanged() {
@@ -408,7 +406,10 @@ bool C2DStreamManager::AddTakeFrom(CMoCapArchive& archive) {
   take.notes = header.notes;
   if (!archive.make_current) return true;
   EndCapture();
-  return ShowTake(GetTakeCount() - 1, std::move(content), header.version, archive.GetFilePath());
+  const auto [complete, problem] =
+      ShowTake(GetTakeCount() - 1, std::move(content), header.version, archive.GetFilePath());
+  if (!problem.empty()) GetHost().ShowMessage(problem);
+  return complete;
 }
 
 namespace {

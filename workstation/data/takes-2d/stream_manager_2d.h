@@ -183,13 +183,12 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   void NoteSetup();
   void OnCaptureEnded() override { NoteSetup(); }
   bool KeepRecording() override;
-  std::optional<bool> LoadFrames(int index) override;
+  std::optional<LoadedFrames> LoadFrames(int index) override;
   void OnStreamChanged() override;
   void ClearStream(C2DPointSetArrayStream& stream) override { stream.Clear(); }
   void UnloadTake(bool completely) override;
 
-  // Returns whether the take is complete, and tells the user when it isn't.
-  bool ShowTake(int index, C2DRecordedTake take, int version, const std::string& path);
+  LoadedFrames ShowTake(int index, C2DRecordedTake take, int version, const std::string& path);
   bool AddTakeFrom(CMoCapArchive& archive);
   // With this camera block in place of the take's own, if there is one.
   bool StoreTake(CMoCapArchive& archive,

@@ -109,8 +109,8 @@ class CTakeManager {
   void SelectTake(int index, bool load);
   // Plays the take, which becomes the current one. False, with a message, when its frames couldn't
   // be read or not all of them; in the latter case the others can be played, in the former no take
-  // is the current one.
-  bool LoadTake(int index);
+  // is the current one. Whoever loads many takes asks for the message, to tell the user later.
+  bool LoadTake(int index, std::string* message = nullptr);
   // From now on no take is the current one.
   void LeaveTake();
   void ReloadCurrentTake() {
@@ -169,10 +169,13 @@ class CTakeManager {
   // From here on what was recorded belongs to the current take, as `recorded`. False when that is
   // nothing.
   virtual bool KeepRecording() = 0;
+  struct LoadedFrames {
+    bool complete = true;
+    std::string problem;  // for the user; empty when there is none
+  };
   // Puts the take's frames into the take stream, from what was recorded or from its file, and calls
-  // ShowTakeStream. Returns whether these are all; nothing when the take has none. Throws when none
-  // can be read.
-  virtual std::optional<bool> LoadFrames(int index) = 0;
+  // ShowTakeStream. Nothing when the take has none. Throws when none can be read.
+  virtual std::optional<LoadedFrames> LoadFrames(int index) = 0;
   // Another stream is the current one, or it has another take.
   virtual void OnStreamChanged() {}
   // Drops the frames of a stream, and the frames of the current take when that is removed.
@@ -269,7 +272,7 @@ void CTakeManager<Stream, Take>::SelectTake(int index, bool load) {
 }
 
 template <typename Stream, typename Take>
-bool CTakeManager<Stream, Take>::LoadTake(int index) {
+bool CTakeManager<Stream, Take>::LoadTake(int index, std::string* message) {
   index = takes_.Resolve(index);
   if (takes_.Find(index) == nullptr) return false;
   EndCapture();
@@ -277,10 +280,16 @@ bool CTakeManager<Stream, Take>::LoadTake(int index) {
     if (!IsPlaying()) ChangeStream(take_stream_);
     return true;
   }
+  const auto tell = [&](const std::string& problem) {
+    if (!problem.empty()) message ? void(*message = problem) : GetHost().ShowMessage(problem);
+  };
   try {
-    if (const std::optional<bool> complete = LoadFrames(index)) return *complete;
+    if (const std::optional<LoadedFrames> frames = LoadFrames(index)) {
+      tell(frames->problem);
+      return frames->complete;
+    }
   } catch (const ArchiveError& error) {
-    GetHost().ShowMessage(error.what());
+    tell(error.what());
   }
   LeaveTake();
   return false;
