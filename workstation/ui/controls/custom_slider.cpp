@@ -46,13 +46,19 @@ bool CCustomSliderCtrl::ChangeRange(Frames range, Frames view) {
   if (const int inside = std::clamp(position_, range.start, range.end); inside != position_) {
     SetPos(inside, true);
   }
-  SynchroniseBar();
   return true;
 }
 
 // --- The view ---
 
 void CCustomSliderCtrl::MoveView(Frames view) {
+  PlaceView(view);
+  const double hidden = range_.Span() - view_.Span();
+  bar_->SetPage(static_cast<double>(view_.Span()) / range_.Span());
+  bar_->SetPos((view_.start - range_.start) / (hidden + 1), false);
+}
+
+void CCustomSliderCtrl::PlaceView(Frames view) {
   const int span = std::clamp(view.Span(), kLeastSpan, range_.Span());
   const int start = std::clamp(view.start, range_.start, range_.end - span);
   view_ = {start, start + span};
@@ -64,7 +70,6 @@ void CCustomSliderCtrl::SetView(int start, int end) {
   if (int64_t{end} - start < kLeastSpan) return;
   MoveView(
       {std::clamp(start, range_.start, range_.end), std::clamp(end, range_.start, range_.end)});
-  SynchroniseBar();
 }
 
 void CCustomSliderCtrl::SetViewChecked(int first, int second, bool strict) {
@@ -78,19 +83,13 @@ void CCustomSliderCtrl::CentreOnRememberedView(int frame) {
   if (remembered_width_ < kLeastCheckedView) return;
   const int end = frame + remembered_width_ / 2;
   MoveView({end - remembered_width_, end});
-  SynchroniseBar();
 }
 
-void CCustomSliderCtrl::SynchroniseBar() {
-  const double hidden = range_.Span() - view_.Span();
-  bar_->SetPage(static_cast<double>(view_.Span()) / range_.Span());
-  bar_->SetPos((view_.start - range_.start) / (hidden + 1), false);
-}
-
+// The bar stays between two frames, or its small steps would never reach the next one.
 void CCustomSliderCtrl::OnBarMoved() {
   const int hidden = range_.Span() - view_.Span();
   const int start = range_.start + static_cast<int>(hidden * bar_->GetPos());
-  MoveView({start, start + view_.Span()});
+  PlaceView({start, start + view_.Span()});
 }
 
 // --- The position ---
@@ -100,10 +99,8 @@ void CCustomSliderCtrl::SetPos(int frame, bool follow) {
   if (position_set) position_set(frame);
   position_ = frame;
   update();
-  if (view_ == range_) return;
+  if (view_ == range_ || !follow) return;
 
-  bar_->SetPos(static_cast<double>(frame - range_.start) / range_.Span(), false);
-  if (!follow) return;
   const int span = view_.Span();
   const int margin = span / 20;
   if (frame < view_.start + margin) {

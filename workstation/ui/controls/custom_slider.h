@@ -71,9 +71,9 @@ class CCustomSliderCtrl : public QWidget {
 
  private:
   bool ChangeRange(Frames range, Frames view);
-  // Pushes it inside the range, keeping its width as far as that can be.
+  // Pushes it inside the range, keeping its width as far as that can be. The bar follows.
   void MoveView(Frames view);
-  void SynchroniseBar();
+  void PlaceView(Frames view);  // the same without the bar
   void OnBarMoved();
   void DragTo(int x);
   void PaintTicks(QPainter& painter) const;

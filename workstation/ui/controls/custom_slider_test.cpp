@@ -134,6 +134,9 @@ TEST_F(CustomSlider, KeepsItsViewInsideTheRangeAndTellsEveryMove) {
     ASSERT_TRUE(range.start <= view.start && view.Span() >= 10 && view.end <= range.end) << round;
     ASSERT_TRUE(range.start <= slider_.GetPos() && slider_.GetPos() <= range.end) << round;
     ASSERT_EQ(told_view_, view) << round;
+    const int hidden = range.Span() - view.Span();
+    ASSERT_NEAR(Bar().GetPos() * (hidden + 1), view.start - range.start, 2) << round;
+    ASSERT_DOUBLE_EQ(Bar().GetPage() * range.Span(), view.Span()) << round;
   }
 }
 
