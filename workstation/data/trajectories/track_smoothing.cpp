@@ -1,102 +1,99 @@
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <cstdint>
 #include <numbers>
+#include <utility>
 #include <vector>
 
 #include "workstation/data/trajectories/track_stream.h"
 
 namespace {
 
-constexpr std::array kDampings = {0.765367, 1.847759};
-
-// A Butterworth low-pass of the fourth order.
+// A Butterworth low-pass of the second order that runs over a series forwards and then backwards.
+// Together these are one of the fourth order, which comes neither late nor early.
 class LowPassFilter {
  public:
   // The cut-off as a share of the frame rate.
   explicit LowPassFilter(double cutoff) {
-    // The bilinear transform bends the frequency scale; this frequency ends up at the cut-off.
-    const double warped = 2 * std::tan(std::numbers::pi * cutoff);
-    double gain = 1;
-    for (size_t i = 0; i < sections_.size(); ++i) {
-      // The analogue section 1 / (1 + damping s + s^2) becomes a digital one.
-      const double first = 2 * kDampings[i] / warped;
-      const double second = 4 / (warped * warped);
-      const double divisor = second + first + 1;
-      gain /= divisor;
-      sections_[i].feedback1 = (2 - 2 * second) / divisor;
-      sections_[i].feedback2 = (second - first + 1) / divisor;
-    }
-    gain_ = gain;
+    // The bilinear transform bends the frequency scale. At the cut-off both runs together are to
+    // take away what a single one would, so that of each lies higher.
+    const double corner =
+        std::tan(std::numbers::pi * cutoff) / std::pow(std::numbers::sqrt2 - 1, 0.25);
+    const double damping = std::numbers::sqrt2 * corner;
+    const double square = corner * corner;
+    const double divisor = 1 + damping + square;
+    gain_ = square / divisor;
+    feedback1_ = 2 * (square - 1) / divisor;
+    feedback2_ = (1 - damping + square) / divisor;
   }
 
-  float Filter(float input) {
-    double value = input * gain_;
-    for (Section& section : sections_) {
-      value -= section.previous1 * section.feedback1;
-      const double newest = value - section.previous2 * section.feedback2;
-      value = newest + section.previous1 * 2;
-      value += section.previous2;
-      section.previous2 = section.previous1;
-      section.previous1 = newest;
-    }
-    return static_cast<float>(value);
+  // After so many places a value has no influence any more.
+  int GetReach() const {
+    constexpr double kNothing = 1e-5;
+    return static_cast<int>(2 * std::log(kNothing) / std::log(feedback2_)) + 1;
+  }
+
+  void Filter(std::vector<double>& series) const {
+    Run(series.begin(), series.end());
+    Run(series.rbegin(), series.rend());
   }
 
  private:
-  struct Section {
-    double feedback1 = 0;
-    double feedback2 = 0;
-    double previous1 = 0;
-    double previous2 = 0;
-  };
+  template <typename Iterator>
+  void Run(Iterator place, Iterator end) const {
+    double input1 = 0;  // the one before, and the one before that
+    double input2 = 0;
+    double output1 = 0;
+    double output2 = 0;
+    for (; place != end; ++place) {
+      const double input = *place;
+      *place = gain_ * (input + 2 * input1 + input2) - feedback1_ * output1 - feedback2_ * output2;
+      input2 = std::exchange(input1, input);
+      output2 = std::exchange(output1, *place);
+    }
+  }
 
-  std::array<Section, kDampings.size()> sections_;
   double gain_ = 0;
+  double feedback1_ = 0;
+  double feedback2_ = 0;
 };
 
-// A value for each place of a series that the filter has run over, or none.
-class Series {
- public:
-  explicit Series(int count) : values_(static_cast<size_t>(count), std::nanf("")) {}
-
-  int GetCount() const { return static_cast<int>(values_.size()); }
-  bool Has(int i) const { return !std::isnan(operator[](i)); }
-  float operator[](int i) const { return values_[i]; }
-  float& operator[](int i) { return values_[i]; }
-
- private:
-  std::vector<float> values_;
-};
-
-Series Filtered(const Series& input, double cutoff) {
-  constexpr double kPeriodsToSettle = 5;  // or the first frames would be pulled towards the origin
-  const int warm_up = static_cast<int>(kPeriodsToSettle / cutoff);
-  LowPassFilter filter(cutoff);
-  Series output(input.GetCount());
-  int first = 0;
-  while (first < input.GetCount() && !input.Has(first)) ++first;
-  for (int i = first, last = first; i < input.GetCount(); ++i) {
-    if (!input.Has(i)) continue;
-    for (int n = 0; n < warm_up && i == first; ++n) filter.Filter(input[i]);
-    // The filter crosses a gap on a straight line. It would take the way that the marker went
-    // unseen for a jump, and drag the samples after the gap back by up to half of it.
-    for (int hidden = last + 1; hidden < i; ++hidden) {
-      const float share = static_cast<float>(hidden - last) / static_cast<float>(i - last);
-      filter.Filter(std::lerp(input[last], input[i], share));
-    }
-    output[i] = filter.Filter(input[i]);
-    last = i;
+// A coordinate from a frame with a sample on, up to the first gap that is longer than this. Shorter
+// ones are crossed on a straight line.
+std::vector<double> ReadRun(const C3DTrackStream& track, Axis axis, int first, int end,
+                            int longest_gap) {
+  std::vector<double> run;
+  int gap = 0;
+  for (int frame = first; frame < end && gap <= longest_gap; ++frame, ++gap) {
+    const C3DTrack* const sample = track.GetTrack(frame);
+    if (sample == nullptr) continue;
+    const double value = Coordinate(sample->position, axis);
+    const double before = run.empty() ? value : run.back();
+    for (int i = 1; i <= gap; ++i) run.push_back(std::lerp(before, value, i / (gap + 1.0)));
+    run.push_back(value);
+    gap = -1;
   }
-  return output;
+  return run;
 }
 
-// By how many places the filter is late for whatever moves more slowly than the cut-off.
-int DelayOf(double cutoff) {
-  double dampings = 0;
-  for (const double damping : kDampings) dampings += damping;
-  return static_cast<int>(std::lround(dampings / (2 * std::numbers::pi * cutoff)));
+// Beyond both ends the run goes on as its own image, turned by half a turn. So they stay where they
+// are, and the marker neither slows down nor turns back there.
+void SmoothRun(std::vector<double>& run, const LowPassFilter& filter) {
+  const int last = static_cast<int>(run.size()) - 1;
+  if (last < 2) return;
+  const auto line = [&, from = run.front(), to = run.back()](int place) {
+    return std::lerp(from, to, static_cast<double>(place) / last);
+  };
+  const int reach = filter.GetReach();
+  std::vector<double> series;
+  series.reserve(run.size() + 2 * reach);
+  for (int i = -reach; i <= last + reach; ++i) {
+    const int turn = (i % (2 * last) + 2 * last) % (2 * last);
+    const int place = std::min(turn, 2 * last - turn);
+    const double beside_line = run[place] - line(place);
+    series.push_back(place == turn ? beside_line : -beside_line);
+  }
+  filter.Filter(series);
+  for (int i = 0; i <= last; ++i) run[i] = line(i) + series[i + reach];
 }
 
 }  // namespace
@@ -105,29 +102,25 @@ bool C3DTrackStream::SmoothAxis(Axis axis, int first_frame, int end_frame, int c
                                 int frame_rate) {
   if (cutoff <= 0 || cutoff >= (frame_rate + 1) / 2) return false;
   first_frame = std::max(first_frame, 0);
-  const int frames = std::min(end_frame, GetCount()) - first_frame;
-  if (frames <= 0) return false;
+  end_frame = std::min(end_frame, GetCount());
+  if (first_frame >= end_frame) return false;
 
-  // A short range is stretched, or it would be over before the filter has found its way.
-  constexpr int kFewestPlaces = 100;
-  const int stretch = frames < kFewestPlaces ? std::max(kFewestPlaces / frames, 2) : 1;
-  Series input(frames * stretch);
-  for (int i = 0; i < input.GetCount(); ++i) {
-    const C3DTrack* sample = GetTrack(first_frame + i / stretch);
-    if (sample) input[i] = Coordinate(sample->position, axis);
-  }
-  const double share = static_cast<double>(cutoff) / frame_rate;
-  const Series output = Filtered(input, share);
-  const int delay = DelayOf(share);
-  if (delay >= output.GetCount()) return false;
-
-  // The first values, which still show how the filter settles, aren't taken.
-  constexpr int kSettling = 2;
-  int values = 0;
-  for (int i = 0; i + delay < output.GetCount(); i += stretch) {
-    const int frame = first_frame + i / stretch;
-    if (!HasTrack(frame) || !output.Has(i + delay)) continue;
-    if (++values > kSettling) Coordinate(samples_[frame].position, axis) = output[i + delay];
+  const LowPassFilter filter(static_cast<double>(cutoff) / frame_rate);
+  // On the way through a longer gap a marker may have done anything. Without the shorter ones, a
+  // marker that flickers would have no run that is long enough to be smoothed.
+  const int longest_gap = frame_rate / (4 * cutoff);
+  // What lies beside the range tells how the marker comes and goes.
+  const int end = std::min(end_frame + filter.GetReach(), GetCount());
+  for (int frame = std::max(first_frame - filter.GetReach(), 0); frame < end; ++frame) {
+    if (!HasTrack(frame)) continue;
+    std::vector<double> run = ReadRun(*this, axis, frame, end, longest_gap);
+    SmoothRun(run, filter);
+    for (const double value : run) {
+      if (frame >= first_frame && frame < end_frame && HasTrack(frame)) {
+        Coordinate(samples_[frame].position, axis) = static_cast<float>(value);
+      }
+      ++frame;
+    }
   }
   return true;
 }

@@ -104,7 +104,7 @@ class C3DTrackStream {
   // Takes the tremble above a frequency out of the frames from first up to, but not including, end;
   // an end below 0 means all. The cut-off is in hertz, the rate in frames per second.
   void Smooth(int first_frame, int end_frame, int cutoff, int frame_rate = 100);
-  // The same for one axis, without the mark. False when nothing changed: too few frames, or a
+  // The same for one axis, without the mark. False when nothing changed: no such frames, or a
   // cut-off that isn't between 0 and half the rate.
   bool SmoothAxis(Axis axis, int first_frame, int end_frame, int cutoff, int frame_rate = 100);
   // Removes runs of samples that are no longer than this between two gaps, or between a gap and

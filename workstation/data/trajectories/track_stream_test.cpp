@@ -255,11 +255,52 @@ TEST(C3DTrackStream, SmoothsTheTrembleAway) {
     return std::sqrt(sum / 200);
   };
   EXPECT_NEAR(error(), 0.141, 0.0005);
-  const CVector3 second = track.GetTrack(1)->position;
+  const CVector3 first = track.GetTrack(0)->position;
   track.Smooth(0, -1, 6);
   EXPECT_LT(error(), 0.006);
-  EXPECT_EQ(track.GetTrack(1)->position, second) << "the filter hasn't settled there";
+  EXPECT_LT(Distance(track.GetTrack(0)->position, first), 1e-5) << "nothing tells of its tremble";
   EXPECT_NEAR(track.GetTrack(200)->position.z, 2, 1e-3);
+}
+
+// It is seen with half a millimetre of noise, and not always.
+TEST(C3DTrackStream, SmoothingLeavesAWalkingFootOnItsWay) {
+  const auto walk = [](double seconds) {
+    return 1.2 * seconds + 0.25 * std::sin(2 * std::numbers::pi * 0.9 * seconds) +
+           0.06 * std::sin(2 * std::numbers::pi * 1.8 * seconds + 1);
+  };
+  for (const int rate : {30, 50, 100, 120, 240}) {
+    for (const int cutoff : {6, 8, 10}) {
+      SCOPED_TRACE(testing::Message() << rate << " fps, " << cutoff << " Hz");
+      std::mt19937 random(5);
+      std::normal_distribution<double> noise(0, 0.0005);
+      C3DTrackStream track;
+      track.SetCount(20 * rate);
+      for (int i = 0; i < track.GetCount(); ++i) {
+        // A flicker, and a second behind a chair.
+        const bool is_hidden = i % 23 == 7 || i / rate == 12;
+        const double seconds = static_cast<double>(i) / rate;
+        const auto x = static_cast<float>(walk(seconds) + noise(random));
+        if (!is_hidden) track.ReplaceAt(i, C3DTrack(static_cast<float>(seconds), {x, 1, 2}));
+      }
+      const C3DTrackStream rough = track;
+      const int first = 3 * rate;
+      const int end = 17 * rate;
+      track.Smooth(first, end, cutoff, rate);
+      double sum = 0;
+      for (int i = 0; i < track.GetCount(); ++i) {
+        ASSERT_EQ(track.HasTrack(i), rough.HasTrack(i));
+        if (!track.HasTrack(i)) continue;
+        if (i < first || i >= end) {
+          ASSERT_EQ(*track.GetTrack(i), *rough.GetTrack(i)) << i;
+          continue;
+        }
+        const double way_off = track.GetTrack(i)->position.x - walk(static_cast<double>(i) / rate);
+        ASSERT_LT(std::abs(way_off), 0.004) << i;
+        sum += way_off * way_off;
+      }
+      EXPECT_LT(std::sqrt(sum / (end - first)), 0.0006);
+    }
+  }
 }
 
 TEST(C3DTrackStream, KeepsSlowMotionAndTakesTheTrembleAtEveryFrameRate) {

@@ -393,7 +393,7 @@ TEST_F(TrackOperations, SmoothAwayTheFastSineAndKeepTheSlowOne) {
   takes_.SetModified(false);
   EXPECT_TRUE(SmoothTracks(6, 0, -1, TrackChoice::kShown));
   EXPECT_TRUE(takes_.IsModified());
-  EXPECT_LT(amplitude(20), 0.01);
+  EXPECT_LT(amplitude(20), 0.012);
   EXPECT_NEAR(amplitude(2), 1, 0.02);
   EXPECT_TRUE(BitsOfTracks()[1] == hidden);
 }

@@ -74,14 +74,14 @@ bool CSmoothDlg::CanSmooth() const {
 void CSmoothDlg::Smooth() {
   constexpr int kLeastGoodRange = 40;  // frames
   if (!CanSmooth()) return;
-  const auto [first, end] = range_ == Range::kAll       ? FrameSpan{0, -1}
-                            : range_ == Range::kVisible ? editor_.graph.GetScale().frames
-                                                        : frames_;
-  if (end > first && end - first < kLeastGoodRange &&
+  const auto [first, last] = range_ == Range::kAll       ? FrameSpan{0, -1}
+                             : range_ == Range::kVisible ? editor_.graph.GetScale().frames
+                                                         : frames_;
+  if (last > first && last - first < kLeastGoodRange &&
       !GetPrompt().Confirm("Smoothing trajectoriy range shorter than 40 frames will not yield best "
                            "result.\n\nProceed with smoothing anyway?")) {
     return;
   }
   const WaitCursor wait;
-  SmoothTracks(cutoff_, first, end, tracks_);
+  SmoothTracks(cutoff_, first, last < 0 ? last : last + 1, tracks_);
 }

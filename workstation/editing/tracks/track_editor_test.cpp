@@ -390,6 +390,15 @@ TEST_F(TrackTools, SmoothOnlyWhatIsShownAndTakeItBack) {
   EXPECT_NEAR(TrackAt(0).GetTrack(100)->position.x, 0.5, 0.01);
   Press(window, kToolUndo);
   EXPECT_TRUE(BitsOfTracks() == before);
+
+  Press(window, CSmoothDlg::kChosenFrames);
+  EnterInto(Item(window, CSmoothDlg::kFromFrame), "60");
+  EnterInto(Item(window, CSmoothDlg::kToFrame), "140");
+  Smooth(window, {});
+  const TrackBits smoothed = BitsOfTracks()[0];
+  for (int frame = 0; frame < 200; ++frame) {
+    EXPECT_EQ(smoothed[frame] != before[0][frame], frame >= 60 && frame <= 140) << frame;
+  }
 }
 
 TEST_F(TrackTools, SayWhatTheyLack) {
