@@ -48,8 +48,8 @@ TEST_F(FaceWizardTest, TheRouteFollowsTheSourceAndTheType) {
     for (size_t i = 0; i <= route.size(); ++i) Press(kBack);
   }
   ExitWizard();
-  EXPECT_EQ(CurrentCaptureSpace, CaptureSpace::kFacial);
-  EXPECT_EQ(GetReconstructionSettings().residual, 2);
+  EXPECT_EQ(CurrentCaptureSpace, CaptureSpace::kFullBody);
+  EXPECT_EQ(GetReconstructionSettings().residual, 10);
 }
 
 TEST_F(FaceWizardTest, EveryLayoutGivesATemplateWhoseLabelsStay) {

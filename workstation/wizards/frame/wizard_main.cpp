@@ -213,18 +213,15 @@ void CWizardMainDlg::Abandon() {
 }
 
 void CWizardMainDlg::RestoreState() {
-  // A capture space that the wizard has chosen stays, with its own residual: a body's would make
-  // ghosts among the markers of a face.
-  const CaptureSpace chosen = CurrentCaptureSpace;
+  // First, since each space has its own residual. That of faces hides a body's markers or doubles
+  // them.
   SetCaptureSpace(saved_.space);
   ReconstructionSettings settings = GetReconstructionSettings();
   settings.residual = saved_.reconstruction.residual;
   SetReconstructionSettings(settings);
-  SetCaptureSpace(chosen);
   SetCaptureVolumeLimits(saved_.limits);
 
   if (kept_cameras_) {
-    SetCaptureSpace(saved_.space);
     settings = saved_.reconstruction;
     // This one belongs to what is shown, cameras or a take.
     settings.synchronisation = GetReconstructionSettings().synchronisation;
