@@ -197,7 +197,9 @@ void EditSkeletonInWizard(CWizardMainDlg& frame, int index) {
   copy->loaded_scale = copy->GetScaleRef();
   copy->ResetToReference();  // so that it stands before the front view
   frame.SetWizardSkeleton(copy);
-  if (!frame.Create(SkeletonPage::kHeight, kSkeletonWizardTitle)) return;
+  if (!frame.Create(SkeletonPage::kHeight, kSkeletonWizardTitle)) {
+    return frame.SetWizardSkeleton(nullptr);
+  }
   frame.SetPageNextId(SkeletonPage::kHeight, SkeletonPage::kBoneEdit);
   frame.SetWizardSkeletonView();
 }

@@ -466,6 +466,22 @@ TEST_F(SkeletonEditTest, NobodyStandsBesideTheSkeletonWhenThereIsNoTake) {
   }
 }
 
+TEST_F(SkeletonEditTest, NoCopyIsLeftWhenTheTakeThatIsBeingRecordedIsToGoOn) {
+  document_->LoadFile(first_);
+  ConnectCameras();
+  StartStopAllCameras(true);
+  SetRecordingState(true);
+  ASSERT_TRUE(WorkUntil([this] {
+    Film();
+    return DocGet2DTakeFrameCount(-1) >= 20;
+  }));
+  main_->EditSkeleton(0);
+  EXPECT_EQ(PageId(), 0);
+  EXPECT_TRUE(TakeBeingRecorded);
+  EXPECT_EQ(Wizard().GetWizardModel(CWizardMainDlg::Slot::kSkeleton), nullptr)
+      << "the next wizard would put it into the scene";
+}
+
 TEST_F(SkeletonEditTest, TheEditedCopyIsTrackedInPlaceOfItsOriginal) {
   document_->LoadFile(WriteTake());
   document_->LoadFile(first_);
