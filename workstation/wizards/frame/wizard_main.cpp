@@ -271,6 +271,7 @@ void CWizardMainDlg::EndRun() {
   window_->hide();
   main_frame_.SetWizardFrame(nullptr);
   main_frame_.StopPlayback();
+  for (const auto& page : pages_) page->OnEndWizard();
   // The next step is where the user came from. But a calibration leads to the cameras it is for.
   if (!kept_cameras_) SetAppMode(saved_.mode);
   main_frame_.ClearSelection();

@@ -65,6 +65,8 @@ class CWizardPageDlg : public Form {
   virtual void OnLeavePage(bool /*forward*/) {}
   // The user leaves the wizard from this page, perhaps in the midst of its work: that must end.
   virtual void OnCancelPage() {}
+  // The wizard ends, on whichever page and whether with its result or not. All pages hear of it.
+  virtual void OnEndWizard() {}
   // A camera has told its exposure and the range that goes with its frame rate.
   virtual void ShowExposure(int /*exposure*/, int /*minimum*/, int /*maximum*/) {}
 

@@ -352,6 +352,14 @@ TEST_F(SkeletonWizardTest, SceneCamerasGetWindowsOfTheirOwnAndTheirSettingsBack)
   EXPECT_FALSE(camera.IsVirtual() || camera.GetGrayscaleMode() != 0);
   EXPECT_EQ(camera.GetSettings().exposure, exposure);
   EXPECT_TRUE(camera.GetSettings().ir_filter);
+
+  list->item(2)->setCheckState(Qt::Checked);
+  Press(kNext);
+  EXPECT_TRUE(camera.IsVirtual()) << "who goes back films again";
+  ExitWizard();
+  EXPECT_FALSE(camera.IsVirtual() || camera.GetGrayscaleMode() != 0);
+  EXPECT_FALSE(DocIsGrayscaleRecordingEnabled(3));
+  EXPECT_EQ(camera.GetSettings().exposure, exposure);
 }
 
 TEST_F(SkeletonWizardTest, AFileThatCannotBeUsedIsReportedAndThePageStays) {

@@ -5,6 +5,7 @@
 #include <QSlider>
 #include <algorithm>
 
+#include "workstation/base/app_mode.h"
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/cameras/scene_camera.h"
 #include "workstation/doors/doc.h"
@@ -109,6 +110,15 @@ void CSkelWizTPoseDlg::OnLeavePage(bool forward) {
   ShowSkeletonRenderObject(GetModelObject(), true);
 }
 
+// The performance that follows needs their markers.
+void CSkelWizTPoseDlg::OnEndWizard() {
+  if (ticked_here_.empty()) return;
+  SetAppMode(AppMode::kCapture);  // a take that is shown has its own cameras
+  for (int slot = 0; const auto camera = DocGetCamera(slot); ++slot) {
+    if (ticked_here_.contains(camera->GetId())) RevertSceneCamera(slot);
+  }
+}
+
 void CSkelWizTPoseDlg::ListSceneCameras() {
   auto* const list = Item<QListWidget>(kSceneCameras);
   const QSignalBlocker quiet(list);
@@ -158,6 +168,7 @@ void CSkelWizTPoseDlg::OnCameraTicked(const QListWidgetItem& item) {
 
 void CSkelWizTPoseDlg::AddSceneCamera(int slot, CLumoraCam& camera) {
   MakeSceneCamera(slot);
+  ticked_here_.insert(camera.GetId());
   ApplySettings(camera);
 
   for (const int index : kVideoWindows) {
@@ -177,6 +188,7 @@ void CSkelWizTPoseDlg::RemoveSceneCamera(int slot, CLumoraCam& camera) {
   }
   const bool gets_settings_back = camera.HasKeptMarkerSettings();
   RevertSceneCamera(slot);
+  ticked_here_.erase(camera.GetId());
   if (!gets_settings_back) {
     camera.SetIRFilter(false);
     camera.SetExposure(CLumoraCam::kDefault);

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
+#include <set>
 
 #include "workstation/wizards/shared/capture_page.h"
 #include "workstation/wizards/shared/data_source_page.h"
@@ -25,7 +27,7 @@ class CSkelWizTPoseSourceDlg : public DataSourcePage {
 };
 
 // Records the T-pose. Cameras whose infrared filter can be switched may film it meanwhile as scene
-// cameras, which they stay when the page is left.
+// cameras, which they stay until the wizard ends.
 class CSkelWizTPoseDlg : public CapturePage {
  public:
   static constexpr int kSceneCameras = 1003;
@@ -37,6 +39,7 @@ class CSkelWizTPoseDlg : public CapturePage {
 
   void OnEnterPage(bool forward) override;
   void OnLeavePage(bool forward) override;
+  void OnEndWizard() override;
 
  private:
   static constexpr int kLongestUsualExposure = 480;
@@ -52,4 +55,5 @@ class CSkelWizTPoseDlg : public CapturePage {
 
   bool ir_filter_ = false;
   int exposure_ = kLongestUsualExposure;
+  std::set<int32_t> ticked_here_;  // the ids of scene cameras that weren't any before
 };
