@@ -24,6 +24,15 @@
 #include "workstation/view3d/selection/select_list.h"
 #include "workstation/wizards/shared/current_markers.h"
 
+namespace {
+
+void UnassignMarkers(CSkeleton2& skeleton) {
+  skeleton.ReleaseMarkers();
+  skeleton.BumpReaders();
+}
+
+}  // namespace
+
 TPoseWatchPage::TPoseWatchPage(int id, CWizardMainDlg& frame, SharedSkeletonRun run, Setup setup,
                                int button)
     : ModelPage(id, frame, Slot::kSkeleton, std::move(setup)),
@@ -112,6 +121,7 @@ void CSkelWizFitDlg::BuildPage(FormRows& rows) {
 void CSkelWizFitDlg::OnEnterPage(bool forward) {
   TPoseWatchPage::OnEnterPage(forward);
   if (forward) {
+    if (GetModel()->GetScale() != scale_when_left_) UnassignMarkers(*GetModel());
     KeepReconstructing();
     is_fitted_ = false;
     GoToTPose();
@@ -129,6 +139,7 @@ void CSkelWizFitDlg::OnLeavePage(bool forward) {
   GetModelObject()->masks.bones = 0;
   GetModelObject()->masks.mesh = -1;
   if (!forward) return;
+  scale_when_left_ = GetModel()->GetScale();
   // Also what was moved by hand is the skeleton's build from now on.
   for (const auto& bone : GetModel()->GetBones()) {
     if (!bone->IsRoot()) bone->SetScaledOffset(bone->GetPosition(), false);
@@ -169,7 +180,8 @@ void CSkelWizFitDlg::GoToTPose() {
 void CSkelWizFitDlg::Fit() {
   is_fitted_ = FitTPose(run_->layout, *GetModel(), GetCurrentMarkers().get(),
                         GetSelectedMarkerIds()) == TPoseResult::kFound;
-  GetModel()->BumpReaders();
+  // Those that were assigned before have their places on bones of another length.
+  if (is_fitted_) UnassignMarkers(*GetModel());
 }
 
 TPoseWatchPage::Success CSkelWizFitDlg::GetSuccess() const {
@@ -216,7 +228,7 @@ void CSkelWizAssignDlg::BuildPage(FormRows& rows) {
       GetPrompt().Tell("The skeleton doesn't stand in the markers. Go back and fit it again.");
     }
   });
-  rows.Button(kUnassign, "Unassign", [this] { Unassign(); });
+  rows.Button(kUnassign, "Unassign", [this] { UnassignMarkers(*GetModel()); });
 
   rows.Heading("By Hand", 1249);
   rows.Note(
@@ -249,11 +261,6 @@ TPoseWatchPage::Success CSkelWizAssignDlg::GetSuccess() const {
   if (assigned == 0) return {};
   return {QString("%1 of %2 markers assigned").arg(assigned).arg(std::max(assigned, expected)),
           assigned >= expected};
-}
-
-void CSkelWizAssignDlg::Unassign() {
-  for (const auto& bone : GetModel()->GetBones()) bone->RemoveAllMarkers();
-  GetModel()->BumpReaders();
 }
 
 bool CSkelWizAssignDlg::CanLeavePage(bool forward) {

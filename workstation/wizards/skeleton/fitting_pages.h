@@ -69,7 +69,8 @@ class CSkelWizFitDlg : public TPoseWatchPage {
   void ShowInChosenWindows(WindowMask& mask, bool shown) const;
 
   bool is_fitted_ = false;
-  int window_choice_ = 0;  // all of them, else a window's index plus 1
+  float scale_when_left_ = 0;  // the skeleton's, for which its markers have been assigned
+  int window_choice_ = 0;      // all of them, else a window's index plus 1
   bool shows_mesh_ = true;
   bool shows_bones_ = false;
   bool same_lengths_ = true;
@@ -93,7 +94,6 @@ class CSkelWizAssignDlg : public TPoseWatchPage {
   void BuildPage(FormRows& rows) override;
   Success GetSuccess() const override;
   void OnTPose(const C3DMarkerSet& frame) override;
-  void Unassign();
 
   // The timeline's frame and the markers' time, for which the skeleton stands where it should.
   std::pair<int, double> stands_in_;

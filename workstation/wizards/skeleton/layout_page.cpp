@@ -189,7 +189,13 @@ bool CSkelWizSelTypeDlg::CanLeavePage(bool forward) {
     GetPrompt().Tell("Invalid file name");
     return false;
   }
-  return RunGuarded([this] { skeleton_ = MakeSkeleton(); });
+  return IsMade() || RunGuarded([this] { skeleton_ = MakeSkeleton(); });
+}
+
+// Whoever only looks at the pages before it again keeps what has been done to the skeleton.
+bool CSkelWizSelTypeDlg::IsMade() const {
+  return frame_.GetWizardModel(CWizardMainDlg::Slot::kSkeleton) != nullptr &&
+         run_->layout == made_layout_ && (!edits_existing_ || path_ == made_from_);
 }
 
 std::shared_ptr<CSkeleton2> CSkelWizSelTypeDlg::MakeSkeleton() const {
@@ -198,6 +204,9 @@ std::shared_ptr<CSkeleton2> CSkelWizSelTypeDlg::MakeSkeleton() const {
   }
   std::shared_ptr<CSkeleton2> skeleton = CreateWizardSkeleton(run_->layout);
   skeleton->SetName(MakeFreeModelName(skeleton->GetName()));
+  // Another suit makes nobody taller.
+  const auto& former = frame_.GetWizardModel(CWizardMainDlg::Slot::kSkeleton);
+  if (former != nullptr && made_from_.empty()) skeleton->SetScale(former->GetScale());
   return skeleton;
 }
 
@@ -207,6 +216,9 @@ void CSkelWizSelTypeDlg::OnLeavePage(bool forward) {
     frame_.GetTemplatePreview().SetTemplateSetting(route->layout);
     frame_.GetTemplatePreview().LoadTemplate(route->preview);
   }
+  if (skeleton_ == nullptr) return;
+  made_layout_ = run_->layout;
+  made_from_ = edits_existing_ ? path_ : "";
   frame_.SetWizardSkeleton(std::move(skeleton_));
   frame_.SetWizardSkeletonView()->masks.markers |= MaskOf(0);
 }

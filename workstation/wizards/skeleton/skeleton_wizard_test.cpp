@@ -142,6 +142,38 @@ TEST_F(SkeletonWizardTest, MarkersAreAssignedWhereThePerformerStandsAlsoAfterALo
   EXPECT_THAT(prompt_.told, IsEmpty());
 }
 
+TEST_F(SkeletonWizardTest, WhoGoesBackKeepsWhatStillFits) {
+  constexpr int kHeight = CSkelWizHeightDlg::kHeight.centimetres;
+  const auto go_back_to = [this](int page) {
+    while (PageId() != page) ASSERT_NO_FATAL_FAILURE(Press(kBack));
+  };
+  ASSERT_NO_FATAL_FAILURE(GoToHeightPage(WriteTake()));
+  ASSERT_NO_FATAL_FAILURE(FitAndAssign("185"));
+  go_back_to(SkeletonPage::kLayout);
+  while (PageId() != SkeletonPage::kAssign) ASSERT_NO_FATAL_FAILURE(Press(kNext));
+  EXPECT_EQ(Skeleton().GetMarkerCount(), 36) << "nothing was changed";
+
+  // The markers have been measured from bones of another length.
+  go_back_to(SkeletonPage::kHeight);
+  EXPECT_EQ(Shown(kHeight), 185);
+  EnterInto(Find(kHeight), "165");
+  Press(kNext);
+  ASSERT_TRUE(WaitForStatus("T-Pose Found"));
+  Press(CSkelWizFitDlg::kFit);
+  Press(kNext);
+  ASSERT_TRUE(WaitForStatus("T-Pose Found"));
+  EXPECT_EQ(BlueButton(), "Auto Assign");
+  Press(CSkelWizAssignDlg::kAutoAssign);
+  Press(kNext);
+  EXPECT_TRUE(Follows(Skeleton(), 10));
+
+  go_back_to(SkeletonPage::kLayout);
+  Press(1026);
+  while (PageId() != SkeletonPage::kHeight) ASSERT_NO_FATAL_FAILURE(Press(kNext));
+  EXPECT_EQ(Skeleton().GetMarkerCount(), 0);
+  EXPECT_EQ(Shown(kHeight), 165) << "another suit makes nobody taller";
+}
+
 TEST_F(SkeletonWizardTest, APerformerWhoHasLeftTheRoomIsNoTPoseAnyMore) {
   auto markers = std::make_shared<C3DMarkerSet>();
   markers->AddMarker(std::make_shared<C3DMarker>(1, CVector3{0, 1, 0}));

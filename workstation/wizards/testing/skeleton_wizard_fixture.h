@@ -85,8 +85,8 @@ class SkeletonWizardTest : public ModelWizardTest {
     ASSERT_EQ(PageId(), SkeletonPage::kHeight);
   }
   // From the height page to the assign page.
-  void FitAndAssign() {
-    EnterInto(Find(CSkelWizHeightDlg::kHeight.centimetres), "165");
+  void FitAndAssign(const QString& height = "165") {
+    EnterInto(Find(CSkelWizHeightDlg::kHeight.centimetres), height);
     Press(kNext);
     ASSERT_TRUE(WaitForStatus("T-Pose Found"));
     Press(CSkelWizFitDlg::kFit);
