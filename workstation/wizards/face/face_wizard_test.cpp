@@ -218,6 +218,32 @@ TEST_F(FaceWizardTest, LabelsAreTypedOrLoadedAndSaved) {
   EXPECT_EQ(DocGetSkeletonCount(), 2);
 }
 
+TEST_F(FaceWizardTest, AnotherTakeGetsAFaceOfItsOwn) {
+  ConnectCameras();
+  const std::string take = WriteTake();
+  ASSERT_NO_FATAL_FAILURE(GoToCreatePage(FaceKind::k23Markers, take));
+  CreateOf(cap_);
+  const auto go_back_to = [this](int page) {
+    while (PageId() != page) ASSERT_NO_FATAL_FAILURE(Press(kBack));
+  };
+  go_back_to(FacePage::kWelcome);
+  GoOnTo(FacePage::kCreate);
+  EXPECT_TRUE(CanPress(kNext)) << "it is the same take";
+
+  for (int recording = 0; recording < 2; ++recording) {
+    go_back_to(FacePage::kDataSource);
+    Press(kFromNewTake);
+    GoOnTo(FacePage::kCapture);
+    ASSERT_NO_FATAL_FAILURE(Record());
+    Press(kNext);
+    ASSERT_NO_FATAL_FAILURE(ShowFrame(0));
+    EXPECT_FALSE(CanPress(kNext)) << recording;
+    CreateOf(cap_);
+    EXPECT_THAT(TakeMessages(), IsEmpty());
+    EXPECT_TRUE(CanPress(kNext));
+  }
+}
+
 TEST_F(FaceWizardTest, ASegmentOfALaterFrameJoinsTheHeadAsItStandsThere) {
   ASSERT_NO_FATAL_FAILURE(GoToCreatePage(FaceKind::kCustom, WriteTake()));
   CreateOf(cap_);

@@ -383,6 +383,10 @@ const std::shared_ptr<CSkeleton2>& CWizardMainDlg::GetWizardModel(Slot slot) con
   return models_.at(static_cast<int>(slot));
 }
 
+void CWizardMainDlg::DropModelsOfTake() {
+  for (const Slot slot : {Slot::kRigidBody, Slot::kFaceTemplate}) SetWizardModel(slot, nullptr);
+}
+
 CROSkeleton* CWizardMainDlg::ShowWizardModel(Slot slot) {
   const std::shared_ptr<CSkeleton2>& model = GetWizardModel(slot);
   if (model == nullptr) return nullptr;

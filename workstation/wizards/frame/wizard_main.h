@@ -124,6 +124,9 @@ class CWizardMainDlg : public WizardFrame {
   // tracker is stopped for that. Null empties the slot.
   void SetWizardModel(Slot slot, std::shared_ptr<CSkeleton2> model);
   const std::shared_ptr<CSkeleton2>& GetWizardModel(Slot slot) const;
+  // Another take is used from now on. What was made of the former's markers goes; a skeleton stays,
+  // since it can be fitted to any take.
+  void DropModelsOfTake();
   // Gives it a render object, unless it has one, and shows that in all windows. Null when empty.
   CROSkeleton* ShowWizardModel(Slot slot);
   void SetWizardSkeleton(std::shared_ptr<CSkeleton2> model) {

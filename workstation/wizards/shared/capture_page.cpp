@@ -49,6 +49,11 @@ void CapturePage::OnEnterPage(bool) {
   StartTicks();
 }
 
+void CapturePage::OnTick() {
+  if (TakeBeingRecorded) frame_.DropModelsOfTake();
+  frame_.ShowNavigation();
+}
+
 QPushButton* CapturePage::GetNextButton() const {
   if (HasScratchTake() && !TakeBeingRecorded) return nullptr;
   using Bar = CCameraControlDlg;
@@ -57,6 +62,7 @@ QPushButton* CapturePage::GetNextButton() const {
 }
 
 void CapturePage::OnLeavePage(bool) {
+  if (TakeBeingRecorded) frame_.DropModelsOfTake();
   frame_.SetCamerasRunning(false);
   frame_.GoToFrame(0);  // a new take is shown from its beginning
 }

@@ -18,7 +18,7 @@ class CapturePage : public ModelPage {
 
  private:
   void OnLoadPage() override;
-  void OnTick() override { frame_.ShowNavigation(); }
+  void OnTick() override;
   QPushButton* GetNextButton() const override;
 
   const QString instructions_;

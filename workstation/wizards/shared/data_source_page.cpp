@@ -91,3 +91,9 @@ bool DataSourcePage::CanLeavePage(bool forward) {
   frame_.GoToFrame(0);
   return true;
 }
+
+void DataSourcePage::OnLeavePage(bool forward) {
+  if (!forward) return;
+  const std::pair chosen(source_, source_ == Source::kFile ? path_ : "");
+  if (std::exchange(used_, chosen) != chosen) frame_.DropModelsOfTake();
+}

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "workstation/ui/form_rows.h"
@@ -31,6 +32,7 @@ class DataSourcePage : public CWizardPageDlg {
   bool RecordsNewTake() const { return source_ == Source::kNewTake; }
 
   bool CanLeavePage(bool forward) override;
+  void OnLeavePage(bool forward) override;
 
  protected:
   // The three sources in words that suit any model, with the ids of their radio buttons.
@@ -49,4 +51,5 @@ class DataSourcePage : public CWizardPageDlg {
   const int next_id_with_capture_;
   Source source_ = Source::kNewTake;
   std::string path_;
+  std::pair<Source, std::string> used_{Source::kNewTake, ""};  // when the page was left last
 };
