@@ -187,6 +187,18 @@ std::shared_ptr<CSkeleton2> CreateRigidBody(const std::string& name, const C3DMa
   return body;
 }
 
+bool LieOnOneLine(const C3DMarkerSet& markers) {
+  constexpr float kBesideLine = 0.01f;  // metres; with less, noise alone turns the body by degrees
+  int one = 0;
+  int other = 0;
+  markers.GetMaxPairDistance(&one, &other);
+  const CVector3 end = markers.GetAt(one)->position;
+  const CVector3 along = Normalized(markers.GetAt(other)->position - end);
+  return std::ranges::all_of(markers.GetAll(), [&](const C3DMarkerSet::Marker& marker) {
+    return Cross(marker->position - end, along).Length() < kBesideLine;
+  });
+}
+
 MadeModel MakeSkeleton(const std::string& name, const C3DMarkerSet& frame) {
   constexpr int kLayout = 36;
   auto skeleton = CreateWizardSkeleton(kLayout);

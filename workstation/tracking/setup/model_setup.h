@@ -36,6 +36,9 @@ void AddMarkersToBone(CBone2& bone, const C3DMarkerSet& group);
 // With its origin at the mean of the markers, and the world's axes. Null for fewer than three.
 std::shared_ptr<CSkeleton2> CreateRigidBody(const std::string& name, const C3DMarkerSet& markers);
 
+// Whether these markers can't show how a rigid body turns about the line on which they all lie.
+bool LieOnOneLine(const C3DMarkerSet& markers);
+
 // --- In one go, from a frame that shows nothing else ---
 
 struct MadeModel {

@@ -111,13 +111,18 @@ class CRBWizCreateDlg : public ModelPage {
 
   void Create() {
     Store();
-    const auto body = CreateRigidBody(name_, *GetSelectedMarkers(*GetCurrentMarkers()));
+    const std::shared_ptr<C3DMarkerSet> markers = GetSelectedMarkers(*GetCurrentMarkers());
+    const auto body = CreateRigidBody(name_, *markers);
     if (body == nullptr) return GetPrompt().Tell("Not enough markers selected");
     body->SetId(CSkeleton2::kWizardId);
     frame_.SetWizardModel(slot_, body);
     CROSkeleton::Masks& masks = frame_.ShowWizardModel(slot_)->masks;
     masks.bones = masks.lines = MaskOf(0);
     masks.label = 0;  // it would cover the markers and axes that are to be selected
+    if (!LieOnOneLine(*markers)) return;
+    GetPrompt().Tell(
+        "The markers lie on one line, so it can't be seen how the object turns about it. Place one "
+        "of them a few centimetres aside and record the object again.");
   }
 
   std::string name_ = "Rigid Body";

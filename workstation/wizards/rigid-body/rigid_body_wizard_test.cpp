@@ -66,6 +66,23 @@ TEST_F(RigidBodyWizardTest, MakesATrackedBodyWithItsOriginOnAMarker) {
   EXPECT_THAT(prompt_.told, IsEmpty());
 }
 
+class PoleWizardTest : public RigidBodyWizardTest {
+ public:
+  std::vector<CVector3> MarkersAt(int) override {
+    return {{0, 1, 0}, {0.1F, 1, 0.005F}, {0.4F, 1, 0}, {0.2F, 1.03F, 0}};
+  }
+};
+
+TEST_F(PoleWizardTest, MarkersOnOneLineAreNoticed) {
+  ASSERT_NO_FATAL_FAILURE(GoToCreatePage());
+  for (const std::vector<int>& markers : {std::vector{0, 1, 2}, {0, 1, 2, 3}}) {
+    Select(markers);
+    Press(kCreateButton);
+    EXPECT_EQ(TakeMessages().size(), markers.size() == 3 ? 1U : 0U);
+    EXPECT_TRUE(CanPress(kNext)) << "its place can be tracked";
+  }
+}
+
 TEST_F(RigidBodyWizardTest, TheViewFramesThePropAndNoReflectionFarFromIt) {
   ASSERT_NO_FATAL_FAILURE(GoToCreatePage());
   const C3DWnd& window = *Wizard().GetViewWindow(0);
