@@ -32,27 +32,25 @@ namespace {
 struct Step {
   int track = 0;
   CVector3 from;
+  CVector3 expected;  // where it would be if it went on as before
   CVector3 to;
 };
 
-bool ChangeOrder(float a_from, float a_to, float b_from, float b_to) {
-  return (b_from < a_from && b_to > a_to) || (b_from > a_from && b_to < a_to);
+// Square metres that the two are off less when they are exchanged; 0 unless each is much nearer to
+// the other's place than to its own. One that jumps alone, past whomever, is never that much
+// nearer.
+float GainOfExchange(const CVector3& a, const CVector3& a_to, const CVector3& b,
+                     const CVector3& b_to) {
+  constexpr float kMuchNearer = 4;  // of squared distances
+  const float own = (a_to - a).SquaredLength() + (b_to - b).SquaredLength();
+  const float exchanged = (b_to - a).SquaredLength() + (a_to - b).SquaredLength();
+  return kMuchNearer * exchanged < own ? own - exchanged : 0;
 }
 
-// Whether each is much nearer to where the other was than to its own place. Markers at one height,
-// such as those of the hips, change places without changing their order on every axis.
-bool TakeEachOthersPlace(const Step& a, const Step& b) {
-  const auto way = [](const CVector3& from, const CVector3& to) {
-    return (to - from).SquaredLength();
-  };
-  return 4 * (way(a.from, b.to) + way(b.from, a.to)) < way(a.from, a.to) + way(b.from, b.to);
-}
-
-bool Swap(const Step& a, const Step& b) {
-  return (ChangeOrder(a.from.x, a.to.x, b.from.x, b.to.x) &&
-          ChangeOrder(a.from.y, a.to.y, b.from.y, b.to.y) &&
-          ChangeOrder(a.from.z, a.to.z, b.from.z, b.to.z)) ||
-         TakeEachOthersPlace(a, b);
+// What is expected tells more of fast markers, but nothing in the frame after a swap.
+float GainOfExchange(const Step& a, const Step& b) {
+  return std::max(GainOfExchange(a.from, a.to, b.from, b.to),
+                  GainOfExchange(a.expected, a.to, b.expected, b.to));
 }
 
 }  // namespace
@@ -65,19 +63,23 @@ bool C3DTrackStreamArray::FindSwapAt(int frame, SwapSearch mode, int& track_a, i
     if (mode == SwapSearch::kSelectedPairs && !CountsAsSelected(i)) continue;
     const C3DTrack* from = track->GetTrack(frame);
     const C3DTrack* to = track->GetTrack(frame + 1);
-    if (from && to) steps.push_back({i, from->position, to->position});
+    if (from == nullptr || to == nullptr) continue;
+    const C3DTrack* const before = track->GetTrack(frame - 1);
+    const CVector3 way = before ? from->position - before->position : CVector3();
+    steps.push_back({i, from->position, from->position + way, to->position});
   }
+  float most = 0;
   for (auto a = steps.begin(); a != steps.end(); ++a) {
-    const auto b =
-        std::find_if(a + 1, steps.end(), [&](const Step& step) { return Swap(*a, step); });
-    if (b == steps.end()) continue;
-    if (mode != SwapSearch::kGivenPair) {
+    for (auto b = a + 1; b != steps.end(); ++b) {
+      const float gain = GainOfExchange(*a, *b);
+      if (gain <= most) continue;
+      most = gain;
+      if (mode == SwapSearch::kGivenPair) continue;
       track_a = a->track;
       track_b = b->track;
     }
-    return true;
   }
-  return false;
+  return most > 0;
 }
 
 int C3DTrackStreamArray::FindNextSwap(int frame, SwapSearch mode, int& track_a,

@@ -337,6 +337,15 @@ class Playback : public testing::Test {
     tracks_.SeekTime(time);
     return tracks_.GetCurrentFrame();
   }
+  void ExchangeFrames(int track_a, int track_b, int first, int end) {
+    C3DTrackStream& a = *tracks_.GetTrackStream(track_a);
+    C3DTrackStream& b = *tracks_.GetTrackStream(track_b);
+    for (int frame = first; frame < end; ++frame) {
+      const C3DTrack of_a = *a.GetTrack(frame);
+      a.ReplaceAt(frame, *b.GetTrack(frame));
+      b.ReplaceAt(frame, of_a);
+    }
+  }
 
   C3DTrackStreamArray tracks_;
 };
@@ -412,10 +421,13 @@ TEST_F(Playback, FindsGapsOfTheSelectedTrajectories) {
 }
 
 TEST_F(Playback, FindsWhereTrajectoriesHaveChangedPlaces) {
-  // The second crosses the first between frames 40 and 41 on all axes, the third only on two.
+  // The second passes through the first between frames 40 and 41, where they are then exchanged.
   tracks_.AppendToCurrentTake(MakeTrack(1, "A", 60));
   tracks_.AppendToCurrentTake(MakeTrack(1, "B", 60, {-40.5F, -40.5F, -40.5F}, {1, 1, 1}));
   tracks_.AppendToCurrentTake(MakeTrack(1, "C", 60, {-20.5F, -20.5F, 100}, {1, 1, 0}));
+  int none = -1;
+  EXPECT_EQ(tracks_.FindNextSwap(0, SwapSearch::kAllPairs, none, none), 59);
+  ExchangeFrames(0, 1, 41, 60);
   for (const SwapSearch mode : {SwapSearch::kAllPairs, SwapSearch::kSelectedPairs}) {
     int a = -1;
     int b = -1;
@@ -445,15 +457,27 @@ TEST_F(Playback, FindsBothEndsOfASwapBetweenMarkersAtOneHeight) {
   int b = -1;
   EXPECT_EQ(tracks_.FindNextSwap(0, SwapSearch::kAllPairs, a, b), 59)
       << "nobody has changed places";
-  for (int frame = 20; frame < 40; ++frame) {
-    const C3DTrack left = *tracks_.GetTrackStream(0)->GetTrack(frame);
-    tracks_.GetTrackStream(0)->SetAtGrow(frame, *tracks_.GetTrackStream(1)->GetTrack(frame));
-    tracks_.GetTrackStream(1)->SetAtGrow(frame, left);
-  }
+  ExchangeFrames(0, 1, 20, 40);
   EXPECT_EQ(tracks_.FindNextSwap(0, SwapSearch::kAllPairs, a, b), 20);
   EXPECT_EQ(std::pair(a, b), std::pair(0, 1));
   EXPECT_EQ(tracks_.FindNextSwap(20, SwapSearch::kAllPairs, a, b), 40);
   EXPECT_EQ(std::pair(a, b), std::pair(0, 1));
+}
+
+TEST_F(Playback, BlamesNoMarkerThatRestsBetweenTwoThatHaveChangedPlaces) {
+  tracks_.AppendToCurrentTake(MakeTrack(1, "Waist", 60, {0.3F, 1, 0.1F}, {}));
+  tracks_.AppendToCurrentTake(MakeTrack(1, "Hand", 60, {0, 1.2F, 0.3F}, {}));
+  tracks_.AppendToCurrentTake(MakeTrack(1, "Foot", 60, {0.6F, 0.1F, 0}, {}));
+  const C3DTrack in_place = *tracks_.GetTrackStream(1)->GetTrack(10);
+  int a = -1;
+  int b = -1;
+  tracks_.GetTrackStream(1)->SetAtGrow(10, C3DTrack(in_place.time, {0.6F, 0.8F, -0.1F}));
+  EXPECT_EQ(tracks_.FindNextSwap(0, SwapSearch::kAllPairs, a, b), 59) << "one has jumped alone";
+  tracks_.GetTrackStream(1)->SetAtGrow(10, in_place);
+
+  ExchangeFrames(1, 2, 20, 60);
+  EXPECT_EQ(tracks_.FindNextSwap(0, SwapSearch::kAllPairs, a, b), 20);
+  EXPECT_EQ(std::pair(a, b), std::pair(1, 2));
 }
 
 }  // namespace
