@@ -2,6 +2,7 @@
 #include <numeric>
 #include <set>
 
+#include "workstation/document/items/current_take.h"
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/tracking/frame_sender.h"
 #include "workstation/tracking/solvers/testing/stage_for_tests.h"
@@ -209,6 +210,18 @@ TEST_F(TrackedDocument, FollowsThePlaybackOfTrajectories) {
     for (int frame = 24; frame >= 10; --frame) DocSetPlaybackTime(TimeOf(frame));
   }
   for (int frame = 24; frame >= 10 && !HasFailure(); --frame) expect_sent(frame);
+}
+
+TEST_F(TrackedDocument, AFigureStandsInTheTrajectoriesThatAreChosenWhileCapturing) {
+  StageActor& dancer = Add(MakeStagePerson());
+  RecordDance(dancer, [](int) {});
+  DocPlay(PlayedData::k2D);
+  GetTracker().Start();
+  SetCurrentTake(DataKind::k3DTake, 0);
+  const SentFrames::Sent sent = sent_->Next();
+  dancer.Dance(0, {});
+  EXPECT_EQ(sent.trajectory_frame, 0);
+  EXPECT_LT(Distance(sent.position, dancer.truth->GetRootPosition()), 0.002F);
 }
 
 TEST_F(TrackedDocument, SolvesFramesOfATakeInAnyOrder) {

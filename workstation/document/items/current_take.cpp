@@ -62,6 +62,8 @@ bool SetCurrentTake(DataKind kind, int take) {
              !takes.SelectTake(take)) {
     takes.ShowFrameAnew();  // for the models to stand in the former take again
     return false;
+  } else if (CurrentAppMode == AppMode::kCapture) {
+    takes.SeekTime(0);  // no timeline does it there, and its markers are in sight
   }
   SelectVideoOf({kind, take});
   const bool has_images = SelectImagesOfCurrentTake();
