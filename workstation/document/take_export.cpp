@@ -121,6 +121,22 @@ TakeExtent GetTakeExtent(int take_3d) {
   return extent;
 }
 
+int FindPlayedTrajectories() {
+  const int current = DocGet3DCurrentTakeIndex();
+  if (DocIs3DDataActive() || DocGet2DCurrentTakeIndex() < 0) return current;
+  const std::string recording = TakeFilePath(DocGet2DTakeFilePath(-1));
+  const auto is_of_recording = [&](int take) {
+    const std::string path = TakeFilePath(DocGet3DTakeFilePath(take));
+    if (path.empty()) return DocGet3DTakeTitle(take) == DocGet2DTakeTitle(-1);
+    const std::vector<std::string> names = RecordingNamesOf(path);
+    return std::ranges::find_first_of(names, RecordingNamesOf(recording)) != names.end();
+  };
+  if (current >= 0 && is_of_recording(current)) return current;
+  int take = DocGet3DTakeCount(true) - 1;
+  while (take >= 0 && !is_of_recording(take)) --take;
+  return take;
+}
+
 ExportOptions ProposeTakeExport(DataKind kind, int take) {
   const int first = std::max(take, 0);
   const TakeExtent extent = GetTakeExtent(first);

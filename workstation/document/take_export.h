@@ -29,6 +29,10 @@ inline bool IsFbx(DataKind kind) {
   return kind == DataKind::kFbx || kind == DataKind::kSkeletonFbx;
 }
 
+// The 3D take that is played. While a recording is, that is the one that was made from it, the
+// current one if there are several, else the latest; -1 when there is none.
+int FindPlayedTrajectories();
+
 ExportOptions ProposeTakeExport(DataKind kind, int take);
 ExportOptions ProposeSkeletonExport(int skeleton);
 

@@ -1,4 +1,5 @@
 // The commands that make trajectories of recordings, and files for other programs of those.
+#include "workstation/base/text.h"
 #include "workstation/base/timeline_values.h"
 #include "workstation/document/file_kinds.h"
 #include "workstation/document/take_command.h"
@@ -45,7 +46,14 @@ bool CanTrajectorize() {
 void CMainFrame::HandleExportCommands() {
   commands_.Handle(
       Command::kExport,
-      [this] { ExportData(DataKind::kAny, std::max(DocGet3DCurrentTakeIndex(), 0)); },
+      [this] {
+        const int take = FindPlayedTrajectories();
+        if (take >= 0 || DocGet3DTakeCount(true) == 0) {
+          return ExportData(DataKind::kAny, std::max(take, 0));
+        }
+        ShowMessage(Format("\"%s\" needs to be trajectorized before it can be exported.",
+                           DocGet2DTakeTitle(-1).c_str()));
+      },
       [](CommandState& state) { state.enabled = TakeCommand::IsAllowed(); });
   commands_.Handle(
       Command::kTrajectorize, [this] { Trajectorize(-1); },

@@ -86,6 +86,23 @@ TEST_F(ExportCommands, ShowOneDialogForAllTakesAndNoneWhenThereIsNothingToDo) {
   EXPECT_THAT(prompt_.told, ElementsAre(HasSubstr("nowhere")));
 }
 
+TEST_F(ExportCommands, WriteTheTrajectoriesOfTheRecordingThatIsPlayed) {
+  for (const char* const title : {"walk", "jump", "new"}) AddTake(title, {});
+  AddSaved3DTakes();  // of which the last stays current
+  DocPlay(PlayedData::k2D);
+  for (const auto& [take, file] : {std::pair(0, "walk.c3d"), {1, "jump.c3d"}}) {
+    DocSelect2DTake(take, true);
+    Run(Command::kExport);
+    EXPECT_THAT(prompt_.file_requests.back().proposals, testing::Contains(folder_ / file));
+  }
+  DocSelect2DTake(2, true);
+  prompt_.file_requests.clear();
+  Run(Command::kExport);
+  EXPECT_THAT(prompt_.told, ElementsAre("\"new\" needs to be trajectorized before it can be "
+                                        "exported."));
+  EXPECT_TRUE(prompt_.file_requests.empty());
+}
+
 TEST_F(ExportCommands, TellOfNoSuccessWhenATakeCantBeRead) {
   AddSaved3DTakes();
   WriteContent(folder_ / "walk.pt3", "cut");
