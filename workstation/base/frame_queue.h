@@ -1,10 +1,10 @@
 #pragma once
 
 #include <cstddef>
-#include <deque>
 #include <memory>
 #include <mutex>
 #include <utility>
+#include <vector>
 
 #include "workstation/base/log.h"
 
@@ -48,7 +48,7 @@ class FrameQueue {
     const bool is_to_be_told = to_catch_up_ > 0 && !std::exchange(is_told_, true);
     if (!waiting_.empty()) {
       next = std::move(waiting_.front());
-      waiting_.pop_front();
+      waiting_.erase(waiting_.begin());
     }
     guard.unlock();
     if (is_to_be_told) LogWarning("%s doesn't keep up and leaves out frames.", worker_);
@@ -65,7 +65,7 @@ class FrameQueue {
   }
 
  private:
-  using Frames = std::deque<std::shared_ptr<Frame>>;
+  using Frames = std::vector<std::shared_ptr<Frame>>;  // short, and keeps its memory
 
   const char* const worker_;
   std::mutex lock_;

@@ -18,16 +18,23 @@ namespace {
 std::unique_ptr<CS2DPointSet> ReadPoints(Vistrel::Frame& frame,
                                          const ObjectFilterSettings& filter) {
   if (frame.IsGrayscale() || frame.IsEmpty()) return nullptr;
+  const bool is_filtered = filter.IsOn();
   auto set = std::make_unique<CS2DPointSet>();
-  set->points.reserve(frame.ObjectCount());
+  set->AddPoints(frame.ObjectCount());
+  s2DPoint* const points = set->points.data();
+  int32_t count = 0;
   for (int i = 0; i < frame.ObjectCount(); ++i) {
     Vistrel::cObject& object = *frame.Object(i);
     const float area = object.Area();
     // Roundness is costly, so it is asked for only when it counts.
-    if (!filter.Accepts(area, filter.roundness_filter ? object.Roundness() : 1)) continue;
-    set->points.push_back({set->GetCount() + 1, object.X(), object.Y(), area});
+    if (is_filtered && !filter.Accepts(area, filter.roundness_filter ? object.Roundness() : 1)) {
+      continue;
+    }
+    points[count] = {count + 1, object.X(), object.Y(), area};
+    ++count;
   }
-  if (set->points.empty()) return nullptr;
+  if (count == 0) return nullptr;
+  set->AddPoints(count);
   set->frame_id = frame.FrameID();
   return set;
 }

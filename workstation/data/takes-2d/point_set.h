@@ -101,9 +101,10 @@ class C2DPointSetArray {
   static size_t LeastSize(int version) { return version >= 9 ? 9 : 8; }
 
  private:
-  std::vector<std::unique_ptr<CS2DPointSet>> sets_;
-  std::shared_ptr<const C2DCameraTable> cameras_;  // null when the frame doesn't know them
+  // Those who look for a time among a long take's frames touch no more memory than this.
   double time_stamp_ = 0;
   Vistrel::sTimeCode timecode_;
+  std::vector<std::unique_ptr<CS2DPointSet>> sets_;
+  std::shared_ptr<const C2DCameraTable> cameras_;  // null when the frame doesn't know them
   std::optional<std::chrono::steady_clock::time_point> arrival_;
 };

@@ -10,7 +10,9 @@
 #include "workstation/data/takes-2d/frame_id_search.h"
 
 C2DPointSetArray::Content C2DPointSetArrayStream::AddFrameGroup(const Vistrel::FrameGroup& group) {
-  return AddGroupContent(ReadFrameGroup(group));
+  const C2DPointSetArray::Content content = AddGroupContent(ReadFrameGroup(group));
+  new_frame_event_.Set();
+  return content;
 }
 
 namespace {
@@ -29,14 +31,15 @@ std::vector<int> FindSlots(const std::vector<C2DCamera>& cameras,
 }  // namespace
 
 C2DPointSetArrayStream::GroupContent C2DPointSetArrayStream::ReadFrameGroup(
-    const Vistrel::FrameGroup& group, const std::vector<C2DCamera>& group_cameras) {
+    const Vistrel::FrameGroup& group, const C2DPointSetArrayStream& slots) {
   MeasureFrameRate(group.TimeStamp());
+  const std::shared_ptr<const C2DCameraTable> group_cameras = slots.GetCameraTable();
   GroupContent result;
-  result.frame = std::make_shared<C2DPointSetArray>(static_cast<int>(group_cameras.size()));
+  result.frame = std::make_shared<C2DPointSetArray>(static_cast<int>(group_cameras->size()));
   result.content = result.frame->FromFrameGroup(group, result.lock_frequency);
   std::shared_ptr<const C2DCameraTable> cameras = GetCameraTable();
-  if (*cameras != group_cameras) {
-    result.frame->Rearrange(FindSlots(group_cameras, *cameras), static_cast<int>(cameras->size()));
+  if (cameras != group_cameras && *cameras != *group_cameras) {
+    result.frame->Rearrange(FindSlots(*group_cameras, *cameras), static_cast<int>(cameras->size()));
   }
   result.frame->SetCameras(std::move(cameras));
   return result;
@@ -56,7 +59,6 @@ C2DPointSetArray::Content C2DPointSetArrayStream::AddGroupContent(GroupContent g
   if (not_recording && GetRingLength() == 0 && !GetInMemory()) return group.content;
   last_time_ = group.frame->GetTimeStamp();
   AddCaptured(std::move(group.frame));
-  new_frame_event_.Set();
   return group.content;
 }
 

@@ -36,18 +36,19 @@ class C2DPointSetArrayStream final : public CFileStream<C2DPointSetArray> {
   // device marks as not recording stays out of a recording, but not out of a take in memory.
   C2DPointSetArray::Content AddFrameGroup(const Vistrel::FrameGroup& group);
 
-  // The same in two steps, of which only the second changes the stream. The group's slots are those
-  // of the stream's cameras, or of others that are given.
+  // The same in two steps, of which only the second changes the stream, and after which the event
+  // is still to be signalled. The group's slots are those of this stream's cameras, or of
+  // another's.
   struct GroupContent {
     Record frame;
     C2DPointSetArray::Content content = C2DPointSetArray::kNothing;
     std::optional<float> lock_frequency;  // Hz
   };
   GroupContent ReadFrameGroup(const Vistrel::FrameGroup& group) {
-    return ReadFrameGroup(group, GetCameras());
+    return ReadFrameGroup(group, *this);
   }
   GroupContent ReadFrameGroup(const Vistrel::FrameGroup& group,
-                              const std::vector<C2DCamera>& group_cameras);
+                              const C2DPointSetArrayStream& slots);
   C2DPointSetArray::Content AddGroupContent(GroupContent group);
 
   bool SeekTime(float time) override;

@@ -23,8 +23,7 @@ C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::Fra
   const bool live = &stream == &live_stream_;
   if (!live && !capturing_) return kNothingSpecial;
   // Cameras may have come and gone since the take began, but it keeps its slots.
-  C2DPointSetArrayStream::GroupContent frame =
-      stream.ReadFrameGroup(group, live_stream_.GetCameras());
+  C2DPointSetArrayStream::GroupContent frame = stream.ReadFrameGroup(group, live_stream_);
   BridgeLostReport(frame);
   std::shared_ptr<C2DPointSetArray> seen = frame.frame;
 
