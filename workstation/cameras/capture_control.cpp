@@ -232,6 +232,8 @@ std::string SaveCurrentTake(Takes* takes) {
   try {
     takes->SaveTake(-1, takes->GetTakeFilePath(-1));
     std::string path = TakeFilePath(takes->GetTakeFilePath(-1));
+    // A logout while the disk is waited for would keep nothing of a project that is as it was.
+    CurrentDocument().SetModifiedFlag(true);
     CurrentDocument().NoteNewFile(path);
     return path;
   } catch (const ArchiveError& error) {

@@ -139,7 +139,7 @@ std::optional<std::string> CMoCapDoc::GetProjectFile() {
 
 void CMoCapDoc::NoteNewFile(const std::string& path) {
   if (!project_notes) return;
-  const auto add = [&, project = path_] { project_notes->Add(project, {path}); };
+  const auto add = [&, notes = project_notes, project = path_] { notes->Add(project, {path}); };
   GetHost().WaitForDisk("The project's new file is being noted.", add, [] { return 0.0; });
 }
 

@@ -68,7 +68,7 @@ class CMoCapDoc : public DocumentAccess {
   std::string project_comments;
 
   // Only for a user who comes back to the project. They go when it is saved or dropped.
-  std::optional<ProjectNotes> project_notes;
+  std::shared_ptr<ProjectNotes> project_notes;
 
   // Whether anything would be lost with the document: what the project's file holds has changed, or
   // the current 3D take. Edits that the user has just given up don't count.

@@ -76,6 +76,7 @@ Kinship KinshipOf(const std::string& noted, const NewFiles& files, const std::st
 }  // namespace
 
 void ProjectNotes::Add(const std::string& project, const NewFile& file) {
+  std::lock_guard guard(lock_);
   WithoutFail([&] {
     if (last_ == nullptr || last_->GetTitle() != project) {
       last_ = files_.emplace_back(std::make_shared<CRecordingFile>(kNotesName, project));
@@ -107,6 +108,7 @@ std::vector<ProjectNotes::NewFile> ProjectNotes::TakeUp(const std::string& proje
   }
   std::ranges::stable_sort(found, {}, [](const Found& one) { return one.notes->GetBeginning(); });
   NewFiles result;
+  std::lock_guard guard(lock_);
   const std::string folder = std::filesystem::path(project).parent_path();
   for (const auto& [notes, files, kinship] : found) {
     if (kinship != Kinship::kCopy) files_.push_back(notes);
@@ -121,6 +123,7 @@ std::vector<ProjectNotes::NewFile> ProjectNotes::TakeUp(const std::string& proje
 }
 
 void ProjectNotes::Discard() {
+  std::lock_guard guard(lock_);
   for (const auto& notes : files_) notes->Discard();
   files_.clear();
   last_.reset();

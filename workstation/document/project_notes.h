@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -14,7 +15,8 @@ class CRecordingFile;
 //   notes.Add("/shows/circus.mcp", {"/shows/Take_t01.pt2"});
 //   notes.Discard();  // the project was saved, or the user doesn't want to
 //
-// Notes that aren't discarded stay on the disk.
+// Notes that aren't discarded stay on the disk. Any thread may write them: a slow disk is waited
+// for on one of its own, and whoever is logged out meanwhile has the rest noted.
 class ProjectNotes {
  public:
   struct NewFile {
@@ -31,6 +33,7 @@ class ProjectNotes {
   void Discard();
 
  private:
-  std::vector<std::shared_ptr<CRecordingFile>> files_;
-  std::shared_ptr<CRecordingFile> last_;  // of the files, that which is being written
+  std::mutex lock_;
+  std::vector<std::shared_ptr<CRecordingFile>> files_;  // under the lock, as what follows
+  std::shared_ptr<CRecordingFile> last_;                // of the files, that which is being written
 };

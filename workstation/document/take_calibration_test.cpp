@@ -100,7 +100,7 @@ TEST_F(TakeCalibrations, SurviveReopeningTheProjectAndANewTitle) {
 
 TEST_F(TakeCalibrations, OfTodayAreNotReplacedByYesterdaysWhenTheProgramDied) {
   const auto known_height = [] { return DocFindCamera(1, false)->position.y; };
-  document_->project_notes.emplace();
+  document_->project_notes = std::make_shared<ProjectNotes>();
   Calibrate(3);
   document_->SaveFile(project_);
   document_->project_notes->Discard();
@@ -109,7 +109,7 @@ TEST_F(TakeCalibrations, OfTodayAreNotReplacedByYesterdaysWhenTheProgramDied) {
 
   document_->project_notes.reset();
   document_->OnNewDocument();
-  document_->project_notes.emplace();
+  document_->project_notes = std::make_shared<ProjectNotes>();
   ASSERT_TRUE(document_->OnOpenDocument(project_));
   document_->SetPathName(project_);
   EXPECT_FLOAT_EQ(known_height(), 3);

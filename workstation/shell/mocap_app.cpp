@@ -100,7 +100,7 @@ bool CMoCapApp::InitInstance(WindowParts& parts, const CMoCapCommandLineInfo& co
   };
   HandleFileCommands();
   project_->session.New();
-  project_->document.project_notes.emplace();
+  project_->document.project_notes = std::make_shared<ProjectNotes>();
   frame_->RestoreLayout();
   ResetTimeBase();
 

@@ -23,7 +23,7 @@ class UnsavedChanges : public DocumentTest {
   UnsavedChanges() {
     std::filesystem::create_directories(own_folder_);
     document_->OnNewDocument();
-    document_->project_notes.emplace();
+    document_->project_notes = std::make_shared<ProjectNotes>();
     body_.Add();
     EXPECT_TRUE(document_->SaveFile(own_folder_ / "body.rgb", 0));
     EXPECT_TRUE(document_->SaveFile(own_folder_ / "spin.pt3", -1));
@@ -49,7 +49,7 @@ class UnsavedChanges : public DocumentTest {
     document_->project_notes.reset();
     document_->OnNewDocument();
     recovered_ = RecoverRecordings();
-    document_->project_notes.emplace();
+    document_->project_notes = std::make_shared<ProjectNotes>();
     if (!project.empty()) {
       EXPECT_TRUE(document_->OnOpenDocument(project));
       document_->SetPathName(project);
