@@ -130,7 +130,8 @@ class Driver {
         if (frame == nullptr) frame = takes.GetCurrentFrame();
       }
       if (frame == nullptr) continue;
-      Reconstruct(*frame);
+      // A live frame that came while the cameras were changed has been the current one already.
+      if (!live || event == &wake_event_ || frame != last) Reconstruct(*frame);
       last = std::move(frame);
       live_event->Set();  // Others may wait, but cameras that have changed come first.
     }

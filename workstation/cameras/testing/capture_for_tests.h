@@ -5,12 +5,14 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <span>
 #include <string>
+#include <thread>
 #include <tuple>
 #include <vector>
 
@@ -63,6 +65,8 @@ class MarkerDevice {
       WriteLittle(record, 12, int32_t{12 * 255});  // area
     }
     camera.IncomingData(datagram);
+    // As the input's thread does, when whoever takes the frames was held up.
+    while (camera.ShouldDataWait()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
 
  private:
