@@ -1,6 +1,8 @@
 #include "workstation/ui/command_hub.h"
 
 #include <QAction>
+#include <QApplication>
+#include <QEvent>
 #include <QMenu>
 #include <QWidget>
 #include <algorithm>
@@ -12,6 +14,7 @@ CommandHub::CommandHub(QWidget* window, CommandHub* next) : window_(window), nex
   constexpr int kUpdatePeriod = 100;  // ms
   connect(&update_timer_, &QTimer::timeout, this, &CommandHub::UpdateActions);
   update_timer_.start(kUpdatePeriod);
+  if (window_ != nullptr) qApp->installEventFilter(this);
 }
 
 void CommandHub::Handle(Command command, std::function<void()> run, Update update) {
@@ -96,6 +99,16 @@ void CommandHub::UpdateAction(Command command, QAction* action) const {
   action->setEnabled(state.enabled);
   action->setCheckable(state.checked.has_value());
   action->setChecked(state.checked.value_or(false));
+}
+
+// Whoever is quick, or has a busy machine, presses a key before the next update. Its command is
+// looked up when no widget wanted the key for itself, up to the window.
+bool CommandHub::eventFilter(QObject* receiver, QEvent* event) {
+  if (event->type() == QEvent::ShortcutOverride && receiver->isWidgetType() &&
+      static_cast<const QWidget*>(receiver)->isWindow()) {
+    UpdateActions();
+  }
+  return false;
 }
 
 void CommandHub::UpdateActions() {

@@ -35,7 +35,7 @@ inline constexpr Command kSeparator{0};
 //
 // What a hub doesn't handle goes on to the next one: from a pane to the frame to the application.
 // The action of a command that nobody handles is hidden, so menus show only what works. Updates run
-// when a menu opens, after every command, and about ten times a second.
+// when a menu opens, before a key is looked up, after every command, and about ten times a second.
 class CommandHub : public QObject {
  public:
   using Update = std::function<void(CommandState&)>;
@@ -58,6 +58,9 @@ class CommandHub : public QObject {
   // Appends the commands' actions. A menu that has a title is hidden while it would be empty.
   void FillMenu(QMenu* menu, std::span<const Command> commands);
   void UpdateActions();
+
+  // Of the whole application: the keys work in all windows that belong to this one.
+  bool eventFilter(QObject* receiver, QEvent* event) override;
 
  private:
   struct Handler {

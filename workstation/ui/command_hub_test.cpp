@@ -100,6 +100,21 @@ TEST(CommandHub, LeavesATextFieldItsOwnKeys) {
   EXPECT_EQ(undone, 1);
 }
 
+TEST(CommandHub, RunsByItsKeyWhatHasOnlyJustBecomePossible) {
+  QWidget window;
+  CommandHub hub(&window);
+  bool can_undo = false;
+  int undone = 0;
+  hub.Handle(
+      Command::kUndo, [&] { ++undone; }, [&](CommandState& state) { state.enabled = can_undo; });
+  window.show();
+  window.activateWindow();
+  ASSERT_TRUE(WorkUntil([&] { return QApplication::activeWindow() == &window; }));
+  can_undo = true;
+  QTest::keyClick(&window, Qt::Key_Z, Qt::ControlModifier);
+  EXPECT_EQ(undone, 1);
+}
+
 TEST(CommandLooks, NameOnlyIconsThatShowSomething) {
   int icons = 0;
   for (int number = 0; number < 0x10000; ++number) {

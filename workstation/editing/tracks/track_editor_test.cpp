@@ -100,10 +100,7 @@ TEST_F(TrackTools, DeleteFindAndFillAGapAndTakeBothBack) {
   EXPECT_THAT(TrackAt(0).GetSegments(), ElementsAre(TrackGap{40, 10}));
   ASSERT_TRUE(count_becomes("1 Gaps"));
   window->activateWindow();
-  // Menus and shortcuts learn a moment later that there is something to undo.
-  const QAction* const undo = frame_.GetCommands().GetAction(Command::kUndo);
-  ASSERT_TRUE(
-      WorkUntil([&] { return undo->isEnabled() && QApplication::activeWindow() == window; }));
+  ASSERT_TRUE(WorkUntil([&] { return QApplication::activeWindow() == window; }));
   QTest::keyClick(window, Qt::Key_Z, Qt::ControlModifier);
   EXPECT_TRUE(BitsOfTracks() == before);
   EXPECT_TRUE(count_becomes("0 Gaps"));
