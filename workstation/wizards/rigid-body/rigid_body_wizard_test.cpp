@@ -177,10 +177,15 @@ TEST_F(RigidBodyWizardTest, ARecordedBodyOutlastsATakenNameAndAFullDisk) {
   CreateBody();
   while (PageId() != RigidBodyPage::kSave) ASSERT_NO_FATAL_FAILURE(Press(kNext));
 
-  TypeInto(Find(kSavedName), "Rigid Body1");
-  Press(kFinish);
-  EXPECT_THAT(TakeMessages(), ElementsAre("Please enter a different name."));
+  for (const char* const name : {"Rigid Body1", " "}) {
+    TypeInto(Find(kSavedName), name);
+    Press(kFinish);
+    EXPECT_THAT(TakeMessages(), ElementsAre("Please enter a different name."));
+  }
   TypeInto(Find(kSavedName), "Bat");
+  Press(kBack);
+  Press(kNext);
+  EXPECT_EQ(Find<QLineEdit>(kSavedName)->text(), "Bat");
   prompt_.files = {folder_ / "full.rgb", folder_ / "bat.rgb"};
   {
     const SmallDisk disk(100);

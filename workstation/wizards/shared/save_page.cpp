@@ -4,6 +4,7 @@
 
 #include "workstation/base/archive.h"
 #include "workstation/base/safe_file.h"
+#include "workstation/base/text.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/doors/doc.h"
 #include "workstation/tracking/files/model_file.h"
@@ -60,7 +61,8 @@ std::string SavePage::ProposeFile(const std::string& title, const std::string& e
 }
 
 bool SavePage::AcceptName(const std::string& name) const {
-  if (!controls_.needs_free_name || !IsModelNameTaken(name)) return true;
+  const bool is_free = !controls_.needs_free_name || !IsModelNameTaken(name);
+  if (is_free && !Trim(name).empty()) return true;
   GetPrompt().Tell("Please enter a different name.");
   return false;
 }
@@ -87,7 +89,8 @@ bool SavePage::SaveModelFile() {
 }
 
 void SavePage::OnLeavePage(bool forward) {
-  if (!forward || GetModel() == nullptr) return;
+  if (GetModel() == nullptr) return;
+  if (!forward) return GetModel()->SetName(name_);  // for when the user returns
   frame_.TrackWizardModels(false);
   GetModel()->SetId(FindFreeModelId());
   const int index = DocAddSkeleton(GetModel());
