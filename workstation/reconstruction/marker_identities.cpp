@@ -2,70 +2,161 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace {
 
-constexpr float kLongestGap = 0.1F;  // seconds
+constexpr float kLongestGap = 0.1F;     // seconds
+constexpr float kNeighbourhood = 0.4F;  // metres within which markers go the same way
 
 }  // namespace
 
-void MarkerIdentities::Forget() {
-  known_.clear();
-  trajectorizer_.BeginFrame();  // an empty one
+void MarkerIdentities::Places::Set(std::span<const Marker> markers) {
+  places_.clear();
+  for (const Marker& marker : markers) {
+    places_.push_back({marker.position, static_cast<int>(places_.size())});
+  }
+  std::ranges::sort(places_, {}, [](const Place& place) { return place.position.x; });
 }
+
+template <typename Visit>
+void MarkerIdentities::Places::ForEachNear(const CVector3& point, float radius, Visit visit) const {
+  auto place = std::ranges::partition_point(
+      places_, [&](const Place& other) { return other.position.x < point.x - radius; });
+  for (; place != places_.end() && place->position.x <= point.x + radius; ++place) {
+    const float squared = (place->position - point).SquaredLength();
+    if (squared <= radius * radius) visit(place->marker, squared);
+  }
+}
+
+void MarkerIdentities::Places::ListNear(const CVector3& point, float radius, int most,
+                                        std::vector<Near>& near) const {
+  near.clear();
+  ForEachNear(point, radius, [&](int marker, float squared) {
+    near.push_back({marker, std::sqrt(squared)});
+  });
+  if (std::ssize(near) <= most) return;
+  std::ranges::nth_element(near, near.begin() + most, {}, &Near::distance);
+  near.resize(most);
+}
+
+void MarkerIdentities::Forget() { known_.clear(); }
 
 std::span<const CVector3> MarkerIdentities::Expect(double time) {
   since_ = static_cast<float>(time - time_);
   time_ = time;
   if (!(since_ >= 0 && since_ <= kLongestGap)) Forget();
   expected_.clear();
-  for (const KnownMarker& marker : known_) {
+  for (const Marker& marker : known_) {
     expected_.push_back(marker.position + marker.velocity * since_);
   }
   return expected_;
 }
 
 std::span<const int32_t> MarkerIdentities::Identify(std::span<const MarkerSolver::Marker> markers) {
-  trajectorizer_.BeginFrame();
+  markers_.clear();
   for (const MarkerSolver::Marker& marker : markers) {
-    const auto& [x, y, z] = marker.position;
-    trajectorizer_.AddPoint(x, y, z, 0, 0);
+    markers_.push_back({.position = marker.position});
   }
-  trajectorizer_.Process();
-  Follow(markers);
+  places_.Set(markers_);
+  known_places_.Set(known_);
+
+  for (int known = 0; known < std::ssize(known_); ++known) AddObvious(known);
+  TakeChances();
+  for (int known = 0; known < std::ssize(known_); ++known) {
+    if (known_[known].next == kUnknown) AddPossible(known);
+  }
+  TakeChances();
+  NumberNewMarkers();
+
+  ids_.clear();
+  for (const Marker& marker : markers_) ids_.push_back(marker.id);
+  known_.swap(markers_);
+  std::ranges::sort(known_, {}, &Marker::id);
   return ids_;
 }
 
-void MarkerIdentities::Follow(std::span<const MarkerSolver::Marker> markers) {
-  // The trajectorizer looks at x and y only, as if z were the uncertain distance from a camera.
-  constexpr float kFarthest = 0.05F;  // metres from where the marker was expected
-  ids_.clear();
-  next_.clear();
-  for (int i = 0; i < static_cast<int>(markers.size()); ++i) {
-    // More markers than it can follow always look new.
-    const bool is_followed = i < trajectorizer_.GetMarkerCount();
-    int32_t id = is_followed ? trajectorizer_.GetMarker(i).id : trajectorizer_.GetAvailableID();
-    const CVector3& position = markers[i].position;
-    const KnownMarker* before = FindKnown(id);
-    if (before != nullptr &&
-        std::abs(position.z - before->position.z - before->velocity.z * since_) > kFarthest) {
-      trajectorizer_.AssignNewID(i);
-      id = trajectorizer_.GetMarker(i).id;
-      before = nullptr;
-    }
-    const bool has_moved = before != nullptr && since_ > 0;
-    const CVector3 velocity = has_moved ? (position - before->position) / since_ : CVector3{};
-    ids_.push_back(id);
-    next_.push_back({id, position, velocity});
-  }
-  known_.swap(next_);
-  std::sort(known_.begin(), known_.end(),
-            [](const KnownMarker& a, const KnownMarker& b) { return a.id < b.id; });
+void MarkerIdentities::AddObvious(int known) {
+  if (known_[known].is_new) return;
+  constexpr float kThere = 0.01F;  // metres
+  constexpr float kAlone = 4;      // times as far away are the others
+  Chance nearest{known, kUnknown, std::numeric_limits<float>::infinity()};
+  float second = nearest.doubt;
+  places_.ForEachNear(expected_[known], kThere * kAlone, [&](int marker, float squared) {
+    second = std::min(second, std::max(squared, nearest.doubt));
+    if (squared < nearest.doubt) nearest = {known, marker, squared};
+  });
+  const bool is_there = nearest.doubt < kThere * kThere;
+  if (is_there && nearest.doubt * kAlone * kAlone < second) chances_.push_back(nearest);
 }
 
-const MarkerIdentities::KnownMarker* MarkerIdentities::FindKnown(int32_t id) const {
-  const auto found = std::lower_bound(
-      known_.begin(), known_.end(), id,
-      [](const KnownMarker& marker, int32_t wanted) { return marker.id < wanted; });
-  return found != known_.end() && found->id == id ? &*found : nullptr;
+void MarkerIdentities::AddPossible(int known) {
+  // What hands, feet and props may do between two frames; farther away, others stand.
+  constexpr float kFastest = 10;  // metres per second
+  constexpr float kLeastReach = 0.06F, kFarthestReach = 0.4F;
+  // So many that a cloud of reflections doesn't hold up the frame.
+  constexpr int kMostNeighbours = 16, kMostCandidates = 32;
+  constexpr float kMostDoubt = 0.8F;
+  constexpr float kDoubtOfReach = 0.3F;  // so that of equal ones the nearest counts
+
+  const float reach = std::clamp(kFastest * since_, kLeastReach, kFarthestReach);
+  known_places_.ListNear(known_[known].position, kNeighbourhood, kMostNeighbours, neighbours_);
+  std::erase_if(neighbours_, [&](const Near& neighbour) { return neighbour.marker == known; });
+  places_.ListNear(expected_[known], reach, kMostCandidates, candidates_);
+  for (const auto& [marker, distance] : candidates_) {
+    if (markers_[marker].id != 0) continue;
+    const float doubt = AskNeighbours(markers_[marker].position - expected_[known]);
+    if (doubt > kMostDoubt) continue;
+    chances_.push_back({known, marker, doubt + kDoubtOfReach * std::pow(distance / reach, 2.0F)});
+  }
+}
+
+float MarkerIdentities::AskNeighbours(const CVector3& miss) const {
+  constexpr float kPlay = 0.008F;     // metres, of skin and noise
+  constexpr float kFastestTurn = 12;  // radians per second
+  float sum = 0, weights = 0;
+  for (const auto& [known, distance] : neighbours_) {
+    const CVector3 place = expected_[known] + miss;
+    const float tolerance = kPlay + distance * kFastestTurn * since_;
+    float least = tolerance * tolerance;
+    if (const int next = known_[known].next; next != kUnknown) {
+      least = std::min(least, (markers_[next].position - place).SquaredLength());
+    } else {
+      places_.ForEachNear(place, tolerance, [&](int marker, float squared) {
+        if (markers_[marker].id == 0) least = std::min(least, squared);
+      });
+    }
+    const float weight = 1 - distance / kNeighbourhood;
+    sum += weight * least / (tolerance * tolerance);
+    weights += weight;
+  }
+  return weights > 0 ? sum / weights : 0;
+}
+
+void MarkerIdentities::TakeChances() {
+  std::ranges::stable_sort(chances_, {}, &Chance::doubt);
+  for (const Chance& chance : chances_) {
+    Marker& known = known_[chance.known];
+    Marker& marker = markers_[chance.marker];
+    if (known.next != kUnknown || marker.id != 0) continue;
+    known.next = chance.marker;
+    marker.id = known.id;
+    marker.velocity = since_ > 0 ? (marker.position - known.position) / since_ : known.velocity;
+  }
+  chances_.clear();
+}
+
+// They are taken to go the way of their nearest neighbour.
+void MarkerIdentities::NumberNewMarkers() {
+  for (Marker& marker : markers_) {
+    if (marker.id != 0) continue;
+    float least = std::numeric_limits<float>::infinity();
+    places_.ForEachNear(marker.position, kNeighbourhood, [&](int other, float squared) {
+      if (markers_[other].id == 0 || squared >= least) return;
+      least = squared;
+      marker.velocity = markers_[other].velocity;
+    });
+    marker.id = counter_.Next();
+    marker.is_new = true;
+  }
 }

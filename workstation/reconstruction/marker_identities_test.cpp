@@ -3,6 +3,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <map>
+#include <numbers>
+#include <optional>
+#include <random>
 #include <set>
 #include <vector>
 
@@ -65,6 +72,111 @@ TEST_F(MarkerIdentitiesTest, NoTwoMarkersShareAnIdHoweverManyThereAre) {
   for (const float time : {0.0F, 0.01F}) {
     const std::vector<int32_t> ids = Identify(time, places);
     EXPECT_EQ(std::set(ids.begin(), ids.end()).size(), places.size());
+  }
+}
+
+// How ids go on while a thirtieth of the markers are hidden in each frame.
+struct Continuity {
+  int seen_again = 0;  // markers, in the next frame
+  int changed = 0;     // of them with another id
+  int exchanged = 0;   // with an id that was another marker's
+};
+
+class ContinuityTest : public MarkerIdentitiesTest {
+ protected:
+  // Markers without a place aren't there yet.
+  using Truth = std::function<std::vector<std::optional<CVector3>>(float time)>;
+
+  Continuity Watch(float rate, const Truth& truth) {
+    constexpr float kSeconds = 2;
+    Continuity result;
+    std::map<int, int32_t> ids_before;     // by true marker
+    std::map<int32_t, int> owners_before;  // by id
+    for (int frame = 0; static_cast<float>(frame) < kSeconds * rate; ++frame) {
+      const float time = static_cast<float>(frame) / rate;
+      const std::vector<std::optional<CVector3>> places = truth(time);
+      std::vector<int> shown;
+      for (int marker = 0; marker < std::ssize(places); ++marker) {
+        if (places[marker] && random_() % 30 != 0) shown.push_back(marker);
+      }
+      std::ranges::shuffle(shown, random_);
+      std::vector<CVector3> seen;
+      for (const int marker : shown) seen.push_back(*places[marker]);
+      const std::vector<int32_t> ids = Identify(time, seen);
+      std::map<int, int32_t> ids_now;
+      std::map<int32_t, int> owners_now;
+      for (size_t i = 0; i < ids.size(); ++i) {
+        ids_now[shown[i]] = ids[i];
+        owners_now[ids[i]] = shown[i];
+        const auto owner = owners_before.find(ids[i]);
+        result.exchanged += owner != owners_before.end() && owner->second != shown[i];
+        const auto before = ids_before.find(shown[i]);
+        if (before == ids_before.end()) continue;
+        ++result.seen_again;
+        result.changed += before->second != ids[i];
+      }
+      ids_before.swap(ids_now);
+      owners_before.swap(owners_now);
+    }
+    return result;
+  }
+
+  std::mt19937 random_{7};
+};
+
+// On a trunk and four limbs, which swing about its ends one and a half times a second.
+CVector3 PlaceOnRunner(int marker, float time) {
+  constexpr float kTrunk[][2] = {{-0.13F, 0}, {0.12F, 0.03F}, {-0.1F, 0.14F}, {0.11F, 0.19F},
+                                 {0, 0.27F},  {-0.12F, 0.4F}, {0.14F, 0.37F}, {0.02F, 0.52F}};
+  constexpr float kLimb[] = {0.08F, 0.2F, 0.37F, 0.43F, 0.62F, 0.7F, 0.78F};  // metres along it
+  if (marker < 8) return {0, 1 + kTrunk[marker][1], kTrunk[marker][0]};
+  const int limb = (marker - 8) / 7;
+  const float along = kLimb[(marker - 8) % 7] + 0.01F * static_cast<float>(limb);
+  const float phase = std::numbers::pi_v<float> * (3 * time + static_cast<float>(limb % 2));
+  const float angle = 0.8F * std::sin(phase);
+  return {along * std::sin(angle), (limb < 2 ? 0.95F : 1.45F) - along * std::cos(angle),
+          limb % 2 == 0 ? 0.2F : -0.2F};
+}
+
+// They come in one after the other and run past each other.
+TEST_F(ContinuityTest, RunnersKeepTheirIdsAtAnyRate) {
+  constexpr float kSpeeds[] = {3, -6, 4.5F};  // metres per second
+  constexpr int kMarkers = 36;
+  const auto truth = [&](float time) {
+    std::vector<std::optional<CVector3>> places(3 * kMarkers);
+    for (int i = 0; i < std::ssize(places); ++i) {
+      const int runner = i / kMarkers;
+      if (time < 0.3F * static_cast<float>(runner)) continue;
+      places[i] = PlaceOnRunner(i % kMarkers, time) +
+                  CVector3{kSpeeds[runner] * (time - 1), 0, 0.7F * static_cast<float>(runner)};
+    }
+    return places;
+  };
+  for (const float rate : {30.0F, 50.0F, 60.0F, 100.0F, 200.0F}) {
+    identities_.Forget();
+    const Continuity ids = Watch(rate, truth);
+    EXPECT_LT(ids.exchanged * (rate < 50 ? 50 : 200), ids.seen_again) << rate;
+    EXPECT_LT(ids.changed * (rate < 50 ? 50 : 100), ids.seen_again) << rate;
+  }
+}
+
+// A face's markers are hardly farther apart than it moves, and a hidden one's id is nobody else's.
+TEST_F(ContinuityTest, AFacesMarkersKeepTheirIds) {
+  const auto truth = [](float time) {
+    std::vector<std::optional<CVector3>> places;
+    for (int i = 0; i < 40; ++i) {
+      const auto number = static_cast<float>(i);
+      const float radius = 0.013F * std::sqrt(number), angle = 2.4F * number;
+      places.push_back(CVector3{radius * std::cos(angle) + 0.3F * std::sin(4 * time),
+                                1.6F + radius * std::sin(angle), 0.2F * time});
+    }
+    return places;
+  };
+  for (const float rate : {50.0F, 100.0F, 200.0F}) {
+    identities_.Forget();
+    const Continuity ids = Watch(rate, truth);
+    EXPECT_LT(ids.exchanged * 200, ids.seen_again) << rate;
+    EXPECT_LT(ids.changed * 200, ids.seen_again) << rate;
   }
 }
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <limits>
 #include <memory>
@@ -113,26 +114,37 @@ float DistanceToTrack(const C3DTrackStream& track, int frame, const CVector3& po
   return std::numeric_limits<float>::infinity();
 }
 
-// How far the position is from the trajectory's course. Empty when the marker would have strayed
-// too far: by more than the distance for each frame since it was last seen, or when that was too
-// long ago to tell.
-std::optional<float> DistanceToCourse(const C3DTrackStream& track, int frame,
-                                      const CVector3& position, float max_distance, bool forward) {
+// How many frames ago the trajectory's marker was seen. Empty when that was too long ago to tell
+// where it is.
+std::optional<int> FindPause(const C3DTrackStream& track, int frame, bool forward) {
   constexpr int kLongestPause = 30;
   for (int pause = 1; pause <= kLongestPause; ++pause) {
-    if (!track.HasTrack(forward ? frame + pause : frame - pause)) continue;
-    const float distance = Distance(PlaceOnCourse(track, frame, pause, forward), position);
-    const float limit = max_distance * static_cast<float>(pause);
-    return distance <= limit ? std::optional(distance) : std::nullopt;
+    if (track.HasTrack(forward ? frame + pause : frame - pause)) return pause;
   }
   return {};
 }
 
+// How far the position is from the trajectory's course. Empty when the marker would have strayed
+// by more than the distance for each frame since it was last seen.
+std::optional<float> DistanceToCourse(const C3DTrackStream& track, int frame,
+                                      const CVector3& position, float max_distance, bool forward) {
+  const std::optional<int> pause = FindPause(track, frame, forward);
+  if (!pause) return {};
+  const float distance = Distance(PlaceOnCourse(track, frame, *pause, forward), position);
+  const float limit = max_distance * static_cast<float>(*pause);
+  return distance <= limit ? std::optional(distance) : std::nullopt;
+}
+
 // Whether a marker with the id of the trajectory's last one may be the same. Whoever numbers them
 // anew in each frame would mix them up.
-bool IsPlausible(const C3DTrackStream& track, int frame, const CVector3& position, bool forward) {
-  constexpr float kFarthest = 0.1F;  // metres for each frame
-  return DistanceToCourse(track, frame, position, kFarthest, forward).has_value();
+bool IsPlausible(const C3DTrackStream& track, int frame, const C3DTrack& sample, bool forward) {
+  constexpr float kFastest = 12;      // metres per second
+  constexpr float kAtAnyRate = 0.1F;  // metres
+  const std::optional<int> pause = FindPause(track, frame, forward);
+  if (!pause) return false;
+  const C3DTrack& last = *track.GetTrack(forward ? frame + *pause : frame - *pause);
+  const float limit = std::max(kAtAnyRate, kFastest * std::abs(sample.time - last.time));
+  return Distance(PlaceOnCourse(track, frame, *pause, forward), sample.position) <= limit;
 }
 
 int CountSamples(const C3DTrackStream& track) {
@@ -231,15 +243,17 @@ int C3DTrackStreamArray::AddUnlabeledFrame(int frame, float time, const C3DMarke
     if (last != recorded_ids_.end() && !track.HasTrack(frame)) known.emplace(last->second, &track);
   });
   recorded_ids_.clear();
+  const float sample_time = TakeTime(time);
   const auto record = [&](C3DTrackStream& track, const C3DMarker& marker) {
-    track.SetAtGrow(frame, C3DTrack(TakeTime(time), marker));
+    track.SetAtGrow(frame, C3DTrack(sample_time, marker));
     if (marker.GetId() > 0) recorded_ids_[&track] = marker.GetId();
   };
 
   std::vector<const C3DMarker*> others;
   for (const auto& marker : markers.GetAll()) {
     const auto own = known.find(marker->GetId());
-    if (own != known.end() && IsPlausible(*own->second, frame, marker->position, forward)) {
+    if (own != known.end() &&
+        IsPlausible(*own->second, frame, C3DTrack(sample_time, *marker), forward)) {
       record(*own->second, *marker);
       known.erase(own);
     } else {

@@ -199,30 +199,32 @@ TEST_F(TakeBeingRecorded, FollowsUnlabelledMarkersAcrossLostFrames) {
   }
 }
 
-// They run one behind the other, and each gets nearly to where the next one was.
+// They run one behind the other, and each gets nearly to where the next one was, or past it.
 TEST_F(TakeBeingRecorded, KnowsUnlabelledMarkersByTheirIds) {
   constexpr int kFrames = 60;
-  const auto place = [](int marker, int frame) {
-    return 0.07F * static_cast<float>(marker) + 0.06F * static_cast<float>(frame);
-  };
-  tracks_.ProcessTake(true, 0, kFrames);
-  std::array<int, 3> order = {0, 1, 2};
-  for (int frame = 0; frame < kFrames; ++frame) {
-    std::ranges::next_permutation(order);
-    C3DMarkerSet markers;
-    for (const int marker : order) {
-      const CVector3 position{place(marker, frame), 0, 0};
-      markers.AddMarker(std::make_shared<C3DMarker>(1001 + marker, position, 1U));
-    }
-    tracks_.AddUnlabeledFrame(frame, static_cast<float>(frame) / 100, markers, 0.03F, false);
-  }
-  ASSERT_EQ(tracks_.GetUnlabeledCount(), 3);
-  for (int i = 0; i < 3; ++i) {
-    const C3DTrackStream& track = *tracks_.GetUnlabeledTrack(i);
-    const float start = track.GetTrack(0)->position.x;
+  for (const float rate : {100.0F, 60.0F, 30.0F}) {
+    const auto place = [&](int marker, int frame) {
+      return 0.07F * static_cast<float>(marker) + 6 * static_cast<float>(frame) / rate;
+    };
+    tracks_.ProcessTake(true, 0, kFrames);
+    std::array<int, 3> order = {0, 1, 2};
     for (int frame = 0; frame < kFrames; ++frame) {
-      ASSERT_TRUE(track.HasTrack(frame)) << frame;
-      ASSERT_NEAR(track.GetTrack(frame)->position.x - place(0, frame), start, 1e-4) << frame;
+      std::ranges::next_permutation(order);
+      C3DMarkerSet markers;
+      for (const int marker : order) {
+        const CVector3 position{place(marker, frame), 0, 0};
+        markers.AddMarker(std::make_shared<C3DMarker>(1001 + marker, position, 1U));
+      }
+      tracks_.AddUnlabeledFrame(frame, static_cast<float>(frame) / rate, markers, 0.03F, false);
+    }
+    ASSERT_EQ(tracks_.GetUnlabeledCount(), 3) << rate;
+    for (int i = 0; i < 3; ++i) {
+      const C3DTrackStream& track = *tracks_.GetUnlabeledTrack(i);
+      const float start = track.GetTrack(0)->position.x;
+      for (int frame = 0; frame < kFrames; ++frame) {
+        ASSERT_TRUE(track.HasTrack(frame)) << rate << " fps, " << frame;
+        ASSERT_NEAR(track.GetTrack(frame)->position.x - place(0, frame), start, 1e-4) << frame;
+      }
     }
   }
 }
