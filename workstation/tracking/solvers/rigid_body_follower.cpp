@@ -16,6 +16,10 @@ constexpr float kGoodRigidError = 0.002F;    // rms; with more a marker may be t
 constexpr float kLargestRigidError = 0.01F;  // rms; with more it isn't the body
 constexpr float kEqualErrors = 0.001F;       // fits that differ by less are as good as each other
 constexpr float kNeighbourhood = 0.1F;       // what a body covers between two frames
+// Square metres of merit. Bodies of one build are told apart by where they were, which never counts
+// as much as a marker.
+constexpr float kCostOfWay = 3e-4F;  // for each metre
+constexpr float kFarthestWay = 2;    // metres
 constexpr float kAnywhere = std::numeric_limits<float>::infinity();
 
 bool IsFlip(const CQuaternion& before, const CQuaternion& after) {
@@ -166,15 +170,16 @@ Candidate RigidBodyFollower::MakeCandidate(const FrameAtHand& frame, const Match
     candidate.assignment[markers[i]] = match.measurements[i];
   }
   candidate.posture.SetRoot(rig_, match.pose);
+  const float way = HasBeenFound() ? Distance(match.pose.position, last_posture_.root_position) : 0;
   candidate.merit = static_cast<float>(CountAssigned(match.measurements)) *
-                    (kMissingMarkerCost - match.error * match.error);
+                        (kMissingMarkerCost - match.error * match.error) -
+                    kCostOfWay * std::min(way, kFarthestWay);
   candidate.proof = GetProofOfBody({
       .count = match.count,
       .size = static_cast<int>(markers.size()),
       .error = match.error,
       .strangers = CountStrangers(frame.cloud, match),
-      .is_at_last_place = HasBeenFound() && Distance(match.pose.position,
-                                                     last_posture_.root_position) <= kNeighbourhood,
+      .is_at_last_place = HasBeenFound() && way <= kNeighbourhood,
   });
   return candidate;
 }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <limits>
 
 #include "workstation/tracking/model_tracker.h"
@@ -174,6 +175,35 @@ TEST_F(RigidBodyTracking, AMeasurementServesTheNewestModelThatIsEnabled) {
   Track(3);
   EXPECT_TRUE(original.IsTracked());
   EXPECT_FALSE(copy->GetRootBone()->IsTracked());
+}
+
+// Nothing but their places tells them apart.
+TEST_F(RigidBodyTracking, BodiesOfOneBuildComeBackAsThemselves) {
+  std::array<StageActor*, 2> bodies = {&stage_.Add(MakeStageProp()), &stage_.Add(MakeStageProp())};
+  const auto place = [&](float distance) {
+    bodies[0]->Place({-distance, 1, 0}, stage_.AnyRotation());
+    bodies[1]->Place({distance, 1, 0}, stage_.AnyRotation());
+  };
+  place(0.7F);
+  Begin();
+  bodies[1]->Hide("");
+  bodies[1]->model->SetEnabled(false);
+  Track();
+  bodies[1]->Hide("", false);
+  bodies[1]->model->SetEnabled(true);
+  for (const int first_back : {0, 1}) {
+    Track(3);
+    for (StageActor* const body : bodies) body->Hide("");
+    Track(30);
+    place(0.5F);
+    bodies[first_back]->Hide("", false);
+    Track(3);
+    EXPECT_EQ(bodies[first_back]->CountRightLabels(), 4);
+    EXPECT_FALSE(bodies[1 - first_back]->IsTracked());
+    bodies[1 - first_back]->Hide("", false);
+    Track(3);
+    for (const StageActor* const body : bodies) EXPECT_EQ(body->CountRightLabels(), 4);
+  }
 }
 
 TEST_F(RigidBodyTracking, TakesOverEditsBetweenFrames) {
