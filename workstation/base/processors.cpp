@@ -11,6 +11,7 @@
 #include <atomic>
 #include <chrono>
 #include <thread>
+#include <vector>
 
 namespace {
 
@@ -39,21 +40,21 @@ class Processors::Helpers : public tbb::task_scheduler_observer {
   }
 
   void DoParts(int count, const std::function<void(int)>& work) {
-    if (count == 1 || Clock::now() < alone_until_) {
+    const Clock::time_point start = Clock::now();
+    if (count == 1 || alone_for_ > Clock::duration::zero()) {
       for (int part = 0; part < count; ++part) work(part);
+      alone_for_ -= Clock::now() - start;
       return;
     }
     const std::thread::id asking = std::this_thread::get_id();
-    Clock::time_point idle_since = Clock::now();
-    Clock::duration longest_part{};
+    Clock::duration longest_own{};
+    times_.resize(count);
     const auto do_part = [&](int part) {
       NoteHandover();
-      const Clock::time_point start = Clock::now();
+      const Clock::time_point part_start = Clock::now();
       work(part);
-      if (std::this_thread::get_id() == asking) {
-        idle_since = Clock::now();
-        longest_part = std::max(longest_part, idle_since - start);
-      }
+      times_[part] = Clock::now() - part_start;
+      if (std::this_thread::get_id() == asking) longest_own = std::max(longest_own, times_[part]);
       NoteHandover();
     };
     arena_.execute([&] {
@@ -61,7 +62,10 @@ class Processors::Helpers : public tbb::task_scheduler_observer {
       tbb::parallel_for(0, count, 1, do_part, tbb::simple_partitioner());
       NoteHandover();
     });
-    CountWait(Clock::now() - idle_since, longest_part);
+    // Alone, the thread wouldn't have been held up by what interrupted the others.
+    Clock::duration time_alone{};
+    for (const Clock::duration time : times_) time_alone += std::min(time, longest_own);
+    CountSaving(time_alone - (Clock::now() - start));
   }
 
   void on_scheduler_entry(bool is_helper) override {
@@ -77,15 +81,16 @@ class Processors::Helpers : public tbb::task_scheduler_observer {
  private:
   using Clock = std::chrono::steady_clock;
 
-  // One long wait may happen anywhere, two in short succession mean that the machine is busy.
-  void CountWait(Clock::duration wait, Clock::duration longest_part) {
-    constexpr std::chrono::microseconds kLongWait{500};
-    constexpr std::chrono::milliseconds kShortSuccession{500};
-    constexpr std::chrono::seconds kAlone{2};
-    if (wait < kLongWait || wait < 2 * longest_part) return;
-    const Clock::time_point now = Clock::now();
-    if (now - last_long_wait_ < kShortSuccession) alone_until_ = now + kAlone;
-    last_long_wait_ = now;
+  // Now and then a helper is interrupted anywhere, and where there is much to do, all are still
+  // faster together. What is lost counts more than what is saved, because a late frame is worse
+  // than a slow one.
+  void CountSaving(Clock::duration saved) {
+    constexpr int kWeightOfLoss = 4;
+    constexpr std::chrono::milliseconds kAlone{100};
+    saved_ = std::min(saved_ + (saved.count() < 0 ? kWeightOfLoss * saved : saved), kMostSaved);
+    if (saved_ >= Clock::duration::zero()) return;
+    alone_for_ = kAlone;
+    saved_ = kMostSaved;
   }
 
   explicit Helpers(int processors) : task_scheduler_observer(arena_), arena_(processors) {
@@ -94,9 +99,12 @@ class Processors::Helpers : public tbb::task_scheduler_observer {
     observe(true);
   }
 
+  static constexpr Clock::duration kMostSaved = std::chrono::milliseconds(20);
+
   tbb::task_arena arena_;
-  Clock::time_point last_long_wait_;
-  Clock::time_point alone_until_;
+  std::vector<Clock::duration> times_;  // of each part
+  Clock::duration saved_ = kMostSaved;  // by the helpers lately
+  Clock::duration alone_for_{};         // so much work is still to be done without them
   // Of the thread that asks. Users who may not raise priorities have no others.
   int policy_ = SCHED_OTHER;
   sched_param priority_{};

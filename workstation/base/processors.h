@@ -7,7 +7,7 @@
 //
 // The thread that asks does its share and takes over what nobody has begun. Where other programs
 // keep the processors busy, helpers are often interrupted in the midst of a part, and the thread
-// would wait for them; after such waits it works alone for a while.
+// waits for them; when that costs more than they save, it works alone for a while.
 //
 // Who does which part is up to chance: parts that write to places of their own give the same result
 // however many processors there are.

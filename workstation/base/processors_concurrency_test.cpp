@@ -1,11 +1,16 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <numeric>
+#include <thread>
 #include <vector>
 
 #include "workstation/base/processors.h"
 
 namespace {
+
+using std::chrono::milliseconds;
 
 // What one round writes, the next one reads on whichever processor.
 TEST(Processors, DoEveryPartOnceAndShowTheResults) {
@@ -17,6 +22,42 @@ TEST(Processors, DoEveryPartOnceAndShowTheResults) {
     const std::vector<int> last = sums;
     processors.DoParts(64, [&](int part) { sums[part] = last[63 - part] + 1; });
   }
+}
+
+class HeldUpHelpers : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (std::thread::hardware_concurrency() < 4) GTEST_SKIP() << "There are no helpers.";
+  }
+
+  // How many of 16 parts the helpers did, each of which takes them so much longer.
+  int CountHelp(milliseconds part, milliseconds interruption) {
+    const std::thread::id asking = std::this_thread::get_id();
+    std::atomic<int> count = 0;
+    processors_.DoParts(16, [&](int) {
+      const bool is_helper = std::this_thread::get_id() != asking;
+      std::this_thread::sleep_for(is_helper ? part + interruption : part);
+      count += is_helper;
+    });
+    return count;
+  }
+
+  Processors processors_;
+};
+
+TEST_F(HeldUpHelpers, GoOnHelpingAsLongAsThatIsFaster) {
+  int helped = 0;  // rounds; on a busy machine they may come too late for some
+  for (int round = 0; round < 20; ++round) {
+    helped += CountHelp(milliseconds(1), milliseconds(3)) > 0;
+  }
+  EXPECT_GT(helped, 10);
+}
+
+TEST_F(HeldUpHelpers, AreLeftAloneForAWhileWhenTheyCostMoreThanTheySave) {
+  int round = 0;
+  while (CountHelp(milliseconds(1), milliseconds(40)) > 0) ASSERT_LT(++round, 10);
+  // They get another chance.
+  while (CountHelp(milliseconds(1), {}) == 0) ASSERT_LT(++round, 30);
 }
 
 }  // namespace
