@@ -29,12 +29,18 @@ class Desktop:
 
     def do(self, *words):
         """Returns what xdotool prints."""
-        return subprocess.run(["xdotool", *map(str, words)], env=os.environ | self.environment, capture_output=True,
-                              text=True, check=False, timeout=PATIENCE).stdout
+        return self._run(words).stdout
 
-    def windows(self, title):
+    def _run(self, words):
+        return subprocess.run(["xdotool", *map(str, words)], env=os.environ | self.environment, capture_output=True,
+                              text=True, check=False, timeout=PATIENCE)
+
+    def windows(self, title=""):
         """Those that are shown, by a regular expression."""
-        return self.do("search", "--onlyvisible", "--name", title).split()
+        # A window that closes in the middle of the search, as a menu does, breaks it off.
+        while "BadWindow" in (found := self._run(["search", "--onlyvisible", "--name", title])).stderr:
+            pass
+        return found.stdout.split()
 
     def wait_for(self, title):
         return wait_until(lambda: self.windows(title), f'the window "{title}"')[0]

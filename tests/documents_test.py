@@ -12,8 +12,9 @@ import time
 from camera_road import PATIENCE, PROGRAMS, ROOT, CameraRoadTest, Program, environment_in, run_tests, wait_until
 from desktop import Desktop
 from fbx_reader import Fbx
-from file_reader import (PAGE, CameraSlots, Content, Model, in_world, read_calibration, read_greyscale_take,
-                         read_names_of_video_cameras, read_project, read_take_2d, read_take_3d, turned)
+from file_reader import (PAGE, CameraSlots, Content, Model, in_world, numbers_of, read_calibration,
+                         read_greyscale_take, read_names_of_video_cameras, read_project, read_take_2d, read_take_3d,
+                         turned)
 from screen_reader import ScreenReader
 from window_user import MAIN_WINDOW, WindowUser
 
@@ -25,17 +26,18 @@ from stream_client_for_tests import StreamClient
 UNITS = {"m": 1, "cm": 100, "mm": 1000}  # in a metre
 BLOCK_SIZE = 8480
 USB, COMPRESSING_USB = 150001, 150002  # the serial numbers of cameras
+SYNC_DEVICE = 2002
+TIME_CODE = 1, 2, 3, 4, 0  # the device's, and no sub-frame
 LIMBS = {("LThigh", "LShin"): ("left-hip", "left-knee"), ("RShin", "RFoot"): ("right-knee", "right-ankle"),
          ("RUArm", "RFArm"): ("right-shoulder", "right-elbow"), ("LFArm", "LHand"): ("left-elbow", "left-wrist")}
-# Of some pages, none of them what it is at first.
+# None of them what it is at first.
 SETTINGS = {
     "Cameras": {"Thresh": 77, "Expos": 410, "Intensity": 7, "FPS": 60, "IR Band-Pass Filter": False},
     "Point Cloud": {"Residual": 21, "Min Rays": 4, "Min Angle": 6, "Min Ray Len": 31, "Max Ray Len": 801,
-                    "Image Edge": 17, "Max Difference": 18, "Automatic": False},
-    "Tracking": {"Swap within": 33, "Fix Flip": False, "Snap to Cloud": True, "Snap within": 34},
-    "Display": {"Top Light": 51, "View Light": 52, "Ambient Light": 53},
-    "Stream": {"Scale": 150, "Right Hand Coord.": False, "Rigid Body Data": True, "Rigid Body Marker Pos": True,
-               "Pause When Any Rigid Body Tracking Fails": True}}
+                    "Image Edge": 17, "Limit the Volume": True, "X from, to": 123, "Y from, to": 217,
+                    "Z from, to": 134}}
+VIDEO_SCENE = ROOT / "tools/simulated-cameras/scenes/video.json"
+LAMP = [2.3, 0.4, 0.6]  # of that scene: the marker "stray-1", which never moves
 LIBRARY = PROGRAMS.parent / "lib/libworkstation-core.so"
 DECIPHER = "_Z24DecryptCalibrationResultPhi"  # as C++ compilers call it: bool DecryptCalibrationResult(uint8_t*, int)
 
@@ -45,16 +47,17 @@ def from_middle(places):
     return [[a - b for a, b in zip(place, middle)] for place in places]
 
 
-def example(format_name):
-    """Which of our axes the page's table of exports has as x, y and z, with their signs, and how long a metre is."""
+def example(format_name, number=0):
+    """Which of our axes the page's table of exports has as x, y and z, with their signs, and how long a metre is. Some
+    formats have two examples."""
     row = next(line for line in PAGE.splitlines() if re.match(rf"\| .*{format_name}.* \|", line))
     _, _, unit, _, places, _ = map(str.strip, row.split("|"))
     metre = UNITS[unit]
-    return [int(number.replace("−", "-")) // metre for number in places.split(";")[0].split(",")], metre
+    return [int(number.replace("−", "-")) // metre for number in places.split(";")[number].split(",")], metre
 
 
-def as_in(format_name, place):
-    axes, metre = example(format_name)
+def as_in(format_name, place, number=0):
+    axes, metre = example(format_name, number)
     return [place[abs(axis) - 1] * metre * (1 if axis > 0 else -1) for axis in axes]
 
 
@@ -98,11 +101,14 @@ class Documents(CameraRoadTest):
                               capture_output=True, text=True, timeout=4 * PATIENCE).stdout
 
     def test_every_file_is_as_the_page_on_formats_says(self):
-        scene = ROOT / "tools/simulated-cameras/scenes/video.json"
-        self.start_cameras(scene)
+        scene = VIDEO_SCENE
+        with_device = json.loads(scene.read_text(encoding="utf-8")) | {"sync_device": {"serial": SYNC_DEVICE}}
+        (self.folder / "with-device.json").write_text(json.dumps(with_device), encoding="utf-8")
+        self.start_cameras(self.folder / "with-device.json", [f"timecode {SYNC_DEVICE} 01:02:03:04"])
         self.run_program("scene-project", "--scene", scene)
         project, = self.folder.rglob("*.mcp")
-        (title, _), paths, _ = read_project(project)
+        (title, _), paths, captures_face, _ = read_project(project)
+        self.assertEqual(captures_face, 0)
         self.assertEqual(title, project.stem)
         self.assertEqual([[path.rpartition(".")[2] for path in kind] for kind in paths],
                          [[], [], ["cal"], ["skl", "rgb"], [], ["cal"], []])
@@ -116,17 +122,19 @@ class Documents(CameraRoadTest):
 
         monitor = self.start_monitor("--calibration", scene, "--record", "walk.pt2", "--seconds", "1")
         monitor.process.wait(PATIENCE)
-        frame_count, last, calibration = read_take_2d(self.folder / "walk.pt2", LIBRARY)
+        cameras, frames, calibration = read_take_2d(self.folder / "walk.pt2", LIBRARY)
         self.check_calibration(scene, calibration)
-        self.assertGreater(frame_count, 60)
-        self.assertGreater(max(map(len, last)), 20)
+        self.assertGreater(len(frames), 60)
+        self.check_frame(scene, cameras, frames[-1])
 
         self.run_program("trajectorize", "walk.pt2", "--model", project.with_name("untitled.skl"), "--out", "walk.pt3",
                          "--out", "walk.c3d", "--out", "walk.fbx", "--out", "walk.bvh")
-        tracks, keys = read_take_3d(self.folder / "walk.pt3")
-        self.assertEqual(keys, Model(project.with_name("untitled.skl")).keys)
-        self.check_exports(tracks)
-        self.check_long_and_old_texts(project.with_name("untitled.skl"), tracks)
+        take = read_take_3d(self.folder / "walk.pt3")
+        self.assertEqual(take.keys, Model(project.with_name("untitled.skl")).keys)
+        self.assertEqual(take.time_codes, [frame.time_code for frame in frames])
+        self.check_cameras_of_markers(take, cameras, frames, calibration[1])
+        self.check_exports(take.tracks)
+        self.check_long_and_old_texts(project.with_name("untitled.skl"), take.tracks)
 
     def test_a_calculated_calibration_is_as_the_page_says(self):
         self.start_cameras(ROOT / "tools/simulated-cameras/scenes/waved-marker.json")
@@ -172,7 +180,7 @@ class Documents(CameraRoadTest):
             content[:before_count] + struct.pack("<if", length, length / 120) +
             content[before_count + 8:before_frames] + b"".join(frames) + calibration)
         self.run_program("trajectorize", "long.pt2", "--model", "box.rgb", "--out", "long.pt3")
-        for samples in read_take_3d(self.folder / "long.pt3")[0].values():
+        for samples in read_take_3d(self.folder / "long.pt3").tracks.values():
             self.assertEqual([number for number, place in enumerate(samples) if place is None], missing)
 
     def truth_of(self, scene, frame, *items):
@@ -196,6 +204,32 @@ class Documents(CameraRoadTest):
             for spot in camera["centroids"]:
                 distance = cameras[camera["serial"]].distance(places[spot["marker"]], (spot["x"], spot["y"]))
                 self.assertLess(distance, 0.1, (camera["serial"], spot))
+
+    def check_frame(self, scene, cameras, frame):
+        """Of a 2D take."""
+        self.assertEqual(frame.time_code, TIME_CODE)
+        scene_frame, = {number for number, spots in frame.seen if spots}
+        truth = {camera["serial"]: camera["centroids"] for camera in self.truth_of(scene, scene_frame)["cameras"]}
+        for place, ((serial, number, *size), (_, spots)) in enumerate(zip(cameras, frame.seen, strict=True), 1):
+            self.assertEqual((number, size), (place, [832, 832]))
+            self.assertEqual(len(spots), len(truth[serial]))
+            for x, y, area in spots:
+                true = min(truth[serial], key=lambda true: math.dist((true["x"], true["y"]), (x, y)))
+                self.assertLess(math.dist((true["x"], true["y"]), (x, y)), 0.1)
+                self.assertAlmostEqual(area, true["area"], delta=0.2 * true["area"])
+
+    def check_cameras_of_markers(self, take, cameras, frames, calibrations):
+        """A camera that is said to have seen a marker has a spot there."""
+        for place, (serial, *_) in zip(take.camera_places, cameras, strict=True):
+            self.assertLess(math.dist(place, calibrations[serial].place), 1e-4)
+        slots = {number: (calibrations[serial], slot) for slot, (serial, number, *_) in enumerate(cameras)}
+        distances = []
+        for name, samples in take.tracks.items():
+            for frame, marker, bits in zip(frames[::20], samples[::20], take.seen_by[name][::20]):
+                for camera, slot in map(slots.get, numbers_of(bits)):
+                    distances.append(min(camera.distance(marker, spot[:2]) for spot in frame.seen[slot][1]))
+        self.assertGreater(len(distances), 300)
+        self.assertLess(sorted(distances)[int(0.98 * len(distances))], 1.5)
 
     def check_models(self, scene, models):
         """Each was made of an item that the scene may hide. A model stands straight, whatever the pose was, so what
@@ -224,6 +258,9 @@ class Documents(CameraRoadTest):
     def check_exports(self, tracks):
         c3d = (self.folder / "walk.c3d").read_bytes()
         first_point = (struct.unpack_from("<H", c3d, 16)[0] - 1) * 512
+        parameters, _ = read_parameters(c3d, 2)
+        self.assertEqual([parameters[f"TIMECODE:{name}"][1] for name in ("STANDARD", "TIMECODES")],
+                         [b"NTSC", TIME_CODE[:4]])
         fbx = Fbx.read(self.folder / "walk.fbx")
         take, = fbx.takes
         for number, ((model, marker), samples) in enumerate(tracks.items()):
@@ -251,7 +288,7 @@ class Documents(CameraRoadTest):
         (self.folder / "odd.skl").write_bytes(content)
         self.run_program("trajectorize", "walk.pt2", "--model", "odd.skl", "--out", "odd.pt3", "--out", "odd.c3d",
                          "--out", "odd.fbx")
-        self.assertEqual(set(read_take_3d(self.folder / "odd.pt3")[0]),
+        self.assertEqual(set(read_take_3d(self.folder / "odd.pt3").tracks),
                          {(names[model], names.get(marker, marker)) for _, marker in tracks})
         parameters, _ = read_parameters((self.folder / "odd.c3d").read_bytes(), 2)
         labels = [label.rstrip() for label in read_labels(parameters)]
@@ -275,7 +312,7 @@ class Documents(CameraRoadTest):
         return path, small
 
     def open_window(self, project):
-        desktop = Desktop()
+        desktop = Desktop("1280x1200")  # where a settings page is seen as a whole
         self.addCleanup(desktop.close)
         reader = ScreenReader()
         self.addCleanup(reader.close)
@@ -288,7 +325,7 @@ class Documents(CameraRoadTest):
 
     def open_project(self):
         """The scene before the cameras, its project's file, and a user of the window with both."""
-        scene = ROOT / "tools/simulated-cameras/scenes/video.json"
+        scene = VIDEO_SCENE
         self.start_cameras(scene)
         self.run_program("scene-project", "--scene", scene)
         project, = self.folder.rglob("*.mcp")
@@ -298,8 +335,19 @@ class Documents(CameraRoadTest):
         user.desktop.wait_for("^Simulated")
         return scene, project, user
 
+    def save_project(self, user, project):
+        """Returns what it says then."""
+        before = project.stat().st_mtime_ns
+        user.click("Save Project", window=MAIN_WINDOW)
+        wait_until(lambda: project.stat().st_mtime_ns > before, "the saved project")
+        return read_project(project)
+
     def test_settings_are_as_the_page_says(self):
+        """Those that are also in the calibration, by what users see; the controls' own tests have the others."""
         scene, project, user = self.open_project()
+        user.choose("Volume", "Facial - Small Capture Space")
+        user.click("Capture", "page tab")
+        user.click("Start")
         for page, entered in SETTINGS.items():
             user.click(page, "page tab")
             for name, value in entered.items():
@@ -307,60 +355,90 @@ class Documents(CameraRoadTest):
                     user.click(name, "check box")
                 else:
                     user.enter(name, str(value), "spin box")
-        before = project.stat().st_mtime_ns
-        user.click("Save Project", window=MAIN_WINDOW)
-        wait_until(lambda: project.stat().st_mtime_ns > before, "the saved project")
-
-        _, _, pages = read_project(project)
-        self.assertEqual({page: {name: pages[page][name] for name in entered} for page, entered in SETTINGS.items()},
-                         SETTINGS)
-        self.assertEqual([pages["Stream"][name] for name in ("Command Port", "Data Port", "Multicast Address")],
-                         ["1510", "1511", "239.255.42.99"])
+        user.click("Cameras", "page tab")
+        user.click("Block All Visible Points")
+        _, _, captures_face, pages = self.save_project(user, project)
+        self.assertEqual(captures_face, 1)
         self.assertEqual([name for _, name, *_ in pages["Display"]["models"]], ["person", "rigid-body"])
-        self.assertEqual({serial: settings[:4] for serial, settings in pages["Cameras"]["cameras"]},
-                         {camera["serial"]: (77, 410, 7, 60)
-                          for camera in json.loads(scene.read_text(encoding="utf-8"))["cameras"]})
-        self.assertEqual(pages["Synchronisation"]["internal rate in Hz"], 100)
+        ((settings, limits),), cameras = read_calibration(Content(project.with_name("untitled.cal")), LIBRARY)
+        cloud = pages["Point Cloud"]
+        self.assertEqual([round(value, 5) for value in settings],
+                         [0.021, round(math.radians(6), 5), 4, 0.31, 8.01, 17])
+        self.assertEqual(limits, [cloud[f"{axis} {end}"] / 100 for axis in "XYZ" for end in ("from", "to")])
+        self.assertEqual(limits[1::2], [1.23, 2.17, 1.34])
+        settings_of_cameras = dict(pages["Cameras"]["cameras"])
+        for camera in self.truth_of(scene, 0)["cameras"]:
+            stored = cameras[camera["serial"]]
+            self.assertEqual(settings_of_cameras[camera["serial"]][:4], (77, 410, 7, 60))
+            self.assertEqual({name: stored.settings[name] for name in SETTINGS["Cameras"]}, SETTINGS["Cameras"])
+            self.check_masks(stored, [(spot["x"], spot["y"]) for spot in camera["centroids"]
+                                      if spot["marker"].startswith("stray-1")])
+
+    def check_masks(self, camera, lamps):
+        """These spots are always there."""
+        for x, y in lamps:
+            self.assertTrue(any(left <= x <= right and top <= y <= bottom
+                                for left, top, right, bottom in camera.rectangles), (x, y, camera.rectangles))
+            width, height = camera.mask.cell
+            self.assertEqual(camera.mask.rows[int(y / height)][int(x / width)], 1)
+        masked = sum(map(sum, camera.mask.rows)) * camera.mask.cell[0] * camera.mask.cell[1]
+        self.assertTrue(0 < masked < 0.2 * camera.size[0] * camera.size[1], masked)
 
     def test_frames_are_as_the_page_on_the_stream_says_of_the_settings(self):
-        _, _, user = self.open_project()
+        _, project, user = self.open_project()
         user.click("Stream", "page tab")
         user.enter("Scale", "50", "spin box")
-        for option in ("Local Marker Position", "Rigid Body Data", "Rigid Body Marker Pos", "Start Streaming Frames"):
+        for option in ("Local Marker Position", "Rigid Body Data", "Rigid Body Marker Pos", "Unlabeled Markers",
+                       "Start Streaming Frames"):
             user.click(option, "check box")
         user.click("Capture", "page tab")
         user.click("Start")
         client = StreamClient()
         self.addCleanup(client.__exit__)
-        client.connect()
+        self.assertEqual(client.connect()["name"], "Kinetra")
         markers, skeleton, box = client.descriptions()
         self.assertEqual([entry["type"] for entry in (markers, skeleton, box)],
                          ["marker set", "skeleton", "rigid body"])
+        model = Model(project.with_name("untitled.skl"))
+        self.assertEqual([(bone["id"], bone["parent"]) for bone in skeleton["bones"]],
+                         [(65536 * model.number + (bone.fields["id"] & 0xFFFF), bone.fields["parent's id"])
+                          for bone in model.bones])
         on_box = [name.startswith("rigid-body:") for name in markers["markers"]]
+
+        def next_frame():
+            client.drop_waiting_frames()  # from before the last click
+            return client.frame()
 
         def are_close(places, others):
             return all(math.dist(*pair) < 0.1 for pair in zip(places, others, strict=True))
 
         def markers_lie_in_their_bone():
-            frame = client.frame()
+            frame = next_frame()
             body, = frame["rigid_bodies"]
             local = [place for place, is_on_box in zip(frame["marker_sets"][0]["markers"], on_box) if is_on_box]
             return math.hypot(*body["position"]) > 0 and are_close(local, [
                 turned([a - b for a, b in zip(marker, body["position"])], body["rotation"])
                 for marker in body["markers"]])
 
+        def lamp_is_at_the_pages_example(number):
+            place = [part / 2 for part in as_in("stream", LAMP, number)]
+            return any(math.dist(marker, place) < 1 for marker in next_frame()["other_markers"])
+
         wait_until(markers_lie_in_their_bone, "markers in the box's own axes")
+        wait_until(lambda: lamp_is_at_the_pages_example(0), "the lamp in right-handed axes")
         user.click("Local Child Data", "check box")
         offsets = [[-500 * x, 500 * y, 500 * z] for x, y, z in (bone["offset"] for bone in skeleton["bones"][1:])]
 
         def bones_are_at_their_offsets():
-            skeleton, = client.frame()["skeletons"]
+            skeleton, = next_frame()["skeletons"]
             return are_close([bone["position"] for bone in skeleton["bones"][1:]], offsets)
 
         wait_until(bones_are_at_their_offsets, "bones at their offsets")
         user.click("Skeleton as Rigid Bodies", "check box")
-        wait_until(lambda: not client.frame()["skeletons"], "a frame without skeletons")
-        self.assertEqual(len(client.frame()["rigid_bodies"]), len(skeleton["bones"]) + 1)
+        wait_until(lambda: not next_frame()["skeletons"], "a frame without skeletons")
+        self.assertEqual(len(next_frame()["rigid_bodies"]), len(skeleton["bones"]) + 1)
+        user.click("Right Hand Coord.", "check box")
+        wait_until(lambda: lamp_is_at_the_pages_example(1), "the lamp in left-handed axes")
 
     def test_images_and_videos_are_as_the_page_says(self):
         path, scene = self.make_filmed_scene()
@@ -386,10 +464,10 @@ class Documents(CameraRoadTest):
         user.click("End Take")
         user.see("Take_t01", "tree item")
 
-        user.click("Save Project", window=MAIN_WINDOW)
-        cameras = project.with_name("sceneav.cal")
-        wait_until(lambda: cameras.stat().st_size > BLOCK_SIZE, "the names of the video cameras")
-        in_use, names = read_names_of_video_cameras(cameras, 1)
+        _, paths, *_ = self.save_project(user, project)
+        self.assertEqual([{path.rpartition(".")[2] for path in kind} for kind in paths],
+                         [{"pt2"}, set(), {"cal"}, set(), {"grs"}, {"cal"}, {"avi"}])
+        in_use, names = read_names_of_video_cameras(project.with_name("sceneav.cal"), 1)
         self.assertEqual((in_use, len(names[0][0]) > 0), (0, True), names)
         images, = project.parent.glob("*_Take_t01.grs")
         self.check_images(images, path)

@@ -1,7 +1,7 @@
 """Reads the files of projects by docs/file-formats.md alone, to the last byte.
 
 Called with a model's file, it prints the kind of its face, and a line for each bone and marker: its place on the bone
-above, its place in the world, and its name.
+above, its place in the world, and its name. The functions at the end say what it does with other files.
 """
 
 import collections
@@ -54,7 +54,48 @@ class Content(io.BytesIO):
         return [read_one() for _ in range(self.one())]
 
     def time_code(self):
-        return self.get("2i") if self.one("B") else None
+        """Hours, minutes, seconds, frame and sub-frame."""
+        if not self.one("B"):
+            return None
+        highest_down, sub_frame = self.get("2i")
+        return *struct.pack(">i", highest_down), sub_frame
+
+    def value(self, kind):
+        if kind.startswith("list of "):
+            return self.list(lambda: self.values(kind.removeprefix("list of ")))
+        return self.text() if kind == "text" else self.get("B" if kind.startswith("byte") else kind)
+
+    def values(self, kinds):
+        """One for each kind; several of them only where a kind says so, as 3i does."""
+        values = (self.value(kind) for kind in re.findall(r"list of [^,]+|text|bytes?|\d*\w", kinds))
+        return [value[0] if isinstance(value, tuple) and len(value) == 1 else value for value in values]
+
+    def table(self, title):
+        """The settings by their names. Where the page names a setting's values, they have these names."""
+        version, rows = re.search(rf"^\| {title}(?:: a block, version (\d+))? \| \|\n\|---\|---\|\n((?:\|.*\n)+)", PAGE,
+                                  re.MULTILINE).groups()
+        content = self.block(int(version)) if version else self
+        found, meanings = {}, {}
+        for row in rows.splitlines():
+            names, kinds = row.replace("`", "").strip("| ").split(" | ")
+            group, names = re.fullmatch(r"([^(;]*: )?(.*)", names).groups(default="")
+            for name, value in zip(re.split(r"; (?![^(]*\))", names), content.values(kinds), strict=True):
+                name, _, remark = name.partition(" (")
+                if name.startswith("unused"):
+                    expected = int(name.removeprefix("unused") or 0)
+                    assert value in (expected, (expected,) * 2, (expected,) * 3), (title, row, value)
+                    continue
+                assert group + name not in found, name
+                same_as = re.match("as ([^,)]+)", remark)
+                meanings[name] = (meanings.get(same_as[1], {}) if same_as else {}) | dict(
+                    re.findall(r"(\d+) ([A-Z3][^,)]*)", remark))
+                found[group + name] = meanings[name].get(str(value), value)
+        assert not version or not content.read(), title
+        return found
+
+    def block(self, version):
+        assert self.one() == version
+        return Part(self.read(self.one()))
 
 
 def read_calibration(content, library):
@@ -98,41 +139,60 @@ class Profile(Part):
         assert all(form != "b" or value in (None, (0,), (1,)) for form, value in zip(forms.replace(" ", ""), values))
         return [value and value[0] for value in values]
 
+    def unused(self, forms):
+        values = self.fields(forms)
+        assert not any(values), (forms, values)
+
     def settings(self):
         assert self.one() == 4386
         is_on, *settings = self.fields("b dd i dd i")
         assert is_on == 1
-        self.fields("ii dd b i")
+        self.unused("ii dd b i")
         has_limits, *limits = self.fields("b dddddd")
-        self.fields("b ii")
+        self.unused("b ii")
         return settings, limits if has_limits else None
 
     def camera(self):
         assert self.one() == 13124
-        serial, *_ = self.fields("iiii")
-        *size, _, _, _, _, _, _, _, _ = self.fields("ii iii ii iii")
-        self.fields("bbbb d")
+        serial, revision, _ = self.fields("iii")
+        self.unused("i")
+        *size, exposure, threshold, intensity, video_type, rate = self.fields("ii iii ii")
+        self.unused("iii")
+        ir_filter, _, _, high_power = self.fields("bbbb")
+        self.unused("d")
         form, = self.fields("i")
         result = self.field("172s")
         numbers = self.fields("dd dd ddd ddd ddddddddd")
-        for _ in range(*self.fields("i")):
-            assert self.field("iiii"), "a masked rectangle"
+        rectangles = [self.field("iiii") for _ in range(*self.fields("i"))]
+        mask = None
         if self.one("B"):
-            columns, rows, *_ = self.get("iiii")
-            assert len(self.read(columns * rows)) == columns * rows
-        self.fields("bb")
+            columns, rows, *cell = self.get("iiii")
+            cells = self.read(columns * rows)
+            assert len(cells) == columns * rows and set(cells) <= {0, 1}
+            mask = Mask([cells[row * columns:][:columns] for row in range(rows)], cell)
+        continuous, _ = self.fields("bb")
         numbers += self.fields("dd")
         if form == 1:
-            return serial, CameraFields(tuple(size), numbers)
-        assert form == 0 and result[0][:4] == bytes([1, 0, 0, 0])
-        return serial, CameraSlots(result[0][4:] + bytes(4))
+            camera = CameraFields(tuple(size), numbers)
+        else:
+            assert form == 0 and result[0][:4] == bytes([1, 0, 0, 0])
+            camera = CameraSlots(result[0][4:] + bytes(4))
+        camera.revision, camera.rectangles, camera.mask = revision, rectangles, mask
+        camera.settings = {"Thresh": threshold, "Expos": exposure, "Intensity": intensity, "FPS": rate,
+                           "image": video_type, "IR Band-Pass Filter": ir_filter, "High Power Mode": high_power,
+                           "IR LED Strobed": 1 - continuous if continuous is not None else None}
+        return serial, camera
+
+
+Frame2D = collections.namedtuple("Frame2D", "time time_code seen")  # seen: the camera's frame number, and its spots
 
 
 def read_take_2d(path, library):
-    """The number of frames, the spots of each camera in the last one, and the calibration."""
+    """The cameras' serial numbers, numbers and image sizes, the frames with what each camera has seen in the same
+    order, and the calibration."""
     take = Content(path)
     take.text(), take.text()
-    assert take.one() in (0, 1)
+    assert take.one() == 1, "frames that belong together by their numbers"
     frame_count, duration = take.get("if")
     cameras = take.list(lambda: take.get("iiii"))
     assert take.one() == 120
@@ -140,28 +200,34 @@ def read_take_2d(path, library):
     def spots():
         count = take.one()
         if count == 0:
-            return []
-        take.get("fi")
+            return None, []
+        time, number = take.get("fi")
+        assert abs(time - frame_time) < 0.1
         found = [take.get("ifff") for _ in range(count)]
         assert [number for number, *_ in found] == list(range(1, count + 1))
-        return found
+        return number, [spot for _, *spot in found]
 
+    frames = []
     for _ in range(frame_count):
-        camera_count, time = take.get("if")
-        take.time_code()
-        frame = [spots() for _ in range(camera_count)]
-    assert len(frame) == len(cameras) and abs(time - duration) < 0.1
-    return frame_count, frame, read_calibration(take, library)
+        camera_count, frame_time = take.get("if")
+        assert camera_count == len(cameras)
+        frames.append(Frame2D(frame_time, take.time_code(), [spots() for _ in cameras]))
+    assert abs(frame_time - duration) < 0.1
+    return cameras, frames, read_calibration(take, library)
+
+
+Take3D = collections.namedtuple("Take3D", "tracks keys seen_by camera_places time_codes")
 
 
 def read_take_3d(path):
-    """{(model, marker): [(x, y, z) or None, ...]}, and the keys of the same"""
+    """Its tracks as {(model, marker): [(x, y, z) or None, ...]}, by the same names the keys and, for each sample, the
+    bits of the cameras that saw it. The cameras' places, and the frames' time codes."""
     take = Content(path)
     take.text(), take.text()
-    _, rate, count, length = take.get("f i i i")
-    assert rate == 120
+    start, rate, count, length = take.get("f i i i")
+    assert (start, rate) == (0, 120)
 
-    keys = {}
+    keys, seen_by = {}, {}
 
     def trajectory():
         key, marker, model = take.one(), take.text(), take.text()
@@ -170,17 +236,24 @@ def read_take_3d(path):
         runs = [list(run) for _, run in itertools.groupby(range(len(samples)), lambda frame: samples[frame][0] < 0)]
         missing = [(run[0], len(run)) for run in runs if samples[run[0]][0] < 0]
         assert gaps == [gap for gap in missing if max(gap) <= 65535], marker
+        assert all(time < 0 or abs(time - frame / rate) < 0.05 for frame, (time, *_) in enumerate(samples))
         assert (key == 0) == (model == "")
         keys[model, marker] = key
+        seen_by[model, marker] = [bits for *_, bits in samples]
         return (model, marker), [None if time < 0 else place for time, *place, _ in samples]
 
     labelled = dict(trajectory() for _ in range(count))
     assert {len(samples) for samples in labelled.values()} == {length}
-    assert len(take.list(lambda: take.get("fff"))) == 8, "cameras"
+    camera_places = take.list(lambda: take.get("fff"))
     take.list(trajectory)
-    take.list(take.time_code)
+    time_codes = take.list(take.time_code)
     assert not take.read()
-    return labelled, {name: keys[name] for name in labelled}
+    return Take3D(labelled, {name: keys[name] for name in labelled}, seen_by, camera_places, time_codes)
+
+
+def numbers_of(bits):
+    """Those of the cameras, of which the lowest bit is the first's."""
+    return [number for number in range(1, 33) if bits >> number - 1 & 1]
 
 
 def turned(place, rotation):
@@ -194,7 +267,8 @@ def turned(place, rotation):
     return [p + 2 * (w * a + b) for p, a, b in zip(place, across, cross(axis, across))]
 
 
-Bone = collections.namedtuple("Bone", "name parent place rotation lengths mirror")
+Mask = collections.namedtuple("Mask", "rows cell")  # a byte for each cell, and a cell's width and height
+Bone = collections.namedtuple("Bone", "name parent place rotation mirror fields")
 Marker = collections.namedtuple("Marker", "name parent place first_place")  # of which the parent is its bone
 
 
@@ -216,21 +290,18 @@ class Model:
         self.name, mesh = model.text(), model.text()
         assert mesh == "" or mesh.isdecimal(), mesh
         assert all(scale > 0 for scale in model.get("fff"))
-        _, self.kind_of_face, _, _ = model.get("iiii")
-        _, label_bone = model.get("ii")
+        self.marker_layout, self.kind_of_face, *unused = model.get("iiii")
+        assert unused == [2, 10]
+        self.symmetry, label_bone = model.get("ii")
         by_id = {0: None}
 
         def bone():
-            number, name, parent = model.one(), model.text(), by_id[model.one()]
-            place, rotation = model.get("fff"), model.get("ffff")
-            _, shortest, _, longest = model.get("ffff")
-            *_, mirror = model.get("iii")
-            model.get("fff ffff fff")
-            _, _, greatest_twist, least_twist, _ = model.get("i ffff")
-            assert greatest_twist >= least_twist, name
-            model.get("iii")
-            by_id[number] = Bone(name, parent, place, rotation, (shortest, longest), mirror)
-            return by_id[number]
+            fields = model.table("A bone")
+            name = fields["name"]
+            assert fields["greatest twist"] >= fields["least twist"], name
+            by_id[fields["id"]] = Bone(name, by_id[fields["parent's id"]], fields["offset"], fields["rotation"],
+                                       fields["same bone of the other side"], fields)
+            return by_id[fields["id"]]
 
         self.bones = model.list(bone)
         assert label_bone < len(self.bones)
@@ -247,7 +318,7 @@ class Model:
         self.markers = model.list(marker)
         self.keys = {(self.name, marker.name): self.number * 65536 + number
                      for marker, number in zip(self.markers, numbers)}
-        model.list(lambda: (model.text(), model.get("ii 16f")))
+        self.views = model.list(lambda: (model.text(), *model.get("ii 16f")))
         assert not model.read()
 
 
@@ -307,14 +378,13 @@ class CameraFields:
 
 def pixels_of(packet, revision, width, height):
     """Of the image in what a camera sent."""
-    four, two = (0.75, 0.65, 0.5, 0.35), (0.5, 0.35)
     if revision in (11, 26):
-        scan, quality, factors = packet[25:], packet[24], four if revision == 11 else (0.5, 0.5, 0.35, 0.35)
-    elif revision == 21:
-        scan, quality, factors = packet[8:-4], packet[1] >> 6, four
+        scan, quality = packet[25:], packet[24]
     else:
-        scan, quality, factors = packet[8:-4], packet[1] >> 7, two
-    factor = factors[quality]
+        scan, quality = packet[8:-4], packet[1] >> (6 if revision == 21 else 7)
+    factors = (re.search(rf"^\| {kind} \| from byte .* \| (.*) \|$", PAGE, re.MULTILINE)
+               for kind in (revision, "other USB cameras"))
+    factor = float(next(filter(None, factors))[1].split(", ")[quality])
     table = bytes(int(value * factor + (0 if factor == 0.5 else 0.5)) for value in LUMINANCE)
 
     def segment(kind, content):
@@ -343,9 +413,9 @@ def read_greyscale_take(path):
     def calibration():
         if take.one() == 0:
             return None
-        take.one()
+        assert take.one() == 0
         slots = CameraSlots(take.read(172))
-        take.list(lambda: take.get("iiii"))
+        assert take.one() == 0
         return slots
 
     def decoder():
@@ -367,9 +437,7 @@ def read_greyscale_take(path):
             pixels = take.read(size)
             return serials[slot], (frame, (width, height), lambda: pixels)
         assert (size, kind) == (0, 6)
-        version, flags = take.get("BB")
-        assert version == 3
-        take.read(8 * (flags >> 1 & 1) + 33 * (flags & 1))
+        assert take.get("BB") == (3, 0)
         low_frame, damaged, again, revision, _ = take.get("i B hh d")
         assert (low_frame & 0xFFFF, damaged, again) == (frame & 0xFFFF, 0, 6), image_time
         serial, two, packet_size = take.get("iii")
@@ -381,7 +449,8 @@ def read_greyscale_take(path):
         return serial, (frame, (width, height), lambda: pixels_of(packet, revision, *decoders[slot][2:]))
 
     def one_set():
-        set_time, _ = take.one("f"), take.time_code()
+        set_time, time_code = take.one("f"), take.time_code()
+        assert time_code is None
         return set_time, dict(filter(None, take.list(image)))
 
     sets = [one_set() for _ in range(set_count)]
@@ -399,48 +468,17 @@ def read_names_of_video_cameras(path, count):
     return in_use, names
 
 
-class Settings(Part):
-    """Reads what the page's tables of settings say, whatever that is."""
-
-    def value(self, kind):
-        if kind.startswith("list of "):
-            return self.list(lambda: self.values(kind.removeprefix("list of ")))
-        return self.text() if kind == "text" else self.get("B" if kind.startswith("byte") else kind)
-
-    def values(self, kinds):
-        """One for each kind; several of them only where a kind says so, as 3i does."""
-        values = (self.value(kind) for kind in re.findall(r"list of [^,]+|text|bytes?|\d*\w", kinds))
-        return [value[0] if isinstance(value, tuple) and len(value) == 1 else value for value in values]
-
-    def table(self, title):
-        """The settings by their names."""
-        version, rows = re.search(rf"^\| {title}(?:: a block, version (\d+))? \| \|\n\|---\|---\|\n((?:\|.*\n)+)", PAGE,
-                                  re.MULTILINE).groups()
-        content = self.block(int(version)) if version else self
-        found = {}
-        for row in rows.splitlines():
-            names, kinds = re.sub(r" \([^)]*\)|`", "", row).strip("| ").split(" | ")
-            group, colon, names = names.rpartition(": ")
-            for name, value in zip(names.split("; "), content.values(kinds), strict=True):
-                assert name == "unused" or group + colon + name not in found, name
-                found[group + colon + name] = value
-        assert not version or not content.read(), title
-        return found
-
-    def block(self, version):
-        assert self.one() == version
-        return Settings(self.read(self.one()))
-
-
 def read_project(path):
-    """Its title and comments, the paths of its files, and the settings of each page, if it has any."""
+    """Its title and comments, the paths of its files, whether it captures a face, and the settings of each page, if it
+    has any."""
     project = Content(path)
     texts = project.text(), project.text()
     paths = [project.list(project.text) for _ in range(7)]
-    assert project.one() in (0, 1)
-    settings = Settings(project.read())
+    captures_face = project.one()
+    assert captures_face in (0, 1)
+    settings = Part(project.read())
     if not settings.getvalue():  # no window has seen it
-        return texts, paths, None
+        return texts, paths, captures_face, None
     pages = {title: settings.table(title) for title in ("Cameras", "Point Cloud", "Tracking", "Display", "Stream")}
     for title, page in pages.items() if settings.tell() < len(settings.getvalue()) else ():
         more = settings.block(1)
@@ -451,12 +489,58 @@ def read_project(path):
         assert not more.read(), title
     assert not settings.read()
     if synchronisation := pages["Cameras"]["synchronisation"]:
-        pages["Synchronisation"] = Settings(bytes(entry for entry, in synchronisation)).table("Synchronisation")
-    return texts, paths, pages
+        pages["Synchronisation"] = Part(bytes(entry for entry, in synchronisation)).table("Synchronisation")
+    return texts, paths, captures_face, pages
+
+
+def show_model(path, first_bone=None):
+    """With a second argument instead what the file says of the first bone, of symmetry and of views."""
+    model = Model(path)
+    if first_bone:
+        for name, value in model.bones[0].fields.items():
+            print(f"{name}: {value}")
+        print(f"symmetry: {model.symmetry}", f"views: {model.views}", sep="\n")
+        return
+    print(model.kind_of_face)
+    for part in model.bones + model.markers:
+        print(*part.place, *in_world(part), part.name)
+
+
+def unpack_images(path):
+    _, _, sets = read_greyscale_take(path)
+    for _, images in sets:
+        for frame, _, get_pixels in images.values():
+            path.with_name(f"{frame}.grey").write_bytes(get_pixels())
+
+
+def show_changes(*projects):
+    """In a line for each but the first: the settings in which it differs from the one before, without the lists."""
+    def settings_of(path):
+        _, _, captures_face, pages = read_project(pathlib.Path(path))
+        return {"capture volume": captures_face} | {
+            f"{page}/{name}": f"{value:g}" if isinstance(value, float) else value for page, settings in pages.items()
+            for name, value in settings.items() if page != "Synchronisation" and not isinstance(value, list)}
+
+    for before, after in itertools.pairwise(map(settings_of, projects)):
+        print(*(f"{name}: {value}" for name, value in after.items() if before[name] != value), sep="; ")
+
+
+def show_table(path):
+    """That of the page with the file's name."""
+    for name, value in Part(path.read_bytes()).table(path.name).items():
+        print(f"{name}: {value:g}" if isinstance(value, float) else f"{name}: {value}")
+
+
+def show_distances(path, library, serial, *numbers):
+    """A camera's standard deviation and mean of the reprojection error, if it tells them, then how many pixels from
+    others it sees points: x, y, z, column and row of each."""
+    camera = read_calibration(Content(path), library)[1][int(serial)]
+    print(*getattr(camera, "error", ()))
+    for x, y, z, *pixel in zip(*[map(float, numbers)] * 5):
+        print(camera.distance((x, y, z), pixel))
 
 
 if __name__ == "__main__":
-    shown = Model(pathlib.Path(sys.argv[1]))
-    print(shown.kind_of_face)
-    for entry in shown.bones + shown.markers:
-        print(*entry.place, *in_world(entry), entry.name)
+    first, *others = sys.argv[1:]
+    show = {".grs": unpack_images, ".mcp": show_changes, ".cal": show_distances, "": show_table}
+    show.get(pathlib.Path(first).suffix, show_model)(pathlib.Path(first), *others)

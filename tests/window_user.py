@@ -46,7 +46,7 @@ class WindowUser:
     def choose_for(self, item, *keys):
         """In the menu that pops up for an item of the assets."""
         def windows():
-            return set(self.desktop.do("search", "--onlyvisible", "--class", ".").split())
+            return set(self.desktop.windows())
 
         before = windows()
         self.click(item, "tree item", MAIN_WINDOW, button=3)

@@ -1,12 +1,20 @@
 #include "workstation/cameras/camera_profile.h"
 
+#include <dlfcn.h>
 #include <gmock/gmock.h>
+
+#include <bit>
+#include <sstream>
 
 #include "camera-library/core/math/distortion_model.h"
 #include "camera-library/core/toolkit/serializer.h"
 #include "workstation/base/archive.h"
+#include "workstation/base/text.h"
+#include "workstation/calibration-engine/files/result_block.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
+#include "workstation/data/scene/camera_sight.h"
 #include "workstation/data/testing/cameras_for_tests.h"
+#include "workstation/data/testing/scripts_for_tests.h"
 
 namespace {
 
@@ -29,7 +37,7 @@ void ExpectSame(const CMatrix4& matrix, const CMatrix4& expected) {
 Cameras TwoCalibratedCameras() {
   const SyntheticCamera camera({2, 1.5, -3}, {0, 1, 0}, {.centre_x = 410, .k1 = -0.1});
   auto from_parts = std::make_shared<CCameraBase>(102);
-  const Core::DistortionModel lens{true, 420, 411, 705, 702, 0.11, -0.02, 0.003, 1e-4, -2e-4};
+  const Core::DistortionModel lens{true, 420, 411, 705, 702, 0.11, -0.02, 0.003, 0.01, -0.02};
   const CMatrix4 turn = CMatrix4::RotationX(0.3F) * CMatrix4::RotationY(2);
   std::array<float, 9> orientation;
   for (int i = 0; i < 9; ++i) orientation[i] = turn.m[i / 3][i % 3];
@@ -45,10 +53,10 @@ Cameras SameCamerasAnew(const Cameras& cameras) {
   return fresh;
 }
 
-std::vector<uint8_t> Stored(const Cameras& cameras) {
+std::vector<uint8_t> Stored(const Cameras& cameras, const SettingsRecord& settings = {}) {
   std::vector<uint8_t> file;
   CArchive archive(&file);
-  StoreCalibrationFile(archive, cameras, SettingsRecord());
+  StoreCalibrationFile(archive, cameras, settings);
   return file;
 }
 
@@ -73,6 +81,46 @@ TEST(CameraProfile, RestoresBothFormsOfCalibration) {
     EXPECT_FLOAT_EQ(loaded[i]->field_of_view, cameras[i]->field_of_view);
   }
 }
+
+// Python can't load a library that was built with a sanitizer.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+TEST(CameraProfile, TellsAReaderOfThePageOnFormatsWhatEachCameraSees) {
+  const Cameras cameras = TwoCalibratedCameras();
+  // Much the same in the other form.
+  CALIB_RESULT result = FromStored(std::bit_cast<StoredCalibration>(cameras[1]->calib_result));
+  result.std2Derr = 0.25F;
+  result.mean2Derr = 0.5F;
+  StoredCalibration stored;
+  ToStored(result, stored);
+  cameras[0]->ApplyCalibResult(std::bit_cast<StoredCalibResult>(stored));
+  const TestFolder folder;
+  SettingsRecord settings;
+  settings.reconstruction_on.Set(true);
+  const std::vector<uint8_t> file = Stored(cameras, settings);
+  WriteContent(folder / "cameras.cal", {file.begin(), file.end()});
+  Dl_info library;
+  ASSERT_NE(dladdr(reinterpret_cast<void*>(&StoreCalibrationFile), &library), 0);
+  for (const auto& camera : cameras) {
+    const CameraSight sight(*camera);
+    std::string points;
+    for (const float x : {100.0F, 400.0F, 700.0F}) {
+      for (const float y : {120.0F, 420.0F, 720.0F}) {
+        const CVector3 point = sight.GetPosition() + sight.DirectionOf(x, y) * 3;
+        points += Format(" %.9g %.9g %.9g %g %g", point.x, point.y, point.z, x, y);
+      }
+    }
+    std::istringstream distances(
+        AskReaderOfThePage(Format("'%s' '%s' %d%s", (folder / "cameras.cal").c_str(),
+                                  library.dli_fname, camera->GetId(), points.c_str())));
+    std::string error;
+    std::getline(distances, error);
+    EXPECT_EQ(error, camera == cameras[0] ? "0.25 0.5" : "");
+    int count = 0;
+    for (double distance; distances >> distance; ++count) EXPECT_LT(distance, 0.02) << count;
+    EXPECT_EQ(count, 9);
+  }
+}
+#endif
 
 TEST(CameraProfile, IsAProfileBehindItsLength) {
   std::vector<uint8_t> file = Stored(TwoCalibratedCameras());

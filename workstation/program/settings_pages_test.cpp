@@ -27,6 +27,7 @@
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/cameras/windows/camera_page.h"
+#include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/program/window_parts.h"
 #include "workstation/reconstruction/windows/point_cloud_page.h"
 #include "workstation/shell/frame/main_frame.h"
@@ -412,6 +413,80 @@ TEST_F(SettingsPages, EveryControlReachesTheCamerasItNamesAndComesBackWithThePro
     }
   }
   EXPECT_THAT(user_.told, testing::IsEmpty());
+}
+
+// What changes in a file where the page on formats has other words than the window. Nothing: what
+// was entered is so at first.
+const std::map<std::string, std::string> kInOtherWords{
+    {"IR LED Continuous: 1", "Cameras/IR LED Strobed: 0"},
+    {"IR LED Strobed: 1", ""},
+    {"IR LED Off: 1", "Cameras/IR LED: 0"},
+    {"Segments: 1", "Cameras/image: Segments"},
+    {"Precision Greyscale: 1", "Cameras/image: Precision Greyscale"},
+    {"HW Objects: 1", ""},
+    {"Border: 5", "Cameras/Border beside: 5"},
+    {"Border: 6", "Cameras/Border above: 6"},
+    {"From, to: 12", "Cameras/from: 12"},
+    {"From, to: 345", "Cameras/to: 345"},
+    {"At least: 44", "Cameras/At least: 0.44"},
+    {"Limit the Volume: 1",
+     "Point Cloud/X to: 200; Point Cloud/X from: -200; Point Cloud/Y to: 250; "
+     "Point Cloud/Y from: -10; Point Cloud/Z to: 200; Point Cloud/Z from: -200"},
+    {"X from, to: -111", "Point Cloud/X from: -111"},
+    {"X from, to: 112", "Point Cloud/X to: 112"},
+    {"Y from, to: 13", "Point Cloud/Y from: 13"},
+    {"Y from, to: 214", "Point Cloud/Y to: 214"},
+    {"Z from, to: -115", "Point Cloud/Z from: -115"},
+    {"Z from, to: 116", "Point Cloud/Z to: 116"},
+    {"Direction: Directional 2", "Display/Direction: 2"},
+    {"Information: 0", "Display/Information: (0, 0, 0)"},
+    {"Gradient: 1", "Display/Background: windows with Gradient: -1"},
+    {"Lumora: 0", "Display/windows with Lumora: 0"},
+    {"Kinetra: 1", "Display/windows with Kinetra: -1"},
+    {"Grid: 0", "Display/windows with Grid: 0"},
+    {"Tiles: 1", "Display/windows with Tiles: -1"},
+    {"Labels: 1", "Display/Labels of 3D Markers: 1"},
+    {"Selected: 1", "Display/windows with Selected: -1"},
+    {"Untracked: 1", "Display/windows with Untracked: -1"},
+    {"Limit: 1", "Display/of Limit, Preview and FOV: windows: (-1, 0, 0)"},
+    {"Preview: 1", "Display/of Limit, Preview and FOV: windows: (-1, -1, 0)"},
+    {"FOV: 1", "Display/of Limit, Preview and FOV: windows: (-1, -1, -1)"},
+    {"IP Address:: 127.0.0.1", ""},
+    {"Frame Rate:  33%", "Stream/frames left out for each one that is sent: 2"},
+    {"Multicast: 1", ""},
+    {"Unicast: 1", "Stream/Multicast: 0"}};
+
+TEST_F(SettingsPages, EveryControlChangesWhatThePageOnFormatsSays) {
+  const std::map<SettingsPage, std::string> titles{{kCameras, "Cameras"},
+                                                   {kCloud, "Point Cloud"},
+                                                   {kTracking, "Tracking"},
+                                                   {kDisplay, "Display"},
+                                                   {kStream, "Stream"}};
+  for (const std::vector<Entry>& round : kRounds) {
+    std::string files, expected;
+    const auto save = [&] {
+      user_.files = {folder_ / std::to_string(files.size()) + ".mcp"};
+      files += " '" + user_.files.front() + "'";
+      EXPECT_TRUE(GetMainFrame()->GetCommands().Run(Command::kSaveProjectAs));
+    };
+    BeginAnew();
+    save();
+    for (const Entry& entry : round) {
+      Enter(entry);
+      save();
+    }
+    for (const Entry& entry : round) {
+      std::string name = Describe(entry), shown = Show(entry);
+      name = name.substr(name.find('/') + 1);
+      name = name.substr(0, name.find(", slider"));
+      if (shown == "on" || shown == "off") shown = shown == "on" ? "1" : "0";
+      const auto words = kInOtherWords.find(name + ": " + shown);
+      expected += words != kInOtherWords.end() ? words->second
+                                               : titles.at(entry.page) + "/" + name + ": " + shown;
+      expected += "\n";
+    }
+    EXPECT_EQ(AskReaderOfThePage(files), expected);
+  }
 }
 
 TEST_F(SettingsPages, MasksComeAndGoOnTheCamerasThatAreNamed) {

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/doors/doc.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/tracking/files/skeleton_template.h"
@@ -166,6 +167,45 @@ TEST_F(DisplayPageTest, ModelsOfOneNameEachComeBackAsTheyWere) {
   // As files had them before they knew of models.
   LoadAdditions(Bytes(additions.begin(), additions.begin() + 12));
   EXPECT_EQ(look(), before);
+}
+
+TEST_F(DisplayPageTest, ColoursAndWindowsAreStoredAsThePageOnFormatsSays) {
+  const auto model = LoadSkeletonTemplate(SkeletonTemplate::kSkeleton);
+  model->SetName("Bo");
+  CROSkeleton& figure = AddModelObject(model);
+  figure.masks = {.label = 1, .bones = 2, .markers = 3, .mesh = 4, .lines = 5, .shadow = 6};
+  gfx::PackedColour colour = 0;
+  for (const char* const item : {"Bones", "Marker Set", "Mesh", "Lines", "Label"}) {
+    figure.SetItemColour(item, ++colour);
+  }
+  int red = 10;
+  for (const char* const line : {"Background", "Grid", "Tiles", "3D Markers", "Selected",
+                                 "Untracked", "Limit", "Preview", "FOV"}) {
+    prompt_.colours = {QColor(++red, 1, 0)};
+    Click(line, Spot::kSwatch);
+  }
+  GetRenderObject<CROFloor>()->NoteImage({"plan.png", ImageDisplayMode::kTile, 4, 5});
+  constexpr int kLowerLeft = 2;
+  ChooseWindow(kLowerLeft);
+  for (const char* const line : {"Gradient", "Tiles", "Selected", "FOV"}) Click(line);
+
+  std::string read;
+  for (const auto& [table, bytes] :
+       {std::pair("Display", Store()), {"More of Display", StoreAdditions()}}) {
+    WriteContent(folder_ / table, {bytes.begin(), bytes.end()});
+    read += AskReaderOfThePage("'" + folder_ / table + "'");
+  }
+  for (const char* const line :
+       {"Background: colour: 267", "colour of Grid: 268", "colour of Tiles: 269",
+        "colour of 3D Markers: 270", "colour of Selected: 271", "colour of Untracked: 272",
+        "of Limit, Preview and FOV: colours: (273, 274, 275)",
+        "of Limit, Preview and FOV: windows: (0, 0, 4)", "Background: windows with Gradient: 4",
+        "windows with Tiles: 4", "windows with Selected: 4", "Floor: mode: 3",
+        "Floor: tiles across: 4", "Floor: tiles down: 5", "Floor: Image: plan.png",
+        "models: [[1, 'Bo', (1, 1, 2, 3, 4, 5), (2, 3, 4, 5, 6)]]",
+        "the same models: [['Bo', 15, 1]]"}) {
+    EXPECT_THAT(read, testing::HasSubstr(std::string(line) + "\n"));
+  }
 }
 
 TEST_F(DisplayPageTest, ADamagedBlockChangesNothing) {

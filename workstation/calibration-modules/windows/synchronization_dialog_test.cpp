@@ -5,8 +5,12 @@
 #include <QLabel>
 #include <QPushButton>
 
+#include "camera-library/core/toolkit/serializer.h"
+#include "workstation/base/testing/test_folder.h"
+#include "workstation/base/text.h"
 #include "workstation/calibration-modules/testing/fake_sync_device.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/ui/testing/grid_user.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 
@@ -169,6 +173,60 @@ TEST_F(SyncPanel, GlassesHaveTheirOwnSourceAndRate) {
   EXPECT_EQ(std::tuple(got.mode, got.inputSource, got.videoFrameRate, got.goggleType, got.fineTune,
                        got.goggleOffset),
             std::tuple(eSyncMode::kGoggles, 11, 120, 2, -12.5, 0.25F));
+}
+
+TEST_F(SyncPanel, IsStoredAsThePageOnFormatsSays) {
+  FakeSyncDevice& device = FakeSyncDevice::Connect();
+  device.features.goggleSync = device.features.goggleSyncWithSource = advanced_ = true;
+  const TestFolder folder;
+  const std::string path = folder / "Synchronisation";
+  struct Choice {
+    const char* row;
+    const char* value;
+  };
+  const auto check = [&](eSyncMode mode, int grid_id, const std::vector<Choice>& choices) {
+    Open(mode);
+    const GridUser grid = Grid(grid_id);
+    for (const auto& [row, value] : choices) {
+      grid.Row(row).GetChoices().empty() ? grid.Enter(row, value) : grid.Choose(row, value);
+    }
+    Apply();
+    Core::cSerializer stored;
+    device.applied.back().first.Save(stored);
+    std::string bytes(stored.Size(), 0);
+    stored.ReadData(reinterpret_cast<uint8_t*>(bytes.data()), bytes.size());
+    WriteContent(path, bytes);
+    const std::string read = AskReaderOfThePage("'" + path + "'");
+    for (const auto& [row, value] : choices) {
+      const std::string name = std::string(row).substr(0, std::string(row).find(" ("));  // no unit
+      EXPECT_THAT(read, testing::HasSubstr("\n" + name + ": " + value + "\n"));
+    }
+    EXPECT_THAT(read, testing::HasSubstr("\nExpos: 42\nFPS: 50\n"));
+  };
+  check(eSyncMode::kCustom, Dialog::kCustomGrid,
+        {{"Sync Mode", "Wired-Sync"},
+         {"Source", "USB Sync"},
+         {"Input Trigger", "High Gated"},
+         {"USB Sync-In Control", "Gate-Open/Enabled"},
+         {"Input Divider", "3"},
+         {"Input Multiplier", "4"},
+         {"Global Sync Offset (us)", "1234"},
+         {"Output 1/Pulse Type", "Pass-Through"},
+         {"Output 1/Polarity", "Inverted"},
+         {"Output 2/Pulse Type", "Isolated"},
+         {"Trigger Source", "Hi-Z"},
+         {"Trigger Edge", "Falling Edge"}});
+  Grid().Choose("Source", "Internal/Wired");
+  check(eSyncMode::kCustom, Dialog::kCustomGrid,
+        {{"Internal Sync Freq (Hz)", "60"},
+         {"Output 1/Polarity", "Normal"},
+         {"Output 2/Polarity", "Inverted"}});
+  check(eSyncMode::kGoggles, Dialog::kGlassesGrid,
+        {{"Type", "NuVision 60GX"},
+         {"Sync Mode", "Wired-Sync"},
+         {"Video Frame Rate", "85"},
+         {"Fine Tune (us)", "-12.5"},
+         {"offs", "0.25"}});
 }
 
 TEST_F(SyncPanel, ARefusalIsToldInEveryMode) {

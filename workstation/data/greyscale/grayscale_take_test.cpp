@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <random>
 #include <span>
 
 #include "camera-library/core/frames/bitmap.h"
+#include "camera-library/devices/testing/usb_packets.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/testing/test_folder.h"
 #include "workstation/data/testing/grayscale_images_for_tests.h"
@@ -122,6 +124,78 @@ TEST_F(GrayscaleTake, JpegFilesOfTheOldestVersionAreStoredDecoded) {
   EXPECT_TRUE(take.complete);
   EXPECT_EQ(take.sets[0]->GetImage(3)->GetFrameType(), eVideoMode::kGrayscale);
   ExpectSampleImages(take, 1);
+}
+
+// The scan of an image whose upper blocks have every coefficient, while the others are grey.
+std::vector<uint8_t> MakeTexturedScan(int width, int height) {
+  constexpr int kBlocks = 8;  // always end with a whole byte
+  constexpr int kTextured = 100, kOtherCoefficients = 63;
+  std::minstd_rand random;
+  std::string textured, grey;
+  for (int block = 0; block < kBlocks; ++block) {
+    textured += "00";  // the same mean again
+    for (int i = 0; i < kOtherCoefficients; ++i) textured += random() % 2 == 0 ? "000" : "001";
+    grey += "001010";
+  }
+  std::vector<uint8_t> scan;
+  for (int i = 0; i < width * height / 64 / kBlocks; ++i) {
+    const std::string& bits = i < kTextured ? textured : grey;
+    for (size_t at = 0; at < bits.size(); at += 8) {
+      scan.push_back(static_cast<uint8_t>(std::stoi(bits.substr(at, 8), nullptr, 2)));
+    }
+  }
+  return scan;
+}
+
+// As cameras send it. Those on USB tell the quality in the highest bits of the type.
+std::vector<uint8_t> MakePacket(int revision, int quality, const std::vector<uint8_t>& scan) {
+  constexpr int kUsbImage = 6;
+  if (revision == 12) return usb_packets::Kestrel(kUsbImage | quality << 7, scan);
+  if (revision == 21) return usb_packets::Kestrel(kUsbImage | quality << 6, scan);
+  std::vector<uint8_t> packet(25);
+  WriteLittle(packet, 0, uint16_t{0x1003});
+  packet[24] = static_cast<uint8_t>(quality);
+  packet.insert(packet.end(), scan.begin(), scan.end());
+  return packet;
+}
+
+TEST_F(GrayscaleTake, ImagesOfEveryQualityAreAsThePageOnFormatsSays) {
+  struct Kind {
+    int revision, width, height, qualities;
+  };
+  for (const auto& [revision, width, height, qualities] :
+       {Kind{11, 832, 832, 4}, {26, 2048, 2048, 4}, {21, 1280, 1024, 4}, {12, 640, 480, 2}}) {
+    ImageDevice device(7, width, height, revision);
+    const std::vector<uint8_t> scan = MakeTexturedScan(width, height);
+    const auto decoder =
+        std::make_shared<const DecoderCamera>(0, DecoderCamera::Model{revision, 7, width, height});
+    GrayscaleTakeBody take;
+    take.cameras.shown = take.cameras.recorded = {0};
+    take.cameras.slots = {{.id = 7, .calibration = {}, .decoder = decoder}};
+    for (int quality = 0; quality < qualities; ++quality) {
+      Vistrel::Frame frame;
+      frame.SetCamera(&device);
+      frame.SetFrameType(eVideoMode::kMJPEG);
+      frame.SetInvalid(false);
+      frame.SetFrameID(quality);
+      frame.FillPacketData(MakePacket(revision, quality, scan));
+      auto image = std::make_shared<CGrayscaleFrame>();
+      image->SetFromFrame(frame);
+      auto set = std::make_shared<CGrayscaleFrameSet>();
+      set->SetImage(0, image);
+      take.sets.push_back(std::move(set));
+    }
+    const std::vector<uint8_t> bytes = Store(take);
+    WriteContent(folder_ / "take.grs", {bytes.begin(), bytes.end()});
+    AskReaderOfThePage("'" + folder_ / "take.grs" + "'");
+    for (int quality = 0; quality < qualities; ++quality) {
+      const auto pixels = take.sets[quality]->GetImage(0)->Decode(decoder.get()).pixels;
+      ASSERT_NE(pixels, nullptr) << revision;
+      EXPECT_TRUE(ContentOf(folder_ / (std::to_string(quality) + ".grey")) ==
+                  std::string(pixels->begin(), pixels->end()))
+          << "quality " << quality << " of revision " << revision;
+    }
+  }
 }
 
 TEST_F(GrayscaleTake, AnImageWithoutDataIsAFullRecord) {

@@ -20,20 +20,22 @@ inline std::string AskGrayscaleTakeFormat(const std::string& arguments) {
   return RunScript("grayscale_take_format_for_tests.py", arguments);
 }
 
-// The device behind a camera's frames: revision 11, with images of any size.
+// The device behind a camera's frames, with images of any size.
 class ImageDevice : public Vistrel::FrameCamera {
  public:
-  ImageDevice(int serial, int width, int height) : serial_(serial) {
+  ImageDevice(int serial, int width, int height, int revision = 11)
+      : serial_(serial), revision_(revision) {
     window_.SetExtents(0, 0, width - 1, height - 1);
   }
   int Serial() const override { return serial_; }
-  int Revision() const override { return 11; }
+  int Revision() const override { return revision_; }
   Vistrel::Window ImageWindow() const override { return window_; }
   int Width() const { return window_.Width(); }
   int Height() const { return window_.Height(); }
 
  private:
   int serial_;
+  int revision_;
   Vistrel::Window window_;
 };
 

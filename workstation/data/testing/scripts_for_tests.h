@@ -10,3 +10,8 @@ inline std::string RunScript(const std::string& name, const std::string& argumen
   const std::filesystem::path script = std::filesystem::path(__FILE__).parent_path() / name;
   return CommandOutput("python3 -B '" + script.string() + "' " + arguments);
 }
+
+// What tests/file_reader.py prints, which knows nothing but docs/file-formats.md.
+inline std::string AskReaderOfThePage(const std::string& arguments) {
+  return RunScript("../../../tests/file_reader.py", arguments);
+}

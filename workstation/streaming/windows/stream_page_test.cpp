@@ -11,6 +11,9 @@
 #include <QRadioButton>
 #include <QTreeWidget>
 
+#include "workstation/base/archive.h"
+#include "workstation/base/text.h"
+#include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/doors/outside_calls.h"
 #include "workstation/streaming/testing/streaming_for_tests.h"
 #include "workstation/tracking/testing/model_samples_for_tests.h"
@@ -146,6 +149,15 @@ TEST_F(StreamPageTest, WhoIsLeftOutStaysSoWhenTheProjectIsOpenedAgain) {
     EXPECT_EQ(tree->topLevelItem(2)->child(1)->checkState(0), Qt::Unchecked);
     StartButton().click();
   }
+  std::vector<uint8_t> settings;
+  CArchive archive(&settings);
+  page_.SerializeAdditions(archive);
+  archive.Close();
+  WriteContent(folder_ / "More of Stream", {settings.begin(), settings.end()});
+  EXPECT_EQ(AskReaderOfThePage("'" + folder_ / "More of Stream" + "'"),
+            Format("models whose markers are left out: [[%d]]\n"
+                   "models whose bodies are left out: [[%d], [%d]]\n",
+                   a->GetId(), a->GetId(), c->GetId()));
   document_->OnNewDocument();
   Add(MakeStreamedBox("A"));
   EXPECT_FALSE(AreStreamedModelsListed()) << "another project streams all of its models";

@@ -8,6 +8,7 @@
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/testing/test_folder.h"
+#include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/tracking/files/skeleton_array.h"
 #include "workstation/tracking/testing/model_samples_for_tests.h"
 
@@ -106,6 +107,45 @@ TEST(ModelFile, KeepsEveryFieldOfEveryKind) {
     ExpectSameModel(*model->Clone(), *model);
     EXPECT_EQ(read.model->loaded_scale, model->GetScaleRef());
   }
+}
+
+TEST(ModelFile, IsAsThePageOnFormatsSays) {
+  const auto model = SampleSkeleton();
+  model->symmetry = CSkeleton2::kSymmetricOrientation;
+  model->attached_views = {{"Eyes", 8, 1, CMatrix4::Translation({1, 2, 3})}};
+  CBone2& hip = *model->GetRootBone();
+  hip.limits.max_rest_distance = 0.125F;
+  hip.limits.max_twist = 0.5F;
+  hip.limits.min_twist = -0.25F;
+  hip.limits.max_squared_turn = 2.25F;
+  hip.limits.lower_factor = 0.75F;
+  hip.limits.upper_factor = 1.5F;
+  hip.shape.mesh_subset = 7;
+  hip.shape.joint_subset = 8;
+  hip.shape.position = {1, 2, 3};
+  hip.shape.rotation = {0, 1, 0, 0};
+  hip.shape.scale = {4, 5, 6};
+  hip.expected_marker_count = 9;
+  const TestFolder folder;
+  WriteModelFile(folder / "model.skl", {"", "", model});
+  EXPECT_THAT(AskReaderOfThePage("'" + folder / "model.skl" + "' hip"), testing::EndsWith(R"(
+least length: 0.75
+greatest length: 1.5
+piece of the mesh: 7
+piece for the joint: 8
+same bone of the other side: 0
+how the piece sits on the bone: position: (1.0, 2.0, 3.0)
+how the piece sits on the bone: rotation: (0.0, 1.0, 0.0, 0.0)
+how the piece sits on the bone: scale: (4.0, 5.0, 6.0)
+part of the body: 1
+how far a face's markers may stray: 0.125
+greatest twist: 0.5
+least twist: -0.25
+square of the largest turn at once: 2.25
+markers that it should have: 9
+symmetry: 2
+views: [('Eyes', 8, 1, 1.0, 0.0, 0.0, 0.0, 0.0, 1.0, 0.0, 0.0, 0.0, 0.0, 1.0, 0.0, 1.0, 2.0, 3.0, 1.0)]
+)"));
 }
 
 // The layout that files in the world have, written down apart from the code that stores it.

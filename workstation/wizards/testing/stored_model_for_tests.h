@@ -1,12 +1,11 @@
 #pragma once
 
-#include <filesystem>
 #include <map>
 #include <sstream>
 #include <string>
 
 #include "workstation/base/math3d.h"
-#include "workstation/data/testing/command_output_for_tests.h"
+#include "workstation/data/testing/scripts_for_tests.h"
 
 // What tests/file_reader.py finds in a model's file. It knows nothing but docs/file-formats.md.
 struct StoredModel {
@@ -16,9 +15,7 @@ struct StoredModel {
   };
 
   explicit StoredModel(const std::string& path) {
-    const std::filesystem::path script =
-        std::filesystem::path(__FILE__).parent_path() / "../../../tests/file_reader.py";
-    std::istringstream lines(CommandOutput("python3 -B '" + script.string() + "' '" + path + "'"));
+    std::istringstream lines(AskReaderOfThePage("'" + path + "'"));
     lines >> face_kind;
     Part part;
     std::string name;
