@@ -37,6 +37,7 @@ class WindowUser:
         x = control.x + min(control.width // 2, 12)  # the box of what can be ticked is on the left
         y = control.y + control.height // 2
         self.desktop.do("mousemove", x, y, "click", "--repeat", times, "--delay", 50, button)
+        return control
 
     def choose(self, menu, entry):
         """In the main window."""
@@ -44,13 +45,20 @@ class WindowUser:
         self.click(entry, "menu item", MAIN_WINDOW)
 
     def choose_for(self, item, *keys):
-        """In the menu that pops up for an item of the assets."""
-        def windows():
-            return set(self.desktop.windows())
+        """In the menu that pops up for an item of the assets. What was chosen before may still move the items, and then
+        another one was clicked on, which perhaps has no menu."""
+        def state():
+            present = self.find(item, "tree item", MAIN_WINDOW)
+            if present and (present.x, present.y) != (clicked.x, clicked.y):
+                return "moved"
+            return set(self.desktop.windows()) - before and "open"
 
-        before = windows()
-        self.click(item, "tree item", MAIN_WINDOW, button=3)
-        self._wait(lambda: windows() - before, f"the menu of {item}")
+        while True:
+            before = set(self.desktop.windows())
+            clicked = self.click(item, "tree item", MAIN_WINDOW, button=3)
+            if self._wait(state, f"the menu of {item}") == "open":
+                break
+            self.desktop.do("key", "Escape")
         self.desktop.do("key", "--delay", 50, *keys)
 
     def enter(self, field, text, role="text", end="Tab"):
