@@ -4,12 +4,13 @@
 
 #include "workstation/base/text.h"
 #include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/document/tracks/track_edit.h"
 #include "workstation/document/undo_action.h"
 
 namespace {
 
 void WithLockedTakes(const std::function<void(C3DTrackStreamArray&)>& work) {
-  C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
+  C3DTrackStreamArray* const takes = GetEditedTakes();
   if (takes == nullptr) return;
   const std::lock_guard guard(takes->GetLock());
   work(*takes);

@@ -6,8 +6,8 @@
 
 class C3DTrackStream;
 
-// What the editor tells about the current take's trajectories. A track is a trajectory's index, the
-// unlabelled ones counted behind the others.
+// What the editor tells about the current take's trajectories; nothing while a recording is played.
+// A track is a trajectory's index, the unlabelled ones counted behind the others.
 
 struct ListedTrack {
   std::string name;  // with ":" and its model's when the take has several

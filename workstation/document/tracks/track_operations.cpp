@@ -101,7 +101,7 @@ bool FillGapsAt(int frame, const GapFilling& filling) {
 }
 
 std::optional<int> FindShortestGap(TrackChoice tracks, std::optional<int> frame) {
-  const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
+  const C3DTrackStreamArray* const takes = GetEditedTakes();
   if (takes == nullptr) return {};
   const std::lock_guard guard(takes->GetLock());
   std::optional<int> shortest;
@@ -146,8 +146,6 @@ bool LabelSelection(const FrameSelection& selection, int target) {
 
 bool LabelCurrentSample(int source, const FrameSelection& selection, int target) {
   return EditWithUndo([&](TrackEdit& edit) {
-    // While other data is played, the trajectories rest at some frame of the past.
-    if (!edit.GetTakes().IsActive()) return;
     C3DTrackStream* const from = edit.Open(source);
     C3DTrackStream* const to = edit.Open(ResolveLabelTarget(selection, target));
     if (from == nullptr || to == nullptr || from->GetCurrentTrack() == nullptr) return;

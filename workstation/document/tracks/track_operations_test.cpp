@@ -26,11 +26,12 @@ class TrackOperations : public DocumentTest {
   static constexpr int kShortTrack = DamagedTake::kShortTrack;
   static constexpr GapFilling kAllLinearly{20, GapFill::kLinear, TrackChoice::kAll};
 
+  TrackOperations() { takes_.SetActive(true); }
+
   void ShowTrack(int track) override { shown_tracks_.push_back(track); }
 
   void AddDamagedTake() {
     damaged_.Add();
-    takes_.SetActive(true);
     takes_.SeekTime(0.6F);
     takes_.SetModified(false);
   }
@@ -145,8 +146,9 @@ TEST_F(TrackOperations, LeaveNoTraceWhenTheyChangeNothing) {
   EXPECT_FALSE(DrawLine(0, Axis::kX, StrokeThrough({{1, 1}})));
   EXPECT_FALSE(SmoothTracks(50, 0, -1, TrackChoice::kAll));
   EXPECT_FALSE(SmoothTracks(6, 90, 10, TrackChoice::kAll));
-  takes_.SetActive(false);
+  takes_.SetActive(false);  // a recording is played
   EXPECT_FALSE(LabelCurrentSample(2, {}, 3));
+  EXPECT_FALSE(FillGaps(kAllLinearly));
   EXPECT_FALSE(takes_.IsModified());
   EXPECT_EQ(DocGetUndoCount(UndoType::kAny), 0);
   EXPECT_THAT(shown_tracks_, IsEmpty());

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "workstation/doors/doc.h"
 #include "workstation/editing/tracks/graph_window.h"
 #include "workstation/ui/theme.h"
 
@@ -112,10 +113,7 @@ void CGraphWnd::PaintCurves() {
   if (shown.empty()) {
     painter.setFont(font());
     painter.setPen(Theme::kDim);
-    painter.drawText(rect(), Qt::AlignCenter | Qt::TextWordWrap,
-                     lines_[Axis::kX].GetCount() > 0
-                         ? "Check trajectories in the list to see their curves"
-                         : "There are no trajectories yet: trajectorize a take, or open a 3D take");
+    painter.drawText(rect(), Qt::AlignCenter | Qt::TextWordWrap, TellWhatToDo());
     return;
   }
   PaintGrid(painter);
@@ -127,6 +125,13 @@ void CGraphWnd::PaintCurves() {
   for (const Axis axis : GetShownAxes()) {
     for (const int line : shown) PaintPointMarks(painter, axis, line);
   }
+}
+
+const char* CGraphWnd::TellWhatToDo() const {
+  if (lines_[Axis::kX].GetCount() > 0) return "Check trajectories in the list to see their curves";
+  return DocIs2DDataActive() && DocGet3DTakeCount(true) > 0
+             ? "A recording is played: double-click trajectories in the tree to edit them"
+             : "There are no trajectories yet: trajectorize a take, or open a 3D take";
 }
 
 void CGraphWnd::PaintGrid(QPainter& painter) const {

@@ -121,6 +121,7 @@ class CGraphWnd : public QWidget {
 
   // graph_painting.cpp
   void PaintCurves();
+  const char* TellWhatToDo() const;  // while no line is shown
   void PaintGrid(QPainter& painter) const;
   void PaintLine(QPainter& painter, Axis axis, int line) const;
   void PaintPointMarks(QPainter& painter, Axis axis, int line) const;

@@ -63,7 +63,8 @@ void CSmoothDlg::OnLoad() {
 }
 
 bool CSmoothDlg::HasTracks() const {
-  return tracks_ == TrackChoice::kAll || editor_.list.HasChecked();
+  return tracks_ == TrackChoice::kAll ? editor_.list.topLevelItemCount() > 0
+                                      : editor_.list.HasChecked();
 }
 
 bool CSmoothDlg::CanSmooth() const {

@@ -599,6 +599,25 @@ TEST_F(TrackTools, MakeEditsThatAreTakenBackExactlyOrSavedAndExported) {
   }
 }
 
+// It may be that of other trajectories than the current ones.
+TEST_F(TrackTools, ShowNoTrajectoriesWhileARecordingIsPlayed) {
+  DamagedTake damaged;
+  damaged.Add();
+  document_.LoadFile(Write2DTakeFile(folder_ / "walk.pt2", "walk", 200));
+  SetCurrentTake(DataKind::k3DTake, 0);
+  EXPECT_EQ(list_.topLevelItemCount(), 5);
+  SetCurrentTake(DataKind::k2DTake, 0);
+  EXPECT_EQ(list_.topLevelItemCount(), 0);
+  const std::vector<TrackBits> before = BitsOfTracks();
+  Press(OpenGapFill(), Gaps::kAllTracks);
+  Press(OpenGapFill(), Gaps::kFillAllGaps);
+  Press(OpenSmoothing(), CSmoothDlg::kAllTracks);
+  Smooth(OpenSmoothing(), {Answer::kYes});
+  EXPECT_TRUE(BitsOfTracks() == before);
+  SetCurrentTake(DataKind::k3DTake, 0);
+  EXPECT_EQ(list_.topLevelItemCount(), 5);
+}
+
 TEST_F(TrackTools, DoNothingOnceTheirTakeIsClosed) {
   ShowRamp(200);
   const std::vector<QDialog*> windows = {OpenGapFill(), OpenSwapFix(), OpenSmoothing(), OpenLabel(),

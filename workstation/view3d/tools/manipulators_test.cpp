@@ -132,6 +132,7 @@ TEST_F(ManipulatorsTest, AfterADragTheFirstUndoOnlySaysThatItStays) {
   AddRisingTake("a", 60, 100);
   CutGaps(0, {{20, 5}});
   const auto is_filled = [] { return TrackAt(0).GetSegments().empty(); };
+  DocPlay(PlayedData::k3D);
   ASSERT_TRUE(FillGaps({10, GapFill::kLinear, TrackChoice::kAll}));
 
   Manipulate(left_arm_, Command::kRotateTool);
