@@ -16,6 +16,12 @@ void WithLockedTakes(const std::function<void(C3DTrackStreamArray&)>& work) {
   work(*takes);
 }
 
+// A file of another program may have none.
+std::string NameOf(const C3DTrackStream& track, size_t index) {
+  const std::string& name = track.GetMarkerName();
+  return name.empty() ? Format("Track %zu", index + 1) : name;
+}
+
 }  // namespace
 
 std::vector<ListedTrack> ListTracks() {
@@ -25,10 +31,10 @@ std::vector<ListedTrack> ListTracks() {
     for (int i = 0; const C3DTrackStream* track = takes.GetTrackStream(i); ++i) {
       const std::string& model = track->GetModelName();
       tracks.push_back(
-          {track->GetMarkerName() + (has_several_models ? ":" + model : ""), model, true});
+          {NameOf(*track, tracks.size()) + (has_several_models ? ":" + model : ""), model, true});
     }
     for (int i = 0; const C3DTrackStream* track = takes.GetUnlabeledTrack(i); ++i) {
-      tracks.push_back({track->GetMarkerName(), "", false});
+      tracks.push_back({NameOf(*track, tracks.size()), "", false});
     }
   });
   return tracks;
@@ -41,7 +47,7 @@ std::vector<std::string> ListGaps() {
     for (int i = 0; const C3DTrackStream* track = takes.GetTrackStream(i); ++i) {
       for (const TrackGap& gap : track->GetSegments()) {
         if (gap.start <= kNearAnEnd || gap.End() >= track->GetCount() - kNearAnEnd) continue;
-        lines.push_back(Format("%s at frame %d for %d frame(s)", track->GetMarkerName().c_str(),
+        lines.push_back(Format("%s at frame %d for %d frame(s)", NameOf(*track, i).c_str(),
                                gap.start, gap.length));
       }
     }

@@ -409,6 +409,8 @@ TEST_F(TrackOperations, ListOnlyGapsAwayFromTheEnds) {
   EXPECT_EQ(ListTracks()[1].name, "M2");
   takes_.AppendToCurrentTake(std::make_unique<C3DTrackStream>(77, "Stick", 1, "Tip"));
   EXPECT_EQ(ListTracks()[1].name, "M2:Prop");
+  TrackAt(0).SetMarkerName("");
+  EXPECT_EQ(ListTracks()[0].name, "Track 1:Prop");
 }
 
 TEST(FrameSelection, JoinsRunsThatTouchAndSpansTheLongestFromTheEarliest) {
