@@ -169,6 +169,7 @@ bool C3DTrackStreamArray::ProcessTake(bool on, float start_time, int frame_count
 void C3DTrackStreamArray::OpenTake(float start_time, int frame_count) {
   NewTake();
   recorded_ids_.clear();
+  missed_places_.clear();
   for (const auto& model : DocHoldModels()) {
     model->ClearAssignedMarkers();
     for (int i = 0; model->IsEnabled() && i < model->GetMarkerCount(); ++i) {
@@ -214,6 +215,8 @@ int C3DTrackStreamArray::AddFrame(int frame, float time, CModel& model) {
     int& length = FindTake(-1)->content.length;
     const RecordedPlace place(model);
     const float sample_time = TakeTime(time);
+    const ModelBone* const root = model.GetRootBone();
+    const bool is_tracked = root != nullptr && root->GetSolvedCount() > 0;
     for (int i = 0; C3DTrackStream * track : GetTracksOf(model)) {
       const ModelMarker* marker = model.GetMarker(i++);
       if (!track || !marker) continue;
@@ -224,6 +227,7 @@ int C3DTrackStreamArray::AddFrame(int frame, float time, CModel& model) {
       } else if (marker->GetSolvedPosition(solved)) {
         track->SetAtGrow(frame, C3DTrack(sample_time, solved));
       } else {
+        if (is_tracked) missed_places_[track] = marker->GetWorldPosition();
         continue;
       }
       track->SetCurrentFrame(frame);
@@ -252,7 +256,7 @@ int C3DTrackStreamArray::AddUnlabeledFrame(int frame, float time, const C3DMarke
   std::vector<const C3DMarker*> others;
   for (const auto& marker : markers.GetAll()) {
     const auto own = known.find(marker->GetId());
-    if (own != known.end() &&
+    if (own != known.end() && MayContinue(*own->second, marker->position) &&
         IsPlausible(*own->second, frame, C3DTrack(sample_time, *marker), forward)) {
       record(*own->second, *marker);
       known.erase(own);
@@ -263,7 +267,15 @@ int C3DTrackStreamArray::AddUnlabeledFrame(int frame, float time, const C3DMarke
   for (const C3DMarker* marker : others) {
     record(FindTrackToContinue(frame, marker->position, max_distance, forward), *marker);
   }
+  missed_places_.clear();
   return GetUnlabeledCount();
+}
+
+// People who touch lose markers to each other's trajectories, and one would carry the other's away.
+bool C3DTrackStreamArray::MayContinue(const C3DTrackStream& track, const CVector3& position) const {
+  constexpr float kFarthest = 0.08F;  // metres that skin and a badly fitted model make
+  const auto missed = missed_places_.find(&track);
+  return missed == missed_places_.end() || Distance(missed->second, position) <= kFarthest;
 }
 
 bool C3DTrackStreamArray::LabelSample(int frame, const CVector3& position, CModel& model,
@@ -289,7 +301,7 @@ C3DTrackStream& C3DTrackStreamArray::FindTrackToContinue(int frame, const CVecto
   C3DTrackStream* nearest = nullptr;
   float least = max_distance * max_distance;
   ForEachTrack([&](C3DTrackStream& track) {
-    if (track.HasTrack(frame)) return;
+    if (track.HasTrack(frame) || !MayContinue(track, position)) return;
     const float distance = DistanceToTrack(track, frame, position, least, forward);
     if (distance > least) return;
     least = distance;

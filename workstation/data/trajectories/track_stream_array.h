@@ -282,6 +282,8 @@ class C3DTrackStreamArray {
   float TakeTime(float time) const;
   C3DTrackStream& FindTrackToContinue(int frame, const CVector3& position, float max_distance,
                                       bool forward);
+  // Whether an unlabelled marker there may be the trajectory's as far as its model knows.
+  bool MayContinue(const C3DTrackStream& track, const CVector3& position) const;
   C3DTrackStream* FindTrackOnCourse(int frame, const CVector3& position, float max_distance,
                                     bool forward) const;
 
@@ -303,6 +305,8 @@ class C3DTrackStreamArray {
   bool recording_ = false;
   // Of the unlabelled markers in the last frame that was added, by trajectory.
   std::unordered_map<const C3DTrackStream*, int32_t> recorded_ids_;
+  // Where tracked models have the markers that they miss in the frame at hand, by trajectory.
+  std::unordered_map<const C3DTrackStream*, CVector3> missed_places_;
   std::atomic<bool> active_{false};
   int current_frame_ = 0;
   float current_time_ = 0;  // seconds

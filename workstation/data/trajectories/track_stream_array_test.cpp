@@ -160,6 +160,29 @@ TEST_F(TakeBeingRecorded, ContinuesTheNearestTrajectoryWithAnUnlabelledMarker) {
   EXPECT_EQ(seen.GetAt(1)->GetId(), -2);
 }
 
+// What the model misses goes on in its trajectory, but not with somebody who only touches it.
+TEST_F(TakeBeingRecorded, AMarkerDoesntCarryAModelsTrajectoryAway) {
+  constexpr int kFrames = 40;
+  for (const bool stays : {true, false}) {
+    tracks_.ProcessTake(true, 0, kFrames);
+    hips_.bone.solved_count = 1;
+    for (FakeMarker& marker : hips_.markers)
+      marker.world_position = [] { return CVector3{0, 1, 0}; };
+    hips_.markers[1].assigned = std::make_shared<C3DMarker>(1001, CVector3{0, 1, 0}, 1U);
+    for (int frame = 0; frame < kFrames; ++frame) {
+      tracks_.AddFrame(frame, static_cast<float>(frame) / 100, hips_);
+      hips_.markers[1].assigned.reset();
+      if (frame == 0) continue;
+      const float way = stays ? 0.03F : 0.02F * static_cast<float>(frame);
+      C3DMarkerSet markers;
+      markers.AddMarker(std::make_shared<C3DMarker>(1002, CVector3{way, 1, 0}, 1U));
+      tracks_.AddUnlabeledFrame(frame, static_cast<float>(frame) / 100, markers, 0.03F, false);
+    }
+    EXPECT_EQ(Recorded(hips_, 1, kFrames - 1).x, stays ? 0.03F : -99);
+    EXPECT_EQ(tracks_.GetUnlabeledCount(), stays ? 0 : 1);
+  }
+}
+
 // The markers of a waved wand come in another order in every frame, as point clouds do. Where they
 // are close, each can get to where its neighbour was while frames are lost.
 TEST_F(TakeBeingRecorded, FollowsUnlabelledMarkersAcrossLostFrames) {
