@@ -109,6 +109,24 @@ struct WandRig {
     return rig;
   }
 
+  // Along the walls of a hall of 20 by 10 m; with the lenses of a ring.
+  static WandRig Hall(int count, unsigned seed) {
+    constexpr double kLength = 20, kWidth = 10;
+    WandRig rig = Ring(count, seed);
+    for (int i = 0; i < count; ++i) {
+      const double along = (i / 2 + 0.5) * 2 / count - 0.5;
+      const double x = kLength * (along + 0.02 * rig.Draw()), z = kWidth * (i % 2 - 0.5);
+      const RigCamera place =
+          RigCamera::LookingAt({x, 3.5 + 0.5 * rig.Draw(), z},
+                               {0.6 * x + 0.8 * rig.Draw(), 1, 0.1 * z + 0.8 * rig.Draw()});
+      RigCamera& camera = rig.cameras[i];
+      std::tie(camera.position, camera.right, camera.up, camera.forward) =
+          std::tie(place.position, place.right, place.up, place.forward);
+    }
+    rig.reach = {8.5, 0.7, 3.5};
+    return rig;
+  }
+
   explicit WandRig(unsigned seed) : random(seed) {
     for (double& value : phases) value = std::numbers::pi * Draw();
   }

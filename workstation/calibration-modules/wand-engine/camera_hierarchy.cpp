@@ -42,16 +42,19 @@ std::optional<WandHierarchy> BuildHierarchy(const WandCovisibility& covisibility
   std::vector<bool> placed(count);
   placed[root] = true;
   while (std::ssize(hierarchy.links) < count - 1) {
-    const std::vector<bool> adopters = placed;
+    WandHierarchy::Link widest{root, root};
+    int most = WandCovisibility::kTooFewShared;
     for (int parent = 0; parent < count; ++parent) {
-      for (int child = 0; adopters[parent] && child < count; ++child) {
-        if (placed[child]) continue;
-        if (covisibility.GetShared(parent, child) <= WandCovisibility::kTooFewShared) continue;
-        placed[child] = true;
-        hierarchy.links.push_back({parent, child});
+      for (int child = 0; placed[parent] && child < count; ++child) {
+        const int shared = covisibility.GetShared(parent, child);
+        if (placed[child] || shared <= most) continue;
+        most = shared;
+        widest = {parent, child};
       }
     }
-    if (placed == adopters) return {};
+    if (widest.child == root) return {};
+    placed[widest.child] = true;
+    hierarchy.links.push_back(widest);
   }
   return hierarchy;
 }

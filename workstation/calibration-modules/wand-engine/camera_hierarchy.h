@@ -35,5 +35,6 @@ struct WandHierarchy {
 // The camera that can be related to the most others; of equals that which shares the most groups
 // with them, then the first.
 int FindRootCamera(const WandCovisibility& covisibility);
-// Empty when some camera can't be reached from the root.
+// Links those first that share the most groups. Empty when some camera can't be reached from the
+// root.
 std::optional<WandHierarchy> BuildHierarchy(const WandCovisibility& covisibility, int root);

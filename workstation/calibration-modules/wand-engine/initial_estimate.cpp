@@ -1,5 +1,6 @@
 #include "workstation/calibration-modules/wand-engine/initial_estimate.h"
 
+#include <Eigen/Geometry>
 #include <algorithm>
 #include <utility>
 
@@ -155,25 +156,61 @@ std::optional<WandPose> EstimatePoseFromTriangles(const std::vector<WandPointPai
   return MeanPoseOfTrials(trials);
 }
 
-void EstimateRelativePose(const CWandCameraRecord& parent, CWandCameraRecord& child,
-                          WandRandom& random) {
-  std::vector<WandPointPair> points;
-  for (size_t group = 0; group < parent.selected.size(); ++group) {
-    const CWandSample &known = parent.selected[group], &own = child.selected[group];
-    if (!known.found || !known.singlePoseValid || !own.found || !own.singlePoseValid) continue;
-    for (const int end : {kEndA, kEndB}) {
-      points.push_back({VectorAt(own.singleCamera[end]),
-                        parent.CameraToWorld(VectorAt(known.singleCamera[end]))});
+// From a distance a wand's depth is decimetres off, and triangles would turn the camera anywhere.
+// All points together don't.
+std::optional<WandPose> FitPose(std::vector<WandPointPair> points) {
+  constexpr int kRounds = 3;
+  constexpr double kFarOff = 2.5;  // times the median
+  std::optional<WandPose> pose;
+  for (int round = 0; round < kRounds && points.size() >= 3; ++round) {
+    Eigen::Matrix3Xd in_camera(3, points.size()), in_world = in_camera;
+    for (size_t i = 0; i < points.size(); ++i) {
+      const auto& [own, known] = points[i];
+      in_camera.col(i) << own.X(), own.Y(), own.Z();
+      in_world.col(i) << known.X(), known.Y(), known.Z();
     }
+    const Eigen::Matrix4d fit = Eigen::umeyama(in_camera, in_world, false);
+    if (!fit.allFinite()) break;
+    pose.emplace().position = {fit(0, 3), fit(1, 3), fit(2, 3)};
+    for (int i = 0; i < 9; ++i) pose->rotation[i] = fit(i / 3, i % 3);
+
+    const WandCameraModel camera{{}, *pose};
+    std::vector<double> distances;
+    for (const auto& [own, known] : points) {
+      distances.push_back(camera.CameraToWorld(own).Distance(known));
+    }
+    const auto middle = distances.begin() + std::ssize(distances) / 2;
+    std::ranges::nth_element(distances, middle);
+    std::erase_if(points, [&, limit = kFarOff * *middle](const WandPointPair& point) {
+      return camera.CameraToWorld(point.in_camera).Distance(point.in_world) > limit;
+    });
   }
-  std::vector<CWandPoseTrial> trials;
-  child.pose = EstimatePoseFromTriangles(points, random, trials).value_or(child.pose);
+  return pose;
 }
 
-void BuildInitialPoses(const WandCameras& cameras, const WandHierarchy& hierarchy,
-                       WandRandom& random) {
+void EstimateRelativePose(const CWandCameraRecord& parent, CWandCameraRecord& child) {
+  constexpr size_t kMostGroups = 300;
+  std::vector<size_t> groups;
+  for (size_t group = 0; group < parent.samples.size(); ++group) {
+    const CWandSample &known = parent.samples[group], &own = child.samples[group];
+    if (known.found && known.singlePoseValid && own.found && own.singlePoseValid) {
+      groups.push_back(group);
+    }
+  }
+  std::vector<WandPointPair> points;
+  for (size_t i = 0; i < groups.size(); i += 1 + groups.size() / kMostGroups) {
+    for (const int end : {kEndA, kEndB}) {
+      points.push_back(
+          {VectorAt(child.samples[groups[i]].singleCamera[end]),
+           parent.CameraToWorld(VectorAt(parent.samples[groups[i]].singleCamera[end]))});
+    }
+  }
+  child.pose = FitPose(std::move(points)).value_or(child.pose);
+}
+
+void BuildInitialPoses(const WandCameras& cameras, const WandHierarchy& hierarchy) {
   for (const auto& [parent, child] : hierarchy.links) {
-    EstimateRelativePose(*cameras[parent], *cameras[child], random);
+    EstimateRelativePose(*cameras[parent], *cameras[child]);
   }
 }
 

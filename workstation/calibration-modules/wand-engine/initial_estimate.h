@@ -35,12 +35,14 @@ std::optional<WandPose> EstimatePoseFromTriangles(const std::vector<WandPointPai
                                                   WandRandom& random,
                                                   std::vector<CWandPoseTrial>& trials);
 
-// Both want the selected samples' single-camera points in each camera's own frame, and leave a
-// camera as it is that shares too few of them with its parent.
-void EstimateRelativePose(const CWandCameraRecord& parent, CWandCameraRecord& child,
-                          WandRandom& random);
-void BuildInitialPoses(const WandCameras& cameras, const WandHierarchy& hierarchy,
-                       WandRandom& random);
+// The pose that lays all a camera's points nearest to the same points in the world, but for those
+// that are far off. Empty with fewer than three.
+std::optional<WandPose> FitPose(std::vector<WandPointPair> points);
+
+// Both want the samples' single-camera points in each camera's own frame, and leave a camera as it
+// is that shares too few of them with its parent.
+void EstimateRelativePose(const CWandCameraRecord& parent, CWandCameraRecord& child);
+void BuildInitialPoses(const WandCameras& cameras, const WandHierarchy& hierarchy);
 
 // Where the camera would stand by the triangulated markers of its selected samples alone. Its
 // single-camera points are in its own frame afterwards.

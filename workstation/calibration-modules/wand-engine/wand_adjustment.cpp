@@ -75,7 +75,10 @@ class Adjustment {
              const CWandCalibrationSettings& settings, WandState state)
       : varied_(VariedParameters(state, settings)),
         single_focal_(settings.singleFocal == 1),
-        with_length_(settings.wandConstraint == CWandCalibrationSettings::kConstraintAlways),
+        is_rough_(state <= WandState::kRefineInitialSolution),
+        with_length_(settings.wandConstraint >=
+                     (is_rough_ ? CWandCalibrationSettings::kConstraintInitialFit
+                                : CWandCalibrationSettings::kConstraintAlways)),
         wand_length_(settings.wandLength) {
     for (const auto& camera : cameras) {
       nominal_.push_back(camera->initialLens);
@@ -176,12 +179,18 @@ class Adjustment {
     return ::ExpectPointError(Linearize(solution_), noise, points, !with_length_);
   }
 
-  // With this idea of the noise.
-  void Descend(double noise, const ThreadInfo& thread) {
-    constexpr int kMostSteps = 50;
-    noise_ = noise;
-    solution_ =
-        DescendInSteps(solution_, *this, kMostSteps, [&] { return thread.StopRequested(); });
+  // From this idea of the noise to that which is left.
+  double Descend(double noise, const ThreadInfo& thread) {
+    constexpr int kMostRounds = 6, kMostSteps = 50;
+    constexpr double kSettled = 0.95;  // of the noise before
+    for (int round = 0; round < kMostRounds; ++round) {
+      noise_ = noise;
+      solution_ =
+          DescendInSteps(solution_, *this, kMostSteps, [&] { return thread.StopRequested(); });
+      noise = MeasureNoise();
+      if (!(noise < kSettled * noise_)) break;
+    }
+    return noise;
   }
 
   double CostOf(const Solution& solution) const {
@@ -371,10 +380,16 @@ class Adjustment {
     return result;
   }
 
-  double LengthWeight() const { return with_length_ ? std::pow(noise_ / kLengthDeviation, 2) : 0; }
+  double LengthWeight() const {
+    // While points are many pixels off, wands that had to keep their length would bar the way.
+    constexpr double kRoughNoise = 0.1;
+    const double noise = is_rough_ ? kRoughNoise : noise_;
+    return with_length_ ? std::pow(noise / kLengthDeviation, 2) : 0;
+  }
 
   const std::array<bool, kCameraSize> varied_;
   const bool single_focal_;
+  const bool is_rough_;  // far from the solution, and only the poses are varied
   const bool with_length_;
   const double wand_length_;              // metres
   std::vector<double> units_;             // of each camera, pixels in a focal length
@@ -399,19 +414,10 @@ bool IsAnyCameraInDoubt(const WandCameras& cameras, const std::vector<View>& far
 WandAdjustment AdjustTogether(const WandCameras& cameras, const std::vector<CWandMarker>& markers,
                               const CWandCalibrationSettings& settings, WandState state,
                               const ThreadInfo& thread) {
-  constexpr int kMostRounds = 6;
-  constexpr double kSettled = 0.95;  // of the noise before
-  constexpr double kFarOff = 6;      // times the noise
+  constexpr double kFarOff = 6;  // times the noise
   Adjustment adjustment(cameras, markers, settings, state);
   const double before = adjustment.MeasureNoise();
-  WandAdjustment result{.noise = before};
-  for (int round = 0; round < kMostRounds; ++round) {
-    adjustment.Descend(result.noise, thread);
-    const double left = adjustment.MeasureNoise();
-    const bool has_settled = !(left < kSettled * result.noise);
-    result.noise = left;
-    if (has_settled) break;
-  }
+  WandAdjustment result{.noise = adjustment.Descend(before, thread)};
   if (!thread.StopRequested()) result.turned_camera = adjustment.FindTurnedCamera(result.noise);
   const std::vector<View> far_off = adjustment.FindViewsBeyond(kFarOff * result.noise);
   const std::vector<WandCameraModel>& found = adjustment.GetSolution().cameras;
@@ -423,4 +429,14 @@ WandAdjustment AdjustTogether(const WandCameras& cameras, const std::vector<CWan
   for (const View& view : far_off) result.far_off.push_back(view.sample);
   for (size_t i = 0; i < cameras.size(); ++i) cameras[i]->SetModel(found[i]);
   return result;
+}
+
+void AdjustPoses(const WandCameras& cameras, const std::vector<CWandMarker>& markers,
+                 const CWandCalibrationSettings& settings, const ThreadInfo& thread) {
+  Adjustment adjustment(cameras, markers, settings, WandState::kInitialPosition);
+  const double before = adjustment.MeasureNoise();
+  const double after = adjustment.Descend(before, thread);
+  const std::vector<WandCameraModel>& found = adjustment.GetSolution().cameras;
+  if (!(after < before) || !std::ranges::all_of(found, &WandCameraModel::IsUsable)) return;
+  for (size_t i = 0; i < cameras.size(); ++i) cameras[i]->SetModel(found[i]);
 }

@@ -25,3 +25,8 @@ struct WandAdjustment {
 WandAdjustment AdjustTogether(const WandCameras& cameras, const std::vector<CWandMarker>& markers,
                               const CWandCalibrationSettings& settings, WandState state,
                               const ThreadInfo& thread);
+
+// The same with the poses alone, from a start that may be metres and many degrees off. The cameras
+// are then nearer to their places, but only as near as their lenses are to the nominal ones.
+void AdjustPoses(const WandCameras& cameras, const std::vector<CWandMarker>& markers,
+                 const CWandCalibrationSettings& settings, const ThreadInfo& thread);

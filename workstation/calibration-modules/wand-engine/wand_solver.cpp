@@ -103,7 +103,10 @@ void WandSolver::RunInitialPhase() {
   const WandCovisibility covisibility(cameras_);
   const auto hierarchy = BuildHierarchy(covisibility, FindRootCamera(covisibility));
   if (!hierarchy) return session_.Fail(WandError::kNoHierarchy);
-  if (is_full) PlaceCameras(*hierarchy);
+  if (is_full) {
+    PlaceCameras(*hierarchy);
+    if (SelectForLevel()) JoinCameras();
+  }
   if (thread_->StopRequested()) {
     // The next start begins this phase anew.
     SetSolution(before);
@@ -128,7 +131,6 @@ void WandSolver::RunInitialPhase() {
 }
 
 void WandSolver::PlaceCameras(const WandHierarchy& hierarchy) {
-  SelectPairSamples(cameras_, hierarchy, settings_.maxSelected, random_);
   if (chosen_lens_option_ != WandSettings::kAutoSelectLens) {
     return PlaceWithLens(hierarchy, kChosenLens);
   }
@@ -136,21 +138,31 @@ void WandSolver::PlaceCameras(const WandHierarchy& hierarchy) {
   std::array<double, 4> costs{};
   for (int trial = 3; trial >= 0 && !thread_->StopRequested(); --trial) {
     PlaceWithLens(hierarchy, std::min<int>(trial, WandSettings::kNarrowLens));
+    SelectPairSamples(cameras_, hierarchy, settings_.maxSelected, random_);
     markers_.Triangulate();
     costs[trial] = markers_.GetStatistics().meanSquareWandErrorMm2;
   }
   const auto option =
       static_cast<int>(std::min_element(costs.begin(), costs.begin() + 3) - costs.begin());
-  SetInitialIntrinsics(cameras_, option, chosen_lens_option_, settings_);
-  BuildInitialPoses(cameras_, hierarchy, random_);
+  PlaceWithLens(hierarchy, option);
   chosen_lens_option_ = option;
 }
 
 void WandSolver::PlaceWithLens(const WandHierarchy& hierarchy, int option) {
   ResetPoses();
   SetInitialIntrinsics(cameras_, option, chosen_lens_option_, settings_);
+  for (const auto& camera : cameras_) camera->selected.clear();
   EstimateSingleCameraPoses();
-  BuildInitialPoses(cameras_, hierarchy, random_);
+  BuildInitialPoses(cameras_, hierarchy);
+}
+
+// What single cameras tell of a wand that is many metres away is rough, and the search would lose
+// its way from there. Leaves more samples selected than the search wants.
+void WandSolver::JoinCameras() {
+  constexpr int kFewestViews = 20;
+  EnrichSelection(cameras_, kFewestViews, settings_.maxSelected);
+  markers_.Triangulate();
+  AdjustPoses(cameras_, markers_.GetMarkers(), settings_, *thread_);
 }
 
 void WandSolver::ResetPoses() {

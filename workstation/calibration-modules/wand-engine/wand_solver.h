@@ -10,7 +10,8 @@
 
 // From the samples of a wanding to every camera's pose and lens:
 //
-//   Initial Position         each camera is placed relative to one that it shares many views with
+//   Initial Position         each camera is placed relative to one that it shares many views with,
+//                            and then all are adjusted to each other
 //   Refine Initial Solution  each pose alone is fitted to the triangulated ends of the wand
 //   Global Optimization      the same with the lenses, until that stalls; then, without end, one
 //                            camera after the other against the errors of all
@@ -36,6 +37,7 @@ class WandSolver {
   void RunInitialPhase();
   void PlaceCameras(const WandHierarchy& hierarchy);
   void PlaceWithLens(const WandHierarchy& hierarchy, int option);
+  void JoinCameras();
   void ResetPoses();
   void EstimateSingleCameraPoses();
   bool SelectForLevel();

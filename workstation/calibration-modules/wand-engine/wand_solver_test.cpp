@@ -51,6 +51,19 @@ TEST(WandSolver, PosesEveryCameraOfACorridorInTheInitialPhase) {
   }
 }
 
+// What one camera tells of a wand's distance is decimetres off there.
+TEST(WandSolver, PosesEveryCameraOfAHallInTheInitialPhase) {
+  for (const int cameras : {8, 16}) {
+    for (const unsigned seed : {1, 2, 3, 4, 5}) {
+      RigWanding wanding(WandRig::Hall(cameras, seed));
+      wanding.WandThoroughly(600);
+      wanding.SolveFor(1);
+      EXPECT_LT(CompareWithTruth(wanding.live.rig, wanding.engine.GetDisplay()).worst_centre, 400)
+          << cameras << " " << seed;
+    }
+  }
+}
+
 TEST(WandSolver, LensesStayTrueWhereCamerasShareViewsOnlyWithTheirNeighbours) {
   WandRig rig = WandRig::Corridor(10, 1);
   rig.noise = 0.1;
@@ -135,13 +148,16 @@ TEST(WandSolver, FindsTheCamerasOnceAWronglyMeasuredWandIsCorrected) {
 }
 
 TEST(WandSolver, TriesOutTheLensesOfModelsThatHaveSeveral) {
-  WandRig rig = WandRig::Ring(4, 1, 0);
-  for (RigCamera& camera : rig.cameras) camera.fx = camera.fy = 960;
-  RigWanding wanding(rig);
-  for (const auto& device : wanding.live.devices) device->SetRevision(12);
-  wanding.WandThoroughly();
-  wanding.SolveFor(1);
-  EXPECT_EQ(wanding.engine.GetDisplay().cameras[0].model.lens.fx, 960);
+  for (WandRig rig : {WandRig::Ring(4, 1, 0), WandRig::Hall(16, 1), WandRig::Hall(16, 2)}) {
+    for (const double focal : {740, 960}) {
+      for (RigCamera& camera : rig.cameras) camera.fx = camera.fy = focal;
+      RigWanding wanding(rig);
+      for (const auto& device : wanding.live.devices) device->SetRevision(12);
+      wanding.WandThoroughly();
+      wanding.SolveFor(1);
+      EXPECT_EQ(wanding.engine.GetDisplay().cameras[0].model.lens.fx, focal);
+    }
+  }
 }
 
 TEST(WandSolver, GoesOverToTheFinalPhaseWhenItStallsAndBackForAnotherQuality) {
