@@ -437,7 +437,7 @@ void CalibrationDriver::AdjustToAllSamples() {
     const auto seen = static_cast<double>(std::ranges::count(sightings[i].seen, true));
     if (fitting < std::max<double>(kFewestFitting * seen, kLeastFitting)) in_doubt.push_back(i);
   }
-  if (!turned.empty()) throw CalibrationFailure("moved while the marker was waved", turned);
+  if (!turned.empty()) throw CamerasMoved(turned);
   if (!in_doubt.empty() || !(adjusted.noise < kMostNoise)) {
     throw ReconstructionFailure(
         "what was seen doesn't fit what the other cameras saw",

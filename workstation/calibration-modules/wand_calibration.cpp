@@ -78,7 +78,7 @@ std::vector<uint32_t> ReportStarvedCameras(const std::vector<WandCamera>& camera
 
 WandFailure ReportFailure(const CalibrationFailure& failure,
                           const std::vector<WandCamera>& cameras) {
-  WandFailure told{failure.what(), {}};
+  WandFailure told{.reason = failure.what()};
   std::string names;
   for (const int position : failure.GetCameras()) {
     const WandCamera& camera = cameras[position];
@@ -97,13 +97,14 @@ std::vector<StoredCalibResult> CalibrateFromWand(const std::vector<WandCamera>& 
                                                  WandFailure* failure) {
   if (cameras.empty()) return {};
   std::vector<StoredCalibResult> calibrations;
-  WandFailure told{"too few usable samples", {}};
+  WandFailure told{.reason = "too few usable samples"};
   try {
     if (CanBeCalibrated(cameras)) calibrations = RunEngine(cameras, minimum_cameras, control);
   } catch (const CalibrationCancelled&) {
     return {};
   } catch (const CalibrationFailure& why) {
     told = ReportFailure(why, cameras);
+    told.needs_new_samples = dynamic_cast<const CamerasMoved*>(&why) != nullptr;
   }
 
   const int samples = cameras[0].GetSampleCount();

@@ -13,8 +13,10 @@ inline constexpr int kReliableWandSamples = 100;
 
 // Why a calibration has failed.
 struct WandFailure {
-  std::string reason;             // half a sentence
-  std::vector<uint32_t> cameras;  // the numbers of those to look at, if it is due to some of them
+  std::string reason;  // half a sentence
+  // The numbers of those to look at, if it is due to some of them.
+  std::vector<uint32_t> cameras = {};
+  bool needs_new_samples = false;  // no calculation from these can succeed
 };
 
 // Calibrates the cameras from the samples of one waved marker, which were chosen with this minimum

@@ -19,6 +19,13 @@ class CalibrationFailure : public std::runtime_error {
   std::vector<int> cameras_;
 };
 
+// Somebody touched these cameras, so no calculation from these samples can succeed.
+class CamerasMoved : public CalibrationFailure {
+ public:
+  explicit CamerasMoved(std::vector<int> cameras)
+      : CalibrationFailure("moved while the marker was waved", std::move(cameras)) {}
+};
+
 // Another way to put the same samples together may succeed.
 class ReconstructionFailure : public CalibrationFailure {
  public:

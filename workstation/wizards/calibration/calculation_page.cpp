@@ -76,7 +76,7 @@ void CCalWizCalculateDlg::Start() {
   Item<QPlainTextEdit>(kOutput)->clear();
   Item<QProgressBar>(kProgress)->setValue(0);
   if (run_->GetTake().body.GetFrameCount() == 0) {
-    return TellOfFailure({"there is no capture in which the cameras saw a marker", {}});
+    return TellOfFailure({.reason = "there is no capture in which the cameras saw a marker"});
   }
   const WandSampleOptions options{data_points_, minimum_cameras_, run_->GetTake().match_frame_ids};
   calculation_ = std::make_unique<WandCalculation>(ChooseWandSamples(run_->GetTake().body, options),
@@ -119,6 +119,11 @@ void CCalWizCalculateDlg::TellOfFailure(const WandFailure& failure) const {
   if (count > 1 && count == DocGetCameraCount()) cameras = "All cameras";
   std::string text = "Calibration has failed.\n\n" + (cameras.empty() ? "Reason" : cameras) + ": " +
                      failure.reason + ".\n\n";
+  if (failure.needs_new_samples) {
+    return GetPrompt().Tell(text +
+                            "Fasten what was touched. Then return to the previous screen and "
+                            "capture the points again.");
+  }
   if (!cameras.empty()) {
     text +=
         "See in the preview whether something else shines there, and that the marker comes into "

@@ -672,6 +672,21 @@ TEST_F(CalibrationWizardTest, ACalculationThatIsCancelledOrFailsChangesNoCamera)
   EXPECT_TRUE(GetCalibrations() == before);
 }
 
+TEST_F(CalibrationWizardTest, AfterACameraWasMovedItAsksForAnotherWaveOnly) {
+  StartCapture();
+  Wave(200);
+  RigCamera& touched = rig_.cameras[2];
+  touched.forward = (touched.forward + touched.right * 0.05).Unit();
+  touched.right = touched.up.Cross(touched.forward).Unit();
+  Wave(200);
+  Press(CapturePage::kStartCapture);
+  Press(kNext);
+  Calculate();
+  EXPECT_THAT(prompt_.told, ElementsAre(testing::AllOf(HasSubstr("\n\nCamera 3: moved"),
+                                                       HasSubstr("capture the points again"),
+                                                       testing::Not(HasSubstr("Data Points")))));
+}
+
 TEST_F(CalibrationWizardTest, TheDataSourceStaysUntilItsChoicesWillDo) {
   std::ofstream(folder_ / "cut.pt2") << "no take";
   StartWith({});
