@@ -1,6 +1,7 @@
 #include "camera-library/core/modules/group_clock.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace Vistrel {
@@ -19,18 +20,17 @@ constexpr int kTrustAfterArrivals = 2;
 
 // How long a pause of the computer may be after which the groups catch up with real time. A frame
 // rate that is set a little too high saves up the same, so it must not be much.
-constexpr double kLongestPause = 1;  // seconds
+constexpr double kLongestPause = 10;  // seconds
 
 }  // namespace
 
 double GroupClock::FromFrameID(const Reading& reading, double arrival) {
   Align(arrival);
-  const bool counts_otherwise =
-      std::exchange(count_restarted_, false) && started_ && camera_ != reading.camera;
-  const std::int64_t ids = IDsSinceLast(reading);
+  const bool was_in_last = reading.before && reading.before->count == Count();
+  const bool counts_otherwise = std::exchange(count_restarted_, false) && started_ && !was_in_last;
+  const std::int64_t ids = IDsSinceLast(reading, arrival);
   id_time_ += reading.period * static_cast<double>(ids);
-  camera_ = reading.camera;
-  id_ = reading.id;
+  latest_ = {reading.id, Count() + ids};
 
   const double counted = id_time_ + reading.shutter_delay;
   const double step = counted - time_;
@@ -69,12 +69,16 @@ void GroupClock::Align(double arrival) {
   aligned_ = true;
 }
 
-std::int64_t GroupClock::IDsSinceLast(const Reading& reading) const {
-  if (camera_ == nullptr) return reading.id;
-  if (camera_ != reading.camera) return (reading.id - id_) & 0xFF;
-  const std::int64_t step = std::int64_t{reading.id} - id_;
-  const std::int64_t range = std::int64_t{1} << reading.id_bits;
-  return step < -range / 2 ? step + range : step;
+std::int64_t GroupClock::IDsSinceLast(const Reading& reading, double arrival) const {
+  if (!latest_) return reading.id;
+  // Only in the low byte do different cameras agree.
+  const Mark before = reading.before.value_or(*latest_);
+  const std::int64_t range = std::int64_t{1} << (reading.before ? reading.id_bits : 8);
+  const std::int64_t step = reading.id - before.id + before.count - latest_->count;
+  // The counter may have come round meanwhile, and more than once.
+  const double expected = (arrival + offset_ - time_) / reading.period;
+  return step +
+         range * std::llround((expected - static_cast<double>(step)) / static_cast<double>(range));
 }
 
 // Whether the counter claims more time than has really passed.

@@ -1,10 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 namespace Vistrel {
-
-class FrameCamera;
 
 // Gives frame groups their time where it is computed: from frame IDs as long as the cameras agree
 // on them, else from when the frames arrived.
@@ -13,9 +12,15 @@ class FrameCamera;
 // and never leaps ahead of real time. All times are in seconds.
 class GroupClock {
  public:
+  // What a camera's counter showed when the groups had gone on by so many IDs altogether.
+  struct Mark {
+    int id;
+    std::int64_t count;
+  };
+
   // What a camera's frame counter says about a group.
   struct Reading {
-    const FrameCamera* camera;
+    std::optional<Mark> before;  // the latest of the same camera
     int id;
     int id_bits;           // width of the counter
     double period;         // from one ID to the next
@@ -31,13 +36,12 @@ class GroupClock {
   // The cameras count otherwise than before: only the same one's IDs can still be compared.
   void RestartCount() { count_restarted_ = true; }
 
-  // The camera whose counter was read last. Groups are best timed by one counter throughout,
-  // because only the low bytes of different ones agree.
-  const FrameCamera* CounterCamera() const { return camera_; }
+  // By how many IDs the groups have gone on altogether, up to the last one that had any.
+  std::int64_t Count() const { return latest_ ? latest_->count : 0; }
 
  private:
   void Align(double arrival);
-  std::int64_t IDsSinceLast(const Reading& reading) const;
+  std::int64_t IDsSinceLast(const Reading& reading, double arrival) const;
   bool IsLeap(double counted, double arrival, double period) const;
   double ByArrival(double arrival) const;
 
@@ -51,10 +55,9 @@ class GroupClock {
   double best_offset_ = 0;
   bool aligned_ = false;  // the offsets are known
 
-  const FrameCamera* camera_ = nullptr;
+  std::optional<Mark> latest_;    // of any camera
   bool count_restarted_ = false;  // since then
-  int id_ = 0;
-  double id_time_ = 0;  // what the counter says, without the shutter delay
+  double id_time_ = 0;            // what the counter says, without the shutter delay
 };
 
 }  // namespace Vistrel

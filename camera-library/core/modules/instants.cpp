@@ -20,8 +20,9 @@ Instant* Instants::Find(int id, double arrival, double tolerance) {
   return nearest;
 }
 
-Instant* Instants::Open(int id, double arrival, bool counted) {
+Instant* Instants::Open(int id, double arrival, double far_apart, bool counted) {
   const auto is_earlier = [&](const Instant& instant) {
+    if (std::abs(arrival - instant.arrival) > far_apart) return instant.arrival < arrival;
     const int ahead = IDsAhead(id, instant.id);
     return ahead > 0 || (ahead == 0 && instant.arrival <= arrival);
   };
@@ -36,14 +37,14 @@ Instant* Instants::Open(int id, double arrival, bool counted) {
       place, {.id = id, .counted = counted, .arrival = arrival, .number = ++last_number_});
 }
 
-Instant* Instants::FillGapBefore(Instant& instant) {
+Instant* Instants::FillGapBefore(Instant& instant, double far_apart) {
   const auto place = instants_.begin() + (&instant - instants_.data());
   if (place == instants_.begin()) return &instant;
   const Instant before = place[-1], after = instant;
   const int steps = IDsAhead(after.id, before.id);
   if (steps > UnmatchedFrames::kDepth) return &instant;
   for (int i = 1; i < steps; ++i) {
-    Open(before.id + i, before.arrival + i * (after.arrival - before.arrival) / steps);
+    Open(before.id + i, before.arrival + i * (after.arrival - before.arrival) / steps, far_apart);
   }
   return Find(after.id, after.arrival, 0);
 }

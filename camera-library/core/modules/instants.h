@@ -31,13 +31,14 @@ class Instants {
   // The nearest one with this low byte of the frame ID, or with any for UnmatchedFrames::kAnyID,
   // whatever has become of it. Null when none lies within the tolerance, in seconds.
   Instant* Find(int id, double arrival, double tolerance);
-  // Begins one. Null when a later one is over already.
-  Instant* Open(int id, double arrival, bool counted = true);
+  // Begins one. Null when a later one is over already. Those that are far apart, in seconds, follow
+  // each other as they arrived: the low bytes of their IDs may have come round.
+  Instant* Open(int id, double arrival, double far_apart, bool counted = true);
   // Gives the last one its true ID when a camera that doesn't count has begun it.
   Instant* NameUncounted(int id, double arrival, double tolerance);
   // Begins those whose IDs are missing in front of this one, because every camera that counts has
   // lost its frame. Returns the same instant.
-  Instant* FillGapBefore(Instant& instant);
+  Instant* FillGapBefore(Instant& instant, double far_apart);
   // The first one that is still open, or null.
   Instant* FirstOpen();
   // The last one, or null.

@@ -281,7 +281,11 @@ void cModuleSync::File(Member& member, Frame* frame) {
   } else if (member.count.CountsAlike()) {
     const bool in_time = JoinInstant(member, 0);
     if (!in_time) member.frames.Drop(0);
-    member.count.NoteTime(in_time);
+    // One that has waited for its thread says nothing about the camera.
+    const double arrival = member.frames[0].time_stamp;
+    if (in_time || IDsBetween(arrival, newest_arrival_) <= UnmatchedFrames::kDepth) {
+      member.count.NoteTime(in_time);
+    }
   }
 }
 
@@ -305,9 +309,9 @@ bool cModuleSync::JoinInstant(const Member& member, int age) {
     instant = instants_.NameUncounted(entry.id, entry.time_stamp, Nearby());
   }
   if (instant == nullptr || instant->number == member.last_instant) {
-    instant = instants_.Open(entry.id, entry.time_stamp, counts);
+    instant = instants_.Open(entry.id, entry.time_stamp, FarApart(), counts);
     if (instant != nullptr && std::ranges::any_of(members_, PlacesByArrival)) {
-      instant = instants_.FillGapBefore(*instant);
+      instant = instants_.FillGapBefore(*instant, FarApart());
     }
   }
   return instant != nullptr && instant->state == Instant::State::kOpen;
@@ -345,19 +349,30 @@ void cModuleSync::DropFrames() {
 bool cModuleSync::FitsCount(const Member& member) {
   const Instant* const newest = instants_.Newest();
   if (newest == nullptr) return false;
-  const int ahead = IDsAhead(member.frames[0].id, newest->id);
+  const UnmatchedFrames::Entry& now = member.frames[0];
+  const int ahead = IDsAhead(now.id, newest->id);
   if (std::abs(ahead) <= UnmatchedFrames::kOldest) return true;
+  // After a stall some cameras' threads still read what has waited for them, while others are past
+  // the gap in which nothing was kept. When the frames arrived tells how far apart that is.
+  const int expected = IDsBetween(newest->arrival, now.time_stamp);
+  if (std::abs(expected) > UnmatchedFrames::kOldest &&
+      std::abs(IDsAhead(ahead, expected)) <= UnmatchedFrames::kOldest) {
+    return true;
+  }
   const int longest_step = UnmatchedFrames::kOldest + member.camera->FrameIDStep();
   if (ahead > 0 && ahead <= longest_step) return true;
-  // After a stall the frames of some cameras may be far ahead of the others', but each camera goes
-  // on from where it was, or by as many IDs as it has lost frames meanwhile.
+  // Where that doesn't tell, because frames came late, each camera still goes on from where it was,
+  // or by as many IDs as it has lost frames meanwhile.
   if (!member.count.CountsAlike()) return false;
   // The last frames before the gap may have come late.
   for (int age = 1; age < member.frames.Known(); ++age) {
-    const UnmatchedFrames::Entry &now = member.frames[0], &before = member.frames[age];
+    const UnmatchedFrames::Entry& before = member.frames[age];
     const int step = IDsAhead(now.id, before.id);
-    const double lost = (now.time_stamp - before.time_stamp) / IDPeriod();
-    const bool goes_on = step > 0 && step <= longest_step + lost;
+    const int lost = IDsBetween(before.time_stamp, now.time_stamp);
+    // The low bytes may have come round meanwhile.
+    const bool goes_on =
+        (step > 0 && step <= longest_step + lost) ||
+        (lost > kLongestBacklog && std::abs(IDsAhead(lost, step)) <= kLongestBacklog);
     if (goes_on && std::abs(ahead) <= kLongestBacklog + lost) return true;
   }
   return false;
@@ -371,11 +386,15 @@ bool cModuleSync::IsCountOfMost(const Member& member) const {
   for (const Member& other : members_) {
     if (&other == &member || other.frames.Known() == 0) continue;
     const double silence = now.time_stamp - other.frames[0].time_stamp;
-    if (silence > kFarApart) continue;
+    if (silence > kFarApart) {
+      // Its frames may still wait for its thread.
+      is_count_kept |= other.count.CountsAlike() && other.camera->HasWaitingData();
+      continue;
+    }
     ++others;
     alike += std::abs(IDsAhead(other.frames[0].id, now.id)) <= UnmatchedFrames::kOldest;
-    is_count_kept |=
-        other.count.CountsAlike() && silence < UnmatchedFrames::kDepth * other.frames.Interval();
+    const double interval = std::max(other.frames.Interval(), IDPeriod());  // less in a burst
+    is_count_kept |= other.count.CountsAlike() && silence < UnmatchedFrames::kDepth * interval;
   }
   // One that counts for itself comes past the others' IDs from time to time.
   return (2 * alike >= others && member.count.MaySlip()) ||
@@ -463,8 +482,9 @@ cModuleSync::Sight cModuleSync::Look(const Member& member, const Instant& instan
   if (member.overdue >= kPatience) return {Sight::kMissing};
   if (frames.Known() == 0) return {Sight::kComing};
   // Where only arrival tells, the next frame may come early by half of the tolerance.
+  const double since = frames[0].time_stamp - instant.arrival;
   const bool has_passed =
-      counts ? frames[0].time_stamp >= instant.arrival && frames.HasPassed(instant.id)
+      counts ? since >= 0 && (frames.HasPassed(instant.id) || since > FarApart())
              : frames[0].time_stamp + frames.Interval() > instant.arrival + 1.5 * Nearby();
   return {has_passed ? Sight::kMissing : Sight::kComing};
 }
@@ -486,6 +506,11 @@ double cModuleSync::IDPeriod() const {
   return 1.0 / (own_rate > 0 ? own_rate : frame_rate_.load());
 }
 
+// How far the cameras count from one moment to another.
+int cModuleSync::IDsBetween(double from, double to) const {
+  return static_cast<int>(std::lround((to - from) / IDPeriod()));
+}
+
 double cModuleSync::FarApart() const { return std::max(kFarApart, kFarApartFrames * IDPeriod()); }
 
 // False when no group is free.
@@ -495,13 +520,16 @@ bool cModuleSync::Post(Instant& instant, const Selection& selection) {
   const FrameGroup::Modes mode = ModeOf(instant, selection);
   const std::optional<GroupClock::Reading> counter = ReadCounter(instant, selection);
   const Arrival arrival = FillGroup(*group, selection);
+  const double time = counter ? group_clock_.FromFrameID(*counter, arrival.mean)
+                              : group_clock_.FromArrival(arrival.mean);
   for (std::size_t i = 0; i < members_.size(); ++i) {
-    if (selection[i] != UnmatchedFrames::kNotFound) members_[i].last_instant = instant.number;
+    if (selection[i] == UnmatchedFrames::kNotFound) continue;
+    members_[i].last_instant = instant.number;
+    const int id = members_[i].frames[selection[i]].id;
+    if (IDsAhead(id, instant.id) == 0) members_[i].mark = {id, group_clock_.Count()};
   }
   instant.state = Instant::State::kDelivered;
-  PostGroup(*group, mode, arrival,
-            counter ? group_clock_.FromFrameID(*counter, arrival.mean)
-                    : group_clock_.FromArrival(arrival.mean));
+  PostGroup(*group, mode, arrival, time);
   return true;
 }
 
@@ -520,7 +548,8 @@ FrameGroup::Modes cModuleSync::ModeOf(const Instant& instant, const Selection& s
   return FrameGroup::kHardware;
 }
 
-// Of a camera that counts like most; nothing when the group has none.
+// Of a camera that counts like most, and best of one that did so in the last group; nothing when
+// the group has none.
 std::optional<GroupClock::Reading> cModuleSync::ReadCounter(const Instant& instant,
                                                             const Selection& selection) const {
   const Member* chosen = nullptr;
@@ -528,13 +557,14 @@ std::optional<GroupClock::Reading> cModuleSync::ReadCounter(const Instant& insta
   for (std::size_t i = 0; i < members_.size(); ++i) {
     if (selection[i] == UnmatchedFrames::kNotFound) continue;
     const int own_id = members_[i].frames[selection[i]].id;
-    const bool read_before = members_[i].camera == group_clock_.CounterCamera();
-    if (IDsAhead(own_id, instant.id) != 0 || (chosen != nullptr && !read_before)) continue;
+    const bool was_in_last = members_[i].mark && members_[i].mark->count == group_clock_.Count();
+    if (IDsAhead(own_id, instant.id) != 0 || (chosen != nullptr && !was_in_last)) continue;
     chosen = &members_[i];
     id = own_id;
+    if (was_in_last) break;
   }
   if (chosen == nullptr) return {};
-  return GroupClock::Reading{.camera = chosen->camera,
+  return GroupClock::Reading{.before = chosen->mark,
                              .id = id,
                              .id_bits = chosen->camera->FrameIDBits(),
                              .period = IDPeriod(),

@@ -141,6 +141,7 @@ class cModuleSync final : public cCameraModule {
   bool IsExpected(FrameCamera& camera, int id) const;
   double Nearby() const;
   double IDPeriod() const;  // seconds from one frame ID to the next
+  int IDsBetween(double from, double to) const;
   double FarApart() const;  // seconds
 
   bool Post(Instant& instant, const Selection& selection);

@@ -4,7 +4,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <deque>
 #include <map>
 #include <memory>
 #include <random>
@@ -759,6 +761,111 @@ TEST_F(CaptureTest, CatchesUpAfterAPauseOfTheComputer) {
           5e-4, 2.5);
   Capture({{0, 151}, {1, 151}}, 1, 2.51);
   EXPECT_NEAR(groups_.back().time - groups_.front().time, 2.5, 1e-9);
+}
+
+// The program stands still from time to time. Some frames wait for their cameras' threads
+// meanwhile, the others are lost, and then each thread works off what it finds.
+class StallTest : public CaptureTest {
+ protected:
+  static constexpr int kCameras = 8, kInstants = 4000;
+  static constexpr double kSeldom = 3;  // seconds from one stall to the next, on average
+
+  struct Stalls {
+    const char* what;
+    double longest;          // seconds
+    int kept;                // frames of the first camera that can wait
+    int kept_more = 0;       // of each further one
+    double loss = 0;         // part of the frames that get lost besides
+    int leap = 0;            // IDs by which the first camera's counter is off
+    bool read_late = false;  // frames are stamped only when they are read, as those of USB cameras
+  };
+
+  double Pick(double from, double to) { return std::uniform_real_distribution(from, to)(random_); }
+
+  void Capture(const Stalls& stalls) {
+    double end = 0;
+    for (int i = 0; i < kInstants; ++i) {
+      const double taken = 1 + i * kPeriod;
+      const bool begins = taken > end + 0.2 && Pick(0, 1) < kPeriod / kSeldom;
+      if (begins) end = taken + Pick(0, stalls.longest);
+      for (int camera = 0; camera < kCameras; ++camera) {
+        const int room = stalls.kept + camera * stalls.kept_more;
+        if (std::ssize(waiting_[camera]) >= room || Pick(0, 1) < stalls.loss) continue;
+        const int leap = camera == 0 && i >= 20 ? stalls.leap : 0;
+        const int id = 5000 + 256 * camera + i + leap;
+        waiting_[camera].push_back({taken + Pick(0, 0.002), camera, id});
+        ++frames_;
+      }
+      if (taken >= end) Read(60, stalls.read_late ? taken + 0.002 : 0);
+    }
+    Read(5000, stalls.read_late ? 1 + kInstants * kPeriod : 0);
+  }
+
+  // The threads take turns at random, each for a few frames.
+  void Read(int turns, double now) {
+    for (int i = 0; i < kCameras; ++i) Camera(i).has_waiting_data = !waiting_[i].empty();
+    for (; turns > 0; --turns) {
+      const int camera = std::uniform_int_distribution(0, kCameras - 1)(random_);
+      auto& waiting = waiting_[camera];
+      for (double frames = Pick(0, 5); frames > 0 && !Camera(camera).IsAhead(); --frames) {
+        if (waiting.empty()) break;
+        const Arrival next = waiting.front();
+        waiting.pop_front();
+        Camera(camera).has_waiting_data = !waiting.empty();
+        const double time = now > 0 ? now += 1e-6 : next.time;
+        instants_[camera][time] = static_cast<int>((next.time - 1) / kPeriod + 1e-6);
+        EXPECT_TRUE(Camera(camera).Post(next.id, time));
+        for (SeenGroup& group : TakeGroups()) groups_.push_back(std::move(group));
+      }
+    }
+  }
+
+  int InstantOf(const SeenGroup& group, std::size_t frame) {
+    return instants_[group.cameras[frame]].at(group.arrivals[frame]);
+  }
+
+  std::array<std::deque<Arrival>, kCameras> waiting_;
+  std::array<std::map<double, int>, kCameras> instants_;  // by the frames' time stamps
+  int frames_ = 0;                                        // that were kept
+};
+
+TEST_F(StallTest, EachInstantHasItsGroupAndItsTime) {
+  const Stalls kCases[] = {
+      {"short", 0.3, 50},
+      {"short, but most is lost", 0.5, 8, 2},
+      {"long", 5, 40},
+      {"long, and some cameras' frames need less room", 5, 20, 5},
+      {"long, on a network that loses frames", 5, 20, 5, 0.02},
+      {"long, and one camera counts otherwise", 5, 20, 5, 0, 100},
+      {"short, with USB cameras", 0.5, 4, 0, 0, 0, true},
+  };
+  for (const Stalls& stalls : kCases) {
+    for (int seed = 0; seed < 3; ++seed) {
+      SCOPED_TRACE(testing::Message() << stalls.what << ", seed " << seed);
+      random_.seed(seed);
+      groups_.clear();
+      cameras_.clear();
+      instants_ = {};
+      frames_ = 0;
+      AddCameras(kCameras);
+      sync_.ResetTimeStamp();
+      Capture(stalls);
+
+      int last_instant = -1, grouped = 0;
+      for (const SeenGroup& group : groups_) {
+        const int instant = InstantOf(group, 0);
+        ASSERT_GT(instant, last_instant);
+        last_instant = instant;
+        ASSERT_NEAR(group.time, instant * kPeriod, kPeriod / 2);
+        for (std::size_t i = 0; i < group.cameras.size(); ++i) {
+          ASSERT_EQ(InstantOf(group, i), instant) << "camera " << group.cameras[i];
+          ++grouped;
+        }
+      }
+      EXPECT_GE(grouped, 0.998 * frames_);
+      ExpectAllFramesBack();
+    }
+  }
 }
 
 TEST_F(CaptureTest, SurvivesARestartOfTheLibraryClock) {

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <optional>
 
+#include "camera-library/core/modules/group_clock.h"
 #include "camera-library/core/modules/unmatched_frames.h"
 
 namespace Vistrel {
@@ -51,7 +53,8 @@ struct SynchronisedCamera {
   UnmatchedFrames frames = {};
   CountAgreement count = {};
   std::int64_t last_instant = 0;  // the number of the last one whose group has a frame of it
-  int overdue = 0;                // how many instants have waited in vain since its latest frame
+  std::optional<GroupClock::Mark> mark = {};  // the last one where it counted like most
+  int overdue = 0;  // how many instants have waited in vain since its latest frame
 };
 
 }  // namespace Vistrel
