@@ -1,6 +1,7 @@
 #include "camera-library/core/modules/instants.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "camera-library/core/modules/unmatched_frames.h"
@@ -79,10 +80,22 @@ void Instants::LookAgain() {
 double Instants::Interval() const {
   if (instants_.size() < 2) return 0;
   const Instant &first = instants_.front(), &last = instants_.back();
-  // Greyscale images may all carry the same ID.
+  const double duration = std::max(last.arrival - first.arrival, 0.0);
   const int counted = IDsAhead(last.id, first.id);
-  const int steps = counted > 0 ? counted : static_cast<int>(instants_.size()) - 1;
-  return std::max(last.arrival - first.arrival, 0.0) / steps;
+  if (counted > 0) return duration / counted;
+
+  // Greyscale images may all carry the same ID, so that nobody knows how many a pause has cost.
+  const int count = static_cast<int>(instants_.size()) - 1;
+  if (count == 1) return duration;
+  std::array<double, kMost> steps;
+  for (int i = 0; i < count; ++i) {
+    steps[i] = std::max(instants_[i + 1].arrival - instants_[i].arrival, 0.0);
+  }
+  const auto end = steps.begin() + count, middle = steps.begin() + (count - 1) / 2;
+  const double longest = *std::max_element(steps.begin(), end);
+  std::nth_element(steps.begin(), middle, end);
+  // Many may come at once after the pause, which makes the median too short.
+  return std::max(*middle, (duration - longest) / (count - 1));
 }
 
 }  // namespace Vistrel

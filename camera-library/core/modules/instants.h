@@ -49,7 +49,7 @@ class Instants {
   void LookAgain();
   void Clear() { instants_.clear(); }
 
-  // Seconds from one to the next; 0 when there haven't been two.
+  // Seconds from one to the next, whatever pauses lie between them; 0 when there haven't been two.
   double Interval() const;
 
  private:

@@ -37,8 +37,8 @@ constexpr double kClockRestart = 1;
 constexpr double kNearby = 0.7;
 
 // A network may deliver a frame twice, one right after the other. What has the same ID but comes
-// later than this part of the above is another image of a camera that doesn't count.
-constexpr double kTwice = 0.25;
+// later than this, in seconds, is another image of a camera that doesn't count.
+constexpr double kTwice = 0.001;
 
 // How many frame IDs cameras may be apart while they catch up after a stall.
 constexpr int kLongestBacklog = 16;
@@ -301,7 +301,7 @@ Instant* cModuleSync::FindInstant(const Member& member, const UnmatchedFrames::E
 bool cModuleSync::JoinInstant(const Member& member, int age) {
   const UnmatchedFrames::Entry& entry = member.frames[age];
   const bool counts = !member.frames.RepeatsID();
-  if (!counts && entry.time_stamp - member.frames[age + 1].time_stamp < kTwice * Nearby()) {
+  if (!counts && entry.time_stamp - member.frames[age + 1].time_stamp < kTwice) {
     return false;
   }
   Instant* instant = FindInstant(member, entry);

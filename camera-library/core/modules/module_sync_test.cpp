@@ -706,6 +706,27 @@ TEST_F(CaptureTest, TimesGreyscaleFramesThatAllCarryTheSameID) {
   ExpectSoundTake(0.0085);
 }
 
+TEST_F(CaptureTest, GreyscaleFramesGoOnAfterAPauseAndAtAnotherRate) {
+  for (const int count : {1, 3}) {
+    SCOPED_TRACE(count);
+    groups_.clear();
+    cameras_.clear();
+    AddCameras(count);
+    double start = 1;
+    for (const double period : {0.033, 0.004, 0.02, 0.01}) {
+      std::vector<Stream> streams;
+      for (int i = 0; i < count; ++i) {
+        streams.push_back({.camera = i, .jitter = 0.001, .period = period, .id_step = 0});
+      }
+      const std::size_t before = groups_.size();
+      Capture(streams, 100 * period, start);
+      EXPECT_GE(groups_.size() - before, 98u) << period;
+      start += 100 * period + 3;
+    }
+    ExpectAllFramesBack();
+  }
+}
+
 TEST_F(CaptureTest, GroupsACameraWithoutCountedIDsByArrivalWithoutGaps) {
   AddCameras(3);
   Capture({{0}, {.camera = 1, .id_step = 0}, {2}}, 10);
