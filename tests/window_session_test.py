@@ -45,6 +45,8 @@ class Session(CameraRoadTest):
         process = subprocess.Popen([ROOT / "run", f"--simulate={scene}"], env=environment)
         self.addCleanup(process.wait)
         self.addCleanup(process.kill)
+        # The window opens only when its project is written, which has a patience of its own.
+        wait_until((self.folder / f"Kinetra/Simulated {scene}/Simulated {scene}.mcp").exists, "the scene's project")
         self.desktop.wait_for(f"^Simulated {scene}")
         return process
 
