@@ -230,6 +230,10 @@ void CCustomSliderCtrl::PaintTicks(QPainter& painter) const {
     const int length = painter.fontMetrics().horizontalAdvance(number);
     const double left = std::max<double>(
         Theme::kStep, std::min<double>(x - length / 2.0, width() - length - Theme::kStep));
+    const double from_marker = left + length / 2.0 - XOfFrame(position_);
+    const bool touches_marker = std::abs(from_marker) < kMarkerReach + length / 2.0;
+    if (touches_marker && frame != position_) continue;  // it would pass for the marker's frame
+
     painter.setPen(isEnabled() ? Theme::kText : Theme::kDisabled);
     painter.drawText(QPointF(left, kRulerHeight - Theme::kStep), number);
   }

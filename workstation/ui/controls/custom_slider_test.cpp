@@ -72,6 +72,19 @@ TEST_F(CustomSlider, GoesWhereThePointerIs) {
   EXPECT_EQ(slider_.GetPos(), 500'000);
 }
 
+TEST_F(CustomSlider, ShowsNoNumberOnItsMarkerButThatOfItsFrame) {
+  const auto is_marker_numbered = [this](int frame) {
+    slider_.SetPos(frame, true);
+    const QImage picture = slider_.grab({10 + frame * 10 - 4, 15, 9, 8}).toImage();
+    QImage plain(picture.size(), picture.format());
+    plain.fill(picture.pixelColor(0, picture.height() - 1));
+    return picture != plain;
+  };
+  EXPECT_TRUE(is_marker_numbered(50));
+  EXPECT_FALSE(is_marker_numbered(49));
+  EXPECT_FALSE(is_marker_numbered(51));
+}
+
 TEST_F(CustomSlider, WrapsOrStopsAtTheEndOfRangeOrView) {
   slider_.SetRange(50, 400);
   slider_.SetPos(398, true);
