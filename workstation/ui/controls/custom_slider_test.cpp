@@ -73,16 +73,18 @@ TEST_F(CustomSlider, GoesWhereThePointerIs) {
 }
 
 TEST_F(CustomSlider, ShowsNoNumberOnItsMarkerButThatOfItsFrame) {
+  slider_.SetRange(0, 1000);
+  slider_.SetView(0, 1000);
   const auto is_marker_numbered = [this](int frame) {
     slider_.SetPos(frame, true);
-    const QImage picture = slider_.grab({10 + frame * 10 - 4, 15, 9, 8}).toImage();
+    const QImage picture = slider_.grab({10 + frame - 4, 15, 9, 8}).toImage();
     QImage plain(picture.size(), picture.format());
     plain.fill(picture.pixelColor(0, picture.height() - 1));
     return picture != plain;
   };
-  EXPECT_TRUE(is_marker_numbered(50));
-  EXPECT_FALSE(is_marker_numbered(49));
-  EXPECT_FALSE(is_marker_numbered(51));
+  EXPECT_TRUE(is_marker_numbered(500));
+  EXPECT_FALSE(is_marker_numbered(499));
+  EXPECT_FALSE(is_marker_numbered(501));
 }
 
 TEST_F(CustomSlider, WrapsOrStopsAtTheEndOfRangeOrView) {
