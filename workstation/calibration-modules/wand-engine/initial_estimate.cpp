@@ -113,7 +113,11 @@ void SetInitialIntrinsics(const WandCameras& cameras, int option, int chosen_opt
     const Vistrel::CameraTraits& traits = Vistrel::TraitsOf(camera->camera.Revision());
     if (traits.wand_lenses == kEarlier)
       FitLens(LensOfEarlierModels(settings.lensOption), camera->lens);
-    if (traits.wand_lenses == kLater) {
+    // The lenses of later models are for images of 640 pixels. An Ethernet camera has its own.
+    if (traits.wand_lenses == kLater && traits.is_ethernet && traits.lens) {
+      const auto& [fx, fy, k1, k2, k3] = *traits.lens;
+      FitLens({fx, k1, k2, k3}, camera->lens);
+    } else if (traits.wand_lenses == kLater) {
       FitLens(LensOfLaterModels(option > 0 ? option : chosen_option), camera->lens);
     }
     if (traits.wand_lens) {

@@ -205,9 +205,10 @@ TEST_F(WandSteps, NominalLensesGoByRevisionAndOption) {
   const struct {
     int revision, lens_option, option;
     double focal, k1;
-  } cases[] = {{21, -2, 1, 1206, 0.148853},  {21, 4, -1, 405, 0.3},  {11, 3, -1, 1054, 0.128},
-               {11, -2, 2, 776, 0.12066932}, {12, -2, 1, 605, 0.09}, {12, -2, -1, 740, 7},
-               {9, 2, -1, 960, 7},           {12, -1, -1, 1, 7}};
+  } cases[] = {
+      {21, -2, 1, 1206, 0.148853},  {21, 4, -1, 405, 0.3},  {11, 3, -1, 1054, 0.128},
+      {11, -2, 2, 776, 0.12066932}, {12, -2, 1, 605, 0.09}, {12, -2, -1, 740, 7},
+      {9, 2, -1, 960, 7},           {12, -1, -1, 1, 7},     {26, -2, 1, 1910, 0.12066932022571564}};
   for (const auto& [revision, lens_option, option, focal, k1] : cases) {
     live_.devices[0]->SetRevision(revision);
     settings_.lensOption = lens_option;
