@@ -18,9 +18,12 @@ constexpr int kTrust = 10;
 // The same where arrivals have been timing the groups.
 constexpr int kTrustAfterArrivals = 2;
 
-// How long a pause of the computer may be after which the groups catch up with real time. A frame
-// rate that is set a little too high saves up the same, so it must not be much.
+// How long a pause of the computer may be after which the groups catch up with real time.
 constexpr double kLongestPause = 10;  // seconds
+
+// A frame rate that is set a little too high saves up the same in the course of a take. So this
+// part of each group's time is forgotten again, which is little until the groups have caught up.
+constexpr double kForgotten = 0.01;
 
 }  // namespace
 
@@ -47,7 +50,8 @@ double GroupClock::FromFrameID(const Reading& reading, double arrival) {
   }
   if (id_time_ + reading.shutter_delay == counted) {
     offset_ = counted - arrival;
-    best_offset_ = started_ ? std::clamp(best_offset_, offset_, offset_ + kLongestPause) : offset_;
+    const double best = best_offset_ - kForgotten * reading.period;
+    best_offset_ = started_ ? std::clamp(best, offset_, offset_ + kLongestPause) : offset_;
   }
   started_ = from_id_ = true;
   return time_ = time;

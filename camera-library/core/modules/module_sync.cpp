@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <cstring>
 #include <limits>
 #include <string>
@@ -37,8 +38,10 @@ constexpr double kClockRestart = 1;
 constexpr double kNearby = 0.7;
 
 // A network may deliver a frame twice, one right after the other. What has the same ID but comes
-// later than this, in seconds, is another image of a camera that doesn't count.
+// later than this, in seconds, or than this part of the above, is another image of a camera that
+// doesn't count.
 constexpr double kTwice = 0.001;
+constexpr double kTwiceOfNearby = 0.25;
 
 // How many frame IDs cameras may be apart while they catch up after a stall.
 constexpr int kLongestBacklog = 16;
@@ -56,6 +59,14 @@ bool DeliversMoreIDs(const SynchronisedCamera& member) {
   const int step = frames.Known() > 1 ? IDsAhead(frames[0].id, frames[1].id) : 0;
   return step > 0 && step < member.camera->FrameIDStep() && member.camera->IsStarted() &&
          member.camera->State() != eCameraState::kDisconnected;
+}
+
+// How far the camera has counted from one of its IDs to the other. One that was switched off and
+// begins anew shows it in the whole ID, hardly in the low byte.
+int IDsCounted(const FrameCamera& camera, int from, int to) {
+  const int unused_bits = 32 - camera.FrameIDBits();
+  const auto step = static_cast<std::uint32_t>(to) - static_cast<std::uint32_t>(from);
+  return static_cast<std::int32_t>(step << unused_bits) >> unused_bits;
 }
 
 int TextWidth(const char* text) {
@@ -301,9 +312,8 @@ Instant* cModuleSync::FindInstant(const Member& member, const UnmatchedFrames::E
 bool cModuleSync::JoinInstant(const Member& member, int age) {
   const UnmatchedFrames::Entry& entry = member.frames[age];
   const bool counts = !member.frames.RepeatsID();
-  if (!counts && entry.time_stamp - member.frames[age + 1].time_stamp < kTwice) {
-    return false;
-  }
+  const double twice = std::min(kTwice, kTwiceOfNearby * Nearby());
+  if (!counts && entry.time_stamp - member.frames[age + 1].time_stamp < twice) return false;
   Instant* instant = FindInstant(member, entry);
   if (instant == nullptr && counts) {
     instant = instants_.NameUncounted(entry.id, entry.time_stamp, Nearby());
@@ -359,7 +369,8 @@ bool cModuleSync::FitsCount(const Member& member) {
       std::abs(IDsAhead(ahead, expected)) <= UnmatchedFrames::kOldest) {
     return true;
   }
-  const int longest_step = UnmatchedFrames::kOldest + member.camera->FrameIDStep();
+  // The next frame of one that skips IDs may be further ahead by those.
+  const int longest_step = UnmatchedFrames::kOldest + member.camera->FrameIDStep() - 1;
   if (ahead > 0 && ahead <= longest_step) return true;
   // Where that doesn't tell, because frames came late, each camera still goes on from where it was,
   // or by as many IDs as it has lost frames meanwhile.
@@ -367,12 +378,12 @@ bool cModuleSync::FitsCount(const Member& member) {
   // The last frames before the gap may have come late.
   for (int age = 1; age < member.frames.Known(); ++age) {
     const UnmatchedFrames::Entry& before = member.frames[age];
-    const int step = IDsAhead(now.id, before.id);
+    const int step = IDsCounted(*member.camera, before.id, now.id);
     const int lost = IDsBetween(before.time_stamp, now.time_stamp);
-    // The low bytes may have come round meanwhile.
-    const bool goes_on =
-        (step > 0 && step <= longest_step + lost) ||
-        (lost > kLongestBacklog && std::abs(IDsAhead(lost, step)) <= kLongestBacklog);
+    // A narrow counter may have come round meanwhile.
+    const bool goes_on = (step > 0 && step <= longest_step + lost) ||
+                         (lost > kLongestBacklog &&
+                          std::abs(IDsCounted(*member.camera, step, lost)) <= kLongestBacklog);
     if (goes_on && std::abs(ahead) <= kLongestBacklog + lost) return true;
   }
   return false;

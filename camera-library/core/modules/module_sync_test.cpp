@@ -592,14 +592,31 @@ TEST_F(CaptureTest, ACounterThatLeapsCostsNoFrame) {
   AddCameras(4);
   Capture({{0}, {1}, {2}, {3}}, 2);
   int id = 200;
-  for (const int leap : {100, -100, 50, 0}) {
+  for (const int leap : {4, 100, -100, 50, 0}) {
     Capture({{0, id}, {1, id}, {2, id + leap}, {3, id}}, 2, 1 + id * kPeriod);
     id += 200;
   }
-  EXPECT_EQ(groups_.size(), 1000u);
+  EXPECT_EQ(groups_.size(), 1200u);
   for (const SeenGroup& group : groups_) ASSERT_EQ(group.ids.size(), 4u) << group.FirstArrival();
-  EXPECT_EQ(CountMode(FrameGroup::kHardware, 9), 200);
+  EXPECT_EQ(CountMode(FrameGroup::kHardware, 11), 200);
   ExpectSoundTake(0.0125);
+}
+
+// By chance the new count may be near the others'.
+TEST_F(CaptureTest, ACameraThatWasSwitchedOffAndCountsFromZeroCostsTheOthersNothing) {
+  for (int apart = -20; apart <= 20; ++apart) {
+    SCOPED_TRACE(apart);
+    groups_.clear();
+    cameras_.clear();
+    AddCameras(4);
+    const int back = 150 * 256 + apart, off = back - 500;
+    Capture({{0, off - 100}, {1, off - 100}, {2, off - 100}, {3, off - 100}}, 1, 1);
+    Capture({{0, off}, {1, off}, {2, off}}, 5, 2);
+    Capture({{0, back}, {1, back}, {2, back}, {3, 0}}, 1, 7);
+    EXPECT_NEAR(groups_.size(), 700, UnmatchedFrames::kDepth);  // the last ones may wait for it
+    for (const SeenGroup& group : groups_) ASSERT_GE(group.ids.size(), 3u) << group.FirstArrival();
+    ExpectAllFramesBack();
+  }
 }
 
 TEST_F(CaptureTest, GoesOnByArrivalWhileACameraIsSilent) {
@@ -727,6 +744,16 @@ TEST_F(CaptureTest, GreyscaleFramesGoOnAfterAPauseAndAtAnotherRate) {
   }
 }
 
+TEST_F(CaptureTest, TakesQuickGreyscaleFramesForNoDuplicates) {
+  AddCameras(2);
+  sync_.SetFrameRate(1000);
+  Capture({{.camera = 0, .jitter = 0.0003, .period = 0.001, .id_step = 0},
+           {.camera = 1, .jitter = 0.0003, .period = 0.001, .id_step = 0}},
+          2);
+  EXPECT_GE(groups_.size(), 1990u);
+  ExpectAllFramesBack();
+}
+
 TEST_F(CaptureTest, GroupsACameraWithoutCountedIDsByArrivalWithoutGaps) {
   AddCameras(3);
   Capture({{0}, {.camera = 1, .id_step = 0}, {2}}, 10);
@@ -771,6 +798,14 @@ TEST_F(CaptureTest, DoesNotLeapWithTheCounters) {
   Capture({{0, 150}, {1, 150}}, 1, 6);  // 50 IDs in no time
   EXPECT_EQ(CountMode(FrameGroup::kHardware), 200);
   ExpectSoundTake(0.005);
+}
+
+TEST_F(CaptureTest, KeepsItsTimeWhenCountersLeapLateInATakeWhoseRateIsSetTooHigh) {
+  AddCameras(2);
+  sync_.SetFrameRate(100.5);
+  Capture({{0}, {1}}, 600);
+  Capture({{0, 60250}, {1, 60250}}, 1, 601);
+  EXPECT_NEAR(groups_.back().time - groups_.front().time, 601 / 1.005, 0.05);
 }
 
 TEST_F(CaptureTest, CatchesUpAfterAPauseOfTheComputer) {
