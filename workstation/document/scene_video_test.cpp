@@ -185,9 +185,12 @@ TEST_F(SceneVideos, PlayWheneverTheCamerasRunAndThePreviewIsOn) {
 
 TEST_F(SceneVideos, ThatFailCostNoTakeAndOneSentence) {
   CAVCamera& camera = BeginFilming();
-  const auto film = [&] {
-    const uint64_t before = CountPictures(camera);
-    ASSERT_TRUE(Eventually([&] { return CountPictures(camera) > before + 5; }));
+  // On a busy machine the first pictures that come are older than the take, and not in its film.
+  const auto film = [&](uintmax_t bytes) {
+    ASSERT_TRUE(Eventually([&] {
+      const std::string file = camera.GetOutputFilename();
+      return !file.empty() && std::filesystem::file_size(file) >= bytes;
+    }));
   };
   std::optional<SmallDisk> disk;
   const struct {
@@ -197,9 +200,13 @@ TEST_F(SceneVideos, ThatFailCostNoTakeAndOneSentence) {
   } cases[] = {
       {"it is unplugged", [] {},
        [&] {
-         film();
+         film(1);
          machine_.Cause("Lumora Camera.unplugged");
-         std::this_thread::sleep_for(std::chrono::milliseconds(2500));
+         uint64_t before = 0;
+         do {  // until the last ones that were on their way have come
+           before = CountPictures(camera);
+           std::this_thread::sleep_for(std::chrono::milliseconds(2500));
+         } while (CountPictures(camera) > before);
        },
        true},
       {"it is still away", [] {}, [] {}, false},
@@ -209,12 +216,7 @@ TEST_F(SceneVideos, ThatFailCostNoTakeAndOneSentence) {
          FollowScenePreview();
          disk.emplace(200'000);
        },
-       [&] {
-         film();
-         ASSERT_TRUE(Eventually(
-             [&] { return std::filesystem::file_size(camera.GetOutputFilename()) >= 200'000; }));
-       },
-       true},
+       [&] { film(200'000); }, true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);
@@ -224,7 +226,7 @@ TEST_F(SceneVideos, ThatFailCostNoTakeAndOneSentence) {
     Record(true, c.during);
     disk.reset();
     EXPECT_EQ(Takes().size(), takes + 1);
-    EXPECT_EQ(Videos().size(), videos + (c.has_video ? 1 : 0));
+    ASSERT_EQ(Videos().size(), videos + (c.has_video ? 1 : 0));
     ASSERT_EQ(shown_.size(), 1U);
     EXPECT_THAT(shown_[0], HasSubstr(kFilming));
     if (!c.has_video) {

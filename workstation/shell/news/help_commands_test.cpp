@@ -89,10 +89,13 @@ class HelpMenu : public testing::Test {
     if (!socket.peek(socket.bytesAvailable()).endsWith("\r\n\r\n")) return;
     const QByteArray request = socket.readAll();
     requests_.push_back(request.toStdString());
-    const auto reply = replies_.find(QUrl(request.split(' ')[1]).path().toStdString());
-    socket.write(QByteArray::fromStdString(
-        reply != replies_.end() ? reply->second : "HTTP/1.0 404 Not Found\r\n\r\n"));
-    socket.disconnectFromHost();
+    const auto found = replies_.find(QUrl(request.split(' ')[1]).path().toStdString());
+    std::string reply = found != replies_.end() ? found->second : "HTTP/1.0 404 Not Found\r\n\r\n";
+    // The client hangs up. If the server did, a client that is held up would take that for a lost
+    // request and send it again.
+    const size_t head = reply.find("\r\n\r\n");
+    reply.insert(head, "\r\nContent-Length: " + std::to_string(reply.size() - head - 4));
+    socket.write(QByteArray::fromStdString(reply));
   }
   // Up to the question about the update, which comes last.
   void StartUp() {
