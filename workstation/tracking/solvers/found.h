@@ -36,6 +36,12 @@ inline float GetLargestSkeletonError(float presence) {
 }
 // By how much two markers of a bone may differ from their distance, since skin moves.
 inline constexpr float kBonePairTolerance = 0.006F;
+// The same on an upper arm and its like (see Rig::HasSoftSkin): hanging, it carries its markers a
+// centimetre or more away from where the T-pose had them.
+inline constexpr float kSoftPairTolerance = 0.030F;
+// Metres rms that a skeleton may leave when such a bone was found only by that. Most others who are
+// about as tall as the performer leave more.
+inline constexpr float kLargestErrorOfSoftSkeleton = 0.007F;
 // Radians from the reference rotation. Knees bend by 150 degrees; few joints go beyond 126, and
 // swapped labels do.
 inline constexpr float kLargestJointTurn = 2.75F;

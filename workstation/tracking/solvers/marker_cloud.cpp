@@ -26,6 +26,23 @@ Sightings MarkerCloud::GetSightings(const Assignment& assignment) const {
   return sightings;
 }
 
+float GetLargestPairError(const Rig& rig, int bone, const Assignment& assignment,
+                          const MarkerCloud& cloud) {
+  const std::span<const int> markers = rig.GetMarkersOf(bone);
+  const std::span<const CVector3> pattern = rig.GetPatternOf(bone);
+  float largest = 0;
+  for (size_t i = 0; i < markers.size(); ++i) {
+    const int measurement = assignment[markers[i]];
+    for (size_t j = 0; measurement != kNoIndex && j < i; ++j) {
+      const int other = assignment[markers[j]];
+      if (other == kNoIndex) continue;
+      const float distance = Distance(cloud.GetPosition(measurement), cloud.GetPosition(other));
+      largest = std::max(largest, std::abs(distance - Distance(pattern[i], pattern[j])));
+    }
+  }
+  return largest;
+}
+
 void AcceptNearestOffers(std::vector<MarkerOffer>& offers, const MarkerCloud& cloud) {
   std::sort(offers.begin(), offers.end(), [](const MarkerOffer& a, const MarkerOffer& b) {
     return a.squared_distance < b.squared_distance;

@@ -69,6 +69,10 @@ class MarkerCloud {
   std::vector<Entry> by_x_;
 };
 
+// Metres by which the distance between two of a bone's markers differs most from the rig's.
+float GetLargestPairError(const Rig& rig, int bone, const Assignment& assignment,
+                          const MarkerCloud& cloud);
+
 // A measurement that a marker might be.
 struct MarkerOffer {
   float squared_distance = 0;

@@ -19,6 +19,13 @@ Rig::Rig(std::vector<Bone> bones, std::vector<Marker> markers)
     parent.limb_end = std::max(parent.limb_end, links.limb_end);
     if (links.guide != kNoIndex) parent.guide = links.guide;
   }
+  for (int bone = 1; bone < GetBoneCount(); ++bone) {
+    int limb_count = 0;
+    for (int child = bone + 1; child < GetLimbEnd(bone); child = GetLimbEnd(child)) {
+      limb_count += GetGuide(child) != kNoIndex;
+    }
+    links_[bone].has_soft_skin = GetMarkersOf(bone).size() >= 3 && limb_count == 1;
+  }
 }
 
 int Rig::GetNeededCount(int bone) const {

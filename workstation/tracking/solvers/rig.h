@@ -52,6 +52,9 @@ class Rig {
   // How many of its markers it takes to say how a bone stands: three, or all that it has when its
   // parent gives it a joint.
   int GetNeededCount(int bone) const;
+  // Whether muscles move its three or more markers against each other: where one limb goes on, as
+  // on an upper arm. Heads, hands and the trunk keep theirs in place.
+  bool HasSoftSkin(int bone) const { return links_[bone].has_soft_skin; }
 
   int CountSeen(int bone, const Sightings& sightings) const;
   // Whether enough of its guide's markers were seen.
@@ -65,6 +68,7 @@ class Rig {
     std::vector<CVector3> pattern;
     int limb_end = 0;
     int guide = kNoIndex;
+    bool has_soft_skin = false;
   };
 
   std::vector<Bone> bones_;

@@ -102,17 +102,14 @@ void SkeletonFollower::Repair(FrameAtHand& frame) {
 
 bool SkeletonFollower::IsStrained(const MarkerCloud& cloud, int bone) const {
   const std::span<const int> markers = rig_.GetMarkersOf(bone);
-  const std::span<const CVector3> pattern = rig_.GetPatternOf(bone);
-  for (size_t i = 0; i < markers.size(); ++i) {
-    if (assignment_[markers[i]] == kNoIndex) continue;
-    const CVector3& seen = cloud.GetPosition(assignment_[markers[i]]);
-    if (Distance(seen, posture_.markers[markers[i]]) > kStrainedMarkerError) return true;
-    for (size_t j = 0; j < i; ++j) {
-      if (assignment_[markers[j]] == kNoIndex) continue;
-      const float distance = Distance(seen, cloud.GetPosition(assignment_[markers[j]]));
-      if (std::abs(distance - Distance(pattern[i], pattern[j])) > kBonePairTolerance) return true;
-    }
-  }
+  const auto is_far_off = [&](int marker) {
+    return assignment_[marker] != kNoIndex &&
+           Distance(cloud.GetPosition(assignment_[marker]), posture_.markers[marker]) >
+               kStrainedMarkerError;
+  };
+  if (std::ranges::any_of(markers, is_far_off)) return true;
+  const float tolerance = rig_.HasSoftSkin(bone) ? kSoftPairTolerance : kBonePairTolerance;
+  if (GetLargestPairError(rig_, bone, assignment_, cloud) > tolerance) return true;
   if (bone == 0) return false;
 
   // Two markers that have changed places turn their bone over, and unmarked ones above it share in

@@ -93,6 +93,28 @@ TEST_F(SkeletonTracking, TakesNobodyElseForThePerformer) {
   EXPECT_EQ(absent.model->GetRootBone()->tracked_frames, -306);
 }
 
+// Five centimetres less, and markers that are worn a little elsewhere, look much like moved skin.
+TEST_F(SkeletonTracking, SeldomTakesSomebodyAlmostAsTallForThePerformerWhoIsAway) {
+  using enum SkeletonTemplate;
+  int taken = 0;
+  for (const SkeletonTemplate layout : {kBody34Markers, kBody38Markers}) {
+    for (int trial = 0; trial < 100; ++trial) {
+      Stage stage;
+      stage.random.seed(trial);
+      StageActor& absent = stage.Add(MakeStagePerson(1, layout));
+      absent.Hide("");
+      StageActor& other = stage.Add(MakeStagePerson(0.97f, layout));
+      for (const auto& marker : other.truth->GetMarkers()) {
+        marker->SetLocalPosition(marker->GetLocalPosition() + stage.Scatter(0.003f));
+      }
+      stage.StrikeAnyPose(other, {0, 1, 0});
+      ModelTracker({absent.model}).Track(*stage.MakeFrame(0));
+      taken += absent.IsTracked();
+    }
+  }
+  EXPECT_LT(taken, 30);
+}
+
 TEST_F(SkeletonTracking, FindsALimbAgainWhereverItHasGone) {
   StageActor& dancer = stage_.Add(MakeStagePerson());
   stage_.ScatterStrays(20);
@@ -186,6 +208,31 @@ TEST_F(SkeletonTracking, FindsWhoWasAwayInTheOneFrameAfterAJump) {
   dancer.Hide("", false);
   tracker_->Track(*stage_.MakeFrame(time_));
   EXPECT_EQ(dancer.CountRightLabels(), 36);
+}
+
+// Muscles carry the markers of a hanging arm a centimetre away from where the T-pose had them.
+TEST_F(SkeletonTracking, FindsHangingArmsWhoseSkinHasMovedInOneFrame) {
+  using enum SkeletonTemplate;
+  for (const SkeletonTemplate layout : {kBody34Markers, kBody36Markers, kBody38Markers}) {
+    for (int trial = 0; trial < 40; ++trial) {
+      Stage stage;
+      stage.random.seed(trial);
+      StageActor& actor = stage.Add(MakeStagePerson(stage.Uniform(0.9f, 1.1f), layout));
+      for (const char* name : {"LUArm", "RUArm"}) {
+        CBone2& arm = *actor.truth->GetBones().FindByName(name);
+        for (const auto& marker : arm.GetMarkers()) {
+          marker->SetLocalPosition(marker->GetLocalPosition() + stage.Scatter(0.005f));
+        }
+        arm.PointAt(arm.GetWorldPosition() + CVector3{0, -1, stage.Uniform(-0.2f, 0.2f)}, false);
+      }
+      actor.Place({0, 1, 0}, QuaternionFromAxis({0, 1, 0}, stage.Uniform(0, 6.28f)));
+      ModelTracker({actor.model}).Track(*stage.MakeFrame(0));
+      // One of them may be too far away for this frame.
+      EXPECT_GE(actor.CountRightLabels(), actor.shown_count - 1)
+          << static_cast<int>(layout) << ", " << trial;
+      EXPECT_LT(actor.GetLargestJointError(), 0.03f) << static_cast<int>(layout) << ", " << trial;
+    }
+  }
 }
 
 // Those who are away look for their performers in turns, but when some come back they all compare.

@@ -308,6 +308,12 @@ std::vector<PatternMatch> SkeletonSearch::FindBone(int bone, const SkeletonGuess
   const int least_count = whole_bones_only_ ? needed : std::max(needed - 1, 1);
   std::vector<PatternMatch> matches =
       FindPattern({pattern, kBonePairTolerance, least_count, 1, admits}, cloud_);
+  // Where muscles move the skin, all markers that fit loosely say more than some that fit well.
+  if (rig_.HasSoftSkin(bone) && (matches.empty() || matches.front().count < needed)) {
+    const std::vector<PatternMatch> moved =
+        FindPattern({pattern, kSoftPairTolerance, needed, 0, admits}, cloud_);
+    matches.insert(matches.end(), moved.begin(), moved.end());
+  }
   // A single marker fits everywhere. It is likely where the limb needs to turn least.
   const std::span<const int> markers = rig_.GetMarkersOf(bone);
   const auto rank = [&](const PatternMatch& match) {
@@ -435,5 +441,17 @@ float SkeletonSearch::GetPresence(const SkeletonGuess& guess) const {
   const float presence = share >= kShareOfWholeSkeleton ? share : share - strangers / marker_count;
   const float error =
       std::sqrt(GetSquaredErrors(cloud_.GetSightings(guess.assignment), guess.posture) / count);
-  return error <= GetLargestSkeletonError(presence) ? presence : 0;
+  float largest_error = GetLargestSkeletonError(presence);
+  if (HasMovedSkin(guess)) largest_error = std::min(largest_error, kLargestErrorOfSoftSkeleton);
+  return error <= largest_error ? presence : 0;
+}
+
+bool SkeletonSearch::HasMovedSkin(const SkeletonGuess& guess) const {
+  for (int bone = 1; bone < rig_.GetBoneCount(); ++bone) {
+    if (rig_.HasSoftSkin(bone) &&
+        GetLargestPairError(rig_, bone, guess.assignment, cloud_) > kBonePairTolerance) {
+      return true;
+    }
+  }
+  return false;
 }

@@ -68,6 +68,8 @@ class SkeletonSearch {
   void Reassign(SkeletonGuess& guess);
   float GetOwnCost(const SkeletonGuess& guess, int bone) const;
   float GetPresence(const SkeletonGuess& guess) const;
+  // Whether a bone's markers lie to each other as only moved skin explains.
+  bool HasMovedSkin(const SkeletonGuess& guess) const;
 
   const Rig& rig_;
   const MarkerCloud& cloud_;
