@@ -11,6 +11,13 @@ namespace {
 
 using Visibility = Eigen::Array<bool, Eigen::Dynamic, Eigen::Dynamic>;  // m x n
 
+// Whether so many of the indices fulfil the condition. Looks no further than it must.
+template <typename Condition>
+bool DoAtLeast(int count, const std::vector<int>& indices, Condition condition) {
+  for (size_t i = 0; i < indices.size() && count > 0; ++i) count -= condition(indices[i]) ? 1 : 0;
+  return count <= 0;
+}
+
 // Draws four columns that are likely to have cameras in common.
 class ColumnSampler {
  public:
@@ -53,12 +60,12 @@ class ColumnSampler {
       }
     }
     std::erase_if(candidates_, [&](int column) {
-      return std::ranges::count_if(cameras_, [&](int camera) { return visible_(camera, column); }) <
-             least_cameras;
+      return !DoAtLeast(least_cameras, cameras_,
+                        [&](int camera) { return visible_(camera, column); });
     });
     std::erase_if(cameras_, [&](int camera) {
-      return std::ranges::count_if(
-                 candidates_, [&](int column) { return visible_(camera, column); }) < remaining;
+      return !DoAtLeast(remaining, candidates_,
+                        [&](int column) { return visible_(camera, column); });
     });
   }
 

@@ -182,23 +182,26 @@ std::optional<Eigen::VectorXd> SolveDamped(const BundleProblem::NormalEquations&
   const auto camera_parameters = static_cast<int>(normal.cameras.rows());
   const Eigen::Matrix3d damping = lambda * Eigen::Matrix3d::Identity();
   std::vector<Eigen::Matrix3d> inverse_points;
-  Eigen::MatrixXd eliminated = normal.mixed;  // times the inverse of the points' blocks
+  // Times the inverse of the points' blocks.
+  Eigen::MatrixXd eliminated(normal.mixed.rows(), normal.mixed.cols());
   for (int j = 0; j < normal.points.cols() / kPointSize; ++j) {
     const Eigen::Matrix3d point = normal.points.middleCols<kPointSize>(kPointSize * j);
     inverse_points.push_back((point + damping).inverse());
-    auto columns = eliminated.middleCols<kPointSize>(kPointSize * j);
-    columns = columns.lazyProduct(inverse_points.back()).eval();
+    eliminated.middleCols<kPointSize>(kPointSize * j) =
+        normal.mixed.middleCols<kPointSize>(kPointSize * j).lazyProduct(inverse_points.back());
   }
-  RMatrix reduced = normal.cameras - Dot(eliminated, normal.mixed.transpose()).Values();
-  reduced.Values().diagonal().array() += lambda;
-  const Eigen::VectorXd point_gradient = normal.gradient.tail(normal.mixed.cols());
+  Eigen::MatrixXd reduced = eliminated * normal.mixed.transpose();
+  reduced = normal.cameras - reduced;
+  reduced.diagonal().array() += lambda;
+  const auto point_gradient = normal.gradient.tail(normal.mixed.cols());
   const RMatrix cameras = SolvePositiveDefinite(
-      reduced, Dot(eliminated, point_gradient).Values() - normal.gradient.head(camera_parameters));
+      reduced, eliminated * point_gradient - normal.gradient.head(camera_parameters));
   if (cameras.IsEmpty()) return std::nullopt;
 
   Eigen::VectorXd step(normal.gradient.size());
   step.head(camera_parameters) = cameras.Values();
-  const Eigen::VectorXd right = -(point_gradient + Dot(normal.mixed.transpose(), cameras).Values());
+  const Eigen::VectorXd right =
+      -(point_gradient + normal.mixed.transpose() * step.head(camera_parameters));
   for (size_t j = 0; j < inverse_points.size(); ++j) {
     const auto row = kPointSize * static_cast<int>(j);
     step.segment<kPointSize>(camera_parameters + row) =
