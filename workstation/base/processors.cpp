@@ -68,14 +68,12 @@ class Processors::Helpers : public tbb::task_scheduler_observer {
     CountSaving(time_alone - (Clock::now() - start));
   }
 
+  // Helpers keep the priority while they sleep, or on a busy machine they would wake up too late
+  // for the next call. Other arenas give them theirs.
   void on_scheduler_entry(bool is_helper) override {
     NoteHandover();
     if (is_helper) pthread_setschedparam(pthread_self(), policy_, &priority_);
     NoteHandover();
-  }
-  void on_scheduler_exit(bool is_helper) override {
-    constexpr sched_param kNone{};
-    if (is_helper) pthread_setschedparam(pthread_self(), SCHED_OTHER, &kNone);
   }
 
  private:
