@@ -1,6 +1,10 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cstdio>
+#include <memory>
+#include <string>
+#include <vector>
 
 #include "workstation/document/testing/tracks_for_tests.h"
 #include "workstation/document/tracks/track_operations.h"
@@ -63,6 +67,44 @@ TEST_F(StreamingConcurrencyTest, StartsAndStopsFiftyTimesWhileClientsAskAndLeave
   // The system lists a thread for a moment after it was joined.
   EXPECT_TRUE(Eventually([&] { return CountOwn("task") <= threads; }));
   EXPECT_EQ(CountOwn("fd"), open_files);
+}
+
+// The server's thread sends to many clients, the one that posts to few.
+TEST_F(StreamingConcurrencyTest, PostedPacketsStayInOrderWhileClientsComeAndGo) {
+  SkyvelServer server(SkyvelServer::kUnicast);
+  ASSERT_EQ(server.Initialize("127.0.0.1", ports_.command.number(), ports_.data.number()), 0);
+  client_.Ask(kMessageConnect);
+  std::atomic<int> crowds = 0;
+  const Repeatedly visiting([&] {
+    std::vector<std::unique_ptr<RawClient>> crowd;
+    for (int i = 0; i < 10; ++i) {
+      crowd.push_back(std::make_unique<RawClient>(ports_.command));
+      crowd.back()->Ask(kMessageConnect);
+    }
+    ++crowds;
+  });
+  int latest = 0;
+  const auto receive = [&](int patience) {
+    const ReceivedPacket received = client_.Receive(patience);
+    if (received.message_id != kMessageFrame) return false;
+    const int number = std::stoi(received.payload);
+    EXPECT_GT(number, latest);
+    latest = number;
+    return true;
+  };
+  for (int number = 1; number < 1000 || crowds < 20; ++number) {
+    sPacket packet{kMessageFrame};
+    packet.nDataBytes =
+        static_cast<uint16_t>(std::snprintf(packet.payload, sizeof(packet.payload), "%d", number));
+    server.PostPacket(&packet);
+    if (number % 5 == 0) {
+      while (receive(0)) {
+      }
+    }
+  }
+  while (receive(100)) {
+  }
+  EXPECT_GT(latest, 900);
 }
 
 TEST_F(StreamingConcurrencyTest, ModelsComeAndGoWhileTheyAreTrackedStreamedAndDescribed) {

@@ -190,16 +190,29 @@ int ServerCore::SendPacket(const sPacket& packet) {
   return sent;
 }
 
+// At once where that is quick: another thread would have to wake up first.
 void ServerCore::PostPacket(const sPacket& packet) {
+  {
+    const std::unique_lock sending(sending_lock_, std::try_to_lock);
+    if (sending && !is_any_waiting_ && SendQuickly(packet)) return;
+  }
   auto posted = std::make_shared<sPacket>();
   std::memcpy(posted.get(), &packet, DatagramSize(packet));
   posted_.Add(std::move(posted));
+  is_any_waiting_ = true;
   posted_event_.Set();
+}
+
+bool ServerCore::SendQuickly(const sPacket& packet) {
+  SendPacket(packet);
+  return true;
 }
 
 void ServerCore::SendPostedPackets() {
   while (!stop_requested_) {
     posted_event_.Wait();
+    std::lock_guard sending(sending_lock_);
+    is_any_waiting_ = false;  // before the last look at them
     while (const std::shared_ptr<sPacket> packet = posted_.Take()) {
       if (stop_requested_) return;
       SendPacket(*packet);
@@ -269,6 +282,18 @@ std::vector<sockaddr_in>::iterator UnicastServerCore::FindClientToLeaveOut() {
 int UnicastServerCore::SendPacket(const sPacket& packet) {
   if (!GetDataSocket().IsOpen()) return 0;
   std::lock_guard guard(client_lock_);
+  return SendToClients(packet);
+}
+
+bool UnicastServerCore::SendQuickly(const sPacket& packet) {
+  constexpr size_t kFewClients = 4;
+  const std::unique_lock guard(client_lock_, std::try_to_lock);
+  if (!guard || clients_.size() > kFewClients) return false;
+  if (GetDataSocket().IsOpen()) SendToClients(packet);
+  return true;
+}
+
+int UnicastServerCore::SendToClients(const sPacket& packet) {
   TakeReportsOfUnreachablePorts();
   int result = 0;
   for (const sockaddr_in& client : clients_) {

@@ -17,7 +17,7 @@
 
 // What SkyvelServer is a facade of; its header says what the operations do. A core has a command
 // socket, on which its listener thread answers requests, and a data socket for frames, with a
-// thread that sends those that were posted. This one sends them to a multicast group.
+// thread that sends posted ones when that takes a while. This one sends them to a multicast group.
 class ServerCore {
  public:
   ServerCore() = default;
@@ -51,6 +51,8 @@ class ServerCore {
   void StartThreads();
   // On the listener's thread, before the reply goes out.
   virtual void OnConnect(const sockaddr_in& /*client*/) {}
+  // On a thread that can't wait. False, and nothing is sent, when it would take a while.
+  virtual bool SendQuickly(const sPacket& packet);
 
  private:
   void ConfigureMulticast();
@@ -68,6 +70,8 @@ class ServerCore {
   std::thread sender_;
   CEvent posted_event_;
   FrameQueue<sPacket> posted_{"The stream"};
+  std::atomic<bool> is_any_waiting_{false};  // among the posted; those that follow stay behind it
+  std::mutex sending_lock_;                  // whoever sends posted packets has it
 
   std::thread listener_;
   std::atomic<bool> stop_requested_{false};
@@ -98,8 +102,10 @@ class UnicastServerCore final : public ServerCore {
 
  private:
   void OnConnect(const sockaddr_in& client) override;
+  bool SendQuickly(const sPacket& packet) override;
   int SendToClient(const sPacket& packet, const sockaddr_in& client);
-  // Both under the lock.
+  // All under the lock.
+  int SendToClients(const sPacket& packet);
   void TakeReportsOfUnreachablePorts();
   void ForgetUnreachableClients();
   std::vector<sockaddr_in>::iterator FindClientToLeaveOut();

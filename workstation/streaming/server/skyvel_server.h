@@ -59,8 +59,8 @@ class SkyvelServer {
   // Returns the datagram's length; 0 when there was nobody to send it to; -1 when it couldn't be
   // sent to the group or to one of the clients, which doesn't keep it from the others.
   int SendPacket(const sPacket* packet);
-  // For whoever must not wait for a network: the server's own thread sends the packets, in
-  // order.
+  // For whoever must not wait for a network or for many clients: then the server's own thread sends
+  // the packets. They stay in order.
   void PostPacket(const sPacket* packet);
 
   // Returns 0.

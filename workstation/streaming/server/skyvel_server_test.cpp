@@ -318,6 +318,32 @@ TEST_F(SkyvelServerTest, StreamsToAHundredClientsAtMostWhichNoComputerTakesFromA
   EXPECT_FALSE(is_streamed_to(*refused));
 }
 
+TEST_F(SkyvelServerTest, APostedPacketIsOnItsWayToAFewClientsBeforeAnyOtherThreadWakesUp) {
+  for (const int type : {SkyvelServer::kMulticast, SkyvelServer::kUnicast}) {
+    const cSocket member(
+        SkyvelHelper::CreateMultiCast(htonl(INADDR_LOOPBACK), ports_.data.number(),
+                                      inet_addr(SkyvelServer::kDefaultMulticastAddress)));
+    SkyvelServer server(type);
+    ASSERT_EQ(Start(server), 0);
+    client_.Ask(kMessageConnect);
+    if (type == SkyvelServer::kMulticast) ReceivePacket(member.Handle());  // the announcement
+    int at_once = 0;
+    for (int i = 0; i < 50; ++i) {
+      server.PostPacket(&frame_);
+      const auto receive = [&](int patience) {
+        return type == SkyvelServer::kMulticast ? ReceivePacket(member.Handle(), patience)
+                                                : client_.Receive(patience);
+      };
+      if (receive(0).payload == "abc") {
+        ++at_once;
+      } else {
+        EXPECT_EQ(receive(60000).payload, "abc");
+      }
+    }
+    EXPECT_GT(at_once, 25);  // The system may deliver some later.
+  }
+}
+
 // On a loopback network of this thread's own that carries 1 Mbit/s and queues the rest. False
 // without the right to it.
 bool EnterSlowNetwork() {
