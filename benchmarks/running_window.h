@@ -105,13 +105,18 @@ class SimulatedStudio {
 
     const QString scene = folder_.filePath("crowd.json");
     WriteCrowd(original.toStdString(), people, scene.toStdString());
-    QProcess order;
-    order.start(cameras_.program(), {"--tell", "scene " + scene});
-    order.waitForFinished();
+    Tell("scene " + scene);
   }
   ~SimulatedStudio() {
     cameras_.terminate();
     cameras_.waitForFinished();
+  }
+
+  // One of the simulated cameras' orders.
+  void Tell(const QString& order) const {
+    QProcess teller;
+    teller.start(cameras_.program(), {"--tell", order});
+    teller.waitForFinished();
   }
 
   std::string project;

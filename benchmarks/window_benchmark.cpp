@@ -76,6 +76,7 @@ void CameraImages(benchmark::State& state) {
   for (auto _ : state) {
     const SimulatedStudio studio(1, "t-pose");
     if (studio.project.empty()) return state.SkipWithError("the simulated cameras don't run");
+    studio.Tell("see-through on");  // Every marker has a spot in every image.
     Workstation workstation(studio.project);
     C3DPane& pane = workstation.GetPane();
     pane.SetLayout(Layout::kFour);
