@@ -442,6 +442,32 @@ TEST_F(Capture, AResizedWindowCostsTheRecordingNoFrame) {
   EXPECT_THAT(recorded, IsSupersetOf(shown));
 }
 
+TEST_F(Capture, AStoppedCamerasPictureStaysWholeInAResizedWindow) {
+  constexpr uint32_t kOwnerColour = 0x0000FF;
+  TestDisplay display;
+  window.client = {0, 0, 640, 480};
+  window.handle = display.Show(900, 500, kOwnerColour);
+  ASSERT_TRUE(device.SetSource("Lumora Camera"));
+  // The lower half is orange on the left and green on the right.
+  const auto shows_picture = [&](int width) {
+    const std::vector<uint32_t> row = display.Row(width * 3 / 4 - 10);
+    const auto red = [&](int column) { return row[column] >> 16 & 0xFF; };
+    return red(5) > 150 && red(width / 2 - 10) > 150 && red(width / 2 + 10) < 100 &&
+           red(width - 10) < 100 && row[width - 10] != kOwnerColour && row[width - 10] != 0;
+  };
+  for (int round = 0; round < 2; ++round) {
+    ASSERT_TRUE(device.Play(0, 0, 0) && window.WaitForMoreFrames(3));
+    EXPECT_TRUE(display.Eventually([&] { return shows_picture(window.client.Width()); }));
+    ASSERT_TRUE(device.Stop());
+    for (const int width : {200, 600, 320}) {
+      window.client = {0, 0, width, width * 3 / 4};
+      device.ResizeWindow();
+      EXPECT_TRUE(display.Eventually([&] { return shows_picture(width); })) << width;
+    }
+  }
+  EXPECT_TRUE(device.Uninitialize());
+}
+
 TEST_F(Capture, ACompressorThatWritesNothingReadableIsRefusedBeforeTheRecording) {
   OpenCamera(device, "HD Webcam", output);
   for (const std::string& name : NamesFrom(AVHelper::EnumerateCompressors)) {

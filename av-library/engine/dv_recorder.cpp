@@ -304,6 +304,7 @@ void DVRecorder::FitVideoWindow() {
             int(double(scale_rect_.Height()) * size.height / source.height)};
   }
   if (!graph_->Renderer().Place(display_rect_, size)) return;
+  if (graph_->IsLive() && graph_->IsHalted()) graph_->Renderer().DrawAgain();
   if (!IsFile() || graph_->IsRunning() || writer_) return;
   // A file that stands still has to deliver its frame again for the new size.
   const bool was_shown = can_resume_;

@@ -435,6 +435,8 @@ Result MediaGraph::Run() {
 
 bool MediaGraph::IsRunning() const { return GST_STATE_TARGET(Pipeline()) == GST_STATE_PLAYING; }
 
+bool MediaGraph::IsHalted() const { return GST_STATE_TARGET(Pipeline()) <= GST_STATE_READY; }
+
 int64_t MediaGraph::RunningTime() const {
   const GstClockTime time = gst_element_get_current_running_time(Pipeline());
   return GST_CLOCK_TIME_IS_VALID(time) ? time : 0;

@@ -58,6 +58,7 @@ class MediaGraph {
   // For a device, waits a while for its first picture: only then is it known to be free.
   Result Run();
   bool IsRunning() const;
+  bool IsHalted() const;
   // Whether no more pictures will come.
   bool HasFailed() const { return failure_ != kOk; }
   // Nanoseconds for which a device has run since it was halted.

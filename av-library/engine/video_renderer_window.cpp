@@ -47,10 +47,10 @@ VideoRendererWindow::VideoRendererWindow(uintptr_t owner, bool is_live) {
     return;
   }
 
-  const auto scaler = MakeElement("videoscale");
+  scaler_ = MakeElement("videoscale");
   size_filter_ = MakeCapsFilter("video/x-raw");
-  const auto converter = MakeElement("videoconvert", "Color Space Converter");
-  if (scaler) g_object_set(scaler.get(), "add-borders", FALSE, nullptr);
+  converter_ = MakeElement("videoconvert", "Color Space Converter");
+  if (scaler_) g_object_set(scaler_.get(), "add-borders", FALSE, nullptr);
   // A frame that is on its way when the size changes would else end the whole graph.
   if (size_filter_) {
     gst_util_set_object_arg(G_OBJECT(size_filter_.get()), "caps-change-mode", "delayed");
@@ -63,7 +63,16 @@ VideoRendererWindow::VideoRendererWindow(uintptr_t owner, bool is_live) {
   connection_->Sync();
   gst_video_overlay_set_window_handle(GST_VIDEO_OVERLAY(sink_.get()), picture_);
   filter_ =
-      MakeChain({entrance.get(), scaler.get(), size_filter_.get(), converter.get(), sink_.get()});
+      MakeChain({entrance.get(), scaler_.get(), size_filter_.get(), converter_.get(), sink_.get()});
+  if (!filter_ || !is_live) return;
+  AddProbe(scaler_.get(), "sink", GST_PAD_PROBE_TYPE_BUFFER,
+           [this](GstPad* pad, GstPadProbeInfo* info) {
+             const Ref<GstCaps> type(gst_pad_get_current_caps(pad));
+             const std::lock_guard lock(last_picture_lock_);
+             last_picture_.reset(
+                 gst_sample_new(gst_pad_probe_info_get_buffer(info), type.get(), nullptr, nullptr));
+             return GST_PAD_PROBE_OK;
+           });
 }
 
 void VideoRendererWindow::Close() {
@@ -87,6 +96,27 @@ bool VideoRendererWindow::Place(const AVRect& place, PictureSize size) {
           .c_str());
   Repaint();  // which also tells the sink its window's new size
   return true;
+}
+
+void VideoRendererWindow::DrawAgain() {
+  Ref<GstSample> picture;
+  {
+    const std::lock_guard lock(last_picture_lock_);
+    picture = std::move(last_picture_);  // It comes back by the same way.
+  }
+  if (!picture) return;
+  // The graph around them stands still, and tells the sink anew when it runs whether to keep time.
+  g_object_set(sink_.get(), "sync", FALSE, nullptr);
+  GstElement* const filters[] = {sink_.get(), converter_.get(), size_filter_.get(), scaler_.get()};
+  for (GstElement* filter : filters) gst_element_set_state(filter, GST_STATE_PLAYING);
+  const Ref<GstPad> input = PadOf(scaler_.get(), "sink");
+  GstSegment segment;
+  gst_segment_init(&segment, GST_FORMAT_TIME);
+  gst_pad_send_event(input.get(), gst_event_new_stream_start("again"));
+  gst_pad_send_event(input.get(), gst_event_new_caps(gst_sample_get_caps(picture.get())));
+  gst_pad_send_event(input.get(), gst_event_new_segment(&segment));
+  gst_pad_chain(input.get(), gst_buffer_ref(gst_sample_get_buffer(picture.get())));
+  for (GstElement* filter : filters) gst_element_set_state(filter, GST_STATE_READY);
 }
 
 void VideoRendererWindow::Repaint() {

@@ -1,6 +1,8 @@
 // The end of the picture's way: scales it and draws it into a child of the owner window.
 #pragma once
 
+#include <mutex>
+
 #include "av-library/common/gstreamer.h"
 #include "av-library/common/x_connection.h"
 
@@ -23,16 +25,23 @@ class VideoRendererWindow {
   GstElement* Sink() const { return sink_.get(); }
   // The picture gets `size` from the next frame on, and `place` cuts it. True when that changed.
   bool Place(const AVRect& place, PictureSize size);
+  // Draws the last picture once more, in the size that it has now. For a device that is stopped,
+  // from which no other one comes.
+  void DrawAgain();
   void Repaint();
 
  private:
   Ref<GstElement> filter_;
+  Ref<GstElement> scaler_;
   Ref<GstElement> size_filter_;
+  Ref<GstElement> converter_;
   Ref<GstElement> sink_;
   std::unique_ptr<XConnection> connection_;
   uintptr_t frame_ = 0;
   uintptr_t picture_ = 0;  // inside the frame
   PictureSize size_;
+  std::mutex last_picture_lock_;
+  Ref<GstSample> last_picture_;  // of a device, unscaled; under the lock
 };
 
 }  // namespace mediaweave
