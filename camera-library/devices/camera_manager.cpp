@@ -132,6 +132,7 @@ void CameraManager::AddCamera(Camera* device) {
       sync_settings_.internalSyncFrequency = kCameraBarSyncFrequency;
     }
     devices_.push_back(device);
+    last_arrival_ = std::chrono::steady_clock::now();
   }
   ProcessCameraIDs();
 }
@@ -198,6 +199,12 @@ bool CameraManager::AreCamerasShutdown() const {
                      [](const Camera* device) { return device->IsDisconnected(); });
 }
 
+std::chrono::milliseconds CameraManager::TimeSinceArrival() const {
+  std::lock_guard guard(lock_);
+  return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() -
+                                                               last_arrival_);
+}
+
 bool CameraManager::WaitForInitialization() {
   constexpr auto kStep = 100ms;
   constexpr auto kFirstDevice = 5000ms;
@@ -205,8 +212,9 @@ bool CameraManager::WaitForInitialization() {
   constexpr auto kStable = 2000ms;
   constexpr auto kLongest = kAllDevices + kStable;  // one with a loose plug comes and goes for ever
 
-  std::chrono::milliseconds last_change = -kStable;
   int count = DeviceCount();
+  // Those of one network come one after the other, and the first may be ready before the second.
+  auto last_change = -TimeSinceArrival();
   if (count == 0) {
     for (auto waited = 0ms; waited < kFirstDevice; waited += kStep) {
       std::this_thread::sleep_for(kStep);

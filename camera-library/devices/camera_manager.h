@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <string>
 #include <unordered_map>
@@ -68,7 +69,7 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
   void Shutdown();
 
   // Waits for a first device (5 s), then until all are initialised (15 s at most) and their number
-  // has been stable for 2 s, or 17 s have passed. Returns at once when all are initialised already.
+  // has been stable for 2 s, or 17 s have passed. Returns at once when that is so already.
   bool WaitForInitialization();
   bool AreCamerasInitialized() const;
   bool AreCamerasShutdown() const;
@@ -164,6 +165,7 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
   std::vector<Camera*> CreateDevices(int device_type, cInputBase* input, const char* default_name);
   bool HasDeviceAt(const std::string& path) const;
   int DeviceCount() const;
+  std::chrono::milliseconds TimeSinceArrival() const;
   // The first device that is accepted, with a reference for the caller. Null when there is none or
   // it isn't initialised.
   Camera* Find(const std::function<bool(const Camera&)>& accept) const;
@@ -190,7 +192,8 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
   CameraManagerListener* listener_ = nullptr;
 
   mutable LockItem lock_;
-  std::vector<Camera*> devices_;      // in the order they were added
+  std::vector<Camera*> devices_;                        // in the order they were added
+  std::chrono::steady_clock::time_point last_arrival_;  // of one of them
   std::vector<Camera*> retired_;      // disconnected ones that are off the list and not yet deleted
   std::vector<int> suggested_order_;  // serial numbers
   sSyncSettings sync_settings_;

@@ -142,6 +142,7 @@ TEST_F(Manager, IgnoresRemovalsWhileSuspended) {
 TEST_F(Manager, ReturnsAtOnceWhenAllDevicesAreInitialised) {
   AddDevice(1);
   AddDevice(2, {}, eCameraState::kDisconnected);
+  std::this_thread::sleep_for(2s);
   // A busy machine takes the processor away, which doesn't count here.
   const auto naps = [] {
     rusage usage{};
@@ -165,6 +166,16 @@ TEST_F(Manager, WaitsUntilNoMoreDevicesAppearAndAllAreInitialised) {
   EXPECT_TRUE(CameraManager::X().WaitForInitialization());
   late.join();
   EXPECT_GE(std::chrono::steady_clock::now() - last_change, 1900ms);
+}
+
+TEST_F(Manager, WaitsForThoseThatFollowTheFirst) {
+  AddDevice(1);
+  const std::jthread late([&] {
+    std::this_thread::sleep_for(500ms);
+    AddDevice(2);
+  });
+  EXPECT_TRUE(CameraManager::X().WaitForInitialization());
+  EXPECT_EQ(CameraList().Count(), 2);
 }
 
 TEST_F(Manager, DoesNotWaitForEverForADeviceThatComesAndGoes) {
