@@ -240,6 +240,37 @@ TEST_F(SceneVideos, ThatFailCostNoTakeAndOneSentence) {
   EXPECT_TRUE(DeliversPictures(camera));
 }
 
+TEST_F(SceneVideos, EndBeforeTheyTakeTheMarkersRoomOnTheDisk) {
+  const std::string mount_point = folder_ / "disk";
+  std::filesystem::create_directory(mount_point);
+  const SharedSmallDisk disk(mount_point, 1'000'000);
+  if (disk.path().empty()) GTEST_SKIP() << "this machine doesn't let us mount a disk";
+  setenv("XDG_CACHE_HOME", disk.path().c_str(), 1);
+  std::filesystem::remove(Project());
+  std::filesystem::create_directory(disk.path() + "/project");
+  std::filesystem::create_directory_symlink(disk.path() + "/project", Project());
+
+  const CAVCamera& camera = BeginFilming();
+  int frames = 0;
+  Record(false, [&] {
+    const auto go_on = [&] {
+      Deliver([](size_t) { return Points(100, {100, 50}); });
+      ++frames;
+      KeepVideoInStep();
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));  // the rate that the film follows
+    };
+    const auto has_room = [&] { return std::filesystem::space(disk.path()).available > 0; };
+    while (camera.IsRecording() && has_room()) go_on();
+    for (const int end = frames + 100; frames < end;) go_on();
+  });
+  EXPECT_THAT(shown_, ElementsAre(AllOf(HasSubstr(kFilming), HasSubstr("to leave the markers room"),
+                                        HasSubstr(Videos().at(0)))));
+  EXPECT_TRUE(CAVFile::IsPlayable(Videos().at(0)));
+  EXPECT_EQ(Takes().size(), 1U);
+  EXPECT_GE(DocGet2DTakeFrameCount(-1), frames);
+  EXPECT_TRUE(DeliversPictures(camera)) << "the preview goes on";
+}
+
 TEST_F(SceneVideos, ThatCannotFollowTheirTakeStayWhereTheNextStartFindsThem) {
   BeginFilming();
   Record(true, [&] {

@@ -1,8 +1,11 @@
 #include "workstation/reference-video/scene_recorder.h"
 
+#include <algorithm>
+#include <filesystem>
 #include <functional>
 #include <optional>
 #include <string>
+#include <system_error>
 #include <utility>
 
 #include "workstation/base/archive.h"
@@ -27,6 +30,33 @@ std::shared_ptr<CAVCamera> GetCameraInUse() {
   return camera;
 }
 
+// What a film leaves of the disk to the markers, which are recorded into the same folder. It mostly
+// grows many times as fast as they do.
+class RoomForMarkers {
+ public:
+  explicit RoomForMarkers(std::string take_recording)
+      : take_recording_(std::move(take_recording)), reserve_(std::min(FindRoom() / 2, kMost)) {}
+
+  bool IsLeft() const {
+    // The take is going to be as large as its recording, which stays until that is saved.
+    std::error_code unknown;
+    const uintmax_t take = std::filesystem::file_size(take_recording_, unknown);
+    return FindRoom() > reserve_ + (unknown ? 0 : take);
+  }
+
+ private:
+  static constexpr uintmax_t kMost = uintmax_t{1} << 30;  // bytes
+
+  uintmax_t FindRoom() const {
+    std::error_code unknown;
+    const uintmax_t room = std::filesystem::space(take_recording_, unknown).available;
+    return unknown ? UINTMAX_MAX : room;
+  }
+
+  std::string take_recording_;
+  uintmax_t reserve_;  // bytes, for what is still to be recorded
+};
+
 class SceneRecorder : public SceneVideo {
  public:
   SceneRecorder() { ShowLibraryMessages(true); }
@@ -47,23 +77,22 @@ class SceneRecorder : public SceneVideo {
     recording_.reset();
     const auto camera = GetCameraInUse();
     if (camera == nullptr) return;
-    recording_ = {camera};
+    recording_ = Recording{camera, RoomForMarkers(take_recording)};
     WaitForDisk("The take's video is being prepared.",
                 [&] { recording_->has_started = camera->Record(take_recording); });
   }
 
   void FollowTake(std::optional<double> take_time) override {
-    if (!recording_) return;
+    if (!recording_ || recording_->gave_way) return;
     recording_->has_take_begun = take_time.has_value();
     recording_->camera->FollowTake(take_time);
+    if (!recording_->has_started || recording_->room_for_markers.IsLeft()) return;
+    recording_->gave_way = true;
+    FinishVideo();
   }
 
   void StopRecording() override {
-    if (!recording_) return;
-    // For the last pictures, the compressor and the disk.
-    WaitForDisk("The take's video is being finished.", [this] {
-      recording_->video = recording_->camera->StopRecording(recording_->is_whole);
-    });
+    if (recording_ && !recording_->gave_way) FinishVideo();
   }
 
   // The take has been saved, so whatever fails here is only told.
@@ -84,14 +113,17 @@ class SceneRecorder : public SceneVideo {
  private:
   struct Recording {
     std::shared_ptr<CAVCamera> camera;
+    RoomForMarkers room_for_markers;
     std::unique_ptr<VideoRecording> video = nullptr;
     bool has_started = false;
     bool has_take_begun = false;
-    bool is_whole = false;
+    bool gave_way = false;  // ended before the take, to leave the markers room
+    bool is_whole = false;  // up to where it ended
   };
 
   static const char* TellWhyNothingWasFilmed(const Recording& recording) {
     if (!recording.has_started) return "it couldn't be started";
+    if (recording.gave_way) return "the disk has only room for the markers";
     if (!recording.has_take_begun) return "the take never began, as no marker camera sent a frame";
     return "no picture came from it";
   }
@@ -99,6 +131,13 @@ class SceneRecorder : public SceneVideo {
   // Videos are large, and the take may lie on another disk.
   static void WaitForDisk(const std::string& what, const std::function<void()>& work) {
     GetHost().WaitForDisk(what, work, [] { return 0.0; });
+  }
+
+  void FinishVideo() {
+    // For the last pictures, the compressor and the disk.
+    WaitForDisk("The take's video is being finished.", [this] {
+      recording_->video = recording_->camera->StopRecording(recording_->is_whole);
+    });
   }
 
   struct Kept {
@@ -119,6 +158,12 @@ class SceneRecorder : public SceneVideo {
       WaitForDisk(Format("The video of \"%s\" is being saved.", name),
                   [&] { path = recording.video->MoveTo(path); });
       DocAddSceneAVFile(path);
+      if (recording.is_whole && recording.gave_way) {
+        return {path,
+                Format("The video of \"%s\" ended before the take, to leave the markers room on "
+                       "the disk: what there is of it lies in %s.",
+                       name, path.c_str())};
+      }
       if (recording.is_whole) return {path, recording.camera->TellMissingSound()};
       return {path,
               Format("The video of \"%s\" broke off before the take's end: what there is of it "
