@@ -139,7 +139,12 @@ std::optional<std::string> CMoCapDoc::GetProjectFile() {
 
 void CMoCapDoc::NoteNewFile(const std::string& path) {
   if (!project_notes) return;
-  const auto add = [&, notes = project_notes, project = path_] { notes->Add(project, {path}); };
+  const bool has_calibration = DataKindOf(path) == DataKind::kCalibration;
+  if (has_calibration) former_calibration_.reset();
+  const auto add = [&, has_calibration, notes = project_notes, project = path_] {
+    notes->Add(project, {path});
+    if (has_calibration) notes->KeepCalibration({});
+  };
   GetHost().WaitForDisk("The project's new file is being noted.", add, [] { return 0.0; });
 }
 

@@ -176,6 +176,8 @@ class CMoCapDoc : public DocumentAccess {
   std::shared_ptr<CCameraBase> KnowCamera(const C2DCamera& entry);
   void ShowTakeCalibration();
   void NoteWhetherCalibrated();
+  // As a file would hold it; empty when there is none.
+  std::vector<uint8_t> ContentOfLiveCalibration();
   void RemoveAllCameras();
 
   std::string path_;
@@ -199,6 +201,8 @@ class CMoCapDoc : public DocumentAccess {
   std::optional<CalibrationSet> hidden_calibration_;
   bool calibration_is_provisional_ = false;
   bool is_calibration_left_out_ = false;  // of the saved project, because it was provisional
+  // From before the provisional one; none when that has got a file of its own.
+  std::optional<std::vector<uint8_t>> former_calibration_;
 
   std::mutex periods_lock_;
   std::optional<std::array<uint32_t, 6>> sync_input_periods_;  // under the lock

@@ -100,7 +100,29 @@ void CMoCapDoc::TakeOverCalibration(const std::vector<int32_t>& cameras) {
 
 void CMoCapDoc::SetCalibrationProvisional(bool provisional) {
   calibration_is_provisional_ = provisional;
-  if (!provisional && std::exchange(is_calibration_left_out_, false)) SetModifiedFlag(true);
+  if (provisional) {
+    former_calibration_ = ContentOfLiveCalibration();
+    return;
+  }
+  if (std::exchange(is_calibration_left_out_, false)) SetModifiedFlag(true);
+  // Until the project is saved, no file has what a wizard has found out for a user who didn't want
+  // one.
+  const auto former = std::exchange(former_calibration_, {});
+  const std::vector<uint8_t> content = ContentOfLiveCalibration();
+  const bool is_new = former && !content.empty() && content != *former;
+  // Not by WaitForDisk: its events would meet a wizard that is half gone.
+  if (is_new) project_notes->KeepCalibration(content);
+}
+
+std::vector<uint8_t> CMoCapDoc::ContentOfLiveCalibration() {
+  std::vector<uint8_t> content;
+  if (!project_notes) return content;
+  const LiveCalibration live;
+  if (!IsAnyCalibrated(GetLiveCameras())) return content;
+  CMoCapArchive archive(&content, "untitled.cal");
+  StoreCalibration(archive);
+  archive.Close();
+  return content;
 }
 
 void CMoCapDoc::SerializeCameras(CArchive& archive) {

@@ -9,6 +9,7 @@
 #include "workstation/base/log.h"
 #include "workstation/data/takes/recording_file.h"
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/document/recording_rescue.h"
 #include "workstation/doors/stored_files.h"
 
 namespace {
@@ -122,8 +123,19 @@ std::vector<ProjectNotes::NewFile> ProjectNotes::TakeUp(const std::string& proje
   return result;
 }
 
+void ProjectNotes::KeepCalibration(std::span<const uint8_t> content) {
+  std::lock_guard guard(lock_);
+  WithoutFail([&] {
+    const auto former = calibration_;
+    calibration_ = content.empty() ? nullptr : KeepChangedFile({"untitled.cal", ""}, content);
+    if (former != nullptr) former->Discard();
+  });
+}
+
 void ProjectNotes::Discard() {
   std::lock_guard guard(lock_);
+  if (calibration_ != nullptr) calibration_->Discard();
+  calibration_.reset();
   for (const auto& notes : files_) notes->Discard();
   files_.clear();
   last_.reset();

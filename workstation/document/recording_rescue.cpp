@@ -254,20 +254,22 @@ void RescueRecordings(C2DStreamManager& takes, CGrayscaleStreamManager& images) 
   RescueRecordingsOf(images, "grs");
 }
 
-void KeepChangedFile(const ChangedFile& file, std::span<const uint8_t> content) {
-  CRecordingFile recording(kChangedFileName, file.name);
+std::shared_ptr<CRecordingFile> KeepChangedFile(const ChangedFile& file,
+                                                std::span<const uint8_t> content) {
+  auto recording = std::make_shared<CRecordingFile>(kChangedFileName, file.name);
   std::vector<uint8_t> head;
   CArchive archive(&head);
   archive.WriteString(file.name);
   archive.WriteString(file.own_file);
-  recording.WriteHead(head);
+  recording->WriteHead(head);
   constexpr size_t kMostInRecord = 1 << 20;  // bytes; each has a checksum of its own
   while (!content.empty()) {
     const auto part = content.first(std::min(content.size(), kMostInRecord));
-    recording.WriteRecord(part);
+    recording->WriteRecord(part);
     content = content.subspan(part.size());
   }
-  recording.Sync();
+  recording->Sync();
+  return recording;
 }
 
 std::string RecoverRecordings() {

@@ -1,11 +1,13 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
 
 class C2DStreamManager;
 class CGrayscaleStreamManager;
+class CRecordingFile;
 
 // A capture can't be repeated. These two see to it that a recording becomes a take in the user's
 // folder of takes when it hasn't become one anywhere else.
@@ -14,14 +16,16 @@ class CGrayscaleStreamManager;
 // that can't be saved stays in its temporary file.
 void RescueRecordings(C2DStreamManager& takes, CGrayscaleStreamManager& images);
 
-// A take or model with changes that couldn't be saved in time.
+// A take, a model or a calibration with changes that couldn't be saved in time.
 struct ChangedFile {
   std::string name;      // without a folder
   std::string own_file;  // the one that it was loaded from; empty for none
 };
 // Keeps what its file would hold as recordings are kept, until RecoverRecordings makes a file of
-// it. Throws an ArchiveError when it can't be done.
-void KeepChangedFile(const ChangedFile& file, std::span<const uint8_t> content);
+// it. Throws an ArchiveError when it can't be done. Whoever goes on can hold what is returned, and
+// discard it when it isn't needed any more.
+std::shared_ptr<CRecordingFile> KeepChangedFile(const ChangedFile& file,
+                                                std::span<const uint8_t> content);
 
 // For the program's start. Makes takes of the temporary files that ended runs have left behind, up
 // to the last whole frame and beside their projects where that can be done, puts the videos that

@@ -8,6 +8,7 @@
 #include "workstation/data/testing/grayscale_images_for_tests.h"
 #include "workstation/document/items/current_take.h"
 #include "workstation/document/items/unsaved_changes.h"
+#include "workstation/document/recording_rescue.h"
 #include "workstation/document/testing/document_for_tests.h"
 
 namespace {
@@ -115,6 +116,61 @@ TEST_F(TakeCalibrations, OfTodayAreNotReplacedByYesterdaysWhenTheProgramDied) {
   EXPECT_FLOAT_EQ(known_height(), 3);
   EXPECT_THAT(ReturnToProject(*document_), HasSubstr("today.cal"));
   EXPECT_FLOAT_EQ(known_height(), 2.5F);
+}
+
+TEST_F(TakeCalibrations, ThatAWizardLeftWithoutAFileOutlastACrash) {
+  const auto known_height = [] { return DocFindCamera(1, false)->position.y; };
+  const auto wizard = [&](float rise) {
+    DocSetCalibrationProvisional(true);
+    std::vector<int32_t> ids;
+    for (const auto& camera : ListCameras()) {
+      if (rise != 0) camera->ApplyGroundPlane(CMatrix4(), 1, rise);
+      ids.push_back(camera->GetId());
+    }
+    DocTakeOverCalibration(ids);
+  };
+  const auto end_wizard = [] { DocSetCalibrationProvisional(false); };
+  const auto nothing = [] {};
+  const struct {
+    const char* what;
+    std::function<void()> before_end, after_end;
+    float rise, height;
+    const char* returned;
+  } cases[] = {
+      {"no file", nothing, nothing, -0.75F, 2.25F, "untitled"},
+      {"a second run", nothing, [&] { wizard(-1), end_wizard(); }, -0.75F, 1.25F, "untitled"},
+      {"nothing new", nothing, nothing, 0, 3, ""},
+      {"a file", [&] { document_->SaveFile(folder_ / "today.cal"); }, nothing, -0.5F, 2.5F,
+       "today"},
+      {"a file that is opened afterwards", nothing,
+       [&] { Calibrate(2), document_->NoteNewFile(CalibrationAt(2)); }, -0.5F, 2, "2.0"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    document_->project_notes = std::make_shared<ProjectNotes>();
+    Calibrate(3);
+    document_->SaveFile(project_);
+    document_->SetPathName(project_);
+    document_->project_notes->Discard();
+    wizard(c.rise);
+    c.before_end();
+    end_wizard();
+    c.after_end();
+
+    document_->project_notes.reset();
+    document_->OnNewDocument();
+    RecoverRecordings();
+    document_->project_notes = std::make_shared<ProjectNotes>();
+    ASSERT_TRUE(document_->OnOpenDocument(project_));
+    document_->SetPathName(project_);
+    const std::string sentence = ReturnToProject(*document_);
+    EXPECT_THAT(sentence, HasSubstr(c.returned));
+    EXPECT_EQ(std::ranges::count(sentence, ','), 0) << sentence;
+    EXPECT_EQ(sentence.empty(), *c.returned == 0);
+    EXPECT_FLOAT_EQ(known_height(), c.height);
+    document_->project_notes->Discard();
+    for (const int serial : {1, 2, 3, 4}) DocActivateCamera(serial);
+  }
 }
 
 TEST_F(TakeCalibrations, AreTheLiveOneForATakeFromBeforeThereWasAny) {

@@ -15,6 +15,7 @@
 #include "workstation/calibration-modules/windows/task_dialogs.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_preview.h"
+#include "workstation/data/takes/recording_file.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/testing/grid_user.h"
@@ -633,6 +634,33 @@ TEST_F(CalibrationWizardTest, ExitFromEveryPageLeavesTheWorkstationAsItWas) {
     EXPECT_EQ(GetCaptureVolumeLimits(), limits);
     EXPECT_EQ(get_video_types(), video_types);
   }
+}
+
+TEST_F(CalibrationWizardTest, AResultWithoutAFileIsKeptForTheNextStart) {
+  CalibrateTruly();
+  setenv("XDG_CACHE_HOME", folder_.path().c_str(), 1);
+  document_->project_notes = std::make_shared<ProjectNotes>();
+  const struct {
+    const char* what;
+    std::function<void()> end;
+    size_t kept;
+  } cases[] = {
+      {"exit", [&] { ExitWizard(); }, 0},
+      {"no file", [&] { Press(CCalWizSaveDlg::kSaveResult), Press(kFinish); }, 1},
+      {"exit from another", [&] { ExitWizard(); }, 1},
+      {"a file", [&] { prompt_.files = {folder_ / "lab.cal"}, Press(kFinish); }, 0},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    StartWith({SourcePage::kGroundPlaneOnly});
+    GoTo(CalPage::kGroundPlane);
+    SetFloor(kTrueL);
+    GoTo(CalPage::kSave);
+    c.end();
+    ASSERT_EQ(PageId(), 0);
+    EXPECT_EQ(CRecordingFile::List("tempedt.bin").size(), c.kept);
+  }
+  unsetenv("XDG_CACHE_HOME");
 }
 
 TEST_F(CalibrationWizardTest, ACalculationThatIsCancelledOrFailsChangesNoCamera) {
