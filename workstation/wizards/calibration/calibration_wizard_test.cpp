@@ -702,11 +702,11 @@ TEST_F(CalibrationWizardTest, ACalculationThatIsCancelledOrFailsChangesNoCamera)
 
 TEST_F(CalibrationWizardTest, AfterACameraWasMovedItAsksForAnotherWaveOnly) {
   StartCapture();
-  Wave(200);
+  Wave(300);  // most of them: a result that fits how the camera stands at the end is a good one
   RigCamera& touched = rig_.cameras[2];
   touched.forward = (touched.forward + touched.right * 0.05).Unit();
   touched.right = touched.up.Cross(touched.forward).Unit();
-  Wave(200);
+  Wave(100);
   Press(CapturePage::kStartCapture);
   Press(kNext);
   Calculate();
