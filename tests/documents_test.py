@@ -488,7 +488,7 @@ class Documents(CameraRoadTest):
         self.assertTrue(1 < times[-1] < PATIENCE, times[-1])
 
         for serial, ((width, height), divisor, calibration, _) in cameras.items():
-            frame, size, get_pixels = next(images[serial] for _, images in sets if serial in images)
+            frame, size, get_pixels, *_ = next(images[serial] for _, images in sets if serial in images)
             pixels = get_pixels()
             self.assertEqual(size, (width // divisor, height // divisor))
             truth = self.truth_of(scene, frame)

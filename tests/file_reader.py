@@ -85,11 +85,13 @@ class Content(io.BytesIO):
                     expected = int(name.removeprefix("unused") or 0)
                     assert value in (expected, (expected,) * 2, (expected,) * 3), (title, row, value)
                     continue
-                assert group + name not in found, name
+                name = group + name
+                assert name not in found, name
                 same_as = re.match("as ([^,)]+)", remark)
-                meanings[name] = (meanings.get(same_as[1], {}) if same_as else {}) | dict(
+                named = meanings[name] = (meanings.get(same_as[1], {}) if same_as else {}) | dict(
                     re.findall(r"(\d+) ([A-Z3][^,)]*)", remark))
-                found[group + name] = meanings[name].get(str(value), value)
+                assert not named or str(value) in named or "else" in remark, (title, name, value)
+                found[name] = named.get(str(value), value)
         assert not version or not content.read(), title
         return found
 
@@ -154,11 +156,11 @@ class Profile(Part):
 
     def camera(self):
         assert self.one() == 13124
-        serial, revision, _ = self.fields("iii")
+        serial, revision, model = self.fields("iii")
         self.unused("i")
         *size, exposure, threshold, intensity, video_type, rate = self.fields("ii iii ii")
         self.unused("iii")
-        ir_filter, _, _, high_power = self.fields("bbbb")
+        ir_filter, gain, automatic_exposure, high_power = self.fields("bbbb")
         self.unused("d")
         form, = self.fields("i")
         result = self.field("172s")
@@ -170,17 +172,19 @@ class Profile(Part):
             cells = self.read(columns * rows)
             assert len(cells) == columns * rows and set(cells) <= {0, 1}
             mask = Mask([cells[row * columns:][:columns] for row in range(rows)], cell)
-        continuous, _ = self.fields("bb")
+        continuous, fan_off = self.fields("bb")
         numbers += self.fields("dd")
         if form == 1:
             camera = CameraFields(tuple(size), numbers)
         else:
             assert form == 0 and result[0][:4] == bytes([1, 0, 0, 0])
             camera = CameraSlots(result[0][4:] + bytes(4))
-        camera.revision, camera.rectangles, camera.mask = revision, rectangles, mask
-        camera.settings = {"Thresh": threshold, "Expos": exposure, "Intensity": intensity, "FPS": rate,
-                           "image": video_type, "IR Band-Pass Filter": ir_filter, "High Power Mode": high_power,
-                           "IR LED Strobed": 1 - continuous if continuous is not None else None}
+        camera.rectangles, camera.mask = rectangles, mask
+        camera.settings = {"image width": size[0], "image height": size[1], "Thresh": threshold, "Expos": exposure,
+                           "Intensity": intensity, "FPS": rate, "image": video_type, "IR Band-Pass Filter": ir_filter,
+                           "IR LED Strobed": 1 - continuous if continuous is not None else None,
+                           "High Power Mode": high_power, "revision": revision, "model": model, "automatic gain": gain,
+                           "automatic exposure": automatic_exposure, "fan off while recording": fan_off}
         return serial, camera
 
 
@@ -287,12 +291,12 @@ class Model:
         model.text(), model.text()
         assert model.get("ii") == (1, 3)
         self.number = model.one()
-        self.name, mesh = model.text(), model.text()
-        assert mesh == "" or mesh.isdecimal(), mesh
-        assert all(scale > 0 for scale in model.get("fff"))
+        self.name, self.mesh = model.text(), model.text()
+        assert self.mesh == "" or self.mesh.isdecimal(), self.mesh
+        self.scale = model.get("fff")
         self.marker_layout, self.kind_of_face, *unused = model.get("iiii")
         assert unused == [2, 10]
-        self.symmetry, label_bone = model.get("ii")
+        self.symmetry, self.label_bone = model.get("ii")
         by_id = {0: None}
 
         def bone():
@@ -304,7 +308,6 @@ class Model:
             return by_id[fields["id"]]
 
         self.bones = model.list(bone)
-        assert label_bone < len(self.bones)
         for entry in self.bones:
             other_side = entry.name.translate({ord("L"): "R", ord("R"): "L"})
             assert entry.mirror == 0 or by_id[entry.mirror].name == other_side, entry.name
@@ -400,9 +403,13 @@ def pixels_of(packet, revision, width, height):
     return image.stdout[len(header):]
 
 
+# The camera's frame number, width and height, a function that returns the pixels, and the time. A compressed one also
+# has whether it was damaged, and the camera's number.
+Image = collections.namedtuple("Image", "frame size get_pixels time is_damaged camera", defaults=(None, None))
+
+
 def read_greyscale_take(path):
-    """Its title, its cameras by their serial numbers, and for each set its time and images by these numbers:
-    the camera's frame number, width and height, and a function that returns the pixels."""
+    """Its title, its cameras by their serial numbers, and for each set its time and images by these numbers."""
     take = Content(path)
     title, _ = take.text(), take.text()
     set_count = take.one()
@@ -435,18 +442,20 @@ def read_greyscale_take(path):
         if kind == 1:
             assert size == width * height
             pixels = take.read(size)
-            return serials[slot], (frame, (width, height), lambda: pixels)
+            return serials[slot], Image(frame, (width, height), lambda: pixels, image_time)
         assert (size, kind) == (0, 6)
         assert take.get("BB") == (3, 0)
-        low_frame, damaged, again, revision, _ = take.get("i B hh d")
-        assert (low_frame & 0xFFFF, damaged, again) == (frame & 0xFFFF, 0, 6), image_time
+        low_frame, damaged, again, revision, time = take.get("i B hh d")
+        assert (low_frame & 0xFFFF, again) == (frame & 0xFFFF, 6)
+        assert math.isclose(time, image_time, rel_tol=1e-6)
         serial, two, packet_size = take.get("iii")
         assert (serial, two, revision) == (serials[slot], 2, decoders[slot][0])
         packet = take.read(packet_size)
         assert len(packet) == packet_size
-        nothing, _, nothing_more = take.get("hh i")
+        nothing, number, nothing_more = take.get("hh i")
         assert nothing == nothing_more == 0
-        return serial, (frame, (width, height), lambda: pixels_of(packet, revision, *decoders[slot][2:]))
+        return serial, Image(frame, (width, height), lambda: pixels_of(packet, revision, *decoders[slot][2:]), time,
+                             damaged, number)
 
     def one_set():
         set_time, time_code = take.one("f"), take.time_code()
@@ -488,18 +497,24 @@ def read_project(path):
             page |= rest
         assert not more.read(), title
     assert not settings.read()
+    volume = [[pages["Point Cloud"][f"{axis} {end}"] for end in ("from", "to")] for axis in "XYZ"]
+    assert all(low < high for low, high in volume) or volume == [[0, 0]] * 3
     if synchronisation := pages["Cameras"]["synchronisation"]:
         pages["Synchronisation"] = Part(bytes(entry for entry, in synchronisation)).table("Synchronisation")
     return texts, paths, captures_face, pages
 
 
-def show_model(path, first_bone=None):
-    """With a second argument instead what the file says of the first bone, of symmetry and of views."""
+def show_model(path, bone_name=None):
+    """With the name of a bone instead what the file says of it, its first marker, and the whole model."""
     model = Model(path)
-    if first_bone:
-        for name, value in model.bones[0].fields.items():
+    if bone_name:
+        bone, = (bone for bone in model.bones if bone.name == bone_name)
+        for name, value in bone.fields.items():
             print(f"{name}: {value}")
-        print(f"symmetry: {model.symmetry}", f"views: {model.views}", sep="\n")
+        for marker in [marker for marker in model.markers if marker.parent is bone][:1]:
+            print(f"marker: {marker.name} {marker.place} {marker.first_place}")
+        print(f"mesh: {model.mesh}, scale: {model.scale}, layout: {model.marker_layout}", f"symmetry: {model.symmetry}",
+              f"the bone with the name: {model.bones[model.label_bone].name}", f"views: {model.views}", sep="\n")
         return
     print(model.kind_of_face)
     for part in model.bones + model.markers:
@@ -508,9 +523,10 @@ def show_model(path, first_bone=None):
 
 def unpack_images(path):
     _, _, sets = read_greyscale_take(path)
-    for _, images in sets:
-        for frame, _, get_pixels in images.values():
-            path.with_name(f"{frame}.grey").write_bytes(get_pixels())
+    for set_time, images in sets:
+        for image in images.values():
+            path.with_name(f"{image.frame}.grey").write_bytes(image.get_pixels())
+            print(set_time, image.time, image.is_damaged, image.camera)
 
 
 def show_changes(*projects):
@@ -525,16 +541,24 @@ def show_changes(*projects):
         print(*(f"{name}: {value}" for name, value in after.items() if before[name] != value), sep="; ")
 
 
-def show_table(path):
-    """That of the page with the file's name."""
-    for name, value in Part(path.read_bytes()).table(path.name).items():
-        print(f"{name}: {value:g}" if isinstance(value, float) else f"{name}: {value}")
+def show_table(*paths):
+    """Those of the page with the files' names, and an empty line behind each."""
+    for path in map(pathlib.Path, paths):
+        for name, value in Part(path.read_bytes()).table(path.name).items():
+            print(f"{name}: {value:g}" if isinstance(value, float) else f"{name}: {value}")
+        print()
+
+
+def show_video_cameras(path, count):
+    in_use, names = read_names_of_video_cameras(path, int(count))
+    print(in_use, names)
 
 
 def show_distances(path, library, serial, *numbers):
-    """A camera's standard deviation and mean of the reprojection error, if it tells them, then how many pixels from
-    others it sees points: x, y, z, column and row of each."""
+    """A camera's settings, its standard deviation and mean of the reprojection error, if it tells them, then how many
+    pixels from others it sees points: x, y, z, column and row of each."""
     camera = read_calibration(Content(path), library)[1][int(serial)]
+    print(*(f"{name}: {value}" for name, value in camera.settings.items()), sep=", ")
     print(*getattr(camera, "error", ()))
     for x, y, z, *pixel in zip(*[map(float, numbers)] * 5):
         print(camera.distance((x, y, z), pixel))
@@ -542,5 +566,7 @@ def show_distances(path, library, serial, *numbers):
 
 if __name__ == "__main__":
     first, *others = sys.argv[1:]
-    show = {".grs": unpack_images, ".mcp": show_changes, ".cal": show_distances, "": show_table}
-    show.get(pathlib.Path(first).suffix, show_model)(pathlib.Path(first), *others)
+    first = pathlib.Path(first)
+    show = {".grs": unpack_images, ".mcp": show_changes, ".cal": show_distances, "": show_table,
+            "sceneav.cal": show_video_cameras}
+    show.get(first.name, show.get(first.suffix, show_model))(first, *others)

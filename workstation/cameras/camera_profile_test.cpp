@@ -35,13 +35,14 @@ void ExpectSame(const CMatrix4& matrix, const CMatrix4& expected) {
 
 // One camera with a calibration of either form.
 Cameras TwoCalibratedCameras() {
-  const SyntheticCamera camera({2, 1.5, -3}, {0, 1, 0}, {.centre_x = 410, .k1 = -0.1});
+  const SyntheticCamera camera({2, 1.5, -3}, {0, 1, 0},
+                               {.height = 800, .centre_x = 410, .k1 = -0.1});
   auto from_parts = std::make_shared<CCameraBase>(102);
   const Core::DistortionModel lens{true, 420, 411, 705, 702, 0.11, -0.02, 0.003, 0.01, -0.02};
   const CMatrix4 turn = CMatrix4::RotationX(0.3F) * CMatrix4::RotationY(2);
   std::array<float, 9> orientation;
   for (int i = 0; i < 9; ++i) orientation[i] = turn.m[i / 3][i % 3];
-  from_parts->SetCalibrationFromParts(832, 832, lens, {-1, 2, 3}, orientation);
+  from_parts->SetCalibrationFromParts(832, 800, lens, {-1, 2, 3}, orientation);
   from_parts->blocking_rectangles = {{1, 2, 30, 40}};
   return {camera.MakeCamera(101), from_parts};
 }
@@ -84,6 +85,18 @@ TEST(CameraProfile, RestoresBothFormsOfCalibration) {
 
 // Python can't load a library that was built with a sanitizer.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+// What a reader of the page on formats finds of a camera: its settings in the first line.
+std::istringstream AskReader(const std::vector<uint8_t>& file, int camera,
+                             const std::string& points = {}) {
+  const TestFolder folder;
+  WriteContent(folder / "cameras.cal", {file.begin(), file.end()});
+  Dl_info library{};
+  EXPECT_NE(dladdr(reinterpret_cast<void*>(&StoreCalibrationFile), &library), 0);
+  return std::istringstream(
+      AskReaderOfThePage(Format("'%s' '%s' %d%s", (folder / "cameras.cal").c_str(),
+                                library.dli_fname, camera, points.c_str())));
+}
+
 TEST(CameraProfile, TellsAReaderOfThePageOnFormatsWhatEachCameraSees) {
   const Cameras cameras = TwoCalibratedCameras();
   // Much the same in the other form.
@@ -93,13 +106,9 @@ TEST(CameraProfile, TellsAReaderOfThePageOnFormatsWhatEachCameraSees) {
   StoredCalibration stored;
   ToStored(result, stored);
   cameras[0]->ApplyCalibResult(std::bit_cast<StoredCalibResult>(stored));
-  const TestFolder folder;
   SettingsRecord settings;
   settings.reconstruction_on.Set(true);
   const std::vector<uint8_t> file = Stored(cameras, settings);
-  WriteContent(folder / "cameras.cal", {file.begin(), file.end()});
-  Dl_info library;
-  ASSERT_NE(dladdr(reinterpret_cast<void*>(&StoreCalibrationFile), &library), 0);
   for (const auto& camera : cameras) {
     const CameraSight sight(*camera);
     std::string points;
@@ -109,10 +118,10 @@ TEST(CameraProfile, TellsAReaderOfThePageOnFormatsWhatEachCameraSees) {
         points += Format(" %.9g %.9g %.9g %g %g", point.x, point.y, point.z, x, y);
       }
     }
-    std::istringstream distances(
-        AskReaderOfThePage(Format("'%s' '%s' %d%s", (folder / "cameras.cal").c_str(),
-                                  library.dli_fname, camera->GetId(), points.c_str())));
-    std::string error;
+    std::istringstream distances = AskReader(file, camera->GetId(), points);
+    std::string settings_line, error;
+    std::getline(distances, settings_line);
+    EXPECT_THAT(settings_line, testing::StartsWith("image width: 832, image height: 800, "));
     std::getline(distances, error);
     EXPECT_EQ(error, camera == cameras[0] ? "0.25 0.5" : "");
     int count = 0;
@@ -222,5 +231,49 @@ TEST_F(CameraProfileSettings, BelongToACalibrationFileButNotToATake) {
   EXPECT_EQ(mask[130 * 832 + 130], 0);
   EXPECT_THAT(posted_, Contains(std::tuple(HostMessage::kCameraPageValue, 1, 77)));
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+TEST_F(CameraProfileSettings, AreStoredAsThePageOnFormatsSays) {
+  struct Model : Vistrel::Camera {
+    using Camera::model_;  // which only cameras on USB have
+  };
+  CLumoraCam& camera = AddActiveCamera(1);
+  Vistrel::Camera& device = devices_.front()->GetCamera();
+  const auto model = &Model::model_;
+  device.*model = 9;
+  SettingsRecord settings;
+  settings.reconstruction_on.Set(true);
+  const auto read = [&] {
+    std::string line;
+    std::istringstream lines = AskReader(Stored({DocFindCamera(1, true)}, settings), 1);
+    std::getline(lines, line);
+    return line;
+  };
+  camera.SetThreshold(77);
+  camera.SetExposure(1234);
+  camera.SetIntensity(7);
+  camera.SetFrameRate(60);
+  constexpr int kPrecisionGreyscale = 4;
+  camera.SetVideoType(kPrecisionGreyscale);
+  camera.SetIRFilter(false);
+  camera.SetAGC(true);
+  EXPECT_EQ(read(),
+            "image width: 832, image height: 832, Thresh: 77, Expos: 1234, Intensity: 7, FPS: 60, "
+            "image: 4, IR Band-Pass Filter: 0, IR LED Strobed: 1, High Power Mode: 0, "
+            "revision: 11, model: 9, automatic gain: 1, automatic exposure: 0, "
+            "fan off while recording: 0");
+  camera.SetLEDMode(true, false);
+  camera.SetHighPower(true);
+  EXPECT_THAT(read(), testing::HasSubstr("IR LED Strobed: 0, High Power Mode: 1, "));
+  camera.SetAGC(false);
+  camera.SetAEC(true);
+  camera.SetHighPower(false);
+  EXPECT_THAT(read(),
+              testing::HasSubstr("High Power Mode: 0, revision: 11, model: 9, automatic gain: 0, "
+                                 "automatic exposure: 1, fan off while recording: 0"));
+  device.SetQuietMode(true);
+  EXPECT_THAT(read(), testing::EndsWith("fan off while recording: 1"));
+}
+#endif
 
 }  // namespace

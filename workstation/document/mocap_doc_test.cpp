@@ -5,6 +5,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"
+#include "workstation/data/testing/take_2d_format_for_tests.h"
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/doors/outside_calls.h"
 #include "workstation/reconstruction/testing/settings_for_tests.h"
@@ -171,6 +172,20 @@ TEST_F(Recordings, ArePlayedWithTheSynchronisationThatTheyWereMadeWith) {
   ASSERT_TRUE(document_->OnOpenDocument(project));
   EXPECT_EQ(GetReconstructionSettings().synchronisation, Synchronisation::kTime);
   EXPECT_EQ(GetNextTakeTitle(), "Take_t02") << "the project's takes are counted on";
+}
+
+TEST_F(Recordings, SayHowTheirFramesBelongTogetherAsThePageOnFormatsHasIt) {
+  const SettingsGuard guard;
+  for (const auto& [way, number] : {std::pair(Synchronisation::kTime, 0),
+                                    {Synchronisation::kFrameId, 1},
+                                    {Synchronisation::kLast, 2}}) {
+    StartStopAllCameras(true);
+    SetSynchronisationState(static_cast<int>(way));
+    Record(3);
+    StartStopAllCameras(false);
+    EXPECT_THAT(AskTakeFormat("show '" + TakeFilePath(DocGet2DTakeFilePath(-1)) + "'"),
+                testing::HasSubstr(Format("||%d|3|", number)));
+  }
 }
 
 // --- Frame groups ---

@@ -6,9 +6,11 @@
 #include "av-library/testing/sound_server.h"
 #include "av-library/testing/video_fixture.h"
 #include "workstation/base/testing/small_disk_for_tests.h"
+#include "workstation/base/text.h"
 #include "workstation/calibration-engine/calibration.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/document/recording_rescue.h"
 #include "workstation/document/testing/scene_video_for_tests.h"
 #include "workstation/document/testing/take_files_for_tests.h"
@@ -590,6 +592,12 @@ TEST_F(SceneVideosOfAWebcam, HaveAnEightThousandByteBlockInFrontOfTheirNames) {
   CCameraBase webcam;
   webcam.ApplyCalibResult(cameras->front().calibration);
   EXPECT_EQ(webcam.position, (CVector3{1.5F, 1.2F, -3}));
+  for (const int in_use : {0, -1}) {
+    DocSelectSceneAVCamera(in_use);
+    document_->SaveFile(project_);
+    EXPECT_EQ(AskReaderOfThePage("'" + path + "' 2"),
+              Format("%d [('HD Webcam', 'Microphone'), ('Other Webcam', '')]\n", in_use));
+  }
 
   const FilmedFrom older[] = {{kFilmingId, SomeCalibration()}, {0, {}}, {0, {}}};
   const std::vector<uint8_t> block = MakeCalibrationBlock(older, true);

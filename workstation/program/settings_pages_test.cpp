@@ -197,6 +197,8 @@ const std::vector<std::vector<Entry>> kRounds{
      {kCameras, Cameras::kIntensitySlider, "9", "intensity", "9"},
      {kCameras, Cameras::kLEDsStrobed, "", "continuous", "0"},
      {kCameras, Cameras::kPrecisionGreyscale, "", "type", "4"},
+     {kCloud, Cloud::kAutomaticSynchronisation},
+     {kCloud, Cloud::kSynchronisation, "Time"},
      {kTracking, Tracking::kFixSwap},
      {kDisplay, Display::kTree, "Information"},
      {kDisplay, Display::kTree, "Background"},

@@ -20,6 +20,7 @@ std::string NamedValueBytes(Value value) {
 }
 
 TEST_F(RequestHandlerTest, AnswersThreeNamesInAnyCaseAndNothingElse) {
+  constexpr int kNotUnderstood = 100;  // as the page on the stream says
   ASSERT_EQ(StartStreaming(), "");
   const struct {
     uint16_t request;
@@ -29,9 +30,9 @@ TEST_F(RequestHandlerTest, AnswersThreeNamesInAnyCaseAndNothingElse) {
   } cases[] = {
       {kMessageNamedRequest, "UnitsToMillimeters", kMessageNamedResponse, NamedValueBytes(1.0F)},
       {kMessageNamedRequest, "upaxis", kMessageNamedResponse, NamedValueBytes(1)},
-      {kMessageNamedRequest, "UpAxisToo", kMessageUnrecognised, ""},
-      {kMessageNamedRequest, std::string(20000, 'x'), kMessageUnrecognised, ""},
-      {kMessageFrameRequest, "", kMessageUnrecognised, ""},
+      {kMessageNamedRequest, "UpAxisToo", kNotUnderstood, ""},
+      {kMessageNamedRequest, std::string(20000, 'x'), kNotUnderstood, ""},
+      {kMessageFrameRequest, "", kNotUnderstood, ""},
       {kMessageDescriptionsRequest, "", kMessageDescriptions, NamedValueBytes(0)},
   };
   for (const auto& [request, text, reply, payload] : cases) {

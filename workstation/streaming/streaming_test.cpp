@@ -17,6 +17,7 @@ using testing::HasSubstr;
 
 TEST_F(StreamingTest, AMarkerAQuarterOfAMetreToTheRightArrivesAsMinus250) {
   Add(MakeStreamedBox("Box", {0.125F, 1, 0.5F}));
+  SetStreamingOptions({.rigid_body_data = true, .rigid_body_marker_positions = true});
   const auto builder = std::make_unique<FrameBuilder>();
   const Repeatedly tracking([&] { builder->SendStreamingFrame(0.25F, nullptr, 0); });
   for (const bool multicast : {true, false}) {
@@ -26,7 +27,11 @@ TEST_F(StreamingTest, AMarkerAQuarterOfAMetreToTheRightArrivesAsMinus250) {
                 ElementsAre(testing::EndsWith(
                     ",'marker_sets':[{'name':'All','markers':[[-250.0,1000.0,500.0],"
                     "[-125.0,1125.0,500.0],[-125.0,1000.0,625.0]]}],'other_markers':[],"
-                    "'rigid_bodies':[],'skeletons':[],'labelled_markers':[],'latency':0.25,"
+                    "'rigid_bodies':[{'id':65537,'position':[-125.0,1000.0,500.0],"
+                    "'rotation':[-0.0,0.0,0.0,1.0],'markers':[[-250.0,1000.0,500.0],"
+                    "[-125.0,1125.0,500.0],[-125.0,1000.0,625.0]],'ids':[0,0,0],"
+                    "'sizes':[0.0,0.0,0.0],'error':0.0}],'skeletons':[],'labelled_markers':[],'"
+                    "latency':0.25,"
                     "'timecode':0,'sub_frame':0}")));
   }
 }

@@ -17,6 +17,7 @@
 #include "workstation/ui/testing/user_for_tests.h"
 #include "workstation/view3d/models/model_scene.h"
 #include "workstation/view3d/models/skeleton_object.h"
+#include "workstation/view3d/stage/background.h"
 #include "workstation/view3d/testing/objects_for_tests.h"
 
 namespace {
@@ -184,25 +185,37 @@ TEST_F(DisplayPageTest, ColoursAndWindowsAreStoredAsThePageOnFormatsSays) {
     prompt_.colours = {QColor(++red, 1, 0)};
     Click(line, Spot::kSwatch);
   }
-  GetRenderObject<CROFloor>()->NoteImage({"plan.png", ImageDisplayMode::kTile, 4, 5});
-  constexpr int kLowerLeft = 2;
-  ChooseWindow(kLowerLeft);
-  for (const char* const line : {"Gradient", "Tiles", "Selected", "FOV"}) Click(line);
-
-  std::string read;
-  for (const auto& [table, bytes] :
-       {std::pair("Display", Store()), {"More of Display", StoreAdditions()}}) {
-    WriteContent(folder_ / table, {bytes.begin(), bytes.end()});
-    read += AskReaderOfThePage("'" + folder_ / table + "'");
+  int window = 0;
+  for (const char* const line : {"Gradient", "Tiles", "Selected", "FOV"}) {
+    ChooseWindow(window++);
+    Click("Grid");  // which all windows have at first
+    Click(line);
   }
+
+  const auto ask_reader = [&](const std::string& table, const Bytes& bytes) {
+    WriteContent(folder_ / table, {bytes.begin(), bytes.end()});
+    return AskReaderOfThePage("'" + folder_ / table + "'");
+  };
+  EXPECT_THAT(ask_reader("Display", Store()), testing::HasSubstr("\nFloor: mode: No image\n"));
+  using enum ImageDisplayMode;
+  for (const auto& [mode, name] :
+       {std::pair(kStretchFit, "Stretch Fit"), {kCenter, "Center"}, {kTile, "Tile"}}) {
+    GetRenderObject<CROBackGround>()->NoteImage("wall.png", mode);
+    GetRenderObject<CROFloor>()->NoteImage({"plan.png", mode, 4, 5});
+    EXPECT_THAT(ask_reader("Display", Store()),
+                testing::AllOf(testing::HasSubstr(Format("Background: mode: %s\n", name)),
+                               testing::HasSubstr(Format("Floor: mode: %s\n", name))));
+  }
+  const std::string read =
+      ask_reader("Display", Store()) + ask_reader("More of Display", StoreAdditions());
   for (const char* const line :
-       {"Background: colour: 267", "colour of Grid: 268", "colour of Tiles: 269",
-        "colour of 3D Markers: 270", "colour of Selected: 271", "colour of Untracked: 272",
-        "of Limit, Preview and FOV: colours: (273, 274, 275)",
-        "of Limit, Preview and FOV: windows: (0, 0, 4)", "Background: windows with Gradient: 4",
-        "windows with Tiles: 4", "windows with Selected: 4", "Floor: mode: 3",
-        "Floor: tiles across: 4", "Floor: tiles down: 5", "Floor: Image: plan.png",
-        "models: [[1, 'Bo', (1, 1, 2, 3, 4, 5), (2, 3, 4, 5, 6)]]",
+       {"Direction: Downward", "Background: colour: 267", "colour of Grid: 268",
+        "colour of Tiles: 269", "colour of 3D Markers: 270", "colour of Selected: 271",
+        "colour of Untracked: 272", "of Limit, Preview and FOV: colours: (273, 274, 275)",
+        "of Limit, Preview and FOV: windows: (0, 0, 8)", "Background: windows with Gradient: 1",
+        "windows with Tiles: 2", "windows with Selected: 4", "windows with Grid: -16",
+        "Background: Image: wall.png", "Floor: tiles across: 4", "Floor: tiles down: 5",
+        "Floor: Image: plan.png", "models: [[1, 'Bo', (1, 1, 2, 3, 4, 5), (2, 3, 4, 5, 6)]]",
         "the same models: [['Bo', 15, 1]]"}) {
     EXPECT_THAT(read, testing::HasSubstr(std::string(line) + "\n"));
   }

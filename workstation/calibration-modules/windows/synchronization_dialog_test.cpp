@@ -4,6 +4,8 @@
 
 #include <QLabel>
 #include <QPushButton>
+#include <filesystem>
+#include <sstream>
 
 #include "camera-library/core/toolkit/serializer.h"
 #include "workstation/base/testing/test_folder.h"
@@ -179,54 +181,81 @@ TEST_F(SyncPanel, IsStoredAsThePageOnFormatsSays) {
   FakeSyncDevice& device = FakeSyncDevice::Connect();
   device.features.goggleSync = device.features.goggleSyncWithSource = advanced_ = true;
   const TestFolder folder;
-  const std::string path = folder / "Synchronisation";
-  struct Choice {
-    const char* row;
-    const char* value;
-  };
-  const auto check = [&](eSyncMode mode, int grid_id, const std::vector<Choice>& choices) {
+  std::string files;
+  using Lines = std::vector<std::string>;
+  std::vector<Lines> expected;  // of each file
+  // Enters numbers, and in each other row one choice after the other.
+  const auto choose_all = [&](eSyncMode mode, int grid_id, const Lines& choices,
+                              const std::vector<std::pair<std::string, std::string>>& numbers) {
     Open(mode);
     const GridUser grid = Grid(grid_id);
-    for (const auto& [row, value] : choices) {
-      grid.Row(row).GetChoices().empty() ? grid.Enter(row, value) : grid.Choose(row, value);
+    int rounds = 1;
+    for (int round = 0; round < rounds; ++round) {
+      Lines rows;
+      int place = round;  // another one in each row, because some choices rule out others
+      for (const std::string& row : choices) {
+        ++place;
+        if (!grid.Sees(row.c_str())) continue;
+        auto& list = *grid.Open<QComboBox>(row.c_str());
+        rounds = std::max(rounds, list.count());
+        list.setCurrentIndex(place % list.count());
+        Q_EMIT list.activated(list.currentIndex());
+        rows.push_back(row);
+      }
+      for (const auto& [row, number] : numbers) {
+        if (!grid.Sees(row.c_str())) continue;
+        grid.Enter(row.c_str(), number.c_str());
+        rows.push_back(row);
+      }
+      Apply();
+
+      Vistrel::sSyncSettings settings;
+      Vistrel::CameraManager::X().GetSyncSettings(settings);
+      Core::cSerializer stored;
+      settings.Save(stored);
+      std::string bytes(stored.Size(), 0);
+      stored.ReadData(reinterpret_cast<uint8_t*>(bytes.data()), bytes.size());
+      const std::string own_folder = folder / std::to_string(expected.size());
+      std::filesystem::create_directory(own_folder);
+      WriteContent(own_folder + "/Synchronisation", bytes);
+      files += " '" + own_folder + "/Synchronisation'";
+
+      Lines& lines = expected.emplace_back();
+      for (const std::string& row : rows) {
+        const std::string shown = grid.Text(row.c_str());
+        lines.push_back(row.substr(0, row.find(" (")) + ": " +  // no unit
+                        (shown == "Internal/Wired" ? "Internal Sync" : shown));
+      }
+      constexpr std::array kModes{"Default", "Custom Synchronization",
+                                  "3D Glasses Synchronization"};
+      lines.push_back(std::string("mode: ") + kModes.at(static_cast<int>(mode)));
+      if (mode == eSyncMode::kDefault) continue;
+      lines.insert(lines.end(), {"Expos: 42", "FPS: 50"});
+      // The options of the glasses show it, but only custom synchronisation takes it over.
+      if (mode == eSyncMode::kCustom) {
+        lines.push_back("Camera Sync: " + Grid(Dialog::kGlassesGrid).Text("Camera Sync"));
+      }
     }
-    Apply();
-    Core::cSerializer stored;
-    device.applied.back().first.Save(stored);
-    std::string bytes(stored.Size(), 0);
-    stored.ReadData(reinterpret_cast<uint8_t*>(bytes.data()), bytes.size());
-    WriteContent(path, bytes);
-    const std::string read = AskReaderOfThePage("'" + path + "'");
-    for (const auto& [row, value] : choices) {
-      const std::string name = std::string(row).substr(0, std::string(row).find(" ("));  // no unit
-      EXPECT_THAT(read, testing::HasSubstr("\n" + name + ": " + value + "\n"));
-    }
-    EXPECT_THAT(read, testing::HasSubstr("\nExpos: 42\nFPS: 50\n"));
   };
-  check(eSyncMode::kCustom, Dialog::kCustomGrid,
-        {{"Sync Mode", "Wired-Sync"},
-         {"Source", "USB Sync"},
-         {"Input Trigger", "High Gated"},
-         {"USB Sync-In Control", "Gate-Open/Enabled"},
-         {"Input Divider", "3"},
-         {"Input Multiplier", "4"},
-         {"Global Sync Offset (us)", "1234"},
-         {"Output 1/Pulse Type", "Pass-Through"},
-         {"Output 1/Polarity", "Inverted"},
-         {"Output 2/Pulse Type", "Isolated"},
-         {"Trigger Source", "Hi-Z"},
-         {"Trigger Edge", "Falling Edge"}});
-  Grid().Choose("Source", "Internal/Wired");
-  check(eSyncMode::kCustom, Dialog::kCustomGrid,
-        {{"Internal Sync Freq (Hz)", "60"},
-         {"Output 1/Polarity", "Normal"},
-         {"Output 2/Polarity", "Inverted"}});
-  check(eSyncMode::kGoggles, Dialog::kGlassesGrid,
-        {{"Type", "NuVision 60GX"},
-         {"Sync Mode", "Wired-Sync"},
-         {"Video Frame Rate", "85"},
-         {"Fine Tune (us)", "-12.5"},
-         {"offs", "0.25"}});
+  choose_all(eSyncMode::kDefault, Dialog::kCustomGrid, {}, {});
+  choose_all(eSyncMode::kCustom, Dialog::kCustomGrid,
+             {"Source", "Sync Mode", "Input Trigger", "USB Sync-In Control", "Output 1/Pulse Type",
+              "Output 1/Polarity", "Output 2/Pulse Type", "Output 2/Polarity", "Trigger Source",
+              "Trigger Edge"},
+             {{"Input Divider", "3"},
+              {"Input Multiplier", "4"},
+              {"Internal Sync Freq (Hz)", "60"},
+              {"Global Sync Offset (us)", "1234"}});
+  choose_all(eSyncMode::kGoggles, Dialog::kGlassesGrid,
+             {"Type", "Source", "Sync Mode", "Video Frame Rate"},
+             {{"Fine Tune (us)", "-12.5"}, {"offs", "0.25"}});
+
+  std::istringstream read(AskReaderOfThePage(files));
+  for (const Lines& lines : expected) {
+    Lines found;
+    for (std::string line; std::getline(read, line) && !line.empty();) found.push_back(line);
+    EXPECT_THAT(found, testing::IsSupersetOf(lines));
+  }
 }
 
 TEST_F(SyncPanel, ARefusalIsToldInEveryMode) {

@@ -10,6 +10,7 @@
 #include "camera-library/devices/testing/usb_packets.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/testing/test_folder.h"
+#include "workstation/base/text.h"
 #include "workstation/data/testing/grayscale_images_for_tests.h"
 
 namespace {
@@ -172,22 +173,26 @@ TEST_F(GrayscaleTake, ImagesOfEveryQualityAreAsThePageOnFormatsSays) {
     GrayscaleTakeBody take;
     take.cameras.shown = take.cameras.recorded = {0};
     take.cameras.slots = {{.id = 7, .calibration = {}, .decoder = decoder}};
+    std::string expected;
     for (int quality = 0; quality < qualities; ++quality) {
       Vistrel::Frame frame;
       frame.SetCamera(&device);
       frame.SetFrameType(eVideoMode::kMJPEG);
-      frame.SetInvalid(false);
+      frame.SetInvalid(quality == 1);
       frame.SetFrameID(quality);
+      frame.SetTimeStamp(quality + 0.25);
       frame.FillPacketData(MakePacket(revision, quality, scan));
       auto image = std::make_shared<CGrayscaleFrame>();
       image->SetFromFrame(frame);
       auto set = std::make_shared<CGrayscaleFrameSet>();
       set->SetImage(0, image);
+      set->SetTimeStamp(quality + 0.5F);
       take.sets.push_back(std::move(set));
+      expected += Format("%d.5 %d.25 %d 5\n", quality, quality, quality == 1);
     }
     const std::vector<uint8_t> bytes = Store(take);
     WriteContent(folder_ / "take.grs", {bytes.begin(), bytes.end()});
-    AskReaderOfThePage("'" + folder_ / "take.grs" + "'");
+    EXPECT_EQ(AskReaderOfThePage("'" + folder_ / "take.grs" + "'"), expected);
     for (int quality = 0; quality < qualities; ++quality) {
       const auto pixels = take.sets[quality]->GetImage(0)->Decode(decoder.get()).pixels;
       ASSERT_NE(pixels, nullptr) << revision;

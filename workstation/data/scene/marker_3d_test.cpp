@@ -38,12 +38,12 @@ TEST(Marker, StandsWhereItsRaysMeet) {
   EXPECT_EQ(marker.position, CVector3(9, 9, 9)) << "one ray says nothing";
   EXPECT_TRUE(marker.AddRay(RayTo(place, 3, {-4, 2, 0})));
   ExpectNear(marker.position, place);
-  EXPECT_TRUE(marker.AddRay(RayTo(place, 33, {0, 3, -4})));
+  EXPECT_TRUE(marker.AddRay(RayTo(place, 34, {0, 3, -4})));
   EXPECT_FALSE(marker.AddRay(RayTo({8, 8, 8}, 3, {0, 3, 4})));
   ExpectNear(marker.position, place);
 
   marker.UpdateCameraMask();
-  EXPECT_EQ(marker.camera_mask, 5U);
+  EXPECT_EQ(marker.camera_mask, 7U) << "camera 34 has the bit of camera 2";
 }
 
 TEST(Marker, ParallelRaysDontMoveIt) {

@@ -70,8 +70,9 @@ def main(path, shown_frames):
 
     assert value("POINT:USED") & 0xFFFF == point_count
     # Integers have a sign, so a long take says its length in a float, and in two words for each end.
-    assert value("POINT:FRAMES") == frame_count
-    if frame_count > 0x7FFF:
+    is_long = frame_count > 0x7FFF
+    assert value("POINT:FRAMES") == frame_count and isinstance(value("POINT:FRAMES"), float) == is_long
+    if is_long:
         ends = [parameters[f"TRIAL:ACTUAL_{end}_FIELD"] for end in ("START", "END")]
         assert [dimensions for dimensions, _ in ends] == [(2,), (2,)]
         assert [(low & 0xFFFF) + (high << 16) for _, (low, high) in ends] == [first, last]

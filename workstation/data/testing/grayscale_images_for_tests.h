@@ -29,6 +29,8 @@ class ImageDevice : public Vistrel::FrameCamera {
   }
   int Serial() const override { return serial_; }
   int Revision() const override { return revision_; }
+  int CameraID() const override { return 5; }
+  bool CameraIDValid() const override { return true; }
   Vistrel::Window ImageWindow() const override { return window_; }
   int Width() const { return window_.Width(); }
   int Height() const { return window_.Height(); }

@@ -156,7 +156,7 @@ TEST_F(StreamPageTest, WhoIsLeftOutStaysSoWhenTheProjectIsOpenedAgain) {
   WriteContent(folder_ / "More of Stream", {settings.begin(), settings.end()});
   EXPECT_EQ(AskReaderOfThePage("'" + folder_ / "More of Stream" + "'"),
             Format("models whose markers are left out: [[%d]]\n"
-                   "models whose bodies are left out: [[%d], [%d]]\n",
+                   "models whose bodies are left out: [[%d], [%d]]\n\n",
                    a->GetId(), a->GetId(), c->GetId()));
   document_->OnNewDocument();
   Add(MakeStreamedBox("A"));

@@ -111,8 +111,14 @@ TEST(ModelFile, KeepsEveryFieldOfEveryKind) {
 
 TEST(ModelFile, IsAsThePageOnFormatsSays) {
   const auto model = SampleSkeleton();
+  model->mesh_id = 0;
+  model->SetScale(0.5F);
+  model->marker_layout = 36;
   model->symmetry = CSkeleton2::kSymmetricOrientation;
+  model->label_bone = 2;
   model->attached_views = {{"Eyes", 8, 1, CMatrix4::Translation({1, 2, 3})}};
+  model->GetMarker(0)->SetLocalPosition({1, 2, 3});
+  model->GetMarker(0)->SetInitialLocalPosition({4, 5, 6});
   CBone2& hip = *model->GetRootBone();
   hip.limits.max_rest_distance = 0.125F;
   hip.limits.max_twist = 0.5F;
@@ -128,7 +134,7 @@ TEST(ModelFile, IsAsThePageOnFormatsSays) {
   hip.expected_marker_count = 9;
   const TestFolder folder;
   WriteModelFile(folder / "model.skl", {"", "", model});
-  EXPECT_THAT(AskReaderOfThePage("'" + folder / "model.skl" + "' hip"), testing::EndsWith(R"(
+  EXPECT_THAT(AskReaderOfThePage("'" + folder / "model.skl" + "' Hip"), testing::EndsWith(R"(
 least length: 0.75
 greatest length: 1.5
 piece of the mesh: 7
@@ -143,9 +149,25 @@ greatest twist: 0.5
 least twist: -0.25
 square of the largest turn at once: 2.25
 markers that it should have: 9
+marker: Hip1 (1.0, 2.0, 3.0) (4.0, 5.0, 6.0)
+mesh: 0, scale: (0.5, 0.5, 0.5), layout: 36
 symmetry: 2
+the bone with the name: Chest
 views: [('Eyes', 8, 1, 1.0, 0.0, 0.0, 0.0, 0.0, 1.0, 0.0, 0.0, 0.0, 0.0, 1.0, 0.0, 1.0, 2.0, 3.0, 1.0)]
 )"));
+
+  model->symmetry = CSkeleton2::kSymmetricLengths;
+  WriteModelFile(folder / "model.skl", {"", "", model});
+  const std::string untouched = AskReaderOfThePage("'" + folder / "model.skl" + "' HeadEnd");
+  for (const char* const line :
+       {"piece for the joint: -1\n", "how far a face's markers may stray: -1.0\n",
+        "greatest twist: 3.14159", "least twist: -3.14159",
+        "square of the largest turn at once: -1.0\n", "symmetry: 1\n"}) {
+    EXPECT_THAT(untouched, testing::HasSubstr(line));
+  }
+
+  WriteModelFile(folder / "face.fct", {"", "", SampleFace()});
+  EXPECT_THAT(AskReaderOfThePage("'" + folder / "face.fct" + "'"), testing::StartsWith("5\n"));
 }
 
 // The layout that files in the world have, written down apart from the code that stores it.

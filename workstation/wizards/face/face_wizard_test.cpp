@@ -54,8 +54,8 @@ TEST_F(FaceWizardTest, TheRouteFollowsTheSourceAndTheType) {
 
 TEST_F(FaceWizardTest, EveryLayoutGivesATemplateWhoseLabelsStay) {
   using enum FaceKind;
-  for (const auto& [kind, segments] :
-       {std::pair(k23Markers, 11U), {k33Markers, 14}, {k37Markers, 17}}) {
+  for (const auto& [kind, segments, stored_kind] :
+       {std::tuple(k23Markers, 11U, 1), {k33Markers, 14, 4}, {k37Markers, 17, 2}}) {
     SCOPED_TRACE(segments);
     document_->OnNewDocument();
     Wear(kind);
@@ -81,7 +81,7 @@ TEST_F(FaceWizardTest, EveryLayoutGivesATemplateWhoseLabelsStay) {
     prompt_.files = {folder_ / "face.fct"};
     Press(kFinish);
     const StoredModel saved(folder_ / "face.fct");
-    EXPECT_EQ(saved.face_kind, static_cast<int>(kind));
+    EXPECT_EQ(saved.face_kind, stored_kind);
     for (const Worn& marker : worn_) {
       for (const Worn& other : worn_) {
         EXPECT_NEAR(Distance(saved.parts.at(marker.name).place, saved.parts.at(other.name).place),
