@@ -530,9 +530,14 @@ def unpack_images(path):
 
 
 def show_changes(*projects):
-    """In a line for each but the first: the settings in which it differs from the one before, without the lists."""
+    """In a line for each but the first: the settings in which it differs from the one before, without the lists. All
+    cameras must have the same settings."""
     def settings_of(path):
         _, _, captures_face, pages = read_project(pathlib.Path(path))
+        shown = list(pages["Cameras"].values())[:10]
+        for serial, own in pages["Cameras"]["cameras"]:
+            assert own[:4] + own[5:] == (*shown[:4], *shown[5:]), serial
+            assert f"{own[4]} {shown[4]}" in PAGE, "the image, whose name is shown"
         return {"capture volume": captures_face} | {
             f"{page}/{name}": f"{value:g}" if isinstance(value, float) else value for page, settings in pages.items()
             for name, value in settings.items() if page != "Synchronisation" and not isinstance(value, list)}

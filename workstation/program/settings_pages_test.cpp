@@ -25,6 +25,7 @@
 #include "workstation/base/text.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/cameras/windows/camera_page.h"
 #include "workstation/data/testing/scripts_for_tests.h"
@@ -464,13 +465,15 @@ TEST_F(SettingsPages, EveryControlChangesWhatThePageOnFormatsSays) {
                                                    {kTracking, "Tracking"},
                                                    {kDisplay, "Display"},
                                                    {kStream, "Stream"}};
+  std::string files;
+  const auto save = [&] {
+    user_.files = {folder_ / std::to_string(files.size()) + ".mcp"};
+    files += " '" + user_.files.front() + "'";
+    EXPECT_TRUE(GetMainFrame()->GetCommands().Run(Command::kSaveProjectAs));
+  };
   for (const std::vector<Entry>& round : kRounds) {
-    std::string files, expected;
-    const auto save = [&] {
-      user_.files = {folder_ / std::to_string(files.size()) + ".mcp"};
-      files += " '" + user_.files.front() + "'";
-      EXPECT_TRUE(GetMainFrame()->GetCommands().Run(Command::kSaveProjectAs));
-    };
+    std::string expected;
+    files.clear();
     BeginAnew();
     save();
     for (const Entry& entry : round) {
@@ -489,6 +492,17 @@ TEST_F(SettingsPages, EveryControlChangesWhatThePageOnFormatsSays) {
     }
     EXPECT_EQ(AskReaderOfThePage(files), expected);
   }
+
+  // What other panes switch.
+  files.clear();
+  save();
+  for (std::atomic<bool>* const is_on : {&ScenePreviewEnabled, &SceneVideoRecordingEnabled}) {
+    *is_on = false;
+    save();
+  }
+  ScenePreviewEnabled = SceneVideoRecordingEnabled = true;
+  EXPECT_EQ(AskReaderOfThePage(files),
+            "Cameras/scene video is shown: 0\nCameras/scene video is recorded: 0\n");
 }
 
 TEST_F(SettingsPages, MasksComeAndGoOnTheCamerasThatAreNamed) {
