@@ -232,7 +232,7 @@ TEST_F(SyncPanel, IsStoredAsThePageOnFormatsSays) {
       if (mode == eSyncMode::kDefault) continue;
       lines.insert(lines.end(), {"Expos: 42", "FPS: 50"});
       // The options of the glasses show it, but only custom synchronisation takes it over.
-      if (mode == eSyncMode::kCustom) {
+      if (mode == eSyncMode::kCustom && Grid(Dialog::kGlassesGrid).Sees("Camera Sync")) {
         lines.push_back("Camera Sync: " + Grid(Dialog::kGlassesGrid).Text("Camera Sync"));
       }
     }
@@ -249,6 +249,13 @@ TEST_F(SyncPanel, IsStoredAsThePageOnFormatsSays) {
   choose_all(eSyncMode::kGoggles, Dialog::kGlassesGrid,
              {"Type", "Source", "Sync Mode", "Video Frame Rate"},
              {{"Fine Tune (us)", "-12.5"}, {"offs", "0.25"}});
+
+  device.features.recordTriggering = device.features.goggleSync = false;
+  dialog_.GetPopup(nullptr)->hide();  // It looks at the device when it is shown.
+  choose_all(eSyncMode::kCustom, Dialog::kCustomGrid, {}, {});
+  expected.back().push_back("Trigger Edge: None");
+  choose_all(eSyncMode::kGoggles, Dialog::kGlassesGrid, {}, {});
+  expected.back().push_back("Type: None");
 
   std::istringstream read(AskReaderOfThePage(files));
   for (const Lines& lines : expected) {
