@@ -21,6 +21,8 @@ class News(unittest.TestCase):
                 requests.put((self.path, self.headers["User-Agent"]))
                 if "/news/" in self.path:
                     self.send_response(200)
+                    # Or a client that is held up takes the end of the connection for a lost request and repeats it.
+                    self.send_header("Content-Length", "0")
                     self.end_headers()
                 else:
                     released.wait()
