@@ -326,7 +326,7 @@ class Documents(CameraRoadTest):
     def open_project(self):
         """The scene before the cameras, its project's file, and a user of the window with both."""
         scene = VIDEO_SCENE
-        self.start_cameras(scene)
+        self.start_cameras(scene, ["see-through on"])
         self.run_program("scene-project", "--scene", scene)
         project, = self.folder.rglob("*.mcp")
         user = self.open_window(project)

@@ -46,6 +46,9 @@ class HeldUpHelpers : public testing::Test {
 };
 
 TEST_F(HeldUpHelpers, GoOnHelpingAsLongAsThatIsFaster) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "The thread sanitizer holds them up by more than they save.";
+#endif
   int helped = 0;  // rounds; on a busy machine they may come too late for some
   for (int round = 0; round < 20; ++round) {
     helped += CountHelp(milliseconds(1), milliseconds(3)) > 0;
