@@ -69,6 +69,11 @@ int IDsCounted(const FrameCamera& camera, int from, int to) {
   return static_cast<std::int32_t>(step << unused_bits) >> unused_bits;
 }
 
+// By how many IDs the camera's next frame may be ahead: more for one that skips some.
+int LongestStep(const SynchronisedCamera& member) {
+  return UnmatchedFrames::kOldest + member.camera->FrameIDStep() - 1;
+}
+
 int TextWidth(const char* text) {
   return kMediumFont.advance * static_cast<int>(std::strlen(text));
 }
@@ -369,19 +374,22 @@ bool cModuleSync::FitsCount(const Member& member) {
       std::abs(IDsAhead(ahead, expected)) <= UnmatchedFrames::kOldest) {
     return true;
   }
-  // The next frame of one that skips IDs may be further ahead by those.
-  const int longest_step = UnmatchedFrames::kOldest + member.camera->FrameIDStep() - 1;
-  if (ahead > 0 && ahead <= longest_step) return true;
-  // Where that doesn't tell, because frames came late, each camera still goes on from where it was,
-  // or by as many IDs as it has lost frames meanwhile.
-  if (!member.count.CountsAlike()) return false;
+  if (ahead > 0 && ahead <= LongestStep(member)) return true;
+  return member.count.CountsAlike() && GoesOn(member, ahead);
+}
+
+// Whether the camera's newest ID, so far ahead of the others', follows from its former ones: where
+// frames came late, their times don't tell, but each camera still goes on from where it was, or by
+// as many IDs as it has lost frames meanwhile.
+bool cModuleSync::GoesOn(const Member& member, int ahead) const {
+  const UnmatchedFrames::Entry& now = member.frames[0];
   // The last frames before the gap may have come late.
   for (int age = 1; age < member.frames.Known(); ++age) {
     const UnmatchedFrames::Entry& before = member.frames[age];
     const int step = IDsCounted(*member.camera, before.id, now.id);
     const int lost = IDsBetween(before.time_stamp, now.time_stamp);
     // A narrow counter may have come round meanwhile.
-    const bool goes_on = (step > 0 && step <= longest_step + lost) ||
+    const bool goes_on = (step > 0 && step <= LongestStep(member) + lost) ||
                          (lost > kLongestBacklog &&
                           std::abs(IDsCounted(*member.camera, step, lost)) <= kLongestBacklog);
     if (goes_on && std::abs(ahead) <= kLongestBacklog + lost) return true;

@@ -130,6 +130,7 @@ class cModuleSync final : public cCameraModule {
 
   // The count by which instants are called is that of most cameras.
   bool FitsCount(const Member& member);
+  bool GoesOn(const Member& member, int ahead) const;
   bool IsCountOfMost(const Member& member) const;
   void BeginCount(Member& member);
 
