@@ -430,14 +430,14 @@ void CalibrationDriver::AdjustToAllSamples() {
     start.push_back(AdjustedCamera::From(outcome_.cameras[i]));
   }
   const MetricAdjustment adjusted = AdjustMetric(start, sightings, run_);
-  std::vector<int> turned, in_doubt;
+  std::vector<int> moved, in_doubt;
   for (int i = 0; i < CameraCount(); ++i) {
-    if (adjusted.WasTurned(i, sightings[i])) turned.push_back(i);
+    if (adjusted.WasMoved(i, sightings[i])) moved.push_back(i);
     const auto fitting = static_cast<double>(std::ranges::count(adjusted.trusted[i], true));
     const auto seen = static_cast<double>(std::ranges::count(sightings[i].seen, true));
     if (fitting < std::max<double>(kFewestFitting * seen, kLeastFitting)) in_doubt.push_back(i);
   }
-  if (!turned.empty()) throw CamerasMoved(turned);
+  if (!moved.empty()) throw CamerasMoved(moved);
   if (!in_doubt.empty() || !(adjusted.noise < kMostNoise)) {
     throw ReconstructionFailure(
         "what was seen doesn't fit what the other cameras saw",

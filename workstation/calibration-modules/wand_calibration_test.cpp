@@ -136,19 +136,30 @@ TEST_F(WandVerdict, WarnsOfPointsWhereNoMarkerWasWaved) {
   }
 }
 
-TEST_F(WandVerdict, NamesTheCameraThatWasPushedByACentimetre) {
-  for (const unsigned seed : {1, 2}) {
-    WandRig rig = WandRig::Ring(8, seed);
-    RigCamera& pushed = rig.cameras[3];
-    const C2DTakeBody take = WaveMarker(rig, [&, frame = 0](size_t slot, auto&) mutable {
-      if (slot == 7 && ++frame == 1500) pushed.position = pushed.position + pushed.right * 0.01;
-    });
-    EXPECT_THAT(CalibrateFromWand(ChooseWandSamples(take, {.samples = 300, .minimum_cameras = 7}),
-                                  7, {.cancel = {}, .seed = 1}, &failure_),
-                IsEmpty());
-    EXPECT_THAT(failure_.reason, HasSubstr("moved"));
-    EXPECT_THAT(failure_.cameras, ElementsAre(4));
+// Unless it is calibrated as it stood afterwards.
+TEST_F(WandVerdict, NamesTheCameraThatWasPushed) {
+  int named = 0;
+  for (const double distance : {0.01, 0.03, 0.1}) {
+    for (const unsigned seed : {1, 2, 3}) {
+      WandRig rig = WandRig::Ring(8, seed);
+      RigCamera& pushed = rig.cameras[3];
+      const C2DTakeBody take = WaveMarker(rig, [&, frame = 0](size_t slot, auto&) mutable {
+        if (slot != 7 || ++frame != 1500) return;
+        pushed.position = pushed.position + pushed.right * distance;
+      });
+      const auto results =
+          CalibrateFromWand(ChooseWandSamples(take, {.samples = 300, .minimum_cameras = 7}), 7,
+                            {.cancel = {}, .seed = 1}, &failure_);
+      if (!results.empty()) {
+        EXPECT_LT(CompareWithTruth(rig, results), 10) << distance << " " << seed;
+        continue;
+      }
+      ++named;
+      EXPECT_THAT(failure_.reason, HasSubstr("moved"));
+      EXPECT_THAT(failure_.cameras, ElementsAre(4));
+    }
   }
+  EXPECT_GT(named, 3);
 }
 
 // Another wave wouldn't go better.

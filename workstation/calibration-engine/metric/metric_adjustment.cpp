@@ -5,8 +5,8 @@
 #include <optional>
 
 #include "workstation/calibration-engine/metric/bundle_equations.h"
+#include "workstation/calibration-engine/metric/moved_camera.h"
 #include "workstation/calibration-engine/metric/point_error.h"
-#include "workstation/calibration-engine/metric/turned_camera.h"
 
 namespace {
 
@@ -268,7 +268,7 @@ RMatrix MetricAdjustment::MeasureErrors(int camera, const CameraSightings& seen)
   return Eigen::Map<const Eigen::RowVectorXd>(errors.data(), std::ssize(errors));
 }
 
-bool MetricAdjustment::WasTurned(int camera, const CameraSightings& seen) const {
+bool MetricAdjustment::WasMoved(int camera, const CameraSightings& seen) const {
   const AdjustedCamera& adjusted = cameras[camera];
   std::vector<int> located, of_camera;
   for (int j = 0; j < std::ssize(samples); ++j) {
@@ -276,12 +276,11 @@ bool MetricAdjustment::WasTurned(int camera, const CameraSightings& seen) const 
     located.push_back(j);
     of_camera.push_back(samples[j]);
   }
-  const Eigen::Matrix3Xd places = points(Eigen::all, located);
-  const Eigen::Matrix2Xd expected =
-      (adjusted.rotation * (places.colwise() - adjusted.centre)).colwise().hnormalized();
+  const Eigen::Matrix3Xd located_points = points(Eigen::all, located);
   const RMatrix pixels(Eigen::MatrixXd(seen.pixels(Eigen::all, of_camera)));
-  return WasTurnedMeanwhile(expected, NormalizePixels(pixels, adjusted.lens).Values(),
-                            adjusted.lens.focal_length.mean(), noise);
+  return WasMovedMeanwhile(-adjusted.rotation * (located_points.colwise() - adjusted.centre),
+                           NormalizePixels(pixels, adjusted.lens).Values(),
+                           adjusted.lens.focal_length.mean(), noise);
 }
 
 Eigen::Vector2d AdjustedCamera::See(const Eigen::Vector3d& point) const {

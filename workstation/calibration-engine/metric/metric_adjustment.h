@@ -31,7 +31,7 @@ struct MetricAdjustment {
   RMatrix MeasureErrors(int camera, const CameraSightings& seen) const;
 
   // Whether it was touched while the marker was waved.
-  bool WasTurned(int camera, const CameraSightings& seen) const;
+  bool WasMoved(int camera, const CameraSightings& seen) const;
 
   std::vector<AdjustedCamera> cameras;
   std::vector<int> samples;                // that were located, ascending

@@ -6,8 +6,8 @@
 #include <map>
 
 #include "workstation/calibration-engine/metric/bundle_equations.h"
+#include "workstation/calibration-engine/metric/moved_camera.h"
 #include "workstation/calibration-engine/metric/point_error.h"
-#include "workstation/calibration-engine/metric/turned_camera.h"
 #include "workstation/calibration-modules/wand-engine/camera_search.h"
 
 namespace {
@@ -128,26 +128,30 @@ class Adjustment {
   }
 
   // One that was touched while the wand was waved.
-  std::optional<int> FindTurnedCamera(double noise) const {
+  std::optional<int> FindMovedCamera(double noise) const {
     for (int i = 0; i < std::ssize(solution_.cameras); ++i) {
       const WandCameraModel& camera = solution_.cameras[i];
-      const auto normalized = [&lens = camera.lens](const WandPixel& ideal) {
-        return Eigen::Vector2d((ideal.x - lens.cx) / lens.fx, (ideal.y - lens.cy) / lens.fy);
+      const Eigen::Map<const Rotation> rotation(camera.pose.rotation.data());
+      struct Sighting {
+        Eigen::Vector3d place;  // in the camera's space
+        Eigen::Vector2d seen;   // in focal lengths
       };
-      std::multimap<int32_t, std::array<Eigen::Vector2d, 2>> by_time;  // expected and seen
+      std::multimap<int32_t, Sighting> by_time;
       ForEachPoint([&](size_t wand, const View& view, int end) {
         if (view.camera != i) return;
-        const Eigen::Vector3d& point = solution_.wands[wand][end];
+        const WandPixel ideal = camera.CorrectLens(view.sample->ends[end]);
+        const WandLens& lens = camera.lens;
         by_time.insert({view.sample->groupIndex,
-                        {normalized(camera.Project({point.x(), point.y(), point.z()})),
-                         normalized(camera.CorrectLens(view.sample->ends[end]))}});
+                        {rotation.transpose() * (PlaceOf(camera) - solution_.wands[wand][end]),
+                         {(ideal.x - lens.cx) / lens.fx, (ideal.y - lens.cy) / lens.fy}}});
       });
-      Eigen::Matrix2Xd expected(2, by_time.size()), seen = expected;
-      for (int j = 0; const auto& [time, points] : by_time) {
-        expected.col(j) = points[0];
-        seen.col(j++) = points[1];
+      Eigen::Matrix3Xd places(3, by_time.size());
+      Eigen::Matrix2Xd seen(2, by_time.size());
+      for (int j = 0; const auto& [time, sighting] : by_time) {
+        places.col(j) = sighting.place;
+        seen.col(j++) = sighting.seen;
       }
-      if (WasTurnedMeanwhile(expected, seen, units_[i], noise)) return i;
+      if (WasMovedMeanwhile(places, seen, units_[i], noise)) return i;
     }
     return {};
   }
@@ -399,6 +403,8 @@ class Adjustment {
   double noise_ = 0;  // pixels
 };
 
+constexpr double kFarOff = 6;  // times the noise
+
 // Whether half of some camera's views are far off. Those are no accidents.
 bool IsAnyCameraInDoubt(const WandCameras& cameras, const std::vector<View>& far_off) {
   for (int i = 0; i < std::ssize(cameras); ++i) {
@@ -414,14 +420,13 @@ bool IsAnyCameraInDoubt(const WandCameras& cameras, const std::vector<View>& far
 WandAdjustment AdjustTogether(const WandCameras& cameras, const std::vector<CWandMarker>& markers,
                               const CWandCalibrationSettings& settings, WandState state,
                               const ThreadInfo& thread) {
-  constexpr double kFarOff = 6;  // times the noise
   Adjustment adjustment(cameras, markers, settings, state);
   const double before = adjustment.MeasureNoise();
   WandAdjustment result{.noise = adjustment.Descend(before, thread)};
-  if (!thread.StopRequested()) result.turned_camera = adjustment.FindTurnedCamera(result.noise);
+  if (!thread.StopRequested()) result.moved_camera = adjustment.FindMovedCamera(result.noise);
   const std::vector<View> far_off = adjustment.FindViewsBeyond(kFarOff * result.noise);
   const std::vector<WandCameraModel>& found = adjustment.GetSolution().cameras;
-  result.succeeded = !thread.StopRequested() && !result.turned_camera && result.noise <= before &&
+  result.succeeded = !thread.StopRequested() && !result.moved_camera && result.noise <= before &&
                      std::ranges::all_of(found, &WandCameraModel::IsUsable) &&
                      !IsAnyCameraInDoubt(cameras, far_off);
   if (!result.succeeded) return result;
@@ -431,12 +436,19 @@ WandAdjustment AdjustTogether(const WandCameras& cameras, const std::vector<CWan
   return result;
 }
 
-void AdjustPoses(const WandCameras& cameras, const std::vector<CWandMarker>& markers,
-                 const CWandCalibrationSettings& settings, const ThreadInfo& thread) {
+std::vector<SelectedWandSample*> AdjustPoses(const WandCameras& cameras,
+                                             const std::vector<CWandMarker>& markers,
+                                             const CWandCalibrationSettings& settings,
+                                             const ThreadInfo& thread) {
   Adjustment adjustment(cameras, markers, settings, WandState::kInitialPosition);
   const double before = adjustment.MeasureNoise();
   const double after = adjustment.Descend(before, thread);
   const std::vector<WandCameraModel>& found = adjustment.GetSolution().cameras;
-  if (!(after < before) || !std::ranges::all_of(found, &WandCameraModel::IsUsable)) return;
+  if (!(after < before) || !std::ranges::all_of(found, &WandCameraModel::IsUsable)) return {};
   for (size_t i = 0; i < cameras.size(); ++i) cameras[i]->SetModel(found[i]);
+  const std::vector<View> far_off = adjustment.FindViewsBeyond(kFarOff * after);
+  std::vector<SelectedWandSample*> samples;
+  if (IsAnyCameraInDoubt(cameras, far_off)) return samples;
+  for (const View& view : far_off) samples.push_back(view.sample);
+  return samples;
 }

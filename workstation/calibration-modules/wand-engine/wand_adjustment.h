@@ -12,7 +12,7 @@ struct WandAdjustment {
   // By how much points of the volume may be off, also where no wand was waved; metres.
   double point_error = 0;
   std::vector<SelectedWandSample*> far_off = {};  // views that don't fit the others
-  std::optional<int> turned_camera = {};  // while the wand was waved, so nothing can succeed
+  std::optional<int> moved_camera = {};  // while the wand was waved, so nothing can succeed
 };
 
 // A bundle adjustment: the cameras and the wands of the selected samples are all moved at once, to
@@ -28,5 +28,8 @@ WandAdjustment AdjustTogether(const WandCameras& cameras, const std::vector<CWan
 
 // The same with the poses alone, from a start that may be metres and many degrees off. The cameras
 // are then nearer to their places, but only as near as their lenses are to the nominal ones.
-void AdjustPoses(const WandCameras& cameras, const std::vector<CWandMarker>& markers,
-                 const CWandCalibrationSettings& settings, const ThreadInfo& thread);
+// Returns the samples that are far off, like those of a wand's reflection.
+std::vector<SelectedWandSample*> AdjustPoses(const WandCameras& cameras,
+                                             const std::vector<CWandMarker>& markers,
+                                             const CWandCalibrationSettings& settings,
+                                             const ThreadInfo& thread);

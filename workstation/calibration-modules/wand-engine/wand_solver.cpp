@@ -103,10 +103,9 @@ void WandSolver::RunInitialPhase() {
   const WandCovisibility covisibility(cameras_);
   const auto hierarchy = BuildHierarchy(covisibility, FindRootCamera(covisibility));
   if (!hierarchy) return session_.Fail(WandError::kNoHierarchy);
-  if (is_full) {
-    PlaceCameras(*hierarchy);
-    if (SelectForLevel()) JoinCameras();
-  }
+  if (is_full) PlaceCameras(*hierarchy);
+  const bool has_samples = SelectForLevel();
+  if (is_full && has_samples) JoinCameras();
   if (thread_->StopRequested()) {
     // The next start begins this phase anew.
     SetSolution(before);
@@ -114,7 +113,7 @@ void WandSolver::RunInitialPhase() {
     return;
   }
 
-  if (!SelectForLevel()) return session_.Fail(WandError::kTooFewSamples);
+  if (!has_samples) return session_.Fail(WandError::kTooFewSamples);
   markers_.Triangulate();
   if (markers_.GetMarkers().empty()) return session_.Fail(WandError::kNoData);
   if (is_full) {
@@ -157,12 +156,14 @@ void WandSolver::PlaceWithLens(const WandHierarchy& hierarchy, int option) {
 }
 
 // What single cameras tell of a wand that is many metres away is rough, and the search would lose
-// its way from there. Leaves more samples selected than the search wants.
+// its way from there, as it would among samples of a wand's reflection.
 void WandSolver::JoinCameras() {
   constexpr int kFewestViews = 20;
+  const size_t wanted = cameras_[0]->selected.size();
   EnrichSelection(cameras_, kFewestViews, settings_.maxSelected);
   markers_.Triangulate();
-  AdjustPoses(cameras_, markers_.GetMarkers(), settings_, *thread_);
+  markers_.Reject(AdjustPoses(cameras_, markers_.GetMarkers(), settings_, *thread_));
+  for (const auto& camera : cameras_) camera->selected.resize(wanted);
 }
 
 void WandSolver::ResetPoses() {
@@ -314,8 +315,8 @@ void WandSolver::AdjustAll() {
   markers_.Triangulate();
   const WandAdjustment adjustment =
       AdjustTogether(cameras_, markers_.GetMarkers(), settings_, session_.state, *thread_);
-  if (adjustment.turned_camera) {
-    const int number = cameras_[*adjustment.turned_camera]->cameraId;
+  if (adjustment.moved_camera) {
+    const int number = cameras_[*adjustment.moved_camera]->cameraId;
     return session_.Fail(WandError::kCameraTurned, number);
   }
   adjusted_parameters_.clear();

@@ -198,6 +198,33 @@ TEST(WandSolver, NamesTheCameraThatWasTurnedWhileTheWandWasWaved) {
   EXPECT_TRUE(wanding.engine.ErrorText().starts_with("Camera 4: Moved during the wanding"));
 }
 
+// Every other camera sometimes sees the wand's mirror image alone.
+TEST(WandSolver, FindsTheCamerasAboveAShinyFloor) {
+  for (const WandRig& room : {WandRig::Ring(8, 1), WandRig::Hall(16, 3)}) {
+    RigWanding wanding(room);
+    WandRig& rig = wanding.live.rig;
+    wanding.live.retouch = [&rig](C2DPointSetArray& instant) {
+      for (int slot = 1; slot < instant.GetCount(); slot += 2) {
+        auto set = instant.GetAt(slot) != nullptr
+                       ? std::make_unique<CS2DPointSet>(*instant.GetAt(slot))
+                       : std::make_unique<CS2DPointSet>();
+        for (RigPoint marker : rig.WandAt(instant.GetTimeStamp())) {
+          marker.y = -marker.y;
+          const auto pixel = rig.cameras[slot].See(marker);
+          if (!pixel) continue;
+          set->points.push_back(
+              {set->GetCount() + 1, rig.Blur((*pixel)[0]), rig.Blur((*pixel)[1]), 24});
+        }
+        if (set->GetCount() > 0) instant.SetAt(slot, std::move(set));
+      }
+    };
+    wanding.WandThoroughly(800);
+    wanding.SolveFor(150);
+    EXPECT_LT(CompareWithTruth(rig, wanding.engine.GetDisplay()).fresh_points, 3)
+        << room.cameras.size();
+  }
+}
+
 TEST(WandSolver, KeepsToWhatTheSettingsRuleOut) {
   RigWanding wanding(WandRig::Ring(3, 1));
   wanding.Set(&SolverSettings::singleFocal, 1);
