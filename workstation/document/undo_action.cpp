@@ -173,7 +173,18 @@ std::unique_ptr<CUndoAction> UndoStack::Pop() {
   return action;
 }
 
+bool UndoStack::IsLatestOutOfSight() const {
+  const std::lock_guard guard(lock_);
+  return !actions_.empty() && actions_.back()->GetType() == UndoType::kTrackSample &&
+         !DocIs3DDataActive();
+}
+
 void UndoStack::Undo() {
+  if (IsLatestOutOfSight()) {
+    return GetHost().ShowMessage(
+        "The last edit was made in trajectories that aren't played now. Double-click them in the "
+        "tree to take it back.");
+  }
   while (const std::unique_ptr<CUndoAction> action = Pop()) {
     action->Undo();
     if (!action->GoesOn()) break;

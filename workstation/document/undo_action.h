@@ -101,6 +101,8 @@ class UndoStack {
  private:
   std::unique_ptr<CUndoAction> Pop();
   void ForgetOldest();
+  // It changed trajectories, and nothing would show what becomes of them.
+  bool IsLatestOutOfSight() const;
 
   const size_t most_bytes_;
   mutable std::mutex lock_;

@@ -27,8 +27,9 @@ class DataCommands {
   static bool IsAnythingToSave();
   // Saves an item (-1 see CurrentDataItem) in its own file, or where the user says when it has none
   // or with `always_ask`. A 3D take becomes current; with `select_first` and in edit mode a 2D take
-  // does too. For kAny the file's name says what is saved. A 2D take that is shown with another
-  // calibration than its own gets that one. True only when the file is complete.
+  // does too. For kAny the file's name says what is saved; of 3D takes that is the played one, see
+  // FindPlayedTrajectories. A 2D take that is shown with another calibration than its own gets that
+  // one. True only when the file is complete.
   bool SaveData(DataKind kind, int index, bool always_ask, bool select_first = true);
   // All takes of the kind, an edited 3D take first; for any kind of model, all models. It ends at
   // the first that isn't saved.

@@ -11,6 +11,7 @@
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/project_file.h"
 #include "workstation/document/replacing.h"
+#include "workstation/document/take_export.h"
 
 namespace {
 
@@ -180,13 +181,15 @@ bool DataCommands::SaveAnyData(bool select_first) {
   if (const DataKind named = KindByFileName(texts.path); named != DataKind::kAny) kind = named;
   CompleteExtension(texts.path, kind);
 
-  const DataItem item{kind, CurrentDataItem(kind)};
+  const DataItem item{kind,
+                      kind == DataKind::k3DTake ? FindPlayedTrajectories() : CurrentDataItem(kind)};
   TakeCommand command;
   if (IsTakeKind(kind) && !command.Begin()) {
     GetHost().ShowMessage("Takes can't be saved while the cameras run.");
     return false;
   }
   if (!IsThereToSave(item)) return false;
+  if (kind == DataKind::k3DTake && !command.MaySelect3DTake(item.index)) return false;
   const ItemTexts own = GetItemTexts(item);
   if (texts.title.empty()) texts.title = own.title;
   if (texts.comments.empty()) texts.comments = own.comments;

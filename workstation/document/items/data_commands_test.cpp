@@ -229,6 +229,27 @@ TEST_F(DataCommandsTest, TheNameDecidesWhatIsSavedAndElseTheFilter) {
   EXPECT_EQ(ContentOf(folder_ / "old.fct"), "kept");
 }
 
+TEST_F(DataCommandsTest, TheTrajectoriesOfTheRecordingThatIsPlayedAreSavedAndNoEditIsLostForThem) {
+  OpenTakes(k2DTake, 3);
+  OpenTakes(k3DTake, 2);
+  document_->Get3DTakes()->SetModified(true);
+  SetCurrentTake(k2DTake, 1);
+  save_as_ = "copy.pt3";
+  EXPECT_FALSE(SaveData(kAny, -1, false));
+  EXPECT_THAT(asked_, ElementsAre("Save changes to " + folder_ / "a.pt3" + "?"));
+  EXPECT_TRUE(document_->Get3DTakes()->IsModified());
+
+  answer_ = Answer::kNo;
+  save_as_ = "copy.pt3";
+  EXPECT_TRUE(SaveData(kAny, -1, false));
+  EXPECT_TRUE(ContentOf(folder_ / "copy.pt3") == ContentOf(folder_ / "b.pt3"));
+
+  SetCurrentTake(k2DTake, 2);
+  save_as_ = "c.pt3";
+  EXPECT_FALSE(SaveData(kAny, -1, false));
+  EXPECT_THAT(shown_, ElementsAre("There is no trajectory take to save."));
+}
+
 TEST_F(DataCommandsTest, SavesAllModelsEachAsItsOwnKindAndClosesThemByKind) {
   DocSetSkeletonFilePath(DocAddSkeleton(SampleRigidBody("Bat")), folder_ / "bat.rgb");
   DocSetSkeletonFilePath(DocAddSkeleton(SampleSkeleton()), folder_ / "Ann.skl");

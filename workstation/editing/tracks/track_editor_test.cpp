@@ -618,6 +618,22 @@ TEST_F(TrackTools, ShowNoTrajectoriesWhileARecordingIsPlayed) {
   EXPECT_EQ(list_.topLevelItemCount(), 5);
 }
 
+TEST_F(TrackTools, AreUndoneOnlyWhereItIsSeen) {
+  document_.LoadFile(Write2DTakeFile(folder_ / "walk.pt2", "walk", 200));
+  ShowRamp(200);
+  const std::vector<TrackBits> before = BitsOfTracks();
+  DragBandOver(40, 49);
+  DeleteSelected();
+  const std::vector<TrackBits> edited = BitsOfTracks();
+  SetCurrentTake(DataKind::k2DTake, 0);
+  EXPECT_TRUE(frame_.GetCommands().Run(Command::kUndo));
+  EXPECT_THAT(user_.told, ElementsAre(HasSubstr("trajectories that aren't played")));
+  EXPECT_TRUE(BitsOfTracks() == edited);
+  SetCurrentTake(DataKind::k3DTake, 0);
+  EXPECT_TRUE(frame_.GetCommands().Run(Command::kUndo));
+  EXPECT_TRUE(BitsOfTracks() == before);
+}
+
 TEST_F(TrackTools, DoNothingOnceTheirTakeIsClosed) {
   ShowRamp(200);
   const std::vector<QDialog*> windows = {OpenGapFill(), OpenSwapFix(), OpenSmoothing(), OpenLabel(),

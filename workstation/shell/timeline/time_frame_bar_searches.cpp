@@ -2,8 +2,7 @@
 #include <mutex>
 
 #include "workstation/base/timeline_values.h"
-#include "workstation/data/trajectories/track_stream_array.h"
-#include "workstation/doors/doc.h"
+#include "workstation/document/tracks/track_edit.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
 #include "workstation/ui/controls/custom_slider.h"
 
@@ -12,7 +11,7 @@ namespace {
 // The frame that a search finds, -1 for none.
 template <typename Search>
 int SearchTrajectories(const Search& search) {
-  const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
+  const C3DTrackStreamArray* const takes = GetEditedTakes();
   if (takes == nullptr) return -1;
   const std::lock_guard guard(takes->GetLock());
   return search(*takes);
