@@ -23,6 +23,7 @@ class FrameSelection {
   // False when it was selected already.
   bool AddFrameToSelection(int track, int frame);
   void ClearSelection() { runs_.clear(); }
+  void ClearSelectionOf(int track) { runs_.erase(track); }
 
   bool IsEmpty() const { return runs_.empty(); }
   bool IsFrameSelected(int track, int frame) const;

@@ -44,6 +44,8 @@ void CGraphWnd::ResetGraph(int lines) {
 void CGraphWnd::ShowLine(int line, bool show) {
   if (lines_[Axis::kX].GetLine(line) == nullptr || show == IsLineShown(line)) return;
   if (show) LoadLine(line);
+  // Or else what is moved or deleted next would be changed in this one, too, and nobody would see.
+  if (!show) selection_.ClearSelectionOf(line);
   for (const Axis axis : kGraphAxes) {
     if (!show) lines_[axis].ReplaceLine(line, {});
     if (lines_[axis].SelectLine(line, show) != 1 || !show) continue;

@@ -634,6 +634,16 @@ TEST_F(TrackTools, AreUndoneOnlyWhereItIsSeen) {
   EXPECT_TRUE(BitsOfTracks() == before);
 }
 
+TEST_F(TrackTools, ChangeNoTrackThatWasHiddenAfterItsSelection) {
+  ShowRamp(200);
+  list_.SetListItemState(1, true);
+  DragBandOver(40, 49);
+  list_.SetListItemState(1, false);
+  DeleteSelected();
+  EXPECT_THAT(TrackAt(0).GetSegments(), ElementsAre(TrackGap{40, 10}));
+  EXPECT_THAT(TrackAt(1).GetSegments(), IsEmpty());
+}
+
 TEST_F(TrackTools, DoNothingOnceTheirTakeIsClosed) {
   ShowRamp(200);
   const std::vector<QDialog*> windows = {OpenGapFill(), OpenSwapFix(), OpenSmoothing(), OpenLabel(),
