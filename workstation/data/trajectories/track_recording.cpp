@@ -27,6 +27,12 @@ std::vector<std::shared_ptr<CModel>> BindableModels() {
   return models;
 }
 
+// Also of one that is switched off.
+bool IsNameOfModel(const C3DTrackStream& track) {
+  return std::ranges::any_of(
+      DocHoldModels(), [&](const auto& model) { return model->GetName() == track.GetModelName(); });
+}
+
 std::vector<CVector3> CameraPositions() {
   std::vector<CVector3> positions;
   for (int i = 0; i < DocGetCameraCount(); ++i) {
@@ -382,8 +388,15 @@ void C3DTrackStreamArray::BindTakeModels(int take) {
   model_map_.clear();
   const Take* found = FindTake(take);
   if (!found) return;
-  BindByName(found->content);
-  if (model_map_.empty()) BindByMarkerCount(found->content);
+  BindRuns(found->content, [](const C3DTrackStream& track, int, const CModel& model) {
+    return !track.GetModelName().empty() && model.GetName() == track.GetModelName();
+  });
+  const bool knows_names = !model_map_.empty();
+  BindRuns(found->content, [&](const C3DTrackStream& track, int count, CModel& model) {
+    // Beside others that are known by their names it is one that has got another name since.
+    const bool may_be_renamed = model.GetId() == track.GetModelId() && !IsNameOfModel(track);
+    return model.GetMarkerCount() == count && (!knows_names || may_be_renamed);
+  });
 }
 
 const C3DTrackStreamArray::ModelBinding* C3DTrackStreamArray::FindBinding(int32_t model_id) const {
@@ -440,23 +453,15 @@ void ForEachModelRun(const C3DTakeContent::Tracks& tracks, Function function) {
 
 }  // namespace
 
-// Of models that share a name, each run of trajectories takes the next one.
-void C3DTrackStreamArray::BindByName(const C3DTakeContent& content) {
+// Each run of trajectories takes the first model that is left and may be its own.
+void C3DTrackStreamArray::BindRuns(
+    const C3DTakeContent& content,
+    const std::function<bool(const C3DTrackStream& first, int count, CModel& model)>& is_own) {
   const auto models = BindableModels();
   ForEachModelRun(content.tracks, [&](int first, int count) {
-    const std::string& name = content.tracks[first]->GetModelName();
-    const auto model = std::find_if(models.begin(), models.end(), [&](const auto& candidate) {
-      return !name.empty() && candidate->GetName() == name && !FindBinding(candidate->GetId());
-    });
-    if (model != models.end()) model_map_.push_back({(*model)->GetId(), first, count});
-  });
-}
-
-void C3DTrackStreamArray::BindByMarkerCount(const C3DTakeContent& content) {
-  const auto models = BindableModels();
-  ForEachModelRun(content.tracks, [&](int first, int count) {
-    const auto model = std::find_if(models.begin(), models.end(), [&](const auto& candidate) {
-      return candidate->GetMarkerCount() == count && !FindBinding(candidate->GetId());
+    if (std::ranges::count(model_map_, first, &ModelBinding::first_track) > 0) return;
+    const auto model = std::ranges::find_if(models, [&](const auto& candidate) {
+      return !FindBinding(candidate->GetId()) && is_own(*content.tracks[first], count, *candidate);
     });
     if (model != models.end()) model_map_.push_back({(*model)->GetId(), first, count});
   });

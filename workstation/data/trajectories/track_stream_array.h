@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <unordered_map>
@@ -272,8 +273,9 @@ class C3DTrackStreamArray {
   void AdoptContent(Take& take, C3DTakeContent content, bool complete);
   bool StoreTake(CMoCapArchive& archive) const;
 
-  void BindByName(const C3DTakeContent& content);
-  void BindByMarkerCount(const C3DTakeContent& content);
+  void BindRuns(
+      const C3DTakeContent& content,
+      const std::function<bool(const C3DTrackStream& first, int count, CModel& model)>& is_own);
   const ModelBinding* FindBinding(int32_t model_id) const;
 
   int GetExpectedFrame(float time) const;

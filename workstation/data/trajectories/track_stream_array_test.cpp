@@ -324,6 +324,23 @@ TEST_F(TakeBeingRecorded, BindsEachRunOfTrajectoriesToAModelOfItsName) {
   EXPECT_THAT(tracks_.GetTracksOf(mesh), IsEmpty());
 }
 
+TEST_F(TakeBeingRecorded, StaysWithAModelThatHasGotAnotherName) {
+  twin_.enabled = true;
+  twin_.name = "Twin";
+  tracks_.ProcessTake(true);
+  twin_.name = "Hero";
+  tracks_.BindTakeModels();
+  EXPECT_EQ(tracks_.GetTracksOf(twin_)[1], tracks_.GetTrackStream(3));
+
+  // Somebody else with as many markers isn't the one who is switched off, or gone.
+  twin_.name = "Twin";
+  twin_.enabled = false;
+  FakeModel other(8, "Other", {"1", "2"});
+  document_.models.push_back(&other);
+  tracks_.BindTakeModels();
+  EXPECT_THAT(tracks_.GetTracksOf(other), IsEmpty());
+}
+
 // A take outlives many edits of the models that it was made with.
 TEST_F(TakeBeingRecorded, LeavesEachMarkerItsTrajectoryWhenOthersComeAndGo) {
   prop_.markers = {{1, "a"}, {2, "b"}, {3, "c"}, {4, "d"}};
