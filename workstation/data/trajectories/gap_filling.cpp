@@ -135,6 +135,8 @@ class MarkerCarrier {
   // The marker's place when everything but its bone stands as solved for the frame.
   CVector3 MarkerBetween(const Pose& before, const Pose& after, float fraction, int frame) {
     solver_.SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
+    // Enough of the bone's other markers are seen to know where it carries this one.
+    if (CVector3 solved; marker_.GetSolvedPosition(solved)) return solved;
     if (parent_ && bone_.TurnsWithParent()) {
       parent_->SetRotation(
           QuaternionSlerp(before.parent_rotation, after.parent_rotation, fraction));

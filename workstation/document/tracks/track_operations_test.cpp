@@ -306,6 +306,25 @@ TEST_F(TrackOperations, FillByAngleWithoutAJumpWhereAMarkerHasSlipped) {
   }
 }
 
+// The poses at both ends of the gap are nearly the same.
+TEST_F(TrackOperations, FillByAngleAsABodySwingsWhoseOtherMarkersAreSeen) {
+  AddDamagedTake();
+  const auto swing = [&](int marker, int frame) {
+    return Truth(marker, 40 - std::abs(frame - 40));
+  };
+  for (int track = 0; track < 4; ++track) {
+    for (int frame = 0; frame <= 60; ++frame) {
+      if (!TrackAt(track).HasTrack(frame)) continue;
+      TrackAt(track).ReplaceAt(frame,
+                               C3DTrack(static_cast<float>(frame) / 100, swing(track, frame)));
+    }
+  }
+  ASSERT_TRUE(FillGapsAt(29, {20, GapFill::kByModel, TrackChoice::kAll}));
+  for (int frame = 29; frame <= 50; ++frame) {
+    EXPECT_LT(Distance(TrackAt(0).GetTrack(frame)->position, swing(0, frame)), 0.001) << frame;
+  }
+}
+
 TEST_F(TrackOperations, FillByTheModelThatPlaysTheTrajectoryWhateverItsIdWas) {
   body_->SetName("Box");
   DocAddSkeleton(MakeStageProp(3));  // has the id that the box had when the take was made
