@@ -127,6 +127,11 @@ std::vector<std::string> DocumentSession::GetRecentFiles() {
 
 void DocumentSession::AddRecentFile(const std::string& path) {
   std::vector<std::string> files = RecentFilesWithout(path);
+  // One of the same name that is gone was moved here. Others may lie on a drive that is away.
+  std::erase_if(files, [name = std::filesystem::path(path).filename()](const std::string& file) {
+    std::error_code error;
+    return std::filesystem::path(file).filename() == name && !std::filesystem::exists(file, error);
+  });
   files.insert(files.begin(), path);
   StoreRecentFiles(std::move(files));
 }
