@@ -143,9 +143,22 @@ void CMoCapDoc::NoteNewFile(const std::string& path) {
   if (has_calibration) former_calibration_.reset();
   const auto add = [&, has_calibration, notes = project_notes, project = path_] {
     notes->Add(project, {path});
-    if (has_calibration) notes->KeepCalibration({});
+    if (has_calibration) notes->Keep(kUntitledCalibration, {});
   };
   GetHost().WaitForDisk("The project's new file is being noted.", add, [] { return 0.0; });
+}
+
+void CMoCapDoc::NoteSceneCameras() {
+  if (!project_notes) return;
+  const std::string name = "sceneav.cal";
+  std::vector<uint8_t> content;
+  if (!scene_av_.cameras.empty()) {
+    CArchive archive(&content);
+    scene_av_.cameras.Serialize(archive, true);
+  }
+  GetHost().WaitForDisk(
+      "The project's video cameras are being noted.",
+      [&, notes = project_notes] { notes->Keep(name, content); }, [] { return 0.0; });
 }
 
 // --- Models ---

@@ -62,6 +62,9 @@ class CMoCapDoc : public DocumentAccess {
   std::string GetProjectFolder() override;
   std::optional<std::string> GetProjectFile() override;
   void NoteNewFile(const std::string& path) override;
+  // To be called when the user has changed which video cameras the scene has: they outlast a
+  // program that ends before the project is saved.
+  void NoteSceneCameras();
 
   // What the user wrote about the project.
   std::string project_title;
@@ -179,6 +182,9 @@ class CMoCapDoc : public DocumentAccess {
   // As a file would hold it; empty when there is none.
   std::vector<uint8_t> ContentOfLiveCalibration();
   void RemoveAllCameras();
+
+  // The file that a calibration without one becomes.
+  static constexpr const char* kUntitledCalibration = "untitled.cal";
 
   std::string path_;
   std::string title_;

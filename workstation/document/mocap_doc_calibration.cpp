@@ -111,7 +111,7 @@ void CMoCapDoc::SetCalibrationProvisional(bool provisional) {
   const std::vector<uint8_t> content = ContentOfLiveCalibration();
   const bool is_new = former && !content.empty() && content != *former;
   // Not by WaitForDisk: its events would meet a wizard that is half gone.
-  if (is_new) project_notes->KeepCalibration(content);
+  if (is_new) project_notes->Keep(kUntitledCalibration, content);
 }
 
 std::vector<uint8_t> CMoCapDoc::ContentOfLiveCalibration() {
@@ -119,7 +119,7 @@ std::vector<uint8_t> CMoCapDoc::ContentOfLiveCalibration() {
   if (!project_notes) return content;
   const LiveCalibration live;
   if (!IsAnyCalibrated(GetLiveCameras())) return content;
-  CMoCapArchive archive(&content, "untitled.cal");
+  CMoCapArchive archive(&content, kUntitledCalibration);
   StoreCalibration(archive);
   archive.Close();
   return content;

@@ -123,19 +123,21 @@ std::vector<ProjectNotes::NewFile> ProjectNotes::TakeUp(const std::string& proje
   return result;
 }
 
-void ProjectNotes::KeepCalibration(std::span<const uint8_t> content) {
+void ProjectNotes::Keep(const std::string& name, std::span<const uint8_t> content) {
   std::lock_guard guard(lock_);
   WithoutFail([&] {
-    const auto former = calibration_;
-    calibration_ = content.empty() ? nullptr : KeepChangedFile({"untitled.cal", ""}, content);
+    const auto former = kept_[name];
+    kept_[name] = content.empty() ? nullptr : KeepChangedFile({name, ""}, content);
     if (former != nullptr) former->Discard();
   });
 }
 
 void ProjectNotes::Discard() {
   std::lock_guard guard(lock_);
-  if (calibration_ != nullptr) calibration_->Discard();
-  calibration_.reset();
+  for (const auto& [name, file] : kept_) {
+    if (file != nullptr) file->Discard();
+  }
+  kept_.clear();
   for (const auto& notes : files_) notes->Discard();
   files_.clear();
   last_.reset();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -32,14 +33,14 @@ class ProjectNotes {
   // then, or the project got another name. They belong to these notes from now on, unless they are
   // also those of the project that this one is a copy of.
   std::vector<NewFile> TakeUp(const std::string& project);
-  // The content of the file that the cameras' calibration would have, until it gets one; empty from
-  // then on. After an end that nobody wanted it becomes a file of the project.
-  void KeepCalibration(std::span<const uint8_t> content);
+  // The content that a file of this name would have, such as the cameras' calibration, until there
+  // is one; empty from then on. After an end that nobody wanted it becomes a file of the project.
+  void Keep(const std::string& name, std::span<const uint8_t> content);
   void Discard();
 
  private:
   std::mutex lock_;
   std::vector<std::shared_ptr<CRecordingFile>> files_;  // under the lock, as what follows
   std::shared_ptr<CRecordingFile> last_;                // of the files, that which is being written
-  std::shared_ptr<CRecordingFile> calibration_;         // null when it has a file of its own
+  std::map<std::string, std::shared_ptr<CRecordingFile>> kept_;  // by name
 };

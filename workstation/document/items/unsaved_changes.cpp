@@ -19,6 +19,8 @@
 #include "workstation/document/recording_rescue.h"
 #include "workstation/document/scene_video_of_take.h"
 #include "workstation/document/take_command.h"
+#include "workstation/reference-video/calibration_block.h"
+#include "workstation/reference-video/scene_av_sources.h"
 
 namespace {
 
@@ -81,6 +83,14 @@ int FindItem(DataKind kind, const std::string& path) {
   return -1;
 }
 
+// Their file has the same extension as that of the marker cameras.
+bool HoldsVideoCameras(const std::string& path) {
+  CArchive archive(path, CArchive::load);
+  std::vector<uint8_t> block(kCalibrationBlockSize);
+  block.resize(archive.ReadUpTo(block.data(), block.size()));
+  return ReadCalibrationBlock(block, true).has_value();
+}
+
 void AddItem(CMoCapDoc& document, DataKind kind, const std::string& path) {
   if (kind == DataKind::kSceneVideo) {
     DocAddSceneAVFile(path);
@@ -89,7 +99,10 @@ void AddItem(CMoCapDoc& document, DataKind kind, const std::string& path) {
   if (IsModelKind(kind)) return document.LoadFile(path, DocGetSkeletonCount());
   CMoCapArchive archive(path, CArchive::load);
   archive.make_current = false;
-  if (kind == DataKind::kCalibration) document.LoadProjectCalibration(archive);
+  if (kind == DataKind::kCalibration) {
+    HoldsVideoCameras(path) ? document.GetSceneAVSources()->cameras.Serialize(archive, true)
+                            : document.LoadProjectCalibration(archive);
+  }
   if (kind == DataKind::k2DTake) document.Get2DTakes()->Serialize(archive);
   if (kind == DataKind::k3DTake) document.Get3DTakes()->Serialize(archive);
   if (kind == DataKind::kGrayscaleTake) document.GetGrayscaleTakes()->Serialize(archive);

@@ -133,6 +133,28 @@ TEST_F(UnsavedChanges, AProjectWithoutAFileGetsItsTakesAtTheNextStart) {
   EXPECT_EQ(StartAgain(""), "");
 }
 
+TEST_F(UnsavedChanges, VideoCamerasOfTheSceneAreBackAfterAKill) {
+  const auto names = [] {
+    std::vector<std::string> names;
+    for (int i = 0; const auto camera = DocGetSceneAVCamera(i); ++i) {
+      names.push_back(camera->GetName());
+    }
+    return names;
+  };
+  for (const std::string& project : {std::string(), project_}) {
+    project.empty() ? document_->OnNewDocument() : void(StartAgain(project));
+    DocAddSceneAVCamera("HD Webcam", 0);
+    document_->NoteSceneCameras();
+    DocAddSceneAVCamera("Other Webcam", 0);
+    document_->NoteSceneCameras();
+    EXPECT_THAT(StartAgain(project), HasSubstr("sceneav"));
+    EXPECT_THAT(names(), ElementsAre("HD Webcam", "Other Webcam"));
+    document_->OnNewDocument();  // the user doesn't want to save it
+    EXPECT_EQ(StartAgain(project), "");
+    EXPECT_THAT(names(), IsEmpty());
+  }
+}
+
 TEST_F(UnsavedChanges, WhatWasOpenedSinceTheLastSaveIsBackAfterAnOrderedEnd) {
   std::filesystem::copy_file(own_folder_ / "body.rgb", folder_ / "other.rgb");
   document_->LoadFile(folder_ / "other.rgb", 1);

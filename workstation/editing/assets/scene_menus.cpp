@@ -6,6 +6,7 @@
 #include "workstation/cameras/scene_camera.h"
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/document/items/current_take.h"
+#include "workstation/document/mocap_doc.h"
 #include "workstation/doors/doc.h"
 #include "workstation/editing/assets/asset_tree.h"
 #include "workstation/editing/assets/file_manager.h"
@@ -19,8 +20,13 @@ namespace {
 
 using SceneCameraMode = CSelectSceneAVCamera::Mode;
 
+void NoteSceneCameras() {
+  if (CMoCapDoc* const document = GetDocument()) document->NoteSceneCameras();
+}
+
 void AddSceneCameras(CFileManagerDlg& pane, SceneCameraMode mode) {
   if (!CSelectSceneAVCamera(mode).DoModal(&pane.GetFrame())) return;
+  NoteSceneCameras();
   pane.GetFrame().RefreshViews(CurrentAppMode);
   pane.GetTree().Expand({AssetKind::kSceneCameras}, true);
 }
@@ -66,6 +72,7 @@ AssetMenu MakeVideoDeviceMenu(CFileManagerDlg* pane, AssetItemData device) {
   const auto remove = [=] {
     DocRemoveSceneAVCamera(device.index);
     CurrentDocument().SetModifiedFlag(true);
+    NoteSceneCameras();
   };
   const auto toggle_preview = [] {
     ScenePreviewEnabled = !ScenePreviewEnabled;
