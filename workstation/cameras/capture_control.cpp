@@ -16,6 +16,7 @@
 #include "workstation/cameras/capture_watch.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
+#include "workstation/cameras/room_for_markers.h"
 #include "workstation/cameras/time_base.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
@@ -32,7 +33,9 @@ std::string take_title;  // of the take that is being recorded
 bool take_is_scratch = false;
 bool take_has_images = false;
 bool take_has_video = false;
-bool take_broke_off = false;  // known at its end
+bool take_broke_off = false;                     // known at its end
+std::optional<RoomForMarkers> room_for_markers;  // none once the others have given way
+bool images_gave_way = false;
 SceneVideo* scene_video = nullptr;
 
 // Tells the synchroniser how to find the time of a group. Reset the time base afterwards.
@@ -47,6 +50,15 @@ void SetUpFrameTimes() {
   }
   CCameraFrameListener::Get().GetSynchroniser().SetTimeStampMode(
       ids_tell_time ? Vistrel::cModuleSync::kFromFrameID : Vistrel::cModuleSync::kFromFrames);
+}
+
+void LeaveRoomForMarkers() {
+  room_for_markers.reset();
+  if (take_has_images) {
+    images_gave_way = true;
+    CurrentDocument().GetGrayscaleTakes()->GetTakeStream().FinishWriter();
+  }
+  if (take_has_video) scene_video->GiveWay();
 }
 
 void EndTake();
@@ -102,7 +114,9 @@ void FollowScenePreview() {
 }
 
 void KeepVideoInStep() {
-  if (!TakeBeingRecorded || !take_has_video || GetHost().IsWaitingForDisk()) return;
+  if (!TakeBeingRecorded || GetHost().IsWaitingForDisk()) return;
+  if (room_for_markers && !room_for_markers->IsLeft()) LeaveRoomForMarkers();
+  if (!take_has_video) return;
   // The clock is read last, because whoever has the takes may hold this up.
   const std::optional<double> start = CurrentDocument().Get2DTakes()->GetRecordingStart();
   if (!start) return scene_video->FollowTake({});
@@ -195,10 +209,13 @@ bool BeginTake(bool scratch) {
   take_title = next_take_title;
   take_has_images = DocAnyGrayscaleRecordingEnabled();
   take_has_video = false;
+  room_for_markers.reset();
+  images_gave_way = false;
   // All that waits for the disk comes first: whoever follows the live markers must not notice.
   if (!scratch) {
     const std::string recording = MakeRecordingFiles();
     if (recording.empty()) return false;
+    room_for_markers.emplace(recording);
     take_has_video = scene_video != nullptr && SceneVideoRecordingEnabled;
     if (take_has_video) scene_video->StartRecording(recording);
   }
@@ -260,6 +277,11 @@ std::vector<std::string> KeepFilms(const std::string& take_path) {
                                 std::filesystem::path(take_path).replace_extension("grs").string());
     DocSetGrayscaleTakeTitle(-1, take_title);
     films.push_back(SaveCurrentTake(images));
+    if (images_gave_way) {
+      GetHost().ShowMessage(
+          Format("The images of %s end before the take, to leave the markers room on the disk.",
+                 take_title.c_str()));
+    }
   } else {
     DocDiscardGrayscaleRecordingTake();
   }

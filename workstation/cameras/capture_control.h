@@ -53,6 +53,8 @@ class SceneVideo {
   // Whenever somebody looks: the time in the take, in seconds; empty until that begins. The video
   // keeps step with it.
   virtual void FollowTake(std::optional<double> take_time) = 0;
+  // The take goes on without its video, which would fill the disk. What there is of it is kept.
+  virtual void GiveWay() = 0;
   virtual void StopRecording() = 0;
   // The recorded video belongs to this take now and gets its name from it, see TakeVideoPath.
   // Returns the video's path; empty for none.
@@ -64,7 +66,8 @@ void SetSceneVideo(SceneVideo* video);
 // Of the source with this id: beside the take, "Take_t01-3.avi".
 std::string TakeVideoPath(const std::string& take_path, int source_id);
 
-// To be called now and then.
+// To be called now and then. Ends the take's video and its images early when they would take the
+// markers' room on the disk.
 void KeepVideoInStep();
 
 // To be called when ScenePreviewEnabled has changed.

@@ -8,6 +8,7 @@
 #include <set>
 
 #include "workstation/base/testing/slow_disk_for_tests.h"
+#include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
@@ -253,6 +254,7 @@ class VideoDiary : public SceneVideo {
     has_take_recording = std::filesystem::exists(take_recording);
   }
   void FollowTake(std::optional<double> take_time) override { times.push_back(take_time); }
+  void GiveWay() override { events.emplace_back("give way"); }
   void StopRecording() override { events.emplace_back("end"); }
   std::string KeepRecordings(const std::string& take_path) override {
     events.emplace_back(std::filesystem::exists(take_path) ? "keep" : "keep alone");
@@ -288,6 +290,34 @@ TEST_F(CaptureControl, SceneVideoFollowsTheTakes) {
               ElementsAre("play", "record", "end", "keep", "play", "record", "end", "keep alone",
                           "play", "play", "record", "end", "keep", "stop"));
   EXPECT_EQ(TakeVideoPath("/takes/Take_t01.pt2", 3), "/takes/Take_t01-3.avi");
+}
+
+TEST_F(CaptureControl, ImagesEndBeforeTheyTakeTheMarkersRoomOnTheDisk) {
+  const std::string mount_point = folder_ / "disk";
+  std::filesystem::create_directory(mount_point);
+  const SharedSmallDisk disk(mount_point, 200'000);
+  if (disk.path().empty()) GTEST_SKIP() << "this machine doesn't let us mount a disk";
+  setenv("XDG_CACHE_HOME", disk.path().c_str(), 1);
+  AddActiveCamera(1);
+  ImageDevice device(4001, 64, 48);
+  images_.SetCamera(1, CompressingCamera(device), true);
+  StartStopAllCameras(true);
+  ASSERT_TRUE(SetRecordingState(true));
+  constexpr int kFrames = 1000;
+  FrameGroupMaker groups;
+  for (int frame = 0; frame < kFrames; ++frame) {
+    Deliver(1, OnePoint);
+    groups.Begin(frame * 0.01);
+    SetCompressedImage(groups.AddCamera(1, frame, {}), device, 8);
+    images_.AddFrameGroup(groups.Get());
+    KeepVideoInStep();
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  }
+  EXPECT_FALSE(HasTakeBrokenOff());
+  SetRecordingState(false);
+  EXPECT_THAT(shown_, ElementsAre(testing::HasSubstr("to leave the markers room")));
+  EXPECT_EQ(DocGet2DTakeFrameCount(-1), kFrames);
+  EXPECT_GT(images_.GetTakeFrameCount(-1), 0);
 }
 
 TEST_F(CaptureControl, WhatWasFilmedStaysAlsoWithoutMarkers) {

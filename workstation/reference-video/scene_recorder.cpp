@@ -1,11 +1,8 @@
 #include "workstation/reference-video/scene_recorder.h"
 
-#include <algorithm>
-#include <filesystem>
 #include <functional>
 #include <optional>
 #include <string>
-#include <system_error>
 #include <utility>
 
 #include "workstation/base/archive.h"
@@ -30,33 +27,6 @@ std::shared_ptr<CAVCamera> GetCameraInUse() {
   return camera;
 }
 
-// What a film leaves of the disk to the markers, which are recorded into the same folder. It mostly
-// grows many times as fast as they do.
-class RoomForMarkers {
- public:
-  explicit RoomForMarkers(std::string take_recording)
-      : take_recording_(std::move(take_recording)), reserve_(std::min(FindRoom() / 2, kMost)) {}
-
-  bool IsLeft() const {
-    // The take is going to be as large as its recording, which stays until that is saved.
-    std::error_code unknown;
-    const uintmax_t take = std::filesystem::file_size(take_recording_, unknown);
-    return FindRoom() > reserve_ + (unknown ? 0 : take);
-  }
-
- private:
-  static constexpr uintmax_t kMost = uintmax_t{1} << 30;  // bytes
-
-  uintmax_t FindRoom() const {
-    std::error_code unknown;
-    const uintmax_t room = std::filesystem::space(take_recording_, unknown).available;
-    return unknown ? UINTMAX_MAX : room;
-  }
-
-  std::string take_recording_;
-  uintmax_t reserve_;  // bytes, for what is still to be recorded
-};
-
 class SceneRecorder : public SceneVideo {
  public:
   SceneRecorder() { ShowLibraryMessages(true); }
@@ -77,7 +47,7 @@ class SceneRecorder : public SceneVideo {
     recording_.reset();
     const auto camera = GetCameraInUse();
     if (camera == nullptr) return;
-    recording_ = Recording{camera, RoomForMarkers(take_recording)};
+    recording_ = Recording{camera};
     WaitForDisk("The take's video is being prepared.",
                 [&] { recording_->has_started = camera->Record(take_recording); });
   }
@@ -86,7 +56,10 @@ class SceneRecorder : public SceneVideo {
     if (!recording_ || recording_->gave_way) return;
     recording_->has_take_begun = take_time.has_value();
     recording_->camera->FollowTake(take_time);
-    if (!recording_->has_started || recording_->room_for_markers.IsLeft()) return;
+  }
+
+  void GiveWay() override {
+    if (!recording_ || !recording_->has_started || recording_->gave_way) return;
     recording_->gave_way = true;
     FinishVideo();
   }
@@ -113,7 +86,6 @@ class SceneRecorder : public SceneVideo {
  private:
   struct Recording {
     std::shared_ptr<CAVCamera> camera;
-    RoomForMarkers room_for_markers;
     std::unique_ptr<VideoRecording> video = nullptr;
     bool has_started = false;
     bool has_take_begun = false;
