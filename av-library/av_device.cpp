@@ -124,6 +124,7 @@ bool AVDevice::Rewind() { return !Failed(engine_->Rewind()); }
 bool AVDevice::Record() { return !Failed(engine_->Record()); }
 void AVDevice::SetRecordingTime(double seconds) { engine_->SetRecordingTime(seconds); }
 bool AVDevice::IsPlaying() { return engine_->GetPlayState() == DVRecorder::PlayState::kPlaying; }
+bool AVDevice::HasFailed() const { return engine_->HasFailed(); }
 long AVDevice::GetFrameCount() { return engine_->GetFileTiming().frame_count; }
 bool AVDevice::SetCurrentFrame(long frame) { return !Failed(engine_->SeekFrame(frame)); }
 long AVDevice::GetCurrentFrame() { return engine_->GetCurrentFrame(); }

@@ -90,13 +90,16 @@ class AVDevice {
   bool FinishRecording();
   bool Rewind();
   // False when nothing will be written. A device that already records to the output name, or has
-  // paused doing so, goes on in the same file.
+  // paused doing so, goes on in the same file. So does one that has failed, once it is back; until
+  // then the file shows the last picture.
   bool Record();
   // While a device records: what time it is now in whatever is recorded with the pictures, in
   // seconds. From then on the file keeps step with that, whatever this computer's clock says. Below
   // 0, pictures are left out until it begins.
   void SetRecordingTime(double seconds);
   bool IsPlaying();
+  // Whether no more pictures will come, as when the device was unplugged, until it is started anew.
+  bool HasFailed() const;
   long GetFrameCount();
   // Returns when the frame has been shown and handed to the callback.
   bool SetCurrentFrame(long frame);

@@ -289,6 +289,33 @@ TEST_F(Capture, AnUnpluggedCameraLeavesAFinishedFile) {
   EXPECT_TRUE(device.Play(0, 0, 0) && window.WaitForMoreFrames(2)) << Log();
 }
 
+TEST_F(Capture, ACameraThatIsBackGoesOnInTheSameFile) {
+  constexpr int kRate = 30, kFilmed = 20;
+  OpenCamera(device, "HD Webcam", output);
+  ASSERT_TRUE(device.SetAudioSource("Microphone")) << Log();
+  ASSERT_TRUE(device.Play(0, 0, 0) && window.WaitForMoreFrames(kRate));
+  double away = 0;
+  const double length = SecondsOf([&] {
+    RecordFrames(kFilmed);
+    machine.Cause("HD Webcam.unplugged");
+    ASSERT_TRUE(window.WaitUntil([&](const Notes&) { return device.HasFailed(); }));
+    away = SecondsOf([&] {
+      EXPECT_FALSE(device.Record());
+      std::this_thread::sleep_for(std::chrono::seconds(1));
+      EXPECT_FALSE(device.Record());
+      machine.Mend("HD Webcam.unplugged");
+      ASSERT_TRUE(device.Record()) << Log();
+    });
+    EXPECT_FALSE(device.HasFailed());
+    ASSERT_TRUE(window.WaitForMoreFrames(kFilmed));
+    ASSERT_TRUE(device.Stop()) << Log();
+  });
+  const std::vector<int> numbers = DecodedVideo(output).numbers;
+  EXPECT_NEAR(numbers.size(), length * kRate, 0.4 * kRate);
+  EXPECT_GE(std::ranges::count(numbers, std::ranges::max(numbers)), 0.8 * away * kRate);
+  EXPECT_NEAR(numbers.back(), kFilmed, 10) << "it counts anew";
+}
+
 // On a slow machine they are more than a second behind.
 TEST_F(Capture, WhatACameraHasFilmedUntilItWasUnpluggedIsKept) {
   window.draw = [](uint8_t*, long) { std::this_thread::sleep_for(std::chrono::milliseconds(60)); };

@@ -45,6 +45,7 @@ class DVRecorder {
   void Redraw();
   long GetCurrentFrame() const;
   PlayState GetPlayState() const { return play_state_; }
+  bool HasFailed() const { return graph_ && graph_->HasFailed(); }
   const FileTiming& GetFileTiming() const { return timing_; }
 
   // dv_recorder_recording.cpp
@@ -117,6 +118,7 @@ class DVRecorder {
   // a failure.
   void InterruptRecording();
   bool CanContinueRecording() const;
+  Result ContinueRecording();
 
   Result InsertGrabber();
   Result InsertAudioGrabber();

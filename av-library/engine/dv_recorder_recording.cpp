@@ -148,11 +148,23 @@ bool DVRecorder::CanContinueRecording() const {
          writer_->Output() == std::filesystem::absolute(output_, ignored);
 }
 
+Result DVRecorder::ContinueRecording() {
+  if (graph_->IsRunning() && !graph_->HasFailed()) return kOk;
+  if (!graph_->HasFailed()) return RunGraph();
+  // The file's time has gone on without the device, whose own begins anew.
+  const int64_t start = graph_->StartTime() + recording_origin_;
+  graph_->Record(nullptr, 0);
+  const Result result = RunGraph();
+  recording_origin_ = start - graph_->StartTime();
+  graph_->Record(writer_, recording_origin_);
+  return result;
+}
+
 Result DVRecorder::Record() {
   if (!graph_) return kFail;
   // A new recording would replace the one that has been made so far.
   if (CanContinueRecording()) {
-    const Result result = graph_->IsRunning() ? kOk : RunGraph();
+    const Result result = ContinueRecording();
     if (!Failed(result)) play_state_ = PlayState::kRecording;
     return result;
   }

@@ -346,7 +346,8 @@ void MediaGraph::OnTapped(Stream stream, GstPad* pad, GstPadProbeInfo* info) {
     if (GST_CLOCK_TIME_IS_VALID(time)) position_ = time;
     has_picture_ = true;
   }
-  if (writer && event == GST_EVENT_EOS)
+  // A device that has failed may come back.
+  if (writer && event == GST_EVENT_EOS && !is_live_)
     stream == kSound ? writer->EndSound() : writer->EndPictures(true);
   if (!GST_IS_BUFFER(info->data)) return;
 
@@ -440,6 +441,10 @@ bool MediaGraph::IsHalted() const { return GST_STATE_TARGET(Pipeline()) <= GST_S
 int64_t MediaGraph::RunningTime() const {
   const GstClockTime time = gst_element_get_current_running_time(Pipeline());
   return GST_CLOCK_TIME_IS_VALID(time) ? time : 0;
+}
+
+int64_t MediaGraph::StartTime() const {
+  return static_cast<int64_t>(gst_element_get_base_time(Pipeline()));
 }
 
 }  // namespace mediaweave

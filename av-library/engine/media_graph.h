@@ -63,6 +63,8 @@ class MediaGraph {
   bool HasFailed() const { return failure_ != kOk; }
   // Nanoseconds for which a device has run since it was halted.
   int64_t RunningTime() const;
+  // When it began, by the machine's clock, in nanoseconds.
+  int64_t StartTime() const;
   // Of the last picture that entered the tee.
   GstClockTime Position() const { return position_; }
 

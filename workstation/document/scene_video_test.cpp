@@ -242,6 +242,45 @@ TEST_F(SceneVideos, ThatFailCostNoTakeAndOneSentence) {
   EXPECT_TRUE(DeliversPictures(camera));
 }
 
+TEST_F(SceneVideos, GoOnWhenTheirCameraIsPluggedInAgainAndTellWhatIsMissing) {
+  constexpr int kRate = 100;
+  const CAVCamera& camera = BeginFilming();
+  const auto go_on_until = [&](const std::function<bool()>& condition) {
+    int frames = 0;
+    for (; frames < 60 * kRate && !condition(); ++frames) {
+      Deliver([](size_t) { return Points{{100, 50}}; });
+      KeepVideoInStep();
+      std::this_thread::sleep_for(std::chrono::milliseconds(1000 / kRate));
+    }
+    return frames;
+  };
+  const auto film = [&] {
+    const uint64_t end = CountPictures(camera) + 20;
+    return go_on_until([&] { return CountPictures(camera) > end; });
+  };
+  const auto pull = [&] {
+    machine_.Cause("Lumora Camera.unplugged");
+    ASSERT_TRUE(Eventually([&] { return camera.HasFailed(); }));
+  };
+  Record(true, [&] {
+    film();
+    pull();
+    go_on_until([left = 1.5 * kRate]() mutable { return --left < 0; });
+    machine_.Mend("Lumora Camera.unplugged");
+    film();
+  });
+  ASSERT_EQ(Videos().size(), 1U);
+  EXPECT_GT(std::stod(ProbeOf(Videos()[0], "v", "duration")), 2.5);
+  EXPECT_THAT(shown_, ElementsAre(AllOf(HasSubstr(kFilming), HasSubstr("was away"))));
+
+  shown_.clear();
+  Record(true, [&] {
+    film();
+    pull();  // just before the end
+  });
+  EXPECT_THAT(shown_, ElementsAre(AllOf(HasSubstr("broke off"), HasSubstr(Videos().at(1)))));
+}
+
 TEST_F(SceneVideos, EndBeforeTheyTakeTheMarkersRoomOnTheDisk) {
   const std::string mount_point = folder_ / "disk";
   std::filesystem::create_directory(mount_point);

@@ -191,7 +191,7 @@ void CAVSource::FollowTake(std::optional<double> take_time) {
 std::unique_ptr<VideoRecording> CAVSource::StopRecording(bool& whole) {
   {
     const std::lock_guard guard(lock_);
-    whole = Clock::now() - last_picture_came_ < kLongestPause;
+    whole = !HasFailed() && Clock::now() - last_picture_came_ < kLongestPause;
     longest_silence_ = std::max(longest_silence_, Clock::now() - last_sound_came_);
   }
   // One that was closed meanwhile has ended its recording already.

@@ -65,6 +65,10 @@ class CAVSource : public SceneVideoSource {
   // markers are recorded meanwhile, see VideoRecording. False when nothing will be written.
   bool Record(const std::string& take_recording = {});
   bool IsRecording() const { return recording_; }
+  // Whether no more pictures come, as when it was unplugged.
+  bool HasFailed() const { return device_.HasFailed(); }
+  // Goes on in the same recording when the device is back, with its last picture until then.
+  bool ResumeRecording() { return recording_ && device_.Record(); }
   // The recording keeps step with a take in which it is this time, in seconds, or which hasn't
   // begun yet.
   void FollowTake(std::optional<double> take_time);

@@ -1,5 +1,6 @@
 #include "workstation/reference-video/scene_recorder.h"
 
+#include <chrono>
 #include <functional>
 #include <optional>
 #include <string>
@@ -19,6 +20,10 @@ namespace {
 // One that was away when it should have been opened is tried again.
 std::shared_ptr<CAVCamera> GetCameraInUse() {
   const auto camera = DocGetCurrentSceneAVCamera();
+  // The system may have one that was unplugged in another place when it is back.
+  if (camera != nullptr && camera->HasFailed() && !camera->IsRecording()) {
+    GetHost().CloseSceneVideo(*camera);
+  }
   if (camera != nullptr && !camera->IsOpen()) {
     ShowLibraryMessages(false);
     GetHost().ShowSceneVideo(*camera);
@@ -55,6 +60,7 @@ class SceneRecorder : public SceneVideo {
   void FollowTake(std::optional<double> take_time) override {
     if (!recording_ || recording_->gave_way) return;
     recording_->has_take_begun = take_time.has_value();
+    if (recording_->has_started && recording_->camera->HasFailed()) return TryAgain();
     recording_->camera->FollowTake(take_time);
   }
 
@@ -84,6 +90,8 @@ class SceneRecorder : public SceneVideo {
   }
 
  private:
+  using Clock = std::chrono::steady_clock;
+
   struct Recording {
     std::shared_ptr<CAVCamera> camera;
     std::unique_ptr<VideoRecording> video = nullptr;
@@ -91,6 +99,8 @@ class SceneRecorder : public SceneVideo {
     bool has_take_begun = false;
     bool gave_way = false;  // ended before the take, to leave the markers room
     bool is_whole = false;  // up to where it ended
+    bool was_away = false;  // and shows a still picture meanwhile
+    Clock::time_point next_try = {};
   };
 
   static const char* TellWhyNothingWasFilmed(const Recording& recording) {
@@ -103,6 +113,16 @@ class SceneRecorder : public SceneVideo {
   // Videos are large, and the take may lie on another disk.
   static void WaitForDisk(const std::string& what, const std::function<void()>& work) {
     GetHost().WaitForDisk(what, work, [] { return 0.0; });
+  }
+
+  // The camera was unplugged, and may be back.
+  void TryAgain() {
+    constexpr std::chrono::seconds kPause{1};
+    if (Clock::now() < recording_->next_try) return;
+    recording_->was_away = true;
+    WaitForDisk(Format("\"%s\" is being started again.", recording_->camera->GetName().c_str()),
+                [this] { recording_->camera->ResumeRecording(); });
+    recording_->next_try = Clock::now() + kPause;
   }
 
   void FinishVideo() {
@@ -135,6 +155,11 @@ class SceneRecorder : public SceneVideo {
                 Format("The video of \"%s\" ended before the take, to leave the markers room on "
                        "the disk: what there is of it lies in %s.",
                        name, path.c_str())};
+      }
+      if (recording.is_whole && recording.was_away) {
+        return {path, Format("The video of \"%s\" stands still for a part of the take, because the "
+                             "camera was away.",
+                             name)};
       }
       if (recording.is_whole) return {path, recording.camera->TellMissingSound()};
       return {path,
