@@ -140,7 +140,10 @@ class RecoveryReport {
  public:
   // Whatever else was recorded with this one belongs to the same take and project.
   void AddRecording(const CRecordingFile& recording) {
-    projects_of_recordings_[recording.GetPath()] = recording.GetProject();
+    AddProject(recording.GetPath(), recording.GetProject());
+  }
+  void AddProject(const std::string& recording, const std::optional<std::string>& project) {
+    projects_of_recordings_[recording] = project;
   }
   void AddTake(const std::string& recording, const ProjectNotes::NewFile& file) {
     AddFile(recording, file);
@@ -234,14 +237,23 @@ void RecoverVideo(VideoRecording& video, RecoveryReport& report) {
   std::error_code error;
   if (path.empty() || std::filesystem::exists(video.GetTakeRecording(), error)) return;
   try {
-    std::string take = report.FindTake(video.GetTakeRecording());
+    const std::string recording = video.GetTakeRecording();
+    const std::string take = report.FindTake(recording);
+    std::string wanted = TakeVideoPath(take, video.GetSourceId());
     if (take.empty()) {
-      const std::string project = report.FindProject(video.GetTakeRecording()).value_or("");
-      take = FolderForLeftFile("", project, std::filesystem::file_size(path, error)) + "/" +
-             DatedTakeFileName(kTitleOfNamelessRecording, "pt2");
+      wanted =
+          TakeVideoPath(DatedTakeFileName(kTitleOfNamelessRecording, "pt2"), video.GetSourceId());
+      // Its take was saved already.
+      if (const auto destination = video.GetDestination()) {
+        wanted = destination->path;
+        report.AddProject(recording, destination->project);
+      }
+      const std::string folder =
+          FolderForLeftFile(wanted, report.FindProject(recording).value_or(""),
+                            std::filesystem::file_size(path, error));
+      wanted = folder + "/" + std::filesystem::path(wanted).filename().string();
     }
-    report.AddFile(video.GetTakeRecording(),
-                   {video.MoveTo(TakeVideoPath(take, video.GetSourceId()))});
+    report.AddFile(recording, {video.MoveTo(wanted)});
   } catch (const ArchiveError& problem) {
     report.AddWaiting(path, problem.what());
   }

@@ -10,7 +10,9 @@
 #include "workstation/calibration-engine/calibration.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/testing/scripts_for_tests.h"
+#include "workstation/document/items/unsaved_changes.h"
 #include "workstation/document/recording_rescue.h"
 #include "workstation/document/testing/scene_video_for_tests.h"
 #include "workstation/document/testing/take_files_for_tests.h"
@@ -332,6 +334,42 @@ TEST_F(SceneVideos, ThatCannotFollowTheirTakeStayWhereTheNextStartFindsThem) {
             "What an earlier run left unsaved is now in " + takes[0] + " and " + video + ".");
   EXPECT_TRUE(CAVFile::IsPlayable(video));
   EXPECT_EQ(RecoverRecordings(), "");
+}
+
+TEST_F(SceneVideos, ForWhichThereWasNoRoomBesideTheirTakeComeThereAtTheNextStart) {
+  const std::string mount_point = folder_ / "disk";
+  std::filesystem::create_directory(mount_point);
+  const SharedSmallDisk disk(mount_point, 200'000);
+  if (disk.path().empty()) GTEST_SKIP() << "this machine doesn't let us mount a disk";
+  std::filesystem::remove(Project());
+  std::filesystem::create_directory_symlink(disk.path(), Project());
+  document_->project_notes = std::make_shared<ProjectNotes>();
+  CAVCamera& camera = BeginFilming();
+  document_->SaveFile(Project() + "/project.mcp");
+  const std::string filler = disk.path() + "/filler";
+  WriteContent(filler, std::string(100'000, 'x'));
+  Record(true, [&] {
+    ASSERT_TRUE(Eventually([&] {
+      const std::string file = camera.GetOutputFilename();
+      return !file.empty() && std::filesystem::file_size(file) >= 120'000;
+    }));
+  });
+  ASSERT_EQ(LeftVideos().size(), 1U);
+  EXPECT_THAT(shown_, ElementsAre(HasSubstr(LeftVideos()[0])));
+  const std::string take = TakeFilePath(DocGet2DTakeFilePath(-1));
+  std::filesystem::remove(filler);
+
+  document_->project_notes.reset();  // as when the program dies now
+  document_->OnNewDocument();
+  const std::string video = TakeVideoPath(take, kFilmingId);
+  EXPECT_EQ(RecoverRecordings(), "What an earlier run left unsaved is now in " + video + ".");
+  EXPECT_TRUE(CAVFile::IsPlayable(video));
+  document_->project_notes = std::make_shared<ProjectNotes>();
+  ASSERT_TRUE(document_->OnOpenDocument(Project() + "/project.mcp"));
+  document_->SetPathName(Project() + "/project.mcp");
+  ReturnToProject(*document_);
+  EXPECT_EQ(DocGetSceneAVFileCount(), 1);
+  document_->project_notes->Discard();
 }
 
 TEST_F(SceneVideos, OfARunningProgramAreLeftAloneAndOthersAreFoundAgain) {

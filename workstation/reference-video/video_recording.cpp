@@ -17,6 +17,7 @@
 #include "workstation/base/log.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
+#include "workstation/doors/doc.h"
 
 namespace {
 
@@ -115,6 +116,7 @@ std::string VideoRecording::MoveTo(const std::string& wanted_path) {
     path = MoveToFreeName(video, wanted_path);
   } catch (const ArchiveError&) {
     // That can't be done from one disk to another.
+    if (!GetDestination()) NoteDestination(wanted_path);
     SafeFile copy(MakeUniqueFileName("", wanted_path));
     CArchive archive(copy);
     CopyFileInto(video, archive);
@@ -122,6 +124,30 @@ std::string VideoRecording::MoveTo(const std::string& wanted_path) {
   }
   Discard();
   return path;
+}
+
+void VideoRecording::NoteDestination(const std::string& path) {
+  const std::optional<std::string> project = CurrentDocument().GetProjectFile();
+  try {
+    SafeFile file(DestinationFile());
+    CArchive archive(file);
+    archive.WriteString(path);
+    if (project) archive.WriteString(*project);
+    file.Commit();
+  } catch (const ArchiveError& error) {
+    LogWarning("%s", error.what());  // it can be moved all the same
+  }
+}
+
+std::optional<VideoRecording::Destination> VideoRecording::GetDestination() const {
+  try {
+    CArchive archive(DestinationFile(), CArchive::load);
+    Destination destination{archive.ReadString(), {}};
+    if (archive.BytesLeft() > 0) destination.project = archive.ReadString();
+    return destination;
+  } catch (const ArchiveError&) {
+    return {};
+  }
 }
 
 void VideoRecording::Discard() {

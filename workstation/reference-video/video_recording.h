@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -34,11 +35,20 @@ class VideoRecording {
   // Moves the video there, on whatever disk that is, but never in another file's place. Returns its
   // path; when it can't be moved, it stays where it is.
   std::string MoveTo(const std::string& wanted_path);
+  // Where it was to be moved when that failed or the program died; nothing when nobody has tried.
+  struct Destination {
+    std::string path;
+    std::optional<std::string> project;  // see DocumentAccess::GetProjectFile
+  };
+  std::optional<Destination> GetDestination() const;
   // Deletes it.
   void Discard();
 
  private:
   VideoRecording(std::string folder, int descriptor);
+
+  std::string DestinationFile() const { return folder_ + "/destination"; }
+  void NoteDestination(const std::string& path);
 
   std::string folder_;
   int descriptor_ = -1;  // of the folder, locked
