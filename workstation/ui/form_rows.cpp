@@ -18,6 +18,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <type_traits>
 
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/theme.h"
@@ -48,8 +49,9 @@ class LinesField : public QPlainTextEdit {
   }
 };
 
-// Qt's own swallows the key that leads beyond the range, so that 75 would become 7. This one lets
-// the number be typed, and corrects it when it is committed.
+// Qt's own swallows the keys that it can't use, so that 75 would become 7 beyond the range,
+// and 53.5 millimetres 535 among whole numbers. This one lets the number be typed, and takes the
+// nearest that it can hold when it is committed.
 template <typename SpinBox>
 class NumberBox : public WheelOnlyWithFocus<SpinBox> {
  public:
@@ -101,24 +103,26 @@ class NumberBox : public WheelOnlyWithFocus<SpinBox> {
   }
   QValidator::State validate(QString& text, int& position) const override {
     if (text == kMixed) return QValidator::Acceptable;
-    return FindExceededBound(text) ? QValidator::Intermediate : SpinBox::validate(text, position);
+    text.replace(',', '.');  // half of Europe writes its decimals so
+    const QValidator::State state = SpinBox::validate(text, position);
+    return state == QValidator::Invalid && FindNearest(text) ? QValidator::Intermediate : state;
   }
   void fixup(QString& text) const override {
     if (this->correctionMode() != SpinBox::CorrectToNearestValue) return;
-    text = this->textFromValue(FindExceededBound(text).value_or(this->value())) + this->suffix();
+    text = this->textFromValue(FindNearest(text).value_or(this->value())) + this->suffix();
   }
 
  private:
   static constexpr QLatin1String kMixed{"mixed"};
 
-  // Empty for a number within the range, and for what is no number.
-  std::optional<Number> FindExceededBound(QString text) const {
+  // The nearest value to what is typed. Empty for what is no number.
+  std::optional<Number> FindNearest(QString text) const {
     if (text.endsWith(this->suffix())) text.chop(this->suffix().size());
     bool is_number = false;
     const double typed = text.toDouble(&is_number);
-    if (is_number && typed > this->maximum()) return this->maximum();
-    if (is_number && typed < this->minimum()) return this->minimum();
-    return {};
+    if (!is_number || std::isnan(typed)) return {};
+    const double nearest = std::clamp<double>(typed, this->minimum(), this->maximum());
+    return static_cast<Number>(std::is_integral_v<Number> ? std::round(nearest) : nearest);
   }
 
   bool is_mixed_ = false;

@@ -122,6 +122,15 @@ TEST_F(FormTest, ANumberBeyondTheRangeBecomesTheNearerBoundAndAnEmptiedFieldStay
   EXPECT_EQ(form_.threshold, 80);
 }
 
+TEST_F(FormTest, TakesDecimalsAsTheyAreTypedWithPointOrComma) {
+  for (const auto& [typed, length, threshold] :
+       {std::tuple("3.6", 3.6, 4), std::tuple("0,25", 0.25, 0), std::tuple("7,5 m", 7.5, 8)}) {
+    EnterInto(form_.Item(SampleForm::kLength), typed);
+    EnterInto(form_.Item(SampleForm::kSliderNumber), typed);
+    EXPECT_EQ(std::pair(form_.length, form_.threshold), std::pair(length, threshold)) << typed;
+  }
+}
+
 TEST_F(FormTest, WhatIsBeingTypedOutlastsARefreshAndCountsWithStore) {
   TypeInto(form_.Item(SampleForm::kSliderNumber), "42");
   form_.Load();

@@ -72,7 +72,8 @@ TEST_F(Properties, FieldsTakeOnlyWhatIsValid) {
   } cases[] = {{"Count", "7", "7", true},         {"Count", "7", "7", false},
                {"Count", "2.5", "7", false},      {"Count", "99", "15", true},
                {"Rate", "nan", "100.1", false},   {"Rate", "2e-5", "0.00002", true},
-               {"Offset", "1.25", "1.250", true}, {"Name", "Narrow", "Narrow", true}};
+               {"Offset", "2,5", "2.500", true},  {"Offset", "1.25", "1.250", true},
+               {"Name", "Narrow", "Narrow", true}};
   for (const auto& each : cases) {
     SCOPED_TRACE(each.typed);
     signals_.clear();

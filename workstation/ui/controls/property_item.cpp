@@ -137,7 +137,8 @@ QString PropertyItem::FormatValue(double value) const {
 std::optional<double> PropertyItem::Parse(const QString& text) const {
   bool is_number = false;
   const QString unit = unit_.trimmed();
-  const QString typed = text.endsWith(unit) ? text.chopped(unit.size()) : text;
+  QString typed = text.endsWith(unit) ? text.chopped(unit.size()) : text;
+  typed.replace(',', '.');  // half of Europe writes its decimals so
   const double value =
       kind_ == Kind::kInteger ? typed.toInt(&is_number) : typed.toDouble(&is_number);
   if (!is_number || !std::isfinite(value)) return std::nullopt;
