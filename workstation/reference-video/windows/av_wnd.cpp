@@ -10,12 +10,7 @@
 #include "workstation/doors/host.h"
 #include "workstation/reference-video/av_source.h"
 #include "workstation/ui/qt_text.h"
-
-namespace {
-
-constexpr QColor kAroundPicture(128, 128, 128);
-
-}  // namespace
+#include "workstation/ui/theme.h"
 
 CAVWnd::CAVWnd(const std::string& source_name) : source_name_(source_name) {
   setObjectName(ToQt("video of " + source_name));
@@ -61,7 +56,7 @@ void CAVWnd::PostMessage(AVMessage message) {
 
 // --- The window ---
 
-void CAVWnd::paintEvent(QPaintEvent*) { QPainter(this).fillRect(rect(), kAroundPicture); }
+void CAVWnd::paintEvent(QPaintEvent*) { QPainter(this).fillRect(rect(), Theme::kGap); }
 
 void CAVWnd::resizeEvent(QResizeEvent*) { FitPicture(); }
 

@@ -32,7 +32,6 @@ const CSkinnedMesh* AsCharacter(const CSkeleton2& model) {
 
 CROSkeleton::CROSkeleton() : CRenderObject(RenderType::kSkeleton, "Skeleton") {
   overlay_labels_ = true;
-  CROSkeleton::SetItemColour(kOriginItem, 0x0000FF);
   CROSkeleton::SetItemColour(kMarkersItem, 0x505050);
   CROSkeleton::SetItemColour(kMeshItem, 0xFFFFFF);
   CROSkeleton::SetItemColour(kSecondMeshItem, 0xFAD25A);
@@ -87,7 +86,7 @@ bool CROSkeleton::LoadMesh(const MeshName& name) {
 
 void CROSkeleton::TakeLookOfKind() {
   const bool is_jointed = copy_.bones.size() > 1;
-  SetItemColour(kBonesItem, is_jointed ? 0x7F7F7F : 0x0000FF);
+  SetItemColour(kBonesItem, 0x7F7F7F);  // red only while it isn't seen
   if (is_jointed && copy_.is_face) {
     SetItemColour(kMeshItem, 0x646464);
     masks.bones = masks.label = 0;

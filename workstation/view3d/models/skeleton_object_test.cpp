@@ -127,7 +127,7 @@ TEST_F(ModelObjectTest, EachKindHasItsItemsAndEachWindowItsChecks) {
   EXPECT_EQ(ItemsOf(AddModelObject(model_), 0), "-Label+Marker Set+Mesh+Lines-Shadow");
   EXPECT_EQ(ItemsOf(Add(SkeletonTemplate::kRigidBody), 0),
             "-Label-Origin+Marker Set+Mesh-Lines-Shadow");
-  EXPECT_EQ(FindModelObject(*model_)->GetItemColour("Origin"), 0x0000FFu);
+  EXPECT_EQ(FindModelObject(*model_)->GetItemColour("Origin"), 0x7F7F7Fu);
   CROSkeleton& body = Add(SkeletonTemplate::kSkeleton);
   model_->SetName("Anna");
   EXPECT_EQ(FindSkeletonRenderObject("ANNA"), &body);

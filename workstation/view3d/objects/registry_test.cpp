@@ -25,7 +25,10 @@ class NotingSkeleton : public CRenderObject {
 
 class LabelledSkeleton : public CRenderObject {
  public:
-  LabelledSkeleton() : CRenderObject(RenderType::kSkeleton, "Labelled") { overlay_labels_ = true; }
+  LabelledSkeleton() : CRenderObject(RenderType::kSkeleton, "Labelled") {
+    overlay_labels_ = true;
+    material_ = gfx::InitMaterial({1, 0, 0, 0.4f}, gfx::Glow::kFull);
+  }
 
   void Draw(gfx::Canvas& canvas, const C3DView& view) override {
     DrawTaggedLabel(canvas, view, {0, 0.8f, 0}, "Tag");

@@ -150,7 +150,8 @@ class CRenderObject {
   static void DrawTaggedLabel(gfx::Canvas& canvas, const C3DView& view, const CVector3& point,
                               const QString& text);
 
-  gfx::Material material_ = gfx::InitMaterial({1, 0, 0, 0.4f}, gfx::Glow::kFull);
+  // Grey, since coloured things tell a state: red ones aren't seen by the cameras.
+  gfx::Material material_ = gfx::InitMaterial({0.5f, 0.56f, 0.7f, 0.4f}, gfx::Glow::kFull);
   bool overlay_labels_ = false;
 
  private:
