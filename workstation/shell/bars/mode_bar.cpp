@@ -113,6 +113,9 @@ void CModeDlg::SetTimeline(Timeline timeline) {
 void CModeDlg::SetMode(AppMode mode) {
   const QSignalBlocker quiet(tabs_);
   const int current = static_cast<int>(mode);
+  // A page that goes would leave the keys to whatever control comes next, and the arrows change it.
+  const bool changes = tabs_->currentIndex() != current;
+  if (changes && tabs_->isAncestorOf(window()->focusWidget())) setFocus();
   tabs_->setCurrentIndex(current);
   for (int tab = 0; tab < tabs_->count(); ++tab) tabs_->widget(tab)->setEnabled(tab == current);
   if (mode != AppMode::kEdit) ShowEditor(false);

@@ -309,6 +309,14 @@ TEST_F(MainFrameTest, KeepsTabAndModeTogetherAndRefusesWhileTheCamerasRun) {
   EXPECT_EQ(tabs->currentIndex(), 0);
 }
 
+TEST_F(MainFrameTest, KeepsTheArrowKeysWithTheBarWhenItsPageChangesUnderThem) {
+  CModeDlg& bar = frame_.GetModeBar();
+  bar.GetTabPage(0)->setFocusPolicy(Qt::StrongFocus);
+  bar.GetTabPage(0)->setFocus();
+  Run(Command::kEditMode);
+  EXPECT_EQ(frame_.focusWidget(), &bar);
+}
+
 TEST_F(MainFrameTest, DocksTheModeBarWhereItsListSaysUnlessItFloats) {
   CModeDlg& bar = frame_.GetModeBar();
   bar.findChild<QComboBox*>("1669")->setCurrentText("Top");
