@@ -32,6 +32,8 @@ TEST_F(FaceWizardTest, TheRouteFollowsTheSourceAndTheType) {
       {kFromCurrentTake, kCustom, {356}},
   };
   SetCaptureSpace(CaptureSpace::kFullBody);
+  ConnectCameras();
+  document_->LoadFile(WriteTake());
   ASSERT_TRUE(Run(Command::kFaceWizardButton));
   EXPECT_EQ(CurrentCaptureSpace, CaptureSpace::kFacial);
   Press(kNext);
@@ -43,6 +45,8 @@ TEST_F(FaceWizardTest, TheRouteFollowsTheSourceAndTheType) {
     for (const int page : route) {
       Press(kNext);
       ASSERT_EQ(PageId(), page);
+      if (page != FacePage::kCapture) continue;
+      ASSERT_NO_FATAL_FAILURE(Record());
     }
     EXPECT_EQ(Find(Creation::kCustomInstructions)->isVisible(), kind == kCustom);
     for (size_t i = 0; i <= route.size(); ++i) Press(kBack);
@@ -50,6 +54,24 @@ TEST_F(FaceWizardTest, TheRouteFollowsTheSourceAndTheType) {
   ExitWizard();
   EXPECT_EQ(CurrentCaptureSpace, CaptureSpace::kFullBody);
   EXPECT_EQ(GetReconstructionSettings().residual, 10);
+}
+
+TEST_F(FaceWizardTest, WithoutATakeItSaysWhatIsMissingAndGoesNoFurther) {
+  ConnectCameras();
+  ASSERT_TRUE(Run(Command::kFaceWizard));
+  Press(kNext);
+  Press(kFromCurrentTake);
+  Press(kNext);
+  EXPECT_EQ(PageId(), FacePage::kDataSource);
+  EXPECT_THAT(TakeMessages(), ElementsAre(HasSubstr("The project has no take")));
+  Press(kFromNewTake);
+  GoOnTo(FacePage::kCapture);
+  Press(kNext);
+  EXPECT_EQ(PageId(), FacePage::kCapture);
+  EXPECT_THAT(TakeMessages(), ElementsAre(HasSubstr("Nothing has been recorded")));
+  ASSERT_NO_FATAL_FAILURE(Record());
+  Press(kNext);
+  EXPECT_EQ(PageId(), FacePage::kCreate);
 }
 
 TEST_F(FaceWizardTest, EveryLayoutGivesATemplateWhoseLabelsStay) {

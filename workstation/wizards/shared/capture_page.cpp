@@ -9,6 +9,7 @@
 #include "workstation/data/scene/scene_item.h"
 #include "workstation/doors/doc.h"
 #include "workstation/ui/form_rows.h"
+#include "workstation/ui/prompt.h"
 #include "workstation/ui/widgets.h"
 #include "workstation/wizards/frame/take_files.h"
 
@@ -59,6 +60,14 @@ QPushButton* CapturePage::GetNextButton() const {
   using Bar = CCameraControlDlg;
   return frame_.GetCameraControlBar().Item<QPushButton>(CamerasRunning ? Bar::kRecordButton
                                                                        : Bar::kStartButton);
+}
+
+bool CapturePage::CanLeavePage(bool forward) {
+  if (!forward || TakeBeingRecorded || HasScratchTake()) return true;
+  GetPrompt().Tell(
+      "Nothing has been recorded yet. Start the cameras and press Record, or go back and choose "
+      "recorded data.");
+  return false;
 }
 
 void CapturePage::OnLeavePage(bool) {

@@ -83,8 +83,16 @@ void DataSourcePage::Browse() {
 }
 
 bool DataSourcePage::CanLeavePage(bool forward) {
-  if (forward && source_ == Source::kCurrentTake) RemoveScratchTakes();
-  if (!forward || source_ != Source::kFile) return true;
+  if (!forward || source_ == Source::kNewTake) return true;
+  if (source_ == Source::kCurrentTake) {
+    const int own = HasScratchTake() ? 1 : 0;  // which isn't the project's
+    if (DocGet2DTakeCount() == own && DocGet3DTakeCount(true) == 0) {
+      GetPrompt().Tell("The project has no take. Record a new one, or choose a file.");
+      return false;
+    }
+    RemoveScratchTakes();
+    return true;
+  }
   if (!(path_.ends_with(".pt3") ? Load3DSource(path_) : LoadWizardTake(path_).has_value())) {
     return false;
   }

@@ -386,8 +386,8 @@ TEST_F(SkeletonWizardTest, SceneCamerasGetWindowsOfTheirOwnAndTheirSettingsBack)
   EXPECT_TRUE(camera.GetSettings().ir_filter);
 
   list->item(2)->setCheckState(Qt::Checked);
-  Press(kNext);
-  EXPECT_TRUE(camera.IsVirtual()) << "who goes back films again";
+  Press(kBack);
+  EXPECT_TRUE(camera.IsVirtual()) << "who returns films again";
   ExitWizard();
   EXPECT_FALSE(camera.IsVirtual() || camera.GetGrayscaleMode() != 0);
   EXPECT_FALSE(DocIsGrayscaleRecordingEnabled(3));
