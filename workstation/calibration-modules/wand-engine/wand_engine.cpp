@@ -186,6 +186,7 @@ void CWandCalibrationEngine::WithdrawSolution() {
   session_->originLocked = false;
   session_->state = WandState::kInitialPosition;
   std::lock_guard guard(session_->engineLock);
+  session_->published.state = session_->state;
   for (CWandCameraDisplay& camera : session_->published.cameras) camera.solved = false;
 }
 

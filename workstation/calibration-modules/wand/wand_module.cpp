@@ -144,6 +144,14 @@ void cModuleCorvCalibration::Calculate() {
   }
 }
 
+void cModuleCorvCalibration::Pause() {
+  if (const LockedWandEngine engine = GetEngine()) {
+    if (engine->GetState() == WandState::kWanding) engine->ToggleWanding();
+    engine->StopSolver();
+  }
+  RestoreCameras();
+}
+
 void cModuleCorvCalibration::Resume() {
   WandState state = WandState::kReady;
   if (const LockedWandEngine engine = GetEngine()) state = engine->GetState();

@@ -85,6 +85,9 @@ class cModuleCorvCalibration : public cApplicationModule {
   void StartWanding(std::shared_ptr<WandClock> clock = nullptr);
   // "Calculate": starts the solver, or pauses one that runs.
   void Calculate();
+  // For a dialog that is left: pauses the wanding and stops the solver, and the cameras get back
+  // what they had before it.
+  void Pause();
   // For a dialog that is shown again: drops an engine that has failed, since only the cameras could
   // mend that, and starts a solver that has no solution yet.
   void Resume();
@@ -101,8 +104,6 @@ class cModuleCorvCalibration : public cApplicationModule {
   // "Reset": also starts the cameras again.
   void Reset();
   void DiscardEngine();
-  // The cameras get back what they had before the solver gave them anything.
-  void RestoreCameras();
 
   // --- Queries ---
 
@@ -131,6 +132,8 @@ class cModuleCorvCalibration : public cApplicationModule {
  private:
   // Null when the program has none.
   WandModuleWindows* GetWindows();
+  // The cameras get back what they had before the solver gave them anything.
+  void RestoreCameras();
   void ApplyProgress();
   static bool HasResult(const CWandCalibrationEngine& engine);
 

@@ -86,7 +86,7 @@ TEST_F(WandModule, WhatTheSolverGaveIsTakenBackUnlessItWasApplied) {
     if (was_calibrated) CalibrateAndDiscard();
     const auto before = GetCalibrationBytes();
     for (const auto leave : {&cModuleCorvCalibration::Reset, &cModuleCorvCalibration::DiscardEngine,
-                             &cModuleCorvCalibration::RestoreCameras}) {
+                             &cModuleCorvCalibration::Pause}) {
       WandAndSolve(2);
       module_.Update();
       EXPECT_NE(GetCalibrationBytes(), before);

@@ -328,8 +328,28 @@ TEST_F(CalibrationWizardTest, AWandSizeThatIsCorrectedLaterHolds) {
   const GridUser grid(Find<PropertyGrid>(WandDialog::kSettingsGrid));
   grid.Choose("Quellin", "Small (250mm)");
   EXPECT_TRUE(WorkUntil([&] { return !CanPress(kNext); }));
+  EXPECT_TRUE(WorkUntil([&] { return BlueButton() == "Calculate"; })) << BlueButton();
+  Press(WandDialog::kCalculate);
+  ASSERT_TRUE(WorkUntil([&] { return IsSolved(); }));
   GoBackTo(CalPage::kDataSource);
   EXPECT_EQ(Find<QComboBox>(SourcePage::kWandSize)->currentText(), "250 mm");
+}
+
+TEST_F(CalibrationWizardTest, WhoCorrectsTheWandDuringTheWaveGoesOnWithStartWanding) {
+  WaveThreeMarkers();
+  const auto count = [] { return DocGetWandModule()->SampleCount(WandRig::kFirstSerial); };
+  const int before = count();
+  GoBackTo(CalPage::kDataSource);
+  ChooseWandSize("400 mm");
+  GoTo(CalPage::kWandModule);
+  Wave(20);
+  EXPECT_EQ(count(), before) << "the wand may lie on a table";
+  Wand();
+  EXPECT_GT(count(), before);
+  Solve();
+  Press(WandDialog::kApplyResult);
+  GoTo(CalPage::kLines);
+  EXPECT_NEAR(MedianWandLength(), 0.4, 0.005);
 }
 
 TEST_F(CalibrationWizardTest, ACustomWandLeadsToTheFieldForItsLength) {

@@ -219,9 +219,11 @@ QPushButton* CCalWizCorvCalibDlg::GetNextButton() const {
     return module_dialog_->findChild<QPushButton*>(QString::number(id));
   };
   const LockedWandEngine engine = DocGetWandModule()->GetEngine();
-  if (!engine || engine->GetState() == WandState::kError) return button(Dialog::kStartWanding);
+  if (!engine) return button(Dialog::kStartWanding);
+  if (engine->GetState() == WandState::kError) return button(Dialog::kReset);
   if (engine->GetState() > WandState::kWandingComplete) {
-    return engine->GetDisplay().IsReadyToApply() ? button(Dialog::kApplyResult) : nullptr;
+    if (engine->GetDisplay().IsReadyToApply()) return button(Dialog::kApplyResult);
+    return engine->IsSolverRunning() ? nullptr : button(Dialog::kCalculate);
   }
   if (engine->GetDisplay().grade >= DocGetWandModule()->GetSettings().level) {
     return button(Dialog::kCalculate);
@@ -257,10 +259,7 @@ bool CCalWizCorvCalibDlg::CanLeavePage(bool forward) {
 void CCalWizCorvCalibDlg::OnLeavePage(bool forward) {
   ticks_.stop();
   cModuleCorvCalibration& wand = *DocGetWandModule();
-  if (const LockedWandEngine engine = wand.GetEngine(); engine && engine->IsSolverRunning()) {
-    engine->StopSolver();
-  }
-  wand.RestoreCameras();  // from a solution that wasn't applied
+  wand.Pause();
   wand.openCameraSettings = {};
   SetRecordingState(false);
   if (forward) frame_.SetCamerasRunning(false);
