@@ -26,6 +26,7 @@ class RigDevice : public RecordedCamera {
   void SetCameraID(int id) override { camera_id_ = id; }
   void SetVideoType(eVideoMode mode) override { video_type_ = mode; }
   void SetRevision(int revision) { revision_ = revision; }
+  using RecordedCamera::SetState;
 
   bool is_bar = false;
   bool only_synchronises = false;

@@ -125,8 +125,13 @@ WandError CWandCalibrationEngine::AdmitCameras(Frames frames,
   if (is_first_group ? cameras.size() != frames.size() : has_new_camera) {
     return WandError::kNotSynchronised;
   }
-  for (const auto& record : cameras) {
-    if (record->cameraId != record->camera.CameraID()) return WandError::kCameraIdChanged;
+  // Once one is lost, the library numbers the others anew.
+  const auto has_its_number = [](const auto& record) {
+    return record->cameraId == record->camera.CameraID();
+  };
+  const auto is_lost = [](const auto& record) { return record->camera.IsDisconnected(); };
+  if (!std::ranges::all_of(cameras, has_its_number) && std::ranges::none_of(cameras, is_lost)) {
+    return WandError::kCameraIdChanged;
   }
   if (is_first_group) std::ranges::sort(cameras, {}, &CWandCameraRecord::cameraId);
   return WandError::kNone;

@@ -107,6 +107,18 @@ TEST(WandIntake, OutlastsTheStartOfItsCamerasAndAPassingSlip) {
   for (int slot = 0; slot < 4; ++slot) EXPECT_EQ(wanding.CountFound(slot), 220 + 50 + 1) << slot;
 }
 
+TEST(WandIntake, GoesOnWithoutACameraThatIsLost) {
+  PaintedWanding wanding(4);
+  wanding.Wand(60);
+  wanding.live.devices[2]->SetState(eCameraState::kDisconnected);
+  wanding.live.devices[3]->SetCameraID(3);  // as the library numbers it then
+  wanding.live.tamper = [](LiveRig::Frames& frames) { frames.erase(frames.begin() + 2); };
+  const int before = wanding.CountFound(3);
+  wanding.Wand(60);
+  EXPECT_STREQ(wanding.engine.StateName(), "Wanding");
+  EXPECT_EQ(wanding.CountFound(3), 2 * before);
+}
+
 TEST(WandIntake, ExaminesEverySoManythGroupAndNoneWhilePaused) {
   for (const auto& [speed, groups] : std::vector<std::pair<int, std::vector<int>>>{
            {80, {12, 9, 6, 3}}, {0, {11}}, {-70, {11}}, {110, {12, 11, 10, 9}}}) {
