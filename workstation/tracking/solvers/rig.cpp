@@ -20,6 +20,8 @@ Rig::Rig(std::vector<Bone> bones, std::vector<Marker> markers)
     if (links.guide != kNoIndex) parent.guide = links.guide;
   }
   for (int bone = 1; bone < GetBoneCount(); ++bone) {
+    const int parent = GetParent(bone);
+    links_[bone].support = GetMarkersOf(parent).empty() ? GetSupport(parent) : parent;
     int limb_count = 0;
     for (int child = bone + 1; child < GetLimbEnd(bone); child = GetLimbEnd(child)) {
       limb_count += GetGuide(child) != kNoIndex;

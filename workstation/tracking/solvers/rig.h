@@ -49,6 +49,9 @@ class Rig {
   // The bone whose markers tell how this one stands: itself, else the first of its limb that has
   // any. kNoIndex for a limb without markers.
   int GetGuide(int bone) const { return links_[bone].guide; }
+  // The nearest bone above it that has markers, on which its joint depends; kNoIndex when there is
+  // none.
+  int GetSupport(int bone) const { return links_[bone].support; }
   // How many of its markers it takes to say how a bone stands: three, or all that it has when its
   // parent gives it a joint.
   int GetNeededCount(int bone) const;
@@ -68,6 +71,7 @@ class Rig {
     std::vector<CVector3> pattern;
     int limb_end = 0;
     int guide = kNoIndex;
+    int support = kNoIndex;
     bool has_soft_skin = false;
   };
 

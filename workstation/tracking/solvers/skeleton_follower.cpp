@@ -6,7 +6,6 @@
 #include <numeric>
 
 #include "workstation/tracking/solvers/found.h"
-#include "workstation/tracking/solvers/skeleton_search.h"
 
 namespace {
 
@@ -55,8 +54,15 @@ void SkeletonFollower::Solve(const FrameAtHand& frame) {
 }
 
 bool SkeletonFollower::IsLoose(int bone) const {
-  const auto is_assigned = [&](int marker) { return assignment_[marker] != kNoIndex; };
-  return std::ranges::count_if(rig_.GetMarkersOf(bone), is_assigned) < rig_.GetNeededCount(bone);
+  const auto count = [&](int other) {
+    const auto is_assigned = [&](int marker) { return assignment_[marker] != kNoIndex; };
+    return std::ranges::count_if(rig_.GetMarkersOf(other), is_assigned);
+  };
+  const int needed = rig_.GetNeededCount(bone);
+  if (count(bone) < needed) return true;
+  // Two markers behind a hidden bone may well be the other foot's.
+  const int support = rig_.GetSupport(bone);
+  return needed < 3 && support > 0 && count(support) == 0;
 }
 
 void SkeletonFollower::Verify(FrameAtHand& frame) {
@@ -145,13 +151,16 @@ bool SkeletonFollower::HasFreeInReach(const MarkerCloud& cloud, int bone) const 
   return is_there;
 }
 
-std::vector<uint8_t> SkeletonFollower::ListAvailable(const MarkerCloud& cloud, int limb) const {
-  std::vector<uint8_t> available(cloud.GetCount());
+std::vector<Availability> SkeletonFollower::ListAvailable(const MarkerCloud& cloud,
+                                                          int limb) const {
+  std::vector<Availability> available(cloud.GetCount());
   for (int measurement = 0; measurement < cloud.GetCount(); ++measurement) {
     const MarkerCloud::Claim& claim = cloud.GetClaim(measurement);
-    available[measurement] =
-        claim.owner == nullptr || claim.is_loose ||
-        (claim.owner == this && rig_.IsInLimb(rig_.GetMarkers()[claim.marker].bone, limb));
+    const bool is_own =
+        claim.owner == this && rig_.IsInLimb(rig_.GetMarkers()[claim.marker].bone, limb);
+    available[measurement] = claim.owner == nullptr || is_own ? kFree
+                             : claim.is_loose                 ? kHeldLoosely
+                                                              : kTaken;
   }
   return available;
 }

@@ -5,6 +5,7 @@
 
 #include "workstation/tracking/solvers/follower.h"
 #include "workstation/tracking/solvers/posture_solver.h"
+#include "workstation/tracking/solvers/skeleton_search.h"
 
 // Follows a jointed rig. A limb that was hidden for long, or has got wrong markers, is searched on
 // its own while the rest goes on.
@@ -28,7 +29,7 @@ class SkeletonFollower : public Follower {
   // Whether what is assigned to the bone looks like wrong labels.
   bool IsStrained(const MarkerCloud& cloud, int bone) const;
   bool HasFreeInReach(const MarkerCloud& cloud, int bone) const;
-  std::vector<uint8_t> ListAvailable(const MarkerCloud& cloud, int limb) const;
+  std::vector<Availability> ListAvailable(const MarkerCloud& cloud, int limb) const;
   void RepairLimb(FrameAtHand& frame, int bone);
   void RepairAll(FrameAtHand& frame);
 

@@ -143,6 +143,39 @@ TEST_F(SkeletonTracking, FindsALimbAgainWhereverItHasGone) {
   }
 }
 
+// Where a foot may be whose shin is hidden there are also the other foot, hands and other people.
+TEST_F(SkeletonTracking, TakesNobodyElsesMarkersForAFootWhoseShinIsHidden) {
+  stage_.Add(MakeStagePerson());
+  stage_.Add(MakeStagePerson(0.95f));
+  spacing_ = 0.5f;
+  int misplaced = 0;
+  for (int round = 0; round < 40; ++round) {
+    for (StageActor& actor : stage_.actors) actor.Hide("", false);
+    Dance(10);
+    const std::string hidden_side = round % 2 == 0 ? "L" : "R";
+    const std::string other_side = round % 2 == 0 ? "R" : "L";
+    for (int frame = 0; frame < 60; ++frame) {
+      for (StageActor& actor : stage_.actors) {
+        for (const char* name : {"Shin", "Ankle", "BigToe", "LittleToe"}) {
+          actor.Hide(hidden_side + name);
+        }
+        // These are lost now and then.
+        actor.Hide(other_side + "BigToe", frame % 20 < 3);
+        actor.Hide(other_side + "LittleToe", frame % 20 < 3);
+        actor.Hide("LHandOut", frame % 30 < 15);
+        actor.Hide("RHandOut", frame % 30 >= 15);
+      }
+      Dance();
+      for (const StageActor& actor : stage_.actors) {
+        for (int bone = 0; bone < actor.model->GetBoneCount(); ++bone) {
+          misplaced += actor.model->GetBone(bone)->IsTracked() && actor.GetJointError(bone) > 0.1f;
+        }
+      }
+    }
+  }
+  EXPECT_LT(misplaced, 10);
+}
+
 TEST_F(SkeletonTracking, CountsEachBoneAndLetsUnmarkedOnesTakeTheirParents) {
   StageActor& dancer = stage_.Add(MakeStagePerson());
   Dance(4);

@@ -52,13 +52,14 @@ bool IsSamePerson(const Assignment& one, const Assignment& other) {
 }  // namespace
 
 SkeletonSearch::SkeletonSearch(const Rig& rig, const MarkerCloud& cloud,
-                               std::vector<uint8_t> available, PostureSolver& solver)
+                               std::vector<Availability> available, PostureSolver& solver)
     : rig_(rig), cloud_(cloud), available_(std::move(available)), solver_(solver) {}
 
 std::vector<SkeletonGuess> SkeletonSearch::FindSkeletons(const CVector3& near, float radius,
                                                          float least_presence) {
   std::vector<SkeletonGuess> found;
-  if (std::ranges::count(available_, 1) < CountOfShare(least_presence)) return found;
+  const auto taken = std::ranges::count(available_, kTaken);
+  if (std::ssize(available_) - taken < CountOfShare(least_presence)) return found;
   whole_bones_only_ = false;
   // Most people are nearly whole and upright, and quickly found when nothing else is looked for.
   largest_turn_ = kUsualJointTurn;
@@ -295,7 +296,13 @@ std::vector<PatternMatch> SkeletonSearch::FindBone(int bone, const SkeletonGuess
     play += rig_.GetBones()[between].offset.Length();
   }
 
-  std::vector<uint8_t> is_open = available_;
+  // Within the reach of a bone whose joint isn't sure, the other foot and half a hand fit as well.
+  // So a limb that is looked for on its own takes only what nobody else has.
+  const int support = rig_.GetSupport(bone);
+  const bool is_joint_sure = support <= 0 || rig_.IsDetermined(support, sightings);
+  const Availability least = whole_bones_only_ && !is_joint_sure ? kFree : kHeldLoosely;
+  std::vector<uint8_t> is_open;
+  for (const Availability availability : available_) is_open.push_back(availability >= least);
   for (const int measurement : guess.assignment) {
     if (measurement != kNoIndex) is_open[measurement] = false;
   }
@@ -428,7 +435,7 @@ float SkeletonSearch::GetPresence(const SkeletonGuess& guess) const {
   std::vector<uint8_t> is_stranger(cloud_.GetCount());
   for (const CVector3& marker : guess.posture.markers) {
     cloud_.ForEachNear(marker, kAround, [&](int measurement, float) {
-      is_stranger[measurement] = available_[measurement];
+      is_stranger[measurement] = available_[measurement] != kTaken;
     });
   }
   for (const int measurement : guess.assignment) {

@@ -17,11 +17,18 @@ struct SkeletonGuess {
   float presence = 0;  // see found.h
 };
 
+// Whether a search may take a measurement.
+enum Availability : uint8_t {
+  kTaken,
+  kHeldLoosely,  // by another bone, which isn't sure of it
+  kFree,
+};
+
 // Finds a skeleton, or a limb of it, in any pose among the measurements of one frame.
 class SkeletonSearch {
  public:
-  // `available` says for each measurement whether it may be taken.
-  SkeletonSearch(const Rig& rig, const MarkerCloud& cloud, std::vector<uint8_t> available,
+  // `available` is by measurement.
+  SkeletonSearch(const Rig& rig, const MarkerCloud& cloud, std::vector<Availability> available,
                  PostureSolver& solver);
 
   // Everybody who may be the performer, each in the best way to see them, the cheapest first.
@@ -73,7 +80,7 @@ class SkeletonSearch {
 
   const Rig& rig_;
   const MarkerCloud& cloud_;
-  const std::vector<uint8_t> available_;
+  const std::vector<Availability> available_;
   PostureSolver& solver_;
   bool whole_bones_only_ = false;
   int trials_left_ = 0;
