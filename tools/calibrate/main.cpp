@@ -106,7 +106,7 @@ void ReportWandResult(const CWandDisplayStore& figures) {
   std::fprintf(stderr, "Mean error %.3f px (%s), wand error %.3f mm (%s)\n", figures.meanError,
                WandErrorRating(figures.meanError), figures.meanWandErrorMm,
                WandLengthRating(figures.meanWandErrorMm));
-  if (const std::string advice = AdviseOnWaving(figures); !advice.empty()) {
+  if (const std::string advice = AdviseOnResult(figures); !advice.empty()) {
     std::fprintf(stderr, "%s\n", advice.c_str());
   }
   std::fputs("Lengths are metres, but there is no floor yet: y isn't up.\n", stderr);

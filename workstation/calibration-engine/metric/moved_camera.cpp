@@ -97,11 +97,12 @@ bool HaveMoved(const Eigen::Matrix3Xd& places, const Eigen::Matrix3Xd& seen, Eig
 bool WasMovedMeanwhile(const Eigen::Matrix3Xd& places, const Eigen::Matrix2Xd& seen,
                        double focal_length, double noise) {
   constexpr Eigen::Index kFewest = 8;
-  constexpr double kOrdinary = 4;  // times the noise
+  constexpr double kOrdinary = 4;   // times the noise
+  constexpr double kMostNoise = 1;  // pixels; what is worse isn't one room seen by all
   // Also the limit of what fits: a truss sways, and cameras warm up.
   const double pixel = std::max(1.0, kOrdinary * noise) / focal_length;
   const Eigen::Index few = std::max(kFewest, seen.cols() / 20), many = seen.cols() / 3;
-  if (seen.cols() < 2 * few) return false;
+  if (seen.cols() < 2 * few || noise > kMostNoise) return false;
 
   const Eigen::Matrix3Xd in_distances = places / places.colwise().norm().mean();
   const Eigen::Matrix3Xd directions = seen.colwise().homogeneous().colwise().normalized();

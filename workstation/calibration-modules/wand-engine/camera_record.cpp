@@ -111,7 +111,10 @@ std::optional<CWandCameraRecord::WandImage> CWandCameraRecord::FindWand(
         for (const size_t chosen : {i, j, k}) three.Add(candidates_[chosen]);
         selector_.Process(three);
         if (selector_.GetSelectionCount() < kMarkersOfWand) continue;
-        if (wand) return {};
+        if (wand) {
+          ++doubleCount;
+          return {};
+        }
         wand.emplace();
         for (int marker = 0; marker < kMarkersOfWand; ++marker) {
           const Core::cTracker2DMarker& selected = *selector_.GetSelection(marker);

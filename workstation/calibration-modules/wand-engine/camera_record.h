@@ -80,7 +80,8 @@ class CWandCameraRecord : public WandCameraModel {
   int32_t objectCount = 0;  // in the latest frame, without those that are blocked
 
   std::deque<CWandSample> samples;
-  int foundCount = 0;  // among the samples
+  int foundCount = 0;   // among the samples
+  int doubleCount = 0;  // of all frames with several wands, like one and its reflection
   std::vector<SelectedWandSample> selected;
 
   double rayError = 0;                     // square metres

@@ -37,6 +37,7 @@ struct CWandCameraDisplay {
   int32_t cameraId = 0;     // on its own display
   int32_t sampleCount = 0;  // in which it found the wand
   float coverage = 0;       // 0 to 1
+  int32_t doubleCount = 0;  // of the frames in which it saw several wands, like a reflected one
 
   // From the solver.
   bool solved = false;

@@ -205,5 +205,6 @@ void CWandCalibrationEngine::ShowCoverage(size_t camera) {
   display.cameraId = record.cameraId;
   display.sampleCount = record.foundCount;
   display.coverage = coverage;
+  display.doubleCount = record.doubleCount;
   display.colour = CoverageColour(1, kInnerShade);
 }

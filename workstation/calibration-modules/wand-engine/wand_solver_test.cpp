@@ -4,6 +4,7 @@
 
 #include "workstation/calibration-modules/testing/live_rig.h"
 #include "workstation/calibration-modules/testing/wand_truth.h"
+#include "workstation/calibration-modules/wand/wand_status.h"
 
 // Short solves. Where a whole one ends is the benchmark's to measure.
 
@@ -198,30 +199,49 @@ TEST(WandSolver, NamesTheCameraThatWasTurnedWhileTheWandWasWaved) {
   EXPECT_TRUE(wanding.engine.ErrorText().starts_with("Camera 4: Moved during the wanding"));
 }
 
-// Every other camera sometimes sees the wand's mirror image alone.
+// These cameras, one for each bit, also see the wand's mirror image below the floor, or it alone.
+void MirrorWandInFloor(RigWanding& wanding, unsigned cameras) {
+  wanding.live.retouch = [&live = wanding.live, cameras](C2DPointSetArray& instant) {
+    for (int slot = 0; slot < instant.GetCount(); ++slot) {
+      if ((cameras >> slot & 1) == 0) continue;
+      auto set = instant.GetAt(slot) != nullptr
+                     ? std::make_unique<CS2DPointSet>(*instant.GetAt(slot))
+                     : std::make_unique<CS2DPointSet>();
+      set->frame_id = live.frame;
+      for (RigPoint marker : live.rig.WandAt(instant.GetTimeStamp())) {
+        marker.y = -marker.y;
+        const auto pixel = live.rig.cameras[slot].See(marker);
+        if (!pixel) continue;
+        set->points.push_back(
+            {set->GetCount() + 1, live.rig.Blur((*pixel)[0]), live.rig.Blur((*pixel)[1]), 24});
+      }
+      if (set->GetCount() > 0) instant.SetAt(slot, std::move(set));
+    }
+  };
+}
+
 TEST(WandSolver, FindsTheCamerasAboveAShinyFloor) {
   for (const WandRig& room : {WandRig::Ring(8, 1), WandRig::Hall(16, 3)}) {
     RigWanding wanding(room);
-    WandRig& rig = wanding.live.rig;
-    wanding.live.retouch = [&rig](C2DPointSetArray& instant) {
-      for (int slot = 1; slot < instant.GetCount(); slot += 2) {
-        auto set = instant.GetAt(slot) != nullptr
-                       ? std::make_unique<CS2DPointSet>(*instant.GetAt(slot))
-                       : std::make_unique<CS2DPointSet>();
-        for (RigPoint marker : rig.WandAt(instant.GetTimeStamp())) {
-          marker.y = -marker.y;
-          const auto pixel = rig.cameras[slot].See(marker);
-          if (!pixel) continue;
-          set->points.push_back(
-              {set->GetCount() + 1, rig.Blur((*pixel)[0]), rig.Blur((*pixel)[1]), 24});
-        }
-        if (set->GetCount() > 0) instant.SetAt(slot, std::move(set));
-      }
-    };
+    MirrorWandInFloor(wanding, 0xAAAA);
     wanding.WandThoroughly(800);
     wanding.SolveFor(150);
-    EXPECT_LT(CompareWithTruth(rig, wanding.engine.GetDisplay()).fresh_points, 3)
+    EXPECT_LT(CompareWithTruth(wanding.live.rig, wanding.engine.GetDisplay()).fresh_points, 3)
         << room.cameras.size();
+  }
+}
+
+// From a ceiling they see hardly anything but the mirror image. Nobody has moved them.
+TEST(WandSolver, BlamesTheReflectionsWhereTheyAreTooMany) {
+  for (const unsigned seed : {6, 22}) {
+    RigWanding wanding(WandRig::Ceiling(8, seed));
+    MirrorWandInFloor(wanding, 0b01011010);
+    wanding.WandThoroughly(600);
+    wanding.SolveFor(100);
+    ASSERT_EQ(wanding.engine.GetErrorCode(), WandError::kNone) << seed;
+    EXPECT_TRUE(AdviseOnResult(wanding.engine.GetDisplay())
+                    .starts_with("Cameras that often saw several wands: 2, 4, 5, 7."))
+        << seed;
   }
 }
 

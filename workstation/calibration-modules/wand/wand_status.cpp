@@ -38,6 +38,34 @@ bool IsWorse(std::string_view word, std::string_view than) {
   return std::ranges::find(kWords, word) > std::ranges::find(kWords, than);
 }
 
+// Which cameras don't fit the others: those that are much worse than most. Only a reflected wand
+// leads most of them astray; then those are to blame that saw it.
+std::string DescribeMisfits(const CWandDisplayStore& result) {
+  constexpr int kSeldom = 10;  // samples for each instant with several wands
+  constexpr float kMuchWorse = 2;
+  std::vector<float> errors;
+  for (const CWandCameraDisplay& camera : result.cameras) {
+    errors.push_back(camera.meanReprojectionError);
+  }
+  const auto middle = errors.begin() + (std::ssize(errors) - 1) / 2;
+  std::ranges::nth_element(errors, middle);
+  const bool are_most_astray = IsWorse(ReprojectionQualityWord(*middle), "Fair");
+
+  std::string reflected, worse;
+  const auto add = [](std::string& list, const CWandCameraDisplay& camera) {
+    list += (list.empty() ? "" : ", ") + std::to_string(camera.cameraId);
+  };
+  for (const CWandCameraDisplay& camera : result.cameras) {
+    if (are_most_astray && kSeldom * camera.doubleCount > camera.sampleCount) {
+      add(reflected, camera);
+    }
+    if (camera.meanReprojectionError > kMuchWorse * *middle) add(worse, camera);
+  }
+  if (!reflected.empty()) return "Cameras that often saw several wands: " + reflected + ".";
+  if (!worse.empty()) return "Cameras that don't fit the others: " + worse + ".";
+  return "What the cameras saw doesn't fit together.";
+}
+
 std::string DescribeGrade(int grade) {
   if (grade >= 0) return Format("Sufficient for Quality: %s", WandLevelName(grade));
   return grade == kGradeBeginWanding ? "Begin Wanding" : "Continue Wanding";
@@ -70,7 +98,7 @@ WandStatus DescribeResults(const CWandCalibrationEngine& engine, WandState state
   WandStatus status{.title = WandStateName(state),
                     .summary = Format("Overall Result: %s", rated(OverallQualityWord(display))),
                     .detail = Format("Overall Quality: %s", WandLevelName(display.level)),
-                    .advice = AdviseOnWaving(display),
+                    .advice = AdviseOnResult(display),
                     .ready_to_apply = display.IsReadyToApply() && !engine.IsAccepted(),
                     .applied = engine.IsAccepted(),
                     .on_standby = !engine.IsSolverRunning() && !engine.IsAccepted(),
@@ -115,7 +143,7 @@ std::string DescribeEachCamera(const CWandDisplayStore& result, int level) {
                    camera.cameraId, camera.reprojectionDeviation, camera.meanReprojectionError,
                    ReprojectionQualityWord(camera.meanReprojectionError));
   }
-  const std::string advice = AdviseOnWaving(result);
+  const std::string advice = AdviseOnResult(result);
   return text + (advice.empty() ? "" : "\n" + advice + "\n") +
          "\nAll results are in the context of the wanding data.  Ensure even and comprehensive "
          "wanding\nthrough the entire volume and the calibration wand is in good working order.";
@@ -163,13 +191,19 @@ const char* OverallQualityWord(const CWandDisplayStore& result) {
   return IsWorse(of_points, of_camera) ? of_points : of_camera;
 }
 
-std::string AdviseOnWaving(const CWandDisplayStore& result) {
-  const char* const word = PointErrorWord(result);
-  if (!IsWorse(word, WorstCameraWord(result)) || !IsWorse(word, "Great")) return {};
-  return Format(
-      "Where no wand was waved, points may be %.1f mm off. Wave it also near the floor, above your "
-      "head and at the edges.",
-      result.pointErrorMm);
+std::string AdviseOnResult(const CWandDisplayStore& result) {
+  if (result.state < WandState::kGlobalInitial) return {};
+  const char *const of_camera = WorstCameraWord(result), *const of_points = PointErrorWord(result);
+  if (IsWorse(of_points, of_camera) && IsWorse(of_points, "Great")) {
+    return Format(
+        "Where no wand was waved, points may be %.1f mm off. Wave it also near the floor, above "
+        "your head and at the edges.",
+        result.pointErrorMm);
+  }
+  if (!IsWorse(of_camera, "Fair")) return {};
+  return DescribeMisfits(result) +
+         " Cover what reflects the wand, ensure that all cameras are fastened and synchronized, "
+         "then press Reset and wave again.";
 }
 
 const char* ReprojectionQualityWord(float pixels) {

@@ -47,8 +47,9 @@ WandReport DescribeWandResult(const CWandDisplayStore& result, int level);
 
 // By the worst camera's image errors, or by the points of the volume where those are worse.
 const char* OverallQualityWord(const CWandDisplayStore& result);
-// Where else to wave, if the points decide about the overall quality; else empty.
-std::string AdviseOnWaving(const CWandDisplayStore& result);
+// Where else to wave, if the points decide about the overall quality, or which cameras make it a
+// poor one, and what to do; else empty.
+std::string AdviseOnResult(const CWandDisplayStore& result);
 
 // "Exceptional" to "Poor".
 const char* ReprojectionQualityWord(float pixels);

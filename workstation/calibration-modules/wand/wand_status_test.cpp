@@ -42,6 +42,7 @@ TEST(WandStatusTexts, TheReportJudgesByTheWorstCameraAndAdvisesOnlyWhatHelps) {
 
 TEST(WandStatusTexts, PointsThatWereNotWavedAtDecideWhereTheyAreWorse) {
   CWandDisplayStore result;
+  result.state = WandState::kGlobalInitial;
   result.cameras.resize(1);
   result.cameras[0].meanReprojectionError = 0.1F;
   for (const auto& [error, word, advises] :
@@ -49,12 +50,34 @@ TEST(WandStatusTexts, PointsThatWereNotWavedAtDecideWhereTheyAreWorse) {
     result.pointErrorMm = error;
     EXPECT_EQ(DescribeWandResult(result, 3).instruction, Format("Calibration Result: %s", word));
     EXPECT_EQ(
-        AdviseOnWaving(result).find("4.2 mm off. Wave it also near the floor") != std::string::npos,
+        AdviseOnResult(result).find("4.2 mm off. Wave it also near the floor") != std::string::npos,
         advises);
   }
-  result.cameras[0].meanReprojectionError = 0.6F;
-  EXPECT_STREQ(OverallQualityWord(result), "Poor");
-  EXPECT_EQ(AdviseOnWaving(result), "");
+}
+
+TEST(WandStatusTexts, APoorResultSaysWhichCamerasMadeIt) {
+  const struct {
+    std::vector<float> errors;  // pixels
+    std::vector<int> doubles;   // of 100 samples
+    const char* reason;
+  } cases[] = {{{0.3F, 0.4F, 2, 0.4F}, {0, 0, 0, 0}, "Cameras that don't fit the others: 3. "},
+               {{0.3F, 0.4F, 2, 0.4F}, {60, 0, 0, 0}, "Cameras that don't fit the others: 3. "},
+               {{20, 70, 30, 20}, {0, 0, 60, 30}, "Cameras that often saw several wands: 3, 4. "},
+               {{0.8F, 0.7F, 0.9F, 0.8F}, {0, 3, 0, 0}, "What the cameras saw doesn't fit "},
+               {{0.3F, 0.1F, 0.1F, 0.1F}, {0, 60, 0, 0}, ""}};
+  for (const auto& [errors, doubles, reason] : cases) {
+    CWandDisplayStore result;
+    result.state = WandState::kGlobalFinal;
+    for (size_t i = 0; i < errors.size(); ++i) {
+      CWandCameraDisplay& camera = result.cameras.emplace_back();
+      camera.cameraId = static_cast<int>(i) + 1;
+      camera.sampleCount = 100;
+      camera.doubleCount = doubles[i];
+      camera.meanReprojectionError = errors[i];
+    }
+    EXPECT_THAT(AdviseOnResult(result), testing::StartsWith(reason));
+    EXPECT_EQ(AdviseOnResult(result).empty(), *reason == 0);
+  }
 }
 
 }  // namespace
