@@ -288,12 +288,13 @@ void cModuleSync::File(Member& member, Frame* frame) {
     if (const Instant* instant = FindInstant(member, oldest)) DeliverInstants(instant);
   }
   member.frames.Add(frame);
-  if (std::exchange(member.overdue, 0) >= kPatience) member.count.JudgeAgain();
+  member.overdue = 0;
 
-  member.count.Note(FitsCount(member));
-  if (!member.count.CountsAlike()) {
-    if (IsCountOfMost(member)) BeginCount(member);
-  } else {
+  const bool fits = FitsCount(member);
+  member.count.Note(fits);
+  if (!fits && IsCountOfMost(member)) {
+    BeginCount(member);
+  } else if (member.count.CountsAlike()) {
     const bool in_time = JoinInstant(member, 0);
     if (!in_time) member.frames.Drop(0);
     // One that has waited for its thread says nothing about the camera.
@@ -365,7 +366,7 @@ bool cModuleSync::FitsCount(const Member& member) {
   if (newest == nullptr) return false;
   const UnmatchedFrames::Entry& now = member.frames[0];
   const int ahead = IDsAhead(now.id, newest->id);
-  if (ahead >= -UnmatchedFrames::kOldest && ahead <= LongestStep(member)) return true;
+  if (std::abs(ahead) <= UnmatchedFrames::kOldest) return true;
   // After a stall some cameras' threads still read what has waited for them, while others are past
   // the gap in which nothing was kept. When the frames arrived tells how far apart that is.
   const int expected = IDsBetween(newest->arrival, now.time_stamp);
@@ -373,6 +374,7 @@ bool cModuleSync::FitsCount(const Member& member) {
       std::abs(IDsAhead(ahead, expected)) <= UnmatchedFrames::kOldest) {
     return true;
   }
+  if (ahead > 0 && ahead <= LongestStep(member)) return true;
   return member.count.CountsAlike() && GoesOn(member, ahead);
 }
 
@@ -420,7 +422,7 @@ bool cModuleSync::IsCountOfMost(const Member& member) const {
 
 // From here on the instants are called as this camera calls them.
 void cModuleSync::BeginCount(Member& member) {
-  member.count.Lead();
+  member.count = {};
   const UnmatchedFrames::Entry& now = member.frames[0];
   Instant* const newest = instants_.Newest();
   if (newest != nullptr && newest->state == Instant::State::kOpen &&
@@ -434,36 +436,6 @@ void cModuleSync::BeginCount(Member& member) {
   group_clock_.RestartCount();
   for (int age = UnmatchedFrames::kOldest; age >= 0; --age) {
     if (member.frames[age].frame != nullptr) JoinInstant(member, age);
-  }
-}
-
-// Tells those cameras of the group that have joined lately how they count, judged by when their
-// frames arrive beside those of the others.
-void cModuleSync::JudgeCounts(const Instant& instant, const Selection& selection) {
-  const auto is_proven = [](const Member& member) { return member.count.IsProven(); };
-  if (std::ranges::all_of(members_, is_proven)) return;
-  const bool any_proven = std::ranges::any_of(members_, is_proven);
-  const auto entry_of = [&](std::size_t i) -> const UnmatchedFrames::Entry* {
-    if (selection[i] == UnmatchedFrames::kNotFound) return nullptr;
-    const UnmatchedFrames::Entry& entry = members_[i].frames[selection[i]];
-    return entry.frame->IsGrayscale() ? nullptr : &entry;  // images are longer on their way
-  };
-  std::array<double, kMaxCameras> arrivals;
-  const auto begin = arrivals.begin();
-  auto end = begin;
-  for (std::size_t i = 0; i < members_.size(); ++i) {
-    const auto* const entry = entry_of(i);
-    if (entry != nullptr && (!any_proven || is_proven(members_[i]))) *end++ = entry->time_stamp;
-  }
-  if (end == begin) return;
-  const auto middle = begin + (end - begin) / 2;
-  std::nth_element(begin, middle, end);
-  const double period = std::max(instants_.Interval(), IDPeriod());  // less in a burst
-  for (std::size_t i = 0; i < members_.size(); ++i) {
-    const auto* const entry = entry_of(i);
-    if (entry == nullptr || is_proven(members_[i])) continue;
-    const double late = (entry->time_stamp - *middle) / period;
-    members_[i].count.NoteLead(IDsAhead(entry->id, instant.id) - late);
   }
 }
 
@@ -566,7 +538,6 @@ bool cModuleSync::Post(Instant& instant, const Selection& selection) {
   if (group == nullptr) return false;
   const FrameGroup::Modes mode = ModeOf(instant, selection);
   const std::optional<GroupClock::Reading> counter = ReadCounter(instant, selection);
-  JudgeCounts(instant, selection);
   const Arrival arrival = FillGroup(*group, selection);
   const double time = counter ? group_clock_.FromFrameID(*counter, arrival.mean)
                               : group_clock_.FromArrival(arrival.mean);

@@ -25,8 +25,7 @@ namespace Vistrel {
 // Frames belong together when the low bytes of their frame IDs agree. An instant is complete when
 // every camera has delivered its frame or gone past it; one that stays behind is waited for as long
 // as the others' frames can be kept. A camera that counts otherwise than most is noticed by its
-// IDs, or in its first frames by when they arrive where it is only a few IDs off. Its frames are
-// placed by when they arrived.
+// IDs, and its frames are placed by when they arrived.
 //
 // Complete groups wait in a queue of ten. GetFrameGroup and FrameGroup::Release never wait for the
 // cameras' threads.
@@ -134,7 +133,6 @@ class cModuleSync final : public cCameraModule {
   bool GoesOn(const Member& member, int ahead) const;
   bool IsCountOfMost(const Member& member) const;
   void BeginCount(Member& member);
-  void JudgeCounts(const Instant& instant, const Selection& selection);
 
   // Delivers what is complete, oldest first. Up to `last` nothing waits any longer.
   void DeliverInstants(const Instant* last = nullptr);

@@ -619,60 +619,22 @@ TEST_F(CaptureTest, ACameraThatWasSwitchedOffAndCountsFromZeroCostsTheOthersNoth
   }
 }
 
-// Its device object is a new one then. What it sees must not stay from another instant, only
-// because its count is by chance nearly the others'.
-TEST_F(CaptureTest, ACameraThatComesBackAFewCountsOffSoonFindsItsInstants) {
-  for (const int others : {1, 2, 7}) {
-    for (int apart = -3; apart <= 3; ++apart) {
-      SCOPED_TRACE(testing::Message() << apart << " off, with " << others << " others");
-      groups_.clear();
-      cameras_.clear();
-      AddCameras(others);
-      std::vector<Stream> streams;
-      for (int i = 0; i < others; ++i) streams.push_back({.camera = i, .jitter = 0.001});
-      Capture(streams, 1);
-      AddCameras(1);
-      for (Stream& stream : streams) stream.first_id = 100;
-      streams.push_back({.camera = others, .first_id = 100 + apart, .jitter = 0.001});
-      Capture(streams, 4, 2);
-      for (const SeenGroup& group : groups_) {
-        if (group.FirstArrival() < 2.6) continue;
-        ASSERT_EQ(group.cameras.size(), others + 1u) << group.FirstArrival();
-        ASSERT_LE(group.LastArrival() - group.FirstArrival(), 0.001) << group.FirstArrival();
-      }
-      EXPECT_EQ(groups_.size(), 500u);
-      ExpectSoundTake(0.04);
-    }
-  }
-}
-
-TEST_F(CaptureTest, ACameraThatIsACountOffLosesNothingWhenAllOthersFallSilent) {
-  AddCameras(2);
-  Capture({{.camera = 0, .jitter = 0.001}, {.camera = 1, .first_id = 1, .jitter = 0.001}}, 2);
-  for (const int left : {0, 1}) {
-    const std::size_t before = groups_.size();
-    Capture({{left, 200 + left}}, 2, 3 + 2 * left);
-    EXPECT_NEAR(groups_.size() - before, 200, UnmatchedFrames::kDepth) << left;
-  }
-  ExpectAllFramesBack();
-}
-
-// Images are longer on their way, and a busy network may hold up some cameras' markers for a while.
-TEST_F(CaptureTest, FramesThatComeAWholeFrameLateStayWithTheirInstants) {
-  for (const eVideoMode type : {eVideoMode::kMJPEG, eVideoMode::kObject}) {
+// The synchronisation device tells of a frame at its beginning, and cameras send it after their
+// exposure, reading out and computing. At 200 frames a second that may take a whole frame.
+TEST_F(CaptureTest, FramesOfADeviceThatIsAWholeFrameEarlierOrLaterStayWithTheirInstants) {
+  for (const double phase : {-kPeriod, kPeriod}) {
+    SCOPED_TRACE(phase);
     groups_.clear();
     cameras_.clear();
     AddCameras(4);
-    Camera(0).video_type = type;
-    if (type == eVideoMode::kObject) Capture({{0}, {1}, {2}, {3}}, 2);
-    Capture({{.camera = 0, .first_id = 200, .phase = kPeriod, .jitter = 0.001},
-             {1, 200},
-             {2, 200},
-             {3, 200}},
-            4, 3);
+    std::vector<Stream> streams;
+    for (int i = 0; i < 4; ++i) streams.push_back({.camera = i, .jitter = 0.001});
+    streams[0].phase = phase;
+    Capture(streams, 4);
     for (const SeenGroup& group : groups_) {
       ASSERT_EQ(std::ranges::count(group.ids, group.ids[0]), 4) << group.FirstArrival();
     }
+    EXPECT_EQ(CountMode(FrameGroup::kSoftware, 0, 10), 0);
     ExpectSoundTake(0.03);
   }
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <cmath>
 #include <cstdint>
 #include <optional>
 
@@ -33,44 +32,18 @@ class CountAgreement {
     misses_ = kSlips;
     late_ = fits_ = 0;
   }
-  // Of a camera that isn't proven: by how many IDs its count was ahead when a frame arrived. One
-  // that was switched off may come back a few IDs off for good, which are near enough to fit.
-  void NoteLead(double ids) {
-    if (std::abs(ids - lead_) < (lead_ == 0 ? kNoLead : kSameLead)) {
-      steady_ = std::min(steady_ + 1, kSteady);
-    } else if (steady_ > 0) {
-      steady_ = std::max(steady_ - kDoubt, 0);
-    } else {
-      lead_ = static_cast<int>(std::lround(ids));
-    }
-    if (lead_ == 0 || steady_ < kSteady) return;
-    misses_ = kSlips;
-    late_ = fits_ = 0;
-  }
-  // Its frames have come with those of the same IDs. From then on they may be held up on their way.
-  bool IsProven() const { return lead_ == 0 && steady_ == kSteady; }
-  // The others follow its count from now on.
-  void Lead() { misses_ = fits_ = late_ = 0; }
-  // It has been silent, and may have been switched off.
-  void JudgeAgain() { steady_ = 0; }
   bool CountsAlike() const { return misses_ == 0; }
   // Only for a few frames yet, which may be those of a new common count.
   bool MaySlip() const { return misses_ < kSlips; }
 
  private:
-  static constexpr int kSlips = 4;           // frames
-  static constexpr int kHeldUp = 20;         // frames
-  static constexpr int kProbation = 100;     // frames
-  static constexpr int kSteady = 50;         // frames that tell the same lead
-  static constexpr int kDoubt = 4;           // of them are outweighed by one that doesn't
-  static constexpr double kNoLead = 0.5;     // IDs, within which a camera soon passes for right
-  static constexpr double kSameLead = 0.25;  // IDs
+  static constexpr int kSlips = 4;        // frames
+  static constexpr int kHeldUp = 20;      // frames
+  static constexpr int kProbation = 100;  // frames
 
   int misses_ = 0;
   int fits_ = 0;
   int late_ = 0;
-  int lead_ = 0;
-  int steady_ = 0;
 };
 
 // A camera of the synchroniser.

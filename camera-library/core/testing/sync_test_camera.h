@@ -11,7 +11,6 @@
 
 #include "camera-library/core/frames/frame.h"
 #include "camera-library/core/frames/frame_camera.h"
-#include "camera-library/core/frames/video_mode.h"
 #include "camera-library/core/modules/camera_module.h"
 #include "camera-library/core/modules/synchronizer.h"
 
@@ -44,7 +43,6 @@ class SyncTestCamera : public FrameCamera {
     frame.SetFrameID(frame_id);
     frame.SetTimeStamp(time_stamp);
     frame.SetInvalid(invalid);
-    frame.SetFrameType(video_type);
     Decode(frame);
     latest_id = frame_id;
 
@@ -73,7 +71,6 @@ class SyncTestCamera : public FrameCamera {
 
   std::atomic<eCameraState> state{eCameraState::kInitialized};
   std::atomic<int> latest_id{0};
-  eVideoMode video_type = eVideoMode::kObject;
   int decimation = 1;  // delivers only every n-th frame ID
   int id_bits = 24;
   bool ethernet = false;
