@@ -132,17 +132,19 @@ class MarkerCarrier {
                 parent_ ? parent_->GetRotation() : CQuaternion{}};
   }
 
-  // The marker's place when everything but its bone stands as solved for the frame.
+  // The marker's place when everything but its bone stands as solved for the frame. So does a bone
+  // that carries all others: whatever is seen of it counts, and it never jumps when that becomes
+  // less. It stays between the two poses only where the solver gives up.
   CVector3 MarkerBetween(const Pose& before, const Pose& after, float fraction, int frame) {
-    solver_.SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
-    // Enough of the bone's other markers are seen to know where it carries this one.
-    if (CVector3 solved; marker_.GetSolvedPosition(solved)) return solved;
+    const bool carries_all = bone_.Translates();
+    if (!carries_all) solver_.SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
     if (parent_ && bone_.TurnsWithParent()) {
       parent_->SetRotation(
           QuaternionSlerp(before.parent_rotation, after.parent_rotation, fraction));
     }
-    if (bone_.Translates()) bone_.VisitAndRefresh(Lerp(before.position, after.position, fraction));
+    if (carries_all) bone_.VisitAndRefresh(Lerp(before.position, after.position, fraction));
     bone_.SetRotation(QuaternionSlerp(before.rotation, after.rotation, fraction));
+    if (carries_all) solver_.SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
     return marker_.GetWorldPosition();
   }
 

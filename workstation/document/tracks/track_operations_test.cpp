@@ -306,7 +306,8 @@ TEST_F(TrackOperations, FillByAngleWithoutAJumpWhereAMarkerHasSlipped) {
   }
 }
 
-// The poses at both ends of the gap are nearly the same.
+// The poses at both ends of the gap are nearly the same. In its middle two markers tell where the
+// body is, which alone is too little.
 TEST_F(TrackOperations, FillByAngleAsABodySwingsWhoseOtherMarkersAreSeen) {
   AddDamagedTake();
   const auto swing = [&](int marker, int frame) {
@@ -319,6 +320,7 @@ TEST_F(TrackOperations, FillByAngleAsABodySwingsWhoseOtherMarkersAreSeen) {
                                C3DTrack(static_cast<float>(frame) / 100, swing(track, frame)));
     }
   }
+  CutGaps(1, {{33, 4}});
   ASSERT_TRUE(FillGapsAt(29, {20, GapFill::kByModel, TrackChoice::kAll}));
   for (int frame = 29; frame <= 50; ++frame) {
     EXPECT_LT(Distance(TrackAt(0).GetTrack(frame)->position, swing(0, frame)), 0.001) << frame;
