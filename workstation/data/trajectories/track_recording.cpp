@@ -27,10 +27,15 @@ std::vector<std::shared_ptr<CModel>> BindableModels() {
   return models;
 }
 
-// Also of one that is switched off.
-bool IsNameOfModel(const C3DTrackStream& track) {
-  return std::ranges::any_of(
-      DocHoldModels(), [&](const auto& model) { return model->GetName() == track.GetModelName(); });
+bool IsNamedAfter(const C3DTrackStream& track, const CModel& model) {
+  return !track.GetModelName().empty() && model.GetName() == track.GetModelName() &&
+         model.GetTypeCode() != SceneItemType::kSkinnedMesh;
+}
+
+// Also after one that is switched off.
+bool IsNamedAfterAny(const C3DTrackStream& track) {
+  return std::ranges::any_of(DocHoldModels(),
+                             [&](const auto& model) { return IsNamedAfter(track, *model); });
 }
 
 std::vector<CVector3> CameraPositions() {
@@ -389,13 +394,14 @@ void C3DTrackStreamArray::BindTakeModels(int take) {
   const Take* found = FindTake(take);
   if (!found) return;
   BindRuns(found->content, [](const C3DTrackStream& track, int, const CModel& model) {
-    return !track.GetModelName().empty() && model.GetName() == track.GetModelName();
+    return IsNamedAfter(track, model);
   });
   const bool knows_names = !model_map_.empty();
   BindRuns(found->content, [&](const C3DTrackStream& track, int count, CModel& model) {
-    // Beside others that are known by their names it is one that has got another name since.
-    const bool may_be_renamed = model.GetId() == track.GetModelId() && !IsNameOfModel(track);
-    return model.GetMarkerCount() == count && (!knows_names || may_be_renamed);
+    // Whoever is switched off lends his to nobody. Beside others that are known by their names it
+    // is one that has got another name since.
+    return model.GetMarkerCount() == count && !IsNamedAfterAny(track) &&
+           (!knows_names || model.GetId() == track.GetModelId());
   });
 }
 

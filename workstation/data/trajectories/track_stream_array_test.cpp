@@ -339,6 +339,17 @@ TEST_F(TakeBeingRecorded, StaysWithAModelThatHasGotAnotherName) {
   document_.models.push_back(&other);
   tracks_.BindTakeModels();
   EXPECT_THAT(tracks_.GetTracksOf(other), IsEmpty());
+
+  // Nor when all others are.
+  hips_.enabled = false;
+  prop_.enabled = false;
+  tracks_.BindTakeModels();
+  EXPECT_THAT(tracks_.GetTracksOf(other), IsEmpty());
+  other.enabled = false;
+  twin_.enabled = true;
+  twin_.name = "Hero";
+  tracks_.BindTakeModels();
+  EXPECT_EQ(tracks_.GetTracksOf(twin_)[1], tracks_.GetTrackStream(3));
 }
 
 // A take outlives many edits of the models that it was made with.
