@@ -393,6 +393,10 @@ TEST_F(TrackOperations, DrawBetweenTheNeighboursAtTheTakesOwnTimes) {
   DrawLine(0, Axis::kY, StrokeThrough({{210, 0}, {190, 20}}));
   EXPECT_EQ(TrackAt(0).GetCount(), 200);
   EXPECT_FLOAT_EQ(TrackAt(0).GetTrack(199)->position.y, 11);
+
+  CutGaps(0, {{50, 50}});
+  DrawLine(0, Axis::kX, StrokeThrough({{60, 5}, {70, 5}}));
+  EXPECT_LT(Distance(TrackAt(0).GetTrack(65)->position, {5, 1, 0.065F}), 1e-6);
 }
 
 TEST_F(TrackOperations, SmoothAwayTheFastSineAndKeepTheSlowOne) {
