@@ -95,23 +95,26 @@ std::vector<ProjectNotes::NewFile> ProjectNotes::TakeUp(const std::string& proje
   struct Found {
     std::shared_ptr<CRecordingFile> notes;
     NewFiles files;
-    Kinship kinship;
   };
   std::vector<Found> found;
+  std::map<std::string, NewFiles> files_of_projects;  // as some notes only know files elsewhere
   for (const std::string& path : CRecordingFile::List(kNotesName)) {
     WithoutFail([&] {
       const auto notes = CRecordingFile::Adopt(path);
       if (notes == nullptr) return;
-      NewFiles files = ReadNotes(*notes);
-      const Kinship kinship = KinshipOf(notes->GetTitle(), files, project);
-      if (kinship != Kinship::kNone) found.push_back({notes, std::move(files), kinship});
+      found.push_back({notes, ReadNotes(*notes)});
+      NewFiles& files = files_of_projects[notes->GetTitle()];
+      files.insert(files.end(), found.back().files.begin(), found.back().files.end());
     });
   }
   std::ranges::stable_sort(found, {}, [](const Found& one) { return one.notes->GetBeginning(); });
   NewFiles result;
   std::lock_guard guard(lock_);
   const std::string folder = std::filesystem::path(project).parent_path();
-  for (const auto& [notes, files, kinship] : found) {
+  for (const auto& [notes, files] : found) {
+    const std::string& noted = notes->GetTitle();
+    const Kinship kinship = KinshipOf(noted, files_of_projects[noted], project);
+    if (kinship == Kinship::kNone) continue;
     if (kinship != Kinship::kCopy) files_.push_back(notes);
     const auto find = [&](const std::string& path) {
       return kinship == Kinship::kSame ? path : FindStoredFile(path, folder).value_or(path);

@@ -123,6 +123,20 @@ TEST_F(UnsavedChanges, TakesFollowTheirProjectByWhicheverWayItIsReached) {
   EXPECT_EQ(StartAgain(shows / "moved/gala.mcp"), "");
 }
 
+TEST_F(UnsavedChanges, TakesThatHadToLieElsewhereFollowAMovedProjectToo) {
+  const std::filesystem::path name = std::filesystem::path(RecordTake()).filename();
+  StartAgain(project_);
+  const std::string elsewhere = folder_ / "rescued.pt2";
+  std::filesystem::copy_file(own_folder_ / name, elsewhere);
+  document_->NoteNewFile(elsewhere);
+  const std::filesystem::path moved = own_folder_.parent_path() / "moved";
+  std::filesystem::rename(own_folder_, moved);
+  for (int kill = 0; kill < 2; ++kill) {
+    EXPECT_THAT(StartAgain(moved / "show.mcp"), AllOf(HasSubstr(name), HasSubstr("rescued.pt2")));
+    EXPECT_EQ(DocGet2DTakeCount(), 2);
+  }
+}
+
 TEST_F(UnsavedChanges, AProjectWithoutAFileGetsItsTakesAtTheNextStart) {
   document_->OnNewDocument();
   const std::string take = RecordTake();
