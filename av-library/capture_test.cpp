@@ -316,6 +316,20 @@ TEST_F(Capture, ACameraThatIsBackGoesOnInTheSameFile) {
   EXPECT_NEAR(numbers.back(), kFilmed, 10) << "it counts anew";
 }
 
+TEST_F(Capture, ACameraThatIsBackKeepsNobodyWaitingForItsFirstPicture) {
+  OpenCamera(device, "HD Webcam", output);
+  RecordFrames(3);
+  machine.Cause("HD Webcam.unplugged");
+  ASSERT_TRUE(window.WaitUntil([&](const Notes&) { return device.HasFailed(); }));
+  machine.Cause("HD Webcam.silent");
+  machine.Mend("HD Webcam.unplugged");
+  EXPECT_LT(SecondsOf([&] { EXPECT_TRUE(device.Record()) << Log(); }), 0.5);
+  machine.Mend("HD Webcam.silent");
+  ASSERT_TRUE(window.WaitForMoreFrames(5));
+  EXPECT_TRUE(device.Stop()) << Log();
+  EXPECT_GE(DecodedVideo(output).numbers.back(), 1);
+}
+
 // On a slow machine they are more than a second behind.
 TEST_F(Capture, WhatACameraHasFilmedUntilItWasUnpluggedIsKept) {
   window.draw = [](uint8_t*, long) { std::this_thread::sleep_for(std::chrono::milliseconds(60)); };

@@ -104,7 +104,7 @@ class DVRecorder {
   std::optional<long> FindLastPicture(long frame);
   // Of a file; the recording gets its pictures from this frame on.
   Result RecordFrom(long frame);
-  Result RunGraph();
+  Result RunGraph(bool waits = true);  // see MediaGraph::Run
 
   void CreateCompressor();
   std::vector<CustomHeaderEntry> HeaderEntries() const;

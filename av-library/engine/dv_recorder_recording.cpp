@@ -154,7 +154,7 @@ Result DVRecorder::ContinueRecording() {
   // The file's time has gone on without the device, whose own begins anew.
   const int64_t start = graph_->StartTime() + recording_origin_;
   graph_->Record(nullptr, 0);
-  const Result result = RunGraph();
+  const Result result = RunGraph(false);  // in the middle of a take
   recording_origin_ = start - graph_->StartTime();
   graph_->Record(writer_, recording_origin_);
   return result;

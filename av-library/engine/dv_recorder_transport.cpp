@@ -74,10 +74,10 @@ std::optional<long> DVRecorder::FindLastPicture(long frame) {
   return is_readable ? last : std::nullopt;
 }
 
-Result DVRecorder::RunGraph() {
+Result DVRecorder::RunGraph(bool waits) {
   if (graph_->HasFailed()) graph_->Halt();
   graph_->UseClock(use_clock_);
-  const Result result = graph_->Run();
+  const Result result = graph_->Run(waits);
   if (Failed(result) && device_) {
     log_.Log(
         "Could not enable capture device.  Please confirm the capture device is not in use by "

@@ -425,12 +425,12 @@ Result MediaGraph::Seek(GstClockTime start, GstClockTime stop) {
   return Failed(result) || has_picture_ ? result : kNotFound;
 }
 
-Result MediaGraph::Run() {
+Result MediaGraph::Run(bool waits) {
   RunSoundDevices(true);
   if (gst_element_set_state(Pipeline(), GST_STATE_PLAYING) == GST_STATE_CHANGE_FAILURE) {
     failure_ = kFail;
   }
-  const Result result = AwaitState(is_live_ ? kFirstPictureLimit : kPrerollLimit);
+  const Result result = AwaitState(!waits ? 0 : is_live_ ? kFirstPictureLimit : kPrerollLimit);
   return is_live_ && result == kTimeout ? kOk : result;
 }
 

@@ -55,8 +55,8 @@ class MediaGraph {
   // Prerolls at `start`; playing will end before `stop`.
   Result Seek(GstClockTime start, GstClockTime stop);
   Result Pause();
-  // For a device, waits a while for its first picture: only then is it known to be free.
-  Result Run();
+  // For a device, `waits` a while for its first picture: only then is it known to be free.
+  Result Run(bool waits = true);
   bool IsRunning() const;
   bool IsHalted() const;
   // Whether no more pictures will come.

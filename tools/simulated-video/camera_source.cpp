@@ -54,6 +54,8 @@ std::filesystem::path TroubleFile(Model model, const char* trouble) {
 
 bool IsBusy(Model model) { return std::filesystem::exists(TroubleFile(model, ".busy")); }
 
+bool IsSilent(Model model) { return std::filesystem::exists(TroubleFile(model, ".silent")); }
+
 bool LosesNone(Model model) { return std::filesystem::exists(TroubleFile(model, ".patient")); }
 
 bool LosesFrame(const Camera& camera) {
@@ -169,8 +171,12 @@ std::vector<uint8_t> PaintTestPicture(const Camera& camera) {
 }
 
 GstFlowReturn CreateFrame(GstPushSrc* source, GstBuffer** frame) {
-  if (!IsUsable(source)) return GST_FLOW_ERROR;
   Camera& camera = CameraOf(source);
+  do {
+    if (!IsUsable(source)) return GST_FLOW_ERROR;
+    if (!IsSilent(camera.model)) break;
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  } while (!GST_PAD_IS_FLUSHING(GST_BASE_SRC_PAD(source)));
   const GstClockTime period = GST_SECOND / camera.rate;
   const auto oldest = std::chrono::steady_clock::now() -
                       (LosesNone(camera.model) ? std::chrono::hours(1)

@@ -17,18 +17,32 @@
 
 namespace {
 
+// Videos are large, and the take may lie on another disk.
+void WaitForDisk(const std::string& what, const std::function<void()>& work) {
+  GetHost().WaitForDisk(what, work, [] { return 0.0; });
+}
+
+bool Start(CAVCamera& camera) {
+  bool is_playing = false;
+  // A device is only known to be free once its first picture has come.
+  WaitForDisk(Format("\"%s\" is being started.", camera.GetName().c_str()),
+              [&] { is_playing = camera.Play(); });
+  return is_playing;
+}
+
 // One that was away when it should have been opened is tried again.
 std::shared_ptr<CAVCamera> GetCameraInUse() {
   const auto camera = DocGetCurrentSceneAVCamera();
-  // The system may have one that was unplugged in another place when it is back.
-  if (camera != nullptr && camera->HasFailed() && !camera->IsRecording()) {
+  if (camera == nullptr) return nullptr;
+  ShowLibraryMessages(false);
+  // The system may have one that was unplugged in another place when it is back. Otherwise it stays
+  // open, and its microphone with it.
+  if (camera->HasFailed() && !camera->IsRecording() && !Start(*camera) &&
+      CAVCamera::IsAvailable(camera->GetName())) {
     GetHost().CloseSceneVideo(*camera);
   }
-  if (camera != nullptr && !camera->IsOpen()) {
-    ShowLibraryMessages(false);
-    GetHost().ShowSceneVideo(*camera);
-    ShowLibraryMessages(true);
-  }
+  if (!camera->IsOpen()) GetHost().ShowSceneVideo(*camera);
+  ShowLibraryMessages(true);
   return camera;
 }
 
@@ -39,13 +53,7 @@ class SceneRecorder : public SceneVideo {
   void Play(bool on) override {
     const auto camera = on ? GetCameraInUse() : DocGetCurrentSceneAVCamera();
     if (camera == nullptr || !camera->IsOpen() || camera->IsRecording()) return;
-    if (!on) {
-      camera->Stop();
-    } else {
-      // A device is only known to be free once its first picture has come.
-      WaitForDisk(Format("\"%s\" is being started.", camera->GetName().c_str()),
-                  [&] { camera->Play(); });
-    }
+    on ? Start(*camera) : camera->Stop();
   }
 
   void StartRecording(const std::string& take_recording) override {
@@ -108,11 +116,6 @@ class SceneRecorder : public SceneVideo {
     if (recording.gave_way) return "the disk has only room for the markers";
     if (!recording.has_take_begun) return "the take never began, as no marker camera sent a frame";
     return "no picture came from it";
-  }
-
-  // Videos are large, and the take may lie on another disk.
-  static void WaitForDisk(const std::string& what, const std::function<void()>& work) {
-    GetHost().WaitForDisk(what, work, [] { return 0.0; });
   }
 
   // The camera was unplugged, and may be back.
