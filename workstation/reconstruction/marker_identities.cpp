@@ -45,7 +45,7 @@ void MarkerIdentities::Forget() { known_.clear(); }
 std::span<const CVector3> MarkerIdentities::Expect(double time) {
   since_ = static_cast<float>(time - time_);
   time_ = time;
-  if (!(since_ >= 0 && since_ <= kLongestGap)) Forget();
+  if (!(std::abs(since_) <= kLongestGap)) Forget();
   expected_.clear();
   for (const Marker& marker : known_) {
     expected_.push_back(marker.position + marker.velocity * since_);
@@ -99,7 +99,7 @@ void MarkerIdentities::AddPossible(int known) {
   constexpr float kMostDoubt = 0.8F;
   constexpr float kDoubtOfReach = 0.3F;  // so that of equal ones the nearest counts
 
-  const float reach = std::clamp(kFastest * since_, kLeastReach, kFarthestReach);
+  const float reach = std::clamp(kFastest * std::abs(since_), kLeastReach, kFarthestReach);
   known_places_.ListNear(known_[known].position, kNeighbourhood, kMostNeighbours, neighbours_);
   std::erase_if(neighbours_, [&](const Near& neighbour) { return neighbour.marker == known; });
   places_.ListNear(expected_[known], reach, kMostCandidates, candidates_);
@@ -117,7 +117,7 @@ float MarkerIdentities::AskNeighbours(const CVector3& miss) const {
   float sum = 0, weights = 0;
   for (const auto& [known, distance] : neighbours_) {
     const CVector3 place = expected_[known] + miss;
-    const float tolerance = kPlay + distance * kFastestTurn * since_;
+    const float tolerance = kPlay + distance * kFastestTurn * std::abs(since_);
     float least = tolerance * tolerance;
     if (const int next = known_[known].next; next != kUnknown) {
       least = std::min(least, (markers_[next].position - place).SquaredLength());
@@ -141,7 +141,7 @@ void MarkerIdentities::TakeChances() {
     if (known.next != kUnknown || marker.id != 0) continue;
     known.next = chance.marker;
     marker.id = known.id;
-    marker.velocity = since_ > 0 ? (marker.position - known.position) / since_ : known.velocity;
+    marker.velocity = since_ != 0 ? (marker.position - known.position) / since_ : known.velocity;
   }
   chances_.clear();
 }

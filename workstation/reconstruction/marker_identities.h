@@ -15,8 +15,8 @@
 // just come in. But markers that are near each other go the same way, and that tells them apart.
 class MarkerIdentities {
  public:
-  // Where the last frame's markers should be at this time, in seconds. Nothing when the last frame
-  // was too long ago or came later, as when somebody jumps within a take.
+  // Where the last frame's markers should be at this time, in seconds, which may be before it: in a
+  // take people also step back. Nothing when the two are too far apart.
   std::span<const CVector3> Expect(double time);
   // The ids of the next frame's markers, for the time that was asked about last.
   std::span<const int32_t> Identify(std::span<const MarkerSolver::Marker> markers);
@@ -73,7 +73,7 @@ class MarkerIdentities {
 
   Core::IdentityCounter counter_{1001};
   double time_ = 0;                 // of the frame at hand, seconds
-  float since_ = 0;                 // since the last frame, seconds
+  float since_ = 0;                 // since the last frame, seconds; below 0 after a step back
   std::vector<Marker> known_;       // in the last frame
   std::vector<CVector3> expected_;  // by known marker
   std::vector<Marker> markers_;     // of the frame at hand

@@ -39,10 +39,23 @@ TEST_F(MarkerIdentitiesTest, ExpectsMarkersWhereTheyAreHeading) {
   ASSERT_EQ(expected_.size(), 2U);
   EXPECT_LT(Distance(expected_[0], {0, 1.06F, 0.03F}), 1e-5F);
 
-  Identify(0.2F, {{0, 1, 0}});
-  EXPECT_TRUE(expected_.empty()) << "after a long gap";
-  Identify(0.19F, {{0, 1, 0}});
-  EXPECT_TRUE(expected_.empty()) << "backwards";
+  for (const float far : {0.2F, 0.05F}) {
+    Identify(far, {{0, 1, 0}});
+    EXPECT_TRUE(expected_.empty()) << far;
+  }
+}
+
+// Whoever has selected markers and steps back a frame finds them still selected.
+TEST_F(MarkerIdentitiesTest, MarkersKeepTheirIdsAlsoBackwards) {
+  const auto at = [](int frame) {
+    const float way = 0.05F * static_cast<float>(frame);  // as a runner's at 100 frames a second
+    return std::vector<CVector3>{{way, 1, 0}, {way + 0.06F, 1, 0}, {way, 1.1F, 0}};
+  };
+  std::vector<int32_t> ids;
+  for (int frame = 0; frame < 9; ++frame) ids = Identify(0.01 * frame, at(frame));
+  for (const int frame : {8, 7, 6, 2, 3, 0}) {
+    EXPECT_EQ(Identify(0.01 * frame, at(frame)), ids) << frame;
+  }
 }
 
 TEST_F(MarkerIdentitiesTest, ExpectsThemAsWellAfterADayOfRunning) {

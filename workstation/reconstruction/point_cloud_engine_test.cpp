@@ -149,7 +149,7 @@ TEST_F(PointCloudEngineTest, AJumpInTimeGivesNewIds) {
   SyntheticStudio studio({.cameras = 12, .markers = 20, .visible = 1});
   engine_.SetCameras(studio.GetCameraParams());
   std::set<int32_t> seen;
-  for (const int frame : {100, 150, 149}) {
+  for (const int frame : {100, 150, 90}) {
     const auto markers = engine_.Reconstruct(*studio.MakeFrame(frame));
     ASSERT_EQ(markers->GetCount(), 20);
     for (const auto& marker : markers->GetAll()) EXPECT_TRUE(seen.insert(marker->GetId()).second);
