@@ -286,6 +286,7 @@ TEST_F(CalibrationWizardTest, OneMarkerLeadsFromNothingToAFileAndItsTakeToTheSam
   EXPECT_TRUE(Text(FloorPage::kAdvice).contains("can't be set"));
   GoTo(CalPage::kSave);
   ExitWizard();
+  SetAppMode(AppMode::kEdit);
   EXPECT_FALSE(DocIsCalibrated() || DocGetCamera(0)->calibrated);
 }
 
@@ -645,10 +646,12 @@ TEST_F(CalibrationWizardTest, ExitFromEveryPageLeavesTheWorkstationAsItWas) {
   for (const int page : {kDataSource, kCaptureVolume, kPreview, kWandCapture, kCalculation, kLines,
                          kGroundPlane, kReview, kSave}) {
     SCOPED_TRACE(page);
+    SetAppMode(AppMode::kEdit);
     StartWith({SourcePage::kOneMarkerWand});
     GoTo(page);
     ExitWizard();
     ASSERT_EQ(PageId(), 0);
+    EXPECT_EQ(CurrentAppMode, AppMode::kEdit);
     EXPECT_TRUE(GetCalibrations() == before && DocIsCalibrated());
     EXPECT_FALSE(CamerasRunning);
     EXPECT_EQ(GetCaptureVolumeLimits(), limits);

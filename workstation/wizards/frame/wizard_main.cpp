@@ -227,6 +227,7 @@ void CWizardMainDlg::RestoreState() {
     settings.synchronisation = GetReconstructionSettings().synchronisation;
     SetReconstructionSettings(settings);
     kept_cameras_->Restore();
+    kept_cameras_.reset();
     ShowStatus(StatusPane::kCameras, DocGetCameraCount(SceneItemType::kLumoraCam) > 0);
   }
   EnableReconstruction(saved_.reconstructing);
@@ -385,6 +386,11 @@ const std::shared_ptr<CSkeleton2>& CWizardMainDlg::GetWizardModel(Slot slot) con
 
 void CWizardMainDlg::DropModelsOfTake() {
   for (const Slot slot : {Slot::kRigidBody, Slot::kFaceTemplate}) SetWizardModel(slot, nullptr);
+  // A skeleton is there before its take, which has only given it its markers.
+  if (const auto& skeleton = GetWizardModel(Slot::kSkeleton)) {
+    skeleton->ReleaseMarkers();
+    skeleton->BumpReaders();
+  }
 }
 
 CROSkeleton* CWizardMainDlg::ShowWizardModel(Slot slot) {

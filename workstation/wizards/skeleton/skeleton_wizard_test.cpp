@@ -167,6 +167,12 @@ TEST_F(SkeletonWizardTest, WhoGoesBackKeepsWhatStillFits) {
   Press(kNext);
   EXPECT_TRUE(Follows(Skeleton(), 10));
 
+  go_back_to(SkeletonPage::kTPoseSource);
+  TypeInto(Find(CSkelWizTPoseSourceDlg::kFileField), QString::fromStdString(WriteTake()));
+  Press(kNext);
+  EXPECT_EQ(Skeleton().GetMarkerCount(), 0) << "they were another take's";
+  EXPECT_EQ(Shown(kHeight), 165);
+
   go_back_to(SkeletonPage::kLayout);
   Press(1026);
   while (PageId() != SkeletonPage::kHeight) ASSERT_NO_FATAL_FAILURE(Press(kNext));
