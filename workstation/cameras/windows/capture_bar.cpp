@@ -199,8 +199,10 @@ void CCameraControlDlg::ShowTime() {
   if (const auto countdown = take_timer_.GetCountdown()) {
     text = QString("  Recording in %1 s").arg(std::ceil(*countdown));
   } else if (TakeBeingRecorded) {
-    text = "  Recording " + MinutesAndSeconds(static_cast<int>(GetCaptureTime()));
-    if (take_timer_.HasSetEnd()) text += " of " + MinutesAndSeconds(take_timer_.length);
+    const QString time = MinutesAndSeconds(static_cast<int>(GetCaptureTime()));
+    // Beside a missing camera, a wizard's bar has no room for more than the two times.
+    text = take_timer_.HasSetEnd() ? "  " + time + " of " + MinutesAndSeconds(take_timer_.length)
+                                   : "  Recording " + time;
   }
   SetItemText(kTimeLabel, text);
 }
