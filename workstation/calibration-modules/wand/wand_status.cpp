@@ -203,7 +203,7 @@ std::string AdviseOnResult(const CWandDisplayStore& result) {
   if (!IsWorse(of_camera, "Fair")) return {};
   return DescribeMisfits(result) +
          " Cover what reflects the wand, ensure that all cameras are fastened and synchronized, "
-         "then press Reset and wave again.";
+         "and wave again.";
 }
 
 const char* ReprojectionQualityWord(float pixels) {
