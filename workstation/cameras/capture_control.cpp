@@ -264,6 +264,7 @@ std::string SaveCurrentTake(Takes* takes) {
 std::string KeepPoints() {
   DocSet2DTakeFilePath(-1, NewRecordingName(take_title) + ".pt2");
   DocSet2DTakeTitle(-1, take_title, true);  // until it is saved
+  if (take_has_video) scene_video->NoteTake(TakeFilePath(DocGet2DTakeFilePath(-1)));
   SaveCurrentTake(CurrentDocument().Get2DTakes());
   return DocGet2DTakeFilePath(-1);
 }

@@ -5,6 +5,7 @@
 
 #include "av-library/testing/sound_server.h"
 #include "av-library/testing/video_fixture.h"
+#include "workstation/base/folders.h"
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/base/text.h"
 #include "workstation/calibration-engine/calibration.h"
@@ -47,14 +48,16 @@ class SceneVideos : public SceneVideoTest {
   std::vector<std::string> Takes() const { return FilesIn(Project(), ".pt2"); }
   std::vector<std::string> LeftVideos() const { return FilesIn(folder_ / "kinetra", ".avi"); }
 
-  void WaitForDisk(const std::string& /*what*/, const std::function<void()>& work,
+  void WaitForDisk(const std::string& what, const std::function<void()>& work,
                    const std::function<double()>& /*get_share*/) override {
+    on_disk_wait_(what);
     const size_t before = Videos().size();
     const auto begin = std::chrono::steady_clock::now();
     work();
     disk_time_ += std::chrono::steady_clock::now() - begin;
     videos_waited_for_ += Videos().size() - before;
   }
+  std::function<void(const std::string& what)> on_disk_wait_ = [](const std::string&) {};
   size_t videos_waited_for_ = 0;
   std::chrono::steady_clock::duration disk_time_{};  // in which the window lives on
 
@@ -370,6 +373,24 @@ TEST_F(SceneVideos, ForWhichThereWasNoRoomBesideTheirTakeComeThereAtTheNextStart
   ReturnToProject(*document_);
   EXPECT_EQ(DocGetSceneAVFileCount(), 1);
   document_->project_notes->Discard();
+}
+
+TEST_F(SceneVideos, FollowTheirTakeAlsoWhenTheProgramDiesBetweenTheTwo) {
+  const std::string at_death = folder_ / "at death";
+  on_disk_wait_ = [&](const std::string& what) {
+    if (what.ends_with("is being saved.") && what.starts_with("The video")) {
+      std::filesystem::copy(RecordingFolder(), at_death, std::filesystem::copy_options::recursive);
+    }
+  };
+  BeginFilming();
+  Record();
+  const std::string video = Videos().at(0);
+
+  std::filesystem::remove(video);
+  std::filesystem::remove_all(RecordingFolder());
+  std::filesystem::rename(at_death, RecordingFolder());
+  document_->OnNewDocument();
+  EXPECT_EQ(RecoverRecordings(), "What an earlier run left unsaved is now in " + video + ".");
 }
 
 TEST_F(SceneVideos, OfARunningProgramAreLeftAloneAndOthersAreFoundAgain) {

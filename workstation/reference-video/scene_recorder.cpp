@@ -82,6 +82,13 @@ class SceneRecorder : public SceneVideo {
     if (recording_ && !recording_->gave_way) FinishVideo();
   }
 
+  void NoteTake(const std::string& take_path) override {
+    if (!recording_ || !recording_->video) return;
+    VideoRecording& video = *recording_->video;
+    WaitForDisk("The video's take is being noted.",
+                [&] { video.NoteDestination(TakeVideoPath(take_path, video.GetSourceId())); });
+  }
+
   // The take has been saved, so whatever fails here is only told.
   std::string KeepRecordings(const std::string& take_path) override {
     const std::optional<Recording> recording = std::exchange(recording_, {});

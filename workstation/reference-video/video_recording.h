@@ -35,7 +35,9 @@ class VideoRecording {
   // Moves the video there, on whatever disk that is, but never in another file's place. Returns its
   // path; when it can't be moved, it stays where it is.
   std::string MoveTo(const std::string& wanted_path);
-  // Where it was to be moved when that failed or the program died; nothing when nobody has tried.
+  // For the next start, in case the program dies before the video has been moved there.
+  void NoteDestination(const std::string& path);
+  // What was noted; nothing when nobody has.
   struct Destination {
     std::string path;
     std::optional<std::string> project;  // see DocumentAccess::GetProjectFile
@@ -48,7 +50,6 @@ class VideoRecording {
   VideoRecording(std::string folder, int descriptor);
 
   std::string DestinationFile() const { return folder_ + "/destination"; }
-  void NoteDestination(const std::string& path);
 
   std::string folder_;
   int descriptor_ = -1;  // of the folder, locked
