@@ -68,8 +68,11 @@ Kinship KinshipOf(const std::string& noted, const NewFiles& files, const std::st
     return HaveSameContent(noted, project) ? Kinship::kCopy : Kinship::kNone;
   }
   const std::string folder = std::filesystem::path(project).parent_path();
+  // Files that lay elsewhere tell nothing: any project may stand beside them.
+  const std::string old_folder = std::filesystem::path(noted).parent_path();
   const bool came_along = std::ranges::any_of(files, [&](const ProjectNotes::NewFile& file) {
-    return FindStoredFile(file.path, folder).value_or("").starts_with(folder + "/");
+    return file.path.starts_with(old_folder + "/") &&
+           FindStoredFile(file.path, folder).value_or("").starts_with(folder + "/");
   });
   return came_along ? Kinship::kMoved : Kinship::kNone;
 }
@@ -109,13 +112,15 @@ std::vector<ProjectNotes::NewFile> ProjectNotes::TakeUp(const std::string& proje
   }
   std::ranges::stable_sort(found, {}, [](const Found& one) { return one.notes->GetBeginning(); });
   NewFiles result;
-  std::lock_guard guard(lock_);
   const std::string folder = std::filesystem::path(project).parent_path();
   for (const auto& [notes, files] : found) {
     const std::string& noted = notes->GetTitle();
     const Kinship kinship = KinshipOf(noted, files_of_projects[noted], project);
     if (kinship == Kinship::kNone) continue;
-    if (kinship != Kinship::kCopy) files_.push_back(notes);
+    if (kinship != Kinship::kCopy) {
+      std::lock_guard guard(lock_);
+      files_.push_back(notes);
+    }
     const auto find = [&](const std::string& path) {
       return kinship == Kinship::kSame ? path : FindStoredFile(path, folder).value_or(path);
     };

@@ -137,6 +137,18 @@ TEST_F(UnsavedChanges, TakesThatHadToLieElsewhereFollowAMovedProjectToo) {
   }
 }
 
+TEST_F(UnsavedChanges, TakesOfAProjectWhoseDiskIsAwayWaitForIt) {
+  const std::string rescued = folder_ / "Kinetra/rescued.pt2";  // in the user's folder of takes
+  std::filesystem::copy_file(RecordTake(), rescued);
+  document_->NoteNewFile(rescued);
+  const std::string other = folder_ / "Kinetra/other.mcp";
+  std::filesystem::copy_file(project_, other);
+  std::filesystem::rename(own_folder_, folder_ / "away");
+  EXPECT_EQ(StartAgain(other), "");
+  std::filesystem::rename(folder_ / "away", own_folder_);
+  EXPECT_THAT(StartAgain(project_), HasSubstr("rescued.pt2"));
+}
+
 TEST_F(UnsavedChanges, AProjectWithoutAFileGetsItsTakesAtTheNextStart) {
   document_->OnNewDocument();
   const std::string take = RecordTake();
