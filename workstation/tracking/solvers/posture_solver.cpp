@@ -205,7 +205,15 @@ void PlaceBone(const Rig& rig, const Sightings& sightings, int bone, Posture& po
       is_rigid ? FitRigid(pairs) : FitPosition(pairs, posture.bones[bone].rotation);
   if (bone == 0) return posture.SetRoot(rig, fit);
 
-  if (const int loose = FindKnownJoint(rig, sightings, bone); loose != bone) {
+  // Of the hidden bones above it, the first that carries markers turns: an upper arm swings, a
+  // collar bone hardly does.
+  const int known = FindKnownJoint(rig, sightings, bone);
+  int loose = known;
+  for (int above = bone; above != known;) {
+    above = rig.GetParent(above);
+    if (!rig.GetMarkersOf(above).empty()) loose = above;
+  }
+  if (loose != bone) {
     const RigidPose present = posture.bones[loose];
     const PointPair joint{present.ToLocal(posture.bones[bone].position), fit.position};
     posture.SetWorldRotation(rig, loose, FitRotation({&joint, 1}, present).rotation);

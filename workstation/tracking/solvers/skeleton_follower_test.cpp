@@ -268,6 +268,28 @@ TEST_F(SkeletonTracking, FindsHangingArmsWhoseSkinHasMovedInOneFrame) {
   }
 }
 
+// A hidden upper arm swings about the shoulder, which the collar bone keeps in its place, or its
+// markers would fit nowhere when they are back.
+TEST_F(SkeletonTracking, KnowsTheShoulderOfAnUpperArmThatWasHiddenFromTheStart) {
+  using enum SkeletonTemplate;
+  for (const SkeletonTemplate layout : {kBody34Markers, kBody36Markers, kBody38Markers}) {
+    for (int trial = 0; trial < 20; ++trial) {
+      Stage stage;
+      stage.random.seed(trial);
+      StageActor& actor = stage.Add(MakeStagePerson(1, layout));
+      CBone2& arm = *actor.truth->GetBones().FindByName("LUArm");
+      arm.PointAt(arm.GetWorldPosition() + CVector3{-0.3f, -1, stage.Uniform(-0.5f, 0.5f)}, false);
+      actor.Place({0, 1, 0}, QuaternionFromAxis({0, 1, 0}, stage.Uniform(0, 6.28f)));
+      for (const auto& marker : arm.GetMarkers()) actor.Hide(marker->GetName());
+      ModelTracker({actor.model}).Track(*stage.MakeFrame(0));
+      EXPECT_TRUE(actor.IsTracked());
+      const CBone2& found = *actor.model->GetBones().FindByName("LUArm");
+      EXPECT_LT(Distance(found.GetWorldPosition(), arm.GetWorldPosition()), 0.1f)
+          << static_cast<int>(layout) << ", " << trial;
+    }
+  }
+}
+
 // Those who are away look for their performers in turns, but when some come back they all compare.
 TEST_F(SkeletonTracking, FindsEachOfSeveralAmongManyWhoAreAway) {
   for (int i = 0; i < 8; ++i) stage_.Add(MakeStagePerson(1.06f - 0.03f * static_cast<float>(i)));
