@@ -327,7 +327,11 @@ int C3DTrackStreamArray::FindNearestFrame(float time) const {
   int first = 0;
   int second = 0;
   float fraction = 0;
-  if (!FindFrameAtTime(time, first, second, fraction)) return GetExpectedFrame(time);
+  if (!FindFrameAtTime(time, first, second, fraction)) {
+    const int frame = GetExpectedFrame(time), count = GetTakeFrameCount(-1);
+    // The last frame lasts until the take's end, up to where it is played.
+    return frame == count ? std::max(count - 1, 0) : frame;
+  }
   return fraction < 0.5F ? first : second;
 }
 

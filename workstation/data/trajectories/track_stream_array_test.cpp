@@ -443,6 +443,17 @@ TEST_F(Playback, FindsAnEndWhateverTheTimesAre) {
   EXPECT_FALSE(tracks_.FindFrameAtTime(2, first, second, fraction));
 }
 
+// A take of 4 frames is played from 0 to 4, and nobody may vanish each time it begins anew.
+TEST_F(Playback, ShowsTheLastFrameUntilTheTakesEnd) {
+  tracks_.AppendToCurrentTake(MakeTrack(1, "A", 4));
+  const auto time_of = [&](int frame) {
+    return static_cast<float>(frame) / static_cast<float>(tracks_.GetFrameRate());
+  };
+  EXPECT_EQ(FrameAt(time_of(3)), 3);
+  EXPECT_EQ(FrameAt(time_of(4)), 3);
+  EXPECT_EQ(FrameAt(time_of(5)), 5) << "there is nothing to be shown";
+}
+
 TEST_F(Playback, FollowsTheTimecodeWhileItIsTracked) {
   tracks_.AppendToCurrentTake(MakeTrack(1, "A", 4));
   tracks_.SetFrameTimecode(2, {0x01020304, 7, 0, true});
