@@ -7,6 +7,7 @@
 #include "workstation/reference-video/windows/av_wnd.h"
 #include "workstation/ui/controls/property_grid.h"
 #include "workstation/ui/testing/user_for_tests.h"
+#include "workstation/ui/theme.h"
 
 namespace {
 
@@ -98,10 +99,10 @@ TEST_F(VideoSourcePaneTest, ADragMarksTheRegionInThePicturesOwnPixels) {
     return is_framed(160, 160) && is_framed(319, 200) && !is_framed(159, 200) &&
            !is_framed(240, 159);
   }));
-  // Around the picture the window is grey.
+  // Around the picture the window is as dark as between windows.
   const QImage seen = QGuiApplication::primaryScreen()->grabWindow(pane_->winId()).toImage();
-  EXPECT_EQ(seen.pixelColor(200, 20), QColor(128, 128, 128));
-  EXPECT_EQ(seen.pixelColor(200, 390), QColor(128, 128, 128));
+  EXPECT_EQ(seen.pixelColor(200, 20), Theme::kGap);
+  EXPECT_EQ(seen.pixelColor(200, 390), Theme::kGap);
 }
 
 }  // namespace
