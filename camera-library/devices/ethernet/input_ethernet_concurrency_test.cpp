@@ -23,8 +23,8 @@ constexpr std::array<std::uint8_t, 8> kFrameData = {0, 0x10, 0, 0, 5, 6, 7, 8};
 class Listener : public cInputListener {
  public:
   void IncomingData(Bytes data) override {
-    ++datagrams;
     last_type = ReadLittle<std::uint16_t>(data, 0);
+    ++datagrams;  // for which tests wait
     if (on_data) on_data();
   }
   void IncomingDisconnect() override { disconnected = true; }
