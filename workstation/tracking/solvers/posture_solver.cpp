@@ -1,10 +1,13 @@
 #include "workstation/tracking/solvers/posture_solver.h"
 
+#include <Eigen/Geometry>
 #include <algorithm>
 #include <cmath>
 #include <numbers>
 
 namespace {
+
+Eigen::Vector3d ToEigen(const CVector3& vector) { return {vector.x, vector.y, vector.z}; }
 
 // Square metres per square radian. Without pulls it is all that keeps a joint still which the
 // markers say nothing about; with them it must stay well below the weakest.
@@ -46,11 +49,8 @@ void PostureSolver::Solve(const Rig& rig, const Sightings& sightings,
   double cost = GetPostureCost(sightings, pulls, posture);
 
   for (int iteration = 0; iteration < iterations; ++iteration) {
-    normal_.assign(unknowns_.back().row + unknowns_.back().depth + 1, 0);
-    step_.assign(unknowns_.size(), 0);
-    for (int marker = 0; marker < rig.GetMarkerCount(); ++marker) {
-      if (sightings[marker]) AddMarker(rig, posture, marker, *sightings[marker]);
-    }
+    WeighLimbs(rig, sightings, posture);
+    SetEquations(rig, posture);
     for (const JointPull& pull : pulls) AddPull(rig, posture, pull);
     ComputeStep(damping);
 
@@ -90,10 +90,8 @@ void PostureSolver::ListUnknowns(const Rig& rig, const Sightings& sightings) {
     const int before = bone == 0 ? position : first_unknown_[rig.GetParent(bone)];
     first_unknown_[bone] = AddUnknowns(before + 2);
   }
-  columns_.resize(unknowns_.size());
-  columns_[0] = {1, 0, 0};
-  columns_[1] = {0, 1, 0};
-  columns_[2] = {0, 0, 1};
+  normal_.resize(unknowns_.back().row + unknowns_.back().depth + 1);
+  step_.resize(unknowns_.size());
 }
 
 // Three of them. Returns the first.
@@ -107,28 +105,63 @@ int PostureSolver::AddUnknowns(int parent) {
   return first;
 }
 
-void PostureSolver::AddMarker(const Rig& rig, const Posture& posture, int marker,
-                              const CVector3& seen) {
-  const int carrier = rig.GetMarkers()[marker].bone;
-  const CVector3& place = posture.markers[marker];
-  Column* const columns = columns_.data();
-  for (int bone = carrier; bone != kNoIndex; bone = rig.GetParent(bone)) {
-    const CVector3 lever = place - posture.bones[bone].position;
-    Column* const turns = columns + unknowns_[first_unknown_[bone]].depth;
-    turns[0] = {0, -lever.z, lever.y};
-    turns[1] = {lever.z, 0, -lever.x};
-    turns[2] = {-lever.y, lever.x, 0};
+void PostureSolver::WeighLimbs(const Rig& rig, const Sightings& sightings, const Posture& posture) {
+  loads_.assign(rig.GetBoneCount(), {});
+  for (int marker = 0; marker < rig.GetMarkerCount(); ++marker) {
+    if (!sightings[marker]) continue;
+    const Eigen::Vector3d place = ToEigen(posture.markers[marker]);
+    const Eigen::Vector3d error = ToEigen(*sightings[marker] - posture.markers[marker]);
+    Load& load = loads_[rig.GetMarkers()[marker].bone];
+    load.count += 1;
+    load.places += place;
+    load.products += place * place.transpose();
+    load.errors += error;
+    load.moments += place.cross(error);
   }
+  for (int bone = rig.GetBoneCount() - 1; bone > 0; --bone) {
+    const Load& load = loads_[bone];
+    Load& parent = loads_[rig.GetParent(bone)];
+    parent.count += load.count;
+    parent.places += load.places;
+    parent.products += load.products;
+    parent.errors += load.errors;
+    parent.moments += load.moments;
+  }
+}
 
-  const CVector3 error = seen - place;
-  for (int i = first_unknown_[carrier] + 2; i != kNoIndex; i = unknowns_[i].parent) {
-    const int depth = unknowns_[i].depth;
-    const Column own = columns[depth];
-    double* const row = &normal_[unknowns_[i].row];
-    for (int d = 0; d <= depth; ++d) {
-      row[d] += own.x * columns[d].x + own.y * columns[d].y + own.z * columns[d].z;
+// A joint moves each marker of its limb at a right angle to the lever between the two. A pair of
+// joints meets in the markers of the lower one, by the products of both levers.
+void PostureSolver::SetEquations(const Rig& rig, const Posture& posture) {
+  // A row ends with its diagonal, and so within the last block.
+  const auto set = [&](int first, int first_above, const Eigen::Matrix3d& block) {
+    for (int row = 0; row < 3; ++row) {
+      const Unknown& unknown = unknowns_[first + row];
+      const int depth = unknowns_[first_above].depth;
+      for (int column = 0; column < std::min(3, unknown.depth - depth + 1); ++column) {
+        normal_[unknown.row + depth + column] = block(row, column);
+      }
     }
-    step_[i] += own.x * error.x + own.y * error.y + own.z * error.z;
+  };
+  set(0, 0, loads_[0].count * Eigen::Matrix3d::Identity());
+  Eigen::Vector3d::Map(step_.data()) = loads_[0].errors;
+
+  for (int bone = 0; bone < rig.GetBoneCount(); ++bone) {
+    const int first = first_unknown_[bone];
+    if (first == kNoIndex) continue;
+    const Load& load = loads_[bone];
+    const Eigen::Vector3d joint = ToEigen(posture.bones[bone].position);
+    const Eigen::Vector3d levers = load.places - load.count * joint;
+    const Eigen::Matrix3d products = load.products - joint * load.places.transpose();
+    for (int above = bone; above != kNoIndex; above = rig.GetParent(above)) {
+      const Eigen::Vector3d other = ToEigen(posture.bones[above].position);
+      const Eigen::Matrix3d both = products - levers * other.transpose();
+      set(first, first_unknown_[above],
+          both.trace() * Eigen::Matrix3d::Identity() - both.transpose());
+    }
+    Eigen::Matrix3d shift;
+    shift << 0, -levers.z(), levers.y(), levers.z(), 0, -levers.x(), -levers.y(), levers.x(), 0;
+    set(first, 0, shift);
+    Eigen::Vector3d::Map(&step_[first]) = load.moments - joint.cross(load.errors);
   }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <Eigen/Core>
 #include <span>
 #include <vector>
 
@@ -30,15 +31,19 @@ class PostureSolver {
     int depth = 0;          // how many those are
     size_t row = 0;         // where its depth + 1 entries begin, the diagonal last
   };
-  struct Column {
-    double x = 0;
-    double y = 0;
-    double z = 0;
+  // What the markers of a limb ask of a joint, wherever it lies: sums over their places and errors.
+  struct Load {
+    double count = 0;
+    Eigen::Vector3d places = Eigen::Vector3d::Zero();
+    Eigen::Matrix3d products = Eigen::Matrix3d::Zero();  // of each place with itself
+    Eigen::Vector3d errors = Eigen::Vector3d::Zero();
+    Eigen::Vector3d moments = Eigen::Vector3d::Zero();  // places x errors
   };
 
   void ListUnknowns(const Rig& rig, const Sightings& sightings);
   int AddUnknowns(int parent);
-  void AddMarker(const Rig& rig, const Posture& posture, int marker, const CVector3& seen);
+  void WeighLimbs(const Rig& rig, const Sightings& sightings, const Posture& posture);
+  void SetEquations(const Rig& rig, const Posture& posture);
   void AddPull(const Rig& rig, const Posture& posture, const JointPull& pull);
   void ComputeStep(double damping);
   // Returns the step's largest part.
@@ -48,7 +53,7 @@ class PostureSolver {
   std::vector<int> first_unknown_;  // by bone; kNoIndex for one that only goes along
   std::vector<double> normal_;      // the unknowns' rows
   std::vector<double> step_;        // by unknown: the right-hand side, then the solution
-  std::vector<Column> columns_;     // by depth: how the marker at hand moves with each unknown
+  std::vector<Load> loads_;         // by bone: of its limb
   std::vector<CQuaternion> rotations_before_;
 };
 
