@@ -133,18 +133,17 @@ class MarkerCarrier {
   }
 
   // The marker's place when everything but its bone stands as solved for the frame. So does a bone
-  // that carries all others: whatever is seen of it counts, and it never jumps when that becomes
+  // that has other markers: whatever is seen of it counts, and it never jumps when that becomes
   // less. It stays between the two poses only where the solver gives up.
   CVector3 MarkerBetween(const Pose& before, const Pose& after, float fraction, int frame) {
-    const bool carries_all = bone_.Translates();
-    if (!carries_all) solver_.SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
+    if (!has_others_) solver_.SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
     if (parent_ && bone_.TurnsWithParent()) {
       parent_->SetRotation(
           QuaternionSlerp(before.parent_rotation, after.parent_rotation, fraction));
     }
-    if (carries_all) bone_.VisitAndRefresh(Lerp(before.position, after.position, fraction));
+    if (bone_.Translates()) bone_.VisitAndRefresh(Lerp(before.position, after.position, fraction));
     bone_.SetRotation(QuaternionSlerp(before.rotation, after.rotation, fraction));
-    if (carries_all) solver_.SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
+    if (has_others_) solver_.SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
     return marker_.GetWorldPosition();
   }
 
@@ -154,16 +153,25 @@ class MarkerCarrier {
     ModelMarker* const marker = model.GetMarker(index);
     ModelBone* const bone = model.GetMarkerBone(index);
     if (!solver || !marker || !bone) return {};
-    return MarkerCarrier(*solver, *marker, *bone);
+    bool has_others = false;
+    for (int i = 0; i < model.GetMarkerCount(); ++i) {
+      has_others |= i != index && model.GetMarkerBone(i) == bone;
+    }
+    return MarkerCarrier(*solver, *marker, *bone, has_others);
   }
 
-  MarkerCarrier(CModelSolver& solver, ModelMarker& marker, ModelBone& bone)
-      : solver_(solver), marker_(marker), bone_(bone), parent_(bone.GetParent()) {}
+  MarkerCarrier(CModelSolver& solver, ModelMarker& marker, ModelBone& bone, bool has_others)
+      : solver_(solver),
+        marker_(marker),
+        bone_(bone),
+        parent_(bone.GetParent()),
+        has_others_(has_others) {}
 
   CModelSolver& solver_;
   ModelMarker& marker_;
   ModelBone& bone_;
   ModelBone* parent_;
+  bool has_others_;  // markers on the bone
 };
 
 }  // namespace

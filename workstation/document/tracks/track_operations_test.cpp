@@ -327,6 +327,25 @@ TEST_F(TrackOperations, FillByAngleAsABodySwingsWhoseOtherMarkersAreSeen) {
   }
 }
 
+TEST_F(TrackOperations, FillByAngleAsALimbSwingsWhoseOtherMarkersAreSeen) {
+  const auto dancer = MakeStagePerson();
+  DocAddSkeleton(dancer);
+  AddDancingTake("dance", dancer, 120, 100);
+  for (const std::string_view name : {"LKnee", "RElbow"}) {
+    int track = 0;
+    while (TrackAt(track).GetMarkerName() != name) ++track;
+    const C3DTrackStream seen = TrackAt(track);
+    CutGaps(track, {{40, 30}});
+    ASSERT_TRUE(FillGapsAt(39, {30, GapFill::kByModel, TrackChoice::kAll}));
+    float farthest = 0;
+    for (int frame = 40; frame < 70; ++frame) {
+      farthest = std::max(farthest, Distance(TrackAt(track).GetTrack(frame)->position,
+                                             seen.GetTrack(frame)->position));
+    }
+    EXPECT_LT(farthest, 0.02) << name;
+  }
+}
+
 TEST_F(TrackOperations, FillByTheModelThatPlaysTheTrajectoryWhateverItsIdWas) {
   body_->SetName("Box");
   DocAddSkeleton(MakeStageProp(3));  // has the id that the box had when the take was made
