@@ -17,7 +17,8 @@ struct ListedTrack {
 // By track.
 std::vector<ListedTrack> ListTracks();
 
-// A line for each gap of a labelled trajectory, but for those near its ends.
+// A line for each gap of the labelled trajectories that are shown, or of all while none is, but for
+// those near their ends.
 std::vector<std::string> ListGaps();
 
 // Under the trajectories' lock. False when there is no such track.

@@ -450,6 +450,8 @@ TEST_F(TrackOperations, ListOnlyGapsAwayFromTheEnds) {
   CutGaps(1, {{11, 2}, {85, 5}});
   EXPECT_THAT(ListGaps(),
               ElementsAre("M1 at frame 84 for 5 frame(s)", "M2 at frame 11 for 2 frame(s)"));
+  SetTrackShown(1, true);
+  EXPECT_THAT(ListGaps(), ElementsAre("M2 at frame 11 for 2 frame(s)"));
   EXPECT_EQ(ListTracks()[1].name, "M2");
   takes_.AppendToCurrentTake(std::make_unique<C3DTrackStream>(77, "Stick", 1, "Tip"));
   EXPECT_EQ(ListTracks()[1].name, "M2:Prop");

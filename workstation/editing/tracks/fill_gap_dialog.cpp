@@ -96,7 +96,7 @@ void CFillGapDlg::EnableButtons() {
         Theme::Role::kWarning);
   } else if (has_failed_) {
     say("Too little is seen around the gap. Try \"Linear\".", Theme::Role::kWarning);
-  } else if (here || gap_count_ == 0 || filling_.tracks == TrackChoice::kAll) {
+  } else if (here || filling_.tracks == TrackChoice::kAll) {
     say("Longer gaps stay open.");
   } else if (!editor_.list.HasChecked()) {
     say("No track is shown.");

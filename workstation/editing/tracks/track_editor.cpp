@@ -18,6 +18,7 @@ CEditorDlg::CEditorDlg(CTimeFrameBar& bar) : parts_{bar, graph_, list_} {
   };
   list_.shown_tracks_changed = [this] {
     fill_gap_.FollowPlace();
+    fill_gap_.FollowEdit();  // it lists the gaps of these tracks
     smooth_.FollowShownTracks();
     label_.FollowSelection();
   };

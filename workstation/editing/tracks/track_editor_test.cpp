@@ -144,6 +144,11 @@ TEST_F(TrackTools, SayWhyAGapCantBeFilled) {
   EXPECT_EQ(note(), "No track is shown.");
   list_.SetListItemState(1, true);
   EXPECT_EQ(note(), "The shown tracks have no gaps.");
+  const auto* const gaps = Item<QComboBox>(window, Gaps::kGapList);
+  ASSERT_TRUE(WorkUntil([&] { return gaps->count() == 0; }));
+  EXPECT_EQ(note(), "The shown tracks have no gaps.");
+  list_.SetListItemState(1, false);
+  ASSERT_TRUE(WorkUntil([&] { return gaps->count() == 1; }));
   Press(window, Gaps::kAllTracks);
   Press(window, Gaps::kFillGap);
   EXPECT_THAT(TrackAt(0).GetSegments(), IsEmpty());
