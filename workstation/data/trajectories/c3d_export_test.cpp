@@ -160,6 +160,7 @@ TEST_F(C3DExport, ExpressesPositionsInTheModelsFrame) {
   MakeTake(3);
   FakeModel hips(7, "Hips", {"M000"});
   document_.models = {&hips};
+  tracks_.BindTakeModels();
   int solved_last = 0;
   document_.solve = [&](int frame) {
     solved_last = frame;

@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -388,6 +389,46 @@ void C3DTrackStreamArray::MergeUnlabeledTracks(int most_samples) {
 
 // --- Whose trajectories they are ---
 
+namespace {
+
+// How far apart two markers mostly are in the take, in metres. Empty when they are never seen at
+// the same time.
+std::optional<float> UsualDistance(const C3DTrackStream& a, const C3DTrackStream& b) {
+  constexpr int kMoments = 50;
+  std::vector<float> distances;
+  for (int frame = 0; frame < a.GetCount(); frame += a.GetCount() / kMoments + 1) {
+    const C3DTrack* const of_a = a.GetTrack(frame);
+    const C3DTrack* const of_b = b.GetTrack(frame);
+    if (of_a && of_b) distances.push_back(Distance(of_a->position, of_b->position));
+  }
+  if (distances.empty()) return {};
+  const auto middle = distances.begin() + std::ssize(distances) / 2;
+  std::ranges::nth_element(distances, middle);
+  return *middle;
+}
+
+// Whether the markers were as far apart on their bones as the model wears them. Two people with the
+// same set of markers never wear them alike. True when the take doesn't tell.
+bool Fits(std::span<const std::unique_ptr<C3DTrackStream>> run, CModel& model) {
+  constexpr float kMostOff = 0.008F;  // metres, on average, as skin moves
+  float sum = 0;
+  int count = 0;
+  for (int a = 0; a < std::ssize(run); ++a) {
+    for (int b = 0; b < a; ++b) {
+      if (model.GetMarkerBone(a) != model.GetMarkerBone(b)) continue;
+      const std::optional<float> seen = UsualDistance(*run[a], *run[b]);
+      if (!seen) continue;
+      const float own =
+          Distance(model.GetMarker(a)->GetWorldPosition(), model.GetMarker(b)->GetWorldPosition());
+      sum += std::abs(*seen - own);
+      ++count;
+    }
+  }
+  return sum <= kMostOff * static_cast<float>(count);
+}
+
+}  // namespace
+
 void C3DTrackStreamArray::BindTakeModels(int take) {
   std::lock_guard guard(lock_);
   model_map_.clear();
@@ -397,11 +438,15 @@ void C3DTrackStreamArray::BindTakeModels(int take) {
     return IsNamedAfter(track, model);
   });
   const bool knows_names = !model_map_.empty();
+  const C3DTakeContent::Tracks& tracks = found->content.tracks;
   BindRuns(found->content, [&](const C3DTrackStream& track, int count, CModel& model) {
     // Whoever is switched off lends his to nobody. Beside others that are known by their names it
-    // is one that has got another name since.
+    // is one that has got another name since. The id may be that of a model that was closed.
     return model.GetMarkerCount() == count && !IsNamedAfterAny(track) &&
-           (!knows_names || model.GetId() == track.GetModelId());
+           (!knows_names || model.GetId() == track.GetModelId()) &&
+           Fits({std::ranges::find(tracks, &track, &std::unique_ptr<C3DTrackStream>::get),
+                 static_cast<size_t>(count)},
+                model);
   });
 }
 
@@ -438,7 +483,7 @@ CModel* C3DTrackStreamArray::FindModelOf(const C3DTrackStream& track) const {
       if (is_own) return DocFindSkeletonById(binding.model_id);
     }
   }
-  return FindBinding(track.GetModelId()) ? nullptr : DocFindSkeletonById(track.GetModelId());
+  return nullptr;
 }
 
 namespace {

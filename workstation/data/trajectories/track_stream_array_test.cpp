@@ -352,6 +352,38 @@ TEST_F(TakeBeingRecorded, StaysWithAModelThatHasGotAnotherName) {
   EXPECT_EQ(tracks_.GetTracksOf(twin_)[1], tracks_.GetTrackStream(3));
 }
 
+// Models get the ids of those that were closed.
+TEST_F(TakeBeingRecorded, GoesToNobodyWhoWearsHisMarkersOtherwise) {
+  const auto wear = [](FakeModel& model, float distance) {
+    model.markers[0].world_position = [] { return CVector3(); };
+    model.markers[1].world_position = [=] { return CVector3{distance, 0, 0}; };
+  };
+  wear(prop_, 0.2F);
+  for (const bool beside_others : {true, false}) {
+    hips_.enabled = beside_others;
+    prop_.name = "Prop";
+    tracks_.ProcessTake(true);
+    const int first = beside_others ? 2 : 0;
+    for (int frame = 0; frame < 300; ++frame) {
+      const float place = 0.01F * static_cast<float>(frame);
+      tracks_.GetTrackStream(first)->SetAtGrow(frame, C3DTrack(place, {place, 1, 0}));
+      tracks_.GetTrackStream(first + 1)->SetAtGrow(frame, C3DTrack(place, {place, 1, 0.202F}));
+    }
+    tracks_.ProcessTake(false);
+    prop_.name = "Renamed";
+    tracks_.BindTakeModels();
+    EXPECT_EQ(tracks_.GetTracksOf(prop_)[0], tracks_.GetTrackStream(first));
+
+    FakeModel next(prop_.id, "Next", {"a", "b", "c"});
+    wear(next, 0.185F);
+    document_.models.back() = &next;
+    tracks_.BindTakeModels();
+    EXPECT_THAT(tracks_.GetTracksOf(next), IsEmpty());
+    EXPECT_EQ(tracks_.FindModelOf(*tracks_.GetTrackStream(first)), nullptr);
+    document_.models.back() = &prop_;
+  }
+}
+
 // A take outlives many edits of the models that it was made with.
 TEST_F(TakeBeingRecorded, LeavesEachMarkerItsTrajectoryWhenOthersComeAndGo) {
   prop_.markers = {{1, "a"}, {2, "b"}, {3, "c"}, {4, "d"}};
