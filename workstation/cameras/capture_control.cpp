@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ctime>
 #include <filesystem>
 #include <optional>
 
@@ -29,7 +30,8 @@ namespace {
 constexpr const char* kFirstTakeTitle = "Take_t01";
 
 std::string next_take_title = kFirstTakeTitle;
-std::string take_title;  // of the take that is being recorded
+std::string take_title;          // of the take that is being recorded
+std::time_t take_beginning = 0;  // the same
 bool take_is_scratch = false;
 bool take_has_images = false;
 bool take_has_video = false;
@@ -168,7 +170,7 @@ void SetTakeFrameRate() {
 template <typename Takes>
 std::string MakeRecordingFile(Takes* takes) {
   if (takes == nullptr) return {};
-  takes->GetTakeStream().SetRecordingTitle(take_title);
+  takes->GetTakeStream().SetRecordedTake(take_title, take_beginning);
   return takes->GetTakeStream().PrepareWriter();
 }
 
@@ -207,6 +209,7 @@ void GiveUpPreparedTake() {
 bool BeginTake(bool scratch) {
   take_broke_off = false;
   take_title = next_take_title;
+  take_beginning = std::time(nullptr);
   take_has_images = DocAnyGrayscaleRecordingEnabled();
   take_has_video = false;
   room_for_markers.reset();
@@ -261,10 +264,9 @@ std::string SaveCurrentTake(Takes* takes) {
 }
 
 // Returns the path by which the files of one recording find each other.
-std::string KeepPoints() {
-  DocSet2DTakeFilePath(-1, NewRecordingName(take_title) + ".pt2");
+std::string KeepPoints(const std::string& path) {
+  DocSet2DTakeFilePath(-1, path);
   DocSet2DTakeTitle(-1, take_title, true);  // until it is saved
-  if (take_has_video) scene_video->NoteTake(TakeFilePath(DocGet2DTakeFilePath(-1)));
   SaveCurrentTake(CurrentDocument().Get2DTakes());
   return DocGet2DTakeFilePath(-1);
 }
@@ -305,9 +307,11 @@ void TellOfMissingPoints(const std::vector<std::string>& films) {
 
 void KeepTake() {
   const bool has_points = DocGet2DTakeFrameCount(-1) > 0;
+  const std::string path = NewRecordingName(take_title, take_beginning) + ".pt2";
+  // Before the recording goes by which it would find its take.
+  if (take_has_video) scene_video->NoteTake(TakeFilePath(path));
   if (!has_points) DocDiscard2DRecordingTake();
-  const std::vector<std::string> films =
-      KeepFilms(has_points ? KeepPoints() : NewRecordingName(take_title) + ".pt2");
+  const std::vector<std::string> films = KeepFilms(has_points ? KeepPoints(path) : path);
   if (has_points || !films.empty()) {
     CurrentDocument().SetModifiedFlag(true);  // The project's file doesn't know them yet.
   } else if (next_take_title == CountUpTakeTitle(take_title)) {

@@ -37,7 +37,7 @@ class UnsavedRecordings : public DocumentTest {
 
   void Begin(bool with_images = false) {
     Images().SetCamera(1, CompressingCamera(image_device_), with_images);
-    Takes().GetTakeStream().SetRecordingTitle("walk");
+    Takes().GetTakeStream().SetRecordedTake("walk", std::time(nullptr));
     ASSERT_TRUE(Takes().NewTake(false));
     ASSERT_TRUE(Images().AddTake(false));
     fed_ = 0;

@@ -12,6 +12,7 @@
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/data/testing/grayscale_images_for_tests.h"
 #include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/document/items/unsaved_changes.h"
 #include "workstation/document/recording_rescue.h"
@@ -391,6 +392,56 @@ TEST_F(SceneVideos, FollowTheirTakeAlsoWhenTheProgramDiesBetweenTheTwo) {
   std::filesystem::rename(at_death, RecordingFolder());
   document_->OnNewDocument();
   EXPECT_EQ(RecoverRecordings(), "What an earlier run left unsaved is now in " + video + ".");
+}
+
+TEST_F(SceneVideos, AndImagesHaveTheirTakesNameWheneverTheProgramDiesAtItsEnd) {
+  const std::string deaths = folder_ / "deaths";
+  std::vector<std::string> moments;
+  const auto copy = [](const std::string& from, const std::string& to) {
+    std::filesystem::copy(from, to, std::filesystem::copy_options::recursive);
+  };
+  document_->project_notes = std::make_shared<ProjectNotes>();
+  BeginFilming();
+  ImageDevice device(4001, 64, 48);
+  CGrayscaleStreamManager& images = *document_->GetGrayscaleTakes();
+  images.SetCamera(1, CompressingCamera(device), true);
+  Record(true, [&] {
+    FrameGroupMaker groups;
+    for (int frame = 0; frame < 5; ++frame) {
+      groups.Begin(frame * 0.01);
+      SetCompressedImage(groups.AddCamera(1, frame, {}), device, 8);
+      images.AddFrameGroup(groups.Get());
+    }
+    std::this_thread::sleep_for(
+        std::chrono::milliseconds(1500));  // so that it ends in another second
+    on_disk_wait_ = [&](const std::string& what) {
+      if (what == "The temporary recording is being deleted.") return;  // there are two of it then
+      const std::string death = deaths + "/" + std::to_string(moments.size());
+      std::filesystem::create_directories(death);
+      copy(RecordingFolder(), death + "/recordings");
+      copy(Project(), death + "/project");
+      moments.push_back(what);
+    };
+  });
+  on_disk_wait_ = [](const std::string&) {};
+  ASSERT_GT(moments.size(), 5U);
+  document_->project_notes.reset();
+
+  for (size_t i = 0; i < moments.size(); ++i) {
+    SCOPED_TRACE("when it died: " + moments[i]);
+    document_->OnNewDocument();
+    std::filesystem::remove_all(RecordingFolder());
+    std::filesystem::remove_all(Project());
+    const std::string death = deaths + "/" + std::to_string(i);
+    copy(death + "/recordings", RecordingFolder());
+    copy(death + "/project", Project());
+    RecoverRecordings();
+    ASSERT_FALSE(Takes().empty());
+    const std::string name = Takes()[0].substr(0, Takes()[0].size() - 4);
+    EXPECT_THAT(FilesIn(Project(), ".grs"), ElementsAre(name + ".grs"));
+    EXPECT_THAT(Videos(), ElementsAre(name + "-2001.avi"));
+    EXPECT_THAT(Takes(), ElementsAre(name + ".pt2"));
+  }
 }
 
 TEST_F(SceneVideos, OfARunningProgramAreLeftAloneAndOthersAreFoundAgain) {

@@ -113,8 +113,10 @@ uint64_t CRecordingFile::GetMostWaiting() {
 
 // ---- The file's life ----
 
-CRecordingFile::CRecordingFile(std::string_view name, std::string title)
-    : title_(std::move(title)), project_(CurrentDocument().GetProjectFile()) {
+CRecordingFile::CRecordingFile(std::string_view name, std::string title, std::time_t beginning)
+    : title_(std::move(title)),
+      project_(CurrentDocument().GetProjectFile()),
+      beginning_(beginning) {
   std::vector<uint8_t> label;
   CArchive archive(&label);
   archive.Write<int64_t>(beginning_);

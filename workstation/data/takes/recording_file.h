@@ -33,8 +33,9 @@ class CRecordingFile {
   static uint64_t GetMostWaiting();
 
   // Makes the file in the user's folder for recordings; "temppt2.bin" is called "temppt2-", six
-  // random letters, ".bin".
-  CRecordingFile(std::string_view name, std::string title);
+  // random letters, ".bin". All that is recorded for one take has the same beginning.
+  CRecordingFile(std::string_view name, std::string title,
+                 std::time_t beginning = std::time(nullptr));
   // Deletes a file in which nothing was recorded.
   ~CRecordingFile();
   CRecordingFile(const CRecordingFile&) = delete;
@@ -101,7 +102,7 @@ class CRecordingFile {
   int descriptor_ = -1;
   std::string title_;
   std::optional<std::string> project_;
-  std::time_t beginning_ = std::time(nullptr);
+  std::time_t beginning_ = 0;
   std::vector<uint8_t> head_;
 
   uint64_t end_ = 0;          // bytes in the file

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cassert>
 #include <chrono>
+#include <ctime>
 #include <deque>
 #include <exception>
 #include <memory>
@@ -223,16 +224,17 @@ class CFileStream : public CStream<T> {
     return this->Add(std::move(record));
   }
 
-  // What recordings that begin from now on are called, should they have to be recovered.
-  void SetRecordingTitle(const std::string& title) {
+  // The take of the recordings that begin from now on, should they have to be recovered.
+  void SetRecordedTake(const std::string& title, std::time_t beginning) {
     std::lock_guard guard(this->lock_);
-    recording_title_ = title;
+    take_title_ = title;
+    take_beginning_ = beginning;
   }
 
   // Makes the file of the next recording, so that StartWriter needn't wait for the disk, and
   // returns its path. Throws an ArchiveFileError when that can't be done.
   std::string PrepareWriter() {
-    auto recording = std::make_shared<CRecordingFile>(recording_name_, GetRecordingTitle());
+    std::shared_ptr<CRecordingFile> recording = MakeRecording();
     const std::string path = recording->GetPath();
     std::lock_guard guard(this->lock_);
     prepared_.swap(recording);
@@ -244,9 +246,7 @@ class CFileStream : public CStream<T> {
   void StartWriter() {
     AbortWriter();
     std::shared_ptr<CRecordingFile> recording = TakePreparedRecording();
-    if (recording == nullptr) {
-      recording = std::make_shared<CRecordingFile>(recording_name_, GetRecordingTitle());
-    }
+    if (recording == nullptr) recording = MakeRecording();
     std::vector<Record> dropped;  // freed when others may have the lock again
     std::lock_guard guard(this->lock_);
     state_ = WriterState::kRecording;
@@ -347,9 +347,12 @@ class CFileStream : public CStream<T> {
     kAborting,   // ends after the present record
   };
 
-  std::string GetRecordingTitle() const {
-    std::lock_guard guard(this->lock_);
-    return recording_title_;
+  std::shared_ptr<CRecordingFile> MakeRecording() const {
+    std::unique_lock guard(this->lock_);
+    const std::string title = take_title_;
+    const std::time_t beginning = take_beginning_;
+    guard.unlock();
+    return std::make_shared<CRecordingFile>(recording_name_, title, beginning);
   }
 
   std::shared_ptr<CRecordingFile> TakePreparedRecording() {
@@ -437,7 +440,8 @@ class CFileStream : public CStream<T> {
   }
 
   const std::string recording_name_;
-  std::string recording_title_;  // under the lock
+  std::string take_title_;  // under the lock, as its beginning
+  std::time_t take_beginning_ = std::time(nullptr);
   std::atomic<bool> in_memory_{false};
   std::atomic<double> start_time_{0};  // seconds
   std::atomic<int> captured_count_{0};

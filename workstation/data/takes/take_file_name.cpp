@@ -17,8 +17,8 @@ std::string DatedTakeFileName(std::string_view title, std::string_view extension
   return name.append(".").append(extension);
 }
 
-std::string NewRecordingName(std::string_view title, std::time_t time) {
-  for (;; ++time) {
+std::string NewRecordingName(std::string_view title, std::time_t beginning) {
+  for (std::time_t time = beginning;; ++time) {
     const std::string name = std::filesystem::path(DatedTakeFileName(title, "pt2", time)).stem();
     const auto is_free = [&](const char* extension) {
       return IsNameFree(TakeFilePath(name + extension));

@@ -10,10 +10,10 @@
 std::string DatedTakeFileName(std::string_view title, std::string_view extension,
                               std::time_t time = std::time(nullptr));
 
-// The same for a recording that has just ended, without an extension: all of its files are called
-// so, by which they find each other. Where a take of this second has the name already, the next
-// second stands in it.
-std::string NewRecordingName(std::string_view title, std::time_t time = std::time(nullptr));
+// The same for a new recording that began at this time, without an extension: all of its files are
+// called so, by which they find each other, also those that are only recovered after a crash. Where
+// a take of this second has the name already, the next second stands in it.
+std::string NewRecordingName(std::string_view title, std::time_t beginning);
 
 // Where a take's file lies: names without a folder belong to the project's folder, or to the user's
 // take folder. Empty for an empty name.
