@@ -122,6 +122,7 @@ bool AVDevice::Stop() { return !Failed(engine_->Stop()); }
 bool AVDevice::FinishRecording() { return !Failed(engine_->EndRecording()); }
 bool AVDevice::Rewind() { return !Failed(engine_->Rewind()); }
 bool AVDevice::Record() { return !Failed(engine_->Record()); }
+bool AVDevice::CanContinueRecording() const { return engine_->CanContinueRecording(); }
 void AVDevice::SetRecordingTime(double seconds) { engine_->SetRecordingTime(seconds); }
 bool AVDevice::IsPlaying() { return engine_->GetPlayState() == DVRecorder::PlayState::kPlaying; }
 bool AVDevice::HasFailed() const { return engine_->HasFailed(); }

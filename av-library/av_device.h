@@ -93,6 +93,9 @@ class AVDevice {
   // paused doing so, goes on in the same file. So does one that has failed, once it is back; until
   // then the file shows the last picture.
   bool Record();
+  // Whether Record would go on in the same file. It can't when that couldn't be written, as on a
+  // full disk.
+  bool CanContinueRecording() const;
   // While a device records: what time it is now in whatever is recorded with the pictures, in
   // seconds. From then on the file keeps step with that, whatever this computer's clock says. Below
   // 0, pictures are left out until it begins.

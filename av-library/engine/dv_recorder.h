@@ -54,6 +54,7 @@ class DVRecorder {
   Result SetOutputFilename(const std::string& name);
   const std::string& GetOutputFilename() const { return output_; }
   Result Record();
+  bool CanContinueRecording() const;  // by Record, in the same file
   void SetRecordingTime(double seconds);
   // Of the current source; the number of frames, or -1.
   long Convert(long first, long last, AVProgressCallback progress, void* user);
@@ -117,7 +118,6 @@ class DVRecorder {
   // For calls whose result is about something else. The next of EndRecording and Stop reports
   // a failure.
   void InterruptRecording();
-  bool CanContinueRecording() const;
   Result ContinueRecording();
 
   Result InsertGrabber();

@@ -144,7 +144,7 @@ bool DVRecorder::CompressorWorks() {
 
 bool DVRecorder::CanContinueRecording() const {
   std::error_code ignored;
-  return writer_ && graph_->IsLive() && writer_->TakesPictures() &&
+  return writer_ && graph_ && graph_->IsLive() && writer_->TakesPictures() &&
          writer_->Output() == std::filesystem::absolute(output_, ignored);
 }
 

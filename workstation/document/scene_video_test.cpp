@@ -287,6 +287,33 @@ TEST_F(SceneVideos, GoOnWhenTheirCameraIsPluggedInAgainAndTellWhatIsMissing) {
   EXPECT_THAT(shown_, ElementsAre(AllOf(HasSubstr("broke off"), HasSubstr(Videos().at(1)))));
 }
 
+TEST_F(SceneVideos, ThatFilledTheDiskAreNotBegunAnewWhenTheirCameraIsPluggedInAgain) {
+  const CAVCamera& camera = BeginFilming();
+  uintmax_t filmed = 0;
+  Record(true, [&] {
+    std::optional<SmallDisk> disk(200'000);
+    const auto size = [&] {
+      const std::string file = camera.GetOutputFilename();
+      return file.empty() ? 0 : std::filesystem::file_size(file);
+    };
+    ASSERT_TRUE(Eventually([&] { return size() >= 200'000; }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    disk.reset();
+    filmed = size();
+    machine_.Cause("Lumora Camera.unplugged");
+    ASSERT_TRUE(Eventually([&] { return camera.HasFailed(); }));
+    machine_.Mend("Lumora Camera.unplugged");
+    for (int i = 0; i < 20; ++i) {
+      KeepVideoInStep();
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+  });
+  ASSERT_EQ(Videos().size(), 1U);
+  EXPECT_EQ(std::filesystem::file_size(Videos()[0]), filmed);
+  EXPECT_THAT(shown_, ElementsAre(AllOf(HasSubstr("broke off"), HasSubstr(Videos()[0]))));
+  EXPECT_TRUE(DeliversPictures(camera)) << "the preview goes on";
+}
+
 TEST_F(SceneVideos, EndBeforeTheyTakeTheMarkersRoomOnTheDisk) {
   const std::string mount_point = folder_ / "disk";
   std::filesystem::create_directory(mount_point);

@@ -67,8 +67,11 @@ class CAVSource : public SceneVideoSource {
   bool IsRecording() const { return recording_; }
   // Whether no more pictures come, as when it was unplugged.
   bool HasFailed() const { return device_.HasFailed(); }
-  // Goes on in the same recording when the device is back, with its last picture until then.
-  bool ResumeRecording() { return recording_ && device_.Record(); }
+  // Goes on in the same recording when the device is back, with its last picture until then. One
+  // that couldn't be written ends where it is: another would take its place.
+  bool ResumeRecording() {
+    return recording_ && device_.CanContinueRecording() && device_.Record();
+  }
   // The recording keeps step with a take in which it is this time, in seconds, or which hasn't
   // begun yet.
   void FollowTake(std::optional<double> take_time);
