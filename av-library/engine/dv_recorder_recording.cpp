@@ -176,7 +176,8 @@ Result DVRecorder::Record() {
   if (IsFile()) {
     result = RecordFrom(GetCurrentFrame());
   }
-  if (!Failed(result)) result = RunGraph();
+  // A device that runs and is silent would hold up whatever is recorded with it, each time.
+  if (!Failed(result)) result = RunGraph(IsFile() || !graph_->IsRunning());
   if (Failed(result)) {
     log_.Log("Record error : Unable to start the graph.\n");
     FinishRecording(false);

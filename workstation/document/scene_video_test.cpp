@@ -314,6 +314,19 @@ TEST_F(SceneVideos, ThatFilledTheDiskAreNotBegunAnewWhenTheirCameraIsPluggedInAg
   EXPECT_TRUE(DeliversPictures(camera)) << "the preview goes on";
 }
 
+TEST_F(SceneVideos, OfASilentWebcamDontDelayTheTake) {
+  BeginFilming();
+  machine_.Cause("HD Webcam.silent");
+  ASSERT_TRUE(DocSelectSceneAVCamera(DocAddSceneAVCamera("HD Webcam", 0)));
+  const auto begin = std::chrono::steady_clock::now();
+  Record(true, [&] {
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+    machine_.Mend("HD Webcam.silent");
+    EXPECT_TRUE(DeliversPictures(*DocGetCurrentSceneAVCamera()));
+  });
+  EXPECT_EQ(Videos().size(), 1U);
+}
+
 TEST_F(SceneVideos, EndBeforeTheyTakeTheMarkersRoomOnTheDisk) {
   const std::string mount_point = folder_ / "disk";
   std::filesystem::create_directory(mount_point);
