@@ -127,10 +127,14 @@ std::vector<std::string> DocumentSession::GetRecentFiles() {
 
 void DocumentSession::AddRecentFile(const std::string& path) {
   std::vector<std::string> files = RecentFilesWithout(path);
-  // One of the same name that is gone was moved here. Others may lie on a drive that is away.
-  std::erase_if(files, [name = std::filesystem::path(path).filename()](const std::string& file) {
+  // One of the same name that is gone was moved here, or lies on a drive that is away: then there
+  // is nothing either where its folder was.
+  std::erase_if(files, [path = std::filesystem::path(path)](const std::filesystem::path& file) {
     std::error_code error;
-    return std::filesystem::path(file).filename() == name && !std::filesystem::exists(file, error);
+    const std::filesystem::path around = file.parent_path().parent_path();
+    return file.filename() == path.filename() && !std::filesystem::exists(file, error) &&
+           std::filesystem::directory_iterator(around, error) !=
+               std::filesystem::directory_iterator();
   });
   files.insert(files.begin(), path);
   StoreRecentFiles(std::move(files));

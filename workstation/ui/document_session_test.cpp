@@ -92,4 +92,14 @@ TEST(RecentFiles, FollowAProjectWhoseFolderWasMoved) {
               testing::Not(testing::Contains(folder / "here/show.mcp")));
 }
 
+TEST(RecentFiles, KeepAProjectOfTheSameNameWhoseDriveIsAway) {
+  const TestFolder folder;
+  std::filesystem::create_directory(folder / "mount point");  // which stays, or goes with the drive
+  const std::string copy = folder / "copy/show.mcp";
+  const std::string drives[] = {folder / "mount point/show/show.mcp", folder / "usb/show/show.mcp"};
+  for (const std::string& path : {drives[0], drives[1], copy}) DocumentSession::AddRecentFile(path);
+  EXPECT_THAT(DocumentSession::GetRecentFiles(),
+              testing::IsSupersetOf({copy, drives[0], drives[1]}));
+}
+
 }  // namespace
