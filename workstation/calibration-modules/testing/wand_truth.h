@@ -11,6 +11,7 @@
 
 // After the best rotation and translation, without a mirror; in millimetres.
 struct WandTruthErrors {
+  double in_place = 0;      // as fresh_points, but where the calibration has them
   double fresh_points = 0;  // rms, of points of the volume that the solver hasn't seen
   double worst_centre = 0;
   double scale = 0;  // of the calibration's world; 1 is true
@@ -77,6 +78,7 @@ inline WandTruthErrors CompareWithTruth(WandRig rig, const CWandDisplayStore& di
   for (int i = 0; i < kPoints; ++i)
     errors.fresh_points += std::pow(miss(found.col(i), truth.col(i)), 2);
   errors.fresh_points = std::sqrt(errors.fresh_points / kPoints);
+  errors.in_place = 1000 * (found - truth).norm() / std::sqrt(kPoints);
   for (size_t i = 0; i < cameras.size(); ++i) {
     errors.worst_centre =
         std::max(errors.worst_centre, miss(CentreOf(cameras[i]), AsEigen(rig.cameras[i].position)));

@@ -103,18 +103,17 @@ class Adjustment {
 
   // By the median, so that it is that of the ordinary image points.
   double MeasureNoise() const {
-    constexpr double kLeast = 0.01;  // pixels; without noise all that is left would be far off
     std::vector<double> errors;
     ForEachPoint([&](size_t wand, const View& view, int end) {
       errors.push_back(ErrorOf(solution_, wand, view, end).norm());
     });
-    if (errors.empty()) return kLeast;
+    if (errors.empty()) return kLeastNoise;
     // The more is varied, the closer it comes to whatever errors there are.
     const auto numbers = 2 * static_cast<double>(errors.size());
     const auto varied = static_cast<double>(std::ranges::count(varied_, true) * units_.size() +
                                             (kWandSize - with_length_) * views_.size());
     const double freedom = std::max(numbers - varied, 0.1 * numbers);
-    return std::max(DeviationOfLengths(errors) * std::sqrt(numbers / freedom), kLeast);
+    return std::max(DeviationOfLengths(errors) * std::sqrt(numbers / freedom), kLeastNoise);
   }
 
   // Those with an end that is so far off.
@@ -197,6 +196,46 @@ class Adjustment {
     return noise;
   }
 
+  // The motion that takes the wands to where most of these cameras see them.
+  Eigen::Isometry3d FindWayInto(const std::vector<WandCameraModel>& world) const {
+    constexpr int kMostSteps = 20;
+    constexpr double kSettled = 1e-6;            // metres and radians
+    using Motion = Eigen::Matrix<double, 6, 1>;  // a turn about the origin, then a shift
+    struct Sight {
+      Eigen::Vector2d error;
+      Eigen::Matrix<double, 2, 6> by_motion;
+    };
+    Eigen::Isometry3d way = Eigen::Isometry3d::Identity();
+    Motion step = Motion::Ones();
+    for (int i = 0; i < kMostSteps && step.norm() > kSettled; ++i) {
+      std::vector<Sight> sights;
+      std::vector<double> errors;
+      ForEachPoint([&](size_t wand, const View& view, int end) {
+        const Eigen::Vector3d place = way * solution_.wands[wand][end];
+        const PointError point = Derive(world[view.camera], view.sample->ends[end], place);
+        Eigen::Matrix3d by_turn;
+        by_turn << 0, place.z(), -place.y(), -place.z(), 0, place.x(), place.y(), -place.x(), 0;
+        Eigen::Matrix<double, 2, 6> by_motion;
+        by_motion << point.by_point * by_turn, point.by_point;
+        sights.push_back({point.error, by_motion});
+        errors.push_back(point.error.norm());
+      });
+      const RobustWeight weight(std::max(DeviationOfLengths(errors), kLeastNoise));
+      Eigen::Matrix<double, 6, 6> normal = Eigen::Matrix<double, 6, 6>::Zero();
+      Motion slope = Motion::Zero();
+      for (const auto& [error, by_motion] : sights) {
+        const double share = weight.Of(error.squaredNorm());
+        normal += share * by_motion.transpose() * by_motion;
+        slope += share * by_motion.transpose() * error;
+      }
+      step = -normal.ldlt().solve(slope);
+      const Eigen::Vector3d turn = step.head<3>();
+      way = Eigen::Translation3d(step.tail<3>()) *
+            Eigen::AngleAxisd(turn.norm(), turn.stableNormalized()) * way;
+    }
+    return way;
+  }
+
   double CostOf(const Solution& solution) const {
     const RobustWeight weight(noise_);
     double cost = 0;
@@ -250,6 +289,8 @@ class Adjustment {
   }
 
  private:
+  static constexpr double kLeastNoise = 0.01;  // pixels; without any, all errors would be far off
+
   // By how much a wand's length may differ from one instant to the next; metres.
   static constexpr double kLengthDeviation = 0.0002;
 
@@ -434,6 +475,21 @@ WandAdjustment AdjustTogether(const WandCameras& cameras, const std::vector<CWan
   for (const View& view : far_off) result.far_off.push_back(view.sample);
   for (size_t i = 0; i < cameras.size(); ++i) cameras[i]->SetModel(found[i]);
   return result;
+}
+
+void ReturnToWorld(const std::vector<WandCameraModel>& world, const WandCameras& cameras,
+                   const std::vector<CWandMarker>& markers,
+                   const CWandCalibrationSettings& settings) {
+  const Eigen::Isometry3d way =
+      Adjustment(cameras, markers, settings, WandState::kGlobalInitial).FindWayInto(world);
+  if (!way.matrix().allFinite()) return;
+  for (const auto& camera : cameras) {
+    Core::Vector& position = camera->pose.position;
+    const Eigen::Vector3d place = way * Eigen::Vector3d(position.X(), position.Y(), position.Z());
+    position = {place.x(), place.y(), place.z()};
+    Eigen::Map<Rotation> rotation(camera->pose.rotation.data());
+    rotation = (way.linear() * rotation).eval();
+  }
 }
 
 std::vector<SelectedWandSample*> AdjustPoses(const WandCameras& cameras,

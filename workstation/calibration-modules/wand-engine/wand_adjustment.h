@@ -33,3 +33,10 @@ std::vector<SelectedWandSample*> AdjustPoses(const WandCameras& cameras,
                                              const std::vector<CWandMarker>& markers,
                                              const CWandCalibrationSettings& settings,
                                              const ThreadInfo& thread);
+
+// Moves all cameras together to where most of them, as they stand in that world, see the markers.
+// Whatever makes the cameras fit each other knows of no world, and takes it along a part of the way
+// with a camera that was pushed.
+void ReturnToWorld(const std::vector<WandCameraModel>& world, const WandCameras& cameras,
+                   const std::vector<CWandMarker>& markers,
+                   const CWandCalibrationSettings& settings);

@@ -56,6 +56,9 @@ void WandSolver::Solve(ThreadInfo& thread) {
   thread_ = &thread;
   settings_ = session_.settings.Get();
   display_time_ = session_.clock->Now();
+  const bool has_world =
+      session_.originLocked || settings_.calibrationType == WandSettings::kRefine;
+  world_ = has_world ? GetSolution() : Solution{};
   if (IsAt(WandState::kInitialPosition, WandState::kInitialPosition)) RunInitialPhase();
   if (IsAt(WandState::kRefineInitialSolution, WandState::kRefineInitialSolution)) RunRefinement();
   for (bool is_first = true; IsAt(WandState::kGlobalInitial, WandState::kGlobalFinal);
@@ -324,6 +327,7 @@ void WandSolver::AdjustAll() {
   if (!adjustment.succeeded) return;
   adjusted_parameters_ = BuildParameterList(session_.state, settings_);
   markers_.Reject(adjustment.far_off);
+  Recentre();
 }
 
 void WandSolver::BeginGlobalPhase() {
@@ -393,7 +397,7 @@ void WandSolver::SearchSweep(bool with_focal) {
   }
   if (sweep_counter_ == 0) {
     markers_.Evaluate();
-    if (settings_.calibrationType != WandSettings::kRefine) Recentre();
+    Recentre();
   }
   EndSweep(state);
 }
@@ -460,10 +464,8 @@ void WandSolver::FinalSweep() {
   if (thread_->StopRequested()) return;
   if (final_camera_ == 0) {
     ++phase_iteration_;
-    if (settings_.calibrationType == WandSettings::kFull) {
-      Recentre();
-      markers_.Evaluate();
-    }
+    Recentre();
+    markers_.Evaluate();
   }
   final_camera_ = (final_camera_ + 1) % CountCameras();
   EndSweep(WandState::kGlobalFinal);
@@ -489,10 +491,12 @@ void WandSolver::EndSweep(WandState state) {
   if (!session_.clock->Tick({state, cost})) thread_->RequestStop();
 }
 
-// Focal lengths move their cameras about the origin, so it belongs in the middle of the wanding.
+// Focal lengths move their cameras about the origin, so it belongs in the middle of the wanding
+// until somebody has said where it is.
 void WandSolver::Recentre() {
   const std::vector<CWandMarker>& wands = markers_.GetMarkers();
-  if (session_.originLocked || wands.empty()) return;
+  if (wands.empty()) return;
+  if (!world_.empty()) return ReturnToWorld(world_, cameras_, wands, settings_);
   Core::Vector centre;
   for (const CWandMarker& wand : wands) (centre += wand.positions[kEndA]) += wand.positions[kEndB];
   centre /= 2.0 * static_cast<double>(wands.size());

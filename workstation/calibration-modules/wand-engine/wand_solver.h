@@ -74,6 +74,7 @@ class WandSolver {
   ThreadInfo* thread_ = nullptr;
   CWandCalibrationSettings settings_;  // as they were when this round began
   WandMarkers markers_{cameras_, settings_};
+  Solution world_;  // the cameras as they stood in the world that is to be kept; none without one
   RayError ray_error_;
   WandRandom random_;
 

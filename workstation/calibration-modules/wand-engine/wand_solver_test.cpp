@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "workstation/calibration-modules/modules/module_interface.h"
 #include "workstation/calibration-modules/testing/live_rig.h"
 #include "workstation/calibration-modules/testing/wand_truth.h"
 #include "workstation/calibration-modules/wand/wand_status.h"
@@ -257,6 +258,46 @@ TEST(WandSolver, KeepsToWhatTheSettingsRuleOut) {
     EXPECT_EQ(lens.fx, lens.fy);
     EXPECT_EQ(lens.cx, 416);
     EXPECT_EQ(lens.k3, 0);
+  }
+}
+
+// The cameras have the calibration with which they stood in the world.
+class CalibratedRig : public cModuleInterface {
+ public:
+  explicit CalibratedRig(const WandRig& rig) : cameras_(rig.cameras) { SetModuleHost(this); }
+  ~CalibratedRig() override { SetModuleHost(nullptr); }
+
+  bool GetCameraCalibration(Vistrel::Camera* device, Core::DistortionModel& lens,
+                            std::array<double, 3>& position,
+                            std::array<double, 9>& orientation) override {
+    const RigCamera& camera = cameras_.at(device->Serial() - WandRig::kFirstSerial);
+    lens = {true, camera.cx, camera.cy, camera.fx, camera.fy, camera.k1, camera.k2, camera.k3};
+    const auto& [place, right, up, forward] =
+        std::tie(camera.position, camera.right, camera.up, camera.forward);
+    position = {place.x, place.y, place.z};
+    orientation = {-right.x,   up.x,     -forward.x, -right.y,  up.y,
+                   -forward.y, -right.z, up.z,       -forward.z};
+    return true;
+  }
+
+ private:
+  const std::vector<RigCamera> cameras_;
+};
+
+TEST(WandSolver, RefiningKeepsTheWorldWhicheverCamerasWerePushed) {
+  for (const auto& [pushed, distance] : {std::pair(0, 0.0), {1, 0.3}, {3, 0.02}}) {
+    WandRig rig = WandRig::Ring(8, 3);
+    const CalibratedRig before(rig);
+    for (int i = 0; i < pushed; ++i) {
+      RigCamera& camera = rig.cameras[2 * i];
+      camera.position = camera.position + camera.right * distance;
+    }
+    RigWanding wanding(rig);
+    wanding.Set(&SolverSettings::calibrationType, SolverSettings::kRefine);
+    wanding.WandThoroughly();
+    wanding.SolveFor(300);
+    EXPECT_LT(CompareWithTruth(rig, wanding.engine.GetDisplay()).in_place, 1)
+        << pushed << " " << distance;
   }
 }
 
