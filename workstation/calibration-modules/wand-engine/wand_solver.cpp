@@ -127,8 +127,11 @@ void WandSolver::RunInitialPhase() {
     return;
   }
   PublishMarkers();
-  const bool refines = settings_.calibrationType == WandSettings::kRefine;
-  EnterState(refines ? WandState::kGlobalInitial : WandState::kComplete);
+  // What is still to be refined would be called poor, and another wave be asked for.
+  if (settings_.calibrationType == WandSettings::kRefine) {
+    return EnterState(WandState::kGlobalInitial);
+  }
+  EnterState(WandState::kComplete);
   PublishResults();
 }
 

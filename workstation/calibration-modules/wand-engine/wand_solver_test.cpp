@@ -301,6 +301,22 @@ TEST(WandSolver, RefiningKeepsTheWorldWhicheverCamerasWerePushed) {
   }
 }
 
+TEST(WandSolver, ACalibrationIsNotRatedBeforeItIsRefined) {
+  WandRig rig = WandRig::Ring(12, 1);
+  const CalibratedRig before(rig);
+  rig.cameras[2].position = rig.cameras[2].position + rig.cameras[2].right * 0.1;
+  RigWanding wanding(rig);
+  wanding.Set(&SolverSettings::calibrationType, SolverSettings::kRefine);
+  wanding.WandThoroughly();
+  wanding.clock->ends = [](const WandSweep&) { return true; };
+  wanding.engine.StartSolver();
+  while (wanding.engine.IsSolverRunning()) {
+    ASSERT_EQ(DescribeWandStatus(wanding.engine).advice, "");
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  EXPECT_TRUE(wanding.engine.GetDisplay().IsReadyToApply());
+}
+
 TEST(WandSolver, StoppedInItsInitialPhaseItBeginsAnew) {
   RigWanding stopped(WandRig::Ring(4, 1)), steady(WandRig::Ring(4, 1));
   stopped.WandThoroughly();
