@@ -176,6 +176,9 @@ void UsbServer::Flush(Host& host) {
   // Not for every piece, since that moves all the rest.
   if (2 * host.sent < host.outgoing.size()) return;
   host.outgoing.erase(host.outgoing.begin(), host.outgoing.begin() + std::exchange(host.sent, 0));
+  // What a busy host was late for may have taken megabytes, and tests count what they have in use.
+  constexpr std::size_t kUsualRoom = 1 << 20;  // bytes
+  if (host.outgoing.empty() && host.outgoing.capacity() > kUsualRoom) host.outgoing.shrink_to_fit();
 }
 
 }  // namespace simulated_cameras
