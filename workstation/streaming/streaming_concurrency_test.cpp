@@ -81,6 +81,9 @@ TEST_F(StreamingConcurrencyTest, PostedPacketsStayInOrderWhileClientsComeAndGo) 
       crowd.push_back(std::make_unique<RawClient>(ports_.command));
       crowd.back()->Ask(kMessageConnect);
     }
+    // Only frames show the server that the last crowd has left. When too many seem to be there, the
+    // first client gets none any more.
+    crowd.back()->Receive(100);
     ++crowds;
   });
   int latest = 0;
