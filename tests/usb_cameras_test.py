@@ -1,8 +1,10 @@
 """USB cameras and a camera bar, with the real monitor."""
 
+import json
 import math
+import time
 
-from camera_road import PATIENCE, ROOT, CameraRoadTest, run_tests, wait_until
+from camera_road import PATIENCE, ROOT, SMALL_SCENE, CameraRoadTest, run_tests, wait_until
 
 SCENES = ROOT / "tools/simulated-cameras/scenes"
 KESTRELS = [str(serial) for serial in range(150001, 150007)]
@@ -42,6 +44,21 @@ class UsbCameras(CameraRoadTest):
         seeing = [{serial for serial, blobs in frame["cameras"].items() if blobs} for frame in frames]
         self.assertIn({*others, unplugged}, seeing)
         self.assertIn(set(others), seeing[-10:])
+
+    def test_the_next_program_also_finds_ethernet_cameras_beside_them(self):
+        scene, ethernet = (json.loads(path.read_text()) for path in (SCENES / "usb.json", SMALL_SCENE))
+        scene["cameras"] += ethernet["cameras"]
+        mixed = self.folder / "mixed.json"
+        mixed.write_text(json.dumps(scene))
+        serials = {str(camera["serial"]) for camera in scene["cameras"]}
+        self.start_cameras(mixed)
+        for _ in range(2):
+            monitor = self.start_monitor()
+            wait_until(lambda: monitor.lines(), "frames")
+            wait_until(lambda: any(set(group["cameras"]) == serials for group in monitor.lines()),
+                       "a group of all cameras", 10)
+            monitor.end()
+            time.sleep(2)
 
     def test_a_bar_brings_its_calibration_and_its_take_keeps_the_imagers_apart(self):
         cameras = self.start_cameras(SCENES / "bar.json")

@@ -24,6 +24,7 @@ using namespace std::chrono_literals;
 
 constexpr int kForeignRevision = 22;            // the library has no class for it
 constexpr float kCameraBarSyncFrequency = 120;  // Hz
+constexpr auto kFirstDevice = 5000ms;           // for a device to appear
 
 // Somebody holds the device or one of its frames.
 bool IsHeld(Camera& device) {
@@ -205,9 +206,15 @@ std::chrono::milliseconds CameraManager::TimeSinceArrival() const {
                                                                last_arrival_);
 }
 
+// USB cameras are there at once, but Ethernet cameras that still have the address of an earlier
+// program ask for a while before they are reset and connected.
+bool CameraManager::IsDeviceExpected() const {
+  std::lock_guard guard(lock_);
+  return last_call_ > last_arrival_ && std::chrono::steady_clock::now() - last_call_ < kFirstDevice;
+}
+
 bool CameraManager::WaitForInitialization() {
   constexpr auto kStep = 100ms;
-  constexpr auto kFirstDevice = 5000ms;
   constexpr auto kAllDevices = 15000ms;
   constexpr auto kStable = 2000ms;
   constexpr auto kLongest = kAllDevices + kStable;  // one with a loose plug comes and goes for ever
@@ -222,7 +229,8 @@ bool CameraManager::WaitForInitialization() {
     }
   }
   const auto is_settled = [&](std::chrono::milliseconds waited) {
-    return (AreCamerasInitialized() || waited >= kAllDevices) && waited - last_change >= kStable;
+    return (AreCamerasInitialized() || waited >= kAllDevices) && waited - last_change >= kStable &&
+           !IsDeviceExpected();
   };
   for (auto waited = 0ms; waited < kLongest && !is_settled(waited);) {
     std::this_thread::sleep_for(kStep);
@@ -394,6 +402,11 @@ void CameraManager::DeviceRemoved() {
   ScanForCameras();
   ToListener([](CameraManagerListener& listener) { listener.CameraRemoved(); });
   ProcessCameraIDs();
+}
+
+void CameraManager::DeviceExpected() {
+  std::lock_guard guard(lock_);
+  last_call_ = std::chrono::steady_clock::now();
 }
 
 void CameraManager::DeviceInitialized(Camera* device) {

@@ -69,7 +69,8 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
   void Shutdown();
 
   // Waits for a first device (5 s), then until all are initialised (15 s at most) and their number
-  // has been stable for 2 s, or 17 s have passed. Returns at once when that is so already.
+  // has been stable for 2 s, or 17 s have passed. Returns at once when that is so already. Devices
+  // that an earlier program has left behind are waited for like a first one.
   bool WaitForInitialization();
   bool AreCamerasInitialized() const;
   bool AreCamerasShutdown() const;
@@ -103,6 +104,7 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
   void UnregisterListener(CameraManagerListener* listener);
   void DeviceConnected() override;
   void DeviceRemoved() override;
+  void DeviceExpected() override;
   void DeviceInitialized(Camera* device);
   void DeviceDisconnected(Camera* /*device*/) {}
   void PrepareForSuspend();
@@ -166,6 +168,7 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
   bool HasDeviceAt(const std::string& path) const;
   int DeviceCount() const;
   std::chrono::milliseconds TimeSinceArrival() const;
+  bool IsDeviceExpected() const;
   // The first device that is accepted, with a reference for the caller. Null when there is none or
   // it isn't initialised.
   Camera* Find(const std::function<bool(const Camera&)>& accept) const;
@@ -194,6 +197,7 @@ class CameraManager : public Singleton<CameraManager>, public cInputManagerListe
   mutable LockItem lock_;
   std::vector<Camera*> devices_;                        // in the order they were added
   std::chrono::steady_clock::time_point last_arrival_;  // of one of them
+  std::chrono::steady_clock::time_point last_call_;     // of one that isn't connected yet
   std::vector<Camera*> retired_;      // disconnected ones that are off the list and not yet deleted
   std::vector<int> suggested_order_;  // serial numbers
   sSyncSettings sync_settings_;

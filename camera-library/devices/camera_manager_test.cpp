@@ -178,6 +178,20 @@ TEST_F(Manager, WaitsForThoseThatFollowTheFirst) {
   EXPECT_EQ(CameraList().Count(), 2);
 }
 
+TEST_F(Manager, WaitsForThoseThatAnEarlierProgramHasLeftBehind) {
+  AddDevice(1);
+  const std::jthread late([&] {
+    for (int call = 0; call < 4; ++call) {
+      std::this_thread::sleep_for(1s);
+      CameraManager::X().DeviceExpected();
+    }
+    std::this_thread::sleep_for(100ms);
+    AddDevice(2);
+  });
+  EXPECT_TRUE(CameraManager::X().WaitForInitialization());
+  EXPECT_EQ(CameraList().Count(), 2);
+}
+
 TEST_F(Manager, DoesNotWaitForEverForADeviceThatComesAndGoes) {
   AddDevice(1, {}, eCameraState::kInitializingFPGA);
   const std::jthread loose_plug([](const std::stop_token& stop) {

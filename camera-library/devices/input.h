@@ -131,6 +131,7 @@ class cInputManagerListener {
   virtual ~cInputManagerListener() = default;
   virtual void DeviceConnected() {}
   virtual void DeviceRemoved() {}
+  virtual void DeviceExpected() {}  // no scan yet: one is there that will be connected in seconds
 };
 
 // What a manager tells of an input before a device object exists for it.

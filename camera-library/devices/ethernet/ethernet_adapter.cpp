@@ -71,9 +71,10 @@ cSocket OpenDataSocket() {
 }  // namespace
 
 cEthernetAdapter::cEthernetAdapter(const NetworkAdapter& adapter, ConfirmedHandler confirmed,
-                                   int device_port)
+                                   ExpectedHandler expected, int device_port)
     : adapter_(adapter),
       confirmed_(std::move(confirmed)),
+      expected_(std::move(expected)),
       device_port_(device_port),
       discovery_socket_(BindDatagramSocket({adapter.address, device_port}, true)),
       broadcast_socket_(BindDatagramSocket({kAnyAddress, device_port}, true)),
@@ -149,6 +150,7 @@ void cEthernetAdapter::HandleBeacon(const Identity& identity) {
   if (beacons_.NeedsReset(identity, clock_.Elapsed())) {
     Broadcast(Vistrel::Discovery::SoftResetMessage(identity));
   }
+  expected_();
 }
 
 std::vector<cEthernetAdapter::PendingDevice>::iterator cEthernetAdapter::FindPending(

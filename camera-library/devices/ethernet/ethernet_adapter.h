@@ -28,9 +28,11 @@ class cEthernetAdapter {
   // Runs on the discovery thread. Whoever gets the connections keeps them for longer than this
   // lives.
   using ConfirmedHandler = std::function<void(std::unique_ptr<cInputEthernet>)>;
+  // Runs there too, whenever a device asks for the reset that it needs before it can be connected.
+  using ExpectedHandler = std::function<void()>;
 
   cEthernetAdapter(const NetworkAdapter& adapter, ConfirmedHandler confirmed,
-                   int device_port = Vistrel::Discovery::kDevicePort);
+                   ExpectedHandler expected, int device_port = Vistrel::Discovery::kDevicePort);
   ~cEthernetAdapter();
   cEthernetAdapter(const cEthernetAdapter&) = delete;
   cEthernetAdapter& operator=(const cEthernetAdapter&) = delete;
@@ -64,6 +66,7 @@ class cEthernetAdapter {
 
   const NetworkAdapter adapter_;
   const ConfirmedHandler confirmed_;
+  const ExpectedHandler expected_;
   const int device_port_;
   // Linux hands a broadcast only to sockets that are bound to no address, and a datagram for one
   // address rather to a socket that is bound to it. So the first socket sends and hears what is

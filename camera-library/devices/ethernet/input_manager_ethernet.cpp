@@ -83,6 +83,7 @@ void InputManagerEthernet::RefreshAdapters() {
     if (known) continue;
     auto entry = std::make_unique<cEthernetAdapter>(
         adapter, [this](std::unique_ptr<cInputEthernet> input) { AddInput(std::move(input)); },
+        [this] { ToListener([](cInputManagerListener& listener) { listener.DeviceExpected(); }); },
         device_port_);
     // One that can't listen is tried again by the next scan.
     if (entry->IsListening()) adapters_.push_back(std::move(entry));

@@ -52,10 +52,12 @@ class Owner : public cInputManagerListener, public cInputListener {
     DeviceConnected();
     ++removed;
   }
+  void DeviceExpected() override { ++expected; }
   void IncomingData(Bytes /*data*/) override { ++datagrams; }
 
   std::atomic<int> connected{0};
   std::atomic<int> removed{0};
+  std::atomic<int> expected{0};
   std::atomic<int> datagrams{0};
   std::atomic<int> device_type{0};
   std::atomic<cInputBase*> last_input{nullptr};
@@ -157,6 +159,7 @@ TEST_F(EthernetDiscovery, AnswersOnlyWhatIsDue) {
   const std::vector<std::uint8_t> reset = HostMessage(23);
   ASSERT_FALSE(reset.empty());
   EXPECT_EQ(reset[4], 4);
+  EXPECT_TRUE(Eventually([&] { return owner_.expected == 4; }));
 }
 
 // Whatever somebody else on the network makes up, the program needs its files for other things.
