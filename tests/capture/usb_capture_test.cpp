@@ -77,6 +77,22 @@ TEST_F(UsbCapture, ATakeBehindAnExternalSignalHasTheMeasuredRate) {
   NextGroups(3);
 }
 
+TEST_F(UsbCapture, TimePassesAsOnTheClockWhereCamerasCountAtDifferentRates) {
+  using namespace std::chrono_literals;
+  Connect(SceneOfSpots({BenchCamera(1, 12), BenchCamera(2, 12), BenchCamera(3, 21)}));
+  ApplyFrameRate(30, true);  // the Kestrels still count 100 a second
+  StartStopAllCameras(true);
+  const auto ahead_of_clock = [] {
+    const std::optional<double> now = CCameraFrameListener::Get().GetTimeNow();
+    const std::chrono::duration<double> clock = std::chrono::steady_clock::now().time_since_epoch();
+    return now.value_or(0) - clock.count();
+  };
+  ASSERT_TRUE(Eventually([] { return CCameraFrameListener::Get().GetTimeNow().has_value(); }));
+  const double before = ahead_of_clock();
+  std::this_thread::sleep_for(1s);
+  EXPECT_NEAR(ahead_of_clock(), before, 0.2);
+}
+
 TEST_F(UsbCapture, CamerasKnowTheirWayAndTheHubStaysOutOfTheirGroups) {
   Connect(KestrelsOnHub());
   EXPECT_THAT(DocGetCamera(0)->usb_path, testing::MatchesRegex(R"(USB EHCI 1\\Hub [0-9]+\\)"));
