@@ -41,7 +41,8 @@ CameraPace GetCameraPace(const CLumoraCam& camera) {
           .frames_per_second = static_cast<int>(
               std::lround(ids / static_cast<float>(std::max(device->FrameIDStep(), 1)))),
           // The synchroniser believes such a camera's own rate.
-          .ids_tell_time = !counts_frames || ids == own};
+          .ids_tell_time = !counts_frames || ids == own,
+          .counts_as_chosen = !has_fixed_rate};
 }
 
 void FollowCameraPace(const CLumoraCam& camera) {

@@ -10,6 +10,7 @@ struct CameraPace {
   int frames_per_second = 0;
   // False when the synchroniser can't tell from two frame IDs how much time lies between them.
   bool ids_tell_time = true;
+  bool counts_as_chosen = true;  // else by its hardware
 };
 
 // With the present synchronisation settings. The rate of an external signal isn't known here.

@@ -8,7 +8,6 @@
 #include <set>
 
 #include "camera-library/core/toolkit/error.h"
-#include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_manager.h"
 #include "workstation/base/archive.h"
 #include "workstation/base/log.h"
@@ -46,22 +45,23 @@ SceneVideo* scene_video = nullptr;
 void SetUpFrameTimes() {
   // With an external signal nobody knows how much time lies between two frame IDs.
   bool ids_tell_time = !ExternalSignalSetsFrameRate();
-  // Nor when some cameras count faster than others. Those on Ethernet count with the fastest one.
+  // Nor when some kinds of cameras count faster than others. What one camera is set to says little:
+  // those that follow the chosen rate are timed by the fastest.
   std::set<float> counts;  // IDs per second
-  float ethernet_count = 0;
+  float chosen_count = 0;
   for (int i = 0; const auto camera = GetPhysicalCamera(i); ++i) {
     const auto* const bound = dynamic_cast<const CLumoraCam*>(camera.get());
     if (bound == nullptr) continue;
     FollowCameraPace(*bound);
     const CameraPace pace = GetCameraPace(*bound);
     ids_tell_time = ids_tell_time && pace.ids_tell_time;
-    if (const auto device = bound->GetDevice(); device != nullptr && device->IsUSB()) {
-      counts.insert(pace.ids_per_second);
+    if (pace.counts_as_chosen) {
+      chosen_count = std::max(chosen_count, pace.ids_per_second);
     } else {
-      ethernet_count = std::max(ethernet_count, pace.ids_per_second);
+      counts.insert(pace.ids_per_second);
     }
   }
-  if (ethernet_count > 0) counts.insert(ethernet_count);
+  if (chosen_count > 0) counts.insert(chosen_count);
   ids_tell_time = ids_tell_time && counts.size() <= 1;
   CCameraFrameListener::Get().GetSynchroniser().SetTimeStampMode(
       ids_tell_time ? Vistrel::cModuleSync::kFromFrameID : Vistrel::cModuleSync::kFromFrames);
