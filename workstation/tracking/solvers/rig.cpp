@@ -34,6 +34,13 @@ int Rig::GetNeededCount(int bone) const {
   return bone == 0 ? 3 : std::min(3, static_cast<int>(GetMarkersOf(bone).size()));
 }
 
+bool Rig::IsBareCollarBone(int bone) const {
+  const int guide = GetGuide(bone);
+  const int parent = GetParent(bone);
+  return GetMarkersOf(bone).empty() && guide != kNoIndex && HasSoftSkin(guide) && parent > 0 &&
+         !HasSoftSkin(parent);
+}
+
 int Rig::CountSeen(int bone, const Sightings& sightings) const {
   int count = 0;
   for (const int marker : GetMarkersOf(bone)) count += sightings[marker].has_value();

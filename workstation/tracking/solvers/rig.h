@@ -58,6 +58,8 @@ class Rig {
   // Whether muscles move its three or more markers against each other: where one limb goes on, as
   // on an upper arm. Heads, hands and the trunk keep theirs in place.
   bool HasSoftSkin(int bone) const { return links_[bone].has_soft_skin; }
+  // Whether it is a collar bone without markers: it hardly turns, while the arm on it swings.
+  bool IsBareCollarBone(int bone) const;
 
   int CountSeen(int bone, const Sightings& sightings) const;
   // Whether enough of its guide's markers were seen.

@@ -290,6 +290,32 @@ TEST_F(SkeletonTracking, KnowsTheShoulderOfAnUpperArmThatWasHiddenFromTheStart) 
   }
 }
 
+// Its joint says what the third would.
+TEST_F(SkeletonTracking, FindsAnUpperArmAgainOfWhichOneMarkerStaysHidden) {
+  using enum SkeletonTemplate;
+  for (const SkeletonTemplate layout : {kBody34Markers, kBody38Markers}) {
+    stage_.actors.clear();
+    tracker_.reset();
+    StageActor& dancer = stage_.Add(MakeStagePerson(1, layout));
+    const CBone2& arm = *dancer.truth->GetBones().FindByName("LUArm");
+    int lost = 0;
+    int misplaced = 0;
+    for (int round = 0; round < 60; ++round) {
+      Dance(5);
+      for (const auto& marker : arm.GetMarkers()) dancer.Hide(marker->GetName());
+      Dance(60);
+      for (const auto& marker : arm.GetMarkers()) dancer.Hide(marker->GetName(), false);
+      dancer.Hide(arm.GetMarkers()[round % 3]->GetName());
+      Dance(10);
+      lost += dancer.CountRightLabels() < dancer.shown_count;
+      misplaced += dancer.GetLargestJointError() > 0.1f;
+      dancer.Hide("", false);
+    }
+    EXPECT_LE(lost, 15) << static_cast<int>(layout);
+    EXPECT_LE(misplaced, 15) << static_cast<int>(layout);
+  }
+}
+
 // Those who are away look for their performers in turns, but when some come back they all compare.
 TEST_F(SkeletonTracking, FindsEachOfSeveralAmongManyWhoAreAway) {
   for (int i = 0; i < 8; ++i) stage_.Add(MakeStagePerson(1.06f - 0.03f * static_cast<float>(i)));

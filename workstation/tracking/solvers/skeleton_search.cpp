@@ -29,6 +29,9 @@ constexpr float kUprightLean = 0.25F;
 
 // Square metres.
 constexpr float kCostOfSquareRadian = 0.005F * 0.005F;
+// Of a shoulder, for each square metre between it and its place at rest: 8 cm count like a missing
+// marker.
+constexpr float kCostOfShiftedShoulder = 0.1F;
 constexpr float kCostOfMetreAway = 0.003F * 0.003F;
 constexpr float kNoCostBound = std::numeric_limits<float>::infinity();
 
@@ -312,7 +315,9 @@ std::vector<PatternMatch> SkeletonSearch::FindBone(int bone, const SkeletonGuess
                                             pattern[point].Length()) <= play;
   };
   const int needed = rig_.GetNeededCount(bone);
-  const int least_count = whole_bones_only_ ? needed : std::max(needed - 1, 1);
+  // A sure joint stands for a marker that is hidden.
+  const bool is_whole_needed = whole_bones_only_ && !(is_joint_sure && rig_.HasSoftSkin(bone));
+  const int least_count = is_whole_needed ? needed : std::max(needed - 1, 1);
   std::vector<PatternMatch> matches =
       FindPattern({pattern, kBonePairTolerance, least_count, 1, admits}, cloud_);
   // Where muscles move the skin, all markers that fit loosely say more than some that fit well.
@@ -425,8 +430,14 @@ float SkeletonSearch::GetOwnCost(const SkeletonGuess& guess, int bone) const {
                 : (cloud_.GetPosition(measurement) - guess.posture.markers[marker]).SquaredLength();
   }
   if (bone == 0 || rig_.GetGuide(bone) == kNoIndex) return cost;
-  const CVector3 turn = TurnBetween(rig_.GetBones()[bone].reference, guess.posture.rotations[bone]);
-  return cost + kCostOfSquareRadian * turn.SquaredLength();
+  const CQuaternion& reference = rig_.GetBones()[bone].reference;
+  const CQuaternion& rotation = guess.posture.rotations[bone];
+  if (rig_.IsBareCollarBone(bone)) {
+    const CVector3& shoulder = rig_.GetBones()[bone + 1].offset;
+    const CVector3 shift = Rotated(shoulder, rotation) - Rotated(shoulder, reference);
+    cost += kCostOfShiftedShoulder * shift.SquaredLength();
+  }
+  return cost + kCostOfSquareRadian * TurnBetween(reference, rotation).SquaredLength();
 }
 
 // 0 when what was found fits too badly.

@@ -41,7 +41,8 @@ class SkeletonSearch {
   // now, up to date. False when nobody is there any more.
   bool Renew(const CVector3& near, SkeletonGuess& guess);
   // Another guess for the limb that begins at a bone with markers, while the rest stays. Only whole
-  // bones count. Empty when there is no other way to see that bone.
+  // bones count, but for what their joints confirm. Empty when there is no other way to see that
+  // bone.
   std::optional<SkeletonGuess> FindLimb(int bone, const SkeletonGuess& present);
 
   // What speaks against a guess, in square metres: marker errors, missing markers, turned joints.
