@@ -176,6 +176,35 @@ TEST_F(SkeletonTracking, TakesNobodyElsesMarkersForAFootWhoseShinIsHidden) {
   EXPECT_LT(misplaced, 10);
 }
 
+// While a hip's marker is out of its place, the whole skeleton is looked for again and again.
+TEST_F(SkeletonTracking, TakesNoSingleMarkerForAFootWhoseShinIsHidden) {
+  stage_.Add(MakeStagePerson());
+  stage_.Add(MakeStagePerson(0.95f));
+  for (const StageActor& actor : stage_.actors) {
+    CBoneMarker& slipped = Marker(*actor.truth, "WaistFront");
+    slipped.SetLocalPosition(slipped.GetLocalPosition() + CVector3{0.01f, 0, 0});
+  }
+  spacing_ = 0.5f;
+  int wrong = 0;
+  for (int round = 0; round < 40; ++round) {
+    for (StageActor& actor : stage_.actors) actor.Hide("", false);
+    Dance(10);
+    const std::string hidden_side = round % 2 == 0 ? "R" : "L";
+    const std::string other_side = round % 2 == 0 ? "L" : "R";
+    for (int frame = 0; frame < 60; ++frame) {
+      for (StageActor& actor : stage_.actors) {
+        for (const char* name : {"Shin", "Ankle", "BigToe"}) actor.Hide(hidden_side + name);
+        actor.Hide(hidden_side + "LittleToe", frame % 20 < 10);
+        actor.Hide(other_side + "BigToe", frame % 20 < 5);
+        actor.Hide(other_side + "LittleToe", frame % 20 < 3);
+      }
+      Dance();
+      for (const StageActor& actor : stage_.actors) wrong += actor.CountWrongLabels();
+    }
+  }
+  EXPECT_LT(wrong, 500);
+}
+
 TEST_F(SkeletonTracking, CountsEachBoneAndLetsUnmarkedOnesTakeTheirParents) {
   StageActor& dancer = stage_.Add(MakeStagePerson());
   Dance(4);

@@ -64,6 +64,7 @@ std::vector<SkeletonGuess> SkeletonSearch::FindSkeletons(const CVector3& near, f
   const auto taken = std::ranges::count(available_, kTaken);
   if (std::ssize(available_) - taken < CountOfShare(least_presence)) return found;
   whole_bones_only_ = false;
+  is_followed_ = std::isfinite(radius);
   // Most people are nearly whole and upright, and quickly found when nothing else is looked for.
   largest_turn_ = kUsualJointTurn;
   FindFrom(0, kShareOfWholeSkeleton, near, radius, found);
@@ -317,7 +318,10 @@ std::vector<PatternMatch> SkeletonSearch::FindBone(int bone, const SkeletonGuess
   const int needed = rig_.GetNeededCount(bone);
   // A sure joint stands for a marker that is hidden.
   const bool is_whole_needed = whole_bones_only_ && !(is_joint_sure && rig_.HasSoftSkin(bone));
-  const int least_count = is_whole_needed ? needed : std::max(needed - 1, 1);
+  // Behind a hidden bone a single marker may be anybody's.
+  const bool is_support_hidden = support > 0 && rig_.CountSeen(support, sightings) == 0;
+  const int fewest = is_followed_ && is_support_hidden ? std::min(needed, 2) : 1;
+  const int least_count = is_whole_needed ? needed : std::max(needed - 1, fewest);
   std::vector<PatternMatch> matches =
       FindPattern({pattern, kBonePairTolerance, least_count, 1, admits}, cloud_);
   // Where muscles move the skin, all markers that fit loosely say more than some that fit well.

@@ -84,6 +84,7 @@ class SkeletonSearch {
   const std::vector<Availability> available_;
   PostureSolver& solver_;
   bool whole_bones_only_ = false;
+  bool is_followed_ = false;  // the performer, of whom just another view is wanted
   int trials_left_ = 0;
   int start_ = 0;           // the bone at which the search has begun
   float largest_turn_ = 0;  // of a joint, radians
