@@ -16,6 +16,7 @@
 #include "workstation/ui/prompt.h"
 #include "workstation/ui/theme.h"
 #include "workstation/wizards/calibration/wand_views.h"
+#include "workstation/wizards/frame/take_files.h"
 #include "workstation/wizards/frame/wizard_main.h"
 
 namespace {
@@ -138,7 +139,7 @@ void CCalWizWandCaptureDlg::Stop() {
   countdown_.stop();
   ticks_.stop();
   if (state_ != State::kCapturing) return SetState(State::kReady);
-  SetRecordingState(false);
+  EndScratchTake();
   ForBoundCameras([](CLumoraCam& camera) { camera.EndCalibrationCollection(); });
   run_->SetTake(
       {CurrentDocument().Get2DTakes()->GetTakeStream().GetTake(), DocGet2DManagerFlag() != 0, {}});
@@ -251,7 +252,7 @@ bool CCalWizCorvCalibDlg::CanLeavePage(bool forward) {
     return false;
   }
   if (!saves_take_ || !savePending) return true;
-  SetRecordingState(false);
+  EndScratchTake();
   savePending = !SaveWandTake();
   return !savePending;
 }
@@ -261,7 +262,7 @@ void CCalWizCorvCalibDlg::OnLeavePage(bool forward) {
   cModuleCorvCalibration& wand = *DocGetWandModule();
   wand.Pause();
   wand.openCameraSettings = {};
-  SetRecordingState(false);
+  EndScratchTake();
   if (forward) frame_.SetCamerasRunning(false);
   HideWandViews(frame_);
 }

@@ -49,8 +49,12 @@ std::optional<C2DTakeBody> LoadWizardTake(const std::string& path) {
 
 bool HasScratchTake() { return CurrentDocument().Get2DTakes()->HasScratchTake(); }
 
+void EndScratchTake() {
+  if (CurrentDocument().Get2DTakes()->GetTakeStream().GetInMemory()) SetRecordingState(false);
+}
+
 void RemoveScratchTakes() {
-  SetRecordingState(false);
+  EndScratchTake();
   DocRemoveScratch2DTake();
   DocRemoveScratchGrayscaleTake();
   if (CurrentAppMode == AppMode::kEdit) DocReload2DTake();  // with its synchronisation

@@ -15,6 +15,9 @@ std::optional<C2DTakeBody> LoadWizardTake(const std::string& path);
 // Whether there is a take that a wizard has recorded for itself, which goes with the wizard.
 bool HasScratchTake();
 
+// Ends the scratch take that is being recorded. A take of the main window goes on.
+void EndScratchTake();
+
 // Drops what the wizard has recorded. The project's take from before is the current one again.
 void RemoveScratchTakes();
 

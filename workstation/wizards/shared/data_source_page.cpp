@@ -84,6 +84,7 @@ void DataSourcePage::Browse() {
 
 bool DataSourcePage::CanLeavePage(bool forward) {
   if (!forward || source_ == Source::kNewTake) return true;
+  if (!frame_.SetCamerasRunning(false)) return false;  // a take that is being recorded goes on
   if (source_ == Source::kCurrentTake) {
     const int own = HasScratchTake() ? 1 : 0;  // which isn't the project's
     if (DocGet2DTakeCount() == own && DocGet3DTakeCount(true) == 0) {

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "workstation/base/testing/small_disk_for_tests.h"
+#include "workstation/cameras/capture_control.h"
 #include "workstation/tracking/awaited_progress.h"
 #include "workstation/tracking/files/model_file.h"
 #include "workstation/tracking/setup/model_setup.h"
@@ -310,6 +311,43 @@ TEST_F(SkeletonWizardTest, TheFitPageSwitchesWindowsAndKeepsWhatWasMovedByHand) 
   EXPECT_EQ(object.masks.mesh, -1);
   Skeleton().ResetToReference();
   EXPECT_FLOAT_EQ(Bone(SegmentCode::kRightThigh).GetOffset().x, -moved);
+}
+
+TEST_F(SkeletonWizardTest, ATakeOfTheMainWindowIsRecordedOnWhateverBecomesOfTheWizard) {
+  ConnectCameras();
+  const std::string t_pose = WriteTake();
+  const auto record = [this] {
+    SetAppMode(AppMode::kCapture);
+    StartStopAllCameras(true);
+    SetRecordingState(true);
+    ASSERT_TRUE(WorkUntil([this] {
+      Film();
+      return DocGet2DTakeFrameCount(-1) >= 20;
+    }));
+  };
+  GoToSourcePage();
+  ASSERT_NO_FATAL_FAILURE(record());
+  Press(CSkelWizTPoseSourceDlg::kOtherFile);
+  TypeInto(Find(CSkelWizTPoseSourceDlg::kFileField), QString::fromStdString(t_pose));
+  prompt_.answers = {Answer::kNo};
+  Press(kNext);
+  EXPECT_EQ(PageId(), SkeletonPage::kTPoseSource);
+  ExitWizard();
+  EXPECT_TRUE(TakeBeingRecorded);
+  SetRecordingState(false);
+  StartStopAllCameras(false);
+
+  ASSERT_NO_FATAL_FAILURE(GoToHeightPage(t_pose));
+  ASSERT_NO_FATAL_FAILURE(FitAndAssign());
+  Press(kNext);
+  Press(kNext);
+  ASSERT_NO_FATAL_FAILURE(record());
+  Press(kSaveSkeleton);
+  Press(kFinish);
+  EXPECT_EQ(PageId(), 0);
+  EXPECT_TRUE(TakeBeingRecorded);
+  SetRecordingState(false);
+  EXPECT_EQ(DocGet2DTakeTitle(-1), "Take_t02");
 }
 
 TEST_F(SkeletonWizardTest, ARecordedTPoseOutlastsARefusedNameAndAFullDisk) {
