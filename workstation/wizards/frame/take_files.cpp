@@ -61,6 +61,11 @@ void RemoveScratchTakes() {
 }
 
 bool SaveScratchTake(const std::string& dialog_title, const std::string& proposed_name) {
+  C2DStreamManager& takes = *CurrentDocument().Get2DTakes();
+  if (!takes.HasScratchTake()) {
+    GetPrompt().Tell("The wizard's recording is gone, because another take was recorded since.");
+    return true;
+  }
   FileRequest request{.purpose = FileRequest::Purpose::kSave,
                       .title = dialog_title,
                       .path = proposed_name,
@@ -68,9 +73,12 @@ bool SaveScratchTake(const std::string& dialog_title, const std::string& propose
                       .panel = FilePanel::kTitleAndComments};
   if (!GetPrompt().ChooseFile(request)) return false;
   return RunGuarded([&] {
-    DocSet2DTakeTitle(-1, request.options.title, false);
-    DocSet2DTakeComments(-1, request.options.comments, false);
-    if (!GetDocument()->Get2DTakes()->SaveTake(-1, request.path, true)) {
+    // The user may have looked at another take since, which is the current one now.
+    int take = 0;
+    while (!takes.IsScratchTake(take)) ++take;
+    takes.SetTakeName(take, request.options.title, false);
+    takes.SetTakeNotes(take, request.options.comments, false);
+    if (!takes.SaveTake(take, request.path, true)) {
       GetPrompt().Tell("The cameras saw nothing, so \"" + request.path + "\" wasn't written.");
     }
   });

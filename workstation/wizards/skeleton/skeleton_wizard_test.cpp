@@ -8,6 +8,7 @@
 
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/cameras/capture_control.h"
+#include "workstation/document/items/current_take.h"
 #include "workstation/tracking/awaited_progress.h"
 #include "workstation/tracking/files/model_file.h"
 #include "workstation/tracking/setup/model_setup.h"
@@ -348,6 +349,33 @@ TEST_F(SkeletonWizardTest, ATakeOfTheMainWindowIsRecordedOnWhateverBecomesOfTheW
   EXPECT_TRUE(TakeBeingRecorded);
   SetRecordingState(false);
   EXPECT_EQ(DocGet2DTakeTitle(-1), "Take_t02");
+}
+
+TEST_F(SkeletonWizardTest, TheTPoseIsSavedAlsoAfterALookAtAnotherTake) {
+  ConnectCameras();
+  document_->LoadFile(WriteTake());
+  DocSet2DTakeTitle(0, "Dance", false);
+  const std::string dance = DocGet2DTakeFilePath(0);
+  GoToSourcePage();
+  Press(kNext);
+  ASSERT_NO_FATAL_FAILURE(Record());
+  Press(kNext);
+  const int t_pose_frames = DocGet2DTakeFrameCount(1);
+  ASSERT_NO_FATAL_FAILURE(FitAndAssign());
+  Press(kNext);
+  SetCurrentTake(DataKind::k2DTake, 0);
+  ASSERT_TRUE(Follows(Skeleton(), 10));
+  Press(kNext);
+  Press(kSaveSkeleton);
+  prompt_.files = {folder_ / "t-pose.pt2"};
+  Press(kFinish);
+  ASSERT_EQ(PageId(), 0);
+  EXPECT_EQ(DocGet2DTakeCount(), 1);
+  EXPECT_EQ(DocGet2DTakeTitle(0), "Dance");
+  EXPECT_EQ(DocGet2DTakeFilePath(0), dance);
+  ASSERT_NE(t_pose_frames, kFrames);
+  document_->LoadFile(folder_ / "t-pose.pt2");
+  EXPECT_EQ(DocGet2DTakeFrameCount(-1), t_pose_frames);
 }
 
 TEST_F(SkeletonWizardTest, ARecordedTPoseOutlastsARefusedNameAndAFullDisk) {
