@@ -11,6 +11,7 @@
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/capture_watch.h"
 #include "workstation/cameras/windows/camera_page.h"
 #include "workstation/document/undo_action.h"
 #include "workstation/reconstruction/capture_space.h"
@@ -228,7 +229,7 @@ void CWizardMainDlg::RestoreState() {
     SetReconstructionSettings(settings);
     kept_cameras_->Restore();
     kept_cameras_.reset();
-    ShowStatus(StatusPane::kCameras, DocGetCameraCount(SceneItemType::kLumoraCam) > 0);
+    ShowCameraStatus();
   }
   EnableReconstruction(saved_.reconstructing);
   // The markers at hand stand where the wizard's calibration had put them.
