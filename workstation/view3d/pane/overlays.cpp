@@ -140,6 +140,15 @@ Table DescribeItem(const CSelectObject& item) {
   return table;
 }
 
+constexpr TextSize kNameSize = TextSize::k18;
+
+QString ShortenName(const C3DView& view, int window_width) {
+  const int letter = gfx::GetTextMetrics(kNameSize).average_width;
+  // The videos of a take differ at the end.
+  return QFontMetrics(gfx::GetFont(kNameSize))
+      .elidedText(ToQt(view.GetName()), Qt::ElideMiddle, window_width - 2 * letter);
+}
+
 // Returns where it stands.
 QRect WriteTimeCode(gfx::Canvas& canvas) {
   Vistrel::sTimeCode timecode;
@@ -180,14 +189,9 @@ void WriteOverlays(gfx::Canvas& canvas, const C3DView& view, bool is_active_wind
     tables.Write(DescribeItem(*latest), kInformation);
   }
   if (flags.view_name) {
-    const int letter = gfx::GetTextMetrics(TextSize::k18).average_width;
-    // The videos of a take differ at the end.
-    const QString name = QFontMetrics(gfx::GetFont(TextSize::k18))
-                             .elidedText(ToQt(view.GetName()), Qt::ElideMiddle,
-                                         canvas.GetSize().width() - 2 * letter);
-    canvas.Write({.text = name,
-                  .size = TextSize::k18,
-                  .box = QRectF(letter, Theme::kStep, 1, 1),
+    canvas.Write({.text = ShortenName(view, canvas.GetSize().width()),
+                  .size = kNameSize,
+                  .box = QRectF(GetViewNamePlace(view, canvas.GetSize()).topLeft(), QSizeF(1, 1)),
                   .shaded = view.ShowsVideo()});
     if (const auto* image = dynamic_cast<const CGrayscaleView*>(&view)) {
       tables.Write(DescribeImage(*image), Qt::TopLeftCorner);
@@ -212,4 +216,10 @@ void WriteOverlays(gfx::Canvas& canvas, const C3DView& view, bool is_active_wind
                   QRectF({}, canvas.GetSize()).adjusted(0, 0, is_narrow ? -Theme::kStep : 0, 0),
                   (is_narrow ? Qt::AlignRight : Qt::AlignHCenter) | Qt::AlignTop, Qt::red});
   }
+}
+
+QRect GetViewNamePlace(const C3DView& view, QSize window) {
+  const QFontMetrics metrics(gfx::GetFont(kNameSize));
+  return {gfx::GetTextMetrics(kNameSize).average_width, Theme::kStep,
+          metrics.horizontalAdvance(ShortenName(view, window.width())), metrics.height()};
 }

@@ -151,6 +151,26 @@ TEST_F(ScenePaneTest, TurningASideViewGoesOnInTheUserViewAndTheMiddleButtonAlway
   EXPECT_LT(Distance(window_.GetCurrentView()->GetEye(), target + CVector3{0, 0, 3}), 0.01);
 }
 
+TEST_F(ScenePaneTest, AClickOnTheEndOfALongViewNameOpensTheMenuOfViewsToo) {
+  constexpr QPoint kBesideAShortName(120, 15);
+  const auto opens_menu = [&](Qt::MouseButton button) {
+    if (button == Qt::LeftButton) {
+      QTest::mouseClick(&window_, button, {}, kBesideAShortName);
+    } else {
+      QContextMenuEvent event(QContextMenuEvent::Mouse, kBesideAShortName,
+                              window_.mapToGlobal(kBesideAShortName));
+      QApplication::sendEvent(&window_, &event);
+    }
+    const std::unique_ptr<QWidget> menu(QApplication::activePopupWidget());
+    return menu != nullptr;
+  };
+  EXPECT_FALSE(opens_menu(Qt::LeftButton) || opens_menu(Qt::RightButton));
+  pane_.AddCustomView("Over the left shoulder");
+  pane_.RunViewCommand(Command::kFirstListedView);
+  EXPECT_TRUE(opens_menu(Qt::LeftButton));
+  EXPECT_TRUE(opens_menu(Qt::RightButton));
+}
+
 TEST_F(ScenePaneTest, CameraAndCustomViewsStayCurrentWhenTheCamerasChange) {
   for (const int number : {1, 2, 3}) {
     auto camera = std::make_shared<CCameraBase>(100 + number);
