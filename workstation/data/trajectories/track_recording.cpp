@@ -410,9 +410,9 @@ std::optional<float> UsualDistance(const C3DTrackStream& a, const C3DTrackStream
 // Whether the markers were as far apart on their bones as the model wears them. Two people with the
 // same set of markers never wear them alike. True when the take doesn't tell.
 bool Fits(std::span<const std::unique_ptr<C3DTrackStream>> run, CModel& model) {
-  constexpr float kMostOff = 0.008F;  // metres, on average, as skin moves
-  float sum = 0;
-  int count = 0;
+  constexpr float kMostOff = 0.06F;  // of the distance, on average, as skin and suits move
+  float off = 0;
+  float worn = 0;
   for (int a = 0; a < std::ssize(run); ++a) {
     for (int b = 0; b < a; ++b) {
       if (model.GetMarkerBone(a) != model.GetMarkerBone(b)) continue;
@@ -420,11 +420,11 @@ bool Fits(std::span<const std::unique_ptr<C3DTrackStream>> run, CModel& model) {
       if (!seen) continue;
       const float own =
           Distance(model.GetMarker(a)->GetWorldPosition(), model.GetMarker(b)->GetWorldPosition());
-      sum += std::abs(*seen - own);
-      ++count;
+      off += std::abs(*seen - own);
+      worn += own;
     }
   }
-  return sum <= kMostOff * static_cast<float>(count);
+  return off <= kMostOff * worn;
 }
 
 }  // namespace

@@ -367,7 +367,7 @@ TEST_F(TakeBeingRecorded, GoesToNobodyWhoWearsHisMarkersOtherwise) {
     for (int frame = 0; frame < 300; ++frame) {
       const float place = 0.01F * static_cast<float>(frame);
       tracks_.GetTrackStream(first)->SetAtGrow(frame, C3DTrack(place, {place, 1, 0}));
-      tracks_.GetTrackStream(first + 1)->SetAtGrow(frame, C3DTrack(place, {place, 1, 0.202F}));
+      tracks_.GetTrackStream(first + 1)->SetAtGrow(frame, C3DTrack(place, {place, 1, 0.21F}));
     }
     tracks_.ProcessTake(false);
     prop_.name = "Renamed";
