@@ -74,8 +74,8 @@ void CFillGapDlg::Fill(bool (*fill)(const GapFilling& filling)) {
 void CFillGapDlg::EnableButtons() {
   const std::optional<int> here = FindShortestGap(filling_.tracks, CurrentFrame);
   const std::optional<int> anywhere = FindShortestGap(filling_.tracks);
-  const bool has_previous = gap_count_ > 0 && editor_.bar.HasPreviousGap();
-  const bool has_next = gap_count_ > 0 && editor_.bar.HasNextGap();
+  const bool has_previous = editor_.bar.HasPreviousGap();
+  const bool has_next = editor_.bar.HasNextGap();
   EnableItem(kGapList, gap_count_ > 0);
   EnableItem(kPreviousGap, has_previous);
   EnableItem(kNextGap, has_next);

@@ -152,6 +152,14 @@ TEST_F(TrackTools, SayWhyAGapCantBeFilled) {
   Press(window, Gaps::kAllTracks);
   Press(window, Gaps::kFillGap);
   EXPECT_THAT(TrackAt(0).GetSegments(), IsEmpty());
+
+  // One that begins with the take isn't listed.
+  CutGaps(0, {{5, 30}});
+  GoTo(0);
+  list_.SetListItemState(0, true);
+  ASSERT_TRUE(WorkUntil([&] { return gaps->count() == 0; }));
+  Press(window, Gaps::kNextGap);
+  EXPECT_EQ(CurrentFrame, 4);
 }
 
 TEST_F(TrackTools, OpenBesideTheGraphAndEachOther) {
