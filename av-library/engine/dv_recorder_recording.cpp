@@ -225,7 +225,7 @@ Result DVRecorder::FinishRecording(bool may_replace) {
   }
   if (graph_->IsLive() && graph_->IsRunning()) {
     const int64_t end = graph_->RunningTime() - recording_origin_;
-    if (end > 0) writer->WaitForFrames(1, kFirstFrameLimit);
+    if (end > 0 && !graph_->HasFailed()) writer->WaitForFrames(1, kFirstFrameLimit);
     // Also what a camera has filmed until it was unplugged. Its file ends there.
     writer->CatchUpWith(end, kFramesInFlightLimit, !graph_->HasFailed());
   }

@@ -314,8 +314,14 @@ TEST_F(SceneVideos, ThatFilledTheDiskAreNotBegunAnewWhenTheirCameraIsPluggedInAg
   EXPECT_TRUE(DeliversPictures(camera)) << "the preview goes on";
 }
 
-TEST_F(SceneVideos, OfASilentWebcamDontDelayTheTake) {
-  BeginFilming();
+TEST_F(SceneVideos, OfAnUnpluggedOrSilentWebcamDontDelayTheTake) {
+  const CAVCamera& camera = BeginFilming();
+  const auto start = std::chrono::steady_clock::now();
+  machine_.Cause("Lumora Camera.unplugged");
+  ASSERT_TRUE(Eventually([&] { return camera.HasFailed(); }));
+  Record(true,
+         [&] { EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)); });
+
   machine_.Cause("HD Webcam.silent");
   ASSERT_TRUE(DocSelectSceneAVCamera(DocAddSceneAVCamera("HD Webcam", 0)));
   const auto begin = std::chrono::steady_clock::now();
