@@ -58,6 +58,8 @@ class SceneVideos : public SceneVideoTest {
     disk_time_ += std::chrono::steady_clock::now() - begin;
     videos_waited_for_ += Videos().size() - before;
   }
+  void TellDone(const std::string& text) override { told_ = text; }
+  std::string told_;
   std::function<void(const std::string& what)> on_disk_wait_ = [](const std::string&) {};
   size_t videos_waited_for_ = 0;
   std::chrono::steady_clock::duration disk_time_{};  // in which the window lives on
@@ -319,8 +321,10 @@ TEST_F(SceneVideos, OfAnUnpluggedOrSilentWebcamDontDelayTheTake) {
   const auto start = std::chrono::steady_clock::now();
   machine_.Cause("Lumora Camera.unplugged");
   ASSERT_TRUE(Eventually([&] { return camera.HasFailed(); }));
-  Record(true,
-         [&] { EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)); });
+  Record(true, [&] {
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    EXPECT_THAT(told_, AllOf(HasSubstr("without"), HasSubstr(kFilming)));
+  });
 
   machine_.Cause("HD Webcam.silent");
   ASSERT_TRUE(DocSelectSceneAVCamera(DocAddSceneAVCamera("HD Webcam", 0)));

@@ -63,6 +63,9 @@ class SceneRecorder : public SceneVideo {
     recording_ = Recording{camera};
     WaitForDisk("The take's video is being prepared.",
                 [&] { recording_->has_started = camera->Record(take_recording); });
+    if (!recording_->has_started) {
+      GetHost().TellDone(Format("Recording without \"%s\"", camera->GetName().c_str()));
+    }
   }
 
   void FollowTake(std::optional<double> take_time) override {
