@@ -61,7 +61,8 @@ bool CWandCameraRecord::LoadCalibration() {
   Core::DistortionModel stored;
   std::array<double, 3> position;
   std::array<double, 9> orientation;
-  if (!GetModuleHost().GetCameraCalibration(&camera, stored, position, orientation)) return false;
+  isCalibrated = GetModuleHost().GetCameraCalibration(&camera, stored, position, orientation);
+  if (!isCalibrated) return false;
   TakeIntrinsics(stored, lens);
   pose = {{position[0], position[1], position[2]}, orientation};
   return true;

@@ -75,7 +75,8 @@ class CWandCameraRecord : public WandCameraModel {
 
   Vistrel::Camera& camera;
   const int32_t serial;
-  const int32_t cameraId;  // when the record was made
+  const int32_t cameraId;     // when the record was made
+  bool isCalibrated = false;  // in the workstation, at the last LoadCalibration
   WandLens initialLens;
   int32_t objectCount = 0;  // in the latest frame, without those that are blocked
 

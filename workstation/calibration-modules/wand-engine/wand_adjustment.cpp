@@ -3,7 +3,9 @@
 #include <Eigen/Geometry>
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <map>
+#include <tuple>
 
 #include "workstation/calibration-engine/metric/bundle_equations.h"
 #include "workstation/calibration-engine/metric/moved_camera.h"
@@ -196,8 +198,10 @@ class Adjustment {
     return noise;
   }
 
-  // The motion that takes the wands to where most of these cameras see them.
-  Eigen::Isometry3d FindWayInto(const std::vector<WandCameraModel>& world) const {
+  // The motion that takes the wands to where most of these cameras see them. Only those count that
+  // are known there.
+  Eigen::Isometry3d FindWayInto(const std::vector<WandCameraModel>& world,
+                                const std::vector<int>& known) const {
     constexpr int kMostSteps = 20;
     constexpr double kSettled = 1e-6;            // metres and radians
     using Motion = Eigen::Matrix<double, 6, 1>;  // a turn about the origin, then a shift
@@ -205,12 +209,13 @@ class Adjustment {
       Eigen::Vector2d error;
       Eigen::Matrix<double, 2, 6> by_motion;
     };
-    Eigen::Isometry3d way = Eigen::Isometry3d::Identity();
+    Eigen::Isometry3d way = FindWayOfMost(world, known);
     Motion step = Motion::Ones();
     for (int i = 0; i < kMostSteps && step.norm() > kSettled; ++i) {
       std::vector<Sight> sights;
       std::vector<double> errors;
       ForEachPoint([&](size_t wand, const View& view, int end) {
+        if (!std::ranges::binary_search(known, view.camera)) return;
         const Eigen::Vector3d place = way * solution_.wands[wand][end];
         const PointError point = Derive(world[view.camera], view.sample->ends[end], place);
         Eigen::Matrix3d by_turn;
@@ -220,6 +225,7 @@ class Adjustment {
         sights.push_back({point.error, by_motion});
         errors.push_back(point.error.norm());
       });
+      if (errors.empty()) break;
       const RobustWeight weight(std::max(DeviationOfLengths(errors), kLeastNoise));
       Eigen::Matrix<double, 6, 6> normal = Eigen::Matrix<double, 6, 6>::Zero();
       Motion slope = Motion::Zero();
@@ -387,6 +393,31 @@ class Adjustment {
     return {place.X(), place.Y(), place.Z()};
   }
 
+  static Eigen::Isometry3d FrameOf(const WandCameraModel& camera) {
+    const Eigen::Map<const Rotation> rotation(camera.pose.rotation.data());
+    return Eigen::Translation3d(PlaceOf(camera)) * Eigen::Quaterniond(rotation);
+  }
+
+  // That of the camera which takes most others along to where they were, too. Among few, a pushed
+  // one would else keep a part of its say.
+  Eigen::Isometry3d FindWayOfMost(const std::vector<WandCameraModel>& world,
+                                  const std::vector<int>& known) const {
+    Eigen::Isometry3d best = Eigen::Isometry3d::Identity();
+    double least = std::numeric_limits<double>::max();
+    for (const int candidate : known) {
+      const Eigen::Isometry3d way =
+          FrameOf(world[candidate]) * FrameOf(solution_.cameras[candidate]).inverse();
+      std::vector<double> distances;
+      for (const int i : known) {
+        distances.push_back((way * PlaceOf(solution_.cameras[i]) - PlaceOf(world[i])).norm());
+      }
+      const auto middle = distances.begin() + std::ssize(distances) / 2;
+      std::ranges::nth_element(distances, middle);
+      if (*middle < least) std::tie(least, best) = std::tie(*middle, way);
+    }
+    return best;
+  }
+
   PointError Derive(const WandCameraModel& camera, const WandPixel& seen,
                     const Eigen::Vector3d& point) const {
     const WandLens& lens = camera.lens;
@@ -480,8 +511,12 @@ WandAdjustment AdjustTogether(const WandCameras& cameras, const std::vector<CWan
 void ReturnToWorld(const std::vector<WandCameraModel>& world, const WandCameras& cameras,
                    const std::vector<CWandMarker>& markers,
                    const CWandCalibrationSettings& settings) {
+  std::vector<int> known;
+  for (int i = 0; i < std::ssize(cameras); ++i) {
+    if (cameras[i]->isCalibrated) known.push_back(i);
+  }
   const Eigen::Isometry3d way =
-      Adjustment(cameras, markers, settings, WandState::kGlobalInitial).FindWayInto(world);
+      Adjustment(cameras, markers, settings, WandState::kGlobalInitial).FindWayInto(world, known);
   if (!way.matrix().allFinite()) return;
   for (const auto& camera : cameras) {
     Core::Vector& position = camera->pose.position;

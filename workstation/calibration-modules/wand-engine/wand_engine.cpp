@@ -146,6 +146,11 @@ void CWandCalibrationEngine::StartSolver() {
     session_->state = WandState::kInitialPosition;
     for (size_t i = 0; i < session_->cameras.size(); ++i) ShowCoverage(i);  // the final counts
   }
+  // What is refined is what the cameras have now, also when that was chosen after the wanding.
+  if (GetState() == WandState::kInitialPosition &&
+      session_->settings.Get().calibrationType != CWandCalibrationSettings::kFull) {
+    ReloadCameraCalibrations();
+  }
   solver_thread_.StartThread([this](ThreadInfo&) { SolverThreadEntry(); });
 }
 

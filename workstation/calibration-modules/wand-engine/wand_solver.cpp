@@ -56,9 +56,7 @@ void WandSolver::Solve(ThreadInfo& thread) {
   thread_ = &thread;
   settings_ = session_.settings.Get();
   display_time_ = session_.clock->Now();
-  const bool has_world =
-      session_.originLocked || settings_.calibrationType == WandSettings::kRefine;
-  world_ = has_world ? GetSolution() : Solution{};
+  world_ = session_.originLocked || Refines() ? GetSolution() : Solution{};
   if (IsAt(WandState::kInitialPosition, WandState::kInitialPosition)) RunInitialPhase();
   if (IsAt(WandState::kRefineInitialSolution, WandState::kRefineInitialSolution)) RunRefinement();
   for (bool is_first = true; IsAt(WandState::kGlobalInitial, WandState::kGlobalFinal);
@@ -71,6 +69,12 @@ void WandSolver::Solve(ThreadInfo& thread) {
 bool WandSolver::IsAt(WandState first, WandState last) const {
   const WandState state = session_.state;
   return first <= state && state <= last && !thread_->StopRequested();
+}
+
+// Without any calibration there is nothing to refine.
+bool WandSolver::Refines() const {
+  return settings_.calibrationType == WandSettings::kRefine &&
+         std::ranges::any_of(cameras_, [](const auto& camera) { return camera->isCalibrated; });
 }
 
 void WandSolver::EnterState(WandState state) {
@@ -92,7 +96,8 @@ void WandSolver::SetSolution(const Solution& solution) {
 
 void WandSolver::RunInitialPhase() {
   if (cameras_.empty()) return session_.Fail(WandError::kNoCameras);
-  const bool is_full = settings_.calibrationType == WandSettings::kFull;
+  const bool refines = Refines();
+  const bool is_full = !refines && settings_.calibrationType != WandSettings::kVisualizeOnly;
   const Solution before = GetSolution();
   chosen_level_ = settings_.level;
   chosen_lens_option_ = is_full ? settings_.lensOption : WandSettings::kStoredLens;
@@ -104,9 +109,13 @@ void WandSolver::RunInitialPhase() {
   EstimateSingleCameraPoses();
 
   const WandCovisibility covisibility(cameras_);
-  const auto hierarchy = BuildHierarchy(covisibility, FindRootCamera(covisibility));
+  int root = FindRootCamera(covisibility);
+  // The others are placed by it.
+  for (int i = 0; refines && !cameras_[root]->isCalibrated; ++i) root = i;
+  const auto hierarchy = BuildHierarchy(covisibility, root);
   if (!hierarchy) return session_.Fail(WandError::kNoHierarchy);
   if (is_full) PlaceCameras(*hierarchy);
+  if (refines) PlaceNewCameras(*hierarchy);
   const bool has_samples = SelectForLevel();
   if (is_full && has_samples) JoinCameras();
   if (thread_->StopRequested()) {
@@ -128,9 +137,7 @@ void WandSolver::RunInitialPhase() {
   }
   PublishMarkers();
   // What is still to be refined would be called poor, and another wave be asked for.
-  if (settings_.calibrationType == WandSettings::kRefine) {
-    return EnterState(WandState::kGlobalInitial);
-  }
+  if (refines) return EnterState(WandState::kGlobalInitial);
   EnterState(WandState::kComplete);
   PublishResults();
 }
@@ -159,6 +166,17 @@ void WandSolver::PlaceWithLens(const WandHierarchy& hierarchy, int option) {
   for (const auto& camera : cameras_) camera->selected.clear();
   EstimateSingleCameraPoses();
   BuildInitialPoses(cameras_, hierarchy);
+}
+
+// Those without a calibration, beside the others: roughly, as if they had been pushed.
+void WandSolver::PlaceNewCameras(const WandHierarchy& hierarchy) {
+  const Solution known = GetSolution();
+  ResetPoses();
+  EstimateSingleCameraPoses();
+  SetSolution(known);
+  for (const auto& [parent, child] : hierarchy.links) {
+    if (!cameras_[child]->isCalibrated) EstimateRelativePose(*cameras_[parent], *cameras_[child]);
+  }
 }
 
 // What single cameras tell of a wand that is many metres away is rough, and the search would lose

@@ -29,6 +29,7 @@ class WandSolver {
   using Solution = std::vector<WandCameraModel>;
 
   bool IsAt(WandState first, WandState last) const;
+  bool Refines() const;
   void EnterState(WandState state);
   Solution GetSolution() const;
   void SetSolution(const Solution& solution);
@@ -37,6 +38,7 @@ class WandSolver {
   void RunInitialPhase();
   void PlaceCameras(const WandHierarchy& hierarchy);
   void PlaceWithLens(const WandHierarchy& hierarchy, int option);
+  void PlaceNewCameras(const WandHierarchy& hierarchy);
   void JoinCameras();
   void ResetPoses();
   void EstimateSingleCameraPoses();

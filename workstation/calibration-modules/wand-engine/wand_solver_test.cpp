@@ -270,7 +270,9 @@ class CalibratedRig : public cModuleInterface {
   bool GetCameraCalibration(Vistrel::Camera* device, Core::DistortionModel& lens,
                             std::array<double, 3>& position,
                             std::array<double, 9>& orientation) override {
-    const RigCamera& camera = cameras_.at(device->Serial() - WandRig::kFirstSerial);
+    const int slot = device->Serial() - WandRig::kFirstSerial;
+    if (slot < new_cameras) return false;
+    const RigCamera& camera = cameras_.at(slot);
     lens = {true, camera.cx, camera.cy, camera.fx, camera.fy, camera.k1, camera.k2, camera.k3};
     const auto& [place, right, up, forward] =
         std::tie(camera.position, camera.right, camera.up, camera.forward);
@@ -280,13 +282,16 @@ class CalibratedRig : public cModuleInterface {
     return true;
   }
 
+  int new_cameras = 0;  // the first ones, which have no calibration yet
+
  private:
   const std::vector<RigCamera> cameras_;
 };
 
 TEST(WandSolver, RefiningKeepsTheWorldWhicheverCamerasWerePushed) {
-  for (const auto& [pushed, distance] : {std::pair(0, 0.0), {1, 0.3}, {3, 0.02}}) {
-    WandRig rig = WandRig::Ring(8, 3);
+  for (const auto& [count, pushed, distance] :
+       {std::tuple(8, 0, 0.0), {8, 1, 0.3}, {8, 3, 0.02}, {3, 1, 0.2}}) {
+    WandRig rig = WandRig::Ring(count, 3);
     const CalibratedRig before(rig);
     for (int i = 0; i < pushed; ++i) {
       RigCamera& camera = rig.cameras[2 * i];
@@ -297,8 +302,32 @@ TEST(WandSolver, RefiningKeepsTheWorldWhicheverCamerasWerePushed) {
     wanding.WandThoroughly();
     wanding.SolveFor(300);
     EXPECT_LT(CompareWithTruth(rig, wanding.engine.GetDisplay()).in_place, 1)
-        << pushed << " " << distance;
+        << count << " " << pushed << " " << distance;
   }
+}
+
+TEST(WandSolver, RefiningPlacesNewCamerasInTheWorldOfTheOthers) {
+  for (const int new_cameras : {1, 5}) {
+    const WandRig rig = WandRig::Ring(8, 2);
+    CalibratedRig before(rig);
+    before.new_cameras = new_cameras;
+    RigWanding wanding(rig);
+    wanding.Set(&SolverSettings::calibrationType, SolverSettings::kRefine);
+    wanding.WandThoroughly();
+    for (const int sweeps : {1, 100}) wanding.SolveFor(sweeps);  // stopped and continued
+    EXPECT_TRUE(wanding.engine.GetDisplay().IsReadyToApply()) << new_cameras;
+    EXPECT_LT(CompareWithTruth(rig, wanding.engine.GetDisplay()).in_place, 3) << new_cameras;
+  }
+}
+
+TEST(WandSolver, RefinesTheCamerasCalibrationAlsoWhenThatIsChosenAfterTheWanding) {
+  const WandRig rig = WandRig::Ring(8, 3);
+  const CalibratedRig before(rig);
+  RigWanding wanding(rig);
+  wanding.WandThoroughly();
+  wanding.Set(&SolverSettings::calibrationType, SolverSettings::kRefine);
+  wanding.SolveFor(100);
+  EXPECT_LT(CompareWithTruth(rig, wanding.engine.GetDisplay()).in_place, 2);
 }
 
 TEST(WandSolver, ACalibrationIsNotRatedBeforeItIsRefined) {
