@@ -229,6 +229,8 @@ std::vector<TrackedBone> ModelTracker::GetBones() const {
 
 int ModelTracker::GetTrackedSegmentCount() const { return state_->tracked_segments; }
 
+bool ModelTracker::IsSearching() const { return state_->solver.IsPartyOut(); }
+
 int SolveModelsAtFrame(std::span<const std::shared_ptr<CSkeleton2>> models,
                        const C3DTrackStreamArray& takes, int frame) {
   std::lock_guard guard(takes.GetLock());

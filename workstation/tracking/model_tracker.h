@@ -52,6 +52,9 @@ class ModelTracker {
   std::vector<TrackedBone> GetBones() const;
   // Of the last frame, end sites apart.
   int GetTrackedSegmentCount() const;
+  // Whether the background still looks for models that were lost in a live frame. Whom it finds,
+  // the first live frame after that gets.
+  bool IsSearching() const;
 
  private:
   class FollowedModel;

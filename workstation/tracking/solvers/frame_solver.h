@@ -26,6 +26,8 @@ class FrameSolver {
 
   // Whether nobody took the measurement in the last frame.
   bool IsFree(int measurement) const { return frame_.cloud.IsFree(measurement); }
+  // Whether the search party is out. What it has found comes to the first live frame after that.
+  bool IsPartyOut() const { return party_.IsOut(); }
 
  private:
   void AssignExpected();

@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "camera-library/devices/testing/eventually.h"
 #include "workstation/tracking/model_tracker.h"
 #include "workstation/tracking/solvers/frame_solver.h"
 #include "workstation/tracking/solvers/rigid_body_follower.h"
@@ -123,7 +124,7 @@ TEST_F(SearchParty, BringsARunnerWhoseMarkersHaveGotNewIds) {
     frame.arrival = std::chrono::steady_clock::now();
     tracker.Track(frame);
     if (number == 0) {
-      std::this_thread::sleep_for(500ms);  // The party comes home.
+      ASSERT_TRUE(Eventually([&] { return !tracker.IsSearching(); }));
     } else {
       EXPECT_TRUE(runner.IsTracked()) << number;
       EXPECT_LT(runner.GetLargestJointError(), 0.01F) << number;
@@ -131,7 +132,7 @@ TEST_F(SearchParty, BringsARunnerWhoseMarkersHaveGotNewIds) {
   }
 }
 
-// A body for the party. Its search can be made to end in the middle of a frame.
+// A body for the party. Its search can be made to end in the middle of a frame of the solver.
 class DistantBody : public RigidBodyFollower {
  public:
   DistantBody(const std::vector<Rig::Marker>& markers)
@@ -139,9 +140,9 @@ class DistantBody : public RigidBodyFollower {
 
   // The solver asks first before it looks whether the party is out, and then again.
   bool IsSearchCostly() const override {
-    if (ends_in_frame && ++questions_ == 2) {
+    if (ends_in_frame_of != nullptr && ++questions_ == 2) {
       *may_end_ = 1;
-      std::this_thread::sleep_for(50ms);
+      EXPECT_TRUE(Eventually([&] { return !ends_in_frame_of->IsPartyOut(); }));
     }
     return true;
   }
@@ -158,7 +159,7 @@ class DistantBody : public RigidBodyFollower {
   int CountSearches() const { return *searches_; }
 
   static constexpr int kMany = 1'000'000;
-  bool ends_in_frame = false;
+  const FrameSolver* ends_in_frame_of = nullptr;
 
  private:
   mutable int questions_ = 0;
@@ -191,14 +192,14 @@ TEST_F(SearchParty, KeepsWhatItHasFoundWhenItComesBackDuringAFrame) {
   };
   while (!first.IsFound() && time < 10) solve(true, false);
   ASSERT_TRUE(first.IsFound());
-  std::this_thread::sleep_for(50ms);  // The party comes home.
+  ASSERT_TRUE(Eventually([&] { return !solver.IsPartyOut(); }));
   second.LetSearchesEnd(0);
   for (const int before = second.CountSearches(); second.CountSearches() == before;) {
     solve(true, true);
   }
   // Who is lost while it is out is a reason to send it out again at once.
   for (int i = 0; i < 20; ++i) solve(false, true);
-  second.ends_in_frame = true;
+  second.ends_in_frame_of = &solver;
   solve(false, true);
   solve(false, true);
   EXPECT_TRUE(second.IsFound());
@@ -226,7 +227,7 @@ TEST_F(SearchParty, PutsNoBodyOnMarkersThatHaveBecomeOthers) {
 
   ModelTracker tracker(stage.GetModels());
   tracker.Track(*frame);
-  std::this_thread::sleep_for(500ms);
+  ASSERT_TRUE(Eventually([&] { return !tracker.IsSearching(); }));
   tracker.Track(later);
   EXPECT_FALSE(stage.actors[0].IsTracked());
 }
