@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <thread>
 
 #include "camera-library/devices/testing/eventually.h"
@@ -7,6 +8,7 @@
 
 namespace {
 
+using namespace std::chrono_literals;
 using WandModuleThreads = RigDocumentTest;
 
 TEST_F(WandModuleThreads, ABusyEngineDropsGroupsInPlaceOfWaiting) {
@@ -48,14 +50,16 @@ TEST_F(WandModuleThreads, ResetsWhileGroupsArriveAndWhileItSolves) {
     ASSERT_TRUE(Eventually([&] { return module_.SampleCount(WandRig::kFirstSerial) > 60; }));
     if (round % 3 > 0) module_.Calculate();
     if (round % 3 == 2) {
-      ASSERT_TRUE(Eventually([&] {
+      // With an adjustment before each sweep, which takes a busy machine long.
+      while (clock->sweeps <= 75) {
+        ASSERT_TRUE(module_.GetEngine()->IsSolverRunning()) << module_.GetEngine()->ErrorText();
         CWandCalibrationSettings settings = module_.GetSettings();
         settings.restartRequest = settings.refreshRequest = true;
         module_.SetSettings(settings);
         module_.Update();
         EXPECT_EQ(module_.GetRecentSamples(WandRig::kFirstSerial, 10).size(), 10U);
-        return clock->sweeps > 75;
-      }));
+        std::this_thread::sleep_for(1ms);
+      }
     }
     module_.Reset();
     EXPECT_FALSE(module_.GetEngine());
