@@ -30,13 +30,13 @@ inline std::uint64_t CommonNumber(std::uint64_t frame, float rate, float fastest
 
 // The time by which cameras take their frames, for the thread that sends them. They skip none
 // because this machine is busy: those that the thread has slept through are sent late, and all
-// cameras are late alike, since real ones take their frames together. The host has ten buffers for
-// each camera, so many more would be lost anyway.
+// cameras are late alike, since real ones take their frames together. Only a thread that can't keep
+// up leaves some out.
 class CameraTime {
  public:
   // For one frame of each camera. The rate is that at which they count.
   TimePoint Next(TimePoint now, float rate) {
-    constexpr std::uint64_t kMostLate = 8;
+    constexpr std::uint64_t kMostLate = 16;
     const std::uint64_t next = FrameAt(time_, rate) + 1, current = FrameAt(now, rate);
     const bool late = next < current && current - next < kMostLate;
     return time_ = late ? StartOf(next, rate) : now;

@@ -18,7 +18,7 @@ TEST(CameraTime, AThreadThatCannotKeepUpSendsTheFramesOfOneInstantOfAllCameras) 
     now += round < 500 ? 10ms : 7ms;  // for the frames of all cameras, of which there is one in 8.3
     const std::uint64_t frame = FrameAt(time.Next(now, kRate), kRate);
     EXPECT_LE(frame, FrameAt(now, kRate));
-    EXPECT_LE(FrameAt(now, kRate) - frame, 8U);
+    EXPECT_LE(FrameAt(now, kRate) - frame, 16U);
     skips += frame > last + 1;
     last = frame;
   }
