@@ -38,13 +38,13 @@ Instant* Instants::Open(int id, double arrival, double far_apart, bool counted) 
       place, {.id = id, .counted = counted, .arrival = arrival, .number = ++last_number_});
 }
 
-Instant* Instants::FillGapBefore(Instant& instant, double far_apart) {
+Instant* Instants::FillGapBefore(Instant& instant, int id_step, double far_apart) {
   const auto place = instants_.begin() + (&instant - instants_.data());
   if (place == instants_.begin()) return &instant;
   const Instant before = place[-1], after = instant;
   const int steps = IDsAhead(after.id, before.id);
   if (steps > UnmatchedFrames::kDepth) return &instant;
-  for (int i = 1; i < steps; ++i) {
+  for (int i = id_step; i < steps; i += id_step) {
     Open(before.id + i, before.arrival + i * (after.arrival - before.arrival) / steps, far_apart);
   }
   return Find(after.id, after.arrival, 0);

@@ -37,8 +37,8 @@ class Instants {
   // Gives the last one its true ID when a camera that doesn't count has begun it.
   Instant* NameUncounted(int id, double arrival, double tolerance);
   // Begins those whose IDs are missing in front of this one, because every camera that counts has
-  // lost its frame. Returns the same instant.
-  Instant* FillGapBefore(Instant& instant, double far_apart);
+  // lost its frame; they are so many IDs apart. Returns the same instant.
+  Instant* FillGapBefore(Instant& instant, int id_step, double far_apart);
   // The first one that is still open, or null.
   Instant* FirstOpen();
   // The last one, or null.

@@ -325,8 +325,10 @@ bool cModuleSync::JoinInstant(const Member& member, int age) {
   }
   if (instant == nullptr || instant->number == member.last_instant) {
     instant = instants_.Open(entry.id, entry.time_stamp, FarApart(), counts);
-    if (instant != nullptr && std::ranges::any_of(members_, PlacesByArrival)) {
-      instant = instants_.FillGapBefore(*instant, FarApart());
+    const bool some_place_by_arrival = std::ranges::any_of(members_, PlacesByArrival);
+    ids_per_instant_ = some_place_by_arrival ? IDsPerInstant() : 1;
+    if (instant != nullptr && some_place_by_arrival) {
+      instant = instants_.FillGapBefore(*instant, ids_per_instant_, FarApart());
     }
   }
   return instant != nullptr && instant->state == Instant::State::kOpen;
@@ -486,13 +488,14 @@ bool cModuleSync::Deliver(Instant& instant, bool waits) {
 cModuleSync::Sight cModuleSync::Look(const Member& member, const Instant& instant) const {
   const UnmatchedFrames& frames = member.frames;
   const bool counts = member.count.CountsAlike() && !frames.RepeatsID();
+  const double nearby = Nearby() * (PlacesByArrival(member) ? ids_per_instant_ : 1);
   int age = UnmatchedFrames::kNotFound;
   if (counts || member.count.MaySlip()) {
     age = frames.FindNearest(instant.arrival, frames.RepeatsID() ? Nearby() : FarApart(),
                              instant.id & 0xFF);
   }
   if (age == UnmatchedFrames::kNotFound && !counts) {
-    age = frames.FindNearest(instant.arrival, Nearby());
+    age = frames.FindNearest(instant.arrival, nearby);
   }
   if (age != UnmatchedFrames::kNotFound) return {Sight::kHere, age};
   if (!IsExpected(*member.camera, instant.id) && !DeliversMoreIDs(member)) {
@@ -504,7 +507,7 @@ cModuleSync::Sight cModuleSync::Look(const Member& member, const Instant& instan
   const double since = frames[0].time_stamp - instant.arrival;
   const bool has_passed =
       counts ? since >= 0 && (frames.HasPassed(instant.id) || since > FarApart())
-             : frames[0].time_stamp + frames.Interval() > instant.arrival + 1.5 * Nearby();
+             : frames[0].time_stamp + frames.Interval() > instant.arrival + 1.5 * nearby;
   return {has_passed ? Sight::kMissing : Sight::kComing};
 }
 
@@ -512,6 +515,23 @@ bool cModuleSync::IsExpected(FrameCamera& camera, int id) const {
   if (!allow_incomplete_groups_) return true;
   return camera.State() != eCameraState::kDisconnected && camera.IsStarted() &&
          camera.ExpectFrameID(id);
+}
+
+// More than one where all cameras that share the count leave IDs out, as USB cameras do to be
+// slower, unless another one is so much quicker that its frames need the instants between.
+int cModuleSync::IDsPerInstant() const {
+  int step = std::numeric_limits<int>::max();
+  double quickest = kNever;  // seconds from one frame to the next
+  for (const Member& member : members_) {
+    if (member.frames.Known() == 0) continue;
+    if (PlacesByArrival(member)) {
+      quickest = std::min(quickest, member.frames.Interval());
+    } else {
+      const bool skips = !member.frames.RepeatsID() && !DeliversMoreIDs(member);
+      step = std::min(step, skips ? member.camera->FrameIDStep() : 1);
+    }
+  }
+  return step > 1 && step * Nearby() / kNearby < 1.5 * quickest ? step : 1;
 }
 
 // How far from an instant a frame may arrive where no ID tells, in seconds.

@@ -140,6 +140,7 @@ class cModuleSync final : public cCameraModule {
   bool Deliver(Instant& instant, bool waits);
   Sight Look(const Member& member, const Instant& instant) const;
   bool IsExpected(FrameCamera& camera, int id) const;
+  int IDsPerInstant() const;
   double Nearby() const;
   double IDPeriod() const;  // seconds from one frame ID to the next
   int IDsBetween(double from, double to) const;
@@ -167,6 +168,7 @@ class cModuleSync final : public cCameraModule {
   Synchronizer group_pool_;  // over the indices of groups_
 
   Instants instants_;
+  int ids_per_instant_ = 1;  // as IDsPerInstant() told while the latest one began
   // Seconds; a frame's time stamp is when it arrived.
   double newest_arrival_ = -std::numeric_limits<double>::infinity();
   GroupClock group_clock_;

@@ -802,6 +802,38 @@ TEST_F(CaptureTest, PairsFreeRunningCamerasAtAnyPhase) {
   }
 }
 
+// As USB cameras that leave IDs out to be slower, beside Ethernet cameras.
+TEST_F(CaptureTest, PairsFreeRunningCamerasAtAnyPhaseAlsoWhereMostLeaveIDsOut) {
+  for (const int step : {2, 4}) {
+    for (const double phase : {0.1, 0.4, 0.5, 0.6, 0.9}) {
+      SCOPED_TRACE(testing::Message() << "every " << step << "th ID, phase " << phase);
+      groups_.clear();
+      cameras_.clear();
+      AddCameras(5);
+      const double period = step * kPeriod;
+      std::vector<Stream> streams;
+      for (int i = 0; i < 3; ++i) {
+        Camera(i).decimation = step;
+        streams.push_back(
+            {.camera = i, .first_id = 8, .jitter = 0.001, .period = period, .id_step = step});
+      }
+      for (int i = 3; i < 5; ++i) {
+        streams.push_back({.camera = i,
+                           .first_id = 101,
+                           .phase = phase * period,
+                           .jitter = 0.001,
+                           .period = period});
+      }
+      Capture(streams, 500 * period);
+      EXPECT_NEAR(groups_.size(), 500, 10);
+      const auto complete = std::count_if(groups_.begin(), groups_.end(),
+                                          [](const auto& group) { return group.ids.size() == 5; });
+      EXPECT_GE(complete, 475);
+      ExpectSoundTake(0.75 * period);
+    }
+  }
+}
+
 TEST_F(CaptureTest, RisesWhenCountersStartAgain) {
   AddCameras(2);
   Capture({{0, 70000}, {1, 70000}}, 1);
