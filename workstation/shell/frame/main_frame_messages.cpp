@@ -178,7 +178,6 @@ void CMainFrame::OnWizardMessage(HostMessage message, int value) {
       }
       break;
     case kWandingDone:
-      SetRecordingState(false);
       WandOverlayMode = WandOverlay::kOff;
       ExpectedObjectCount = -1;
       wizard_->OnWandingDone();

@@ -15,6 +15,7 @@
 #include "workstation/calibration-modules/windows/task_dialogs.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_preview.h"
+#include "workstation/cameras/capture_control.h"
 #include "workstation/data/takes/recording_file.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/ui/qt_text.h"
@@ -351,6 +352,19 @@ TEST_F(CalibrationWizardTest, WhoCorrectsTheWandDuringTheWaveGoesOnWithStartWand
   Press(WandDialog::kApplyResult);
   GoTo(CalPage::kLines);
   EXPECT_NEAR(MedianWandLength(), 0.4, 0.005);
+}
+
+TEST_F(CalibrationWizardTest, ATakeOfTheMainWindowIsRecordedOnWhateverTheWandingDoes) {
+  GetSettings().SetInt("WandSize", 500);
+  StartWith({});
+  GoTo(CalPage::kWandModule);
+  ASSERT_TRUE(SetRecordingState(true));
+  Wand();
+  EXPECT_TRUE(TakeBeingRecorded);
+  Press(WandDialog::kReset);
+  EXPECT_TRUE(TakeBeingRecorded);
+  SetRecordingState(false);
+  EXPECT_GE(DocGet2DTakeFrameCount(-1), 300);
 }
 
 TEST_F(CalibrationWizardTest, ACustomWandLeadsToTheFieldForItsLength) {

@@ -270,8 +270,8 @@ void CCalWizCorvCalibDlg::OnLeavePage(bool forward) {
 void CCalWizCorvCalibDlg::OnCancelPage() { OnLeavePage(true); }
 
 void CCalWizCorvCalibDlg::RecordWandData(bool on) {
-  const bool records = on && saves_take_;
-  if (SetRecordingState(records, true) && records) savePending = true;
+  if (!on || !saves_take_) return EndScratchTake();
+  if (SetRecordingState(true, true)) savePending = true;
 }
 
 void CCalWizCorvCalibDlg::OnWandingDone() {
