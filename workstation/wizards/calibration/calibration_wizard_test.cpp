@@ -367,6 +367,19 @@ TEST_F(CalibrationWizardTest, ATakeOfTheMainWindowIsRecordedOnWhateverTheWanding
   EXPECT_GE(DocGet2DTakeFrameCount(-1), 300);
 }
 
+TEST_F(CalibrationWizardTest, OneMarkerWaitsForTheEndOfATakeOfTheMainWindow) {
+  StartWith({SourcePage::kOneMarkerWand});
+  GoTo(CalPage::kWandCapture);
+  EnterInto(Find(CapturePage::kStartDelay), "0");
+  ASSERT_TRUE(SetRecordingState(true));
+  Press(CapturePage::kStartCapture);
+  EXPECT_THAT(prompt_.told, ElementsAre(HasSubstr("recording a take")));
+  EXPECT_EQ(Text(CapturePage::kStatus), "Ready");
+  SetRecordingState(false);
+  Press(CapturePage::kStartCapture);
+  EXPECT_EQ(Text(CapturePage::kStatus), "Capturing");
+}
+
 TEST_F(CalibrationWizardTest, ACustomWandLeadsToTheFieldForItsLength) {
   StartWith({});
   ChooseWandSize("Custom: Enter size in Wand Capture page");
