@@ -79,18 +79,20 @@ TEST_F(SendQueueTest, RepeatsWhatSetsValuesSoonAndThenMoreAndMoreSeldom) {
   const cPrecisionTimeBase since;
   other.Push(chunk);
   Push(kRecordingState);
-  std::vector<double> times;  // seconds
-  while (times.size() < 3) {
+  double last = 0;  // seconds; what is sent leaves after it was asked for
+  for (const double pause : {0.1, 0.2, 0.4}) {
     const std::size_t before = sent_.size();
-    queue_.ResendOverdue();
-    if (since.Elapsed() < 2) other.ResendOverdue();
-    if (sent_.size() > before) times.push_back(since.Elapsed());
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    double asked = 0;
+    while (sent_.size() == before) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      asked = since.Elapsed();
+      queue_.ResendOverdue();
+      if (asked < 2) other.ResendOverdue();
+    }
+    EXPECT_GE(since.Elapsed() - last, pause);
+    EXPECT_LT(asked - last, pause + 2);
+    last = asked;
   }
-  EXPECT_GE(times[0], 0.1);
-  EXPECT_GE(times[1] - times[0], 0.2);
-  EXPECT_GE(times[2] - times[1], 0.4);
-  EXPECT_LT(times[0], 2);
   EXPECT_THAT(sent_, testing::Each(ElementsAre(kRecordingState, 0x12, 2)));
   EXPECT_EQ(uploads, 1);
 }
