@@ -21,6 +21,28 @@ class SkeletonTracking : public testing::Test {
     if (tracker_ == nullptr) tracker_ = std::make_unique<ModelTracker>(stage_.GetModels());
     for (int i = 0; i < frames; ++i) tracker_->Track(*stage_.MakeFrame(time_ += 1.0f / 120));
   }
+  // Half a second long one shin of each of two people is hidden, then the other, and so on. `hide`
+  // says what is hidden besides, `look` is called after each frame.
+  struct Sides {
+    std::string hidden;
+    std::string other;
+  };
+  template <typename Hide, typename Look>
+  void DanceWithHiddenShins(Sides sides, const Hide& hide, const Look& look) {
+    spacing_ = 0.5f;
+    for (int round = 0; round < 40; ++round, std::swap(sides.hidden, sides.other)) {
+      for (StageActor& actor : stage_.actors) actor.Hide("", false);
+      Dance(10);
+      for (int frame = 0; frame < 60; ++frame) {
+        for (StageActor& actor : stage_.actors) {
+          for (const char* name : {"Shin", "Ankle", "BigToe"}) actor.Hide(sides.hidden + name);
+          hide(actor, sides, frame);
+        }
+        Dance();
+        for (const StageActor& actor : stage_.actors) look(actor);
+      }
+    }
+  }
   static CBoneMarker& Marker(CSkeleton2& model, std::string_view name) {
     return **std::ranges::find(model.GetMarkers(), name, &CBoneMarker::GetName);
   }
@@ -147,32 +169,20 @@ TEST_F(SkeletonTracking, FindsALimbAgainWhereverItHasGone) {
 TEST_F(SkeletonTracking, TakesNobodyElsesMarkersForAFootWhoseShinIsHidden) {
   stage_.Add(MakeStagePerson());
   stage_.Add(MakeStagePerson(0.95f));
-  spacing_ = 0.5f;
   int misplaced = 0;
-  for (int round = 0; round < 40; ++round) {
-    for (StageActor& actor : stage_.actors) actor.Hide("", false);
-    Dance(10);
-    const std::string hidden_side = round % 2 == 0 ? "L" : "R";
-    const std::string other_side = round % 2 == 0 ? "R" : "L";
-    for (int frame = 0; frame < 60; ++frame) {
-      for (StageActor& actor : stage_.actors) {
-        for (const char* name : {"Shin", "Ankle", "BigToe", "LittleToe"}) {
-          actor.Hide(hidden_side + name);
-        }
-        // These are lost now and then.
-        actor.Hide(other_side + "BigToe", frame % 20 < 3);
-        actor.Hide(other_side + "LittleToe", frame % 20 < 3);
-        actor.Hide("LHandOut", frame % 30 < 15);
-        actor.Hide("RHandOut", frame % 30 >= 15);
-      }
-      Dance();
-      for (const StageActor& actor : stage_.actors) {
-        for (int bone = 0; bone < actor.model->GetBoneCount(); ++bone) {
-          misplaced += actor.model->GetBone(bone)->IsTracked() && actor.GetJointError(bone) > 0.1f;
-        }
-      }
+  const auto hide = [](StageActor& actor, const Sides& sides, int frame) {
+    actor.Hide(sides.hidden + "LittleToe");
+    // These are lost now and then.
+    actor.Hide(sides.other + "BigToe", frame % 20 < 3);
+    actor.Hide(sides.other + "LittleToe", frame % 20 < 3);
+    actor.Hide("LHandOut", frame % 30 < 15);
+    actor.Hide("RHandOut", frame % 30 >= 15);
+  };
+  DanceWithHiddenShins({"L", "R"}, hide, [&](const StageActor& actor) {
+    for (int bone = 0; bone < actor.model->GetBoneCount(); ++bone) {
+      misplaced += actor.model->GetBone(bone)->IsTracked() && actor.GetJointError(bone) > 0.1f;
     }
-  }
+  });
   EXPECT_LT(misplaced, 10);
 }
 
@@ -184,24 +194,14 @@ TEST_F(SkeletonTracking, TakesNoSingleMarkerForAFootWhoseShinIsHidden) {
     CBoneMarker& slipped = Marker(*actor.truth, "WaistFront");
     slipped.SetLocalPosition(slipped.GetLocalPosition() + CVector3{0.01f, 0, 0});
   }
-  spacing_ = 0.5f;
   int wrong = 0;
-  for (int round = 0; round < 40; ++round) {
-    for (StageActor& actor : stage_.actors) actor.Hide("", false);
-    Dance(10);
-    const std::string hidden_side = round % 2 == 0 ? "R" : "L";
-    const std::string other_side = round % 2 == 0 ? "L" : "R";
-    for (int frame = 0; frame < 60; ++frame) {
-      for (StageActor& actor : stage_.actors) {
-        for (const char* name : {"Shin", "Ankle", "BigToe"}) actor.Hide(hidden_side + name);
-        actor.Hide(hidden_side + "LittleToe", frame % 20 < 10);
-        actor.Hide(other_side + "BigToe", frame % 20 < 5);
-        actor.Hide(other_side + "LittleToe", frame % 20 < 3);
-      }
-      Dance();
-      for (const StageActor& actor : stage_.actors) wrong += actor.CountWrongLabels();
-    }
-  }
+  const auto hide = [](StageActor& actor, const Sides& sides, int frame) {
+    actor.Hide(sides.hidden + "LittleToe", frame % 20 < 10);
+    actor.Hide(sides.other + "BigToe", frame % 20 < 5);
+    actor.Hide(sides.other + "LittleToe", frame % 20 < 3);
+  };
+  DanceWithHiddenShins({"R", "L"}, hide,
+                       [&](const StageActor& actor) { wrong += actor.CountWrongLabels(); });
   EXPECT_LT(wrong, 500);
 }
 
