@@ -301,6 +301,7 @@ TEST_F(FaceWizardTest, ACustomFaceGetsItsSegmentsTheirFreedomAndAnOrigin) {
   EXPECT_THAT(TakeMessages(), testing::SizeIs(2));
   CBone2& head = *Face()->GetRootBone();
   ASSERT_EQ(head.GetChildren().size(), 2U);
+  EXPECT_EQ(Find<QLabel>(Creation::kDone)->text(), "Head and 2 segments created");
   GoOnTo(FacePage::kFreedom);
 
   auto* const choice = Find<QComboBox>(CFaceWizDOFDlg::kChoice);

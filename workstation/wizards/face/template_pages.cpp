@@ -74,7 +74,10 @@ bool CFaceWizCreateDlg::HasHead() const {
   return GetModel() != nullptr && GetModel()->GetRootBone()->GetMarkerCount() > 0;
 }
 
-int CFaceWizCreateDlg::CountSegments() const { return GetModel()->GetBoneCount() - 1; }
+// Some have a second bone of their own, so the model's bones tell another number.
+int CFaceWizCreateDlg::CountSegments() const {
+  return std::ssize(GetModel()->GetRootBone()->GetChildren());
+}
 
 // A custom face needs segments, too.
 QPushButton* CFaceWizCreateDlg::GetNextButton() const {
