@@ -12,6 +12,7 @@
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/document/recording_rescue.h"
 #include "workstation/doors/host.h"
+#include "workstation/reconstruction/capture_space.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/reference-video/scene_recorder.h"
 #include "workstation/tracking/model/skeleton.h"
@@ -99,6 +100,7 @@ void CMoCapDoc::DeleteContents() {
   ResetNextTakeTitle();
   host.ResetStatus();
   host.RefreshTimeline();
+  SetCaptureSpace(CaptureSpace::kFullBody);  // whose settings the pages go back to
   host.ResetSettings();
   NoteChange(Change::kProject);
 }

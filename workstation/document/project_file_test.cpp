@@ -130,6 +130,16 @@ TEST_F(StudioProject, IsTheSameAfterItsFolderWasMoved) {
   EXPECT_EQ(CurrentAppMode, AppMode::kEdit);
 }
 
+TEST_F(StudioProject, IsForBodiesWhenItIsNewAlsoAfterOneOfAFace) {
+  const ReconstructionSettings of_bodies =
+      ReconstructionSettings::Defaults(CaptureSpace::kFullBody);
+  SetCaptureSpace(CaptureSpace::kFacial);
+  document_->OnNewDocument();
+  EXPECT_EQ(CurrentCaptureSpace, CaptureSpace::kFullBody);
+  EXPECT_EQ(GetReconstructionSettings().residual, of_bodies.residual);
+  EXPECT_EQ(GetReconstructionSettings().minimum_ray_length, of_bodies.minimum_ray_length);
+}
+
 TEST_F(StudioProject, KeepsTheTakesThatWereRecordedBeforeItGotAnotherFolder) {
   Record2DTake(10);
   Save();
