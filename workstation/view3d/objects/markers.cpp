@@ -161,16 +161,15 @@ void CRO3DMarkers::Draw(gfx::Canvas& canvas, const C3DView& view) {
   if (shows_trajectories_) {
     for (int row = 0; row < std::ssize(trajectory_positions_); ++row) {
       const std::optional<CVector3>& position = trajectory_positions_[row];
-      if (position && !hidden_.contains(row)) add(row + 1, *position);
+      if (position && !hidden_.contains(row + 1)) add(row + 1, *position);
     }
   } else if (!frame_.empty()) {
-    for (int i = 0; i < std::ssize(frame_); ++i) {
-      if (hidden_.contains(i)) continue;
-      const C3DMarker& marker = *frame_[i];
-      add(marker.GetId(), marker.position);
+    for (const auto& marker : frame_) {
+      if (hidden_.contains(marker->GetId())) continue;
+      add(marker->GetId(), marker->position);
       if (!labels_) continue;
-      DrawText3D(canvas, view, marker.position, kIndent,
-                 {.text = MarkerLabel(marker.GetId()), .colour = Qt::red});
+      DrawText3D(canvas, view, marker->position, kIndent,
+                 {.text = MarkerLabel(marker->GetId()), .colour = Qt::red});
     }
     if (const C3DMarkerSet* path = DocGetPathMarkerSet()) {
       for (const auto& marker : path->GetAll()) instances.push_back({marker->position, colour});
@@ -186,7 +185,7 @@ void CRO3DMarkers::Draw(gfx::Canvas& canvas, const C3DView& view) {
 // The name of the trajectory that is hovered in the track editor, in front of all bodies.
 void CRO3DMarkers::DrawLabels(gfx::Canvas& canvas, const C3DView& view) {
   const std::optional<MarkerList::HoveredTrack> hovered = GetMarkerList().GetHoveredTrack();
-  if (!shows_trajectories_ || !hovered || hidden_.contains(hovered->row)) return;
+  if (!shows_trajectories_ || !hovered || hidden_.contains(hovered->row + 1)) return;
   if (hovered->row >= std::ssize(trajectory_positions_)) return;
   const std::optional<CVector3>& position = trajectory_positions_[hovered->row];
   if (!position) return;
@@ -261,12 +260,12 @@ void CRO3DMarkers::HideMarkers(const std::function<bool(const C3DMarker&)>& whic
   if (shows_trajectories_) {
     for (int row = 0; row < std::ssize(trajectory_positions_); ++row) {
       const std::optional<CVector3>& position = trajectory_positions_[row];
-      if (position && which(C3DMarker(row + 1, *position))) hidden_.insert(row);
+      if (position && which(C3DMarker(row + 1, *position))) hidden_.insert(row + 1);
     }
     return;
   }
-  for (int i = 0; i < std::ssize(frame_); ++i) {
-    if (which(*frame_[i])) hidden_.insert(i);
+  for (const auto& marker : frame_) {
+    if (which(*marker)) hidden_.insert(marker->GetId());
   }
 }
 
@@ -281,11 +280,5 @@ void CRO3DMarkers::HideUnselectedMarkers() {
 }
 
 void CRO3DMarkers::RemoveHiddenMarkers(C3DMarkerSet& markers) const {
-  for (auto index = hidden_.rbegin(); index != hidden_.rend(); ++index) {
-    if (shows_trajectories_) {
-      markers.RemoveById(*index + 1);
-    } else if (*index < markers.GetCount()) {
-      markers.RemoveAt(*index);
-    }
-  }
+  for (const int32_t id : hidden_) markers.RemoveById(id);
 }

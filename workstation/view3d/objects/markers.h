@@ -56,7 +56,7 @@ class CRO3DMarkers : public CRenderObject {
   void SetItemColour(std::string_view item, gfx::PackedColour colour) override;
   void OpenProperties(std::string_view item, QWidget* parent) override;
 
-  // Markers are hidden by their places in the frame, for work on a frame that stands still.
+  // They stay hidden for as long as they keep their ids.
   void HideMarkers(const std::function<bool(const C3DMarker&)>& which);
   // Nothing is selected afterwards.
   void HideSelectedMarkers();
@@ -64,7 +64,7 @@ class CRO3DMarkers : public CRenderObject {
   void ShowLabels(bool shown) { labels_ = shown; }
   bool AreLabelsShown() const { return labels_; }
   void ClearHiddenMarkers() { hidden_.clear(); }
-  // From a set that has the frame's markers in their order.
+  // From a set whose markers have the ids that picking gives them.
   void RemoveHiddenMarkers(C3DMarkerSet& markers) const;
 
  private:
@@ -84,6 +84,6 @@ class CRO3DMarkers : public CRenderObject {
   // One for each trajectory; nothing where it has no sample now.
   std::vector<std::optional<CVector3>> trajectory_positions_;
   bool shows_trajectories_ = false;
-  std::set<int> hidden_;
+  std::set<int32_t> hidden_;  // ids, as picking gives them
   CRO3DMarkerDlg dialog_;
 };

@@ -81,6 +81,9 @@ TEST_F(MarkersTest, HiddenMarkersAreNotLabelledAndAreRemovedWhateverTheOrderOfHi
     markers_.HideMarkers([id](const C3DMarker& marker) { return marker.GetId() == id; });
   }
   EXPECT_THAT(Labels(), testing::ElementsAre("5", "-3"));
+  const auto next_frame = AddFrame({{0, 1, 0}, {0, 1, 0}, {0, 1, 0}});  // 1 has gone
+  for (int i = 0; i < 3; ++i) next_frame->GetAt(i)->SetId(frame->GetAt(i + 1)->GetId());
+  EXPECT_THAT(Labels(), testing::ElementsAre("5", "-3"));
   markers_.RemoveHiddenMarkers(*frame);
   ASSERT_EQ(frame->GetCount(), 2);
   EXPECT_EQ(frame->GetAt(0)->GetId(), 65541);
