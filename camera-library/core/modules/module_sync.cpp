@@ -101,7 +101,9 @@ void cModuleSync::AddCamera(FrameCamera* camera, int user_data) {
   }
   camera->GiveFramesTo(this);
   std::lock_guard guard(lock_);
-  members_.push_back({.camera = camera, .user_data = user_data});
+  if (members_.empty()) ethernet_counts_.reset();
+  members_.push_back(
+      {.camera = camera, .user_data = user_data, .count = CountAgreement(MayShareCount(*camera))});
   instants_.LookAgain();
 }
 
@@ -361,11 +363,16 @@ void cModuleSync::DropFrames() {
 
 // ---- The common count ----
 
+// USB and Ethernet cameras have no counter in common, however near their IDs may be by chance.
+bool cModuleSync::MayShareCount(const FrameCamera& camera) const {
+  return !ethernet_counts_ || camera.IsEthernet() == *ethernet_counts_;
+}
+
 // Whether the camera's newest ID is about where the count stands. One that is further off couldn't
 // meet the others': they keep four frames.
 bool cModuleSync::FitsCount(const Member& member) {
   const Instant* const newest = instants_.Newest();
-  if (newest == nullptr) return false;
+  if (newest == nullptr || !MayShareCount(*member.camera)) return false;
   const UnmatchedFrames::Entry& now = member.frames[0];
   const int ahead = IDsAhead(now.id, newest->id);
   if (std::abs(ahead) <= UnmatchedFrames::kOldest) return true;
@@ -402,6 +409,7 @@ bool cModuleSync::GoesOn(const Member& member, int ahead) const {
 // Whether more cameras count like this one than otherwise, or nobody else does any more.
 bool cModuleSync::IsCountOfMost(const Member& member) const {
   const UnmatchedFrames::Entry& now = member.frames[0];
+  const bool is_other_kind = !MayShareCount(*member.camera);
   int others = 0, alike = 0;
   bool is_count_kept = false;
   for (const Member& other : members_) {
@@ -412,11 +420,15 @@ bool cModuleSync::IsCountOfMost(const Member& member) const {
       is_count_kept |= other.count.CountsAlike() && other.camera->HasWaitingData();
       continue;
     }
-    ++others;
-    alike += std::abs(IDsAhead(other.frames[0].id, now.id)) <= UnmatchedFrames::kOldest;
+    if (other.camera->IsEthernet() == member.camera->IsEthernet()) {
+      ++others;
+      alike += std::abs(IDsAhead(other.frames[0].id, now.id)) <= UnmatchedFrames::kOldest;
+    }
     const double interval = std::max(other.frames.Interval(), IDPeriod());  // less in a burst
     is_count_kept |= other.count.CountsAlike() && silence < UnmatchedFrames::kDepth * interval;
   }
+  // The rarer kind is placed by arrival, whichever of them began.
+  if (is_other_kind && 2 * alike >= std::ssize(members_) - 1) return true;
   // One that counts for itself comes past the others' IDs from time to time.
   return (2 * alike >= others && member.count.MaySlip()) ||
          (!is_count_kept && member.frames.Count() == UnmatchedFrames::kDepth);
@@ -424,7 +436,11 @@ bool cModuleSync::IsCountOfMost(const Member& member) const {
 
 // From here on the instants are called as this camera calls them.
 void cModuleSync::BeginCount(Member& member) {
-  member.count = {};
+  if (ethernet_counts_ != member.camera->IsEthernet()) {
+    ethernet_counts_ = member.camera->IsEthernet();
+    for (Member& each : members_) each.count = CountAgreement(MayShareCount(*each.camera));
+  }
+  member.count = CountAgreement();
   const UnmatchedFrames::Entry& now = member.frames[0];
   Instant* const newest = instants_.Newest();
   if (newest != nullptr && newest->state == Instant::State::kOpen &&

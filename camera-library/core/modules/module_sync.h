@@ -129,6 +129,7 @@ class cModuleSync final : public cCameraModule {
   bool JoinInstant(const Member& member, int age);
 
   // The count by which instants are called is that of most cameras.
+  bool MayShareCount(const FrameCamera& camera) const;
   bool FitsCount(const Member& member);
   bool GoesOn(const Member& member, int ahead) const;
   bool IsCountOfMost(const Member& member) const;
@@ -168,7 +169,8 @@ class cModuleSync final : public cCameraModule {
   Synchronizer group_pool_;  // over the indices of groups_
 
   Instants instants_;
-  int ids_per_instant_ = 1;  // as IDsPerInstant() told while the latest one began
+  std::optional<bool> ethernet_counts_;  // else USB; unknown before the first frame
+  int ids_per_instant_ = 1;              // as IDsPerInstant() told while the latest one began
   // Seconds; a frame's time stamp is when it arrived.
   double newest_arrival_ = -std::numeric_limits<double>::infinity();
   GroupClock group_clock_;

@@ -834,6 +834,46 @@ TEST_F(CaptureTest, PairsFreeRunningCamerasAtAnyPhaseAlsoWhereMostLeaveIDsOut) {
   }
 }
 
+// Their counters have nothing in common, but may stand next to each other by chance.
+TEST_F(CaptureTest, PlacesTheRarerOfUsbAndEthernetCamerasByArrivalHoweverNearTheirIDs) {
+  constexpr int kLate = 30;  // frames
+  for (const bool most_are_ethernet : {true, false}) {
+    for (const int late_camera : {0, 2, -1}) {
+      for (int apart = -4; apart <= 4; ++apart) {
+        SCOPED_TRACE(testing::Message()
+                     << apart << " apart, most on " << (most_are_ethernet ? "Ethernet" : "USB")
+                     << ", those from " << late_camera << " start late");
+        groups_.clear();
+        cameras_.clear();
+        AddCameras(5);
+        std::vector<Stream> streams;
+        for (int i = 0; i < 5; ++i) {
+          const bool is_rare = i < 2;
+          Camera(i).ethernet = is_rare != most_are_ethernet;
+          const bool is_late = late_camera >= 0 && is_rare == (late_camera < 2);
+          streams.push_back({.camera = i,
+                             .first_id = is_rare ? 1000 + apart : 1000,
+                             .phase = is_rare ? 0.003 : 0,
+                             .jitter = 0.001,
+                             .silent_to = is_late ? kLate : 0});
+        }
+        // Longer than a frame on its way, which only the others' count can make good.
+        streams[4].phase = 0.012;
+        Capture(streams, 4);
+        EXPECT_NEAR(groups_.size(), 400, 3);
+        for (const SeenGroup& group : groups_) {
+          if (group.FirstArrival() < 1.5 || group.FirstArrival() > 4.9) continue;
+          ASSERT_EQ(group.cameras.size(), 5u) << group.FirstArrival();
+          for (const int i : {0, 1}) EXPECT_NEAR(group.arrivals[i], group.arrivals[2], 0.0045);
+          for (const int i : {3, 4}) EXPECT_EQ(group.ids[i], group.ids[2]);
+        }
+        ExpectAllFramesBack();
+        if (HasFailure()) return;
+      }
+    }
+  }
+}
+
 TEST_F(CaptureTest, RisesWhenCountersStartAgain) {
   AddCameras(2);
   Capture({{0, 70000}, {1, 70000}}, 1);
@@ -1006,7 +1046,7 @@ TEST_F(CaptureTest, TakesThePeriodOfCamerasThatSetTheirOwnRate) {
   Camera(0).frame_rate = 125;
   Camera(1).frame_rate = 250;
   EXPECT_NEAR(capture(11), 0.008, 1e-9);
-  Camera(0).ethernet = false;
+  Camera(0).frame_rate = 0;
   sync_.SetFrameRate(200);
   EXPECT_NEAR(capture(21), 0.01, 1e-9);
 }

@@ -16,6 +16,10 @@ class FrameCamera;
 // way back is long.
 class CountAgreement {
  public:
+  CountAgreement() = default;
+  // Without any hope when it can't be the others' count.
+  explicit CountAgreement(bool may_agree) : misses_(may_agree ? 0 : kSlips) {}
+
   void Note(bool fits) {
     if (!fits) {
       misses_ = std::min(misses_ + 1, kSlips);
