@@ -530,10 +530,13 @@ TEST_F(CalibrationWizardTest, AnLOfAnotherSizeTellsOfAWrongWand) {
   };
   const RigPoints small = {{0, 0.053, 0}, {0, 0.053, 0.32}, {0.16, 0.053, 0}};
   EXPECT_TRUE(ShowUntil(small, tells));
+  EXPECT_EQ(BlueButton(), "< Back");
   SetFloor(small);
   EXPECT_TRUE(ShowUntil(small, tells)) << "also afterwards";
+  EXPECT_EQ(BlueButton(), "< Back");
   EXPECT_TRUE(
       ShowUntil(kTrueL, [&] { return Text(FloorPage::kAdvice).contains("ground plane is set"); }));
+  EXPECT_EQ(BlueButton(), "Next >");
 }
 
 TEST_F(CalibrationWizardTest, ARoomOfTwiceItsSizeTellsWhyNoMarkerIsFound) {

@@ -94,7 +94,7 @@ void CCalWizTrackDlg::BuildHiddenRows(FormRows& page_rows) {
 
 void CCalWizTrackDlg::OnLoadPage() {
   SetItemText(kMarkerCount, marker_count_);
-  SetItemText(kAdvice, GetAdvice());
+  SetItemText(kAdvice, GetAdvice().text);
   EnableItem(kSetGroundPlane, accepted_.has_value());
   EnableItem(kAxisDistance, scales_);
   for (int axis = 0; axis < 3; ++axis) {
@@ -104,44 +104,52 @@ void CCalWizTrackDlg::OnLoadPage() {
 }
 
 QPushButton* CCalWizTrackDlg::GetNextButton() const {
+  if (GetAdvice().leads_back) return frame_.GetBackButton();
   return is_live_ && !is_set_ ? Item<QPushButton>(kSetGroundPlane) : nullptr;
 }
 
-QString CCalWizTrackDlg::GetAdvice() const {
+CCalWizTrackDlg::Advice CCalWizTrackDlg::GetAdvice() const {
   if (!is_live_) {
-    return "Floor and scale can't be set without the cameras that recorded this take. Next goes on "
-           "without them.";
+    return {
+        "Floor and scale can't be set without the cameras that recorded this take. Next goes on "
+        "without them."};
   }
-  if (!DocIsCalibrated()) return "The cameras have no calibration: go back and make a full one.";
+  if (!DocIsCalibrated()) {
+    return {"The cameras have no calibration: go back and make a full one.", true};
+  }
   if ((is_set_ || accepted_) && IsWandInDoubt()) {
-    return QString(
-               "The L's long arm measures %1 mm in place of %2. If it is the usual L, another size "
-               "was chosen than that of the wand: go back to Cameras and choose the right one.")
-        .arg(std::lround(1000 * seen_arm_))
-        .arg(axis_distance_);
+    return {QString("The L's long arm measures %1 mm in place of %2. If it is the usual L, another "
+                    "size was chosen than that of the wand: go back to Cameras and choose the "
+                    "right one.")
+                .arg(std::lround(1000 * seen_arm_))
+                .arg(axis_distance_),
+            true};
   }
-  if (is_set_) return "The ground plane is set: the L's corner is the origin now. Go on with Next.";
-  if (accepted_) return "The L was found and lies still, so the ground plane can be set now.";
+  if (is_set_) {
+    return {"The ground plane is set: the L's corner is the origin now. Go on with Next."};
+  }
+  if (accepted_) return {"The L was found and lies still, so the ground plane can be set now."};
   if (is_mirrored_) {
-    return "The L lies the other way round, which would put all cameras below the floor: turn its "
-           "short arm to the right, as in the drawing.";
+    return {
+        "The L lies the other way round, which would put all cameras below the floor: turn its "
+        "short arm to the right, as in the drawing."};
   }
   const int cameras = DocGetCameraCount();
   if (const int rays = GetReconstructionSettings().minimum_ray_count; rays > cameras) {
-    return QString(
-               "No marker can be found: \"Min Ray Count\" asks for %1 cameras that see it, and "
-               "%2 are in use. Set it to %2 below.")
-        .arg(rays)
-        .arg(cameras);
+    return {QString("No marker can be found: \"Min Ray Count\" asks for %1 cameras that see it, "
+                    "and %2 are in use. Set it to %2 below.")
+                .arg(rays)
+                .arg(cameras)};
   }
   if (IsVolumeOutOfReach()) {
-    return QString(
-               "No marker can be found: by this calibration the cameras stand farther away, and "
-               "\"Max Ray Len\" ends at %1 cm. If the room is smaller, another size was chosen "
-               "than that of the wand: go back to Cameras and choose the right one.")
-        .arg(static_cast<int>(GetReconstructionSettings().maximum_ray_length));
+    return {QString("No marker can be found: by this calibration the cameras stand farther away, "
+                    "and \"Max Ray Len\" ends at %1 cm. If the room is smaller, another size was "
+                    "chosen than that of the wand: go back to Cameras and choose the right one.")
+                .arg(static_cast<int>(GetReconstructionSettings().maximum_ray_length)),
+            true};
   }
-  return "Lay the L on the floor. If other markers are seen too, select its three in the picture.";
+  return {
+      "Lay the L on the floor. If other markers are seen too, select its three in the picture."};
 }
 
 bool CCalWizTrackDlg::IsWandInDoubt() const {

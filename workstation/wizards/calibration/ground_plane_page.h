@@ -37,7 +37,11 @@ class CCalWizTrackDlg : public CWizardPageDlg {
   QPushButton* GetNextButton() const override;
   // Whether the cameras that were calibrated can look at the floor now.
   bool AreCamerasAtHand() const;
-  QString GetAdvice() const;
+  struct Advice {
+    QString text;
+    bool leads_back = false;  // to an earlier page, where something has to be put right
+  };
+  Advice GetAdvice() const;
   // The L tells what the wand can't: whether its size was the chosen one.
   bool IsWandInDoubt() const;
   bool IsVolumeOutOfReach() const;

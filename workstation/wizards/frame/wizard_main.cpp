@@ -173,6 +173,8 @@ void CWizardMainDlg::ShowNavigation() {
       next != nullptr ? *next : window_->GetButton(current_->GetNextId() != 0 ? kNext : kFinish));
 }
 
+QPushButton* CWizardMainDlg::GetBackButton() const { return &window_->GetButton(kBack); }
+
 void CWizardMainDlg::ShowSteps() {
   if (current_ == nullptr) return;
   QStringList steps;

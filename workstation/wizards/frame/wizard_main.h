@@ -79,6 +79,8 @@ class CWizardMainDlg : public WizardFrame {
   CWizardPageDlg* SetPageNextId(int id, int next_id);
   // Enables the buttons as the current page says. Pages needn't call it: their Load does.
   void ShowNavigation();
+  // For a page's GetNextButton.
+  QPushButton* GetBackButton() const;
   // The route has changed.
   void ShowSteps();
 

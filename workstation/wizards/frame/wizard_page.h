@@ -54,7 +54,8 @@ class CWizardPageDlg : public Form {
   // Whether Next or Finish can be pressed. It is asked after everything that happens on the page.
   virtual bool MayGoOn() const { return true; }
   // The page's button that the user is to press next, which is the window's only blue one; null
-  // when that is Next or Finish. It is asked after everything that happens on the page.
+  // when that is Next or Finish, and the frame's Back when something on an earlier page is wrong.
+  // It is asked after everything that happens on the page.
   virtual QPushButton* GetNextButton() const { return nullptr; }
   // The page is at work: Back, Next and the exit button wait for that.
   virtual bool IsBusy() const { return false; }
