@@ -242,6 +242,22 @@ class Adjustment {
     return way;
   }
 
+  // How many of those cameras see the wands, moved that way, where they would see them from there.
+  int CountStanding(const std::vector<WandCameraModel>& world, const std::vector<int>& known,
+                    const Eigen::Isometry3d& way) const {
+    // Pixels; a truss sways, and cameras warm up. Two share the error of the one that was pushed.
+    const double standing = known.size() > 2 ? 1 : 0.5;
+    std::vector<std::vector<double>> errors(world.size());
+    ForEachPoint([&](size_t wand, const View& view, int end) {
+      const Eigen::Vector3d place = way * solution_.wands[wand][end];
+      errors[view.camera].push_back(
+          ErrorOf(world[view.camera], view.sample->ends[end], place).norm());
+    });
+    return static_cast<int>(std::ranges::count_if(known, [&](int i) {
+      return !errors[i].empty() && DeviationOfLengths(errors[i]) < standing;
+    }));
+  }
+
   double CostOf(const Solution& solution) const {
     const RobustWeight weight(noise_);
     double cost = 0;
@@ -508,16 +524,16 @@ WandAdjustment AdjustTogether(const WandCameras& cameras, const std::vector<CWan
   return result;
 }
 
-void ReturnToWorld(const std::vector<WandCameraModel>& world, const WandCameras& cameras,
+bool ReturnToWorld(const std::vector<WandCameraModel>& world, const WandCameras& cameras,
                    const std::vector<CWandMarker>& markers,
                    const CWandCalibrationSettings& settings) {
   std::vector<int> known;
   for (int i = 0; i < std::ssize(cameras); ++i) {
     if (cameras[i]->isCalibrated) known.push_back(i);
   }
-  const Eigen::Isometry3d way =
-      Adjustment(cameras, markers, settings, WandState::kGlobalInitial).FindWayInto(world, known);
-  if (!way.matrix().allFinite()) return;
+  const Adjustment adjustment(cameras, markers, settings, WandState::kGlobalInitial);
+  const Eigen::Isometry3d way = adjustment.FindWayInto(world, known);
+  if (!way.matrix().allFinite()) return false;
   for (const auto& camera : cameras) {
     Core::Vector& position = camera->pose.position;
     const Eigen::Vector3d place = way * Eigen::Vector3d(position.X(), position.Y(), position.Z());
@@ -525,6 +541,7 @@ void ReturnToWorld(const std::vector<WandCameraModel>& world, const WandCameras&
     Eigen::Map<Rotation> rotation(camera->pose.rotation.data());
     rotation = (way.linear() * rotation).eval();
   }
+  return 2 * adjustment.CountStanding(world, known, way) > std::ssize(known);
 }
 
 std::vector<SelectedWandSample*> AdjustPoses(const WandCameras& cameras,

@@ -37,6 +37,8 @@ std::vector<SelectedWandSample*> AdjustPoses(const WandCameras& cameras,
 // Moves all cameras together to where most of them, as they stand in that world, see the markers.
 // Whatever makes the cameras fit each other knows of no world, and takes it along a part of the way
 // with a camera that was pushed. Those without a calibration have no say.
-void ReturnToWorld(const std::vector<WandCameraModel>& world, const WandCameras& cameras,
+//
+// False when no more than half of them still stand as they did, so that the world may be lost.
+bool ReturnToWorld(const std::vector<WandCameraModel>& world, const WandCameras& cameras,
                    const std::vector<CWandMarker>& markers,
                    const CWandCalibrationSettings& settings);

@@ -1,6 +1,7 @@
 #include "workstation/calibration-modules/wand-engine/wand_display.h"
 
 #include <algorithm>
+#include <cmath>
 
 WandCalibrationParts CWandCameraDisplay::GetParts() const {
   const auto single = [](double value) { return static_cast<float>(value); };
@@ -24,5 +25,12 @@ bool CWandDisplayStore::HasSolution() const {
 bool CWandDisplayStore::IsReadyToApply() const {
   constexpr float kLargestMeanError = 0.2F;  // pixels
   constexpr double kLargestWandErrorMm = 1.5;
-  return HasSolution() && meanError <= kLargestMeanError && meanWandErrorMm <= kLargestWandErrorMm;
+  return HasSolution() && meanError <= kLargestMeanError &&
+         meanWandErrorMm <= kLargestWandErrorMm && !IsWandInDoubt() && !isWorldLost;
+}
+
+bool CWandDisplayStore::IsWandInDoubt() const {
+  constexpr double kMostDifference = 0.1;  // of the length; sizes differ by a fifth or more
+  return formerWandLengthMm > 0 &&
+         std::abs(formerWandLengthMm - wandLengthMm) > kMostDifference * wandLengthMm;
 }

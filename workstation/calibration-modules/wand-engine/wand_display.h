@@ -75,6 +75,8 @@ struct CWandDisplayStore {
 
   // The solution is good enough to be used.
   bool IsReadyToApply() const;
+  // The former calibration takes the wand for one of another size.
+  bool IsWandInDoubt() const;
   // There are cameras, and each has a solution in finite numbers.
   bool HasSolution() const;
 
@@ -86,6 +88,10 @@ struct CWandDisplayStore {
   // By how much points of the volume may be off, also where no wand was waved; 0 while that isn't
   // known.
   double pointErrorMm = 0;
+  // Of a calibration that is refined or only shown.
+  double wandLengthMm = 0;        // as it was chosen
+  double formerWandLengthMm = 0;  // by the former calibration; 0 without one
+  bool isWorldLost = false;       // too few cameras still stand as they did
   // The outer and the inner one of the worst camera's error, and two that stay grey.
   std::array<WandColour, 4> colours{};
   int level = 0;

@@ -12,11 +12,11 @@ namespace {
 class EndOfGroup {
  public:
   // False when no two cameras have found it.
-  bool Triangulate(const WandCameras& cameras, size_t group, int end) {
+  bool Triangulate(const WandCameras& cameras, size_t group, int end, bool all_cameras = true) {
     rays_.clear();
     for (const auto& camera : cameras) {
       const CWandSample& sample = camera->samples[group];
-      if (sample.found)
+      if (sample.found && (all_cameras || camera->isCalibrated))
         rays_.push_back({camera->pose.position, camera->RayPoint(sample.ends[end])});
     }
     closest.clear();
@@ -252,4 +252,21 @@ WandingQuality MeasureWandingQuality(const WandCameras& cameras) {
   if (count > 1) quality.deviation = std::sqrt(std::max(0.0, about_mean) / (count - 1));
   quality.suggestedResidual = std::min(0.01, 100 * quality.deviation + quality.mean + 0.005);
   return quality;
+}
+
+double MeasureWandLength(const WandCameras& cameras) {
+  constexpr size_t kMostGroups = 500;
+  std::vector<double> lengths;
+  EndOfGroup a, b;
+  const size_t count = CountAllGroups(cameras);
+  for (size_t group = 0; group < count; group += 1 + count / kMostGroups) {
+    if (a.Triangulate(cameras, group, kEndA, /*all_cameras=*/false) &&
+        b.Triangulate(cameras, group, kEndB, /*all_cameras=*/false)) {
+      lengths.push_back(a.position.Distance(b.position));
+    }
+  }
+  if (lengths.empty()) return 0;
+  const auto middle = lengths.begin() + std::ssize(lengths) / 2;
+  std::ranges::nth_element(lengths, middle);
+  return *middle;
 }

@@ -106,3 +106,7 @@ class WandMarkers {
 
 // Over all samples of the cameras.
 WandingQuality MeasureWandingQuality(const WandCameras& cameras);
+
+// What the wand measures by the calibration that the cameras have; metres. 0 when no two of them
+// have one and found the wand.
+double MeasureWandLength(const WandCameras& cameras);

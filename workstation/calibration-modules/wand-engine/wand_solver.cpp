@@ -56,7 +56,10 @@ void WandSolver::Solve(ThreadInfo& thread) {
   thread_ = &thread;
   settings_ = session_.settings.Get();
   display_time_ = session_.clock->Now();
-  world_ = session_.originLocked || Refines() ? GetSolution() : Solution{};
+  // Not when it goes on: then the cameras have moved.
+  const bool begins_to_refine =
+      Refines() && IsAt(WandState::kInitialPosition, WandState::kInitialPosition);
+  if (session_.originLocked || begins_to_refine) world_ = GetSolution();
   if (IsAt(WandState::kInitialPosition, WandState::kInitialPosition)) RunInitialPhase();
   if (IsAt(WandState::kRefineInitialSolution, WandState::kRefineInitialSolution)) RunRefinement();
   for (bool is_first = true; IsAt(WandState::kGlobalInitial, WandState::kGlobalFinal);
@@ -99,6 +102,7 @@ void WandSolver::RunInitialPhase() {
   const bool refines = Refines();
   const bool is_full = !refines && settings_.calibrationType != WandSettings::kVisualizeOnly;
   const Solution before = GetSolution();
+  former_wand_length_ = is_full ? 0 : MeasureWandLength(cameras_);
   chosen_level_ = settings_.level;
   chosen_lens_option_ = is_full ? settings_.lensOption : WandSettings::kStoredLens;
   if (is_full) ResetPoses();
@@ -517,7 +521,11 @@ void WandSolver::EndSweep(WandState state) {
 void WandSolver::Recentre() {
   const std::vector<CWandMarker>& wands = markers_.GetMarkers();
   if (wands.empty()) return;
-  if (!world_.empty()) return ReturnToWorld(world_, cameras_, wands, settings_);
+  if (!world_.empty()) {
+    const bool is_known = ReturnToWorld(world_, cameras_, wands, settings_);
+    is_world_lost_ = Refines() && !is_known;
+    return;
+  }
   Core::Vector centre;
   for (const CWandMarker& wand : wands) (centre += wand.positions[kEndA]) += wand.positions[kEndB];
   centre /= 2.0 * static_cast<double>(wands.size());
@@ -546,6 +554,9 @@ void WandSolver::PublishResults() {
   store.meanWandErrorMm = errors.meanWandErrorMm;
   store.wandErrorDeviation = errors.wandErrorDeviation;
   store.pointErrorMm = 1000 * point_error_;
+  store.wandLengthMm = 1000 * settings_.wandLength;
+  store.formerWandLengthMm = 1000 * former_wand_length_;
+  store.isWorldLost = is_world_lost_;
   store.colours[0] = CoverageColour(worst, kOuterShade);
   store.colours[1] = CoverageColour(worst, kInnerShade);
   store.level = settings_.level;

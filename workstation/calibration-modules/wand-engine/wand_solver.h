@@ -77,6 +77,8 @@ class WandSolver {
   CWandCalibrationSettings settings_;  // as they were when this round began
   WandMarkers markers_{cameras_, settings_};
   Solution world_;  // the cameras as they stood in the world that is to be kept; none without one
+  bool is_world_lost_ = false;
+  double former_wand_length_ = 0;  // metres, by the calibration that is refined
   RayError ray_error_;
   WandRandom random_;
 

@@ -301,8 +301,43 @@ TEST(WandSolver, RefiningKeepsTheWorldWhicheverCamerasWerePushed) {
     wanding.Set(&SolverSettings::calibrationType, SolverSettings::kRefine);
     wanding.WandThoroughly();
     wanding.SolveFor(300);
-    EXPECT_LT(CompareWithTruth(rig, wanding.engine.GetDisplay()).in_place, 1)
+    const CWandDisplayStore result = wanding.engine.GetDisplay();
+    EXPECT_LT(CompareWithTruth(rig, result).in_place, 1)
         << count << " " << pushed << " " << distance;
+    EXPECT_TRUE(result.IsReadyToApply()) << AdviseOnResult(result);
+  }
+}
+
+TEST(WandSolver, RefiningDoubtsAWandOfAnotherSize) {
+  for (const int cameras : {2, 8}) {
+    const WandRig rig = WandRig::Ring(cameras, 3);
+    const CalibratedRig before(rig);
+    RigWanding wanding(rig);
+    wanding.Set(&SolverSettings::calibrationType, SolverSettings::kRefine);
+    wanding.Set(&SolverSettings::wandType, SolverSettings::kMediumWand);
+    wanding.WandThoroughly();
+    wanding.SolveFor(20);
+    const CWandDisplayStore result = wanding.engine.GetDisplay();
+    EXPECT_NE(AdviseOnResult(result).find("500 mm in place of 400"), std::string::npos) << cameras;
+    EXPECT_FALSE(result.IsReadyToApply()) << cameras;
+  }
+}
+
+TEST(WandSolver, RefiningTellsWhenTooFewCamerasKnowTheWorld) {
+  for (const auto& [count, pushed] : {std::pair(2, 1), {3, 2}}) {
+    WandRig rig = WandRig::Ring(count, 3);
+    const CalibratedRig before(rig);
+    for (int i = 0; i < pushed; ++i) {
+      RigCamera& camera = rig.cameras[i];
+      camera.position = camera.position + camera.right * 0.05;
+    }
+    RigWanding wanding(rig);
+    wanding.Set(&SolverSettings::calibrationType, SolverSettings::kRefine);
+    wanding.WandThoroughly();
+    for (const int sweeps : {60, 60}) wanding.SolveFor(sweeps);  // stopped and continued
+    const CWandDisplayStore result = wanding.engine.GetDisplay();
+    EXPECT_TRUE(result.isWorldLost) << count;
+    EXPECT_FALSE(result.IsReadyToApply()) << count;
   }
 }
 

@@ -120,7 +120,8 @@ void cModuleCorvCalibration::SetSettings(const CWandCalibrationSettings& setting
   holder_.AssignSettings(settings);
   const CWandCalibrationSettings now = GetSettings();
   if (std::abs(now.wandLength - before.wandLength) < kSameLength &&
-      std::abs(now.wandCenterOffset - before.wandCenterOffset) < kSameLength) {
+      std::abs(now.wandCenterOffset - before.wandCenterOffset) < kSameLength &&
+      now.calibrationType == before.calibrationType) {
     return;
   }
   const LockedWandEngine engine = GetEngine();

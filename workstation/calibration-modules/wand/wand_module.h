@@ -77,8 +77,8 @@ class cModuleCorvCalibration : public cApplicationModule {
   // --- What the operator does ---
 
   CWandCalibrationSettings GetSettings() const { return holder_.GetSettings(); }
-  // A solution for a wand of other lengths is withdrawn, also from the cameras, and a solver that
-  // was at work begins anew.
+  // A solution for a wand of other lengths or of another calibration type is withdrawn, also from
+  // the cameras, and a solver that was at work begins anew.
   void SetSettings(const CWandCalibrationSettings& settings);
 
   // "Start Wanding": begins, pauses or resumes it. The clock is for a new engine.

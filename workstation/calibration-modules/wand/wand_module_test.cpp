@@ -154,6 +154,11 @@ TEST_F(WandModule, VisualizesAndRefinesTheCamerasOwnCalibration) {
   const CWandDisplayStore refined = module_.GetEngine()->GetDisplay();
   EXPECT_EQ(refined.state, WandState::kGlobalInitial);
   EXPECT_LT(refined.meanError, seen.meanError / 2);
+
+  module_.Update();
+  Set(&Settings::calibrationType, Settings::kFull);
+  EXPECT_EQ(module_.GetEngine()->GetState(), WandState::kInitialPosition) << "it begins anew";
+  EXPECT_EQ(cameras_.GetAt(1)->position.z, own.position.z);
 }
 
 TEST_F(WandModule, KeepsTheOriginThatTheGroundPlaneHasSet) {

@@ -66,6 +66,21 @@ std::string DescribeMisfits(const CWandDisplayStore& result) {
   return "What the cameras saw doesn't fit together.";
 }
 
+// What makes a refined calibration wrong however well the cameras fit each other; else empty.
+std::string DescribeDoubt(const CWandDisplayStore& result) {
+  if (result.IsWandInDoubt()) {
+    return Format(
+        "By the cameras' former calibration the wand measures %.0f mm in place of %.0f. Under "
+        "\"Settings\" "
+        "choose the size of the wand that was waved or, if that is right, the calibration type "
+        "\"Full\".",
+        result.formerWandLengthMm, result.wandLengthMm);
+  }
+  if (!result.isWorldLost) return {};
+  return "Cameras were moved, and too few still stand as they did to tell where the floor was. "
+         "Under \"Settings\" choose the calibration type \"Full\", and then set the ground plane.";
+}
+
 std::string DescribeGrade(int grade) {
   if (grade >= 0) return Format("Sufficient for Quality: %s", WandLevelName(grade));
   return grade == kGradeBeginWanding ? "Begin Wanding" : "Continue Wanding";
@@ -186,6 +201,7 @@ WandReport DescribeWandResult(const CWandDisplayStore& result, int level) {
 }
 
 const char* OverallQualityWord(const CWandDisplayStore& result) {
+  if (!DescribeDoubt(result).empty()) return "Poor";
   const char* const of_camera = WorstCameraWord(result);
   const char* const of_points = PointErrorWord(result);
   return IsWorse(of_points, of_camera) ? of_points : of_camera;
@@ -193,6 +209,7 @@ const char* OverallQualityWord(const CWandDisplayStore& result) {
 
 std::string AdviseOnResult(const CWandDisplayStore& result) {
   if (result.state < WandState::kGlobalInitial) return {};
+  if (std::string doubt = DescribeDoubt(result); !doubt.empty()) return doubt;
   const char *const of_camera = WorstCameraWord(result), *const of_points = PointErrorWord(result);
   if (IsWorse(of_points, of_camera) && IsWorse(of_points, "Great")) {
     return Format(

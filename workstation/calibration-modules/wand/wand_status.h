@@ -45,10 +45,11 @@ struct WandReport {
 // The level is the one that the settings ask for.
 WandReport DescribeWandResult(const CWandDisplayStore& result, int level);
 
-// By the worst camera's image errors, or by the points of the volume where those are worse.
+// By the worst camera's image errors, or by the points of the volume where those are worse. Poor
+// where a refined calibration has the wrong scale or may have lost its world.
 const char* OverallQualityWord(const CWandDisplayStore& result);
-// Where else to wave, if the points decide about the overall quality, or which cameras make it a
-// poor one, and what to do; else empty.
+// What is wrong with a refined calibration; else where to wave, too, if the points decide about the
+// overall quality, or which cameras make it a poor one, and what to do. Empty when all is well.
 std::string AdviseOnResult(const CWandDisplayStore& result);
 
 // "Exceptional" to "Poor".

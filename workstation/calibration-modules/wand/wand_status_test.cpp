@@ -55,6 +55,24 @@ TEST(WandStatusTexts, PointsThatWereNotWavedAtDecideWhereTheyAreWorse) {
   }
 }
 
+TEST(WandStatusTexts, ARefinedCalibrationIsPoorWithTheWrongWandOrWithoutItsWorld) {
+  CWandDisplayStore result;
+  result.state = WandState::kGlobalInitial;
+  result.cameras.resize(1);
+  result.cameras[0].meanReprojectionError = 0.1F;
+  result.wandLengthMm = 500;
+  for (const auto& [former_length, is_world_lost, reason] :
+       {std::tuple(0, false, ""),
+        {470, false, ""},
+        {400, true, "measures 400 mm in place of 500"},
+        {500, true, "Cameras were moved"}}) {
+    result.formerWandLengthMm = former_length;
+    result.isWorldLost = is_world_lost;
+    EXPECT_THAT(AdviseOnResult(result), testing::HasSubstr(reason));
+    EXPECT_STREQ(OverallQualityWord(result), *reason == 0 ? "Exceptional" : "Poor");
+  }
+}
+
 TEST(WandStatusTexts, APoorResultSaysWhichCamerasMadeIt) {
   const struct {
     std::vector<float> errors;  // pixels
