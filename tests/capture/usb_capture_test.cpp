@@ -80,17 +80,23 @@ TEST_F(UsbCapture, ATakeBehindAnExternalSignalHasTheMeasuredRate) {
 TEST_F(UsbCapture, TimePassesAsOnTheClockWhereCamerasCountAtDifferentRates) {
   using namespace std::chrono_literals;
   Connect(SceneOfSpots({BenchCamera(1, 12), BenchCamera(2, 12), BenchCamera(3, 21)}));
-  ApplyFrameRate(30, true);  // the Kestrels still count 100 a second
-  StartStopAllCameras(true);
-  const auto ahead_of_clock = [] {
-    const std::optional<double> now = CCameraFrameListener::Get().GetTimeNow();
-    const std::chrono::duration<double> clock = std::chrono::steady_clock::now().time_since_epoch();
-    return now.value_or(0) - clock.count();
+  const auto newest_frame = [] {
+    const auto frame = DocGet2DCurrentFrame();
+    return frame != nullptr ? frame->GetTimeStamp() : 0;
   };
-  ASSERT_TRUE(Eventually([] { return CCameraFrameListener::Get().GetTimeNow().has_value(); }));
-  const double before = ahead_of_clock();
-  std::this_thread::sleep_for(1s);
-  EXPECT_NEAR(ahead_of_clock(), before, 0.2);
+  for (const int first_rate : {30, 100}) {
+    SCOPED_TRACE(first_rate);
+    ApplyFrameRate(first_rate, true);
+    StartStopAllCameras(true);
+    ASSERT_TRUE(Eventually([&] { return newest_frame() > 0.2; }));
+    ApplyFrameRate(30, true);  // the Kestrels still count 100 a second
+    std::this_thread::sleep_for(200ms);
+    const cPrecisionTimeBase clock;
+    const double before = newest_frame();
+    std::this_thread::sleep_for(1s);
+    EXPECT_NEAR(newest_frame() - before, clock.Elapsed(), 0.2);
+    StartStopAllCameras(false);
+  }
 }
 
 TEST_F(UsbCapture, CamerasKnowTheirWayAndTheHubStaysOutOfTheirGroups) {

@@ -144,6 +144,7 @@ void ApplyFrameRate(int frames_per_second, bool fit_exposures) {
     camera->SetFrameRate(frames_per_second);
     if (fit_exposures) camera->FitExposure();
   }
+  SetUpFrameTimes();
 }
 
 void SetCameraLEDMode(int camera, bool on, bool strobed) {

@@ -41,7 +41,30 @@ std::optional<RoomForMarkers> room_for_markers;  // none once the others have gi
 bool images_gave_way = false;
 SceneVideo* scene_video = nullptr;
 
-// Tells the synchroniser how to find the time of a group. Reset the time base afterwards.
+void LeaveRoomForMarkers() {
+  room_for_markers.reset();
+  if (take_has_images) {
+    images_gave_way = true;
+    CurrentDocument().GetGrayscaleTakes()->GetTakeStream().FinishWriter();
+  }
+  if (take_has_video) scene_video->GiveWay();
+}
+
+void EndTake();
+
+}  // namespace
+
+// ---- The frame rate ----
+
+bool MayChangeFrameRate() { return !TakeBeingRecorded; }
+
+bool ExternalSignalSetsFrameRate() {
+  if (!Vistrel::CameraManager::IsActive()) return false;
+  Vistrel::sSyncSettings settings;
+  Vistrel::CameraManager::X().GetSyncSettings(settings);
+  return settings.ExternalSignalSetsFrameRate();
+}
+
 void SetUpFrameTimes() {
   // With an external signal nobody knows how much time lies between two frame IDs.
   bool ids_tell_time = !ExternalSignalSetsFrameRate();
@@ -65,30 +88,6 @@ void SetUpFrameTimes() {
   ids_tell_time = ids_tell_time && counts.size() <= 1;
   CCameraFrameListener::Get().GetSynchroniser().SetTimeStampMode(
       ids_tell_time ? Vistrel::cModuleSync::kFromFrameID : Vistrel::cModuleSync::kFromFrames);
-}
-
-void LeaveRoomForMarkers() {
-  room_for_markers.reset();
-  if (take_has_images) {
-    images_gave_way = true;
-    CurrentDocument().GetGrayscaleTakes()->GetTakeStream().FinishWriter();
-  }
-  if (take_has_video) scene_video->GiveWay();
-}
-
-void EndTake();
-
-}  // namespace
-
-// ---- The frame rate ----
-
-bool MayChangeFrameRate() { return !TakeBeingRecorded; }
-
-bool ExternalSignalSetsFrameRate() {
-  if (!Vistrel::CameraManager::IsActive()) return false;
-  Vistrel::sSyncSettings settings;
-  Vistrel::CameraManager::X().GetSyncSettings(settings);
-  return settings.ExternalSignalSetsFrameRate();
 }
 
 // ---- Running ----

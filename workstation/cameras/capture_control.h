@@ -31,6 +31,9 @@ bool HasTakeBrokenOff();
 bool MayChangeFrameRate();
 // Whether the cameras follow a signal from outside at whatever rate that has.
 bool ExternalSignalSetsFrameRate();
+// Tells the synchroniser how to find the time of a group, which depends on the cameras' rates. The
+// groups' time goes on without a leap.
+void SetUpFrameTimes();
 
 // Titles count up from take to take: "Take_t01", "Take_t02". While one is being recorded, the next
 // one is that of the take after it.
