@@ -196,6 +196,8 @@ void CLumoraCam::ApplyVideoMode(Vistrel::Camera& device) const {
   } else {
     device.SetVideoType(static_cast<eVideoMode>(settings_.video_type));
   }
+  // Ethernet cameras lower theirs for compressed images, and leave it there.
+  device.SetFrameRate(settings_.frame_rate);
 }
 
 void CLumoraCam::SetThreshold(int value) {

@@ -66,6 +66,15 @@ TEST_F(LumoraCamera, TheImageHasTheSameSettingsAsTheMarkers) {
   EXPECT_FALSE(camera_.GetSettings().ir_filter);
 }
 
+TEST_F(LumoraCamera, IsAsFastAsBeforeWhenItHasShownItsImage) {
+  camera_.SetFrameRate(200);
+  camera_.Start();
+  camera_.SetGrayscaleMode(CLumoraCam::kMJPEG);
+  ASSERT_TRUE(Eventually([&] { return device_.FrameRate() == 125; }));
+  camera_.SetGrayscaleMode(0);
+  EXPECT_EQ(device_.FrameRate(), 200);
+}
+
 TEST_F(LumoraCamera, AnotherObjectForTheDeviceLeavesItAlone) {
   StartStopAllCameras(true);
   ASSERT_TRUE(Eventually([&] { return device_.IsCameraRunning(); }));
