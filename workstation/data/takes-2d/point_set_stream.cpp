@@ -49,7 +49,8 @@ C2DPointSetArray::Content C2DPointSetArrayStream::AddGroupContent(GroupContent g
   // A device that has just lost its signal may tell 0 Hz, by which nobody could find a frame.
   if (group.lock_frequency && *group.lock_frequency >= 1) {
     measured_frame_rate_ = *group.lock_frequency;
-    SetFrameRate(static_cast<int>(*group.lock_frequency));
+    // No two clocks agree: what the sender calls 120 Hz may be 119.999 here.
+    SetFrameRate(static_cast<int>(std::lround(*group.lock_frequency)));
   }
   if (group.content == C2DPointSetArray::kNothing) return group.content;
 

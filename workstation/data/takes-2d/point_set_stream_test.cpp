@@ -112,10 +112,17 @@ TEST(PointSetStream, LiveFramesFillTheRingAndCarryTheirTimecode) {
   EXPECT_NEAR(stream.GetMeasuredFrameRate(), 100, 1e-3);
 }
 
-TEST(PointSetStream, ADeviceThatHasLostItsSignalGivesNoRate) {
+TEST(PointSetStream, HasTheNearestRateToThatOfADevicesSignal) {
   C2DPointSetArrayStream stream(60);
   FrameGroupMaker groups;
-  for (const auto& [period, rate] : {std::pair(800'000, 125), std::pair(0, 125)}) {
+  struct Case {
+    uint32_t period;  // in 10 ns
+    int rate;
+  };
+  // The second has just lost its signal, the next one's clock is a little fast, and the last one
+  // follows a video signal.
+  for (const auto& [period, rate] :
+       {Case{800'000, 125}, Case{0, 125}, Case{833'340, 120}, Case{1'668'335, 60}}) {
     groups.Begin(1);
     Vistrel::Frame& device = groups.AddSyncDevice(true);
     device.SetSyncInfo(device.SyncInfo() | 8);
