@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <complex>
+#include <map>
 
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/document/testing/tracks_for_tests.h"
@@ -343,6 +344,34 @@ TEST_F(TrackOperations, FillByAngleAsALimbSwingsWhoseOtherMarkersAreSeen) {
                                              seen.GetTrack(frame)->position));
     }
     EXPECT_LT(farthest, 0.02) << name;
+  }
+}
+
+// Nothing but the bones on both sides tells how such a one stands, and they say nothing of its
+// twist.
+TEST_F(TrackOperations, FillByAngleABoneThatIsHiddenBetweenOthers) {
+  const auto dancer = MakeStagePerson();
+  DocAddSkeleton(dancer);
+  AddDancingTake("dance", dancer, 300, 100);
+  for (const std::string_view bone : {"LThigh", "RShoulder", "LUArm", "Chest"}) {
+    for (const int start : {40, 120, 200}) {
+      std::map<int, C3DTrackStream> seen;
+      for (int track = 0; track < dancer->GetMarkerCount(); ++track) {
+        if (dancer->GetMarkerBone(track)->GetName() != bone) continue;
+        seen.emplace(track, TrackAt(track));
+        CutGaps(track, {{start, 20}});
+      }
+      ASSERT_GE(seen.size(), 2);
+      ASSERT_TRUE(FillGapsAt(start - 1, {20, GapFill::kByModel, TrackChoice::kAll}));
+      for (const auto& [track, samples] : seen) {
+        float farthest = 0;
+        for (int frame = start; frame < start + 20; ++frame) {
+          farthest = std::max(farthest, Distance(TrackAt(track).GetTrack(frame)->position,
+                                                 samples.GetTrack(frame)->position));
+        }
+        EXPECT_LT(farthest, 0.02) << samples.GetMarkerName() << " from " << start;
+      }
+    }
   }
 }
 

@@ -48,7 +48,7 @@ class LabelledSolver {
     if (!is_placed && !(is_jointed_ && std::ranges::any_of(sightings, is_seen))) return {};
 
     for (JointPull& pull : pulls) {
-      if (pull.bone == 0 || rig_.IsDetermined(pull.bone, sightings)) continue;
+      if (pull.bone == 0 || IsJointShown(pull.bone, frame)) continue;
       if (const auto joint = bridge(pull.bone)) {
         start.rotations[pull.bone] = pull.rotation = joint->rotation;
       }
@@ -95,10 +95,9 @@ class LabelledSolver {
   }
 
   std::optional<RigidPose> BridgeUndetermined(int bone, int frame) {
-    const int guide = rig_.GetGuide(bone);
-    if (guide == kNoIndex) return {};
+    if (rig_.GetGuide(bone) == kNoIndex) return {};
     return Bridge(
-        bone, frame, [&](int other) { return IsDeterminedAt(guide, other); },
+        bone, frame, [&](int other) { return IsJointShown(bone, other); },
         [&](int other) -> const Posture& { return SolveAlone(other); });
   }
 
@@ -124,6 +123,14 @@ class LabelledSolver {
     const Posture& to = solve(after ? *after : *before);
     return RigidPose{QuaternionSlerp(from.rotations[bone], to.rotations[bone], fraction),
                      Lerp(from.root_position, to.root_position, fraction)};
+  }
+
+  // Whether the frame tells how the bone stands in its parent's frame. That takes the markers on
+  // both sides of the joint.
+  bool IsJointShown(int bone, int frame) const {
+    const int support = rig_.GetSupport(bone);
+    return IsDeterminedAt(rig_.GetGuide(bone), frame) &&
+           (support == kNoIndex || IsDeterminedAt(support, frame));
   }
 
   bool IsDeterminedAt(int guide, int frame) const {
