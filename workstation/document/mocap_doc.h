@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <filesystem>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -152,6 +153,9 @@ class CMoCapDoc : public DocumentAccess {
   void ForgetName();
   void LoadProject(CMoCapArchive& archive);
   void StoreProject(CMoCapArchive& archive, ProjectSaving& saving);
+  // The project's folder may have been renamed or moved while it was open. What lay in it is then
+  // known in this one, if the project lies there, too.
+  void FollowMovedFolder(const std::filesystem::path& folder);
   bool SaveProject(const std::string& path);
   // The file's path, or none when no calibration is known.
   ProjectFile::Paths StoreProjectCalibration(ProjectSaving& saving, const std::string& folder);

@@ -200,8 +200,40 @@ bool CMoCapDoc::SaveProject(const std::string& path) {
   return true;
 }
 
+void CMoCapDoc::FollowMovedFolder(const std::filesystem::path& folder) {
+  const std::filesystem::path project = path_;
+  const std::string former = project.parent_path().string() + "/";
+  std::error_code error;
+  const bool was_moved = !path_.empty() && !std::filesystem::exists(former, error) &&
+                         IsDataFile(folder / project.filename());
+  if (!was_moved) return;
+  const auto follow = [&](const std::string& path, const auto& use) {
+    const std::string moved = path.starts_with(former) ? folder / path.substr(former.size()) : "";
+    if (!moved.empty() && IsDataFile(moved)) use(moved);
+  };
+  const auto follow_takes = [&](auto& takes) {
+    for (int take = 0; take < takes.GetTakeCount(); ++take) {
+      follow(TakeFilePath(takes.GetTakeFilePath(take)),
+             [&](const std::string& path) { takes.SetTakeFilePath(take, path); });
+    }
+  };
+  follow_takes(takes_2d_);
+  follow_takes(takes_3d_);
+  follow_takes(grayscale_takes_);
+  for (int i = 0; i < skeletons_.GetCount(); ++i) {
+    follow(skeletons_.GetEntryFilePath(i), [&](const std::string& path) {
+      skeletons_.IsModified(i) ? skeletons_.SetEntryFilePath(i, path)
+                               : skeletons_.MarkSaved(i, path);
+    });
+  }
+  for (const auto& video : scene_av_.files) {
+    follow(video->GetName(), [&](const std::string& path) { video->SetName(path); });
+  }
+}
+
 void CMoCapDoc::StoreProject(CMoCapArchive& archive, ProjectSaving& saving) {
   const std::filesystem::path folder = FolderOfProject(archive);
+  FollowMovedFolder(folder);
   ProjectFile project;
   project.title = project_title;
   project.comments = project_comments;

@@ -405,6 +405,28 @@ TEST_F(StudioProject, InACopiedFolderLeavesTheOriginalAlone) {
   EXPECT_EQ(DocHoldSkeleton(1)->GetName(), "Cup");
 }
 
+TEST_F(StudioProject, FollowsItsFolderThatWasRenamedWhileItWasOpen) {
+  Record3DTake();
+  DocAddSkeleton(SampleRigidBody("Bat"));
+  Record2DTake(3);
+  Save();
+  Record2DTake(4);
+  WriteContent(Here("film.avi"), "a film");
+  DocAddSceneAVFile(Here("film.avi"));
+  std::filesystem::rename(folder_ / "here", folder_ / "monday");
+  project_ = folder_ / "monday/again.mcp";
+  Save();
+  const ProjectFile stored = Stored();
+  int files = 0;
+  for (const ProjectFile::List list : ProjectFile::kLists) {
+    for (const std::string& path : stored.*list) {
+      EXPECT_TRUE(std::filesystem::exists(path)) << path;
+      ++files;
+    }
+  }
+  EXPECT_GE(files, 5);
+}
+
 TEST_F(StudioProject, FindsWhatWasMovedWithItFromTheFolderAbove) {
   std::filesystem::create_directories(folder_ / "studio/show");
   Record3DTake();
