@@ -374,7 +374,10 @@ bool SetRecordingState(bool on, bool scratch) {
     take_is_scratch = scratch;
     if (!scratch) next_take_title = CountUpTakeTitle(take_title);
     TakeBeingRecorded = true;
-    if (take_has_video) scene_video->FollowTake(0);
+    if (take_has_video) {
+      const bool has_begun = CurrentDocument().Get2DTakes()->GetRecordingStart().has_value();
+      scene_video->FollowTake(has_begun ? std::optional(0.0) : std::nullopt);
+    }
     ShowCameraStatus();
   } else {
     EndTake();

@@ -292,6 +292,20 @@ TEST_F(CaptureControl, SceneVideoFollowsTheTakes) {
   EXPECT_EQ(TakeVideoPath("/takes/Take_t01.pt2", 3), "/takes/Take_t01-3.avi");
 }
 
+TEST_F(CaptureControl, SceneVideoWaitsForTheDeviceThatBeginsTheTake) {
+  VideoDiary video;
+  AddActiveCamera(1);
+  StartStopAllCameras(true);
+  FrameGroupMaker groups;
+  for (const bool is_on : {false, true}) {
+    groups.Begin(0.1).AddSyncDevice(is_on);
+    takes_.AddFrameGroup(groups.Get());
+    SetRecordingState(true);
+    SetRecordingState(false);
+  }
+  EXPECT_THAT(video.times, ElementsAre(std::nullopt, std::optional(0.0)));
+}
+
 TEST_F(CaptureControl, ImagesEndBeforeTheyTakeTheMarkersRoomOnTheDisk) {
   const std::string mount_point = folder_ / "disk";
   std::filesystem::create_directory(mount_point);

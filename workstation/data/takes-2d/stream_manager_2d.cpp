@@ -32,11 +32,12 @@ C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::Fra
   if (!live && !capturing_) return kNothingSpecial;
   const C2DPointSetArray::Content content = stream.AddGroupContent(std::move(frame));
   AddNewFrame(std::move(seen));
-  if (live) return kNothingSpecial;
-
   const bool in_memory = take_stream_.GetInMemory();
   const int captured = in_memory ? take_stream_.GetCount() : take_stream_.GetCapturedCount();
-  awaits_device_ = content == C2DPointSetArray::kRecordingOff && captured == 0;
+  // A take that begins now will wait for it, too.
+  awaits_device_ = content == C2DPointSetArray::kRecordingOff && (live || captured == 0);
+  if (live) return kNothingSpecial;
+
   if (content == C2DPointSetArray::kRecordingOn && captured == 1) {
     // Under the lock, because the writer may come for the frame at any moment.
     take_stream_.SetStartTime(group.TimeStamp());
