@@ -102,6 +102,7 @@ TEST_F(FaceWizardTest, EveryLayoutGivesATemplateWhoseLabelsStay) {
     GoOnTo(FacePage::kSave);
     prompt_.files = {folder_ / "face.fct"};
     Press(kFinish);
+    EXPECT_FALSE(document_->GetSkeletons()->IsModified(DocGetSkeletonCount() - 1));
     const StoredModel saved(folder_ / "face.fct");
     EXPECT_EQ(saved.face_kind, stored_kind);
     for (const Worn& marker : worn_) {

@@ -97,6 +97,7 @@ void SavePage::OnLeavePage(bool forward) {
   DocSetSkeletonTitle(index, name_);
   DocSetSkeletonComments(index, comment_);
   DocSetSkeletonFilePath(index, path_);
+  if (!path_.empty()) GetDocument()->GetSkeletons()->MarkSaved(index, path_);
   CurrentDocument().SetModifiedFlag(true);
   frame_.TrackWizardModels(true);
   NoteChange(Change::kModels);

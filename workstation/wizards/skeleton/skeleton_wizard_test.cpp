@@ -84,6 +84,7 @@ TEST_F(SkeletonWizardTest, MakesATrackedSkeletonOfATakeInEverySuit) {
     EXPECT_EQ(saved->GetName(), index == 0 ? "Skeleton" : "Skeleton" + std::to_string(index));
     EXPECT_EQ(saved->GetId(), DocHoldSkeleton(index)->GetId());
     EXPECT_EQ(DocGetSkeletonFilePath(index), path);
+    EXPECT_FALSE(document_->GetSkeletons()->IsModified(index));
     SetAppMode(AppMode::kEdit);
     EXPECT_TRUE(Follows(*DocHoldSkeleton(index), 40));
     DocHoldSkeleton(index)->SetEnabled(false);  // or it would vie for the next suit's markers
