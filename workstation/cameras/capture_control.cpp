@@ -94,6 +94,12 @@ void SetUpFrameTimes() {
 
 bool MayInterruptTake() { return !TakeBeingRecorded || take_is_scratch || GetHost().MayEndTake(); }
 
+bool MayChangeCameras() {
+  if (!TakeBeingRecorded || take_is_scratch) return true;
+  GetHost().ShowMessage("The main window is recording a take. End it first.");
+  return false;
+}
+
 bool StartStopAllCameras(bool start) {
   std::optional<FrameGroupPause> pause;
   if (start) {

@@ -15,6 +15,10 @@ bool StartStopAllCameras(bool start);
 // it, which is SetRecordingState(false). Commands that stop the cameras have it by that. Asks the
 // user; false when the take goes on. A scratch take ends without a question.
 [[nodiscard]] bool MayInterruptTake();
+// Asked by the windows beside the main one before they change how the cameras are set, masked or
+// calibrated, which would spoil a running take. False, with a message, until that has ended. A
+// scratch take is their own.
+[[nodiscard]] bool MayChangeCameras();
 
 // Begins a take with the next thing that the cameras see, or ends it. A take gets the next title
 // and is saved at its end. One without markers leaves what was filmed with it, if anything was; the

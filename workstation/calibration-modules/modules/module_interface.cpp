@@ -81,6 +81,7 @@ bool cModuleInterface::GetCameraCalibration(Vistrel::Camera* camera, Core::Disto
 }
 
 void cModuleInterface::BlockVisiblePoints() {
+  if (!MayChangeCameras()) return;
   SetCameraImageMode(-1, false);  // images show no points
   ::BlockVisiblePoints(-1, nullptr, CameraPageSettings().block_border);
 }

@@ -367,6 +367,27 @@ TEST_F(CalibrationWizardTest, ATakeOfTheMainWindowIsRecordedOnWhateverTheWanding
   EXPECT_GE(DocGet2DTakeFrameCount(-1), 300);
 }
 
+TEST_F(CalibrationWizardTest, NoStepChangesTheCamerasOfATakeOfTheMainWindow) {
+  ConnectCameras();
+  SetCameraExposure(-1, 77, 100);
+  StartWith({SourcePage::kGroundPlaneOnly});
+  GoTo(CalPage::kCaptureVolume);
+  StartStopAllCameras(true);
+  ASSERT_TRUE(SetRecordingState(true));
+  const CameraSettings before = GetCommonCameraSettings();
+  Press(kNext);
+  ExitWizard();
+  EXPECT_THAT(std::exchange(prompt_.told, {}),
+              ElementsAre(HasSubstr("recording a take"), HasSubstr("recording a take")));
+  EXPECT_EQ(PageId(), CalPage::kCaptureVolume);
+  EXPECT_EQ(GetCommonCameraSettings().exposure, before.exposure);
+  EXPECT_EQ(GetCommonCameraSettings().video_type, before.video_type);
+  SetRecordingState(false);
+  prompt_.told.clear();  // it has seen nothing
+  Press(kNext);
+  EXPECT_EQ(PageId(), CalPage::kPreview);
+}
+
 TEST_F(CalibrationWizardTest, OneMarkerWaitsForTheEndOfATakeOfTheMainWindow) {
   StartWith({SourcePage::kOneMarkerWand});
   GoTo(CalPage::kWandCapture);

@@ -121,10 +121,7 @@ void CCalWizWandCaptureDlg::StartCountdown() {
 }
 
 void CCalWizWandCaptureDlg::StartCapture() {
-  if (TakeBeingRecorded) {
-    SetState(State::kReady);
-    return GetPrompt().Tell("The main window is recording a take. End it first.");
-  }
+  if (!MayChangeCameras()) return SetState(State::kReady);
   EraseWandPaths(frame_);
   frame_.SetCamerasRunning(true);
   if (!SetRecordingState(true, true)) return SetState(State::kReady);

@@ -66,6 +66,8 @@ bool CWizardMainDlg::Create(int start_page_id, const QString& title) {
   const auto on_button = [this](int id) {
     RunGuarded([=, this] {
       if (window_ == nullptr) return;
+      // Nearly every step of a calibration changes the cameras, and so does its end.
+      if (kept_cameras_ && !MayChangeCameras()) return;
       if (id == kExit) Exit();
       if (id == kFinish) Finish();
       if (id == kNext || id == kBack) Turn(id == kNext);

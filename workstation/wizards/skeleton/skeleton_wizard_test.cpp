@@ -429,6 +429,19 @@ TEST_F(SkeletonWizardTest, ARecordedTPoseOutlastsARefusedNameAndAFullDisk) {
   EXPECT_GE(DocGet2DTakeFrameCount(-1), 20);
 }
 
+TEST_F(SkeletonWizardTest, ATakeOfTheMainWindowLosesNoCameraToThoseThatFilm) {
+  ConnectCameras();
+  GoToSourcePage();
+  Press(kNext);
+  StartStopAllCameras(true);
+  ASSERT_TRUE(SetRecordingState(true));
+  auto* const item = Find<QListWidget>(CSkelWizTPoseDlg::kSceneCameras)->item(2);
+  item->setCheckState(Qt::Checked);
+  EXPECT_THAT(std::exchange(prompt_.told, {}), ElementsAre(HasSubstr("recording a take")));
+  EXPECT_EQ(item->checkState(), Qt::Unchecked);
+  EXPECT_FALSE(DocGetCamera(2)->IsVirtual());
+}
+
 TEST_F(SkeletonWizardTest, SceneCamerasGetWindowsOfTheirOwnAndTheirSettingsBack) {
   ConnectCameras();
   GoToSourcePage();

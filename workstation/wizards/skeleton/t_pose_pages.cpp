@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "workstation/base/app_mode.h"
+#include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/cameras/scene_camera.h"
 #include "workstation/doors/doc.h"
@@ -157,10 +158,14 @@ void CSkelWizTPoseDlg::ApplySettingsToAll() const {
   }
 }
 
-void CSkelWizTPoseDlg::OnCameraTicked(const QListWidgetItem& item) {
+void CSkelWizTPoseDlg::OnCameraTicked(QListWidgetItem& item) {
   const int slot = item.data(Qt::UserRole).toInt();
   const std::shared_ptr<CLumoraCam> camera = GetSceneCameraCandidate(slot);
   if (camera == nullptr) return;
+  if (!MayChangeCameras()) {
+    const QSignalBlocker quiet(item.listWidget());
+    return item.setCheckState(camera->IsVirtual() ? Qt::Checked : Qt::Unchecked);
+  }
   item.checkState() == Qt::Checked ? AddSceneCamera(slot, *camera)
                                    : RemoveSceneCamera(slot, *camera);
   ArrangeWindows();

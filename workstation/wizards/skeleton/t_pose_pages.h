@@ -48,7 +48,7 @@ class CSkelWizTPoseDlg : public CapturePage {
   void ListSceneCameras();
   void ApplySettings(CLumoraCam& camera) const;
   void ApplySettingsToAll() const;
-  void OnCameraTicked(const QListWidgetItem& item);
+  void OnCameraTicked(QListWidgetItem& item);
   void AddSceneCamera(int slot, CLumoraCam& camera);
   void RemoveSceneCamera(int slot, CLumoraCam& camera);
   void ArrangeWindows();
