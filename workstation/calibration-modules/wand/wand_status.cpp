@@ -71,9 +71,8 @@ std::string DescribeDoubt(const CWandDisplayStore& result) {
   if (result.IsWandInDoubt()) {
     return Format(
         "By the cameras' former calibration the wand measures %.0f mm in place of %.0f. Under "
-        "\"Settings\" "
-        "choose the size of the wand that was waved or, if that is right, the calibration type "
-        "\"Full\".",
+        "\"Settings\" choose the size of the wand that was waved or, if that is right, the "
+        "calibration type \"Full\".",
         result.formerWandLengthMm, result.wandLengthMm);
   }
   if (!result.isWorldLost) return {};
