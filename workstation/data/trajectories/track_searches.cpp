@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <optional>
+#include <vector>
 
 #include "workstation/data/trajectories/track_stream_array.h"
 
@@ -28,9 +30,14 @@ int C3DTrackStreamArray::LastGapBefore(int frame, bool selected_only) const {
 
 namespace {
 
-// How a trajectory goes on from one frame to the next.
+// How a trajectory goes on from a frame to a later one.
 struct Step {
-  int track = 0;
+  Step(const C3DTrackStream& track, int first, int last)
+      : from(track.GetTrack(first)->position), expected(from), to(track.GetTrack(last)->position) {
+    const C3DTrack* const before = track.GetTrack(first - 1);
+    if (before != nullptr) expected += (from - before->position) * static_cast<float>(last - first);
+  }
+
   CVector3 from;
   CVector3 expected;  // where it would be if it went on as before
   CVector3 to;
@@ -53,30 +60,49 @@ float GainOfExchange(const Step& a, const Step& b) {
                   GainOfExchange(a.expected, a.to, b.expected, b.to));
 }
 
+// The latest frame up to this one in which both were seen. Empty when that is too long ago to tell
+// which is which.
+std::optional<int> FindLastTogether(const C3DTrackStream& a, const C3DTrackStream& b, int frame) {
+  constexpr int kLongestPause = 10;  // frames
+  for (int last = frame; last > frame - kLongestPause; --last) {
+    if (a.HasTrack(last) && b.HasTrack(last)) return last;
+  }
+  return {};
+}
+
 }  // namespace
 
-// Between a frame and the next one.
+// Between a frame and the next one, or while either was hidden in front of that: markers that hide
+// each other are the likeliest to come back exchanged.
 bool C3DTrackStreamArray::FindSwapAt(int frame, SwapSearch mode, int& track_a, int& track_b) const {
-  std::vector<Step> steps;
+  struct Candidate {
+    int index = 0;
+    const C3DTrackStream* track = nullptr;
+    std::optional<Step> step;  // from the frame, unless it was hidden there
+  };
+  std::vector<Candidate> candidates;
   for (int i = 0; const C3DTrackStream* track = GetTrackStream(i); ++i) {
     if (mode == SwapSearch::kGivenPair && i != track_a && i != track_b) continue;
     if (mode == SwapSearch::kSelectedPairs && !CountsAsSelected(i)) continue;
-    const C3DTrack* from = track->GetTrack(frame);
-    const C3DTrack* to = track->GetTrack(frame + 1);
-    if (from == nullptr || to == nullptr) continue;
-    const C3DTrack* const before = track->GetTrack(frame - 1);
-    const CVector3 way = before ? from->position - before->position : CVector3();
-    steps.push_back({i, from->position, from->position + way, to->position});
+    if (!track->HasTrack(frame + 1)) continue;
+    candidates.push_back({i, track, {}});
+    if (track->HasTrack(frame)) candidates.back().step.emplace(*track, frame, frame + 1);
   }
+  const auto gain_of = [&](const Candidate& a, const Candidate& b) -> float {
+    if (a.step && b.step) return GainOfExchange(*a.step, *b.step);
+    const std::optional<int> last = FindLastTogether(*a.track, *b.track, frame);
+    if (!last) return 0;
+    return GainOfExchange(Step(*a.track, *last, frame + 1), Step(*b.track, *last, frame + 1));
+  };
   float most = 0;
-  for (auto a = steps.begin(); a != steps.end(); ++a) {
-    for (auto b = a + 1; b != steps.end(); ++b) {
-      const float gain = GainOfExchange(*a, *b);
+  for (auto a = candidates.begin(); a != candidates.end(); ++a) {
+    for (auto b = a + 1; b != candidates.end(); ++b) {
+      const float gain = gain_of(*a, *b);
       if (gain <= most) continue;
       most = gain;
       if (mode == SwapSearch::kGivenPair) continue;
-      track_a = a->track;
-      track_b = b->track;
+      track_a = a->index;
+      track_b = b->index;
     }
   }
   return most > 0;

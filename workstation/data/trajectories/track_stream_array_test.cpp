@@ -560,6 +560,24 @@ TEST_F(Playback, FindsBothEndsOfASwapBetweenMarkersAtOneHeight) {
   EXPECT_EQ(std::pair(a, b), std::pair(0, 1));
 }
 
+TEST_F(Playback, FindsMarkersThatComeBackExchangedAfterTheyHaveHiddenEachOther) {
+  tracks_.AppendToCurrentTake(MakeTrack(1, "Left", 60, {0, 1, 0}, {0.01F, 0.001F, 0}));
+  tracks_.AppendToCurrentTake(MakeTrack(1, "Right", 60, {0.4F, 1, 0.02F}, {-0.01F, 0.001F, 0}));
+  for (const int right_hidden : {0, 1, 5}) {
+    SCOPED_TRACE(right_hidden);
+    tracks_.GetTrackStream(0)->DeleteFrames(20, 5);
+    tracks_.GetTrackStream(1)->DeleteFrames(25 - right_hidden, right_hidden);
+    int a = -1;
+    int b = -1;
+    EXPECT_EQ(tracks_.FindNextSwap(0, SwapSearch::kAllPairs, a, b), 59) << "they passed each other";
+    ExchangeFrames(0, 1, 25, 60);
+    EXPECT_EQ(tracks_.FindNextSwap(0, SwapSearch::kAllPairs, a, b), 25);
+    EXPECT_EQ(std::pair(a, b), std::pair(0, 1));
+    EXPECT_EQ(tracks_.FindPrevSwap(50, SwapSearch::kAllPairs, a, b), 25);
+    ExchangeFrames(0, 1, 25, 60);
+  }
+}
+
 TEST_F(Playback, BlamesNoMarkerThatRestsBetweenTwoThatHaveChangedPlaces) {
   tracks_.AppendToCurrentTake(MakeTrack(1, "Waist", 60, {0.3F, 1, 0.1F}, {}));
   tracks_.AppendToCurrentTake(MakeTrack(1, "Hand", 60, {0, 1.2F, 0.3F}, {}));
