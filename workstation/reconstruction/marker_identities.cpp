@@ -40,9 +40,13 @@ void MarkerIdentities::Places::ListNear(const CVector3& point, float radius, int
   near.resize(most);
 }
 
-void MarkerIdentities::Forget() { known_.clear(); }
+void MarkerIdentities::Forget() {
+  known_.clear();
+  known_places_.Set(known_);
+}
 
 std::span<const CVector3> MarkerIdentities::Expect(double time) {
+  since_before_ = since_;
   since_ = static_cast<float>(time - time_);
   time_ = time;
   if (!(std::abs(since_) <= kLongestGap)) Forget();
@@ -59,30 +63,38 @@ std::span<const int32_t> MarkerIdentities::Identify(std::span<const MarkerSolver
     markers_.push_back({.position = marker.position});
   }
   places_.Set(markers_);
+  std::swap(before_places_, known_places_);
   known_places_.Set(known_);
 
-  for (int known = 0; known < std::ssize(known_); ++known) AddObvious(known);
+  for (int known = 0; known < std::ssize(known_); ++known) {
+    if (!known_[known].is_new) AddObvious(known, expected_[known]);
+  }
   TakeChances();
+  for (Marker& marker : markers_) marker.is_sure = marker.id != 0;
   for (int known = 0; known < std::ssize(known_); ++known) {
     if (known_[known].next == kUnknown) AddPossible(known);
+  }
+  TakeChances();
+  for (int known = 0; known < std::ssize(known_); ++known) {
+    if (known_[known].is_new && known_[known].next == kUnknown) AddOnCourse(known);
   }
   TakeChances();
   NumberNewMarkers();
 
   ids_.clear();
   for (const Marker& marker : markers_) ids_.push_back(marker.id);
+  before_.swap(known_);
   known_.swap(markers_);
   std::ranges::sort(known_, {}, &Marker::id);
   return ids_;
 }
 
-void MarkerIdentities::AddObvious(int known) {
-  if (known_[known].is_new) return;
+void MarkerIdentities::AddObvious(int known, const CVector3& place) {
   constexpr float kThere = 0.01F;  // metres
   constexpr float kAlone = 4;      // times as far away are the others
   Chance nearest{known, kUnknown, std::numeric_limits<float>::infinity()};
   float second = nearest.doubt;
-  places_.ForEachNear(expected_[known], kThere * kAlone, [&](int marker, float squared) {
+  places_.ForEachNear(place, kThere * kAlone, [&](int marker, float squared) {
     second = std::min(second, std::max(squared, nearest.doubt));
     if (squared < nearest.doubt) nearest = {known, marker, squared};
   });
@@ -108,6 +120,19 @@ void MarkerIdentities::AddPossible(int known) {
     const float doubt = AskNeighbours(markers_[marker].position - expected_[known]);
     if (doubt > kMostDoubt) continue;
     chances_.push_back({known, marker, doubt + kDoubtOfReach * std::pow(distance / reach, 2.0F)});
+  }
+}
+
+void MarkerIdentities::AddOnCourse(int known) {
+  constexpr float kFastest = 20;  // metres per second
+  constexpr int kMostCandidates = 32;
+  if (since_before_ == 0) return;
+  const CVector3& place = known_[known].position;
+  before_places_.ListNear(place, kFastest * std::abs(since_before_), kMostCandidates, candidates_);
+  for (const Near& near : candidates_) {
+    const Marker& lost = before_[near.marker];
+    if (lost.next != kUnknown) continue;
+    AddObvious(known, place + (place - lost.position) * (since_ / since_before_));
   }
 }
 
@@ -146,12 +171,15 @@ void MarkerIdentities::TakeChances() {
   chances_.clear();
 }
 
-// They are taken to go the way of their nearest neighbour.
+// They are taken to go the way of their nearest neighbour. One that was mistaken for another has a
+// wrong velocity, which would have its neighbours mistaken in the next frame, and so on.
 void MarkerIdentities::NumberNewMarkers() {
+  constexpr float kCostOfDoubt = 0.2F * 0.2F;  // square metres
   for (Marker& marker : markers_) {
     if (marker.id != 0) continue;
     float least = std::numeric_limits<float>::infinity();
     places_.ForEachNear(marker.position, kNeighbourhood, [&](int other, float squared) {
+      if (!markers_[other].is_sure) squared += kCostOfDoubt;
       if (markers_[other].id == 0 || squared >= least) return;
       least = squared;
       marker.velocity = markers_[other].velocity;

@@ -31,6 +31,7 @@ class MarkerIdentities {
     CVector3 position = {};
     CVector3 velocity = {};  // metres per second
     bool is_new = false;     // so that the velocity is only a neighbour's
+    bool is_sure = false;    // it is obvious who it is, and so is its velocity
     int next = kUnknown;     // which one of the next frame it is
   };
   struct Near {
@@ -61,10 +62,13 @@ class MarkerIdentities {
     float doubt = 0;
   };
 
-  // The marker that is where the known one was expected, with no other one near.
-  void AddObvious(int known);
+  // The marker that is at the place, where the known one should be, with no other one near.
+  void AddObvious(int known, const CVector3& place);
   // All that the known one may be by what its neighbours have done.
   void AddPossible(int known);
+  // What a new one may be that goes no neighbour's way, as thrown things do: it is on one course
+  // with a marker that was lost when it came.
+  void AddOnCourse(int known);
   // 0 when all neighbours have missed their expected places by the same, 1 when none has.
   float AskNeighbours(const CVector3& miss) const;
   // The least doubtful first, each marker once.
@@ -74,12 +78,14 @@ class MarkerIdentities {
   Core::IdentityCounter counter_{1001};
   double time_ = 0;                 // of the frame at hand, seconds
   float since_ = 0;                 // since the last frame, seconds; below 0 after a step back
+  float since_before_ = 0;          // the same of the last frame
   std::vector<Marker> known_;       // in the last frame
+  std::vector<Marker> before_;      // in the one before it
   std::vector<CVector3> expected_;  // by known marker
   std::vector<Marker> markers_;     // of the frame at hand
   std::vector<int32_t> ids_;
 
-  Places known_places_, places_;
+  Places before_places_, known_places_, places_;
   std::vector<Chance> chances_;
   std::vector<Near> neighbours_, candidates_;  // of the known marker at hand
 };

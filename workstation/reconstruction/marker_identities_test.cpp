@@ -173,6 +173,52 @@ TEST_F(ContinuityTest, RunnersKeepTheirIdsAtAnyRate) {
   }
 }
 
+// It comes out from behind somebody whose markers go another way.
+TEST_F(MarkerIdentitiesTest, AThrownMarkerKeepsItsIdBesideAPerson) {
+  constexpr float kSpeed = 7;  // metres per second
+  for (const float rate : {60.0F, 100.0F, 200.0F}) {
+    identities_.Forget();
+    std::set<int32_t> ids;
+    for (int frame = 0; static_cast<float>(frame) < 0.1F * rate; ++frame) {
+      const float time = static_cast<float>(frame) / rate;
+      std::vector<CVector3> places;
+      for (int i = 0; i < 36; ++i) places.push_back(PlaceOnRunner(i, time));
+      if (frame > 0) places.emplace_back(kSpeed * time - 0.2F, 1.3F, 0.3F);
+      const int32_t id = Identify(time, places).back();
+      if (frame > 1) ids.insert(id);  // the first two show where it is heading
+    }
+    EXPECT_EQ(ids.size(), 1U) << rate;
+  }
+}
+
+// A ball shows two more of its markers in the moment in which somebody catches it.
+TEST_F(MarkerIdentitiesTest, AThingAtRestKeepsItsIdsHoweverItCameThere) {
+  constexpr double kStep = 1 / 60.0;  // seconds
+  for (int place = 0; place < 16; ++place) {
+    identities_.Forget();
+    const CVector3 catcher{0.1F * static_cast<float>(place % 4), 0,
+                           0.1F * static_cast<float>(place / 4) - 0.2F};
+    std::vector<int32_t> before;
+    for (int frame = 0; frame < 9; ++frame) {
+      std::vector<CVector3> places;
+      for (int i = 0; i < 36; ++i) places.push_back(PlaceOnRunner(i, 0) + catcher);
+      if (frame < 3) {
+        places.emplace_back(0.221F, 1.385F + 0.032F * static_cast<float>(3 - frame),
+                            0.005F - 0.051F * static_cast<float>(3 - frame));
+      } else {
+        places.insert(
+            places.end(),
+            {{0.221F, 1.385F, 0.005F}, {0.211F, 1.363F, -0.044F}, {0.193F, 1.323F, -0.017F}});
+      }
+      const std::vector<int32_t> ids = Identify(frame * kStep, places);
+      if (frame > 6) {
+        EXPECT_EQ(ids, before) << place;
+      }
+      before = ids;
+    }
+  }
+}
+
 // A face's markers are hardly farther apart than it moves, and a hidden one's id is nobody else's.
 TEST_F(ContinuityTest, AFacesMarkersKeepTheirIds) {
   const auto truth = [](float time) {
