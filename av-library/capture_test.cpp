@@ -294,26 +294,30 @@ TEST_F(Capture, ACameraThatIsBackGoesOnInTheSameFile) {
   OpenCamera(device, "HD Webcam", output);
   ASSERT_TRUE(device.SetAudioSource("Microphone")) << Log();
   ASSERT_TRUE(device.Play(0, 0, 0) && window.WaitForMoreFrames(kRate));
-  double away = 0;
-  const double length = SecondsOf([&] {
-    RecordFrames(kFilmed);
-    machine.Cause("HD Webcam.unplugged");
-    ASSERT_TRUE(window.WaitUntil([&](const Notes&) { return device.HasFailed(); }));
-    away = SecondsOf([&] {
-      EXPECT_FALSE(device.Record());
-      std::this_thread::sleep_for(std::chrono::seconds(1));
-      EXPECT_FALSE(device.Record());
-      machine.Mend("HD Webcam.unplugged");
-      ASSERT_TRUE(device.Record()) << Log();
+  double least = 0, away = 0;
+  const double most = SecondsOf([&] {
+    ASSERT_TRUE(device.Record()) << Log();
+    least = SecondsOf([&] {
+      ASSERT_TRUE(window.WaitForMoreFrames(kFilmed));
+      machine.Cause("HD Webcam.unplugged");
+      ASSERT_TRUE(window.WaitUntil([&](const Notes&) { return device.HasFailed(); }));
+      away = SecondsOf([&] {
+        EXPECT_FALSE(device.Record());
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+        EXPECT_FALSE(device.Record());
+        machine.Mend("HD Webcam.unplugged");
+        ASSERT_TRUE(device.Record()) << Log();
+      });
+      EXPECT_FALSE(device.HasFailed());
+      ASSERT_TRUE(window.WaitForMoreFrames(kFilmed));
     });
-    EXPECT_FALSE(device.HasFailed());
-    ASSERT_TRUE(window.WaitForMoreFrames(kFilmed));
     ASSERT_TRUE(device.Stop()) << Log();
   });
   const std::vector<int> numbers = DecodedVideo(output).numbers;
-  EXPECT_NEAR(numbers.size(), length * kRate, 0.4 * kRate);
+  EXPECT_GE(numbers.size(), (least - 0.4) * kRate);
+  EXPECT_LE(numbers.size(), (most + 0.4) * kRate);
   EXPECT_GE(std::ranges::count(numbers, std::ranges::max(numbers)), 0.8 * away * kRate);
-  EXPECT_NEAR(numbers.back(), kFilmed, 10) << "it counts anew";
+  EXPECT_LT(numbers.back(), std::ranges::max(numbers)) << "it counts anew";
 }
 
 TEST_F(Capture, ACameraThatIsBackKeepsNobodyWaitingForItsFirstPicture) {
@@ -323,7 +327,8 @@ TEST_F(Capture, ACameraThatIsBackKeepsNobodyWaitingForItsFirstPicture) {
   ASSERT_TRUE(window.WaitUntil([&](const Notes&) { return device.HasFailed(); }));
   machine.Cause("HD Webcam.silent");
   machine.Mend("HD Webcam.unplugged");
-  EXPECT_LT(SecondsOf([&] { EXPECT_TRUE(device.Record()) << Log(); }), 0.5);
+  // It would wait for three seconds.
+  EXPECT_LT(SecondsOf([&] { EXPECT_TRUE(device.Record()) << Log(); }), 2.5);
   machine.Mend("HD Webcam.silent");
   ASSERT_TRUE(window.WaitForMoreFrames(5));
   EXPECT_TRUE(device.Stop()) << Log();

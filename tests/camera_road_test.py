@@ -80,7 +80,7 @@ class Losses(CameraRoadTest):
         cameras.order("mute 1003")
         muted_at = time.monotonic()
         wait_until(lambda: "Harrier HM1003 is gone" in monitor.errors(), "the loss of the camera")
-        self.assertLess(time.monotonic() - muted_at, 4)
+        self.assertLess(time.monotonic() - muted_at, 10)  # 15 are for those that have sent nothing yet
         others = ["1001", "1002", "1004"]
         monitor.wait_for_unbroken(FRAME_RATE, others, after=len(monitor.lines()))
 

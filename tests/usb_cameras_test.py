@@ -56,7 +56,7 @@ class UsbCameras(CameraRoadTest):
             monitor = self.start_monitor()
             wait_until(lambda: monitor.lines(), "frames")
             wait_until(lambda: any(set(group["cameras"]) == serials for group in monitor.lines()),
-                       "a group of all cameras", 10)
+                       "a group of all cameras")
             monitor.end()
             time.sleep(2)
 

@@ -193,16 +193,16 @@ TEST_F(Manager, WaitsForThoseThatAnEarlierProgramHasLeftBehind) {
 }
 
 TEST_F(Manager, DoesNotWaitForEverForADeviceThatComesAndGoes) {
+  constexpr int kComings = 50;
   AddDevice(1, {}, eCameraState::kInitializingFPGA);
   const std::jthread loose_plug([](const std::stop_token& stop) {
-    for (int serial = 2; serial < 25 && !stop.stop_requested(); ++serial) {
+    for (int serial = 2; serial <= kComings && !stop.stop_requested(); ++serial) {
       std::this_thread::sleep_for(1s);
       AddDevice(serial);
     }
   });
-  const auto start = std::chrono::steady_clock::now();
   CameraManager::X().WaitForInitialization();
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 20s);
+  EXPECT_LT(CameraList().Count(), kComings) << "it has waited until the plug held";
 }
 
 TEST_F(Manager, GivesAFirstDeviceTimeToAppear) {

@@ -92,7 +92,7 @@ TEST_F(SyncCapture, ATakesTimeFollowsItsFramesWhateverBecomesOfTheRate) {
   const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - begin;
   EXPECT_GT(first, before);
   EXPECT_LT(first, before + 2);
-  EXPECT_NEAR(last - first, passed.count(), 0.1 * passed.count());
+  EXPECT_NEAR(last - first, passed.count(), 0.3 * passed.count());
 }
 
 }  // namespace

@@ -51,16 +51,17 @@ TEST_F(HeldUpHelpers, GoOnHelpingAsLongAsThatIsFaster) {
 #endif
   int helped = 0;  // rounds; on a busy machine they may come too late for some
   for (int round = 0; round < 20; ++round) {
-    helped += CountHelp(milliseconds(1), milliseconds(3)) > 0;
+    helped += CountHelp(milliseconds(10), milliseconds(30)) > 0;
   }
   EXPECT_GT(helped, 10);
 }
 
 TEST_F(HeldUpHelpers, AreLeftAloneForAWhileWhenTheyCostMoreThanTheySave) {
   int round = 0;
-  while (CountHelp(milliseconds(1), milliseconds(40)) > 0) ASSERT_LT(++round, 10);
+  // On a busy machine the thread itself may need a tenth of a second for all parts.
+  while (CountHelp(milliseconds(1), milliseconds(400)) > 0) ASSERT_LT(++round, 10);
   // They get another chance.
-  while (CountHelp(milliseconds(1), {}) == 0) ASSERT_LT(++round, 30);
+  while (CountHelp(milliseconds(1), {}) == 0) ASSERT_LT(++round, 100);
 }
 
 }  // namespace

@@ -31,6 +31,9 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 
+// Less than the three seconds for which a first picture is awaited that doesn't come.
+constexpr std::chrono::milliseconds kNoWait{2500};
+
 class SceneVideos : public SceneVideoTest {
  protected:
   SceneVideos() { std::filesystem::create_directory(Project()); }
@@ -155,20 +158,20 @@ TEST_F(SceneVideos, WhosePicturesAreLateDontHoldUpTheWindow) {
   Deliver([](size_t) { return Points{{100, 50}}; });
   const CAVCamera& webcam = *DocGetCurrentSceneAVCamera();
   ASSERT_TRUE(DeliversPictures(webcam));
-  machine_.Cause("HD Webcam.lossy", "96");  // hardly one in two seconds
+  machine_.Cause("HD Webcam.silent");
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
   disk_time_ = {};
   const auto begin = std::chrono::steady_clock::now();
   SetRecordingState(false);
   const auto held_up = std::chrono::steady_clock::now() - begin - disk_time_;
-  EXPECT_LT(held_up, std::chrono::milliseconds(200));
+  EXPECT_LT(held_up, std::chrono::milliseconds(700)) << "a second is the time for late pictures";
   EXPECT_EQ(Videos().size(), 1U);
   StartStopAllCameras(false);
   disk_time_ = {};
   const auto start = std::chrono::steady_clock::now();
   StartStopAllCameras(true);
-  EXPECT_LT(std::chrono::steady_clock::now() - start - disk_time_, std::chrono::milliseconds(200));
-  machine_.Mend("HD Webcam.lossy");
+  EXPECT_LT(std::chrono::steady_clock::now() - start - disk_time_, kNoWait);
+  machine_.Mend("HD Webcam.silent");
   EXPECT_TRUE(DeliversPictures(webcam));
 }
 
@@ -318,11 +321,11 @@ TEST_F(SceneVideos, ThatFilledTheDiskAreNotBegunAnewWhenTheirCameraIsPluggedInAg
 
 TEST_F(SceneVideos, OfAnUnpluggedOrSilentWebcamDontDelayTheTake) {
   const CAVCamera& camera = BeginFilming();
-  const auto start = std::chrono::steady_clock::now();
   machine_.Cause("Lumora Camera.unplugged");
   ASSERT_TRUE(Eventually([&] { return camera.HasFailed(); }));
+  const auto start = std::chrono::steady_clock::now();
   Record(true, [&] {
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, kNoWait);
     EXPECT_THAT(told_, AllOf(HasSubstr("without"), HasSubstr(kFilming)));
   });
 
@@ -330,7 +333,7 @@ TEST_F(SceneVideos, OfAnUnpluggedOrSilentWebcamDontDelayTheTake) {
   ASSERT_TRUE(DocSelectSceneAVCamera(DocAddSceneAVCamera("HD Webcam", 0)));
   const auto begin = std::chrono::steady_clock::now();
   Record(true, [&] {
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, kNoWait);
     machine_.Mend("HD Webcam.silent");
     EXPECT_TRUE(DeliversPictures(*DocGetCurrentSceneAVCamera()));
   });

@@ -285,7 +285,7 @@ TEST(Reconstruct3DConcurrency, MakesA3DFrameOfEachThatATakeIsWoundToAtOnce) {
   ASSERT_NE(document.WaitForFrame(), nullptr);
   for (int frame = 0; frame < kFrames; ++frame) takes.SeekTime(takes.GetTakeFrameTime(frame));
   for (uint64_t total = 1; total <= kFrames;) {
-    const uint64_t before = std::exchange(total, document.frames.WaitForNewer(total, seconds(5)));
+    const uint64_t before = std::exchange(total, document.frames.WaitForNewer(total, seconds(20)));
     ASSERT_GT(total, before);
   }
   for (int frame = 0; frame < kFrames; ++frame) {

@@ -105,7 +105,7 @@ TEST_F(StreamingConcurrencyTest, PostedPacketsStayInOrderWhileClientsComeAndGo) 
       }
     }
   }
-  while (receive(100)) {
+  while (receive(1000)) {
   }
   EXPECT_GT(latest, 900);
 }

@@ -6,7 +6,7 @@
 // Waits until it is so; false when that takes unreasonably long.
 template <typename Condition>
 bool Eventually(Condition&& condition) {
-  const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(60);
   while (!condition()) {
     if (std::chrono::steady_clock::now() > limit) return false;
     std::this_thread::sleep_for(std::chrono::microseconds(200));
