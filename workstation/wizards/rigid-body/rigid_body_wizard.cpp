@@ -95,7 +95,12 @@ class CRBWizCreateDlg : public ModelPage {
     SetControlsWidth(224);
     rows.Heading("Rigid Body", 1470);
     rows.Note(1471, "Select 3 to 5 markers then click Create button to create a new rigid body.");
-    rows.Text(1302, "Name", &name_);
+    rows.Text(1302, "Name",
+              {[this] { return GetName(); },
+               [this](const std::string& name) {
+                 name_ = name;
+                 if (GetModel() != nullptr) GetModel()->SetName(name);
+               }});
     rows.Button(kCreate, "Create", [this] { Create(); });
     AddDoneLine(rows);
   }
@@ -109,10 +114,13 @@ class CRBWizCreateDlg : public ModelPage {
                    : QString("Rigid body of %1 markers created").arg(GetModel()->GetMarkerCount()));
   }
 
+  // The last page can change it, too.
+  std::string GetName() const { return GetModel() != nullptr ? GetModel()->GetName() : name_; }
+
   void Create() {
     Store();
     const std::shared_ptr<C3DMarkerSet> markers = GetSelectedMarkers(*GetCurrentMarkers());
-    const auto body = CreateRigidBody(name_, *markers);
+    const auto body = CreateRigidBody(GetName(), *markers);
     if (body == nullptr) return GetPrompt().Tell("Not enough markers selected");
     body->SetId(CSkeleton2::kWizardId);
     frame_.SetWizardModel(slot_, body);

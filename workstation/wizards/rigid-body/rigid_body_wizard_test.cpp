@@ -5,6 +5,7 @@
 
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/tracking/files/model_file.h"
+#include "workstation/tracking/files/skeleton_array.h"
 #include "workstation/view3d/pane/window.h"
 #include "workstation/view3d/views/view.h"
 #include "workstation/wizards/frame/take_files.h"
@@ -25,8 +26,9 @@ TEST_F(RigidBodyWizardTest, MakesATrackedBodyWithItsOriginOnAMarker) {
   EXPECT_THAT(TakeMessages(), ElementsAre("Not enough markers selected"));
   EXPECT_FALSE(CanPress(kNext));
 
-  TypeInto(Find(kName), "Bat");
+  TypeInto(Find(kName), "Club");
   CreateBody();
+  TypeInto(Find(kName), "Bat");
   const CBone2& bone = *Body().GetRootBone();
   EXPECT_LT(Distance(bone.GetWorldPosition(), {0.015F, 1.0275F, 0.0425F}), 2e-4);
   std::vector<CVector3> places;
@@ -64,6 +66,9 @@ TEST_F(RigidBodyWizardTest, MakesATrackedBodyWithItsOriginOnAMarker) {
   EXPECT_FALSE(document_->GetSkeletons()->IsModified(0));
   SetAppMode(AppMode::kEdit);
   EXPECT_TRUE(KeepsLabels(*DocHoldSkeleton(0), picked_, 45));
+  EXPECT_FALSE(document_->GetSkeletons()->IsModified(0)) << "closing it would ask to save it";
+  document_->SaveFile(folder_ / "again.rgb", 0);
+  EXPECT_EQ(ContentOf(folder_ / "again.rgb"), ContentOf(folder_ / "bat.rgb"));
   EXPECT_THAT(prompt_.told, IsEmpty());
 }
 

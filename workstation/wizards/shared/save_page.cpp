@@ -8,6 +8,7 @@
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/doors/doc.h"
 #include "workstation/tracking/files/model_file.h"
+#include "workstation/tracking/files/skeleton_array.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/prompt.h"
@@ -97,7 +98,7 @@ void SavePage::OnLeavePage(bool forward) {
   DocSetSkeletonTitle(index, name_);
   DocSetSkeletonComments(index, comment_);
   DocSetSkeletonFilePath(index, path_);
-  if (!path_.empty()) GetDocument()->GetSkeletons()->MarkSaved(index, path_);
+  if (saves_model_) CurrentDocument().GetSkeletons()->MarkSaved(index, path_);
   CurrentDocument().SetModifiedFlag(true);
   frame_.TrackWizardModels(true);
   NoteChange(Change::kModels);
