@@ -63,7 +63,6 @@ TEST_F(RigidBodyWizardTest, MakesATrackedBodyWithItsOriginOnAMarker) {
   EXPECT_EQ(saved->mesh_id, 298);
   EXPECT_LT(saved->GetMarker(2)->GetLocalPosition().Length(), 1e-5);
   ASSERT_EQ(DocGetSkeletonCount(), 1);
-  EXPECT_FALSE(document_->GetSkeletons()->IsModified(0));
   SetAppMode(AppMode::kEdit);
   EXPECT_TRUE(KeepsLabels(*DocHoldSkeleton(0), picked_, 45));
   EXPECT_FALSE(document_->GetSkeletons()->IsModified(0)) << "closing it would ask to save it";
