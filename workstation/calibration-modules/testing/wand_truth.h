@@ -4,6 +4,7 @@
 
 #include <Eigen/Geometry>
 #include <algorithm>
+#include <stdexcept>
 #include <vector>
 
 #include "workstation/calibration-modules/testing/wand_rig.h"
@@ -55,9 +56,10 @@ inline std::optional<Eigen::Vector3d> Locate(const WandRig& rig, const RigPoint&
 
 }  // namespace wand_truth
 
-// The display's cameras have the order of the rig's.
+// The display's cameras have the order of the rig's. Throws when the solver has no solution.
 inline WandTruthErrors CompareWithTruth(WandRig rig, const CWandDisplayStore& display) {
   using namespace wand_truth;
+  if (!display.HasSolution()) throw std::runtime_error("The solver has no solution.");
   constexpr int kPoints = 100;
   std::vector<WandCalibrationParts> cameras;
   for (const CWandCameraDisplay& camera : display.cameras) cameras.push_back(camera.GetParts());
