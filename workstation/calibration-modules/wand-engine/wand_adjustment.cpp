@@ -245,13 +245,14 @@ class Adjustment {
   // How many of those cameras see the wands, moved that way, where they would see them from there.
   int CountStanding(const std::vector<WandCameraModel>& world, const std::vector<int>& known,
                     const Eigen::Isometry3d& way) const {
-    // Pixels; a truss sways, and cameras warm up. Two share the error of the one that was pushed.
-    const double standing = known.size() > 2 ? 1 : 0.5;
+    // Radians; a truss sways, and cameras warm up. Two share the error of the one that was pushed.
+    const double standing = known.size() > 2 ? 0.0013 : 0.00065;
     std::vector<std::vector<double>> errors(world.size());
     ForEachPoint([&](size_t wand, const View& view, int end) {
       const Eigen::Vector3d place = way * solution_.wands[wand][end];
-      errors[view.camera].push_back(
-          ErrorOf(world[view.camera], view.sample->ends[end], place).norm());
+      const WandCameraModel& camera = world[view.camera];
+      errors[view.camera].push_back(ErrorOf(camera, view.sample->ends[end], place).norm() /
+                                    camera.lens.fx);
     });
     return static_cast<int>(std::ranges::count_if(known, [&](int i) {
       return !errors[i].empty() && DeviationOfLengths(errors[i]) < standing;

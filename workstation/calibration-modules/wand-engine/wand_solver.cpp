@@ -17,6 +17,7 @@ constexpr int kChosenLens = -1;  // as the option of SetInitialIntrinsics
 constexpr LineSearchSteps kSweepSteps{1, 100, 1e-10, 1000};
 constexpr LineSearchSteps kFinalSteps{0.1, 10, 1e-13, 100};
 constexpr int kSweepsPerRecentring = 50;
+constexpr double kPoorError = 1;  // pixels; a result with it has no colour
 // The global phase has stalled when so many seconds haven't brought one percent.
 constexpr double kStallTime = 15;
 
@@ -557,6 +558,7 @@ void WandSolver::PublishResults() {
   store.wandLengthMm = 1000 * settings_.wandLength;
   store.formerWandLengthMm = 1000 * former_wand_length_;
   store.isWorldLost = is_world_lost_;
+  if (store.IsWandInDoubt() || store.isWorldLost) worst = kPoorError;
   store.colours[0] = CoverageColour(worst, kOuterShade);
   store.colours[1] = CoverageColour(worst, kInnerShade);
   store.level = settings_.level;

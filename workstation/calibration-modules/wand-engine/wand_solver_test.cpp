@@ -5,6 +5,7 @@
 #include "workstation/calibration-modules/modules/module_interface.h"
 #include "workstation/calibration-modules/testing/live_rig.h"
 #include "workstation/calibration-modules/testing/wand_truth.h"
+#include "workstation/calibration-modules/wand-engine/wand_texts.h"
 #include "workstation/calibration-modules/wand/wand_status.h"
 
 // Short solves. Where a whole one ends is the benchmark's to measure.
@@ -320,7 +321,28 @@ TEST(WandSolver, RefiningDoubtsAWandOfAnotherSize) {
     const CWandDisplayStore result = wanding.engine.GetDisplay();
     EXPECT_NE(AdviseOnResult(result).find("500 mm in place of 400"), std::string::npos) << cameras;
     EXPECT_FALSE(result.IsReadyToApply()) << cameras;
+    EXPECT_EQ(result.colours[0], CoverageColour(1, kOuterShade)) << "it isn't green";
   }
+}
+
+// The finer its picture, the more pixels a camera is off that the night has turned a little.
+TEST(WandSolver, RefiningAllowsForCamerasThatTurnedALittleHoweverFineTheirPicture) {
+  constexpr double kTurn = 0.001;  // radians
+  WandRig rig = WandRig::Ring(8, 3);
+  for (RigCamera& camera : rig.cameras) camera.fx = camera.fy = 2 * camera.fx;
+  const CalibratedRig before(rig);
+  for (int i = 0; i < std::ssize(rig.cameras); ++i) {
+    RigCamera& camera = rig.cameras[i];
+    camera.forward = (camera.forward + camera.right * (i % 2 == 0 ? kTurn : -kTurn)).Unit();
+    camera.right = camera.up.Cross(camera.forward);
+  }
+  RigWanding wanding(rig);
+  wanding.Set(&SolverSettings::calibrationType, SolverSettings::kRefine);
+  wanding.WandThoroughly();
+  wanding.SolveFor(150);
+  const CWandDisplayStore result = wanding.engine.GetDisplay();
+  EXPECT_LT(CompareWithTruth(rig, result).in_place, 3);
+  EXPECT_TRUE(result.IsReadyToApply()) << AdviseOnResult(result);
 }
 
 TEST(WandSolver, RefiningTellsWhenTooFewCamerasKnowTheWorld) {
