@@ -335,6 +335,9 @@ TEST_F(CalibrationWizardTest, AWandSizeThatIsCorrectedLaterHolds) {
   ASSERT_TRUE(WorkUntil([&] { return IsSolved(); }));
   GoBackTo(CalPage::kDataSource);
   EXPECT_EQ(Find<QComboBox>(SourcePage::kWandSize)->currentText(), "250 mm");
+  ExitWizard();
+  StartWith({});
+  EXPECT_EQ(Find<QComboBox>(SourcePage::kWandSize)->currentText(), "250 mm") << "the next day";
 }
 
 TEST_F(CalibrationWizardTest, WhoCorrectsTheWandDuringTheWaveGoesOnWithStartWanding) {

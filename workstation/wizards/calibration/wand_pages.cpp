@@ -262,6 +262,7 @@ void CCalWizCorvCalibDlg::OnLeavePage(bool forward) {
   ticks_.stop();
   cModuleCorvCalibration& wand = *DocGetWandModule();
   wand.Pause();
+  run_->SetWandSize(run_->GetWandSize());  // for the next run, when the panel has corrected it
   wand.openCameraSettings = {};
   EndScratchTake();
   if (forward) frame_.SetCamerasRunning(false);
