@@ -199,6 +199,7 @@ class SpotWatch {
 void BlockVisiblePoints(int camera, const BlockingRectangle* rectangle,
                         std::array<int, 2> margins) {
   constexpr std::chrono::milliseconds kLookingTime{500};
+  if (!MayMaskCameras()) return;
   const auto chosen = Choose(camera);
   CurrentDocument().SetModifiedFlag(true);  // the project's calibration file holds it
   if (rectangle != nullptr) {

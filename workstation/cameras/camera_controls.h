@@ -35,7 +35,7 @@ void SetCameraVideoType(int camera, int type);
 void ApplyFrameRate(int frames_per_second, bool fit_exposures);
 
 // Masks a rectangle of the image in pixels or, without one, whatever the cameras see within half a
-// second, with a margin of so many pixels beside and above it.
+// second, with a margin of so many pixels beside and above it. Does nothing unless MayMaskCameras.
 void BlockVisiblePoints(int camera, const BlockingRectangle* rectangle, std::array<int, 2> margins);
 void ClearCameraBlocking(int camera);
 // Takes back what was masked because the cameras saw it, and nothing else.

@@ -94,8 +94,10 @@ void SetUpFrameTimes() {
 
 bool MayInterruptTake() { return !TakeBeingRecorded || take_is_scratch || GetHost().MayEndTake(); }
 
+bool MayMaskCameras() { return !TakeBeingRecorded || take_is_scratch; }
+
 bool MayChangeCameras() {
-  if (!TakeBeingRecorded || take_is_scratch) return true;
+  if (MayMaskCameras()) return true;
   GetHost().ShowMessage("The main window is recording a take. End it first.");
   return false;
 }

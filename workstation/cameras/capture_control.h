@@ -15,6 +15,9 @@ bool StartStopAllCameras(bool start);
 // it, which is SetRecordingState(false). Commands that stop the cameras have it by that. Asks the
 // user; false when the take goes on. A scratch take ends without a question.
 [[nodiscard]] bool MayInterruptTake();
+// What is masked during a take would be missing in the rest of it. A scratch take is made by a
+// wizard, which masks what disturbs it.
+bool MayMaskCameras();
 // Asked by the windows beside the main one before they change how the cameras are set, masked or
 // calibrated, which would spoil a running take. False, with a message, until that has ended. A
 // scratch take is their own.

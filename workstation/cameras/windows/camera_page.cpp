@@ -214,7 +214,7 @@ void CLMCamParamPageDlg::BuildFilterRows(FormRows& rows) {
 }
 
 void CLMCamParamPageDlg::BlockAllVisiblePoints() {
-  if (TakeBeingRecorded) return;
+  if (!MayMaskCameras()) return;
   if (!CamerasRunning) {
     return GetPrompt().Tell("Stopped cameras see nothing that could be blocked: start them first.");
   }
@@ -269,7 +269,7 @@ void CLMCamParamPageDlg::EnableWhatCounts() {
     EnableItem(id, any);
   }
   EnableItem(kFrameRateSlider, any && MayChangeFrameRate() && !ExternalSignalSetsFrameRate());
-  EnableItem(kBlockVisible, any && !TakeBeingRecorded);
+  EnableItem(kBlockVisible, any && MayMaskCameras());
   EnableItem(kUnblockVisible, AnyCameraHasBlockedPoints(camera));
 }
 

@@ -10,6 +10,7 @@
 
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_preview.h"
+#include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/data/takes-2d/point_set.h"
@@ -43,8 +44,9 @@ CCameraWnd::CCameraWnd(std::shared_ptr<CCameraBase> camera, int slot, int index,
   setObjectName(QString("camera-%1").arg(camera_->number));
   setAccessibleName(QString("Camera #%1").arg(camera_->number));
   setAttribute(Qt::WA_OpaquePaintEvent);
-  if (IsLiveCamera(*camera_)) setCursor(Qt::CrossCursor);
 }
+
+bool CCameraWnd::MayBlock() const { return IsLiveCamera(*camera_) && MayMaskCameras(); }
 
 int CCameraWnd::GetObjectCount() const { return points_ != nullptr ? points_->GetCount() : 0; }
 
@@ -70,6 +72,8 @@ QTransform CCameraWnd::WindowFromImage() const {
 // --- What there is to show ---
 
 void CCameraWnd::Refresh() {
+  const Qt::CursorShape shape = MayBlock() ? Qt::CrossCursor : Qt::ArrowCursor;
+  if (cursor().shape() != shape) setCursor(shape);
   const Look look{CamerasRunning,
                   IsInImageMode(*camera_),
                   WandOverlayMode != WandOverlay::kOff,
@@ -262,7 +266,7 @@ void CCameraWnd::mousePressEvent(QMouseEvent* event) {
   drag_.reset();
   update();
   if (event->button() != Qt::LeftButton) return;
-  if (IsLiveCamera(*camera_)) drag_ = QRectF(event->position(), event->position());
+  if (MayBlock()) drag_ = QRectF(event->position(), event->position());
   if (on_click) on_click();
 }
 

@@ -60,6 +60,7 @@ class CCameraWnd : public QWidget {
   bool FetchImage();
   void ExtendWandPath();
   bool FetchWandSamples();
+  bool MayBlock() const;
   void Block(const QRectF& dragged);
 
   QTransform WindowFromImage() const;

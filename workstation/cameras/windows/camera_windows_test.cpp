@@ -332,6 +332,22 @@ TEST_F(CameraWindows, ADraggedRectangleIsBlockedInTheImagesPixelsAndAClickIsNot)
   EXPECT_TRUE(second_.blocking_rectangles.empty());
 }
 
+TEST_F(CameraWindows, ADragMasksNothingInATakeButForThoseOfWizards) {
+  CCameraWnd window(DocGetCamera(0), 0, 0, nullptr);
+  window.resize(window.GetImageSize());
+  const BlockingRectangle lamp{10, 10, 60, 60};
+  for (const bool is_scratch : {false, true}) {
+    ASSERT_TRUE(SetRecordingState(true, is_scratch));
+    window.Refresh();
+    DragMouse(&window, {100, 100}, {400, 400});
+    BlockVisiblePoints(0, &lamp, {});  // as for one that was begun before the take
+    EXPECT_EQ(first_.blocking_rectangles.size(), is_scratch ? 2U : 0U);
+    EXPECT_EQ(window.cursor().shape(), is_scratch ? Qt::CrossCursor : Qt::ArrowCursor);
+    DeliverFrame([](size_t) { return std::vector<MarkerDevice::Point>{{500, 500}}; });
+    SetRecordingState(false);
+  }
+}
+
 TEST_F(CameraWindows, TheImagesFillAColumnThatIsAsWideAsTheyNeed) {
   for (int id = 3; id <= 8; ++id) AddActiveCamera(id);
   CVideoPane pane;
