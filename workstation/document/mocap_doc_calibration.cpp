@@ -1,8 +1,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "camera-library/devices/camera_list.h"
+#include "camera-library/devices/camera_manager.h"
 #include "workstation/base/log.h"
 #include "workstation/base/mocap_archive.h"
+#include "workstation/cameras/capture_watch.h"
 #include "workstation/data/scene/live_calibration.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/doors/host.h"
@@ -153,6 +156,19 @@ std::vector<std::shared_ptr<CCameraBase>> CMoCapDoc::GetLiveCameras() {
   return cameras;
 }
 
+Cameras CMoCapDoc::GetCamerasToStore() {
+  // One that is connected was left out by the user.
+  const auto is_connected = [](const CCameraBase& camera) {
+    return Vistrel::CameraManager::IsActive() &&
+           FindReadyDevice(Vistrel::CameraList(), camera.GetId());
+  };
+  Cameras cameras = GetLiveCameras();
+  for (const auto& other : Without(GetCameras(false), cameras)) {
+    if (other->calibrated && !is_connected(*other)) cameras.push_back(other);
+  }
+  return cameras;
+}
+
 void CMoCapDoc::LoadCalibration(CMoCapArchive& archive) {
   const auto profile = LoadCalibrationProfile(archive);
   if (!profile) throw ArchiveDataError("\"" + archive.GetFilePath() + "\" is empty.");
@@ -184,9 +200,8 @@ void CMoCapDoc::LoadCalibration(CMoCapArchive& archive) {
 void CMoCapDoc::StoreCalibration(CMoCapArchive& archive) {
   {
     const LiveCalibration live;
-    const Cameras cameras = GetLiveCameras();
-    if (IsAnyCalibrated(cameras)) {
-      return StoreCalibrationFile(archive, cameras, StoreReconstructionSettings());
+    if (IsAnyCalibrated(GetLiveCameras())) {
+      return StoreCalibrationFile(archive, GetCamerasToStore(), StoreReconstructionSettings());
     }
   }
   // Whoever has none can still get that of the take.

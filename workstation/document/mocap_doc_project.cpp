@@ -298,7 +298,7 @@ ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
     const auto id = [](const auto& camera) { return camera->GetId(); };
     const std::string new_path =
         MakeUniqueFileName("", folder + "/untitled.cal", DataKind::kCalibration);
-    if (!std::ranges::is_permutation(ids, cameras, {}, {}, id)) path = new_path;
+    if (!std::ranges::is_permutation(ids, GetCamerasToStore(), {}, {}, id)) path = new_path;
     saving.WriteContent(path, new_path, [this](CMoCapArchive& file) { StoreCalibration(file); });
     std::lock_guard guard(camera_lock_);
     active_cameras_.file_paths = {path};

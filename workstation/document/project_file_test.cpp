@@ -25,6 +25,7 @@ using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::UnorderedElementsAre;
 
 // A studio with one settings page, whose project lies in the folder "here".
 class StudioProject : public StudioTest {
@@ -189,6 +190,30 @@ TEST_F(StudioProject, KeepsItsCalibrationFileWhileThatListsItsCameras) {
   Save();
   EXPECT_THAT(Stored().calibrations, ElementsAre(Here("untitled(1).cal")));
   EXPECT_EQ(ContentOf(Here("untitled(1).cal")), calibration);
+}
+
+TEST_F(StudioProject, KeepsTheCalibrationOfACameraThatIsAwayForADay) {
+  const auto plug = [&](int serial) { devices_.push_back(std::make_unique<MarkerDevice>(serial)); };
+  Save();
+  devices_.back()->GetCamera().IncomingDisconnect();
+  devices_.pop_back();
+  plug(5);
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  ConnectCameras();
+  ASSERT_EQ(DocFindCamera(4, true), nullptr);
+  Save();
+
+  plug(4);
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  EXPECT_THAT(offered_, UnorderedElementsAre(1, 2, 3, 4, 5));
+  ConnectCameras();
+  EXPECT_TRUE(DocFindCamera(4, true)->calibrated);
+
+  // One that is there, but left out, isn't selected again.
+  ::UseCameras({DocFindCamera(1, true), DocFindCamera(2, true), DocFindCamera(3, true)});
+  Save();
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  EXPECT_THAT(offered_, UnorderedElementsAre(1, 2, 3));
 }
 
 TEST_F(StudioProject, KeepsTheBlockingOfCamerasThatAreSelectedOnlyLater) {
