@@ -25,6 +25,22 @@ std::vector<MarkerRenaming::Row> MarkerRowsOf(const CSkeleton2& model) {
   return rows;
 }
 
+// Those that repeat the one model's movements repeat the other's from now on.
+void HandRepeatersOver(const CSkeleton2& former, CSkeleton2& successor) {
+  for (const auto& bone : former.GetBones()) {
+    CBone2* const leader = successor.GetBones().FindById(bone->GetId());
+    const std::vector<BoneLink> links = bone->GetAttachedBones();  // which attaching changes
+    for (const BoneLink& link : links) {
+      const auto model = link.skeleton.lock();
+      CBone2* const repeater = model ? model->GetBones().FindById(link.bone_id) : nullptr;
+      if (leader == nullptr || repeater == nullptr) continue;
+      const auto drag = repeater->drag;
+      leader->AttachBone(*repeater);
+      repeater->drag = drag;
+    }
+  }
+}
+
 bool OfferToSaveModel(int index) {
   CMoCapDoc& document = *GetDocument();
   const std::shared_ptr<CSkeleton2> model = DocHoldSkeleton(index);
@@ -74,6 +90,14 @@ bool CloseModels(std::vector<int> models) {
   RemoveModels(std::move(models));
   DocPushUndo(std::make_unique<CUndoAction>("Closing a model"));
   return true;
+}
+
+void ReplaceModel(int index, const std::shared_ptr<CSkeleton2>& successor) {
+  HandRepeatersOver(*DocHoldSkeleton(index), *successor);
+  const int last = DocAddSkeleton(successor);
+  CurrentDocument().GetSkeletons()->Exchange(index, last);
+  RemoveModels({last});
+  GetHost().AddModelToScene(successor);  // with the views that follow its bones
 }
 
 MarkerRenaming::MarkerRenaming(std::shared_ptr<CSkeleton2> model)

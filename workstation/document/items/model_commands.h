@@ -21,6 +21,9 @@ void RemoveModels(std::vector<int> models);
 // The same for the user, who is asked about unsaved edits first. False, with all models still
 // there, when the answer is to cancel or saving fails.
 bool CloseModels(std::vector<int> models);
+// Adds a model in the place of another, as which takes and the stream know it from now on. That
+// one is taken out; its file stays.
+void ReplaceModel(int index, const std::shared_ptr<CSkeleton2>& successor);
 
 // New names for a model's markers. They are on the model at once, and can be taken back.
 class MarkerRenaming {

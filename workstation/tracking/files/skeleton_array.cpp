@@ -108,6 +108,24 @@ void CSkeletonArray::RemoveAll() {
   for (const Entry& entry : std::exchange(entries_, {})) RetireModel(*entry.model);
 }
 
+void CSkeletonArray::Exchange(int first, int second) {
+  std::lock_guard guard(lock_);
+  if (!Has(first) || !Has(second)) return;
+  const Model a = entries_[first].model;
+  const Model b = entries_[second].model;
+  std::swap(entries_[first], entries_[second]);
+  for (auto* listed : ListsOf(StreamList::kBoth)) {
+    for (Model& model : *listed) model = model == a ? b : model == b ? a : model;
+  }
+  const auto set_id = [](CSkeleton2& model, int32_t id) {
+    std::lock_guard model_guard(model.GetLock());
+    model.SetId(id);
+  };
+  const int32_t id = a->GetId();
+  set_id(*a, b->GetId());
+  set_id(*b, id);
+}
+
 std::string CSkeletonArray::GetEntryFilePath(int index) const { return GetEntry(index).path; }
 std::string CSkeletonArray::GetEntryText(int index) const { return GetEntry(index).title; }
 std::string CSkeletonArray::GetEntrySecondText(int index) const { return GetEntry(index).comments; }

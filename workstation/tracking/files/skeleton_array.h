@@ -38,6 +38,8 @@ class CSkeletonArray {
   // list, and no other model is linked to them.
   void RemoveAt(int index);
   void RemoveAll();
+  // Each gets the other's index, id and places in the lists.
+  void Exchange(int first, int second);
 
   std::string GetEntryFilePath(int index) const;
   std::string GetEntryText(int index) const;        // the title

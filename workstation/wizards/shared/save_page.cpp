@@ -6,6 +6,7 @@
 #include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/document/items/model_commands.h"
 #include "workstation/doors/doc.h"
 #include "workstation/tracking/files/model_file.h"
 #include "workstation/tracking/files/skeleton_array.h"
@@ -13,17 +14,6 @@
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/prompt.h"
 #include "workstation/wizards/shared/model_names.h"
-
-namespace {
-
-// A file holds the id that its model has in the project, because takes know the model by it.
-int32_t FindFreeModelId() {
-  int32_t id = 1;
-  while (DocFindSkeletonById(id) != nullptr) ++id;
-  return id;
-}
-
-}  // namespace
 
 SavePage::SavePage(int id, CWizardMainDlg& frame, Slot slot, QString title, QString subtitle,
                    Controls controls)
@@ -47,7 +37,7 @@ void SavePage::OnEnterPage(bool) {
 
 bool SavePage::CanLeavePage(bool forward) {
   if (!forward || GetModel() == nullptr) return true;
-  const bool is_saved = AcceptName(name_) && (!saves_model_ || SaveModelFile()) && SaveOtherFiles();
+  const bool is_saved = AcceptName() && (!saves_model_ || SaveModelFile()) && SaveOtherFiles();
   Load();
   return is_saved;
 }
@@ -61,9 +51,28 @@ std::string SavePage::ProposeFile(const std::string& title, const std::string& e
   }
 }
 
-bool SavePage::AcceptName(const std::string& name) const {
-  const bool is_free = !controls_.needs_free_name || !IsModelNameTaken(name);
-  if (is_free && !Trim(name).empty()) return true;
+void SavePage::SetOriginal(const std::shared_ptr<CSkeleton2>& original) {
+  original_ = original;
+  comment_ = DocGetSkeletonComments(FindModelIndex(*original));
+}
+
+int SavePage::FindReplaced() const {
+  const bool is_meant = original_ != nullptr && CaselessStringEqual(original_->GetName(), name_);
+  return is_meant ? FindModelIndex(*original_) : -1;
+}
+
+// A file holds the id that its model has in the project, because takes know the model by it.
+int32_t SavePage::GetFutureId() const {
+  if (FindReplaced() >= 0) return original_->GetId();
+  int32_t id = 1;
+  while (DocFindSkeletonById(id) != nullptr) ++id;
+  return id;
+}
+
+bool SavePage::AcceptName() const {
+  const bool is_free =
+      !controls_.needs_free_name || !IsModelNameTaken(name_) || FindReplaced() >= 0;
+  if (is_free && !Trim(name_).empty()) return true;
   GetPrompt().Tell("Please enter a different name.");
   return false;
 }
@@ -79,10 +88,10 @@ bool SavePage::SaveModelFile() {
   if (!GetPrompt().ChooseFile(request)) return false;
   name_ = request.options.title;
   comment_ = request.options.comments;
-  if (!AcceptName(name_)) return false;
+  if (!AcceptName()) return false;
 
   const std::shared_ptr<CSkeleton2> stored = GetModel()->Clone();
-  stored->SetId(FindFreeModelId());
+  stored->SetId(GetFutureId());
   stored->SetName(name_);
   if (!RunGuarded([&] { WriteModelFile(request.path, {name_, comment_, stored}); })) return false;
   path_ = request.path;
@@ -93,8 +102,10 @@ void SavePage::OnLeavePage(bool forward) {
   if (GetModel() == nullptr) return;
   if (!forward) return GetModel()->SetName(name_);  // for when the user returns
   frame_.TrackWizardModels(false);
-  GetModel()->SetId(FindFreeModelId());
-  const int index = DocAddSkeleton(GetModel());
+  const int replaced = FindReplaced();
+  GetModel()->SetId(GetFutureId());
+  if (replaced >= 0) ReplaceModel(replaced, GetModel());
+  const int index = replaced >= 0 ? replaced : DocAddSkeleton(GetModel());
   DocSetSkeletonTitle(index, name_);
   DocSetSkeletonComments(index, comment_);
   DocSetSkeletonFilePath(index, path_);
@@ -102,5 +113,5 @@ void SavePage::OnLeavePage(bool forward) {
   CurrentDocument().SetModifiedFlag(true);
   frame_.TrackWizardModels(true);
   NoteChange(Change::kModels);
-  GetHost().TellDone("Added " + name_ + " to the project");
+  GetHost().TellDone(replaced >= 0 ? "Corrected " + name_ : "Added " + name_ + " to the project");
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "workstation/doors/host.h"
@@ -26,6 +27,10 @@ class SavePage : public ModelPage {
   bool CanLeavePage(bool forward) override;
   void OnLeavePage(bool forward) override;
 
+  // The wizard's model is a corrected copy of this one of the document, and takes its place unless
+  // it gets another name.
+  void SetOriginal(const std::shared_ptr<CSkeleton2>& original);
+
  protected:
   void BuildPage(FormRows& rows) override;
   // After the model's file. False, with a message, when one can't be written.
@@ -34,11 +39,15 @@ class SavePage : public ModelPage {
   static std::string ProposeFile(const std::string& title, const std::string& extension);
 
  private:
-  bool AcceptName(const std::string& name) const;
+  bool AcceptName() const;
+  // -1 when the model joins the others.
+  int FindReplaced() const;
+  int32_t GetFutureId() const;
   // False when it can't be written, or the name that the dialog ends with is refused.
   bool SaveModelFile();
 
   const Controls controls_;
+  std::shared_ptr<CSkeleton2> original_;
   std::string name_;
   std::string comment_;
   bool saves_model_ = true;

@@ -201,5 +201,6 @@ void EditSkeletonInWizard(CWizardMainDlg& frame, int index) {
     return frame.SetWizardSkeleton(nullptr);
   }
   frame.SetPageNextId(SkeletonPage::kHeight, SkeletonPage::kBoneEdit);
+  frame.FindPage<SavePage>(SkeletonPage::kSave)->SetOriginal(original);
   frame.SetWizardSkeletonView();
 }

@@ -635,4 +635,42 @@ TEST_F(SkeletonEditTest, TheEditedCopyIsTrackedInPlaceOfItsOriginal) {
   }
 }
 
+TEST_F(SkeletonEditTest, ACorrectedSkeletonTakesThePlaceOfTheFormerOne) {
+  const StoredModel first(first_);
+  document_->LoadFile(first_);
+  document_->LoadFile(first_);
+  DocSetSkeletonTitle(1, "Ben");
+  DocSetSkeletonComments(0, "Blue suit");
+  DocListSkeleton(0, StreamList::kMarkers);
+  DocHoldSkeleton(0)->GetRootBone()->AttachBone(*DocHoldSkeleton(1)->GetRootBone());
+  const int32_t id = DocHoldSkeleton(0)->GetId();
+  main_->EditSkeleton(0);
+  Press(kNext);
+  SetThigh(450);
+  for (int page = 0; page < 3; ++page) Press(kNext);
+  TypeInto(Find(kSkeletonNameField), "ben");
+  Press(kFinish);
+  EXPECT_THAT(TakeMessages(), ElementsAre("Please enter a different name."));
+  TypeInto(Find(kSkeletonNameField), "Anna");
+  prompt_.files = {folder_ / "corrected.skl"};
+  Press(kFinish);
+
+  EXPECT_THAT(prompt_.told, IsEmpty());
+  ASSERT_EQ(DocGetSkeletonCount(), 2);
+  CSkeleton2& anna = *DocHoldSkeleton(0);
+  EXPECT_EQ(anna.GetName(), "Anna");
+  EXPECT_EQ(anna.GetId(), id) << "takes and the stream know her by it";
+  EXPECT_EQ(DocGetSkeletonComments(0), "Blue suit");
+  EXPECT_EQ(DocHoldSkeleton(1)->GetName(), "Ben");
+  EXPECT_TRUE(anna.IsLinkedTo(*DocHoldSkeleton(1))) << "who goes on repeating her";
+  EXPECT_NEAR(anna.GetBones().FindByCode(SegmentCode::kRightShin)->GetPosition().Length(), 0.45F,
+              1e-4);
+  EXPECT_THAT(document_->GetSkeletons()->GetListed(StreamList::kMarkers),
+              ElementsAre(DocHoldSkeleton(0)));
+  EXPECT_EQ(DocGetSkeletonFilePath(0), folder_ / "corrected.skl");
+  EXPECT_FALSE(document_->GetSkeletons()->IsModified(0));
+  EXPECT_EQ(ReadModelFile(folder_ / "corrected.skl").model->GetId(), id);
+  EXPECT_EQ(StoredModel(first_).parts.at("RShin").offset, first.parts.at("RShin").offset);
+}
+
 }  // namespace
