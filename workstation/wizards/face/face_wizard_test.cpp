@@ -300,6 +300,8 @@ TEST_F(FaceWizardTest, ACustomFaceGetsItsSegmentsTheirFreedomAndAnOrigin) {
     CreateOf(places);
   }
   EXPECT_THAT(TakeMessages(), testing::SizeIs(2));
+  for (const std::vector<int>& places : {cap_, {6, 7}, {7, 25, 8}}) CreateOf(places);
+  EXPECT_THAT(TakeMessages(), testing::SizeIs(3)) << "a marker has one place in the face";
   CBone2& head = *Face()->GetRootBone();
   ASSERT_EQ(head.GetChildren().size(), 2U);
   EXPECT_EQ(Find<QLabel>(Creation::kDone)->text(), "Head and 2 segments created");

@@ -5,6 +5,7 @@
 #include <QPushButton>
 #include <QTreeWidget>
 #include <algorithm>
+#include <mutex>
 #include <utility>
 
 #include "workstation/base/text.h"
@@ -24,6 +25,21 @@
 namespace {
 
 CRO3DMarkers& DrawnMarkers() { return *GetRenderObject<CRO3DMarkers>(); }
+
+// Without those that the model wears already, where it stands.
+std::shared_ptr<C3DMarkerSet> LeaveOutMarkersOf(const CSkeleton2& model,
+                                                const C3DMarkerSet& markers) {
+  constexpr float kSame = 0.005F;  // metres; two markers of a face are farther apart
+  auto others = std::make_shared<C3DMarkerSet>();
+  const std::lock_guard guard(model.GetLock());
+  for (const auto& marker : markers.GetAll()) {
+    const bool is_worn = std::ranges::any_of(model.GetMarkers(), [&](const auto& worn) {
+      return Distance(worn->position, marker->position) < kSame;
+    });
+    if (!is_worn) others->AddMarker(marker);
+  }
+  return others;
+}
 
 constexpr int kCapDrawingHeight = 150;
 
@@ -127,7 +143,12 @@ void CFaceWizCreateDlg::Create() {
   if (!PutOntoMarkers(*GetModel(), *frame)) {
     return GetPrompt().Tell("This frame doesn't show the head markers. Go to one that does.");
   }
-  AddFaceSegment(*GetModel(), *selected);
+  // A box catches markers of its neighbours, and some people click twice.
+  const std::shared_ptr<C3DMarkerSet> others = LeaveOutMarkersOf(*GetModel(), *selected);
+  if (others->GetCount() < 2) {
+    return GetPrompt().Tell("Select 2 to 3 markers that the face doesn't have yet.");
+  }
+  AddFaceSegment(*GetModel(), *others);
   GetModel()->BumpReaders();
 }
 
