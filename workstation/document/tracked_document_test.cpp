@@ -1,16 +1,26 @@
 #include <condition_variable>
+#include <ctime>
 #include <numeric>
 #include <set>
 
 #include "workstation/document/items/current_take.h"
 #include "workstation/document/testing/document_for_tests.h"
+#include "workstation/document/testing/takes_3d_for_tests.h"
 #include "workstation/tracking/frame_sender.h"
 #include "workstation/tracking/solvers/testing/stage_for_tests.h"
 #include "workstation/tracking/tracker.h"
+#include "workstation/tracking/trajectory_solver.h"
 
 namespace {
 
 constexpr std::chrono::seconds kTrackerPatience{20};
+
+// Seconds for which the calling thread has run, however busy the machine is.
+double ThreadTime() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+}
 
 // Keeps what it is told, and how the first model stands at that moment.
 class SentFrames : public FrameSender {
@@ -256,6 +266,61 @@ TEST_F(TrackedDocument, SolvesFramesOfATakeInAnyOrder) {
   for (const int frame : frames) EXPECT_TRUE(solve(frame) == in_order[frame]) << frame;
 }
 
+TEST_F(TrackedDocument, SolvesAFrameAnewWhateverHasChangedThoseAroundIt) {
+  StageActor& dancer = Add(MakeStagePerson());
+  RecordDance(dancer, [&](int frame) { dancer.Hide("LHand", frame >= 20 && frame < 40); });
+  const C3DTrackStreamArray& takes = *document_->Get3DTakes();
+  const auto solve_hidden_hand = [&](TrajectorySolver& solver) {
+    solver.Solve({&dancer.model, 1}, takes, 30);
+    return dancer.model->GetBones().FindByName("LHand")->GetWorldMatrix();
+  };
+  TrajectorySolver solver;
+  const CMatrix4 original = solve_hidden_hand(solver);
+
+  const std::pair<const char*, std::function<void(C3DTrackStream&)>> edits[] = {
+      {"replace", [](auto& track) { track.ReplaceAt(40, {}); }},
+      {"grow", [](auto& track) { track.SetAtGrow(39, *track.GetTrack(45)); }},
+      {"delete", [](auto& track) { track.DeleteFrames(19, 1); }},
+      {"shorten", [](auto& track) { track.SetCount(40); }},
+      {"clear", [](auto& track) { track.ClearSamples(); }},
+      {"move", [](auto& track) { track.OffsetAxis(Axis::kY, 0.1F, 40, 1); }},
+      {"smooth", [](auto& track) { track.Smooth(0, -1, 1); }},
+      {"exchange", [&](auto& track) { track = *takes.GetTrackStream(0); }},
+  };
+  for (const auto& [name, edit] : edits) {
+    SCOPED_TRACE(name);
+    std::vector<std::pair<C3DTrackStream*, C3DTrackStream>> copies;
+    for (C3DTrackStream* const track : takes.GetTracksOf(*dancer.model)) {
+      if (track->GetMarkerName().starts_with("LHand")) copies.emplace_back(track, *track);
+    }
+    for (const auto& [track, copy] : copies) edit(*track);
+    const CMatrix4 edited = solve_hidden_hand(solver);
+    EXPECT_FALSE(edited == original);
+    TrajectorySolver newcomer;
+    EXPECT_TRUE(solve_hidden_hand(newcomer) == edited);
+    for (const auto& [track, copy] : copies) *track = copy;
+    EXPECT_TRUE(solve_hidden_hand(solver) == original);
+  }
+}
+
+// Between the frames around a long absence, which lie far away, there is nothing new to find out.
+TEST_F(TrackedDocument, WhoeverHasLeftTheStageSlowsNobodyDown) {
+  StageActor& dancer = Add(MakeStagePerson());
+  AddDancingTake("dance", dancer.model, 1500, 100);
+  for (C3DTrackStream* const track : document_->Get3DTakes()->GetTracksOf(*dancer.model)) {
+    track->DeleteFrames(200, 1300);
+  }
+  const auto measure = [&](int first) {  // seconds of this thread
+    const double begin = ThreadTime();
+    for (int frame = first; frame < first + 100; ++frame) {
+      DocGetModelSolver()->SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
+    }
+    return ThreadTime() - begin;
+  };
+  const double present = measure(100);
+  EXPECT_LT(measure(1200), 2 * present);
+}
+
 TEST_F(TrackedDocument, LeavesModelsAsTheyWereSaved) {
   StageActor& dancer = Add(MakeStagePerson());
   RecordDance(dancer, [](int) {});
@@ -335,7 +400,11 @@ TEST_F(TrackedDocument, FillsAGapByTheModel) {
   RecordDance(dancer, [&](int frame) { dancer.hidden[elbow] = frame >= 20 && frame < 26; });
   C3DTrackStream& track = *document_->Get3DTakes()->GetTracksOf(*dancer.model)[elbow];
 
+  const std::shared_ptr<CSkeleton2> other = MakeStagePerson();
+  DocAddSkeleton(other);
+  const int32_t other_frames = other->GetRootBone()->tracked_frames;
   ASSERT_TRUE(track.FillGap(20, 10, GapFill::kByModel));
+  EXPECT_EQ(other->GetRootBone()->tracked_frames, other_frames) << "the others cost time";
   for (int frame = 20; frame < 26; ++frame) {
     dancer.Dance(TimeOf(frame), {});
     EXPECT_LT(Distance(track.GetTrack(frame)->position, dancer.truth->GetMarker(elbow)->position),

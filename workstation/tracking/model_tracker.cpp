@@ -1,7 +1,6 @@
 #include "workstation/tracking/model_tracker.h"
 
 #include <algorithm>
-#include <cmath>
 #include <mutex>
 #include <optional>
 #include <ranges>
@@ -11,9 +10,9 @@
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/tracking/solvers/frame_solver.h"
-#include "workstation/tracking/solvers/labelled_solver.h"
 #include "workstation/tracking/solvers/retargeting.h"
 #include "workstation/tracking/solvers/rigged_model.h"
+#include "workstation/tracking/trajectory_solver.h"
 
 // The model's lock is held while its rig is read and while results are written, not in between: all
 // models share the measurements, and nobody may hold the locks of two.
@@ -74,42 +73,6 @@ void RetargetAll(std::span<const std::shared_ptr<CSkeleton2>> models) {
   }
 }
 
-// Under the takes' lock. Returns the number of tracked bones.
-int SolveModelAtFrame(CSkeleton2& model, const C3DTrackStreamArray& takes, int frame) {
-  std::lock_guard guard(model.GetLock());
-  if (!RiggedModel::CanBeSolved(model)) return 0;
-  RiggedModel rigged(model);
-  const int marker_count = rigged.GetRig().GetMarkerCount();
-
-  const std::vector<C3DTrackStream*> model_tracks = takes.GetTracksOf(model);
-  std::vector<const C3DTrackStream*> tracks(marker_count);
-  LabelledTake take;
-  for (int i = 0; i < marker_count && !model_tracks.empty(); ++i) {
-    tracks[i] = model_tracks[rigged.GetModelIndex(i)];
-    if (tracks[i] != nullptr) take.frame_count = std::max(take.frame_count, tracks[i]->GetCount());
-  }
-  const auto find_sample = [&](int marker, int at) {
-    return tracks[marker] != nullptr ? tracks[marker]->GetTrack(at) : nullptr;
-  };
-  take.get_sample = [&](int marker, int at) -> std::optional<CVector3> {
-    const C3DTrack* const sample = find_sample(marker, at);
-    if (sample == nullptr || !std::isfinite(sample->position.SquaredLength())) return {};
-    return sample->position;
-  };
-  const auto posture = SolveLabelledFrame(rigged.GetRig(), rigged.IsJointed(), take, frame);
-
-  std::vector<std::optional<C3DMarker>> samples(marker_count);
-  std::vector<const C3DMarker*> measured(marker_count);
-  for (int i = 0; i < marker_count; ++i) {
-    if (const auto position = take.get_sample(i, frame)) {
-      measured[i] = &samples[i].emplace(tracks[i]->GetMarkerId(), *position,
-                                        find_sample(i, frame)->camera_mask);
-    }
-  }
-  rigged.RelaxFace();
-  return rigged.Write(posture ? &*posture : nullptr, measured);
-}
-
 bool HasTracksOf(const C3DTrackStreamArray& takes, CSkeleton2& model) {
   std::lock_guard guard(takes.GetLock());
   std::lock_guard model_guard(model.GetLock());
@@ -143,6 +106,7 @@ struct ModelTracker::State {
   bool has_newcomer = false;            // the last of them
   std::vector<FollowedModel> followed;  // the latest first, which wins among equals
   FrameSolver solver;
+  TrajectorySolver trajectory_solver;
   int tracked_segments = 0;
 
   // Of the last frame.
@@ -201,7 +165,7 @@ void ModelTracker::TrackTrajectories(const C3DTrackStreamArray& takes, int frame
     known = known.first(known.size() - 1);
     markers = ListMarkers(takes, frame);
   }
-  state.tracked_segments = SolveModelsAtFrame(known, takes, frame);
+  state.tracked_segments = state.trajectory_solver.Solve(known, takes, frame);
   if (markers) state.tracked_segments += state.Follow({state.followed.data(), 1}, *markers);
 }
 
@@ -230,13 +194,3 @@ std::vector<TrackedBone> ModelTracker::GetBones() const {
 int ModelTracker::GetTrackedSegmentCount() const { return state_->tracked_segments; }
 
 bool ModelTracker::IsSearching() const { return state_->solver.IsPartyOut(); }
-
-int SolveModelsAtFrame(std::span<const std::shared_ptr<CSkeleton2>> models,
-                       const C3DTrackStreamArray& takes, int frame) {
-  std::lock_guard guard(takes.GetLock());
-  if (frame < 0) frame = takes.GetCurrentFrame();
-  int tracked_count = 0;
-  for (const auto& model : models) tracked_count += SolveModelAtFrame(*model, takes, frame);
-  RetargetAll(models);
-  return tracked_count;
-}

@@ -61,8 +61,3 @@ class ModelTracker {
   struct State;
   std::unique_ptr<State> state_;
 };
-
-// Puts the enabled models onto the labelled samples of one frame of the current take, -1 for its
-// current frame. It takes the takes' lock, then each model's. Returns the number of tracked bones.
-int SolveModelsAtFrame(std::span<const std::shared_ptr<CSkeleton2>> models,
-                       const C3DTrackStreamArray& takes, int frame);

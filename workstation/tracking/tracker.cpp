@@ -129,7 +129,15 @@ void C3DTracker::SetFrameSender(std::shared_ptr<FrameSender> sender) {
 
 void C3DTracker::SolveSkeletonsAtFrame(int frame, int /*mode*/) {
   if (const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes()) {
-    SolveModelsAtFrame(DocHoldSkeletons(), *takes, frame);
+    trajectory_solver_.Solve(DocHoldSkeletons(), *takes, frame);
+  }
+}
+
+void C3DTracker::SolveModelAtFrame(CModel& model, int frame) {
+  const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
+  if (takes == nullptr) return;
+  for (const auto& candidate : DocHoldSkeletons()) {
+    if (candidate.get() == &model) trajectory_solver_.Solve({&candidate, 1}, *takes, frame);
   }
 }
 

@@ -15,6 +15,7 @@
 #include "workstation/data/scene/model.h"
 #include "workstation/tracking/model_tracker.h"
 #include "workstation/tracking/trajectorize_options.h"
+#include "workstation/tracking/trajectory_solver.h"
 
 class C3DMarkerSetStream;
 class C3DTrackStreamArray;
@@ -44,6 +45,7 @@ class C3DTracker : public CModelSolver {
   // Works whether the thread runs or not. A frame always gives the same poses, whichever frames
   // were solved before it.
   void SolveSkeletonsAtFrame(int frame, int mode) override;
+  void SolveModelAtFrame(CModel& model, int frame) override;
 
   // Null for nobody. A frame that is on its way may still reach the former sender.
   void SetFrameSender(std::shared_ptr<FrameSender> sender);
@@ -92,6 +94,8 @@ class C3DTracker : public CModelSolver {
 
   // The thread's own while it runs.
   std::unique_ptr<ModelTracker> models_;
+  // For those who ask for frames of their own choice.
+  TrajectorySolver trajectory_solver_;
 
   std::mutex control_lock_;  // one Start or Stop at a time
   std::mutex frame_lock_;    // held while a frame is being worked on, before all other locks

@@ -86,4 +86,6 @@ class CModelSolver {
   // Assigns the labelled trajectory points of a frame (-1: the current one) to all enabled models
   // and solves their bones.
   virtual void SolveSkeletonsAtFrame(int frame, int mode) = 0;
+  // The same for one of them.
+  virtual void SolveModelAtFrame(CModel& model, int frame) = 0;
 };

@@ -105,6 +105,9 @@ struct ModelDocument : DocumentAccess, CModelSolver {
   void SolveSkeletonsAtFrame(int frame, int /*mode*/) override {
     if (solve) solve(frame);
   }
+  void SolveModelAtFrame(CModel& /*model*/, int frame) override {
+    if (solve) solve(frame);
+  }
 
   std::vector<CModel*> models;
   std::function<void(int frame)> solve;

@@ -125,7 +125,7 @@ class MarkerCarrier {
     const bool needs_parent = parent_ && !bone_.TurnsWithParent();
     bone_.ClearSolvedCount();
     if (needs_parent) parent_->ClearSolvedCount();
-    solver_.SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
+    solver_.SolveModelAtFrame(model_, frame);
     if (bone_.GetSolvedCount() <= 0) return {};
     if (needs_parent && parent_->GetSolvedCount() <= 0) return {};
     return Pose{bone_.GetPosition(), bone_.GetRotation(),
@@ -136,14 +136,14 @@ class MarkerCarrier {
   // that has other markers: whatever is seen of it counts, and it never jumps when that becomes
   // less. It stays between the two poses only where the solver gives up.
   CVector3 MarkerBetween(const Pose& before, const Pose& after, float fraction, int frame) {
-    if (!has_others_) solver_.SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
+    if (!has_others_) solver_.SolveModelAtFrame(model_, frame);
     if (parent_ && bone_.TurnsWithParent()) {
       parent_->SetRotation(
           QuaternionSlerp(before.parent_rotation, after.parent_rotation, fraction));
     }
     if (bone_.Translates()) bone_.VisitAndRefresh(Lerp(before.position, after.position, fraction));
     bone_.SetRotation(QuaternionSlerp(before.rotation, after.rotation, fraction));
-    if (has_others_) solver_.SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
+    if (has_others_) solver_.SolveModelAtFrame(model_, frame);
     return marker_.GetWorldPosition();
   }
 
@@ -157,17 +157,20 @@ class MarkerCarrier {
     for (int i = 0; i < model.GetMarkerCount(); ++i) {
       has_others |= i != index && model.GetMarkerBone(i) == bone;
     }
-    return MarkerCarrier(*solver, *marker, *bone, has_others);
+    return MarkerCarrier(*solver, model, *marker, *bone, has_others);
   }
 
-  MarkerCarrier(CModelSolver& solver, ModelMarker& marker, ModelBone& bone, bool has_others)
+  MarkerCarrier(CModelSolver& solver, CModel& model, ModelMarker& marker, ModelBone& bone,
+                bool has_others)
       : solver_(solver),
+        model_(model),
         marker_(marker),
         bone_(bone),
         parent_(bone.GetParent()),
         has_others_(has_others) {}
 
   CModelSolver& solver_;
+  CModel& model_;
   ModelMarker& marker_;
   ModelBone& bone_;
   ModelBone* parent_;

@@ -117,7 +117,7 @@ bool C3DTrackStream::SmoothAxis(Axis axis, int first_frame, int end_frame, int c
     SmoothRun(run, filter);
     for (const double value : run) {
       if (frame >= first_frame && frame < end_frame && HasTrack(frame)) {
-        Coordinate(samples_[frame].position, axis) = static_cast<float>(value);
+        Coordinate(ChangeSamples()[frame].position, axis) = static_cast<float>(value);
       }
       ++frame;
     }

@@ -37,15 +37,20 @@ void C3DTrackStream::SetModified(bool value) {
   }
 }
 
+std::vector<C3DTrack>& C3DTrackStream::ChangeSamples() {
+  samples_id_ = MakeVersion();
+  return samples_;
+}
+
 void C3DTrackStream::SetCount(int frames) {
   C3DTrack missing;
   missing.time = kMissing;
-  samples_.resize(static_cast<size_t>(std::max(frames, 0)), missing);
+  ChangeSamples().resize(static_cast<size_t>(std::max(frames, 0)), missing);
 }
 
 void C3DTrackStream::ReplaceAt(int frame, const std::optional<C3DTrack>& sample) {
   if (frame < 0 || frame >= GetCount()) return;
-  C3DTrack& place = samples_[frame];
+  C3DTrack& place = ChangeSamples()[frame];
   if (sample) {
     place = *sample;
     place.time = std::max(place.time, 0.0F);
@@ -60,7 +65,7 @@ void C3DTrackStream::SetAtGrow(int frame, const std::optional<C3DTrack>& sample)
 }
 
 void C3DTrackStream::ClearSamples() {
-  samples_ = std::vector<C3DTrack>();  // gives the memory back, which clear() doesn't
+  ChangeSamples() = std::vector<C3DTrack>();  // gives the memory back, which clear() doesn't
   gaps_.clear();
 }
 
@@ -138,7 +143,7 @@ void C3DTrackStream::OffsetAxis(Axis axis, float value, int first_frame, int cou
   Coordinate(offset, axis) = value;
   const int end = static_cast<int>(std::min<int64_t>(int64_t{first_frame} + count, GetCount()));
   for (int frame = std::max(first_frame, 0); frame < end; ++frame) {
-    samples_[frame].position += offset;
+    ChangeSamples()[frame].position += offset;
   }
   SetModified(true);
 }
@@ -231,7 +236,7 @@ void C3DTrackStream::Load(CMoCapArchive& archive) {
   model_name_ = archive.version > 3 ? archive.ReadString() : "";
 
   SetCount(static_cast<int>(archive.ReadCount(kBytesPerSample)));
-  for (C3DTrack& sample : samples_) {
+  for (C3DTrack& sample : ChangeSamples()) {
     const auto time = archive.Read<float>();
     sample.position.x = archive.Read<float>();
     sample.position.y = archive.Read<float>();

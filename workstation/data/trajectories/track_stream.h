@@ -51,6 +51,9 @@ class C3DTrackStream {
 
   // --- Samples ---
 
+  // Other samples always have another number, whoever changed them and how. A copy has its
+  // original's.
+  uint64_t GetSamplesId() const { return samples_id_; }
   int GetCount() const { return static_cast<int>(samples_.size()); }  // frames
   // New frames at the end are empty.
   void SetCount(int frames);
@@ -123,6 +126,8 @@ class C3DTrackStream {
   // A missing sample has a time below 0, here as in files.
   static constexpr float kMissing = -1;
   static bool IsPresent(const C3DTrack& sample) { return !(sample.time < 0); }
+  // Whoever writes into the samples gets them here.
+  std::vector<C3DTrack>& ChangeSamples();
 
   void MoveFrames(int first_frame, int end_frame, C3DTrackStream* destination);
   bool FillLinearly(const TrackGap& gap);
@@ -135,7 +140,8 @@ class C3DTrackStream {
   int32_t key_ = 0;
   std::string marker_name_;
   std::string model_name_;
-  std::vector<C3DTrack> samples_;  // by frame
+  std::vector<C3DTrack> samples_;  // by frame; see ChangeSamples
+  uint64_t samples_id_ = 0;
   std::vector<TrackGap> gaps_;
   int current_frame_ = 0;
   uint64_t version_ = 0;

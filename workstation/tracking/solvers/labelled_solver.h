@@ -1,20 +1,75 @@
 #pragma once
 
-#include <functional>
+#include <cstdint>
+#include <map>
 #include <optional>
+#include <span>
+#include <vector>
 
+#include "workstation/tracking/solvers/posture_solver.h"
 #include "workstation/tracking/solvers/rig.h"
 
-// The markers of a rig through a take.
-struct LabelledTake {
-  int frame_count = 0;
-  std::function<std::optional<CVector3>(int marker, int frame)> get_sample;
-};
+class C3DTrackStream;
 
-// How a rig stands in one frame. It begins at rest and so depends on nothing but the take: frames
-// may be solved in any order. Where the frame shows too little of a limb, that stands between the
-// nearest frames before and after that show enough; where it shows nothing, between the nearest
-// that show anything. Unless the rig is jointed, only its root is solved. Empty when neither the
-// frame nor any near it says where the rig is.
-std::optional<Posture> SolveLabelledFrame(const Rig& rig, bool is_jointed, const LabelledTake& take,
-                                          int frame);
+// How a rig stands in the frames of a take. Each begins at rest and so depends on nothing but the
+// take: frames may be solved in any order. Where a frame shows too little of a limb, that stands
+// between the nearest frames before and after that show enough; where it shows nothing, between the
+// nearest that show anything. Unless the rig is jointed, only its root is solved.
+//
+// It remembers what it has found out about other frames for as long as their samples stay the same.
+class LabelledSolver {
+ public:
+  // The rig outlives it.
+  LabelledSolver(const Rig& rig, bool is_jointed);
+
+  // The trajectories are those of the rig's markers, null for one without. Empty when neither the
+  // frame nor any near it says where the rig is.
+  std::optional<Posture> Solve(std::span<const C3DTrackStream* const> tracks, int frame);
+  // What those trajectories show.
+  Sightings GetSightings(int frame) const;
+
+ private:
+  // Frames in a row that don't tell what is asked of them.
+  struct Silence {
+    int first = 0;
+    int last = -1;
+  };
+  struct SolvedFrame {
+    Sightings sightings;
+    Posture posture;
+  };
+
+  void Watch(std::span<const C3DTrackStream* const> tracks);
+  std::optional<Posture> SolveFrame(int frame, bool guesses_hidden_limbs);
+  Posture SolveFrom(Posture posture, const Sightings& sightings, std::span<const JointPull> pulls);
+  const Posture& SolveAlone(int frame);
+  const Posture& SolveAsShown(int frame);
+
+  std::optional<CVector3> GetSample(int marker, int frame) const;
+  std::vector<JointPull> ListRestPulls() const;
+
+  std::optional<RigidPose> BridgeHidden(int bone, int frame);
+  std::optional<RigidPose> BridgeUndetermined(int bone, int frame);
+  template <typename Qualifies, typename SolveOther>
+  std::optional<RigidPose> Bridge(int bone, int frame, Silence& silence, Qualifies qualifies,
+                                  SolveOther solve);
+
+  bool IsJointShown(int bone, int frame) const;
+  bool IsDeterminedAt(int guide, int frame) const;
+  bool ShowsLimb(int limb, int frame) const;
+
+  const Rig& rig_;
+  const bool is_jointed_;
+  PostureSolver solver_;
+
+  std::span<const C3DTrackStream* const> tracks_;  // of the last call
+  int frame_count_ = 0;
+  std::vector<uint64_t> samples_ids_;  // of the trajectories, when the following was found out
+
+  // By bone.
+  std::vector<Silence> hidden_;
+  std::vector<Silence> undetermined_;
+  // By frame.
+  std::map<int, Posture> solved_as_shown_;   // but for what it hides
+  std::map<int, SolvedFrame> solved_alone_;  // without a look at others, so it outlives their edits
+};
