@@ -215,8 +215,9 @@ class C3DTrackStreamArray {
   int FirstGapAfter(int frame) const;
   int LastGapBefore(int frame, bool selected_only) const;
   // The nearest frame behind or in front of this one at which two trajectories have changed places
-  // since the frame before, and which two: each goes on where the other would have. Without such a
-  // frame both are -1 and the answer is the last or the first frame.
+  // since the last one, up to ten frames ago, in which both were seen, and which two: each goes on
+  // where the other would have. Without such a frame both are -1 and the answer is the last or the
+  // first frame.
   int FindNextSwap(int frame, SwapSearch mode, int& track_a, int& track_b) const;
   int FindPrevSwap(int frame, SwapSearch mode, int& track_a, int& track_b) const;
 
