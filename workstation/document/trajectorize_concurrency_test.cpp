@@ -100,6 +100,15 @@ TEST_F(Trajectorizing, LeavesMissingInstantsEmptyUnlessGapsAreToBeFilled) {
   ExpectOnTheTruth(1);
 }
 
+TEST_F(Trajectorizing, HasEachFrameOfASignalWhoseTimesTrembleAndWhoseRateIsntQuiteTheTakes) {
+  // In the take's middle they stand between two instants.
+  AddTake("genlock", {.lateness = [](int frame) { return 0.01 * frame + 0.05 * (frame % 3); }});
+  ASSERT_TRUE(Trajectorize({}));
+  EXPECT_EQ(Takes().GetTakeLength(-1), kFrames);
+  EXPECT_THAT(Takes().GetTrackStream(0)->GetSegments(), ElementsAre());
+  ExpectOnTheTruth(1);
+}
+
 TEST_F(Trajectorizing, RecordsTheNearestFrameOfEachInstantOfALowerRate) {
   AddTake("slow", {.has_frame = [](int frame) { return frame <= 57; }});
   ASSERT_TRUE(Trajectorize({.frame_rate = 40}));

@@ -49,18 +49,25 @@ void TakeTrajectorizer::NumberFrames(const C2DTakeBody& take) {
     double distance = 0;  // from the instant, in frames
   };
   std::map<int, Nearest> instants;
+  int number = -1;
   for (const auto& points : take.frames) {
     const double exact = (double{points->GetTimeStamp()} - start_time_) * rate_;
     if (!(exact >= 0 && exact < latest)) continue;
-    const auto number = static_cast<int>(std::lround(exact));
+    // The times of an external signal's frames tremble, and its rate is seldom quite the take's.
+    // Between two instants they would fall to either side by chance, so a frame belongs to the next
+    // one until it is clearly off.
+    constexpr double kClearlyOff = 0.75;  // instants
+    const int next = number + 1;
+    const bool is_next = rate_ >= take.frame_rate && std::abs(exact - next) < kClearlyOff;
+    number = is_next ? next : static_cast<int>(std::lround(exact));
     const Nearest candidate{frames_.size(), std::abs(exact - number)};
     Nearest& nearest = instants.try_emplace(number, candidate).first->second;
     if (candidate.distance < nearest.distance) nearest = candidate;
     frames_.push_back({points});
   }
-  for (const auto& [number, nearest] : instants) {
-    frames_[nearest.frame].number = number;
-    frame_count_ = number + 1;
+  for (const auto& [instant, nearest] : instants) {
+    frames_[nearest.frame].number = instant;
+    frame_count_ = instant + 1;
   }
 }
 

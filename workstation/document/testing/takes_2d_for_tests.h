@@ -13,6 +13,7 @@ class PropTakesTest : public DocumentTest {
 
   struct TakePlan {
     std::function<bool(int frame)> has_frame = [](int) { return true; };
+    std::function<double(int frame)> lateness = [](int) { return 0.0; };  // in frames
     bool is_calibrated = true;
     int32_t first_serial = 1;
   };
@@ -37,7 +38,9 @@ class PropTakesTest : public DocumentTest {
       take.cameras.push_back({static_cast<uint32_t>(serial), 0, 832, 832});
     }
     for (int frame = 0; frame < kFrames; ++frame) {
-      if (plan.has_frame(frame)) take.frames.push_back(MakeFrame(views, frame));
+      if (!plan.has_frame(frame)) continue;
+      take.frames.push_back(MakeFrame(views, frame));
+      take.frames.back()->SetTimeStamp((frame + plan.lateness(frame)) / kRate);
     }
     take.duration = take.frames.back()->GetTimeStamp();
     const std::string path = folder_ / (title + ".pt2");
