@@ -201,11 +201,17 @@ bool CMoCapDoc::SaveProject(const std::string& path) {
 }
 
 void CMoCapDoc::FollowMovedFolder(const std::filesystem::path& folder) {
-  const std::filesystem::path project = path_;
-  const std::string former = project.parent_path().string() + "/";
+  const std::string former = std::filesystem::path(path_).parent_path().string() + "/";
   std::error_code error;
-  const bool was_moved = !path_.empty() && !std::filesystem::exists(former, error) &&
-                         IsDataFile(folder / project.filename());
+  if (path_.empty() || std::filesystem::exists(former, error)) return;
+  const auto lies_here = [&](const std::string& file) {
+    return IsDataFile(folder / std::filesystem::path(file).filename());
+  };
+  // The project's own file may have got another name, but no other project has its takes.
+  bool was_moved = lies_here(path_);
+  for (int take = 0; take < takes_2d_.GetTakeCount(); ++take) {
+    was_moved |= lies_here(takes_2d_.GetTakeFilePath(take));
+  }
   if (!was_moved) return;
   const auto follow = [&](const std::string& path, const auto& use) {
     const std::string moved = path.starts_with(former) ? folder / path.substr(former.size()) : "";

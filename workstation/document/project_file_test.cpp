@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <map>
+#include <utility>
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/testing/small_disk_for_tests.h"
@@ -435,21 +436,27 @@ TEST_F(StudioProject, FollowsItsFolderThatWasRenamedWhileItWasOpen) {
   DocAddSkeleton(SampleRigidBody("Bat"));
   Record2DTake(3);
   Save();
-  Record2DTake(4);
   WriteContent(Here("film.avi"), "a film");
   DocAddSceneAVFile(Here("film.avi"));
-  std::filesystem::rename(folder_ / "here", folder_ / "monday");
-  project_ = folder_ / "monday/again.mcp";
-  Save();
-  const ProjectFile stored = Stored();
-  int files = 0;
-  for (const ProjectFile::List list : ProjectFile::kLists) {
-    for (const std::string& path : stored.*list) {
-      EXPECT_TRUE(std::filesystem::exists(path)) << path;
-      ++files;
+  std::filesystem::path folder = folder_ / "here";
+  for (const auto& [day, is_file_renamed] : {std::pair("monday", false), {"tuesday", true}}) {
+    Record2DTake(4);
+    const std::filesystem::path former = std::exchange(folder, folder_ / day);
+    std::filesystem::rename(former, folder);
+    const std::filesystem::path file = std::filesystem::path(project_).filename();
+    project_ = folder / (std::string(day) + ".mcp");
+    if (is_file_renamed) std::filesystem::rename(folder / file, project_);
+    Save();
+    const ProjectFile stored = Stored();
+    int files = 0;
+    for (const ProjectFile::List list : ProjectFile::kLists) {
+      for (const std::string& path : stored.*list) {
+        EXPECT_TRUE(std::filesystem::exists(path)) << path;
+        ++files;
+      }
     }
+    EXPECT_GE(files, 5);
   }
-  EXPECT_GE(files, 5);
 }
 
 TEST_F(StudioProject, FindsWhatWasMovedWithItFromTheFolderAbove) {
