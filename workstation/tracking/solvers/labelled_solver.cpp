@@ -76,6 +76,11 @@ std::optional<Posture> LabelledSolver::SolveFrame(int frame, bool guesses_hidden
     if (pull.bone == 0 || IsJointShown(pull.bone, frame)) continue;
     if (const auto joint = bridge(pull.bone)) {
       start.rotations[pull.bone] = pull.rotation = joint->rotation;
+      // Nobody wears markers to the millimetre. What is left of an upper arm's would take that for
+      // a shoulder that has moved, and the elbow with it; so this counts like a marker there.
+      if (rig_.IsBareCollarBone(pull.bone) && !rig_.IsDetermined(pull.bone, sightings)) {
+        pull.weight = rig_.GetBones()[pull.bone + 1].offset.SquaredLength();
+      }
     }
   }
   start.Update(rig_);
