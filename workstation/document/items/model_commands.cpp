@@ -92,11 +92,18 @@ bool CloseModels(std::vector<int> models) {
   return true;
 }
 
-void ReplaceModel(int index, const std::shared_ptr<CSkeleton2>& successor) {
+void ReplaceModel(int index, const std::shared_ptr<CSkeleton2>& successor,
+                  const std::string& file) {
+  CMoCapDoc& document = *GetDocument();
+  const std::string former_file = DocGetSkeletonFilePath(index);
   HandRepeatersOver(*DocHoldSkeleton(index), *successor);
   const int last = DocAddSkeleton(successor);
-  CurrentDocument().GetSkeletons()->Exchange(index, last);
+  document.GetSkeletons()->Exchange(index, last);
   RemoveModels({last});
+  document.GetSkeletons()->SetEntryFilePath(index, file);
+  if (document.project_notes && !file.empty()) {
+    document.project_notes->Add(document.GetPathName(), {file, former_file});
+  }
   GetHost().AddModelToScene(successor);  // with the views that follow its bones
 }
 

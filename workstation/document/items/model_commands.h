@@ -22,8 +22,8 @@ void RemoveModels(std::vector<int> models);
 // there, when the answer is to cancel or saving fails.
 bool CloseModels(std::vector<int> models);
 // Adds a model in the place of another, as which takes and the stream know it from now on. That
-// one is taken out; its file stays.
-void ReplaceModel(int index, const std::shared_ptr<CSkeleton2>& successor);
+// one is taken out; its file stays. The successor's file is empty as long as it has none.
+void ReplaceModel(int index, const std::shared_ptr<CSkeleton2>& successor, const std::string& file);
 
 // New names for a model's markers. They are on the model at once, and can be taken back.
 class MarkerRenaming {

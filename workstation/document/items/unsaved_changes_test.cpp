@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/document/items/model_commands.h"
 #include "workstation/document/recording_rescue.h"
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/document/testing/tracks_for_tests.h"
@@ -201,6 +202,15 @@ TEST_F(UnsavedChanges, ModelsThatHaveGotFilesSinceTheLastSaveAreBackAfterAKill) 
   ASSERT_EQ(DocGetSkeletonCount(), 2) << "the first one isn't there twice";
   EXPECT_EQ(DocGetSkeletonFilePath(0), folder_ / "made.rgb");
   EXPECT_EQ(DocGetSkeletonFilePath(1), own_folder_ / "renamed.rgb");
+}
+
+TEST_F(UnsavedChanges, ACorrectedModelIsBackInThePlaceOfTheFormerOneAfterAKill) {
+  const std::string corrected = own_folder_ / "corrected.rgb";
+  std::filesystem::copy_file(own_folder_ / "body.rgb", corrected);
+  ReplaceModel(0, body_.body->Clone(), corrected);
+  EXPECT_THAT(StartAgain(project_), HasSubstr("corrected.rgb"));
+  ASSERT_EQ(DocGetSkeletonCount(), 1) << "two of them would follow the same markers";
+  EXPECT_EQ(DocGetSkeletonFilePath(0), corrected);
 }
 
 TEST_F(UnsavedChanges, EditedTrajectoriesAndModelsComeBackBesideTheirFiles) {

@@ -104,11 +104,11 @@ void SavePage::OnLeavePage(bool forward) {
   frame_.TrackWizardModels(false);
   const int replaced = FindReplaced();
   GetModel()->SetId(GetFutureId());
-  if (replaced >= 0) ReplaceModel(replaced, GetModel());
+  if (replaced >= 0) ReplaceModel(replaced, GetModel(), path_);
   const int index = replaced >= 0 ? replaced : DocAddSkeleton(GetModel());
+  if (replaced < 0) DocSetSkeletonFilePath(index, path_);
   DocSetSkeletonTitle(index, name_);
   DocSetSkeletonComments(index, comment_);
-  DocSetSkeletonFilePath(index, path_);
   if (saves_model_) CurrentDocument().GetSkeletons()->MarkSaved(index, path_);
   CurrentDocument().SetModifiedFlag(true);
   frame_.TrackWizardModels(true);
