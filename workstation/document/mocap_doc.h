@@ -157,6 +157,8 @@ class CMoCapDoc : public DocumentAccess {
   // known in this one, if the project lies there, too.
   void FollowMovedFolder(const std::filesystem::path& folder);
   bool SaveProject(const std::string& path);
+  // Of the file that the project's calibration was read from or saved in; empty without one.
+  std::string GetCalibrationPath();
   // The file's path, or none when no calibration is known.
   ProjectFile::Paths StoreProjectCalibration(ProjectSaving& saving, const std::string& folder);
   // The file's path, or none without video cameras.

@@ -235,6 +235,10 @@ void CMoCapDoc::FollowMovedFolder(const std::filesystem::path& folder) {
   for (const auto& video : scene_av_.files) {
     follow(video->GetName(), [&](const std::string& path) { video->SetName(path); });
   }
+  follow(GetCalibrationPath(), [&](const std::string& path) {
+    std::lock_guard guard(camera_lock_);
+    active_cameras_.file_paths = {path};
+  });
 }
 
 void CMoCapDoc::StoreProject(CMoCapArchive& archive, ProjectSaving& saving) {
@@ -284,13 +288,14 @@ void CMoCapDoc::StoreProject(CMoCapArchive& archive, ProjectSaving& saving) {
   GetHost().SerializeSettings(archive);
 }
 
+std::string CMoCapDoc::GetCalibrationPath() {
+  std::lock_guard guard(camera_lock_);
+  return active_cameras_.file_paths.empty() ? "" : active_cameras_.file_paths.front();
+}
+
 ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
                                                       const std::string& folder) {
-  std::string path;
-  {
-    std::lock_guard guard(camera_lock_);
-    if (!active_cameras_.file_paths.empty()) path = active_cameras_.file_paths.front();
-  }
+  std::string path = GetCalibrationPath();
   const std::vector<int32_t> ids = CameraIdsOfCalibration(path);
   const LiveCalibration live;
   const auto cameras = GetLiveCameras();

@@ -459,6 +459,21 @@ TEST_F(StudioProject, FollowsItsFolderThatWasRenamedWhileItWasOpen) {
   }
 }
 
+TEST_F(StudioProject, FollowsItsRenamedFolderWithItsCalibrationAlsoWithoutCameras) {
+  Record2DTake(3);
+  Save();
+  const std::string calibration = ContentOf(Here("untitled.cal"));
+  ASSERT_TRUE(document_->OnOpenDocument(project_));  // and no camera is selected
+  std::filesystem::rename(folder_ / "here", folder_ / "monday");
+  project_ = folder_ / "monday/studio.mcp";
+  Save();
+  const std::string moved = folder_ / "monday/untitled.cal";
+  EXPECT_THAT(Stored().calibrations, ElementsAre(moved));
+  EXPECT_EQ(ContentOf(moved), calibration);
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  EXPECT_TRUE(DocFindCamera(1, false)->calibrated);
+}
+
 TEST_F(StudioProject, FindsWhatWasMovedWithItFromTheFolderAbove) {
   std::filesystem::create_directories(folder_ / "studio/show");
   Record3DTake();
