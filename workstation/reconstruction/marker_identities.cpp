@@ -174,7 +174,8 @@ void MarkerIdentities::TakeChances() {
 // They are taken to go the way of their nearest neighbour. One that was mistaken for another has a
 // wrong velocity, which would have its neighbours mistaken in the next frame, and so on.
 void MarkerIdentities::NumberNewMarkers() {
-  constexpr float kCostOfDoubt = 0.2F * 0.2F;  // square metres
+  // Square metres. With much more, a hand's markers would be taken to go the way of the arm.
+  constexpr float kCostOfDoubt = 0.1F * 0.1F;
   for (Marker& marker : markers_) {
     if (marker.id != 0) continue;
     float least = std::numeric_limits<float>::infinity();

@@ -173,6 +173,36 @@ TEST_F(ContinuityTest, RunnersKeepTheirIdsAtAnyRate) {
   }
 }
 
+// A marker that comes into view on a hand goes the hand's way, not that of the arm.
+TEST_F(ContinuityTest, HandsFullOfMarkersKeepTheirIds) {
+  constexpr int kBody = 36, kHand = 10, kWrists[] = {28, 35};
+  const auto truth = [&](float time) {
+    const float sine = std::sin(1.5F * time), cosine = std::cos(1.5F * time);
+    std::vector<std::optional<CVector3>> places;
+    for (int i = 0; i < kBody; ++i) places.push_back(PlaceOnRunner(i, time));
+    for (const int wrist : kWrists) {
+      for (int i = 0; i < kHand; ++i) {
+        const CVector3 offset{0.025F * static_cast<float>(i % 5 - 2),
+                              -0.03F * static_cast<float>(1 + i / 5), 0};
+        places.push_back(PlaceOnRunner(wrist, time) + offset);
+      }
+    }
+    for (auto& place : places) {
+      const auto [x, y, z] = *place;
+      place = CVector3{x * cosine + z * sine, y, z * cosine - x * sine};
+    }
+    return places;
+  };
+  Continuity all;
+  for (int take = 0; take < 10; ++take) {
+    identities_.Forget();
+    const Continuity ids = Watch(60, truth);
+    all.seen_again += ids.seen_again;
+    all.changed += ids.changed;
+  }
+  EXPECT_LT(all.changed * 150, all.seen_again) << all.changed;
+}
+
 // It comes out from behind somebody whose markers go another way.
 TEST_F(MarkerIdentitiesTest, AThrownMarkerKeepsItsIdBesideAPerson) {
   constexpr float kSpeed = 7;  // metres per second
