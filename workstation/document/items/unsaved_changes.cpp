@@ -125,16 +125,17 @@ void RemoveItem(CMoCapDoc& document, DataItem item) {
 bool ReturnFile(CMoCapDoc& document, const ProjectNotes::NewFile& file) {
   const DataKind kind = DataKindOf(file.path);
   std::error_code error;
-  if (!std::filesystem::exists(file.path, error) || FindItem(kind, file.path) >= 0) return false;
+  if (!std::filesystem::exists(file.path, error)) return false;
+  const int present = FindItem(kind, file.path);  // also when it was noted twice
   const int replaced = file.replaced.empty() ? -1 : FindItem(kind, file.replaced);
   try {
-    AddItem(document, kind, file.path);
+    if (present < 0) AddItem(document, kind, file.path);
   } catch (const ArchiveError& problem) {
     GetHost().ShowMessage(problem.what());
     return false;
   }
-  if (replaced >= 0) RemoveItem(document, {kind, replaced});
-  return true;
+  if (replaced >= 0 && replaced != present) RemoveItem(document, {kind, replaced});
+  return present < 0;
 }
 
 // As when a project is opened whose file knows it.

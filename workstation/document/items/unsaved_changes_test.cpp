@@ -204,13 +204,18 @@ TEST_F(UnsavedChanges, ModelsThatHaveGotFilesSinceTheLastSaveAreBackAfterAKill) 
   EXPECT_EQ(DocGetSkeletonFilePath(1), own_folder_ / "renamed.rgb");
 }
 
-TEST_F(UnsavedChanges, ACorrectedModelIsBackInThePlaceOfTheFormerOneAfterAKill) {
+TEST_F(UnsavedChanges, ACorrectedModelIsBackInThePlaceOfTheFormerOne) {
   const std::string corrected = own_folder_ / "corrected.rgb";
   std::filesystem::copy_file(own_folder_ / "body.rgb", corrected);
-  ReplaceModel(0, body_.body->Clone(), corrected);
-  EXPECT_THAT(StartAgain(project_), HasSubstr("corrected.rgb"));
-  ASSERT_EQ(DocGetSkeletonCount(), 1) << "two of them would follow the same markers";
-  EXPECT_EQ(DocGetSkeletonFilePath(0), corrected);
+  for (const bool is_killed : {true, false}) {
+    SCOPED_TRACE(is_killed);
+    ReplaceModel(0, body_.body->Clone(), corrected);
+    document_->GetSkeletons()->MarkSaved(0, corrected);
+    if (!is_killed) KeepUnsavedChanges(*document_);
+    EXPECT_THAT(StartAgain(project_), HasSubstr("corrected.rgb"));
+    ASSERT_EQ(DocGetSkeletonCount(), 1) << "two of them would follow the same markers";
+    EXPECT_EQ(DocGetSkeletonFilePath(0), corrected);
+  }
 }
 
 TEST_F(UnsavedChanges, EditedTrajectoriesAndModelsComeBackBesideTheirFiles) {
