@@ -6,18 +6,19 @@ namespace {
 
 using FaceWizardThreadsTest = FaceWizardTest;
 
-TEST_F(FaceWizardThreadsTest, SegmentsAreAddedBetweenReviews) {
+TEST_F(FaceWizardThreadsTest, SegmentsComeAndGoBetweenReviews) {
   ASSERT_NO_FATAL_FAILURE(GoToCreatePage(FaceKind::kCustom, WriteTake()));
   CreateOf(cap_);
   for (int round = 0; round < 50; ++round) {
     ASSERT_NO_FATAL_FAILURE(ShowFrame(0));
     CreateOf({4 + round % 20, 5 + round % 20});
+    ASSERT_EQ(Face()->GetRootBone()->GetChildren().size(), 1U);
     ASSERT_NO_FATAL_FAILURE(GoOnTo(FacePage::kReview));
     Wizard().GoToFrame(1 + round % 20);
     for (int page = 0; page < 5; ++page) Press(kBack);
     ASSERT_FALSE(GetTracker().IsRunning());
+    DeleteBone(*Face()->GetRootBone()->GetChildren()[0]);
   }
-  EXPECT_EQ(Face()->GetRootBone()->GetChildren().size(), 50U);
 }
 
 TEST_F(FaceWizardThreadsTest, CancelOnAnyPageLeavesNothingBehind) {

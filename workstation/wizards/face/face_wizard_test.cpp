@@ -285,14 +285,9 @@ TEST_F(FaceWizardTest, ACustomFaceGetsItsSegmentsTheirFreedomAndAnOrigin) {
   ASSERT_NO_FATAL_FAILURE(GoToCreatePage(FaceKind::kCustom, WriteTake()));
   CreateOf(cap_);
   CreateOf({6, 25});  // a slip
-  const auto delete_bone = [this](CBone2& bone) {
-    GetSelectList().RemoveAll();
-    GetSelectList().AddNew(bone);
-    PressKey(Wizard().GetViewWindow(0), Qt::Key_Delete);
-  };
-  delete_bone(*Face()->GetRootBone()->GetChildren()[0]);
+  DeleteBone(*Face()->GetRootBone()->GetChildren()[0]);
   EXPECT_EQ(Face()->GetMarkerCount(), 4);
-  delete_bone(*Face()->GetRootBone());
+  DeleteBone(*Face()->GetRootBone());
   EXPECT_TRUE(WorkUntil([this] { return !CanPress(kNext); }));
   EXPECT_THAT(prompt_.asked, IsEmpty());
 

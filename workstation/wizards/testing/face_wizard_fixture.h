@@ -78,6 +78,11 @@ class FaceWizardTest : public ModelWizardTest {
     Select(places);
     Press(Creation::kCreate);
   }
+  void DeleteBone(CBone2& bone) {
+    GetSelectList().RemoveAll();
+    GetSelectList().AddNew(bone);
+    PressKey(Wizard().GetViewWindow(0), Qt::Key_Delete);
+  }
 
   const std::shared_ptr<CSkeleton2>& Face() {
     return Wizard().GetWizardModel(CWizardMainDlg::Slot::kFaceTemplate);
