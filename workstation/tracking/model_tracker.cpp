@@ -67,12 +67,6 @@ class ModelTracker::FollowedModel {
 
 namespace {
 
-void RetargetAll(std::span<const std::shared_ptr<CSkeleton2>> models) {
-  for (const auto& model : models) {
-    if (model->IsEnabled()) RetargetFrom(*model);
-  }
-}
-
 bool HasTracksOf(const C3DTrackStreamArray& takes, CSkeleton2& model) {
   std::lock_guard guard(takes.GetLock());
   std::lock_guard model_guard(model.GetLock());

@@ -62,8 +62,6 @@ int TrajectorySolver::Solve(std::span<const std::shared_ptr<CSkeleton2>> models,
     const std::vector<C3DTrackStream*> tracks = takes.GetTracksOf(*model);
     tracked_count += solved->Solve(tracks, frame);
   }
-  for (const auto& model : models) {
-    if (model->IsEnabled()) RetargetFrom(*model);
-  }
+  RetargetAll(models);
   return tracked_count;
 }

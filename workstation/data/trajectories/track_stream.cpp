@@ -142,8 +142,9 @@ void C3DTrackStream::OffsetAxis(Axis axis, float value, int first_frame, int cou
   CVector3 offset;
   Coordinate(offset, axis) = value;
   const int end = static_cast<int>(std::min<int64_t>(int64_t{first_frame} + count, GetCount()));
+  std::vector<C3DTrack>& samples = ChangeSamples();
   for (int frame = std::max(first_frame, 0); frame < end; ++frame) {
-    ChangeSamples()[frame].position += offset;
+    samples[frame].position += offset;
   }
   SetModified(true);
 }

@@ -77,3 +77,9 @@ void RetargetFrom(CSkeleton2& source) {
     done.push_back(motion.target.get());
   }
 }
+
+void RetargetAll(std::span<const std::shared_ptr<CSkeleton2>> models) {
+  for (const auto& model : models) {
+    if (model->IsEnabled()) RetargetFrom(*model);
+  }
+}

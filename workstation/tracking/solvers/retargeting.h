@@ -1,5 +1,8 @@
 #pragma once
 
+#include <memory>
+#include <span>
+
 class CSkeleton2;
 
 // Lets the bones that are attached to this model's repeat how those stand now. Each is turned in
@@ -8,3 +11,5 @@ class CSkeleton2;
 //
 // The caller holds no model's lock.
 void RetargetFrom(CSkeleton2& source);
+// The same for each of them that is enabled.
+void RetargetAll(std::span<const std::shared_ptr<CSkeleton2>> models);
