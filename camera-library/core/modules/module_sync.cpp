@@ -284,6 +284,10 @@ void cModuleSync::File(Member& member, Frame* frame) {
       member.frames.Known() > 0 ? member.frames[0].time_stamp : newest_arrival_ - kClockRestart;
   if (frame->TimeStamp() < earliest_possible) RestartClock();
   newest_arrival_ = std::max(newest_arrival_, frame->TimeStamp());
+  if (IsRemnant(member, *frame)) {
+    frame->Release();
+    return;
+  }
 
   // The last moment for the frame that has to make room: until now the others' could still come.
   if (const auto& oldest = member.frames[UnmatchedFrames::kOldest]; oldest.frame != nullptr) {
@@ -351,9 +355,25 @@ void cModuleSync::ResetTimeStamp() {
 
 // What was stamped before can't be compared any more.
 void cModuleSync::RestartClock() {
+  if (const Instant* const newest = instants_.Newest()) {
+    dropped_id_ = newest->id;
+    for (Member& member : members_) {
+      const bool counts = member.count.CountsAlike() && !member.frames.RepeatsID();
+      if (member.frames.Known() > 0) member.remnants = counts ? UnmatchedFrames::kDepth : 0;
+    }
+  }
   DropFrames();
   group_clock_.RestartArrivals();
   newest_arrival_ = -kNever;
+}
+
+// Whether other cameras' frames of the same instant have been dropped, so that this one would make
+// a group without them.
+bool cModuleSync::IsRemnant(Member& member, const Frame& frame) {
+  const int ahead = IDsAhead(frame.FrameID(), dropped_id_);
+  const bool is_remnant = member.remnants > 0 && ahead <= 0 && ahead > -UnmatchedFrames::kDepth;
+  member.remnants = is_remnant ? member.remnants - 1 : 0;
+  return is_remnant;
 }
 
 void cModuleSync::DropFrames() {

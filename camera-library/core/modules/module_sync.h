@@ -84,7 +84,8 @@ class cModuleSync final : public cCameraModule {
   // The groups' time goes on without a leap.
   void SetTimeStampMode(eTimeStampCalculation value) { time_stamp_mode_ = value; }
   eTimeStampCalculation TimeStampMode() const { return time_stamp_mode_; }
-  // The next group gets the time stamp 0; frames that wait for their group are dropped.
+  // The next group gets the time stamp 0; frames that wait for their group are dropped, and the
+  // others of their instants, too.
   void ResetTimeStamp();
   // How many cameras make the group of the next frame complete; only for that frame.
   void SetExpectedFrameCount(int value) { expected_frame_count_ = value; }
@@ -123,6 +124,7 @@ class cModuleSync final : public cCameraModule {
   Member* FindMember(const FrameCamera* camera);
   void File(Member& member, Frame* frame);
   void RestartClock();
+  bool IsRemnant(Member& member, const Frame& frame);
   void DropFrames();
 
   Instant* FindInstant(const Member& member, const UnmatchedFrames::Entry& entry);
@@ -170,6 +172,7 @@ class cModuleSync final : public cCameraModule {
 
   Instants instants_;
   std::optional<bool> ethernet_counts_;  // else USB; unknown before the first frame
+  int dropped_id_ = 0;                   // of the newest instant when the clock began anew
   int ids_per_instant_ = 1;              // as IDsPerInstant() told while the latest one began
   // Seconds; a frame's time stamp is when it arrived.
   double newest_arrival_ = -std::numeric_limits<double>::infinity();

@@ -1017,6 +1017,28 @@ TEST_F(StallTest, EachInstantHasItsGroupAndItsTime) {
   }
 }
 
+// As at the beginning of a take: what had come of the present instant goes, and the rest of it
+// would be a first frame that shows half of the markers.
+TEST_F(ModuleSyncTest, BeginsAnewWithAFrameOfEveryCamera) {
+  sync_.SetAllowIncompleteGroups(true);
+  AddCameras(4);
+  for (const int behind : {0, 1}) {  // whole frames that the last camera is late by
+    const int id = 250 + 10 * behind;
+    for (int i = 0; i < 8; ++i) PostToAll(id - 8 + i, 1 + 0.01 * i);
+    for (int i = 0; i <= behind; ++i) {
+      for (int camera = 0; camera < 3; ++camera) Camera(camera).Post(id + i, 1.08 + 0.01 * i);
+    }
+    TakeGroups();
+    sync_.ResetTimeStamp();
+    for (int i = 0; i <= behind; ++i) Camera(3).Post(id + i, 0);
+    for (int i = 1; i <= 3; ++i) PostToAll(id + behind + i, 0.01 * i);
+    const std::vector<SeenGroup> groups = TakeGroups();
+    ASSERT_EQ(groups.size(), 3) << behind;
+    EXPECT_EQ(groups.front().cameras.size(), 4) << behind;
+    EXPECT_EQ(groups.front().time, 0);
+  }
+}
+
 TEST_F(CaptureTest, SurvivesARestartOfTheLibraryClock) {
   AddCameras(2);
   Capture({{0}, {1}}, 1, 1000);
