@@ -13,6 +13,11 @@ namespace {
 // since the last frame.
 constexpr float kStillnessWeight = 0.001F;
 constexpr int kTrackingIterations = 3;
+// An upper arm's markers stray by a centimetre from where they are worn, and its shoulder by some
+// from its usual place. So that counts like this part of a marker while a real one is hidden.
+constexpr float kUsualShoulderWeight = 0.2F;
+// By which the usual place follows in every frame that shows the shoulder.
+constexpr float kShareOfNewestShoulder = 0.005F;
 
 // Metres.
 constexpr float kStrainedMarkerError = 0.015F;
@@ -39,7 +44,12 @@ Candidate MakeCandidate(SkeletonGuess&& guess) {
 }  // namespace
 
 SkeletonFollower::SkeletonFollower(const Rig& rig, const RigidPose& root)
-    : Follower(rig, root, ListAllMarkers(rig)), frames_to_wait_(rig.GetBoneCount()) {}
+    : Follower(rig, root, ListAllMarkers(rig)), frames_to_wait_(rig.GetBoneCount()) {
+  for (int bone = 0; bone < rig_.GetBoneCount(); ++bone) {
+    if (rig_.IsBareCollarBone(bone))
+      collar_bones_.push_back({bone, rig_.GetBones()[bone].reference});
+  }
+}
 
 void SkeletonFollower::Solve(const FrameAtHand& frame) {
   const Sightings sightings = frame.cloud.GetSightings(assignment_);
@@ -48,9 +58,21 @@ void SkeletonFollower::Solve(const FrameAtHand& frame) {
     if (rig_.GetGuide(bone) == kNoIndex) continue;
     pulls_.push_back({bone, last_posture_.rotations[bone], kStillnessWeight});
   }
+  // What is left of an upper arm's markers tells the shoulder from the elbow only by millimetres:
+  // from frame to frame both would drift away.
+  for (const auto& [bone, usual_rotation] : collar_bones_) {
+    if (rig_.IsDetermined(bone, sightings)) continue;
+    const float squared_length = rig_.GetBones()[bone + 1].offset.SquaredLength();
+    pulls_.push_back({bone, usual_rotation, kUsualShoulderWeight * squared_length});
+  }
   posture_ = last_posture_;
   solver_.Solve(rig_, sightings, pulls_, kTrackingIterations, posture_);
   ShareTwists(rig_, posture_);
+  for (auto& [bone, usual_rotation] : collar_bones_) {
+    if (!rig_.IsDetermined(bone, sightings)) continue;
+    usual_rotation =
+        QuaternionSlerp(usual_rotation, posture_.rotations[bone], kShareOfNewestShoulder);
+  }
 }
 
 bool SkeletonFollower::IsLoose(int bone) const {

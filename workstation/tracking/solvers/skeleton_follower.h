@@ -33,8 +33,15 @@ class SkeletonFollower : public Follower {
   void RepairLimb(FrameAtHand& frame, int bone);
   void RepairAll(FrameAtHand& frame);
 
+  // One without markers, and how it mostly stands in its parent's frame.
+  struct CollarBone {
+    int bone = 0;
+    CQuaternion usual_rotation;
+  };
+
   PostureSolver solver_;
   std::vector<JointPull> pulls_;
   std::vector<int> frames_to_wait_;  // by bone, until it is repaired again
+  std::vector<CollarBone> collar_bones_;
   bool wants_other_view_ = false;
 };

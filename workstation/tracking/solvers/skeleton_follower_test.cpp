@@ -345,6 +345,33 @@ TEST_F(SkeletonTracking, FindsAnUpperArmAgainOfWhichOneMarkerStaysHidden) {
   }
 }
 
+// Nobody wears markers to the millimetre. The two that are left must not take that for a shoulder
+// that moves away little by little, and the elbow with it.
+TEST_F(SkeletonTracking, KnowsTheElbowOfAnUpperArmThatHasLostAMarker) {
+  using enum SkeletonTemplate;
+  for (const SkeletonTemplate layout : {kBody34Markers, kBody38Markers}) {
+    constexpr int kTrials = 12, kFrames = 400;
+    int misplaced = 0;
+    for (int trial = 0; trial < kTrials; ++trial) {
+      stage_.actors.clear();
+      tracker_.reset();
+      stage_.random.seed(trial);
+      StageActor& dancer = stage_.Add(MakeStagePerson(1, layout));
+      for (const auto& marker : dancer.truth->GetMarkers()) {
+        marker->SetLocalPosition(marker->GetLocalPosition() + stage_.Scatter(0.005f));
+      }
+      Dance(100);
+      const CBone2& arm = *dancer.truth->GetBones().FindByName("LUArm");
+      dancer.Hide(arm.GetMarkers()[trial % 3]->GetName());
+      for (int frame = 0; frame < kFrames; ++frame) {
+        Dance();
+        misplaced += dancer.GetLargestJointError() > 0.1f;
+      }
+    }
+    EXPECT_LT(misplaced, kTrials * kFrames / 100) << static_cast<int>(layout);
+  }
+}
+
 // Those who are away look for their performers in turns, but when some come back they all compare.
 TEST_F(SkeletonTracking, FindsEachOfSeveralAmongManyWhoAreAway) {
   for (int i = 0; i < 8; ++i) stage_.Add(MakeStagePerson(1.06f - 0.03f * static_cast<float>(i)));
