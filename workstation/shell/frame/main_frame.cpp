@@ -118,12 +118,21 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
   const QScopedValueRollback once(is_closing_, true);
   bool closes = false;
   RunGuarded([&] {
-    if (!MayInterruptTake() || !ExitWizard()) return;
+    if (!ExitWizard() || !MayInterruptTake()) return;
     StopPlayback();
     SetRecordingState(false);
     closes = !may_close || may_close();
   });
   event->setAccepted(closes);
+}
+
+bool CMainFrame::ExitWizard() {
+  if (wizard_ != nullptr && !MayMaskCameras()) {
+    // First, or the wizard would ask again when it stops the cameras.
+    if (!MayInterruptTake()) return false;
+    SetRecordingState(false);
+  }
+  return wizard_ == nullptr || wizard_->Exit();
 }
 
 void CMainFrame::AbandonWizard() {

@@ -45,8 +45,9 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   DataCommands& GetDataCommands() { return data_commands_; }
   // Null when its window is gone.
   void SetWizardFrame(WizardFrame* wizard) { wizard_ = wizard; }
-  // Before the document is emptied. False when the user would rather stay in the wizard.
-  bool ExitWizard() { return wizard_ == nullptr || wizard_->Exit(); }
+  // Before the document is emptied. Also ends a take that is recorded beside the wizard. False when
+  // the user would rather go on with one of them.
+  bool ExitWizard();
   void AbandonWizard();
   // See AssetsPane.
   void ClearAVProperties();

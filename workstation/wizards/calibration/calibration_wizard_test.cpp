@@ -432,6 +432,24 @@ TEST_F(CalibrationWizardTest, AnAppliedResultLeadsOnForAsLongAsItFits) {
   EXPECT_TRUE(WorkUntil([&] { return CanPress(WandDialog::kStartWanding); }));
 }
 
+TEST_F(CalibrationWizardTest, ClosingTheProgramAsksOnceAboutATakeBesideTheWizard) {
+  GetSettings().SetInt("WandSize", 500);
+  StartWith({});
+  GoTo(CalPage::kWandModule);
+  ASSERT_TRUE(SetRecordingState(true));
+  Wave(5);
+  EXPECT_FALSE(main_->close());
+  EXPECT_TRUE(TakeBeingRecorded);
+  EXPECT_EQ(PageId(), CalPage::kWandModule);
+  prompt_.answers = {Answer::kYes, Answer::kYes};
+  EXPECT_TRUE(main_->close());
+  EXPECT_EQ(PageId(), 0);
+  EXPECT_EQ(DocGet2DTakeFrameCount(-1), 5);
+  constexpr const char* kEndIt = "A take is being recorded. End it?";
+  EXPECT_THAT(prompt_.asked,
+              ElementsAre(kEndIt, kEndIt, "Are you sure you want to exit the wizard?"));
+}
+
 TEST_F(CalibrationWizardTest, ACoveredCameraCanBeLeftOutLater) {
   covered_camera_ = 1;
   WaveThreeMarkers();
