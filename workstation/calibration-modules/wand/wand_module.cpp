@@ -119,13 +119,15 @@ void cModuleCorvCalibration::SetSettings(const CWandCalibrationSettings& setting
   const CWandCalibrationSettings before = GetSettings();
   holder_.AssignSettings(settings);
   const CWandCalibrationSettings now = GetSettings();
-  if (std::abs(now.wandLength - before.wandLength) < kSameLength &&
-      std::abs(now.wandCenterOffset - before.wandCenterOffset) < kSameLength &&
-      now.calibrationType == before.calibrationType) {
-    return;
-  }
   const LockedWandEngine engine = GetEngine();
   if (!engine) return;
+  if (std::abs(now.wandLength - before.wandLength) < kSameLength &&
+      std::abs(now.wandCenterOffset - before.wandCenterOffset) < kSameLength) {
+    if (now.calibrationType == before.calibrationType) return;
+    // What was applied and owes nothing to the cameras' former calibration has nothing to gain from
+    // another type: that one is for the next wanding.
+    if (engine->IsAccepted() && engine->GetDisplay().formerWandLengthMm == 0) return;
+  }
   const bool was_solving = engine->IsSolverRunning();
   engine->WithdrawSolution();
   RestoreCameras();

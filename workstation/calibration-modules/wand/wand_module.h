@@ -78,7 +78,8 @@ class cModuleCorvCalibration : public cApplicationModule {
 
   CWandCalibrationSettings GetSettings() const { return holder_.GetSettings(); }
   // A solution for a wand of other lengths or of another calibration type is withdrawn, also from
-  // the cameras, and a solver that was at work begins anew.
+  // the cameras, and a solver that was at work begins anew. Only a full calibration that was
+  // applied stands whatever type comes next.
   void SetSettings(const CWandCalibrationSettings& settings);
 
   // "Start Wanding": begins, pauses or resumes it. The clock is for a new engine.

@@ -159,6 +159,15 @@ TEST_F(WandModule, VisualizesAndRefinesTheCamerasOwnCalibration) {
   Set(&Settings::calibrationType, Settings::kFull);
   EXPECT_EQ(module_.GetEngine()->GetState(), WandState::kInitialPosition) << "it begins anew";
   EXPECT_EQ(cameras_.GetAt(1)->position.z, own.position.z);
+
+  // Also when the refined one was applied.
+  module_.DiscardEngine();
+  Set(&Settings::calibrationType, Settings::kRefine);
+  WandAndSolve(30);
+  ASSERT_TRUE(module_.ApplyResult(0));
+  module_.GetEngine()->Complete();
+  Set(&Settings::calibrationType, Settings::kFull);
+  EXPECT_FALSE(module_.IsResultApplied());
 }
 
 TEST_F(WandModule, KeepsTheOriginThatTheGroundPlaneHasSet) {

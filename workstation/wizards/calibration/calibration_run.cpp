@@ -30,8 +30,9 @@ void CalibrationRun::SetWandSize(int millimetres) {
   GetSettings().SetInt(kWandSizeSetting, millimetres);
   const auto* const type = std::ranges::find(kWandSizesOfTypes, millimetres);
   if (type == std::end(kWandSizesOfTypes)) return;
-  has_set_wand_ = true;
   CWandCalibrationSettings settings = DocGetWandModule()->GetSettings();
+  // Who calibrates again has mostly moved cameras, so "Refine" is only for the run it is chosen in.
+  if (!std::exchange(has_set_wand_, true)) settings.calibrationType = settings.kFull;
   settings.wandType = static_cast<int>(type - kWandSizesOfTypes);
   DocGetWandModule()->SetSettings(settings);
 }

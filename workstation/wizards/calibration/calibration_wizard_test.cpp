@@ -425,11 +425,34 @@ TEST_F(CalibrationWizardTest, AnAppliedResultLeadsOnForAsLongAsItFits) {
   Press(kNext);
   EXPECT_TRUE(CanPress(kNext));
   EXPECT_FALSE(CanPress(WandDialog::kApplyResult) || CanPress(WandDialog::kCalculate));
+  for (const char* const type : {"Refine", "Full"}) {
+    const GridUser grid(Find<PropertyGrid>(WandDialog::kSettingsGrid));
+    grid.Choose("Calibration Type", type);
+    WorkUntil([deadline = QDeadlineTimer(300)] { return deadline.hasExpired(); });
+    EXPECT_TRUE(CanPress(kNext)) << type << " is for the next wanding";
+  }
   GoBackTo(CalPage::kDataSource);
   Untick(0);
   GoTo(CalPage::kWandModule);
   EXPECT_FALSE(CanPress(kNext));
   EXPECT_TRUE(WorkUntil([&] { return CanPress(WandDialog::kStartWanding); }));
+}
+
+TEST_F(CalibrationWizardTest, RefinesOnlyInTheRunInWhichThatWasChosen) {
+  GetSettings().SetInt("WandSize", 500);
+  const auto in_panel = [this] { return GridUser(Find<PropertyGrid>(WandDialog::kSettingsGrid)); };
+  StartWith({});
+  GoTo(CalPage::kWandModule);
+  in_panel().Choose("Calibration Type", "Refine");
+  in_panel().Choose("Quality", "High");
+  GoBackTo(CalPage::kDataSource);
+  GoTo(CalPage::kWandModule);
+  EXPECT_EQ(in_panel().Text("Calibration Type"), "Refine");
+  ExitWizard();
+  StartWith({});
+  GoTo(CalPage::kWandModule);
+  EXPECT_EQ(in_panel().Text("Calibration Type"), "Full");
+  EXPECT_EQ(in_panel().Text("Quality"), "High");
 }
 
 TEST_F(CalibrationWizardTest, ClosingTheProgramAsksOnceAboutATakeBesideTheWizard) {
