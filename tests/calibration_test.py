@@ -56,6 +56,7 @@ class Calibration(CameraRoadTest):
         take = (self.folder / "wand.pt2").read_bytes()
         (self.folder / "cut.pt2").write_bytes(take[:len(take) // 10])
         self.assertRegex(self.refusal("cut.pt2", "--wand", "500"), rb"^[^\n]*damaged[^\n]*\n$")
+        self.assertRegex(self.refusal("wand.pt2"), rb"\[ERROR\][^\n]*three markers.*\n.*size of the wand with --wand\.\n$")
         self.assertIn(b"don't go with --wand", self.refusal("wand.pt2", "--wand", "500", "--samples", "90", code=2))
 
         calibration = self.start_calibration("wand.pt2", "--wand", "500", "--out", "wand.cal", "--json",

@@ -53,8 +53,17 @@ std::vector<StoredCalibResult> CalibrateCameras(const Take& take, const Options&
   std::fprintf(stderr, "Calibrating from %d instants at which at least %d cameras see the marker\n",
                samples[0].GetSampleCount(), minimum_cameras);
   SetOutputCallback([](int, const char* text) { std::fputs(text, stderr); });
-  std::vector<StoredCalibResult> calibrations = CalibrateFromWand(samples, minimum_cameras);
-  if (!calibrations.empty() && samples[0].GetSampleCount() < kReliableWandSamples) {
+  WandFailure failure;
+  std::vector<StoredCalibResult> calibrations =
+      CalibrateFromWand(samples, minimum_cameras, {}, &failure);
+  if (calibrations.empty()) {
+    std::fputs(
+        failure.shows_three_markers
+            ? "Calibration has failed. Give the size of the wand with --wand.\n"
+            : "Calibration has failed. Mend what is named above, try more --samples or fewer "
+              "--min-cameras, or wave the marker again.\n",
+        stderr);
+  } else if (samples[0].GetSampleCount() < kReliableWandSamples) {
     std::fputs("For more samples lower --min-cameras, raise --samples or wave the marker longer.\n",
                stderr);
   }
@@ -84,13 +93,7 @@ void Save(const Cameras& cameras, const std::string& path) {
 Cameras CalibrateWithMarker(const Take& take, const Options& options) {
   DescribeTake(take, options.take);
   const std::vector<StoredCalibResult> calibrations = CalibrateCameras(take, options);
-  if (calibrations.empty()) {
-    std::fputs(
-        "Calibration has failed. Mend what is named above, try more --samples or fewer "
-        "--min-cameras, or wave the marker again.\n",
-        stderr);
-    return {};
-  }
+  if (calibrations.empty()) return {};
   std::fputs("One marker gives neither scale nor floor: lengths aren't metres, and y isn't up.\n",
              stderr);
   return MakeCameras(take.body.cameras, calibrations);

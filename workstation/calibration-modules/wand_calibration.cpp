@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <ranges>
 
 #include "workstation/base/text.h"
 #include "workstation/calibration-engine/files/result_block.h"
@@ -76,6 +77,16 @@ std::vector<uint32_t> ReportStarvedCameras(const std::vector<WandCamera>& camera
   return starved;
 }
 
+bool MostlyShowThreeMarkers(const std::vector<WandCamera>& cameras) {
+  int sightings = 0, of_three = 0;
+  for (const auto& [none, several, three, resting, moving] :
+       cameras | std::views::transform(&WandCamera::sightings)) {
+    sightings += several + resting + moving;
+    of_three += three;
+  }
+  return 2 * of_three > sightings;
+}
+
 WandFailure ReportFailure(const CalibrationFailure& failure,
                           const std::vector<WandCamera>& cameras) {
   WandFailure told{.reason = failure.what()};
@@ -117,9 +128,13 @@ std::vector<StoredCalibResult> CalibrateFromWand(const std::vector<WandCamera>& 
         "good their grades are.\n",
         samples, kReliableWandSamples);
   }
-  const auto starved = ReportStarvedCameras(cameras, calibrations.empty() ? "ERROR" : "WARNING");
-  if (!calibrations.empty() || failure == nullptr) return calibrations;
-  if (told.cameras.empty()) told.cameras = starved;
-  *failure = told;
-  return {};
+  told.shows_three_markers = calibrations.empty() && MostlyShowThreeMarkers(cameras);
+  if (told.shows_three_markers) {
+    ReportLine("[ERROR] The cameras mostly saw three markers, as a wand has them, and not one.\n");
+  } else {
+    const auto starved = ReportStarvedCameras(cameras, calibrations.empty() ? "ERROR" : "WARNING");
+    if (told.cameras.empty()) told.cameras = starved;
+  }
+  if (calibrations.empty() && failure != nullptr) *failure = told;
+  return calibrations;
 }

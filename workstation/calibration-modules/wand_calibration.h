@@ -16,7 +16,8 @@ struct WandFailure {
   std::string reason;  // half a sentence
   // The numbers of those to look at, if it is due to some of them.
   std::vector<uint32_t> cameras = {};
-  bool needs_new_samples = false;  // no calculation from these can succeed
+  bool needs_new_samples = false;    // no calculation from these can succeed
+  bool shows_three_markers = false;  // it is rather a take of the three-marker wand
 };
 
 // Calibrates the cameras from the samples of one waved marker, which were chosen with this minimum

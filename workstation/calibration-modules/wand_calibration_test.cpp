@@ -114,6 +114,17 @@ TEST_F(WandVerdict, NamesOnlyTheCulpritsWhenNoInstantIsLeft) {
   EXPECT_THAT(verdict_, ElementsAre(HasSubstr("only 15 instants")));
 }
 
+TEST_F(WandVerdict, SpeaksOfAWandAndNotOfReflectionsWhereAllSeeThreeMarkers) {
+  const auto wand = [](int, auto& points) {
+    for (const float distance : {14.0F, 40.0F}) {
+      points.push_back({.x = points[0].x + distance, .y = points[0].y});
+    }
+  };
+  EXPECT_THAT(WaveAndCalibrate(100, wand), IsEmpty());
+  EXPECT_THAT(verdict_, ElementsAre(HasSubstr("only 0 instants"), HasSubstr("three markers")));
+  EXPECT_TRUE(failure_.shows_three_markers);
+}
+
 TEST_F(WandVerdict, WarnsOfAResultFromFewSamples) {
   EXPECT_THAT(WaveAndCalibrate(29), SizeIs(kRingCameras));
   EXPECT_THAT(verdict_, ElementsAre(HasSubstr("[WARNING] Only 29 samples")));

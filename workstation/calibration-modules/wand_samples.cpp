@@ -91,6 +91,7 @@ WandSightings CountSightings(const C2DTakeBody& take, int camera) {
       ++seen.none;
     } else if (set->GetCount() > 1) {
       ++seen.several;
+      seen.three += set->GetCount() == 3;
     } else {
       ++(last.MoveTo(set->points[0].x, set->points[0].y) ? seen.moving : seen.resting);
     }

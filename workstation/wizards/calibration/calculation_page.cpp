@@ -132,7 +132,7 @@ void CCalWizCalculateDlg::TellOfFailure(const WandFailure& failure) const {
   text +=
       "Try increasing the \"Data Points\" and recalculate or \n"
       "return to the previous screen and capture the points again";
-  if (MostlyShowsThreeMarkers(run_->GetTake().body)) {
+  if (failure.shows_three_markers) {
     text +=
         "\n\nThe cameras mostly see three markers, but this route needs one. A take of the "
         "three-marker wand is calibrated by ./run --calibrate --wand";

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "workstation/base/app_mode.h"
-#include "workstation/data/takes-2d/point_set_take.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
@@ -73,17 +72,4 @@ bool WandCalculation::Apply() const {
   NoteChange(Change::kCalibrations);
   if (CReconstruct3D::IsRunning()) CReconstruct3D::ReloadCameras();
   return true;
-}
-
-bool MostlyShowsThreeMarkers(const C2DTakeBody& take) {
-  int sightings = 0, of_three = 0;
-  for (const auto& frame : take.frames) {
-    for (int slot = 0; slot < frame->GetCount(); ++slot) {
-      const CS2DPointSet* const points = frame->GetAt(slot);
-      if (points == nullptr || points->GetCount() == 0) continue;
-      ++sightings;
-      of_three += points->GetCount() == 3;
-    }
-  }
-  return 2 * of_three > sightings;
 }

@@ -37,6 +37,3 @@ class WandCalculation {
   std::atomic<bool> has_ended_{false};
   std::jthread worker_;
 };
-
-// Whether it is rather a take of the three-marker wand.
-bool MostlyShowsThreeMarkers(const C2DTakeBody& take);
