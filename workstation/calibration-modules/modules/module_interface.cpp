@@ -11,6 +11,7 @@
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/data/scene/lens_fit.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 
@@ -65,11 +66,19 @@ bool cModuleInterface::GetCameraCalibration(Vistrel::Camera* camera, Core::Disto
   lens.cy = stored[1][2];
   lens.fx = stored[0][0];
   lens.fy = stored[1][1];
-  lens.k1 = stored[3][0];
-  lens.k2 = stored[3][1];
-  lens.k3 = stored[3][2];
-  lens.p1 = active->tangential[0];
-  lens.p2 = active->tangential[1];
+  if (active->calibrated_from_parts) {
+    lens.k1 = stored[3][0];
+    lens.k2 = stored[3][1];
+    lens.k3 = stored[3][2];
+    lens.p1 = active->tangential[0];
+    lens.p2 = active->tangential[1];
+  } else {
+    // The coefficients of a calibration with one marker distort where these undo that.
+    const auto [k1, k2, k3] = FitLens(*active);
+    lens.k1 = k1;
+    lens.k2 = k2;
+    lens.k3 = k3;
+  }
   position = {active->position.x, active->position.y, active->position.z};
   // The rows of a camera's pose point right, up and forward.
   constexpr double kAxisSign[3] = {-1, 1, -1};

@@ -4,6 +4,7 @@
 
 #include "workstation/calibration-modules/modules/module_factory.h"
 #include "workstation/calibration-modules/testing/rig_document.h"
+#include "workstation/data/testing/cameras_for_tests.h"
 
 namespace {
 
@@ -32,6 +33,24 @@ TEST_F(ModuleHostServices, ACalibrationComesBackAsItWasGiven) {
   EXPECT_EQ(
       std::tie(back.cx, back.cy, back.fx, back.fy, back.k1, back.k2, back.k3, back.p1, back.p2),
       std::tie(lens.cx, lens.cy, lens.fx, lens.fy, lens.k1, lens.k2, lens.k3, lens.p1, lens.p2));
+}
+
+TEST_F(ModuleHostServices, ACalibrationWithOneMarkerHasItsLensTheOtherWayRound) {
+  const SyntheticCamera truth({0, 0, 0}, {0, 0, 1}, {.k1 = -0.12});
+  cameras_.GetAt(0)->ApplyCalibResult(truth.Result());
+  DocSetCalibrationLoaded(true);
+  Core::DistortionModel lens{.enabled = true};
+  std::array<double, 3> position;
+  std::array<double, 9> orientation;
+  ASSERT_TRUE(
+      GetModuleHost().GetCameraCalibration(live_.devices[0].get(), lens, position, orientation));
+  for (const float right : {-0.5F, -0.2F, 0.1F, 0.4F}) {
+    const Pixel seen = truth.Project({right, right / 2, 1});
+    auto x = static_cast<float>(seen.x), y = static_cast<float>(seen.y);
+    Core::Undistort2DPoint(lens, x, y);
+    EXPECT_NEAR(x, 416 + 700 * right, 0.2);
+    EXPECT_NEAR(y, 416 - 350 * right, 0.2);
+  }
 }
 
 TEST_F(ModuleHostServices, DecodesTheSynchronisationInputs) {
