@@ -118,6 +118,8 @@ class CWandCalibrationEngine {
   // A camera saw more than three markers in the first group. Cleared by whoever warns of it.
   bool manyObjectsAtStart = false;
   bool mostCamerasSeeOneObject = false;
+  // For seconds most have seen three markers, but none of them this wand.
+  bool mostCamerasSeeAnotherWand = false;
 
  private:
   using Frames = std::span<Vistrel::Frame* const>;

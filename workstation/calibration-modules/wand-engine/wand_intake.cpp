@@ -156,7 +156,7 @@ void CWandCalibrationEngine::TakeSamples(Frames frames, double time_stamp,
   not_found.frameId = frames[0]->FrameID();
   not_found.timeStamp = time_stamp;
   std::vector<CWandSample> samples(cameras.size(), not_found);
-  int finders = 0, singles = 0;
+  int finders = 0, singles = 0, threes = 0;
   for (size_t i = 0; i < cameras.size(); ++i) {
     CWandCameraRecord& record = *cameras[i];
     const auto frame = std::ranges::find(frames, record.serial, [](const Vistrel::Frame* frame) {
@@ -166,9 +166,12 @@ void CWandCalibrationEngine::TakeSamples(Frames frames, double time_stamp,
     samples[i] = record.DetectWand(**frame, groups_seen_, time_stamp, settings);
     finders += samples[i].found;
     singles += record.objectCount == 1;
+    threes += record.objectCount == 3;
   }
   const auto count = static_cast<int>(cameras.size());
   mostCamerasSeeOneObject = singles > 0 && singles >= count / 2;
+  mostCamerasSeeAnotherWand =
+      groups_accepted_ == 0 && groups_seen_ > kGroupsToSettle && 2 * threes > count;
   if (100 * finders < settings.minCameraCoverage * count) return;
 
   for (int i = 0; i < count; ++i) cameras[i]->AppendSample(samples[i], settings.maxSamples);

@@ -1,8 +1,9 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <string>
 
 #include "workstation/calibration-modules/testing/live_rig.h"
+#include "workstation/calibration-modules/wand/wand_status.h"
 
 namespace {
 
@@ -241,6 +242,19 @@ TEST(WandIntake, NoticesOneMarkerInPlaceOfThree) {
   RigWanding alone(WandRig::Ring(1, 1));
   alone.Wand(30);
   EXPECT_FALSE(alone.engine.mostCamerasSeeOneObject);
+}
+
+TEST(WandIntake, NoticesAWandWhoseMiddleMarkerStandsElsewhere) {
+  RigWanding wanding(WandRig::Ring(4, 1));
+  wanding.live.rig.marker_shares = {0, 0.45, 1};
+  wanding.Wand(100);
+  EXPECT_FALSE(wanding.engine.mostCamerasSeeAnotherWand) << "it may just come into view";
+  wanding.Wand(200);
+  EXPECT_TRUE(wanding.engine.mostCamerasSeeAnotherWand);
+  EXPECT_THAT(DescribeWandStatus(wanding.engine).advice, testing::HasSubstr("measurements"));
+  wanding.settings.Assign({.wandType = IntakeSettings::kCustomWand, .wandCenterOffset = 0.225});
+  wanding.Wand(10);
+  EXPECT_FALSE(wanding.engine.mostCamerasSeeAnotherWand);
 }
 
 TEST(WandIntake, ALampIsWarnedOfButDoesNotKeepItsCameraFromCollecting) {

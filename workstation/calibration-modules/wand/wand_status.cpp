@@ -90,6 +90,10 @@ WandStatus DescribeWanding(const CWandCalibrationEngine& engine, WandState state
   WandStatus status{.title = "Wanding",
                     .summary = engine.mostCamerasSeeOneObject ? "Expecting 3-Marker Wand"
                                                               : DescribeGrade(display.grade),
+                    .advice = engine.mostCamerasSeeAnotherWand
+                                  ? "Three markers are seen, but not as they stand on this wand: "
+                                    "correct its measurements under \"Settings\", or come nearer."
+                                  : "",
                     .wanding_suffices = display.grade >= 0,
                     .on_standby = state == WandState::kWandingComplete,
                     .columns = {"Camera", "Samples", "Spread"},
