@@ -586,9 +586,26 @@ TEST_F(CalibrationWizardTest, AnLThatLiesTheOtherWayRoundTurnsNoWorldUpsideDown)
   SetFloor(kTrueL);
 }
 
-TEST_F(CalibrationWizardTest, AnLOfAnotherSizeTellsOfAWrongWand) {
+TEST_F(CalibrationWizardTest, AFormerCalibrationOfTheWrongSizeIsScaledByTheL) {
   CalibrateTruly();
+  for (int i = 0; i < kCameras; ++i) DocGetCamera(i)->ApplyGroundPlane({}, 0.8F, 0);
   StartWith({SourcePage::kGroundPlaneOnly});
+  GoTo(CalPage::kGroundPlane);
+  EXPECT_TRUE(ShowUntil(
+      kTrueL, [&] { return Text(FloorPage::kAdvice).contains("tick \"Scale Capture Volume\""); }));
+  EXPECT_EQ(BlueButton(), "Set Ground Plane");
+  SetFloor(kTrueL);
+  Press(FloorPage::kScaleVolume);
+  ASSERT_TRUE(ShowUntil(kTrueL, [&] { return BlueButton() == "Set Ground Plane"; }));
+  SetFloor(kTrueL);
+  EXPECT_LT(WorstCameraError(), 0.01F);
+  EXPECT_TRUE(
+      ShowUntil(kTrueL, [&] { return Text(FloorPage::kAdvice).contains("ground plane is set"); }));
+}
+
+TEST_F(CalibrationWizardTest, AnLOfAnotherSizeTellsOfAWrongWand) {
+  SolveThreeMarkers();
+  Press(WandDialog::kApplyResult);
   GoTo(CalPage::kGroundPlane);
   const auto tells = [this] {
     return Text(FloorPage::kAdvice).contains("measures 320 mm in place of 400");

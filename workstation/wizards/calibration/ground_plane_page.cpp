@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "workstation/calibration-modules/wand/wand_module.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/doors/doc.h"
@@ -57,7 +58,7 @@ void CCalWizTrackDlg::BuildPage(FormRows& rows) {
                  Theme::Role::kLarge);
   rows.Number(kHeightOffset, "Height Offset", {-5000, 5000, "mm"}, &height_offset_);
   rows.Note(0, "This is the markers' height above the floor.");
-  rows.Check(kScaleVolume, "Scale Capture Volume", &scales_)
+  rows.Check(kScaleVolume, "Scale Capture Volume", &scales_, [this] { is_set_ = false; })
       ->setToolTip("Takes all lengths from the L's long arm; needed after a wand with one marker");
   rows.Number(kAxisDistance, "Long Arm", {1, 1000, "mm"}, &axis_distance_);
   BuildPointCloudRows(rows);
@@ -105,7 +106,8 @@ void CCalWizTrackDlg::OnLoadPage() {
 
 QPushButton* CCalWizTrackDlg::GetNextButton() const {
   if (GetAdvice().leads_back) return frame_.GetBackButton();
-  return is_live_ && !is_set_ ? Item<QPushButton>(kSetGroundPlane) : nullptr;
+  const bool is_done = is_set_ && !IsWandInDoubt();
+  return is_live_ && !is_done ? Item<QPushButton>(kSetGroundPlane) : nullptr;
 }
 
 CCalWizTrackDlg::Advice CCalWizTrackDlg::GetAdvice() const {
@@ -117,13 +119,17 @@ CCalWizTrackDlg::Advice CCalWizTrackDlg::GetAdvice() const {
   if (!DocIsCalibrated()) {
     return {"The cameras have no calibration: go back and make a full one.", true};
   }
+  // A calibration from before can't be calculated anew with another size.
+  const bool is_of_this_wand = DocGetWandModule()->IsResultApplied();
   if ((is_set_ || accepted_) && IsWandInDoubt()) {
-    return {QString("The L's long arm measures %1 mm in place of %2. If it is the usual L, another "
-                    "size was chosen than that of the wand: go back to Cameras and choose the "
-                    "right one.")
+    return {
+        QString("The L's long arm measures %1 mm in place of %2. If it is the usual L, ")
                 .arg(std::lround(1000 * seen_arm_))
-                .arg(axis_distance_),
-            true};
+                .arg(axis_distance_) +
+            (is_of_this_wand ? "another size was chosen than that of the wand: go back to "
+                               "Cameras and choose the right one."
+                             : "tick \"Scale Capture Volume\" below, and set the ground plane."),
+        is_of_this_wand};
   }
   if (is_set_) {
     return {"The ground plane is set: the L's corner is the origin now. Go on with Next."};
@@ -143,10 +149,13 @@ CCalWizTrackDlg::Advice CCalWizTrackDlg::GetAdvice() const {
   }
   if (IsVolumeOutOfReach()) {
     return {QString("No marker can be found: by this calibration the cameras stand farther away, "
-                    "and \"Max Ray Len\" ends at %1 cm. If the room is smaller, another size was "
-                    "chosen than that of the wand: go back to Cameras and choose the right one.")
-                .arg(static_cast<int>(GetReconstructionSettings().maximum_ray_length)),
-            true};
+                    "and \"Max Ray Len\" ends at %1 cm. ")
+                    .arg(static_cast<int>(GetReconstructionSettings().maximum_ray_length)) +
+                (is_of_this_wand ? "If the room is smaller, another size was chosen than that of "
+                                   "the wand: go back to Cameras and choose the right one."
+                                 : "Raise it below. If the room is smaller, tick \"Scale Capture "
+                                   "Volume\", too."),
+            is_of_this_wand};
   }
   return {
       "Lay the L on the floor. If other markers are seen too, select its three in the picture."};
