@@ -117,6 +117,10 @@ def read_calibration(content, library):
     settings = [profile.settings() for _ in range(settings_count)]
     cameras = dict(profile.camera() for _ in range(camera_count))
     assert profile.one() == 39406
+    if any(rest := profile.read()):
+        rest = Part(rest)
+        assert rest.one() == 21862 and set(rest.list(rest.one)) < set(cameras)
+        assert not any(rest.read())
     return settings, cameras
 
 

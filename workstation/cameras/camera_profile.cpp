@@ -81,6 +81,7 @@ void RecordMask(const CLumoraCam& camera, CameraRecord& record) {
 
 CameraRecord MakeRecord(const CCameraBase& camera, ProfileUse use) {
   CameraRecord record;
+  if (use == ProfileUse::kEverything && camera.waiting_record) record = *camera.waiting_record;
   record.id.Set(camera.GetId());
   record.reserved_1.Set(0);
   if (camera.image_width > 0 && camera.image_height > 0) {
@@ -98,14 +99,17 @@ CameraRecord MakeRecord(const CCameraBase& camera, ProfileUse use) {
   } else {
     record.calibration.Set(std::bit_cast<StoredCalibration>(camera.calib_result));
   }
+  record.blocking_rectangles.clear();
   for (const BlockingRectangle& r : camera.blocking_rectangles) {
     record.blocking_rectangles.push_back({r.left, r.top, r.right, r.bottom});
   }
   return record;
 }
 
-void Store(CArchive& archive, CameraList cameras, const SettingsRecord& settings, ProfileUse use) {
+void Store(CArchive& archive, CameraList cameras, const SettingsRecord& settings, ProfileUse use,
+           std::vector<int32_t> left_out = {}) {
   CalibrationProfile profile;
+  profile.left_out = std::move(left_out);
   for (const auto& camera : cameras) profile.cameras.push_back(MakeRecord(*camera, use));
   profile.settings.push_back(settings);
   WriteCalibration(archive, profile);
@@ -113,10 +117,11 @@ void Store(CArchive& archive, CameraList cameras, const SettingsRecord& settings
 
 }  // namespace
 
-void StoreCalibrationFile(CArchive& archive, CameraList cameras, const SettingsRecord& settings) {
+void StoreCalibrationFile(CArchive& archive, CameraList cameras, const SettingsRecord& settings,
+                          std::vector<int32_t> left_out) {
   if (cameras.empty())
     throw ArchiveDataError("There are no cameras whose calibration can be saved.");
-  Store(archive, cameras, settings, ProfileUse::kEverything);
+  Store(archive, cameras, settings, ProfileUse::kEverything, std::move(left_out));
 }
 
 void StoreTakeCameras(CArchive& archive, CameraList cameras, const SettingsRecord& settings) {
@@ -186,7 +191,7 @@ std::vector<BlockingRectangle> RectanglesOf(const CameraRecord& record) {
 void KeepSettingsForDevice(const CameraRecord& record, CCameraBase& camera) {
   camera.SetFrameRate(ValueOr(record.frame_rate, camera.GetFrameRate()));
   camera.blocking_rectangles = RectanglesOf(record);
-  camera.waiting_mask = ValueOr(record.blocking_mask, {}).cells;
+  camera.waiting_record = std::make_shared<const CameraRecord>(record);
 }
 
 void ApplyBlocking(const CameraRecord& record, CLumoraCam& camera) {
@@ -201,7 +206,16 @@ void ApplyBlocking(const CameraRecord& record, CLumoraCam& camera) {
   device->UpdateBlockingMask();
 }
 
-void ApplySettings(const CameraRecord& record, CLumoraCam& camera) {
+bool HasOtherImages(const CameraRecord& record, const CCameraBase& camera) {
+  return (camera.image_width > 0 &&
+          ValueOr(record.width, camera.image_width) != camera.image_width) ||
+         (camera.image_height > 0 &&
+          ValueOr(record.height, camera.image_height) != camera.image_height);
+}
+
+}  // namespace
+
+void ApplyCameraSettings(const CameraRecord& record, CLumoraCam& camera) {
   const CameraSettings now = camera.GetSettings();
   camera.SetFrameRate(ValueOr(record.frame_rate, now.frame_rate));
   camera.SetExposure(ValueOr(record.exposure, now.exposure));
@@ -217,15 +231,6 @@ void ApplySettings(const CameraRecord& record, CLumoraCam& camera) {
   }
   ApplyBlocking(record, camera);
 }
-
-bool HasOtherImages(const CameraRecord& record, const CCameraBase& camera) {
-  return (camera.image_width > 0 &&
-          ValueOr(record.width, camera.image_width) != camera.image_width) ||
-         (camera.image_height > 0 &&
-          ValueOr(record.height, camera.image_height) != camera.image_height);
-}
-
-}  // namespace
 
 bool ApplyCalibrationProfile(const CalibrationProfile& profile, CameraList cameras,
                              ProfileUse use) {
@@ -249,7 +254,7 @@ bool ApplyCalibrationProfile(const CalibrationProfile& profile, CameraList camer
       KeepSettingsForDevice(record, camera);
       continue;
     }
-    ApplySettings(record, *bound);
+    ApplyCameraSettings(record, *bound);
     if (record.threshold.IsSet()) threshold = bound->GetSettings().threshold;
   }
   if (threshold) {
@@ -258,7 +263,8 @@ bool ApplyCalibrationProfile(const CalibrationProfile& profile, CameraList camer
   return calibrated;
 }
 
-bool ReadCameraIdsFromProfile(CArchive& archive, std::vector<int32_t>& ids) {
+bool ReadCameraIdsFromProfile(CArchive& archive, std::vector<int32_t>& ids,
+                              CamerasOfProfile which) {
   ids.clear();
   try {
     const auto profile = LoadCalibrationProfile(archive);
@@ -266,6 +272,8 @@ bool ReadCameraIdsFromProfile(CArchive& archive, std::vector<int32_t>& ids) {
     for (const CameraRecord& record : profile->cameras) {
       if (record.id.IsSet()) ids.push_back(record.id.Get());
     }
+    if (which == CamerasOfProfile::kAll) return !ids.empty();
+    std::erase_if(ids, [&](int32_t id) { return std::ranges::count(profile->left_out, id) > 0; });
   } catch (const ArchiveError& error) {
     LogWarning("%s", error.what());
   }

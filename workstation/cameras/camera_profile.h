@@ -10,14 +10,17 @@
 
 class CArchive;
 class CCameraBase;
+class CLumoraCam;
 
 // How the cameras, their settings and their calibrations stand in files: as a calibration file, and
 // as the same block behind a 2D take. The settings of the reconstruction go along.
 
 using CameraList = std::span<const std::shared_ptr<CCameraBase>>;
 
-// Throws an ArchiveDataError when there are no cameras.
-void StoreCalibrationFile(CArchive& archive, CameraList cameras, const SettingsRecord& settings);
+// With the ids of those that the user has left out. Throws an ArchiveDataError when there are no
+// cameras.
+void StoreCalibrationFile(CArchive& archive, CameraList cameras, const SettingsRecord& settings,
+                          std::vector<int32_t> left_out = {});
 // Writes nothing when there are no cameras.
 void StoreTakeCameras(CArchive& archive, CameraList cameras, const SettingsRecord& settings);
 
@@ -33,5 +36,10 @@ enum class ProfileUse {
 // another size is left as it is. True when a camera has got a calibration.
 bool ApplyCalibrationProfile(const CalibrationProfile& profile, CameraList cameras, ProfileUse use);
 
+// All but the calibration: the exposure, what is masked and so on.
+void ApplyCameraSettings(const CameraRecord& record, CLumoraCam& camera);
+
+enum class CamerasOfProfile { kAll, kInUse };
 // The cameras of a calibration file. False when it can't be read.
-bool ReadCameraIdsFromProfile(CArchive& archive, std::vector<int32_t>& ids);
+bool ReadCameraIdsFromProfile(CArchive& archive, std::vector<int32_t>& ids,
+                              CamerasOfProfile which = CamerasOfProfile::kInUse);

@@ -54,10 +54,11 @@ Cameras SameCamerasAnew(const Cameras& cameras) {
   return fresh;
 }
 
-std::vector<uint8_t> Stored(const Cameras& cameras, const SettingsRecord& settings = {}) {
+std::vector<uint8_t> Stored(const Cameras& cameras, const SettingsRecord& settings = {},
+                            const std::vector<int32_t>& left_out = {}) {
   std::vector<uint8_t> file;
   CArchive archive(&file);
-  StoreCalibrationFile(archive, cameras, settings);
+  StoreCalibrationFile(archive, cameras, settings, left_out);
   return file;
 }
 
@@ -108,7 +109,7 @@ TEST(CameraProfile, TellsAReaderOfThePageOnFormatsWhatEachCameraSees) {
   cameras[0]->ApplyCalibResult(std::bit_cast<StoredCalibResult>(stored));
   SettingsRecord settings;
   settings.reconstruction_on.Set(true);
-  const std::vector<uint8_t> file = Stored(cameras, settings);
+  const std::vector<uint8_t> file = Stored(cameras, settings, {102});
   for (const auto& camera : cameras) {
     const CameraSight sight(*camera);
     std::string points;
@@ -191,6 +192,13 @@ TEST(CameraProfile, ListsTheCamerasOfAFile) {
   CArchive archive(file);
   EXPECT_TRUE(ReadCameraIdsFromProfile(archive, ids));
   EXPECT_THAT(ids, ElementsAre(101, 102));
+  const std::vector<uint8_t> without_one = Stored(TwoCalibratedCameras(), {}, {101});
+  for (const auto& [which, listed] : {std::pair(CamerasOfProfile::kAll, std::vector{101, 102}),
+                                      {CamerasOfProfile::kInUse, std::vector{102}}}) {
+    CArchive with_tail(without_one);
+    EXPECT_TRUE(ReadCameraIdsFromProfile(with_tail, ids, which));
+    EXPECT_EQ(ids, listed);
+  }
   CArchive nothing(std::span<const uint8_t>{});
   EXPECT_FALSE(ReadCameraIdsFromProfile(nothing, ids));
 }

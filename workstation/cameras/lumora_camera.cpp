@@ -13,6 +13,7 @@
 #include "camera-library/devices/usb/usb_path.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/camera_pace.h"
+#include "workstation/cameras/camera_profile.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
 
@@ -139,13 +140,7 @@ void CLumoraCam::CopySettings(const CCameraBase& other) {
   CCameraBase::CopySettings(other);
   blocking_rectangles.clear();  // The device must learn of them, too.
   AddBlockingRectangles(other.blocking_rectangles);
-  if (const auto device = GetDevice();
-      device != nullptr && !other.waiting_mask.empty() &&
-      std::ssize(other.waiting_mask) ==
-          device->BlockingMaskWidth() * device->BlockingMaskHeight()) {
-    device->SetBlockingMask(other.waiting_mask);
-    device->UpdateBlockingMask();
-  }
+  if (other.waiting_record != nullptr) ApplyCameraSettings(*other.waiting_record, *this);
   if (const auto* const bound = dynamic_cast<const CLumoraCam*>(&other)) {
     settings_ = bound->marker_settings_.value_or(bound->settings_);
   }

@@ -60,7 +60,7 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
   void Initialize();
   // Puts the device to rest and lets it go. The camera stays as it is.
   void Release();
-  // From a camera that was bound, also all its settings.
+  // From a camera that was bound, or of which a file tells, also all its settings.
   void CopySettings(const CCameraBase& other) override;
 
   void Start();

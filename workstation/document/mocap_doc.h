@@ -182,8 +182,8 @@ class CMoCapDoc : public DocumentAccess {
   std::vector<std::shared_ptr<CCameraBase>> GetCameras(bool active);
   // While a take is played those that would be live, else the active ones.
   std::vector<std::shared_ptr<CCameraBase>> GetLiveCameras();
-  // Those that a calibration file lists: the live ones, and calibrated ones that are away, which
-  // fit the others again once they are back.
+  // Those that a calibration file lists: the live ones, and calibrated ones that are away or were
+  // left out, which fit the others once they are in use again.
   std::vector<std::shared_ptr<CCameraBase>> GetCamerasToStore();
   std::shared_ptr<CCameraBase> KnowCamera(const C2DCamera& entry);
   void ShowTakeCalibration();

@@ -38,6 +38,16 @@ std::vector<int32_t> IdsOfCalibrated(const Cameras& cameras) {
   return ids;
 }
 
+std::vector<int32_t> IdsOfConnected(const Cameras& cameras) {
+  std::vector<int32_t> ids;
+  if (!Vistrel::CameraManager::IsActive()) return ids;
+  const Vistrel::CameraList devices;
+  for (const auto& camera : cameras) {
+    if (FindReadyDevice(devices, camera->GetId())) ids.push_back(camera->GetId());
+  }
+  return ids;
+}
+
 Cameras Without(Cameras cameras, const Cameras& others) {
   std::erase_if(cameras,
                 [&](const auto& camera) { return std::ranges::count(others, camera) > 0; });
@@ -157,14 +167,9 @@ std::vector<std::shared_ptr<CCameraBase>> CMoCapDoc::GetLiveCameras() {
 }
 
 Cameras CMoCapDoc::GetCamerasToStore() {
-  // One that is connected was left out by the user.
-  const auto is_connected = [](const CCameraBase& camera) {
-    return Vistrel::CameraManager::IsActive() &&
-           FindReadyDevice(Vistrel::CameraList(), camera.GetId());
-  };
   Cameras cameras = GetLiveCameras();
   for (const auto& other : Without(GetCameras(false), cameras)) {
-    if (other->calibrated && !is_connected(*other)) cameras.push_back(other);
+    if (other->calibrated) cameras.push_back(other);
   }
   return cameras;
 }
@@ -200,8 +205,10 @@ void CMoCapDoc::LoadCalibration(CMoCapArchive& archive) {
 void CMoCapDoc::StoreCalibration(CMoCapArchive& archive) {
   {
     const LiveCalibration live;
-    if (IsAnyCalibrated(GetLiveCameras())) {
-      return StoreCalibrationFile(archive, GetCamerasToStore(), StoreReconstructionSettings());
+    if (const Cameras live_cameras = GetLiveCameras(); IsAnyCalibrated(live_cameras)) {
+      const Cameras cameras = GetCamerasToStore();
+      return StoreCalibrationFile(archive, cameras, StoreReconstructionSettings(),
+                                  IdsOfConnected(Without(cameras, live_cameras)));
     }
   }
   // Whoever has none can still get that of the take.

@@ -42,11 +42,11 @@ std::filesystem::path FolderOfProject(const CMoCapArchive& archive) {
 bool HasConnectedCameras() { return DocGetCameraCount(SceneItemType::kLumoraCam) > 0; }
 
 // Empty when the file can't be read.
-std::vector<int32_t> CameraIdsOfCalibration(const std::string& path) {
+std::vector<int32_t> CameraIdsOfCalibration(const std::string& path, CamerasOfProfile which) {
   std::vector<int32_t> ids;
   if (!IsDataFile(path)) return ids;
   CMoCapArchive archive(path, CArchive::load);
-  ReadCameraIdsFromProfile(archive, ids);
+  ReadCameraIdsFromProfile(archive, ids, which);
   return ids;
 }
 
@@ -170,7 +170,7 @@ void Load3DTakesOfProject(C3DTrackStreamArray& takes, ProjectLoading& loading) {
 }
 
 void ConnectCamerasOfCalibration(const std::string& path) {
-  const std::vector<int32_t> ids = CameraIdsOfCalibration(path);
+  const std::vector<int32_t> ids = CameraIdsOfCalibration(path, CamerasOfProfile::kInUse);
   if (ids.empty() || HasConnectedCameras()) return;
   SelectCamerasOption ? ApplyStartOptions() : GetHost().SelectCameras(&ids);
 }
@@ -296,7 +296,7 @@ std::string CMoCapDoc::GetCalibrationPath() {
 ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
                                                       const std::string& folder) {
   std::string path = GetCalibrationPath();
-  const std::vector<int32_t> ids = CameraIdsOfCalibration(path);
+  const std::vector<int32_t> ids = CameraIdsOfCalibration(path, CamerasOfProfile::kAll);
   const LiveCalibration live;
   const auto cameras = GetLiveCameras();
   // The file also has the cameras' settings and masks, which only connected ones can tell.

@@ -217,6 +217,57 @@ TEST_F(StudioProject, KeepsTheCalibrationOfACameraThatIsAwayForADay) {
   EXPECT_THAT(offered_, UnorderedElementsAre(1, 2, 3));
 }
 
+TEST_F(StudioProject, KeepsAllOfACameraThatIsLeftOutOrAwayForSomeDays) {
+  const auto camera = [] { return std::dynamic_pointer_cast<CLumoraCam>(DocFindCamera(4, true)); };
+  const auto mask = [&] {
+    std::vector<uint8_t> cells(832 * 832);
+    camera()->GetDevice()->GetBlockingMask(cells);
+    return cells;
+  };
+  camera()->SetThreshold(77);
+  camera()->AddBlockingRectangles({{{10, 20, 60, 80}}});
+  camera()->GetDevice()->AddBlockingRectangle(300, 300, 340, 340);  // only the mask knows this one
+  const std::vector<uint8_t> blocked = mask();
+  const float place = camera()->position.x;
+  const auto open = [&](const std::vector<int32_t>& offered) {
+    ASSERT_TRUE(document_->OnOpenDocument(project_));
+    EXPECT_THAT(offered_, testing::UnorderedElementsAreArray(offered));
+  };
+  const auto use_three = [] {
+    ConnectCameras();
+    ::UseCameras({DocFindCamera(1, true), DocFindCamera(2, true), DocFindCamera(3, true)});
+  };
+  const auto expect_all_of_it = [&] {
+    ConnectCameras();
+    ASSERT_NE(camera(), nullptr);
+    EXPECT_TRUE(camera()->calibrated);
+    EXPECT_NEAR(camera()->position.x, place, 1e-5);
+    EXPECT_EQ(camera()->GetSettings().threshold, 77);
+    EXPECT_EQ(mask(), blocked);
+  };
+
+  use_three();
+  for (int day = 0; day < 3; ++day) {
+    Save();
+    open({1, 2, 3});
+    use_three();
+  }
+  expect_all_of_it();
+
+  Save();
+  devices_.back()->GetCamera().IncomingDisconnect();
+  devices_.pop_back();
+  for (int day = 0; day < 3; ++day) {
+    open({1, 2, 3, 4});
+    ConnectCameras();
+    ASSERT_EQ(camera(), nullptr);
+    Save();
+  }
+  devices_.push_back(std::make_unique<MarkerDevice>(4));
+  open({1, 2, 3, 4});
+  expect_all_of_it();
+}
+
 TEST_F(StudioProject, KeepsTheBlockingOfCamerasThatAreSelectedOnlyLater) {
   const auto camera = [] { return std::dynamic_pointer_cast<CLumoraCam>(DocFindCamera(2, true)); };
   const auto mask = [&] {

@@ -204,10 +204,13 @@ TEST_F(TakeCalibrations, AreReplacedOnlyByTheOrderToSaveThisVeryTake) {
 
 TEST_F(TakeCalibrations, GoToNoCameraThatWasNotPartOfThem) {
   StartStopAllCameras(false);
+  DocTakeOverCalibration({1, 2, 3});
   DocRemoveCamera(4, true);
   const std::string three = folder_ / "three.cal";
   document_->SaveFile(three);
   DocActivateCamera(4);
+  Calibrate(2.5F);
+  ASSERT_TRUE(DocFindCamera(4, true)->calibrated);
   document_->LoadFile(three);
   EXPECT_TRUE(DocFindCamera(3, true)->calibrated);
   EXPECT_FALSE(DocFindCamera(4, true)->calibrated);

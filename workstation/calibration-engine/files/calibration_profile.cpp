@@ -19,6 +19,7 @@ constexpr int32_t kVersion = 7;
 constexpr int32_t kSettingsTag = 4386;
 constexpr int32_t kCameraTag = 13124;
 constexpr int32_t kEndMarker = 39406;
+constexpr int32_t kLeftOutTag = 21862;  // behind the end, where older programs don't look
 constexpr size_t kMaxRectangles = 256;
 // Each camera with all its fields and rectangles, and a mask of 512 by 512 cells.
 constexpr size_t kLargestContent = CalibrationProfile::kMaxRecords * (8192 + 512 * 512);
@@ -216,6 +217,10 @@ std::vector<uint8_t> WriteContent(const CalibrationProfile& profile) {
     PassCamera(writer, camera);
   }
   archive.Write<int32_t>(kEndMarker);
+  if (profile.left_out.empty()) return content;
+  archive.Write<int32_t>(kLeftOutTag);
+  archive.WriteCount(profile.left_out.size());
+  for (const int32_t id : profile.left_out) archive.Write<int32_t>(id);
   return content;
 }
 
@@ -240,6 +245,9 @@ void ReadContent(std::span<const uint8_t> content, int32_t version, CalibrationP
     PassCamera(reader, camera);
   }
   Require(archive.Read<int32_t>() == kEndMarker, Error::kDamaged);
+  if (archive.BytesLeft() < sizeof(int32_t) || archive.Read<int32_t>() != kLeftOutTag) return;
+  profile.left_out.resize(archive.ReadCount(sizeof(int32_t)));
+  for (int32_t& id : profile.left_out) id = archive.Read<int32_t>();
 }
 
 std::vector<uint8_t> Pack(std::vector<uint8_t> content) {
@@ -306,7 +314,7 @@ void CalibrationProfile::Save(Core::cSerializer& output) {
   content.resize((content.size() + 7) / 8 * 8);
   std::vector<uint8_t> stored = Pack(content);
   while (LooksRetired(stored.size())) {
-    content.resize(content.size() + 8);  // nobody reads what stands behind the end marker
+    content.resize(content.size() + 8);  // zeros at the end say nothing
     stored = Pack(content);
   }
   output.WriteData(stored.data(), stored.size());

@@ -148,5 +148,6 @@ class CalibrationProfile {
 
   std::vector<CameraRecord> cameras;
   std::vector<SettingsRecord> settings;  // usually one
+  std::vector<int32_t> left_out;         // ids of the cameras that weren't in use
   CalibrationProfileError error_code = CalibrationProfileError::kNone;
 };

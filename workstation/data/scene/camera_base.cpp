@@ -12,6 +12,7 @@ void CCameraBase::Reset() {
   calibrated = calibrated_from_parts = false;
   calib_result = {};
   blocking_rectangles.clear();
+  waiting_record.reset();
 
   position = {};
   pose = view = projection = lens = CMatrix4();

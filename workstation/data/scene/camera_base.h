@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
@@ -10,6 +11,7 @@
 #include "workstation/data/scene/scene_item.h"
 
 class CArchive;
+struct CameraRecord;
 
 namespace Core {
 struct DistortionModel;
@@ -86,8 +88,8 @@ class CCameraBase : public CData {
   bool calibrated_from_parts = false;  // decides what the lens coefficients mean
   StoredCalibResult calib_result;
   std::vector<BlockingRectangle> blocking_rectangles;
-  std::vector<uint8_t>
-      waiting_mask;  // the cells of a stored blocking mask, until there is a device
+  // What a file says of the camera that will be connected under this id.
+  std::shared_ptr<const CameraRecord> waiting_record;
 
   CVector3 position;  // metres
   CMatrix4 pose;      // from the camera to the world
