@@ -128,16 +128,16 @@ void CameraPageSettings::FollowCameras() {
 }
 
 void CameraPageSettings::HandOverWaitingSetups() {
-  int frame_rate = 0;
+  bool any = false;
   for (const auto& camera : GetPageCameras()) {
     if (camera == nullptr) continue;
     if (const auto entry = waiting_.extract(camera->GetId())) {
       ApplySetup(entry.mapped(), *camera);
-      frame_rate = camera->GetFrameRate();
+      any = true;
     }
   }
-  // Cameras that are new to the project must keep pace with the others.
-  if (frame_rate > 0) ApplyFrameRate(frame_rate, true);
+  // All keep the same pace, also those that were away when it was changed, or are new.
+  if (any) ApplyFrameRate(shown.settings.frame_rate, true);
 }
 
 void CameraPageSettings::HandOverSynchronisation() {

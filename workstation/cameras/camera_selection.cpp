@@ -17,6 +17,7 @@
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/data/scene/live_calibration.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 
@@ -108,6 +109,17 @@ void ConnectSyncDevices() {
   for (Vistrel::Camera* const device : found) DocAddLibraryCamera(device);
 }
 
+// That of the cameras in use, also while a take is played; 0 without any.
+int FrameRateInUse() {
+  C2DStreamManager* const takes = CurrentDocument().Get2DTakes();
+  if (takes == nullptr) return 0;
+  for (const C2DCamera& entry : takes->GetLiveStream().GetCameras()) {
+    const auto camera = DocFindCamera(static_cast<int32_t>(entry.serial), false);
+    if (camera != nullptr && !camera->IsVirtual()) return camera->GetFrameRate();
+  }
+  return 0;
+}
+
 void Activate(const Camera& camera) {
   if (DocFindCamera(camera->GetId(), false) == camera) {
     DocActivateCamera(camera->GetId());
@@ -124,6 +136,7 @@ void Activate(const Camera& camera) {
 
 void UseCameras(const std::vector<Camera>& cameras) {
   if (CamerasRunning && !StartStopAllCameras(false)) return;
+  const int frame_rate = FrameRateInUse();
   DocShowLiveCalibration();  // until the cameras are listed anew
   for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam); ++i) {
     static_cast<CLumoraCam&>(*camera).ShowNumber(false);
@@ -135,7 +148,13 @@ void UseCameras(const std::vector<Camera>& cameras) {
   } else {
     ConnectSyncDevices();
   }
-  for (const Camera& camera : cameras) Activate(camera);
+  for (const Camera& camera : cameras) {
+    Activate(camera);
+    auto* const bound = dynamic_cast<CLumoraCam*>(camera.get());
+    if (bound == nullptr || bound->IsVirtual() || frame_rate <= 0) continue;
+    bound->SetFrameRate(frame_rate);  // One that joins keeps pace with the others.
+    bound->FitExposure();
+  }
   DocRebuildActiveCameras();
   NoteChange(Change::kCameras);
   GetHost().RefreshViews(CurrentAppMode);

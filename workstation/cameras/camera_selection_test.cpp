@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "camera-library/devices/testing/fake_devices.h"
+#include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/data/testing/cameras_for_tests.h"
 
@@ -66,6 +67,28 @@ TEST_F(CameraSelection, KnownCamerasKeepWhatIsKnownOfThem) {
   AddDevice(3);
   EXPECT_TRUE(RefreshCameraListIfChanged(list));
   EXPECT_EQ(list.size(), 3U);
+}
+
+TEST_F(CameraSelection, ACameraThatJoinsKeepsPaceWithTheOthers) {
+  const auto rates = [&] {
+    std::vector<int> rates;
+    for (int i = 0; const auto camera = DocGetCamera(i); ++i)
+      rates.push_back(camera->GetFrameRate());
+    return rates;
+  };
+  for (const int serial : {1, 2}) AddDevice(serial);
+  ConnectCameras();
+  ApplyFrameRate(200, true);
+  AddDevice(3);
+  ConnectCameras();
+  EXPECT_THAT(rates(), ElementsAre(200, 200, 200)) << "a new one";
+
+  const std::vector<std::shared_ptr<CCameraBase>> all{DocGetCamera(0), DocGetCamera(1),
+                                                      DocGetCamera(2)};
+  UseCameras({all[1], all[2]});
+  ApplyFrameRate(60, true);
+  UseCameras(all);
+  EXPECT_THAT(rates(), ElementsAre(60, 60, 60)) << "one that was left out";
 }
 
 TEST_F(CameraSelection, ADeviceThatCameBackIsTheSameCamera) {

@@ -230,6 +230,19 @@ TEST_F(CameraWindows, EveryControlReachesTheCamerasItNamesAndComesBackWithThePro
   }
 }
 
+TEST_F(CameraWindows, ACameraThatWasAwaySlowsNobodyDownWhenItIsBack) {
+  const std::vector<uint8_t> project = Save();
+  DocRemoveActiveCameraAt(-1);
+  DocActivateCamera(1);
+  Open(project);
+  ApplyFrameRate(200, true);
+  page_.UpdatePage(false);
+  DocActivateCamera(2);
+  page_.UpdatePage(false);
+  EXPECT_EQ(first_.GetFrameRate(), 200);
+  EXPECT_EQ(second_.GetFrameRate(), 200);
+}
+
 TEST_F(CameraWindows, ThePageFollowsTheCameraThatIsShownAlone) {
   CVideoPane pane;
   pane.CreateCameraWindows();
