@@ -23,6 +23,8 @@ static int CodeFrame(GstElement* encoder, const char* path) {
   const int coded = GST_MESSAGE_TYPE(end) == GST_MESSAGE_EOS;
   gst_message_unref(end);
   gst_element_set_state(pipeline, GST_STATE_NULL);
+  // The thread that has set the pipeline going may still hold it, with all that is in it.
+  gst_bin_remove(GST_BIN(pipeline), encoder);
   gst_object_unref(bus);
   gst_object_unref(file);
   gst_object_unref(picture);
