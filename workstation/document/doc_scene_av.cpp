@@ -6,16 +6,21 @@
 #include <utility>
 
 #include "workstation/base/app_mode.h"
+#include "workstation/base/archive.h"
+#include "workstation/base/log.h"
 #include "workstation/base/text.h"
 #include "workstation/base/timeline_values.h"
+#include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/scene/marker_set_3d.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/avi_source_id.h"
 #include "workstation/document/scene_video_of_take.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reference-video/scene_av_sources.h"
+#include "workstation/reference-video/video_recording.h"
 
 namespace {
 
@@ -119,7 +124,31 @@ bool NamesVideoOf(const std::string& take, std::string video) {
   return std::isalnum(next) == 0 && next != '/';
 }
 
+void BringVideosTo(const std::string& take_path, const std::string& take_recording) {
+  for (const auto& video : VideoRecording::AdoptAll()) {
+    if (video->GetTakeRecording() != take_recording || video->Find().empty()) continue;
+    try {
+      std::string path = TakeVideoPath(take_path, video->GetSourceId());
+      GetHost().WaitForDisk(
+          "The take's video is being saved.", [&] { path = video->MoveTo(path); },
+          [] { return 0.0; });
+      DocAddSceneAVFile(path);
+      CurrentDocument().NoteNewFile(path);
+    } catch (const ArchiveError& error) {
+      LogWarning("%s", error.what());  // the next start tries it again
+    }
+  }
+}
+
 }  // namespace
+
+bool SaveTakeWithItsVideos(int take, const std::function<bool()>& save) {
+  const C2DStreamManager& takes = *CurrentDocument().Get2DTakes();
+  const std::string recording = takes.HasUnsavedRecording(take) ? takes.GetRecordingPath(take) : "";
+  if (!save()) return false;
+  if (!recording.empty()) BringVideosTo(TakeFilePath(takes.GetTakeFilePath(take)), recording);
+  return true;
+}
 
 // --- Asking ---
 

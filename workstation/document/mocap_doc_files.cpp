@@ -13,6 +13,7 @@
 #include "workstation/document/file_kinds.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/project_saving.h"
+#include "workstation/document/scene_video_of_take.h"
 #include "workstation/document/take_export.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
@@ -129,7 +130,9 @@ bool CMoCapDoc::SaveFile(const std::string& path, int index) {
   }
   switch (kind) {
     case FileKind::k2DTake:
-      return takes_2d_.SaveTake(index, path, false, C2DStreamManager::SavedCalibration::kShown);
+      return SaveTakeWithItsVideos(index, [&] {
+        return takes_2d_.SaveTake(index, path, false, C2DStreamManager::SavedCalibration::kShown);
+      });
     case FileKind::kGrayscaleTake:
       return grayscale_takes_.SaveTake(index, path);
     case FileKind::kModel:
@@ -283,7 +286,7 @@ bool CMoCapDoc::SaveModel(const std::string& path, int index) {
   archive.take_index = index;
   skeletons_.Serialize(archive);
   file.Commit();
-  const std::string old_path = DocGetSkeletonFilePath(index);
+  const std::string old_path = skeletons_.GetPathInProject(index);
   if (project_notes && !IsSameFile(old_path, path)) project_notes->Add(path_, {path, old_path});
   skeletons_.MarkSaved(index, path);
   NoteChange(Change::kModels);

@@ -255,7 +255,9 @@ void CMoCapDoc::StoreProject(CMoCapArchive& archive, ProjectSaving& saving) {
         return takes_2d_.IsTakeModified(take) || takes_2d_.HasUnsavedRecording(take) ||
                (is_in_memory && HasVanished(TakeFilePath(takes_2d_.GetTakeFilePath(take))));
       },
-      [&](int take, const std::string& path) { return takes_2d_.SaveTake(take, path); });
+      [&](int take, const std::string& path) {
+        return SaveTakeWithItsVideos(take, [&] { return takes_2d_.SaveTake(take, path); });
+      });
   project.takes_3d = StoreTakesOfProject(
       saving, takes_3d_, DataKind::k3DTake, folder, missing_files_.takes_3d,
       [&](int take) {

@@ -393,6 +393,21 @@ TEST_F(SceneVideos, ThatCannotFollowTheirTakeStayWhereTheNextStartFindsThem) {
   EXPECT_EQ(RecoverRecordings(), "");
 }
 
+TEST_F(SceneVideos, FollowTheirTakeIntoAProjectWhoseFolderWasRenamedWhileItWasOpen) {
+  BeginFilming();
+  document_->SaveFile(Project() + "/project.mcp");
+  const std::string renamed = folder_ / "monday";
+  std::filesystem::rename(Project(), renamed);
+  Record();
+  ASSERT_EQ(LeftVideos().size(), 1U);
+  document_->SaveFile(renamed + "/project.mcp");
+  EXPECT_THAT(LeftVideos(), IsEmpty());
+  const std::vector<std::string> takes = FilesIn(renamed, ".pt2");
+  ASSERT_EQ(takes.size(), 1U);
+  EXPECT_THAT(FilesIn(renamed, ".avi"), ElementsAre(TakeVideoPath(takes[0], kFilmingId)));
+  EXPECT_EQ(DocGetSceneAVFileCount(), 1);
+}
+
 TEST_F(SceneVideos, ForWhichThereWasNoRoomBesideTheirTakeComeThereAtTheNextStart) {
   const std::string mount_point = folder_ / "disk";
   std::filesystem::create_directory(mount_point);

@@ -73,4 +73,10 @@ void DisplayAdditions::Serialize(CArchive& block) {
     models.resize(block.BytesLeft() > 0 ? block.ReadCount(kLeastModelBytes) : 0);
   }
   for (Model& model : models) fields(model.name, model.shown, model.label);
+  if (block.IsStoring()) {
+    block.WriteCount(models.size());
+  } else if (block.BytesLeft() == 0 || block.ReadCount(sizeof(int32_t)) != models.size()) {
+    return;  // from before this was kept
+  }
+  for (Model& model : models) fields(model.tracked);
 }

@@ -79,6 +79,7 @@ struct DisplayAdditions {
     std::string name;
     WindowMask shown = -1;
     WindowMask label = -1;
+    int tracked = 1;
   };
 
   // Files from before the models were added have none.

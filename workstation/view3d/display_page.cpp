@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/document/items/model_commands.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/stored_files.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
@@ -170,8 +171,9 @@ DisplayAdditions CollectAdditions() {
     additions.background_shown = IsRenderObjectInWindow(0, background);
   }
   for (const CROSkeleton* const object : GetModelObjects()) {
+    const CSkeleton2& model = *object->GetModel();
     additions.models.push_back(
-        {object->GetModel()->GetName(), WindowsThatShow(*object), object->masks.label});
+        {model.GetName(), WindowsThatShow(*object), object->masks.label, model.IsEnabled()});
   }
   return additions;
 }
@@ -187,6 +189,8 @@ void ApplyAdditions(const DisplayAdditions& additions) {
     CROSkeleton* const object = models.Next(record.name);
     if (object == nullptr) continue;
     object->masks.label = record.label;
+    const bool tracked = record.tracked != 0;
+    if (tracked != object->GetModel()->IsEnabled()) SetModelTracked(*object->GetModel(), tracked);
     for (int window = 0; window < kSceneWindowCount; ++window) {
       const bool shown = HasWindow(record.shown, window);
       ForEveryPane([=] { ShowSkeletonRenderObject(object, shown, window); });

@@ -146,11 +146,13 @@ TEST_F(DisplayPageTest, ModelsOfOneNameEachComeBackAsTheyWere) {
   CROSkeleton* const figures[] = {&add("Bo"), &add("Bo"), &add("Anna")};
   figures[1]->masks = {.label = 2, .mesh = 0};
   ShowSkeletonRenderObject(figures[2], false, 3);
+  figures[1]->GetModel()->SetEnabled(false);
   const auto look = [&figures] {
     std::vector<int> look;
     for (const CROSkeleton* figure : figures) {
       look.insert(look.end(), {figure->masks.mesh, figure->masks.label});
       for (const int window : {0, 3}) look.push_back(IsRenderObjectInWindow(window, figure));
+      look.push_back(figure->GetModel()->IsEnabled());
     }
     return look;
   };
@@ -160,6 +162,7 @@ TEST_F(DisplayPageTest, ModelsOfOneNameEachComeBackAsTheyWere) {
   for (CROSkeleton* const figure : figures) {
     figure->masks = {.label = 1, .mesh = 1};
     ShowSkeletonRenderObject(figure, figure == figures[2]);
+    figure->GetModel()->SetEnabled(figure == figures[2]);
   }
   Load(stored);
   LoadAdditions(additions);
@@ -219,6 +222,7 @@ TEST_F(DisplayPageTest, ColoursAndWindowsAreStoredAsThePageOnFormatsSays) {
         "the same models: [['Bo', 15, 1]]"}) {
     EXPECT_THAT(read, testing::HasSubstr(std::string(line) + "\n"));
   }
+  EXPECT_THAT(read, testing::HasSubstr("whether these are tracked: [[1]]\n"));
 }
 
 TEST_F(DisplayPageTest, ADamagedBlockChangesNothing) {

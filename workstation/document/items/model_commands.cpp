@@ -25,18 +25,25 @@ std::vector<MarkerRenaming::Row> MarkerRowsOf(const CSkeleton2& model) {
   return rows;
 }
 
-// Those that repeat the one model's movements repeat the other's from now on.
-void HandRepeatersOver(const CSkeleton2& former, CSkeleton2& successor) {
-  for (const auto& bone : former.GetBones()) {
-    CBone2* const leader = successor.GetBones().FindById(bone->GetId());
-    const std::vector<BoneLink> links = bone->GetAttachedBones();  // which attaching changes
-    for (const BoneLink& link : links) {
-      const auto model = link.skeleton.lock();
-      CBone2* const repeater = model ? model->GetBones().FindById(link.bone_id) : nullptr;
-      if (leader == nullptr || repeater == nullptr) continue;
-      const auto drag = repeater->drag;
-      leader->AttachBone(*repeater);
-      repeater->drag = drag;
+// Those that repeat the one model's movements repeat the other's from now on, which repeats those
+// that the former one did.
+void HandLinksOver(CSkeleton2& former, CSkeleton2& successor) {
+  const auto find = [&](CSkeleton2& model, int32_t bone) {
+    return (&model == &former ? successor : model).GetBones().FindById(bone);
+  };
+  for (const auto& model : DocHoldSkeletons()) {
+    for (const auto& bone : model->GetBones()) {
+      const std::vector<BoneLink> links = bone->GetAttachedBones();  // which attaching changes
+      for (const BoneLink& link : links) {
+        const auto other = link.skeleton.lock();
+        if (other == nullptr || (model.get() != &former && other.get() != &former)) continue;
+        CBone2* const leader = find(*model, bone->GetId());
+        CBone2* const repeater = find(*other, link.bone_id);
+        if (leader == nullptr || repeater == nullptr) continue;
+        const auto drag = other->GetBones().FindById(link.bone_id)->drag;
+        leader->AttachBone(*repeater);
+        repeater->drag = drag;
+      }
     }
   }
 }
@@ -59,6 +66,7 @@ bool OfferToSaveModel(int index) {
 void SetModelTracked(CSkeleton2& model, bool tracked) {
   model.SetEnabled(tracked);
   Delegate(CurrentDocument().Get3DTakes(), &C3DTrackStreamArray::BindTakeModels, -1);
+  CurrentDocument().SetModifiedFlag(true);  // the project keeps it
   NoteChange(Change::kModels);
 }
 
@@ -95,16 +103,19 @@ bool CloseModels(std::vector<int> models) {
 void ReplaceModel(int index, const std::shared_ptr<CSkeleton2>& successor,
                   const std::string& file) {
   CMoCapDoc& document = *GetDocument();
-  const std::string former_file = DocGetSkeletonFilePath(index);
-  HandRepeatersOver(*DocHoldSkeleton(index), *successor);
+  CSkeletonArray& models = *document.GetSkeletons();
+  const std::string former_file = models.GetPathInProject(index);
+  const std::shared_ptr<CSkeleton2> former = DocHoldSkeleton(index);
+  HandLinksOver(*former, *successor);
+  successor->SetEnabled(former->IsEnabled());
   const int last = DocAddSkeleton(successor);
-  document.GetSkeletons()->Exchange(index, last);
+  models.Exchange(index, last);
   RemoveModels({last});
-  document.GetSkeletons()->SetEntryFilePath(index, file);
+  models.SetEntryFilePath(index, file);
+  models.SetReplacedPath(index, former_file);
   if (document.project_notes && !file.empty()) {
     document.project_notes->Add(document.GetPathName(), {file, former_file});
   }
-  GetHost().AddModelToScene(successor);  // with the views that follow its bones
 }
 
 MarkerRenaming::MarkerRenaming(std::shared_ptr<CSkeleton2> model)

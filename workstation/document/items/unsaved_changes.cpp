@@ -33,8 +33,8 @@ constexpr DataKind kKeptKinds[] = {DataKind::kSkeleton,     DataKind::kRigidBody
 // ---- Keeping ----
 
 std::string OwnFileOf(DataItem item) {
-  const std::string path = GetItemTexts(item).path;
-  return IsModelKind(item.kind) ? path : TakeFilePath(path);
+  return IsModelKind(item.kind) ? CurrentDocument().GetSkeletons()->GetPathInProject(item.index)
+                                : TakeFilePath(GetItemTexts(item).path);
 }
 
 // As its file would hold it. Empty when it has nothing to hold.

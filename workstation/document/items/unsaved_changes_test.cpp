@@ -218,6 +218,22 @@ TEST_F(UnsavedChanges, ACorrectedModelIsBackInThePlaceOfTheFormerOne) {
   }
 }
 
+TEST_F(UnsavedChanges, ACorrectedModelWithoutAFileIsBackInThePlaceOfTheFormerOne) {
+  for (const bool is_saved_later : {false, true}) {
+    SCOPED_TRACE(is_saved_later);
+    for (const char* const name : {"Longer", "Shorter"}) {
+      ReplaceModel(0, body_.body->Clone(), "");
+      DocSetSkeletonTitle(0, name);
+    }
+    if (is_saved_later) document_->SaveFile(own_folder_ / "later.rgb", 0);
+    document_->SetModifiedFlag(true);
+    KeepUnsavedChanges(*document_);
+    EXPECT_THAT(StartAgain(project_), HasSubstr(is_saved_later ? "later" : "body(1).rgb"));
+    ASSERT_EQ(DocGetSkeletonCount(), 1) << "two of them would follow the same markers";
+    EXPECT_EQ(DocGetSkeletonTitle(0), "Shorter");
+  }
+}
+
 TEST_F(UnsavedChanges, EditedTrajectoriesAndModelsComeBackBesideTheirFiles) {
   const std::string old_take = ContentOf(own_folder_ / "spin.pt3");
   const std::string old_model = ContentOf(own_folder_ / "body.rgb");

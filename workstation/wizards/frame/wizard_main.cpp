@@ -254,14 +254,15 @@ void CWizardMainDlg::RestoreVideoTypes() const {
 void CWizardMainDlg::Finish() {
   current_->Store();
   if (!current_->CanLeavePage(true)) return;
+  ShowFinishedModels();
   current_->OnLeavePage(true);
   if (cModuleCorvCalibration* const wand = DocGetWandModule()) wand->DiscardEngine();
   RemoveScratchTakes();
-  HandModelsOver();
+  models_ = {};
   EndRun();
 }
 
-void CWizardMainDlg::HandModelsOver() {
+void CWizardMainDlg::ShowFinishedModels() {
   if (CROSkeleton* const skeleton = ShowWizardModel(Slot::kSkeleton)) skeleton->masks.bones = 0;
   if (CROSkeleton* const body = ShowWizardModel(Slot::kRigidBody)) {
     body->masks.bones = MaskOf(0);
@@ -270,7 +271,6 @@ void CWizardMainDlg::HandModelsOver() {
   if (CROSkeleton* const face = ShowWizardModel(Slot::kFaceTemplate)) {
     face->masks.markers = face->masks.bones = 0;
   }
-  models_ = {};
 }
 
 void CWizardMainDlg::EndRun() {

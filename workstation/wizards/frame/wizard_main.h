@@ -174,7 +174,8 @@ class CWizardMainDlg : public WizardFrame {
   void RestoreState();
   void Turn(bool forward);
   void Enter(CWizardPageDlg& page, bool forward);
-  void HandModelsOver();
+  // As the document's models are shown.
+  void ShowFinishedModels();
   // What Exit and Finish have in common.
   void EndRun();
 

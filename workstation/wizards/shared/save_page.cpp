@@ -13,6 +13,7 @@
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/prompt.h"
+#include "workstation/view3d/models/model_scene.h"
 #include "workstation/wizards/shared/model_names.h"
 
 SavePage::SavePage(int id, CWizardMainDlg& frame, Slot slot, QString title, QString subtitle,
@@ -53,7 +54,7 @@ std::string SavePage::ProposeFile(const std::string& title, const std::string& e
 
 void SavePage::SetOriginal(const std::shared_ptr<CSkeleton2>& original) {
   original_ = original;
-  comment_ = DocGetSkeletonComments(FindModelIndex(*original));
+  if (original != nullptr) comment_ = DocGetSkeletonComments(FindModelIndex(*original));
 }
 
 int SavePage::FindReplaced() const {
@@ -104,7 +105,10 @@ void SavePage::OnLeavePage(bool forward) {
   frame_.TrackWizardModels(false);
   const int replaced = FindReplaced();
   GetModel()->SetId(GetFutureId());
-  if (replaced >= 0) ReplaceModel(replaced, GetModel(), path_);
+  if (replaced >= 0) {
+    HandSceneOver(*original_, *GetModel());
+    ReplaceModel(replaced, GetModel(), path_);
+  }
   const int index = replaced >= 0 ? replaced : DocAddSkeleton(GetModel());
   if (replaced < 0) DocSetSkeletonFilePath(index, path_);
   DocSetSkeletonTitle(index, name_);

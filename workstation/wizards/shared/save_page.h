@@ -28,7 +28,7 @@ class SavePage : public ModelPage {
   void OnLeavePage(bool forward) override;
 
   // The wizard's model is a corrected copy of this one of the document, and takes its place unless
-  // it gets another name.
+  // it gets another name. Null for none.
   void SetOriginal(const std::shared_ptr<CSkeleton2>& original);
 
  protected:

@@ -7,7 +7,10 @@
 #include <utility>
 
 #include "workstation/base/archive.h"
+#include "workstation/data/takes/take_file_name.h"
+#include "workstation/doors/doc.h"
 #include "workstation/tracking/files/model_file.h"
+#include "workstation/tracking/files/skeleton_array.h"
 #include "workstation/tracking/meshes/mesh_reader.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/tracking/setup/model_setup.h"
@@ -18,6 +21,7 @@
 #include "workstation/view3d/preview/helper_window.h"
 #include "workstation/wizards/frame/wizard_main.h"
 #include "workstation/wizards/shared/model_names.h"
+#include "workstation/wizards/shared/save_page.h"
 #include "workstation/wizards/skeleton/skeleton_run.h"
 
 namespace {
@@ -94,6 +98,16 @@ std::shared_ptr<CSkeleton2> ReadSkeletonToEdit(const std::string& path) {
   skeleton->SetBoneLevels(0);  // so that no bone is asked for markers
   skeleton->marker_layout = layout;
   return skeleton;
+}
+
+// Whom the project has from this file. Null for one that was changed since then: the file doesn't
+// know the changes.
+std::shared_ptr<CSkeleton2> FindModelOfFile(const std::string& path) {
+  for (int i = 0; i < DocGetSkeletonCount(); ++i) {
+    const bool is_same = IsSameFile(DocGetSkeletonFilePath(i), path);
+    if (is_same && !CurrentDocument().GetSkeletons()->IsModified(i)) return DocHoldSkeleton(i);
+  }
+  return nullptr;
 }
 
 }  // namespace
@@ -221,4 +235,5 @@ void CSkelWizSelTypeDlg::OnLeavePage(bool forward) {
   made_from_ = edits_existing_ ? path_ : "";
   frame_.SetWizardSkeleton(std::move(skeleton_));
   frame_.SetWizardSkeletonView()->masks.markers |= MaskOf(0);
+  frame_.FindPage<SavePage>(SkeletonPage::kSave)->SetOriginal(FindModelOfFile(made_from_));
 }

@@ -15,6 +15,9 @@
 #include "workstation/tracking/tracker.h"
 #include "workstation/view3d/models/model_scene.h"
 #include "workstation/view3d/models/skeleton_object.h"
+#include "workstation/view3d/objects/registry.h"
+#include "workstation/view3d/selection/surroundings.h"
+#include "workstation/view3d/views/custom_view.h"
 #include "workstation/view3d/views/grayscale_view.h"
 #include "workstation/wizards/skeleton/edit_pages.h"
 #include "workstation/wizards/testing/skeleton_wizard_fixture.h"
@@ -671,6 +674,69 @@ TEST_F(SkeletonEditTest, ACorrectedSkeletonTakesThePlaceOfTheFormerOne) {
   EXPECT_FALSE(document_->GetSkeletons()->IsModified(0));
   EXPECT_EQ(ReadModelFile(folder_ / "corrected.skl").model->GetId(), id);
   EXPECT_EQ(StoredModel(first_).parts.at("RShin").offset, first.parts.at("RShin").offset);
+}
+
+TEST_F(SkeletonEditTest, WhoCorrectsTheFileOfTheProjectsSkeletonCorrectsThatOne) {
+  document_->LoadFile(first_);
+  const std::shared_ptr<CSkeleton2> former = DocHoldSkeleton(0);
+  Run(Command::kSkeletonWizard);
+  Press(kNext);
+  Press(CSkelWizSelTypeDlg::kEditExisting);
+  prompt_.files = {first_, first_};
+  Press(CSkelWizSelTypeDlg::kBrowse);
+  Press(kNext);
+  Press(kNext);
+  SetThigh(450);
+  for (int page = 0; page < 3; ++page) Press(kNext);
+  Press(kFinish);
+  EXPECT_THAT(prompt_.told, IsEmpty());
+  ASSERT_EQ(DocGetSkeletonCount(), 1) << "two of them would follow the same markers";
+  EXPECT_NE(DocHoldSkeleton(0), former);
+  EXPECT_EQ(DocGetSkeletonFilePath(0), first_);
+}
+
+TEST_F(SkeletonEditTest, ACorrectedSkeletonIsShownAsTheFormerOneWas) {
+  document_->LoadFile(first_);
+  document_->LoadFile(first_);
+  DocSetSkeletonTitle(1, "Ben");
+  const std::shared_ptr<CSkeleton2> anna = DocHoldSkeleton(0);
+  DocHoldSkeleton(1)->GetRootBone()->AttachBone(*anna->GetRootBone());
+  anna->SetEnabled(false);
+  CROSkeleton& object = *FindModelObject(*anna);
+  object.SetItemColour(CROSkeleton::kMeshItem, 0x204080);
+  object.masks.shadow = -1;
+  object.masks.bones = MaskOf(1);
+  ShowSkeletonRenderObject(&object, false, 2);
+  parts_.scene_pane->AddCustomView("Over the shoulder");
+  const std::vector<std::string> views = parts_.scene_pane->GetViewNames();
+  const auto get_view = [] { return GetToolPane().GetCopiesOfCustomView(1000).front(); };
+  get_view()->AttachToBone(*anna->GetRootBone());
+
+  main_->EditSkeleton(0);
+  Press(kNext);
+  SetThigh(450);
+  for (int page = 0; page < 3; ++page) Press(kNext);
+  Press(kSaveSkeleton);
+  Press(kFinish);
+
+  const std::shared_ptr<CSkeleton2> corrected = DocHoldSkeleton(0);
+  ASSERT_NE(corrected, anna);
+  EXPECT_FALSE(corrected->IsEnabled());
+  EXPECT_TRUE(DocHoldSkeleton(1)->IsLinkedTo(*corrected)) << "whom she goes on repeating";
+  ASSERT_EQ(GetModelObjects().size(), 2U);
+  const CROSkeleton& shown = *GetModelObjects().front();
+  EXPECT_EQ(shown.GetModel(), corrected) << "in her place on the page";
+  EXPECT_EQ(shown.GetItemColour(CROSkeleton::kMeshItem), 0x204080U);
+  EXPECT_EQ(shown.masks.shadow, -1);
+  EXPECT_EQ(shown.masks.bones, MaskOf(1));
+  for (int window = 0; window < kSceneWindowCount; ++window) {
+    EXPECT_EQ(IsRenderObjectInWindow(window, &shown), window != 2) << window;
+  }
+  EXPECT_EQ(parts_.scene_pane->GetViewNames(), views);
+  const CVector3 before = get_view()->GetWorldMatrix().GetTranslation();
+  corrected->GetRootBone()->SetPosePosition({1, 2, 3});
+  get_view()->FollowBone();
+  EXPECT_GT(Distance(get_view()->GetWorldMatrix().GetTranslation(), before), 0.5F);
 }
 
 }  // namespace
