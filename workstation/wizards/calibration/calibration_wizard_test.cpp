@@ -587,6 +587,7 @@ TEST_F(CalibrationWizardTest, AnLThatLiesTheOtherWayRoundTurnsNoWorldUpsideDown)
 }
 
 TEST_F(CalibrationWizardTest, AFormerCalibrationOfTheWrongSizeIsScaledByTheL) {
+  rig_.noise = 0;
   CalibrateTruly();
   for (int i = 0; i < kCameras; ++i) DocGetCamera(i)->ApplyGroundPlane({}, 0.8F, 0);
   StartWith({SourcePage::kGroundPlaneOnly});
@@ -630,6 +631,14 @@ TEST_F(CalibrationWizardTest, ARoomOfTwiceItsSizeTellsWhyNoMarkerIsFound) {
   EXPECT_EQ(Text(FloorPage::kMarkerCount), "0 Markers");
   EXPECT_TRUE(Text(FloorPage::kAdvice).contains("\"Max Ray Len\" ends at 1000 cm"))
       << Text(FloorPage::kAdvice).toStdString();
+}
+
+TEST_F(CalibrationWizardTest, TheFloorAloneBringsBackNoCameraThatWasLeftOut) {
+  CalibrateTruly();
+  DocRemoveActiveCameraAt(1);
+  StartWith({SourcePage::kGroundPlaneOnly});
+  GoTo(CalPage::kGroundPlane);
+  EXPECT_EQ(DocGetCameraCount(), kCameras - 1);
 }
 
 TEST_F(CalibrationWizardTest, TheFloorAloneMovesTheCamerasOnceToTheSelectedL) {
@@ -881,6 +890,7 @@ TEST_F(CalibrationWizardTest, TheDataSourceStaysUntilItsChoicesWillDo) {
   devices_.push_back(std::make_unique<MarkerDevice>(2000));
   devices_.back()->GetCamera().SetCameraID(1);
   ASSERT_TRUE(WorkUntil([&] { return list->topLevelItemCount() == kCameras + 1; }));
+  for (int row = 0; row <= kCameras; ++row) list->topLevelItem(row)->setCheckState(0, Qt::Checked);
   Press(kNext);  // answered with No
   EXPECT_THAT(prompt_.asked, ElementsAre(HasSubstr("Cameras are not synchronized.")));
   prompt_.answers = {Answer::kYes};

@@ -78,7 +78,9 @@ void CCalWizDataSourceDlg::BuildPage(FormRows& rows) {
   rows.Radios({{kFullCalibration, "Full Calibration"},
                {kGroundPlaneOnly, "Set Ground Plane Only"},
                {kRecordedData, "Previously Recorded Data"}},
-              &type_);
+              &type_, [this] {
+                if (type_ == Type::kGroundPlane) ShowNewCameras();
+              });
   rows.Text(kFile, "File:", &file_)->setPlaceholderText("CalibPoint.pt2");
   rows.Button(kBrowse, "Browse", [this] { BrowseForTake(file_, "CalibPoint.pt2"); });
   rows.Note(0,
@@ -134,7 +136,13 @@ void CCalWizDataSourceDlg::EnumerateCameras() {
 }
 
 void CCalWizDataSourceDlg::ShowNewCameras() {
-  SelectCameraListItems(cameras_, SceneItemType::kLumoraCam);
+  std::vector<int32_t> in_use;
+  if (type_ == Type::kGroundPlane) {
+    for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam); ++i) {
+      in_use.push_back(camera->GetId());
+    }
+  }
+  SelectCameraListItems(cameras_, SceneItemType::kLumoraCam, in_use.empty() ? nullptr : &in_use);
   ShowCameras();
 }
 

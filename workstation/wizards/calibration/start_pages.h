@@ -49,7 +49,7 @@ class CCalWizDataSourceDlg : public CWizardPageDlg {
   void OnCancelPage() override { watch_.stop(); }
 
   void EnumerateCameras();
-  // All of them ticked.
+  // All of them ticked, but for the floor alone only those in use: it calibrates no camera.
   void ShowNewCameras();
   void ShowCameras();
   void ChooseRoute();
