@@ -541,6 +541,7 @@ TEST_F(CalibrationWizardTest, EveryMistakeIsPutRightByGoingBack) {
   ASSERT_TRUE(WorkUntil([&] { return IsSolved(); }));
   Press(WandDialog::kApplyResult);
   GoTo(CalPage::kGroundPlane);
+  EXPECT_TRUE(Text(FloorPage::kAdvice).endsWith("where markers were blocked, lay it elsewhere."));
   SetFloor(kTrueL);
   const auto has_l = [] {
     const auto markers = DocGet3DMarkerSet(-1);

@@ -28,6 +28,14 @@ constexpr int kFirstAxisButtons = 1213;  // X, Y and Z
 constexpr int kSecondAxisButtons = 1210;
 constexpr int kFloorDrawingHeight = 196;
 
+// As they are when the L was on the floor already, and was blocked before the wanding.
+bool IsAnyPlaceBlocked() {
+  for (int i = 0; const auto camera = DocGetCamera(i); ++i) {
+    if (!camera->blocking_rectangles.empty()) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 CCalWizTrackDlg::CCalWizTrackDlg(CWizardMainDlg& frame, std::shared_ptr<CalibrationRun> run)
@@ -157,8 +165,10 @@ CCalWizTrackDlg::Advice CCalWizTrackDlg::GetAdvice() const {
                                    "Volume\", too."),
             is_of_this_wand};
   }
-  return {
-      "Lay the L on the floor. If other markers are seen too, select its three in the picture."};
+  QString text =
+      "Lay the L on the floor. If other markers are seen too, select its three in the picture.";
+  if (IsAnyPlaceBlocked()) text += " If it lies where markers were blocked, lay it elsewhere.";
+  return {text};
 }
 
 bool CCalWizTrackDlg::IsWandInDoubt() const {
