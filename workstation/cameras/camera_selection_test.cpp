@@ -97,6 +97,8 @@ TEST_F(CameraSelection, ADeviceThatCameBackIsTheSameCamera) {
   const auto before = DocGetCamera(0);
   before->ApplyCalibResult(SyntheticCamera({2, 1, 2}, {0, 1, 0}, {}).Result());
   static_cast<CLumoraCam&>(*before).SetThreshold(99);
+  devices_.front()->GetCamera().AddBlockingRectangle(300, 300, 340,
+                                                     340);  // as a file's mask has it
   devices_.front()->GetCamera().IncomingDisconnect();
   devices_.clear();
   AddDevice(1);
@@ -107,6 +109,9 @@ TEST_F(CameraSelection, ADeviceThatCameBackIsTheSameCamera) {
   EXPECT_NE(after, before);
   EXPECT_EQ(after->pose, before->pose);
   EXPECT_EQ(after->GetSettings().threshold, 99);
+  std::vector<uint8_t> mask(832 * 832);
+  after->GetDevice()->GetBlockingMask(mask);
+  EXPECT_EQ(mask[320 * 832 + 320], 1);
   DeliverFrame([](size_t) { return std::vector<MarkerDevice::Point>{{5, 5}}; });
 }
 

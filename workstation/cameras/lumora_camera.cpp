@@ -143,6 +143,8 @@ void CLumoraCam::CopySettings(const CCameraBase& other) {
   if (other.waiting_record != nullptr) ApplyCameraSettings(*other.waiting_record, *this);
   if (const auto* const bound = dynamic_cast<const CLumoraCam*>(&other)) {
     settings_ = bound->marker_settings_.value_or(bound->settings_);
+    const auto device = GetDevice(), lost = bound->GetDevice();
+    if (device != nullptr && lost != nullptr && device != lost) CopyMask(*lost, *device);
   }
 }
 

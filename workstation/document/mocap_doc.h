@@ -114,8 +114,9 @@ class CMoCapDoc : public DocumentAccess {
   void HideLiveCalibration() override;
   void SetCalibrationProvisional(bool provisional) override;
   void SerializeCameras(CArchive& archive) override;
-  // As the project's own: also for cameras that aren't there now.
-  void LoadProjectCalibration(CMoCapArchive& archive);
+  // As the project's own: also for cameras that aren't there now. One that replaces another leaves
+  // nobody that one's calibration.
+  void LoadProjectCalibration(CMoCapArchive& archive, bool replaces_another = false);
   cModuleCorvCalibration* GetWandModule() override { return wand_module_.get(); }
 
   std::optional<std::array<uint32_t, 6>> GetSyncInputPeriods() override;

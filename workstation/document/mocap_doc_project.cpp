@@ -392,7 +392,7 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
 }
 
 // Cameras that aren't there have theirs when they are selected.
-void CMoCapDoc::LoadProjectCalibration(CMoCapArchive& archive) {
+void CMoCapDoc::LoadProjectCalibration(CMoCapArchive& archive, bool replaces_another) {
   const auto profile = LoadCalibrationProfile(archive);
   if (!profile) throw ArchiveDataError("It is empty.");
   ShowLiveCalibration();
@@ -408,6 +408,7 @@ void CMoCapDoc::LoadProjectCalibration(CMoCapArchive& archive) {
     }
     active_cameras_.file_paths = {archive.GetFilePath()};
   }
+  if (replaces_another) CalibrationSet().GiveTo(GetCameras(false));
   ApplyCalibrationProfile(*profile, GetCameras(false), ProfileUse::kEverything);
   if (!profile->settings.empty()) ApplyReconstructionSettings(profile->settings.front());
   RebuildActiveCameras();

@@ -106,6 +106,9 @@ TEST_F(TakeCalibrations, OfTodayAreNotReplacedByYesterdaysWhenTheProgramDied) {
   document_->SaveFile(project_);
   document_->project_notes->Discard();
   Calibrate(2.5F);
+  StartStopAllCameras(false);
+  DocRemoveCamera(4, true);
+  DocTakeOverCalibration({1, 2, 3});
   document_->SaveFile(folder_ / "today.cal");  // as the wizard does at its end
 
   document_->project_notes.reset();
@@ -116,6 +119,7 @@ TEST_F(TakeCalibrations, OfTodayAreNotReplacedByYesterdaysWhenTheProgramDied) {
   EXPECT_FLOAT_EQ(known_height(), 3);
   EXPECT_THAT(ReturnToProject(*document_), HasSubstr("today.cal"));
   EXPECT_FLOAT_EQ(known_height(), 2.5F);
+  EXPECT_FALSE(DocFindCamera(4, false)->calibrated) << "yesterday's doesn't fit the others";
 }
 
 TEST_F(TakeCalibrations, ThatAWizardLeftWithoutAFileOutlastACrash) {

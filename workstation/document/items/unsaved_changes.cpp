@@ -101,7 +101,7 @@ void AddItem(CMoCapDoc& document, DataKind kind, const std::string& path) {
   archive.make_current = false;
   if (kind == DataKind::kCalibration) {
     HoldsVideoCameras(path) ? document.GetSceneAVSources()->cameras.Serialize(archive, true)
-                            : document.LoadProjectCalibration(archive);
+                            : document.LoadProjectCalibration(archive, true);
   }
   if (kind == DataKind::k2DTake) document.Get2DTakes()->Serialize(archive);
   if (kind == DataKind::k3DTake) document.Get3DTakes()->Serialize(archive);
