@@ -33,12 +33,12 @@ class Trajectorizing : public PropTakesTest, public AwaitedProgress {
   }
   C3DTrackStreamArray& Takes() { return *document_->Get3DTakes(); }
   // Wherever the first marker has a sample, that is where it was so many 2D frames in.
-  void ExpectOnTheTruth(int frames_per_sample) {
+  void ExpectOnTheTruth(double frames_per_sample) {
     const C3DTrackStream& track = *Takes().GetTrackStream(0);
     for (int frame = 0; frame < track.GetCount(); ++frame) {
       if (!track.HasTrack(frame)) continue;
       const CVector3 truth = MarkerAt(0, frame * frames_per_sample);
-      EXPECT_LT(Distance(track.GetTrack(frame)->position, truth), 0.001F) << frame;
+      EXPECT_LT(Distance(track.GetTrack(frame)->position, truth), 0.0005F) << frame;
     }
   }
 
@@ -109,13 +109,22 @@ TEST_F(Trajectorizing, HasEachFrameOfASignalWhoseTimesTrembleAndWhoseRateIsntQui
   ExpectOnTheTruth(1);
 }
 
-TEST_F(Trajectorizing, RecordsTheNearestFrameOfEachInstantOfALowerRate) {
-  AddTake("slow", {.has_frame = [](int frame) { return frame <= 57; }});
-  ASSERT_TRUE(Trajectorize({.frame_rate = 40}));
-  EXPECT_EQ(Takes().GetFrameRate(), 40);
-  EXPECT_EQ(Takes().GetTakeLength(-1), 20);
-  EXPECT_THAT(Takes().GetTrackStream(0)->GetSegments(), ElementsAre());
-  ExpectOnTheTruth(3);
+TEST_F(Trajectorizing, ShowsEachInstantOfALowerRateAlsoBetweenTwoFrames) {
+  // The single frame that is missing leaves no gap at either rate.
+  AddTake("slow", {.has_frame = [](int frame) { return frame <= 57 && frame != 24; }});
+  for (const int rate : {40, 50}) {
+    SCOPED_TRACE(rate);
+    AwaitedProgress progress;
+    GetTracker().StartTrajectorize(progress, 0, {.frame_rate = rate});
+    ASSERT_TRUE(progress.Await());
+    EXPECT_EQ(Takes().GetFrameRate(), rate);
+    EXPECT_EQ(Takes().GetTakeFrameCount(-1), 57 * rate / kRate + 1);
+    EXPECT_THAT(Takes().GetTrackStream(0)->GetSegments(), ElementsAre());
+    ExpectOnTheTruth(static_cast<double>(kRate) / rate);
+    C3DMarkerSet late;
+    EXPECT_EQ(Takes().GetUnlabeledMarkers(57 * rate / kRate, late), 1) << "the stray";
+    EXPECT_EQ(Takes().GetFrameTimecode(9).Frame(), 9 * kRate / rate);
+  }
 }
 
 // Three of its four markers are there, which must be seen five times to be believed.

@@ -2,13 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <ranges>
 #include <utility>
 
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/takes-2d/point_set_take.h"
+#include "workstation/data/trajectories/take_samples.h"
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/doors/doc.h"
 #include "workstation/tracking/model/skeleton.h"
@@ -18,9 +21,34 @@ namespace {
 // Three searches, with ten frames from one to the next.
 constexpr int kMostFramesUntilFound = 30;
 
-int RateOfTrajectories(int asked, int of_take) {
-  if (of_take < 1) of_take = C3DTakeContent::kDefaultFrameRate;
-  return asked > 0 ? std::min(asked, of_take) : of_take;
+int RateOf(const C2DTakeBody& take) {
+  return take.frame_rate > 0 ? take.frame_rate : C3DTakeContent::kDefaultFrameRate;
+}
+
+// On the way from one frame to another, at most so many frames apart, which have the marker.
+std::optional<C3DTrack> SampleBetween(const C3DTrackStream& track,
+                                      const TakeSamples::Instant& instant, int longest) {
+  int from = instant.before;
+  int to = instant.after;
+  while (!track.HasTrack(from) && to - from < longest) --from;
+  while (!track.HasTrack(to) && to - from < longest) ++to;
+  if (!track.HasTrack(from) || !track.HasTrack(to)) return {};
+  const float way = static_cast<float>(instant.before - from) + instant.fraction;
+  C3DTrack sample = *track.GetTrack(from);
+  track.Interpolate(sample, from, to, from < to ? way / static_cast<float>(to - from) : 0);
+  sample.camera_mask = track.GetTrack(from)->camera_mask;
+  return sample;
+}
+
+void Resample(C3DTrackStream& track, const TakeSamples& samples, int longest) {
+  std::vector<std::optional<C3DTrack>> resampled;
+  for (int i = 0; i < samples.GetCount(); ++i) {
+    resampled.push_back(SampleBetween(track, samples.GetAt(i), longest));
+  }
+  track.ClearSamples();
+  for (int i = 0; i < samples.GetCount(); ++i) {
+    if (resampled[i]) track.SetAtGrow(i, resampled[i]);
+  }
 }
 
 }  // namespace
@@ -32,8 +60,14 @@ TakeTrajectorizer::TakeTrajectorizer(const C2DTakeBody& take, PointCloudEngine e
       engine_(std::move(engine)),
       models_(DocHoldSkeletons()),
       tracker_(models_),
-      rate_(RateOfTrajectories(options.frame_rate, take.frame_rate)),
+      take_rate_(RateOf(take)),
+      rate_(options.frame_rate > 0 ? std::min(options.frame_rate, take_rate_) : take_rate_),
       start_time_(take.frames.front()->GetTimeStamp()) {
+  // They are counted in frames of the trajectories.
+  for (int* const frames : {&options_.maximum_gap, &options_.shortest_run}) {
+    constexpr double kMost = 1e9;  // a damaged take may have any rate
+    *frames = static_cast<int>(std::min(1.0 * *frames * take_rate_ / rate_, kMost));
+  }
   NumberFrames(take);
 }
 
@@ -51,14 +85,14 @@ void TakeTrajectorizer::NumberFrames(const C2DTakeBody& take) {
   std::map<int, Nearest> instants;
   int number = -1;
   for (const auto& points : take.frames) {
-    const double exact = (double{points->GetTimeStamp()} - start_time_) * rate_;
+    const double exact = (double{points->GetTimeStamp()} - start_time_) * take_rate_;
     if (!(exact >= 0 && exact < latest)) continue;
     // The times of an external signal's frames tremble, and its rate is seldom quite the take's.
     // Between two instants they would fall to either side by chance, so a frame belongs to the next
     // one until it is clearly off.
     constexpr double kClearlyOff = 0.75;  // instants
     const int next = number + 1;
-    const bool is_next = rate_ >= take.frame_rate && std::abs(exact - next) < kClearlyOff;
+    const bool is_next = std::abs(exact - next) < kClearlyOff;
     number = is_next ? next : static_cast<int>(std::lround(exact));
     const Nearest candidate{frames_.size(), std::abs(exact - number)};
     Nearest& nearest = instants.try_emplace(number, candidate).first->second;
@@ -73,7 +107,7 @@ void TakeTrajectorizer::NumberFrames(const C2DTakeBody& take) {
 
 int TakeTrajectorizer::GetStepCount() const {
   const int fills = options_.fill_gaps ? takes_.GetTakeTrackCount(-1) : 0;
-  return static_cast<int>(frames_.size()) + 1 + fills;
+  return static_cast<int>(frames_.size()) + 1 + fills + 1;
 }
 
 void TakeTrajectorizer::Step(int step) {
@@ -82,8 +116,10 @@ void TakeTrajectorizer::Step(int step) {
     TrackFrame(frames_[step]);
   } else if (step == frame_steps) {
     TidyUp();
-  } else {
+  } else if (step < GetStepCount() - 1) {
     FillGaps(*takes_.GetTrackStream(step - frame_steps - 1));
+  } else {
+    BringToRate();
   }
 }
 
@@ -100,7 +136,6 @@ void TakeTrajectorizer::TrackFrame(const Frame& frame) {
   }
   const std::shared_ptr<C3DMarkerSet> unlabeled = tracker_.GetUnlabeledMarkers();
   takes_.AddUnlabeledFrame(frame.number, time, *unlabeled, options_.distance, false);
-  takes_.SetFrameTimecode(frame.number, frame.points->GetTimecode());
   unlabeled_.emplace_back(frame.number, unlabeled);
   if (std::ssize(unlabeled_) > kMostFramesUntilFound) unlabeled_.pop_front();
   frames_since_recorded_ = 0;
@@ -126,7 +161,7 @@ void TakeTrajectorizer::TidyUp() {
   takes_.ApplyToUnlabeled(options_.shortest_run);
   takes_.MergeUnlabeledTracks(1);
   if (options_.fill_gaps) takes_.RebuildAllSegments();
-  takes_.SetFrameRate(rate_);
+  takes_.SetFrameRate(take_rate_);
 }
 
 void TakeTrajectorizer::FillGaps(C3DTrackStream& track) const {
@@ -142,6 +177,36 @@ void TakeTrajectorizer::FillGaps(C3DTrackStream& track) const {
       track.FillGap(gap.start, options_.maximum_gap, GapFill::kByModel);
     } else {
       track.FillGap(gap.start, kCubicReach, GapFill::kCubic);
+    }
+  }
+}
+
+// The last step, so that those before have all that was filmed. Instants lie between two frames
+// unless one rate is a multiple of the other; with the nearest frame in their place, fast hands and
+// feet would tremble by a centimetre. What is missing for no longer than from one instant to the
+// next is crossed.
+void TakeTrajectorizer::BringToRate() {
+  std::lock_guard guard(takes_.GetLock());
+  if (rate_ != take_rate_ && takes_.GetTakeFrameCount(-1) > 0) {
+    const TakeSamples samples(takes_, {.frame_rate = rate_});
+    const int longest = (take_rate_ - 1) / rate_ + 1;
+    for (int i = 0; C3DTrackStream* const track = takes_.GetTrackStream(i); ++i) {
+      Resample(*track, samples, longest);
+    }
+    for (int i = 0; C3DTrackStream* const track = takes_.GetUnlabeledTrack(i); ++i) {
+      Resample(*track, samples, longest);
+    }
+    frame_count_ = samples.GetCount();
+    takes_.SetTakeLength(frame_count_);
+    takes_.SetFrameRate(rate_);
+  }
+  for (const Frame& frame : frames_) {
+    if (frame.number < 0) continue;
+    // Each instant has that of the frame that it lies on or behind.
+    const int64_t instant = (int64_t{frame.number} * rate_ + take_rate_ - 1) / take_rate_;
+    const bool is_latest = instant * take_rate_ / rate_ == frame.number;
+    if (is_latest && instant < frame_count_) {
+      takes_.SetFrameTimecode(static_cast<int>(instant), frame.points->GetTimecode());
     }
   }
 }

@@ -34,14 +34,16 @@ class TakeTrajectorizer {
   float GetStartTime() const { return start_time_; }  // seconds
   int GetFrameCount() const { return frame_count_; }
 
-  // One for each 2D frame, one that tidies up, and one for each trajectory whose gaps are filled.
+  // One for each 2D frame, one that tidies up, one for each trajectory whose gaps are filled, and
+  // one that brings them to their rate.
   int GetStepCount() const;
   void Step(int step);
 
  private:
   struct Frame {
     std::shared_ptr<const C2DPointSetArray> points;
-    int number = -1;  // in the 3D take; -1 when it is tracked but not recorded
+    int number =
+        -1;  // in the 3D take at the 2D take's rate; -1 when it is tracked but not recorded
   };
 
   void NumberFrames(const C2DTakeBody& take);
@@ -49,14 +51,16 @@ class TakeTrajectorizer {
   void LabelFramesBefore(CSkeleton2& model);
   void TidyUp();
   void FillGaps(C3DTrackStream& track) const;
+  void BringToRate();
 
   C3DTrackStreamArray& takes_;
-  const TrajectorizeOptions options_;
+  TrajectorizeOptions options_;  // with lengths in frames of the 2D take
   PointCloudEngine engine_;
   const std::vector<std::shared_ptr<CSkeleton2>> models_;
   ModelTracker tracker_;
 
-  const int rate_;          // frames per second of the 3D take
+  const int take_rate_;     // frames per second of the 2D take
+  const int rate_;          // of the 3D take
   const float start_time_;  // seconds
   std::vector<Frame> frames_;
   int frame_count_ = 0;

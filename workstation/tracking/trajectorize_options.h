@@ -5,7 +5,7 @@
 // How 2D takes become 3D takes.
 struct TrajectorizeOptions {
   // Frames per second; the take's own for 0, and never more. At a lower one all frames are tracked,
-  // and the one nearest to each instant is recorded.
+  // and the samples lie between them where they must.
   int frame_rate = 0;
   bool fill_gaps = false;
   int maximum_gap = 50;    // frames; longer ones stay open

@@ -20,8 +20,8 @@ class PropTakesTest : public DocumentTest {
 
   PropTakesTest() { DocAddSkeleton(prop_); }
 
-  CVector3 MarkerAt(int marker, int frame) const {
-    const float time = static_cast<float>(frame) / kRate;
+  CVector3 MarkerAt(int marker, double frame) const {
+    const auto time = static_cast<float>(frame / kRate);
     const CVector3 turned = TransformPoint(markers_[marker], CMatrix4::RotationY(time));
     return turned + CVector3{0.3F * time, 1, 0};
   }
@@ -61,6 +61,7 @@ class PropTakesTest : public DocumentTest {
     for (int marker = 0; marker < 4; ++marker) shown.push_back(MarkerAt(marker, frame));
     auto points = std::make_shared<C2DPointSetArray>();
     points->SetTimeStamp(static_cast<float>(frame) / kRate);
+    points->SetTimecode({.timeCodeWord = static_cast<uint32_t>(frame), .valid = true});
     for (int slot = 0; slot < std::ssize(views); ++slot) {
       auto set = std::make_unique<CS2DPointSet>(frame, points->GetTimeStamp());
       for (const CVector3& marker : shown) {
