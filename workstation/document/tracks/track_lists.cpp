@@ -16,10 +16,12 @@ void WithLockedTakes(const std::function<void(C3DTrackStreamArray&)>& work) {
   work(*takes);
 }
 
-// A file of another program may have none.
-std::string NameOf(const C3DTrackStream& track, size_t index) {
+// A file of another program may have none. Performers have markers of the same names, so with
+// several models their own is added.
+std::string NameOf(const C3DTrackStream& track, size_t index, bool has_several_models) {
   const std::string& name = track.GetMarkerName();
-  return name.empty() ? Format("Track %zu", index + 1) : name;
+  return (name.empty() ? Format("Track %zu", index + 1) : name) +
+         (has_several_models ? ":" + track.GetModelName() : "");
 }
 
 }  // namespace
@@ -29,12 +31,11 @@ std::vector<ListedTrack> ListTracks() {
   WithLockedTakes([&](const C3DTrackStreamArray& takes) {
     const bool has_several_models = takes.CountDistinctNames() > 1;
     for (int i = 0; const C3DTrackStream* track = takes.GetTrackStream(i); ++i) {
-      const std::string& model = track->GetModelName();
       tracks.push_back(
-          {NameOf(*track, tracks.size()) + (has_several_models ? ":" + model : ""), model, true});
+          {NameOf(*track, tracks.size(), has_several_models), track->GetModelName(), true});
     }
     for (int i = 0; const C3DTrackStream* track = takes.GetUnlabeledTrack(i); ++i) {
-      tracks.push_back({NameOf(*track, tracks.size()), "", false});
+      tracks.push_back({NameOf(*track, tracks.size(), false), "", false});
     }
   });
   return tracks;
@@ -44,14 +45,16 @@ std::vector<std::string> ListGaps() {
   constexpr int kNearAnEnd = 10;  // frames
   std::vector<std::string> lines;
   WithLockedTakes([&](const C3DTrackStreamArray& takes) {
+    const bool has_several_models = takes.CountDistinctNames() > 1;
     bool is_any_shown = false;
     for (int i = 0; FindTrajectory(takes, i) != nullptr; ++i) is_any_shown |= takes.IsSelected(i);
     for (int i = 0; const C3DTrackStream* track = takes.GetTrackStream(i); ++i) {
       if (is_any_shown && !takes.IsSelected(i)) continue;
       for (const TrackGap& gap : track->GetSegments()) {
         if (gap.start <= kNearAnEnd || gap.End() >= track->GetCount() - kNearAnEnd) continue;
-        lines.push_back(Format("%s at frame %d for %d frame(s)", NameOf(*track, i).c_str(),
-                               gap.start, gap.length));
+        lines.push_back(Format("%s at frame %d for %d frame(s)",
+                               NameOf(*track, i, has_several_models).c_str(), gap.start,
+                               gap.length));
       }
     }
   });

@@ -293,7 +293,7 @@ TEST_F(TrackOperations, FillByAngleAlongTheArcAndPutTheModelBack) {
   // One marker alone gives no pose.
   for (const int track : {1, 2, 3}) CutGaps(track, {{29, 1}});
   FillGaps({20, GapFill::kByModel, TrackChoice::kAll});
-  EXPECT_THAT(ListGaps(), testing::Contains("root1 at frame 30 for 20 frame(s)"));
+  EXPECT_THAT(ListGaps(), testing::Contains("root1:Rigid Body at frame 30 for 20 frame(s)"));
 }
 
 TEST_F(TrackOperations, FillByAngleWithoutAJumpWhereAMarkerHasSlipped) {
@@ -484,6 +484,7 @@ TEST_F(TrackOperations, ListOnlyGapsAwayFromTheEnds) {
   EXPECT_EQ(ListTracks()[1].name, "M2");
   takes_.AppendToCurrentTake(std::make_unique<C3DTrackStream>(77, "Stick", 1, "Tip"));
   EXPECT_EQ(ListTracks()[1].name, "M2:Prop");
+  EXPECT_THAT(ListGaps(), ElementsAre("M2:Prop at frame 11 for 2 frame(s)"));
   TrackAt(0).SetMarkerName("");
   EXPECT_EQ(ListTracks()[0].name, "Track 1:Prop");
 }
