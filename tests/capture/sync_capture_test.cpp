@@ -7,6 +7,7 @@
 #include "camera-library/devices/startup_settings.h"
 #include "tests/capture/testing/capture_bench.h"
 #include "tools/simulated-cameras/simulation.h"
+#include "workstation/cameras/time_base.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/takes/take_file_name.h"
 
@@ -35,9 +36,18 @@ class SyncCapture : public CaptureBench {
     close(stop_);
   }
 
+  void ShowMessage(const std::string& text) override {
+    if (expected_message_.empty() || text.find(expected_message_) == std::string::npos) {
+      CaptureBench::ShowMessage(text);
+    }
+    expected_message_.clear();
+  }
+
   static void Tell(const std::string& order) {
     EXPECT_EQ(sim::SendOrder(order, sim::kUsualBroadcastAddress), "") << order;
   }
+
+  std::string expected_message_;  // a part of it
 
  private:
   const int stop_ = eventfd(0, EFD_CLOEXEC);
@@ -73,6 +83,38 @@ TEST_F(SyncCapture, ATakeHasTheTimecodeAndTheRateOfTheExternalSignal) {
   document_->LoadFile(path);
   EXPECT_EQ(DocGet2DFrameRate(), 50);
   EXPECT_TRUE(std::ranges::any_of(document_->Get2DTakes()->GetTakeStream().GetAll(), has_timecode));
+}
+
+// Who believes that it is recorded performs for nothing.
+TEST_F(SyncCapture, ATakeThatWaitsForItsTriggerIsNotCalledRecordedAndShowsWhatTheCamerasSee) {
+  constexpr int kLoZSource = 9;
+  Vistrel::CameraManager::X().ApplySyncSettings(
+      {.mode = eSyncMode::kCustom, .recordTriggerSource = kLoZSource});
+  FollowSyncSettings();
+  const auto says_off = [] { return !CurrentDocument().Get2DTakes()->GetRecordingStart(); };
+  ASSERT_TRUE(Eventually(says_off));
+  ASSERT_TRUE(SetRecordingState(true));
+  NextGroups(50);
+  EXPECT_EQ(GetTimeInTake(), std::nullopt);
+  const auto seen = DocGet2DCurrentFrame();
+  ASSERT_NE(seen, nullptr);
+  EXPECT_NE(seen->GetAt(-1), nullptr);
+  EXPECT_GT(seen->GetTimeStamp(), 0.1);
+
+  Tell("record 2001 on");
+  EXPECT_TRUE(Eventually([] { return GetTimeInTake().has_value(); }));
+  NextGroups(20);
+  EXPECT_LT(*GetTimeInTake(), GetCaptureTime() - 0.1);
+  EXPECT_GT(DocGet2DTakeFrameCount(-1), 0);
+  ASSERT_TRUE(SetRecordingState(false));
+
+  Tell("record 2001 off");
+  ASSERT_TRUE(Eventually(says_off));
+  ASSERT_TRUE(SetRecordingState(true));
+  NextGroups(5);
+  expected_message_ = "the take waited for the trigger";
+  ASSERT_TRUE(SetRecordingState(false));
+  EXPECT_EQ(expected_message_, "") << "nobody was told";
 }
 
 // Not even the program's own user can know when the signal from outside changes.

@@ -37,6 +37,7 @@ bool take_is_scratch = false;
 bool take_has_images = false;
 bool take_has_video = false;
 bool take_broke_off = false;                     // known at its end
+bool trigger_never_came = false;                 // the same
 std::optional<RoomForMarkers> room_for_markers;  // none once the others have given way
 bool images_gave_way = false;
 SceneVideo* scene_video = nullptr;
@@ -319,7 +320,10 @@ std::vector<std::string> KeepFilms(const std::string& take_path) {
 
 // Tells the user what there is in place of the take.
 void TellOfMissingPoints(const std::vector<std::string>& films) {
-  std::string text = "No points were detected during capture";
+  std::string text = trigger_never_came
+                         ? "Nothing was recorded: the take waited for the trigger that is chosen "
+                           "under Cameras > Synchronization"
+                         : "No points were detected during capture";
   for (size_t i = 0; i < films.size(); ++i) {
     text += (i == 0 ? ". What was filmed lies in " : " and ") + films[i];
   }
@@ -353,6 +357,7 @@ void EndFrames(Takes* takes) {
 }
 
 void EndTake() {
+  trigger_never_came = !GetTimeInTake();
   TakeBeingRecorded = false;
   ShowCameraStatus();  // before the user is told anything about the take
   // Both at once, however long the disk has to be waited for.
@@ -392,6 +397,23 @@ bool SetRecordingState(bool on, bool scratch) {
     FollowScenePreview();
   }
   return true;
+}
+
+bool TriggerTimesTakes() {
+  if (!Vistrel::CameraManager::IsActive()) return false;
+  const Vistrel::sSyncSettings usual;
+  Vistrel::sSyncSettings settings;
+  Vistrel::CameraManager::X().GetSyncSettings(settings);
+  // A device that can't trigger recordings is given the source 0.
+  const int trigger = settings.recordTriggerSource;
+  return trigger != 0 && trigger != usual.recordTriggerSource;
+}
+
+std::optional<double> GetTimeInTake() {
+  const std::optional<double> start = CurrentDocument().Get2DTakes()->GetRecordingStart();
+  if (start) return std::max(GetCaptureTime() - *start, 0.0);
+  // Without a trigger, the device only has yet to say that it was told.
+  return TriggerTimesTakes() ? std::nullopt : std::optional(0.0);
 }
 
 bool HasTakeBrokenOff() {

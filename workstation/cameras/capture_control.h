@@ -33,6 +33,12 @@ bool SetRecordingState(bool on, bool scratch = false);
 // too slow or at fault. It is to be ended then, which keeps what there is and tells the user why.
 bool HasTakeBrokenOff();
 
+// Whether a signal at the synchronisation device begins and ends the takes.
+bool TriggerTimesTakes();
+// How long the take that is being recorded has lasted, in seconds; nothing while it waits for its
+// trigger.
+std::optional<double> GetTimeInTake();
+
 // A take has one rate from its first frame to its last: whoever would change the frame rate of the
 // cameras or their synchronisation asks first.
 bool MayChangeFrameRate();

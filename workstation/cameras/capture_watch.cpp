@@ -22,6 +22,7 @@ enum CameraStatus : int { kNoCameras = 0, kStopped = 1, kStarted = 2, kRecording
 // What the status bar was told last; nothing of the groups since the cameras were started or
 // stopped.
 int shown_missing = 0;  // as ShowCameraStatus tells it
+bool shown_recording = false;
 std::optional<bool> shown_in_step;
 
 int DescribeMissing(const CCameraFrameListener::Health& health) {
@@ -30,6 +31,9 @@ int DescribeMissing(const CCameraFrameListener::Health& health) {
          kMissingNumber * (camera != nullptr ? std::clamp(camera->number, 0, 0x3FFF) : 0) +
          (health.nothing_comes ? kNothingComes : 0);
 }
+
+// A take that waits for its trigger isn't recorded yet.
+bool IsRecording() { return TakeBeingRecorded && GetTimeInTake().has_value(); }
 
 }  // namespace
 
@@ -55,10 +59,11 @@ std::optional<int> FindReadyDevice(const Vistrel::DeviceSnapshot& present, int s
 
 void ShowCameraStatus() {
   const bool present = DocGetCameraCount(SceneItemType::kLumoraCam) > 0;
-  const int state = TakeBeingRecorded ? kRecording
-                    : CamerasRunning  ? kStarted
-                    : present         ? kStopped
-                                      : kNoCameras;
+  shown_recording = IsRecording();
+  const int state = shown_recording  ? kRecording
+                    : CamerasRunning ? kStarted
+                    : present        ? kStopped
+                                     : kNoCameras;
   shown_in_step.reset();
   shown_missing = CamerasRunning ? DescribeMissing(CCameraFrameListener::Get().GetHealth()) : 0;
   ShowStatus(StatusPane::kCameras, state + shown_missing);
@@ -72,7 +77,9 @@ void WatchCapture() {
   KeepVideoInStep();
   TakeBackReturnedCameras();
   const CCameraFrameListener::Health health = CCameraFrameListener::Get().GetHealth();
-  if (DescribeMissing(health) != shown_missing) ShowCameraStatus();
+  if (DescribeMissing(health) != shown_missing || IsRecording() != shown_recording) {
+    ShowCameraStatus();
+  }
   const bool in_step = health.in_step && AreCamerasSynchronised();
   if (in_step != shown_in_step) ShowStatus(StatusPane::kSynchronisation, in_step);
   shown_in_step = in_step;

@@ -124,7 +124,7 @@ class SceneRecorder : public SceneVideo {
   static const char* TellWhyNothingWasFilmed(const Recording& recording) {
     if (!recording.has_started) return "it couldn't be started";
     if (recording.gave_way) return "the disk has only room for the markers";
-    if (!recording.has_take_begun) return "the take never began, as no marker camera sent a frame";
+    if (!recording.has_take_begun) return "the take never began";
     return "no picture came from it";
   }
 

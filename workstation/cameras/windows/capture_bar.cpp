@@ -9,7 +9,6 @@
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/capture_watch.h"
-#include "workstation/cameras/time_base.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/ui/form_rows.h"
@@ -199,10 +198,12 @@ void CCameraControlDlg::ShowTime() {
   if (const auto countdown = take_timer_.GetCountdown()) {
     text = QString("  Recording in %1 s").arg(std::ceil(*countdown));
   } else if (TakeBeingRecorded) {
-    const QString time = MinutesAndSeconds(static_cast<int>(GetCaptureTime()));
+    const std::optional<double> seconds = GetTimeInTake();
+    const QString time = MinutesAndSeconds(static_cast<int>(seconds.value_or(0)));
     // Beside a missing camera, a wizard's bar has no room for more than the two times.
-    text = take_timer_.HasSetEnd() ? "  " + time + " of " + MinutesAndSeconds(take_timer_.length)
-                                   : "  Recording " + time;
+    text = !seconds                  ? "  Waiting for the trigger"
+           : take_timer_.HasSetEnd() ? "  " + time + " of " + MinutesAndSeconds(take_timer_.length)
+                                     : "  Recording " + time;
   }
   SetItemText(kTimeLabel, text);
 }

@@ -31,11 +31,12 @@ C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::Fra
   // The take may have ended meanwhile.
   if (!live && !capturing_) return kNothingSpecial;
   const C2DPointSetArray::Content content = stream.AddGroupContent(std::move(frame));
-  AddNewFrame(std::move(seen));
   const bool in_memory = take_stream_.GetInMemory();
   const int captured = in_memory ? take_stream_.GetCount() : take_stream_.GetCapturedCount();
   // A take that begins now will wait for it, too.
   awaits_device_ = content == C2DPointSetArray::kRecordingOff && (live || captured == 0);
+  seen_while_waiting_ = awaits_device_ ? seen : nullptr;
+  AddNewFrame(std::move(seen));
   if (live) return kNothingSpecial;
 
   if (content == C2DPointSetArray::kRecordingOn && captured == 1) {
@@ -61,6 +62,12 @@ void C2DStreamManager::BridgeLostReport(C2DPointSetArrayStream::GroupContent& gr
   } else {
     last_report_.reset();
   }
+}
+
+std::shared_ptr<C2DPointSetArray> C2DStreamManager::GetCurrentFrame() const {
+  std::lock_guard guard(GetLock());
+  if (capturing_ && seen_while_waiting_ != nullptr) return seen_while_waiting_;
+  return GetCurrentStream().GetAt(-1);
 }
 
 std::optional<double> C2DStreamManager::GetRecordingStart() const {

@@ -74,8 +74,9 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   FrameQueue<C2DPointSetArray>& GetNewFrames() { return new_frames_; }
   bool SeekTime(float time);
 
-  // Null when there is none.
-  std::shared_ptr<C2DPointSetArray> GetCurrentFrame() const { return GetCurrentStream().GetAt(-1); }
+  // Null when there is none. While a take waits for the synchronisation device, what the cameras
+  // see now.
+  std::shared_ptr<C2DPointSetArray> GetCurrentFrame() const;
   int GetCurrentFrameIndex() const { return GetCurrentStream().GetCurrentIndex(); }
 
   // See C2DPointSetArrayStream. The first is about the current stream, the others about the take.
@@ -198,7 +199,8 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   void AddNewFrame(std::shared_ptr<C2DPointSetArray> frame);
 
   int32_t frame_id_sync_ = 1;
-  bool awaits_device_ = false;  // under the lock
+  bool awaits_device_ = false;  // under the lock, as the next
+  std::shared_ptr<C2DPointSetArray> seen_while_waiting_;
 
   // What the synchronisation device has said last. Only whoever adds frame groups uses it.
   struct DeviceReport {

@@ -6,7 +6,6 @@
 #include <thread>
 #include <utility>
 
-#include "camera-library/devices/camera_manager.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
@@ -125,12 +124,7 @@ int CMainFrame::SendMessage(HostMessage message, int first, int second) {
 }
 
 void CMainFrame::OnSyncSettingsChanged() {
-  const Vistrel::sSyncSettings usual;
-  Vistrel::sSyncSettings settings;
-  if (Vistrel::CameraManager::IsActive()) Vistrel::CameraManager::X().GetSyncSettings(settings);
-  // A device that can't trigger recordings is given the source 0.
-  const int trigger = settings.recordTriggerSource;
-  capture_bar_.SetRecordingInputActive(trigger != 0 && trigger != usual.recordTriggerSource);
+  capture_bar_.SetRecordingInputActive(TriggerTimesTakes());
   FollowSyncSettings();
 }
 
