@@ -357,15 +357,17 @@ TEST_F(SkeletonTracking, KnowsTheElbowOfAnUpperArmThatHasLostAMarker) {
       tracker_.reset();
       stage_.random.seed(trial);
       StageActor& dancer = stage_.Add(MakeStagePerson(1, layout));
-      for (const auto& marker : dancer.truth->GetMarkers()) {
-        marker->SetLocalPosition(marker->GetLocalPosition() + stage_.Scatter(0.005f));
+      const CBone2& arm = *dancer.truth->GetBones().FindByName("LUArm");
+      for (const auto& marker : arm.GetMarkers()) {
+        marker->SetLocalPosition(marker->GetLocalPosition() + stage_.Scatter(0.008f));
       }
       Dance(100);
-      const CBone2& arm = *dancer.truth->GetBones().FindByName("LUArm");
+      const CBone2& elbow = *dancer.truth->GetBones().FindByName("LFArm");
+      const CBone2& found = *dancer.model->GetBones().FindByName("LFArm");
       dancer.Hide(arm.GetMarkers()[trial % 3]->GetName());
       for (int frame = 0; frame < kFrames; ++frame) {
         Dance();
-        misplaced += dancer.GetLargestJointError() > 0.1f;
+        misplaced += Distance(found.GetWorldPosition(), elbow.GetWorldPosition()) > 0.05f;
       }
     }
     EXPECT_LT(misplaced, kTrials * kFrames / 100) << static_cast<int>(layout);
