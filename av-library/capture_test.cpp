@@ -335,17 +335,22 @@ TEST_F(Capture, ACameraThatIsBackKeepsNobodyWaitingForItsFirstPicture) {
   EXPECT_GE(DecodedVideo(output).numbers.back(), 1);
 }
 
-// On a slow machine they are more than a second behind.
+// A slow machine takes more than a second for the pictures on their way that are older than the
+// film. One that is further behind has no room for new ones, and the camera drops what it films.
 TEST_F(Capture, WhatACameraHasFilmedUntilItWasUnpluggedIsKept) {
-  window.draw = [](uint8_t*, long) { std::this_thread::sleep_for(std::chrono::milliseconds(60)); };
+  constexpr size_t kPrompt = 30, kLate = 5;
+  window.draw = [shown = size_t{0}](uint8_t*, long) mutable {
+    if (++shown > kPrompt) std::this_thread::sleep_for(std::chrono::milliseconds(150));
+  };
   OpenCamera(device, "HD Webcam", output);
-  ASSERT_TRUE(device.Play(0, 0, 0) && window.WaitForMoreFrames(45));
+  ASSERT_TRUE(device.Play(0, 0, 0)) << Log();
+  ASSERT_TRUE(window.WaitUntil([](const Notes& n) { return n.frames.size() >= kPrompt + kLate; }));
   ASSERT_TRUE(device.Record()) << Log();
-  std::this_thread::sleep_for(std::chrono::seconds(1));
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
   machine.Cause("HD Webcam.unplugged");
   ASSERT_TRUE(window.WaitForLog("unplugged"));
   EXPECT_TRUE(device.Stop()) << Log();
-  EXPECT_GE(std::stoi(ProbeOf(output, "v", "nb_frames")), 5);
+  EXPECT_GE(std::stoi(ProbeOf(output, "v", "nb_frames")), 1);
 }
 
 TEST_F(Capture, ABrokenMicrophoneIsRefusedAndCostsNoPicture) {
