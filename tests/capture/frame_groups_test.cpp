@@ -148,9 +148,12 @@ class TroubledCapture : public CaptureBench {
       instants.insert(arrived.begin(), arrived.end());
     }
     EXPECT_NEAR(frames.size(), instants.size(), 0.01 * instants.size());
-    // A troubled camera may be alone in the first and the last frames.
+    // A troubled camera may be alone in the first and the last frames. And after frames that came
+    // late for a second, the take's clock doesn't believe in those that the cameras then leave out.
+    const int count = *instants.rbegin() - *instants.begin();
+    const double left_out = count + 1 - std::ssize(instants);
     const double seconds = frames.back()->GetTimeStamp() - frames.front()->GetTimeStamp();
-    EXPECT_NEAR(*instants.rbegin() - *instants.begin(), rate * seconds, 0.01 * rate * seconds + 4);
+    EXPECT_NEAR(count, rate * seconds, 0.01 * rate * seconds + 4 + left_out);
   }
   // In how many of the take's frames the camera has points.
   int CountFrames(std::uint32_t serial) {
