@@ -78,13 +78,13 @@ std::vector<uint32_t> ReportStarvedCameras(const std::vector<WandCamera>& camera
 }
 
 bool MostlyShowThreeMarkers(const std::vector<WandCamera>& cameras) {
-  int sightings = 0, of_three = 0;
-  for (const auto& [none, several, three, resting, moving] :
+  int sightings = 0, of_wands = 0;
+  for (const auto& [none, several, wands, resting, moving] :
        cameras | std::views::transform(&WandCamera::sightings)) {
     sightings += several + resting + moving;
-    of_three += three;
+    of_wands += wands;
   }
-  return 2 * of_three > sightings;
+  return 2 * of_wands > sightings;
 }
 
 WandFailure ReportFailure(const CalibrationFailure& failure,

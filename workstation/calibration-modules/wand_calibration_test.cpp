@@ -125,6 +125,15 @@ TEST_F(WandVerdict, SpeaksOfAWandAndNotOfReflectionsWhereAllSeeThreeMarkers) {
   EXPECT_TRUE(failure_.shows_three_markers);
 }
 
+TEST_F(WandVerdict, TakesAMarkerBesideTwoReflectionsForNoWand) {
+  const auto lamps = [](int, auto& points) {
+    points.insert(points.end(), {kReflection, {.x = 640, .y = 90}});
+  };
+  EXPECT_THAT(WaveAndCalibrate(100, lamps), IsEmpty());
+  EXPECT_THAT(verdict_, testing::Contains(HasSubstr("several spots, probably a reflection")));
+  EXPECT_FALSE(failure_.shows_three_markers);
+}
+
 TEST_F(WandVerdict, WarnsOfAResultFromFewSamples) {
   EXPECT_THAT(WaveAndCalibrate(29), SizeIs(kRingCameras));
   EXPECT_THAT(verdict_, ElementsAre(HasSubstr("[WARNING] Only 29 samples")));

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <tuple>
 
 #include "workstation/data/takes-2d/frame_id_search.h"
 #include "workstation/data/takes-2d/point_set_take.h"
@@ -82,6 +83,17 @@ std::vector<int> FindInstants(const C2DTakeBody& take, const MarkerFinder& finde
   return instants;
 }
 
+// Whether there are three spots in a line.
+bool LooksLikeWand(const CS2DPointSet& set) {
+  if (set.GetCount() != 3) return false;
+  constexpr float kMostBend = 0.05F;  // of its length; lenses bend it a little
+  const auto& [a, b, c] = std::tie(set.points[0], set.points[1], set.points[2]);
+  const float length = std::max({std::hypot(b.x - a.x, b.y - a.y), std::hypot(c.x - b.x, c.y - b.y),
+                                 std::hypot(a.x - c.x, a.y - c.y)});
+  const float area = std::abs((b.x - a.x) * (c.y - a.y) - (c.x - a.x) * (b.y - a.y));
+  return area < kMostBend * length * length;
+}
+
 WandSightings CountSightings(const C2DTakeBody& take, int camera) {
   WandSightings seen;
   LastSpot last;
@@ -91,7 +103,7 @@ WandSightings CountSightings(const C2DTakeBody& take, int camera) {
       ++seen.none;
     } else if (set->GetCount() > 1) {
       ++seen.several;
-      seen.three += set->GetCount() == 3;
+      seen.wands += LooksLikeWand(*set);
     } else {
       ++(last.MoveTo(set->points[0].x, set->points[0].y) ? seen.moving : seen.resting);
     }

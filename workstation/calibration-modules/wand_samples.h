@@ -9,7 +9,7 @@ struct C2DTakeBody;
 struct WandSightings {
   int none = 0;
   int several = 0;  // spots
-  int three = 0;    // of those
+  int wands = 0;    // of those: three in a line
   int resting = 0;  // one spot, where it was before
   int moving = 0;   // one spot
 };

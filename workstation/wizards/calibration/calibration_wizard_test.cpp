@@ -830,7 +830,9 @@ TEST_F(CalibrationWizardTest, ACalculationThatIsCancelledOrFailsChangesNoCamera)
   EXPECT_THAT(std::exchange(prompt_.told, {}), ElementsAre(HasSubstr("\n\nCamera 2: too few")));
   covered_camera_ = -1;
 
-  const std::pair<RigPoints, bool> kUselessSights[] = {{{{0, 1, 0}}, false}, {kTrueL, true}};
+  const RigPoints wand = {{-0.25, 1, 0}, {-0.075, 1, 0}, {0.25, 1, 0}};
+  const std::pair<RigPoints, bool> kUselessSights[] = {
+      {{{0, 1, 0}}, false}, {kTrueL, false}, {wand, true}};
   for (const auto& [markers, names_the_tool] : kUselessSights) {
     Press(kBack);
     Press(CapturePage::kStartCapture);
