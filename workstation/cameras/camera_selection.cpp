@@ -111,10 +111,8 @@ void ConnectSyncDevices() {
 
 // That of the cameras in use, also while a take is played; 0 without any.
 int FrameRateInUse() {
-  C2DStreamManager* const takes = CurrentDocument().Get2DTakes();
-  if (takes == nullptr) return 0;
-  for (const C2DCamera& entry : takes->GetLiveStream().GetCameras()) {
-    const auto camera = DocFindCamera(static_cast<int32_t>(entry.serial), false);
+  for (const int32_t serial : SerialsInUse()) {
+    const auto camera = DocFindCamera(serial, false);
     if (camera != nullptr && !camera->IsVirtual()) return camera->GetFrameRate();
   }
   return 0;
@@ -158,6 +156,16 @@ void UseCameras(const std::vector<Camera>& cameras) {
   DocRebuildActiveCameras();
   NoteChange(Change::kCameras);
   GetHost().RefreshViews(CurrentAppMode);
+}
+
+std::vector<int32_t> SerialsInUse() {
+  std::vector<int32_t> serials;
+  if (C2DStreamManager* const takes = CurrentDocument().Get2DTakes()) {
+    for (const C2DCamera& camera : takes->GetLiveStream().GetCameras()) {
+      serials.push_back(static_cast<int32_t>(camera.serial));
+    }
+  }
+  return serials;
 }
 
 void ConnectCameras() {

@@ -15,6 +15,8 @@
 void ConnectCameras();
 // Makes these the active ones, or, while a take is played, those that will be live again.
 void UseCameras(const std::vector<std::shared_ptr<CCameraBase>>& cameras);
+// Of the active ones or, while a take is played, of those that will be live again.
+std::vector<int32_t> SerialsInUse();
 
 // Whether it is ready or not. Never waits.
 bool IsAnyDeviceFound();

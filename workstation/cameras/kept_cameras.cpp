@@ -11,16 +11,6 @@ namespace {
 
 using Cameras = std::vector<std::shared_ptr<CCameraBase>>;
 
-std::vector<int32_t> SerialsInUse() {
-  std::vector<int32_t> serials;
-  if (C2DStreamManager* const takes = CurrentDocument().Get2DTakes()) {
-    for (const C2DCamera& camera : takes->GetLiveStream().GetCameras()) {
-      serials.push_back(static_cast<int32_t>(camera.serial));
-    }
-  }
-  return serials;
-}
-
 // Those that the document still knows.
 Cameras FindCameras(const std::vector<int32_t>& serials) {
   Cameras cameras;

@@ -34,9 +34,11 @@ CSelectCameraDlg::CSelectCameraDlg(const std::vector<int32_t>* ids) : Form(0, "S
     proposed_ = *ids;
     return;
   }
-  for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam); ++i) {
+  for (const int32_t serial : SerialsInUse()) {
+    const auto camera = DocFindCamera(serial, false);
+    if (camera == nullptr || camera->GetTypeCode() != SceneItemType::kLumoraCam) continue;
     if (!proposed_) proposed_.emplace();
-    proposed_->push_back(camera->GetId());
+    proposed_->push_back(serial);
   }
 }
 

@@ -16,6 +16,7 @@
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/windows/select_camera_dialog.h"
 #include "workstation/data/takes/recording_file.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/ui/qt_text.h"
@@ -636,8 +637,35 @@ TEST_F(CalibrationWizardTest, ARoomOfTwiceItsSizeTellsWhyNoMarkerIsFound) {
 
 TEST_F(CalibrationWizardTest, TheFloorAloneBringsBackNoCameraThatWasLeftOut) {
   CalibrateTruly();
-  DocRemoveActiveCameraAt(1);
-  StartWith({SourcePage::kGroundPlaneOnly});
+  ASSERT_TRUE(StartStopAllCameras(true) && SetRecordingState(true));
+  Wave(5);
+  SetRecordingState(false);
+  StartStopAllCameras(false);
+  UseCameras({DocGetCamera(0), DocGetCamera(2), DocGetCamera(3)});
+  DocPlayInEditMode(PlayedData::k2D);
+  ASSERT_EQ(DocGetCameraCount(), kCameras) << "those of the take";
+  CSelectCameraDlg dialog;
+  dialog.Open();
+  EXPECT_EQ(dialog.Item<QLabel>(CSelectCameraDlg::kNote)->text(), "3 of 4 cameras selected.");
+
+  const auto ticks = [this] {
+    std::string ticks;
+    for (int i = 0; i < kCameras; ++i) {
+      const auto* const list = Find<QTreeWidget>(SourcePage::kCameraList);
+      ticks += list->topLevelItem(i)->checkState(0) == Qt::Checked ? 'x' : '-';
+    }
+    return ticks;
+  };
+  StartWith({});
+  Untick(0);
+  Press(SourcePage::kGroundPlaneOnly);
+  EXPECT_EQ(ticks(), "--xx") << "the user's own choice stays";
+  Press(SourcePage::kFullCalibration);
+  EXPECT_EQ(ticks(), "-xxx");
+  Find<QTreeWidget>(SourcePage::kCameraList)->topLevelItem(0)->setCheckState(0, Qt::Checked);
+  Press(SourcePage::kGroundPlaneOnly);
+  EXPECT_EQ(ticks(), "x-xx");
+
   GoTo(CalPage::kGroundPlane);
   EXPECT_EQ(DocGetCameraCount(), kCameras - 1);
 }

@@ -78,9 +78,7 @@ void CCalWizDataSourceDlg::BuildPage(FormRows& rows) {
   rows.Radios({{kFullCalibration, "Full Calibration"},
                {kGroundPlaneOnly, "Set Ground Plane Only"},
                {kRecordedData, "Previously Recorded Data"}},
-              &type_, [this] {
-                if (type_ == Type::kGroundPlane) ShowNewCameras();
-              });
+              &type_, [this] { TickForType(); });
   rows.Text(kFile, "File:", &file_)->setPlaceholderText("CalibPoint.pt2");
   rows.Button(kBrowse, "Browse", [this] { BrowseForTake(file_, "CalibPoint.pt2"); });
   rows.Note(0,
@@ -136,13 +134,23 @@ void CCalWizDataSourceDlg::EnumerateCameras() {
 }
 
 void CCalWizDataSourceDlg::ShowNewCameras() {
-  std::vector<int32_t> in_use;
-  if (type_ == Type::kGroundPlane) {
-    for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam); ++i) {
-      in_use.push_back(camera->GetId());
+  SelectCameraListItems(cameras_, SceneItemType::kLumoraCam);
+  left_out_.clear();
+  TickForType();
+}
+
+void CCalWizDataSourceDlg::TickForType() {
+  for (CameraChoice& choice : cameras_) choice.checked |= left_out_.contains(choice.camera);
+  left_out_.clear();
+  const auto is_in_use = [in_use = SerialsInUse()](const CameraChoice& choice) {
+    return std::ranges::count(in_use, choice.camera->GetId()) > 0;
+  };
+  if (type_ == Type::kGroundPlane && std::ranges::any_of(cameras_, is_in_use)) {
+    for (CameraChoice& choice : cameras_) {
+      if (is_in_use(choice) || !std::exchange(choice.checked, false)) continue;
+      left_out_.insert(choice.camera);
     }
   }
-  SelectCameraListItems(cameras_, SceneItemType::kLumoraCam, in_use.empty() ? nullptr : &in_use);
   ShowCameras();
 }
 

@@ -49,8 +49,9 @@ class CCalWizDataSourceDlg : public CWizardPageDlg {
   void OnCancelPage() override { watch_.stop(); }
 
   void EnumerateCameras();
-  // All of them ticked, but for the floor alone only those in use: it calibrates no camera.
   void ShowNewCameras();
+  // The floor alone calibrates no camera, so it leaves out those that weren't in use before.
+  void TickForType();
   void ShowCameras();
   void ChooseRoute();
   bool ConfirmSynchronisation();
@@ -59,6 +60,7 @@ class CCalWizDataSourceDlg : public CWizardPageDlg {
 
   const std::shared_ptr<CalibrationRun> run_;
   CameraChoices cameras_;
+  CalibrationRun::Cameras left_out_;  // only for the floor
   CameraSearch search_;
   Type type_ = Type::kFull;
   bool one_marker_ = false;
