@@ -1043,17 +1043,25 @@ TEST_F(CalibrationWizardTest, ExitPutsBackWhatWasSetOnACameraThatShowsImages) {
   }
 }
 
-TEST_F(CalibrationWizardTest, CamerasThatWerentPartOfANewFloorHaveNoCalibration) {
+TEST_F(CalibrationWizardTest, CamerasThatWerentPartOfANewFloorStillFitTheOthers) {
+  rig_.noise = 0;
   CalibrateTruly();
   StartWith({SourcePage::kGroundPlaneOnly});
-  Find<QTreeWidget>(SourcePage::kCameraList)->topLevelItem(0)->setCheckState(0, Qt::Unchecked);
+  Untick(0);
   GoTo(CalPage::kGroundPlane);
-  SetFloor(kTrueL);
+  RigPoints markers = kTrueL;
+  for (RigPoint& marker : markers) marker.x += 0.3;
+  SetFloor(markers);
   GoTo(CalPage::kSave);
   Press(CCalWizSaveDlg::kSaveResult);
   Press(kFinish);
   ConnectCameras();
-  for (int i = 0; i < kCameras; ++i) EXPECT_EQ(DocGetCamera(i)->calibrated, i > 0) << i;
+  for (int i = 0; i < kCameras; ++i) {
+    const auto camera = DocFindCamera(WandRig::kFirstSerial + i, true);
+    const CVector3 place = camera->position + CVector3{0.3F, 0, 0};
+    EXPECT_TRUE(camera->calibrated) << i;
+    EXPECT_LT(Distance(place, ToVector(rig_.cameras[i].position)), 0.01F) << i;
+  }
 }
 
 }  // namespace

@@ -301,7 +301,8 @@ void CCalWizTrackDlg::SetGroundPlane() {
       scales_ ? axis_distance_ / (1000 * Distance(triangle->first, triangle->origin)) : 1;
   const float height = height_offset_ / 1000.0F;
   std::vector<int32_t> moved;
-  for (int i = 0; const auto camera = DocGetCamera(i); ++i) {
+  // Also those that are away or were left out, which fit the others once they are in use again.
+  for (int i = 0; const auto camera = DocGetCamera(i, kAnyCamera, false); ++i) {
     camera->ApplyGroundPlane(floor_from_world, scale, height);
     moved.push_back(camera->GetId());
   }
