@@ -161,7 +161,8 @@ class CMoCapDoc : public DocumentAccess {
   // Of the file that the project's calibration was read from or saved in; empty without one.
   std::string GetCalibrationPath();
   // The file's path, or none when no calibration is known.
-  ProjectFile::Paths StoreProjectCalibration(ProjectSaving& saving, const std::string& folder);
+  ProjectFile::Paths StoreProjectCalibration(ProjectSaving& saving, const CMoCapArchive& project,
+                                             const std::string& folder);
   // The file's path, or none without video cameras.
   ProjectFile::Paths StoreSceneCalibration(ProjectSaving& saving, const CMoCapArchive& project,
                                            const std::string& folder);
@@ -187,6 +188,9 @@ class CMoCapDoc : public DocumentAccess {
   // left out, which fit the others once they are in use again.
   std::vector<std::shared_ptr<CCameraBase>> GetCamerasToStore();
   std::shared_ptr<CCameraBase> KnowCamera(const C2DCamera& entry);
+  // Those of a calibration file, which have what it says of them when they are selected. Under the
+  // lock.
+  void KnowCameras(const CalibrationProfile& profile);
   void ShowTakeCalibration();
   void NoteWhetherCalibrated();
   // As a file would hold it; empty when there is none.

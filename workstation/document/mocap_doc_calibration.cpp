@@ -174,6 +174,17 @@ Cameras CMoCapDoc::GetCamerasToStore() {
   return cameras;
 }
 
+void CMoCapDoc::KnowCameras(const CalibrationProfile& profile) {
+  for (const CameraRecord& record : profile.cameras) {
+    if (!record.id.IsSet() || known_cameras_.Find(record.id.Get()) != nullptr) continue;
+    const auto camera = std::make_shared<CCameraBase>(record.id.Get());
+    camera->Reset();
+    camera->image_width = record.width.IsSet() ? record.width.Get() : 0;
+    camera->image_height = record.height.IsSet() ? record.height.Get() : 0;
+    known_cameras_.Add(camera);
+  }
+}
+
 void CMoCapDoc::LoadCalibration(CMoCapArchive& archive) {
   const auto profile = LoadCalibrationProfile(archive);
   if (!profile) throw ArchiveDataError("\"" + archive.GetFilePath() + "\" is empty.");
@@ -189,14 +200,15 @@ void CMoCapDoc::LoadCalibration(CMoCapArchive& archive) {
     throw ArchiveDataError("\"" + archive.GetFilePath() +
                            "\" holds no calibration for the present cameras.");
   }
-  const Cameras others = Without(GetCameras(false), present);
-  CalibrationSet().GiveTo(others);
-  ApplyCalibrationProfile(*profile, others, ProfileUse::kCalibrationOnly);
-  if (!profile->settings.empty()) ApplyReconstructionSettings(profile->settings.front());
   {
     std::lock_guard guard(camera_lock_);
+    KnowCameras(*profile);
     active_cameras_.file_paths = {archive.GetFilePath()};
   }
+  const Cameras others = Without(GetCameras(false), present);
+  CalibrationSet().GiveTo(others);
+  ApplyCalibrationProfile(*profile, others, ProfileUse::kEverything);
+  if (!profile->settings.empty()) ApplyReconstructionSettings(profile->settings.front());
   TakeOverCalibration(IdsOfCalibrated(GetCameras(false)));
   if (!CReconstruct3D::IsRunning()) CReconstruct3D::Start();
   CReconstruct3D::ReloadCameras();

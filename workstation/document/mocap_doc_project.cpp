@@ -52,6 +52,15 @@ std::vector<int32_t> CameraIdsOfCalibration(const std::string& path, CamerasOfPr
 
 // --- Storing ---
 
+constexpr char kCalibrationName[] = "untitled";
+
+// Whether the project has made the file itself. One that somebody has named, or that lies with
+// another project, was only opened.
+bool IsOwnCalibration(const std::filesystem::path& path, const std::string& folder) {
+  return path.filename().string().starts_with(kCalibrationName) &&
+         IsSameFile(path.parent_path(), folder);
+}
+
 // "untitled.pt2", "untitled1.pt2" and so on: the first that is free and that no item has.
 std::string UntitledPath(const std::filesystem::path& folder, DataKind kind,
                          const ProjectFile::Paths& taken) {
@@ -270,7 +279,7 @@ void CMoCapDoc::StoreProject(CMoCapArchive& archive, ProjectSaving& saving) {
             take == takes_3d_.GetCurrentTake() && TakeCommand::AreEditsDeclined();
         return !is_given_up && takes_3d_.SaveTake(take, path);
       });
-  project.calibrations = StoreProjectCalibration(saving, folder);
+  project.calibrations = StoreProjectCalibration(saving, archive, folder);
   project.models = StoreModelsOfProject(saving, *this, folder, missing_files_.models);
   project.grayscale_takes = StoreTakesOfProject(
       saving, grayscale_takes_, DataKind::kGrayscaleTake, folder, missing_files_.grayscale_takes,
@@ -296,6 +305,7 @@ std::string CMoCapDoc::GetCalibrationPath() {
 }
 
 ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
+                                                      const CMoCapArchive& project,
                                                       const std::string& folder) {
   std::string path = GetCalibrationPath();
   const std::vector<int32_t> ids = CameraIdsOfCalibration(path, CamerasOfProfile::kAll);
@@ -310,8 +320,12 @@ ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
   if (IsAnyCalibrated(cameras) && !is_file_better && !calibration_is_provisional_) {
     const auto id = [](const auto& camera) { return camera->GetId(); };
     const std::string new_path =
-        MakeUniqueFileName("", folder + "/untitled.cal", DataKind::kCalibration);
-    if (!std::ranges::is_permutation(ids, GetCamerasToStore(), {}, {}, id)) path = new_path;
+        MakeUniqueFileName("", folder + "/" + kCalibrationName + ".cal", DataKind::kCalibration);
+    const bool is_saved_as_another = IsDataFile(path_) && !IsSameFile(project.GetFilePath(), path_);
+    if (is_saved_as_another || !IsOwnCalibration(path, folder) ||
+        !std::ranges::is_permutation(ids, GetCamerasToStore(), {}, {}, id)) {
+      path = new_path;
+    }
     saving.WriteContent(path, new_path, [this](CMoCapArchive& file) { StoreCalibration(file); });
     std::lock_guard guard(camera_lock_);
     active_cameras_.file_paths = {path};
@@ -398,14 +412,7 @@ void CMoCapDoc::LoadProjectCalibration(CMoCapArchive& archive, bool replaces_ano
   ShowLiveCalibration();
   {
     std::lock_guard guard(camera_lock_);
-    for (const CameraRecord& record : profile->cameras) {
-      if (!record.id.IsSet() || known_cameras_.Find(record.id.Get()) != nullptr) continue;
-      const auto camera = std::make_shared<CCameraBase>(record.id.Get());
-      camera->Reset();
-      camera->image_width = record.width.IsSet() ? record.width.Get() : 0;
-      camera->image_height = record.height.IsSet() ? record.height.Get() : 0;
-      known_cameras_.Add(camera);
-    }
+    KnowCameras(*profile);
     active_cameras_.file_paths = {archive.GetFilePath()};
   }
   if (replaces_another) CalibrationSet().GiveTo(GetCameras(false));

@@ -220,6 +220,75 @@ TEST_F(TakeCalibrations, GoToNoCameraThatWasNotPartOfThem) {
   EXPECT_FALSE(DocFindCamera(4, true)->calibrated);
 }
 
+TEST_F(TakeCalibrations, ReachCamerasThatAreSelectedAfterTheirFileWasOpened) {
+  DocFindCamera(4, true)->ApplyGroundPlane(CMatrix4(), 1, 0.5F);
+  static_cast<CLumoraCam&>(*DocFindCamera(4, true)).SetThreshold(77);
+  const std::string file = folder_ / "all.cal";
+  document_->SaveFile(file);
+  StartStopAllCameras(false);
+  document_->OnNewDocument();
+  const std::vector<int32_t> three{1, 2, 3};
+  CameraChoices list;
+  FillCameraList(list, SceneItemType::kLumoraCam);
+  SelectCameraListItems(list, SceneItemType::kLumoraCam, &three);
+  ASSERT_TRUE(ApplyCameraListSelection(list));
+  ClearCameraList(list);
+  document_->LoadFile(file);
+  ConnectCameras();
+  const auto late = std::dynamic_pointer_cast<CLumoraCam>(DocFindCamera(4, true));
+  ASSERT_NE(late, nullptr);
+  EXPECT_TRUE(late->calibrated);
+  EXPECT_FLOAT_EQ(late->position.y, 2.5F);
+  EXPECT_EQ(late->GetSettings().threshold, 77);
+}
+
+TEST_F(TakeCalibrations, OfOtherDaysAndProjectsStayInTheirFilesWhenAProjectIsCalibratedAnew) {
+  const auto save = [this](const std::string& project) {
+    std::filesystem::create_directories(std::filesystem::path(project).parent_path());
+    document_->SaveFile(project);
+    document_->SetPathName(project);
+  };
+  const auto calibrate_anew = [] {
+    for (const auto& camera : ListCameras()) camera->ApplyGroundPlane(CMatrix4(), 1, 0.125F);
+  };
+  const std::string monday = folder_ / "monday/show.mcp", own = folder_ / "monday/untitled.cal";
+  Calibrate(3);
+  const std::string named = ContentOf(CalibrationAt(3));
+  save(monday);
+  for (int i = 0; i < 2; ++i) {
+    const std::string former = ContentOf(own);
+    calibrate_anew();
+    save(monday);
+    EXPECT_TRUE(ContentOf(own) != former) << "the project's own follows it";
+  }
+  EXPECT_TRUE(ContentOf(CalibrationAt(3)) == named) << "somebody's own name";
+
+  const std::string of_monday = ContentOf(own);
+  for (const char* const next : {"monday/copy.mcp", "tuesday/show.mcp"}) {
+    SCOPED_TRACE(next);
+    ASSERT_TRUE(document_->OnOpenDocument(monday));
+    document_->SetPathName(monday);
+    ConnectCameras();
+    for (int i = 0; i < 2; ++i) {
+      save(folder_ / next);
+      calibrate_anew();
+      save(folder_ / next);
+    }
+    const float height = Height();
+    EXPECT_TRUE(ContentOf(own) == of_monday) << "saved as another project";
+    ASSERT_TRUE(document_->OnOpenDocument(folder_ / next));
+    EXPECT_FLOAT_EQ(DocFindCamera(1, false)->position.y, height);
+  }
+
+  document_->OnNewDocument();
+  ConnectCameras();
+  document_->LoadFile(own);
+  save(folder_ / "wednesday/show.mcp");
+  calibrate_anew();
+  save(folder_ / "wednesday/show.mcp");
+  EXPECT_TRUE(ContentOf(own) == of_monday) << "opened in another project";
+}
+
 TEST_F(TakeCalibrations, OutlastAChoiceOfOtherCamerasWhileATakeIsShown) {
   Record();
   Calibrate(2.5F);
