@@ -127,6 +127,16 @@ TEST_F(Trajectorizing, ShowsEachInstantOfALowerRateAlsoBetweenTwoFrames) {
   }
 }
 
+// One is seen until frame 9, the other from 14 on. The film's third instant is frame 10.
+TEST_F(Trajectorizing, ShowsNothingBetweenTwoMarkersWithoutAModelAtTheRateOfAFilm) {
+  AddTake("film", {.has_newcomer = [](int frame) { return frame >= 14; }});
+  ASSERT_TRUE(Trajectorize({.frame_rate = 24, .shortest_run = 0}));
+  C3DMarkerSet before, between, after;
+  EXPECT_EQ(Takes().GetUnlabeledMarkers(1, before), 2);
+  EXPECT_EQ(Takes().GetUnlabeledMarkers(2, between), 1) << "the stray";
+  EXPECT_EQ(Takes().GetUnlabeledMarkers(3, after), 2);
+}
+
 // Three of its four markers are there, which must be seen five times to be believed.
 TEST_F(Trajectorizing, WhoeverIsFoundLateHasTheFramesBeforeToo) {
   prop_->SetEnabled(false);

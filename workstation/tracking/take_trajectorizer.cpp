@@ -193,8 +193,10 @@ void TakeTrajectorizer::BringToRate() {
     for (int i = 0; C3DTrackStream* const track = takes_.GetTrackStream(i); ++i) {
       Resample(*track, samples, longest);
     }
+    // Behind a longer gap an unlabelled trajectory may go on with another marker.
+    const int same_marker = std::min(longest, C3DTrackStreamArray::kSilence - 1);
     for (int i = 0; C3DTrackStream* const track = takes_.GetUnlabeledTrack(i); ++i) {
-      Resample(*track, samples, longest);
+      Resample(*track, samples, same_marker);
     }
     frame_count_ = samples.GetCount();
     takes_.SetTakeLength(frame_count_);

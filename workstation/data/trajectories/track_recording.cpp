@@ -94,8 +94,7 @@ class RecordedPlace {
 // Whether the trajectory has no sample at the frame nor at the four next to it on either side that
 // counts.
 bool IsSilentAround(const C3DTrackStream& track, int frame, bool forward) {
-  constexpr int kSilence = 5;
-  for (int i = 0; i < kSilence; ++i) {
+  for (int i = 0; i < C3DTrackStreamArray::kSilence; ++i) {
     if (track.HasTrack(frame - i) || (forward && track.HasTrack(frame + i))) return false;
   }
   return true;

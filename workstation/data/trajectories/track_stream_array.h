@@ -102,6 +102,9 @@ class C3DTrackStreamArray {
   // Takes a model's markers over as they stand. Returns the take's length, 0 when nothing is being
   // recorded.
   int AddFrame(int frame, float time, CModel& model);
+  // Frames after its last sample in which an unlabelled trajectory falls silent: then any marker
+  // may take it over.
+  static constexpr int kSilence = 5;
   // Continues the trajectory whose last marker had the same id. For others it is the one that comes
   // nearest within five frames before (or behind, when frames come in reverse) and the distance,
   // else the unlabelled one whose marker would have got there while frames were lost, else one that
