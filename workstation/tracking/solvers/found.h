@@ -39,6 +39,8 @@ inline constexpr float kBonePairTolerance = 0.006F;
 // The same on an upper arm and its like (see Rig::HasSoftSkin): hanging, it carries its markers a
 // centimetre or more away from where the T-pose had them.
 inline constexpr float kSoftPairTolerance = 0.030F;
+// The same on other bones whose markers were put on anew since the model was made.
+inline constexpr float kWornPairTolerance = 0.015F;
 // Metres rms that a skeleton may leave when such a bone was found only by that. Most others who are
 // about as tall as the performer leave more.
 inline constexpr float kLargestErrorOfSoftSkeleton = 0.007F;

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "workstation/tracking/model_tracker.h"
 #include "workstation/tracking/solvers/testing/stage_for_tests.h"
 
@@ -295,6 +297,34 @@ TEST_F(SkeletonTracking, FindsHangingArmsWhoseSkinHasMovedInOneFrame) {
       EXPECT_LT(actor.GetLargestJointError(), 0.03f) << static_cast<int>(layout) << ", " << trial;
     }
   }
+}
+
+// On the second morning the markers sit some millimetres from where the model has them. Two of a
+// hand then fit better when it is turned over than all three do.
+TEST_F(SkeletonTracking, TurnsNoHandOverWhoseMarkersWerePutOnAnew) {
+  using enum SkeletonTemplate;
+  constexpr int kTrials = 60;
+  int turned = 0;
+  for (const SkeletonTemplate layout : {kBody36Markers, kBody45Markers}) {
+    for (int trial = 0; trial < kTrials; ++trial) {
+      stage_.actors.clear();
+      tracker_.reset();
+      stage_.random.seed(trial);
+      StageActor& performer = stage_.Add(MakeStagePerson(1, layout));
+      for (const auto& marker : performer.truth->GetMarkers()) {
+        marker->SetLocalPosition(marker->GetLocalPosition() + stage_.Scatter(0.004f));
+      }
+      performer.Place({0, 1, 0}, {});
+      Stand(5);
+      turned += std::ranges::any_of(std::array{"LHand", "RHand"}, [&](const char* name) {
+        const auto rotation = [&](const CSkeleton2& person) {
+          return person.GetBones().FindByName(name)->GetWorldRotation();
+        };
+        return DegreesBetween(rotation(*performer.model), rotation(*performer.truth)) > 60;
+      });
+    }
+  }
+  EXPECT_EQ(turned, 0);
 }
 
 // A hidden upper arm swings about the shoulder, which the collar bone keeps in its place, or its

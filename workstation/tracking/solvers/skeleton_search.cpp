@@ -324,10 +324,17 @@ std::vector<PatternMatch> SkeletonSearch::FindBone(int bone, const SkeletonGuess
   const int least_count = is_whole_needed ? needed : std::max(needed - 1, fewest);
   std::vector<PatternMatch> matches =
       FindPattern({pattern, kBonePairTolerance, least_count, 1, admits}, cloud_);
-  // Where muscles move the skin, all markers that fit loosely say more than some that fit well.
-  if (rig_.HasSoftSkin(bone) && (matches.empty() || matches.front().count < needed)) {
+  // Where muscles move the skin, all markers that fit loosely say more than some that fit well. So
+  // do those that were put on anew: two of a hand's fit as well when it is turned over. But once
+  // somebody is followed, a missing marker is rather hidden, and what fits loosely is a prop's in
+  // that hand.
+  const bool is_newcomer = !whole_bones_only_ && !is_followed_;
+  const float tolerance = rig_.HasSoftSkin(bone)       ? kSoftPairTolerance
+                          : is_newcomer && needed >= 3 ? kWornPairTolerance
+                                                       : kBonePairTolerance;
+  if (tolerance > kBonePairTolerance && (matches.empty() || matches.front().count < needed)) {
     const std::vector<PatternMatch> moved =
-        FindPattern({pattern, kSoftPairTolerance, needed, 0, admits}, cloud_);
+        FindPattern({pattern, tolerance, needed, 0, admits}, cloud_);
     matches.insert(matches.end(), moved.begin(), moved.end());
   }
   // A single marker fits everywhere. It is likely where the limb needs to turn least.
