@@ -110,7 +110,11 @@ std::vector<ProjectNotes::NewFile> ProjectNotes::TakeUp(const std::string& proje
       files.insert(files.end(), found.back().files.begin(), found.back().files.end());
     });
   }
-  std::ranges::stable_sort(found, {}, [](const Found& one) { return one.notes->GetBeginning(); });
+  std::ranges::stable_sort(found, {}, [](const Found& one) {
+    std::error_code error;  // Beginnings are whole seconds.
+    const auto written = std::filesystem::last_write_time(one.notes->GetPath(), error);
+    return std::pair(one.notes->GetBeginning(), written);
+  });
   NewFiles result;
   const std::string folder = std::filesystem::path(project).parent_path();
   for (const auto& [notes, files] : found) {

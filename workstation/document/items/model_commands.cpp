@@ -100,17 +100,21 @@ bool CloseModels(std::vector<int> models) {
   return true;
 }
 
+void GiveModelPlace(int index, int successor) {
+  const std::shared_ptr<CSkeleton2> former = DocHoldSkeleton(index);
+  const std::shared_ptr<CSkeleton2> model = DocHoldSkeleton(successor);
+  HandLinksOver(*former, *model);
+  model->SetEnabled(former->IsEnabled());
+  CurrentDocument().GetSkeletons()->Exchange(index, successor);
+  RemoveModels({successor});
+}
+
 void ReplaceModel(int index, const std::shared_ptr<CSkeleton2>& successor,
                   const std::string& file) {
   CMoCapDoc& document = *GetDocument();
   CSkeletonArray& models = *document.GetSkeletons();
   const std::string former_file = models.GetPathInProject(index);
-  const std::shared_ptr<CSkeleton2> former = DocHoldSkeleton(index);
-  HandLinksOver(*former, *successor);
-  successor->SetEnabled(former->IsEnabled());
-  const int last = DocAddSkeleton(successor);
-  models.Exchange(index, last);
-  RemoveModels({last});
+  GiveModelPlace(index, DocAddSkeleton(successor));
   models.SetEntryFilePath(index, file);
   models.SetReplacedPath(index, former_file);
   if (document.project_notes && !file.empty()) {

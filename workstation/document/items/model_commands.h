@@ -21,6 +21,8 @@ void RemoveModels(std::vector<int> models);
 // The same for the user, who is asked about unsaved edits first. False, with all models still
 // there, when the answer is to cancel or saving fails.
 bool CloseModels(std::vector<int> models);
+// Gives one model of the document the place of another, which is taken out.
+void GiveModelPlace(int index, int successor);
 // Adds a model in the place of another, as which takes and the stream know it from now on. That
 // one is taken out; its file stays. The successor's file is empty as long as it has none.
 void ReplaceModel(int index, const std::shared_ptr<CSkeleton2>& successor, const std::string& file);

@@ -21,6 +21,7 @@
 #include "workstation/document/take_command.h"
 #include "workstation/reference-video/calibration_block.h"
 #include "workstation/reference-video/scene_av_sources.h"
+#include "workstation/tracking/files/skeleton_array.h"
 
 namespace {
 
@@ -121,6 +122,16 @@ void RemoveItem(CMoCapDoc& document, DataItem item) {
   }
 }
 
+// So that takes and the stream know it as the one that stood there.
+void PutModelInPlaceOf(int index, int former) {
+  CSkeletonArray& models = *CurrentDocument().GetSkeletons();
+  const std::shared_ptr<CSkeleton2> model = models.GetAt(index);
+  const std::string path = models.GetEntryFilePath(index);
+  const bool is_saved = !models.IsModified(index);
+  GiveModelPlace(former, index);
+  if (is_saved) models.MarkSaved(FindModelIndex(*model), path);  // with the id that it has now
+}
+
 // False when there is nothing to do.
 bool ReturnFile(CMoCapDoc& document, const ProjectNotes::NewFile& file) {
   const DataKind kind = DataKindOf(file.path);
@@ -134,7 +145,10 @@ bool ReturnFile(CMoCapDoc& document, const ProjectNotes::NewFile& file) {
     GetHost().ShowMessage(problem.what());
     return false;
   }
-  if (replaced >= 0 && replaced != present) RemoveItem(document, {kind, replaced});
+  if (replaced >= 0 && replaced != present) {
+    IsModelKind(kind) ? PutModelInPlaceOf(FindItem(kind, file.path), replaced)
+                      : RemoveItem(document, {kind, replaced});
+  }
   return present < 0;
 }
 

@@ -200,13 +200,14 @@ TEST_F(UnsavedChanges, ModelsThatHaveGotFilesSinceTheLastSaveAreBackAfterAKill) 
   document_->SaveFile(own_folder_ / "renamed.rgb", 0);
   EXPECT_THAT(StartAgain(project_), AllOf(HasSubstr("made.rgb"), HasSubstr("renamed.rgb")));
   ASSERT_EQ(DocGetSkeletonCount(), 2) << "the first one isn't there twice";
-  EXPECT_EQ(DocGetSkeletonFilePath(0), folder_ / "made.rgb");
-  EXPECT_EQ(DocGetSkeletonFilePath(1), own_folder_ / "renamed.rgb");
+  EXPECT_EQ(DocGetSkeletonFilePath(0), own_folder_ / "renamed.rgb");
+  EXPECT_EQ(DocGetSkeletonFilePath(1), folder_ / "made.rgb");
 }
 
 TEST_F(UnsavedChanges, ACorrectedModelIsBackInThePlaceOfTheFormerOne) {
   const std::string corrected = own_folder_ / "corrected.rgb";
   std::filesystem::copy_file(own_folder_ / "body.rgb", corrected);
+  const int32_t id = DocHoldSkeleton(0)->GetId();
   for (const bool is_killed : {true, false}) {
     SCOPED_TRACE(is_killed);
     ReplaceModel(0, body_.body->Clone(), corrected);
@@ -215,6 +216,8 @@ TEST_F(UnsavedChanges, ACorrectedModelIsBackInThePlaceOfTheFormerOne) {
     EXPECT_THAT(StartAgain(project_), HasSubstr("corrected.rgb"));
     ASSERT_EQ(DocGetSkeletonCount(), 1) << "two of them would follow the same markers";
     EXPECT_EQ(DocGetSkeletonFilePath(0), corrected);
+    EXPECT_EQ(DocHoldSkeleton(0)->GetId(), id) << "takes and the stream know it by that";
+    EXPECT_FALSE(document_->GetSkeletons()->IsModified(0));
   }
 }
 
