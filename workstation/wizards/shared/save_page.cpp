@@ -13,6 +13,7 @@
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/prompt.h"
+#include "workstation/ui/qt_text.h"
 #include "workstation/view3d/models/model_scene.h"
 #include "workstation/wizards/shared/model_names.h"
 
@@ -27,8 +28,19 @@ SavePage::SavePage(int id, CWizardMainDlg& frame, Slot slot, QString title, QStr
 
 void SavePage::BuildPage(FormRows& rows) {
   rows.Text(controls_.name_field, "Name:", &name_);
+  rows.Note(kPlaceNote);
   rows.Lines(controls_.comment_field, "Comment:", &comment_);
   rows.Check(controls_.save_box, controls_.save_text, &saves_model_);
+}
+
+void SavePage::OnLoadPage() {
+  const bool is_correction = original_ != nullptr && FindModelIndex(*original_) >= 0;
+  ShowItem(kPlaceNote, is_correction);
+  if (!is_correction) return;
+  SetItemText(kPlaceNote,
+              ToQt("As \"" + original_->GetName() +
+                   "\" it takes the former one's place. Under another name both stay in "
+                   "the project, and look for the same markers."));
 }
 
 void SavePage::OnEnterPage(bool) {

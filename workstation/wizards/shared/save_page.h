@@ -23,6 +23,8 @@ class SavePage : public ModelPage {
   SavePage(int id, CWizardMainDlg& frame, Slot slot, QString title, QString subtitle,
            Controls controls);
 
+  static constexpr int kPlaceNote = 1660;
+
   void OnEnterPage(bool forward) override;
   bool CanLeavePage(bool forward) override;
   void OnLeavePage(bool forward) override;
@@ -33,6 +35,7 @@ class SavePage : public ModelPage {
 
  protected:
   void BuildPage(FormRows& rows) override;
+  void OnLoadPage() override;
   // After the model's file. False, with a message, when one can't be written.
   virtual bool SaveOtherFiles() { return true; }
   // Date, time and title as a name that is free in the folder of the takes.

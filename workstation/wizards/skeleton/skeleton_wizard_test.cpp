@@ -1,6 +1,7 @@
 #include "workstation/wizards/skeleton/skeleton_wizard.h"
 
 #include <QComboBox>
+#include <QLabel>
 #include <QListWidget>
 #include <QTest>
 #include <filesystem>
@@ -19,6 +20,7 @@
 #include "workstation/view3d/selection/surroundings.h"
 #include "workstation/view3d/views/custom_view.h"
 #include "workstation/view3d/views/grayscale_view.h"
+#include "workstation/wizards/shared/save_page.h"
 #include "workstation/wizards/skeleton/edit_pages.h"
 #include "workstation/wizards/testing/skeleton_wizard_fixture.h"
 #include "workstation/wizards/testing/stored_model_for_tests.h"
@@ -651,6 +653,7 @@ TEST_F(SkeletonEditTest, ACorrectedSkeletonTakesThePlaceOfTheFormerOne) {
   Press(kNext);
   SetThigh(450);
   for (int page = 0; page < 3; ++page) Press(kNext);
+  EXPECT_THAT(Find<QLabel>(SavePage::kPlaceNote)->text().toStdString(), HasSubstr("As \"Anna\""));
   TypeInto(Find(kSkeletonNameField), "ben");
   Press(kFinish);
   EXPECT_THAT(TakeMessages(), ElementsAre("Please enter a different name."));
