@@ -70,7 +70,7 @@ void FbxNulls::WriteConnections(FbxText& text) const {
 }
 
 std::vector<FbxNulls::Motion> FbxNulls::Sample(const FbxTake& take, C3DTrackStreamArray& takes,
-                                               const std::function<void()>& sample_done) const {
+                                               const std::function<void()>& sample_done) {
   std::vector<Motion> motions(nulls_.size());
   for (Motion& motion : motions) motion.degrees.reserve(take.GetSampleCount());
 
@@ -79,6 +79,9 @@ std::vector<FbxNulls::Motion> FbxNulls::Sample(const FbxTake& take, C3DTrackStre
   for (const Null& null : nulls_) {
     first_sightings.push_back(null.is_root ? poses.FindFirstSighting(*null.model)
                                            : first_sightings.back());
+    if (unseen_model_.empty() && first_sightings.back() == take.GetSampleCount()) {
+      unseen_model_ = null.model->GetName();
+    }
   }
   std::vector<CVector3> angles(nulls_.size());  // radians, in the last sample
   for (int sample = 0; sample < take.GetSampleCount(); ++sample) {
@@ -103,7 +106,7 @@ std::vector<FbxNulls::Motion> FbxNulls::Sample(const FbxTake& take, C3DTrackStre
 }
 
 void FbxNulls::WriteCurves(FbxText& text, const FbxTake& take, C3DTrackStreamArray& takes,
-                           const std::function<void()>& sample_done) const {
+                           const std::function<void()>& sample_done) {
   if (IsEmpty()) return;
   const std::vector<Motion> motions = Sample(take, takes, sample_done);
   for (size_t i = 0; i < nulls_.size(); ++i) {

@@ -21,13 +21,15 @@ class FbxNulls {
   void Add(const std::shared_ptr<CSkeleton2>& model, const std::string& name);
   bool IsEmpty() const { return nulls_.empty(); }
   const std::string& GetRemark() const { return names_.GetRemark(); }
+  // The first model that a take didn't show, in which it stands still; empty when all were seen.
+  const std::string& GetUnseenModel() const { return unseen_model_; }
 
   void WriteObjects(FbxText& text) const;
   void WriteRelations(FbxText& text) const;
   void WriteConnections(FbxText& text) const;
   // Solves the models all through the take, and leaves them and its time at the last sample.
   void WriteCurves(FbxText& text, const FbxTake& take, C3DTrackStreamArray& takes,
-                   const std::function<void()>& sample_done) const;
+                   const std::function<void()>& sample_done);
 
  private:
   struct Null {
@@ -45,8 +47,9 @@ class FbxNulls {
   };
 
   std::vector<Motion> Sample(const FbxTake& take, C3DTrackStreamArray& takes,
-                             const std::function<void()>& sample_done) const;
+                             const std::function<void()>& sample_done);
 
   std::vector<Null> nulls_;
   ExportNames names_;
+  std::string unseen_model_;
 };

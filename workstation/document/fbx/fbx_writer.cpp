@@ -45,6 +45,11 @@ class FbxFileWriter {
       rest.remove_prefix(line.size());
       WriteInPlaceOf(line);
     }
+    if (const std::string& model = nulls_.GetUnseenModel(); !model.empty()) {
+      const std::string others = report_.remark.empty() ? "" : " " + report_.remark;
+      report_.remark =
+          "\"" + model + "\" wasn't found in the take, and stands still in the file." + others;
+    }
   }
 
  private:
@@ -74,7 +79,10 @@ class FbxFileWriter {
     std::vector<std::pair<std::shared_ptr<CSkeleton2>, std::string>> selected;
     for (int index = 0; const auto model = DocHoldSkeleton(index); ++index) {
       if (model->GetTypeCode() != SceneItemType::kSkeleton) continue;
-      if (options_.skeleton != FbxOptions::kAll && options_.skeleton != index) continue;
+      // Whoever is switched off isn't solved, and would stand still.
+      const bool is_chosen =
+          options_.skeleton == FbxOptions::kAll ? model->IsEnabled() : options_.skeleton == index;
+      if (!is_chosen) continue;
       const std::string name = NameModel(*model);
       selected.emplace_back(model, name);
       if (FbxActor::Suits(*model)) {

@@ -239,6 +239,22 @@ for slot in used:
             "2.2; RightFoot1 Anna_Toe -1 0 0; Head1 Anna_Top 0 16 -2; ");
 }
 
+// Yesterday's skeleton beside today's.
+TEST_F(FbxExport, LeavesOutWhoIsSwitchedOffAndNamesWhoWasNotSeen) {
+  const auto person = AddModel("Anna", SkeletonTemplate::kBody36Markers);
+  AddDancingTake("dance", person, 5, 100);
+  const auto other = AddModel("Tuesday", SkeletonTemplate::kBody38Markers);
+  const char* const question = R"(
+print(*sorted({name.split(":")[2] for name in fbx.objects if name.endswith("Null")})))";
+  Export();
+  EXPECT_EQ(Ask(question), "Anna Tuesday\n");
+  EXPECT_THAT(remark_, testing::HasSubstr("\"Tuesday\" wasn't found"));
+  other->SetEnabled(false);
+  Export();
+  EXPECT_EQ(Ask(question), "Anna\n");
+  EXPECT_EQ(remark_, "");
+}
+
 TEST_F(FbxExport, NullsPutEachJointWhereItWasTrackedWhicheverDataIsActive) {
   const auto person = AddModel("Anna", SkeletonTemplate::kBody36Markers);
   AddDancingTake("dance", person, 41, 100).SetActive(false);
