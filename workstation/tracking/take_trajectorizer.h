@@ -42,8 +42,7 @@ class TakeTrajectorizer {
  private:
   struct Frame {
     std::shared_ptr<const C2DPointSetArray> points;
-    int number =
-        -1;  // in the 3D take at the 2D take's rate; -1 when it is tracked but not recorded
+    int number = -1;  // in the 3D take, at the 2D one's rate; -1 when it is tracked only
   };
 
   void NumberFrames(const C2DTakeBody& take);
