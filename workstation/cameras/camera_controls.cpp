@@ -10,6 +10,7 @@
 #include "camera-library/core/toolkit/error.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_manager.h"
+#include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/visible_spots.h"
 #include "workstation/doors/doc.h"
@@ -140,7 +141,15 @@ void SetCameraFrameRate(int camera, int frames_per_second) {
 
 void ApplyFrameRate(int frames_per_second, bool fit_exposures) {
   if (!MayChangeFrameRate()) return;
-  for (const BoundCamera& camera : GetBoundCameras()) {
+  std::vector<BoundCamera> cameras = GetBoundCameras();
+  // A take may be shown that knows only some of those that will be live again.
+  for (const int32_t serial : SerialsInUse()) {
+    auto camera = std::dynamic_pointer_cast<CLumoraCam>(DocFindCamera(serial, false));
+    if (camera != nullptr && !std::ranges::count(cameras, camera)) {
+      cameras.push_back(std::move(camera));
+    }
+  }
+  for (const BoundCamera& camera : cameras) {
     camera->SetFrameRate(frames_per_second);
     if (fit_exposures) camera->FitExposure();
   }

@@ -2,6 +2,8 @@
 
 #include <map>
 
+#include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/items/current_take.h"
@@ -72,6 +74,21 @@ TEST_F(LiveAndRecorded, ATakeWithoutFramesShowsNothingOfTheTakeBeforeIt) {
   std::this_thread::sleep_for(std::chrono::milliseconds(200));  // in which old markers would come
   const auto frame = DocGet3DMarkerSet(-1);
   EXPECT_TRUE(frame == nullptr || frame->GetCount() == 0);
+}
+
+TEST_F(LiveAndRecorded, CamerasThatAShownTakeLacksKeepPaceWithTheOthers) {
+  StartStopAllCameras(false);
+  ::UseCameras({DocGetCamera(0), DocGetCamera(1), DocGetCamera(2)});
+  StartStopAllCameras(true);
+  ASSERT_TRUE(SetRecordingState(true));
+  for (int i = 0; i < 20; ++i) Deliver(Show({0, 1, 0.2F}));
+  StartStopAllCameras(false);
+  ASSERT_TRUE(SetAppMode(AppMode::kEdit));
+  ConnectCameras();
+  ApplyFrameRate(180, true);
+  ASSERT_TRUE(SetAppMode(AppMode::kCapture));
+  ASSERT_EQ(DocGetCameraCount(), kCameras);
+  for (int i = 0; i < kCameras; ++i) EXPECT_EQ(DocGetCamera(i)->GetFrameRate(), 180) << i;
 }
 
 TEST_F(LiveAndRecorded, ATakeWithoutPointsLeavesNothingButAMessage) {
