@@ -77,6 +77,8 @@ struct CWandDisplayStore {
   bool IsReadyToApply() const;
   // The former calibration takes the wand for one of another size.
   bool IsWandInDoubt() const;
+  // It is a former calibration's, refined: what else has that one still fits.
+  bool KeepsWorld() const { return formerWandLengthMm > 0 && !IsWandInDoubt() && !isWorldLost; }
   // There are cameras, and each has a solution in finite numbers.
   bool HasSolution() const;
 

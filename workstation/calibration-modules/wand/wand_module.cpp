@@ -1,5 +1,6 @@
 #include "workstation/calibration-modules/wand/wand_module.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <utility>
@@ -8,6 +9,7 @@
 #include "camera-library/devices/camera.h"
 #include "workstation/calibration-modules/modules/module_interface.h"
 #include "workstation/calibration-modules/wand/reprojection_error.h"
+#include "workstation/data/scene/live_calibration.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
@@ -188,13 +190,18 @@ std::optional<CWandDisplayStore> cModuleCorvCalibration::StopForResult() {
 
 bool cModuleCorvCalibration::ApplyResult(float residual) {
   const LockedWandEngine engine = GetEngine();
+  const LiveCalibration live;
   if (!engine || !engine->ApplyToCameras(residual)) return false;
   before_.reset();
   const CWandDisplayStore& result = engine->GetDisplay();
   StoreReprojectionErrors(result);
-  std::vector<int32_t> solved;
-  for (const CWandCameraDisplay& camera : result.cameras) solved.push_back(camera.serial);
-  DocTakeOverCalibration(solved);
+  std::vector<int32_t> fitting;
+  for (int i = 0; const auto camera = DocGetCamera(i, kAnyCamera, false); ++i) {
+    const bool is_solved =
+        std::ranges::count(result.cameras, camera->GetId(), &CWandCameraDisplay::serial) > 0;
+    if (is_solved || result.KeepsWorld()) fitting.push_back(camera->GetId());
+  }
+  DocTakeOverCalibration(fitting);
   if (!CReconstruct3D::IsRunning()) CReconstruct3D::Start();
   FollowChangedCameras();
   return true;

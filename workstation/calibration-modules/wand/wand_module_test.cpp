@@ -51,7 +51,13 @@ class WandModule : public RigDocumentTest {
     return bytes;
   }
 
+  void TakeOverCalibration(const std::vector<int32_t>& cameras) override {
+    fitting_ = cameras;
+    RigDocumentTest::TakeOverCalibration(cameras);
+  }
+
   std::shared_ptr<TestWandClock> clock_;
+  std::vector<int32_t> fitting_;  // the cameras that the last applied result has left calibrated
 };
 
 TEST_F(WandModule, AStandardWandHasItsOwnLengths) {
@@ -168,6 +174,25 @@ TEST_F(WandModule, VisualizesAndRefinesTheCamerasOwnCalibration) {
   module_.GetEngine()->Complete();
   Set(&Settings::calibrationType, Settings::kFull);
   EXPECT_FALSE(module_.IsResultApplied());
+}
+
+TEST_F(WandModule, LeavesTheirCalibrationToCamerasThatStillFitTheOthers) {
+  constexpr int32_t kLeftOut = 99;
+  const auto apply = [&](Settings::CalibrationType type) {
+    module_.DiscardEngine();
+    Set(&Settings::calibrationType, type);
+    WandAndSolve(30);
+    fitting_.clear();
+    EXPECT_TRUE(module_.ApplyResult(0));
+    return std::ranges::count(fitting_, kLeftOut) > 0;
+  };
+  cameras_.Add(std::make_shared<CCameraBase>(kLeftOut));
+  EXPECT_FALSE(apply(Settings::kFull));
+  EXPECT_TRUE(apply(Settings::kRefine));
+  EXPECT_EQ(fitting_.size(), kCameras + 1);
+  for (const int pushed : {0, 1})
+    cameras_.GetAt(pushed)->ApplyGroundPlane({}, 1, 0.1F * (pushed + 1));
+  EXPECT_FALSE(apply(Settings::kRefine)) << "nobody knows where the world was";
 }
 
 TEST_F(WandModule, KeepsTheOriginThatTheGroundPlaneHasSet) {
