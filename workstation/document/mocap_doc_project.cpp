@@ -61,6 +61,13 @@ bool IsOwnCalibration(const std::filesystem::path& path, const std::string& fold
          IsSameFile(path.parent_path(), folder);
 }
 
+void CopyContent(const std::string& path, CArchive& copy) {
+  CArchive file(path, CArchive::load);
+  std::vector<uint8_t> content(file.Size());
+  file.ReadBytes(content.data(), content.size());
+  copy.WriteBytes(content.data(), content.size());
+}
+
 // "untitled.pt2", "untitled1.pt2" and so on: the first that is free and that no item has.
 std::string UntitledPath(const std::filesystem::path& folder, DataKind kind,
                          const ProjectFile::Paths& taken) {
@@ -317,16 +324,23 @@ ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
   });
   const bool is_file_better = !is_connected && !ids.empty();
   is_calibration_left_out_ = calibration_is_provisional_;
-  if (IsAnyCalibrated(cameras) && !is_file_better && !calibration_is_provisional_) {
+  const bool is_new = IsAnyCalibrated(cameras) && !is_file_better && !calibration_is_provisional_;
+  const bool is_saved_as_another = IsDataFile(path_) && !IsSameFile(project.GetFilePath(), path_);
+  const bool is_own = IsOwnCalibration(path, folder);
+  // Two projects in one folder would write over each other's.
+  const bool is_shared = is_saved_as_another && is_own && !ids.empty();
+  if (is_new || is_shared) {
     const auto id = [](const auto& camera) { return camera->GetId(); };
-    const std::string new_path =
-        MakeUniqueFileName("", folder + "/" + kCalibrationName + ".cal", DataKind::kCalibration);
-    const bool is_saved_as_another = IsDataFile(path_) && !IsSameFile(project.GetFilePath(), path_);
-    if (is_saved_as_another || !IsOwnCalibration(path, folder) ||
+    const std::string former = path,
+                      new_path = MakeUniqueFileName("", folder + "/" + kCalibrationName + ".cal",
+                                                    DataKind::kCalibration);
+    if (is_saved_as_another || !is_own ||
         !std::ranges::is_permutation(ids, GetCamerasToStore(), {}, {}, id)) {
       path = new_path;
     }
-    saving.WriteContent(path, new_path, [this](CMoCapArchive& file) { StoreCalibration(file); });
+    saving.WriteContent(path, new_path, [&](CMoCapArchive& file) {
+      is_new ? StoreCalibration(file) : CopyContent(former, file);
+    });
     std::lock_guard guard(camera_lock_);
     active_cameras_.file_paths = {path};
   }

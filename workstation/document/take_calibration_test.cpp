@@ -289,6 +289,25 @@ TEST_F(TakeCalibrations, OfOtherDaysAndProjectsStayInTheirFilesWhenAProjectIsCal
   EXPECT_TRUE(ContentOf(own) == of_monday) << "opened in another project";
 }
 
+TEST_F(TakeCalibrations, AreNotSharedWithAProjectThatWasSavedBesideTheirsWithoutCameras) {
+  const std::string copy = folder_ / "copy.mcp", own = folder_ / "untitled.cal";
+  Calibrate(3);
+  document_->SaveFile(project_);
+  const std::string calibration = ContentOf(own);
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  document_->SetPathName(project_);
+  document_->SaveFile(copy);
+  ASSERT_TRUE(document_->OnOpenDocument(copy));
+  document_->SetPathName(copy);
+  ConnectCameras();
+  EXPECT_FLOAT_EQ(Height(), 3);
+  for (const auto& camera : ListCameras()) camera->ApplyGroundPlane(CMatrix4(), 1, 0.5F);
+  document_->SaveFile(copy);
+  EXPECT_TRUE(ContentOf(own) == calibration);
+  ASSERT_TRUE(document_->OnOpenDocument(copy));
+  EXPECT_FLOAT_EQ(DocFindCamera(1, false)->position.y, 3.5F);
+}
+
 TEST_F(TakeCalibrations, OutlastAChoiceOfOtherCamerasWhileATakeIsShown) {
   Record();
   Calibrate(2.5F);
