@@ -575,6 +575,22 @@ TEST_F(CalibrationWizardTest, AResultThatLeavesOutACameraInUseLeadsNoFurther) {
               ElementsAre(HasSubstr("leaves out " + DocGetCamera(kCameras - 1)->name + ",")));
 }
 
+TEST_F(CalibrationWizardTest, ALookAtATakeOfOtherCamerasKeepsNoResultBack) {
+  CalibrateTruly();
+  StartStopAllCameras(true);
+  SetRecordingState(true);
+  Wave(10);
+  SetRecordingState(false);
+  StartStopAllCameras(false);
+  SolveThreeMarkers(kCameras - 1);
+  Press(WandDialog::kApplyResult);
+  SetAppMode(AppMode::kEdit);
+  ASSERT_EQ(DocGetCameraCount(), kCameras);
+  Press(kNext);
+  EXPECT_EQ(PageId(), CalPage::kLines) << testing::PrintToString(prompt_.told);
+  EXPECT_EQ(DocGetCameraCount(), kCameras - 1);
+}
+
 TEST_F(CalibrationWizardTest, AnLThatLiesTheOtherWayRoundTurnsNoWorldUpsideDown) {
   CalibrateTruly();
   StartWith({SourcePage::kGroundPlaneOnly});

@@ -245,6 +245,8 @@ void CCalWizCorvCalibDlg::OnEnterPage(bool) {
 
 bool CCalWizCorvCalibDlg::CanLeavePage(bool forward) {
   if (!forward) return true;
+  // Whoever has looked at a take meanwhile sees that one's cameras.
+  SetAppMode(AppMode::kCapture);
   // Such a camera still has its former calibration or none, and would fit none of the others.
   if (const std::string names = ListUnwandedCameras(); !names.empty()) {
     GetPrompt().Tell("The result leaves out " + names +
