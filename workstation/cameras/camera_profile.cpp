@@ -235,7 +235,8 @@ void ApplyCameraSettings(const CameraRecord& record, CLumoraCam& camera) {
 bool ApplyCalibrationProfile(const CalibrationProfile& profile, CameraList cameras,
                              ProfileUse use) {
   bool calibrated = false;
-  std::optional<int32_t> threshold;
+  std::optional<int32_t> threshold, frame_rate;
+  std::vector<std::shared_ptr<CCameraBase>> others(cameras.begin(), cameras.end());
   for (const CameraRecord& record : profile.cameras) {
     const auto found = std::ranges::find_if(cameras, [&](const auto& camera) {
       return record.id.IsSet() && camera->GetId() == record.id.Get();
@@ -255,7 +256,16 @@ bool ApplyCalibrationProfile(const CalibrationProfile& profile, CameraList camer
       continue;
     }
     ApplyCameraSettings(record, *bound);
+    std::erase(others, *found);
     if (record.threshold.IsSet()) threshold = bound->GetSettings().threshold;
+    if (record.frame_rate.IsSet()) frame_rate = bound->GetFrameRate();
+  }
+  // Cameras that the file doesn't know keep pace with those that it does.
+  for (const auto& other : others) {
+    auto* const bound = dynamic_cast<CLumoraCam*>(other.get());
+    if (!frame_rate || bound == nullptr || bound->IsVirtual()) continue;
+    bound->SetFrameRate(*frame_rate);
+    bound->FitExposure();
   }
   if (threshold) {
     GetHost().PostMessage(HostMessage::kCameraPageValue, kThresholdOfCameraPage, *threshold);

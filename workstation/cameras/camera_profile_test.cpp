@@ -240,6 +240,19 @@ TEST_F(CameraProfileSettings, BelongToACalibrationFileButNotToATake) {
   EXPECT_THAT(posted_, Contains(std::tuple(HostMessage::kCameraPageValue, 1, 77)));
 }
 
+TEST_F(CameraProfileSettings, OfAFileGiveCamerasThatItLacksTheSamePace) {
+  AddActiveCamera(1).SetFrameRate(60);
+  const std::vector<uint8_t> file = Stored({DocGetCamera(0)});
+  AddActiveCamera(2);
+  for (const int i : {0, 1}) static_cast<CLumoraCam&>(*DocGetCamera(i)).SetFrameRate(100);
+  const Cameras both{DocGetCamera(0), DocGetCamera(1)};
+  Load(file, both, ProfileUse::kCalibrationOnly);
+  EXPECT_EQ(both[1]->GetFrameRate(), 100);
+  Load(file, both);
+  EXPECT_EQ(both[0]->GetFrameRate(), 60);
+  EXPECT_EQ(both[1]->GetFrameRate(), 60);
+}
+
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 TEST_F(CameraProfileSettings, AreStoredAsThePageOnFormatsSays) {
   struct Model : Vistrel::Camera {
