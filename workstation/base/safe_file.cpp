@@ -87,6 +87,8 @@ bool CopyPermissions(const std::string& old_path, const struct stat& old_file, i
     if (fchown(descriptor, owner, old_file.st_gid) == 0) break;
   }
   CopyAccessList(old_path, descriptor);
+  struct stat file {};
+  if (fstat(descriptor, &file) == 0 && file.st_mode == old_file.st_mode) return true;
   return fchmod(descriptor, old_file.st_mode & 07777) == 0;
 }
 

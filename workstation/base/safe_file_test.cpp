@@ -3,9 +3,16 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/xattr.h>
 #include <unistd.h>
+
+#include <cstddef>
+#include <future>
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/testing/small_disk_for_tests.h"
@@ -144,6 +151,32 @@ TEST(SafeFile, KeepsOwnerGroupAndAccessList) {
   file.Write("new");
   file.Commit();
   EXPECT_EQ(permissions(), before);
+}
+
+// On many network shares and memory sticks all files have one mode and one owner, and nobody may
+// change them.
+TEST(SafeFile, ReplacesFilesWhereNobodyMayChangeTheirMode) {
+  const TestFolder folder;
+  const std::string path = folder / "walk.pt2";
+  const auto save_on_share = [&path] {
+    // What a filter refuses, it refuses to this thread only.
+    sock_filter rules[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                           BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_fchmod, 0, 1),
+                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EPERM),
+                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+    const sock_fprog filter{.len = std::size(rules), .filter = rules};
+    ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+    ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+    for (const char* content : {"first", "second"}) {
+      SafeFile file(path);
+      file.Write(content);
+      file.Commit();
+      EXPECT_EQ(ContentOf(path), content);
+    }
+    chmod(path.c_str(), 0600);
+    EXPECT_THROW(SafeFile{path}, ArchiveFileError) << "everybody could read a private file";
+  };
+  std::async(std::launch::async, save_on_share).get();
 }
 
 TEST(SafeFile, SavesUnderTheLongestNameThereIs) {
