@@ -1,12 +1,14 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <thread>
 
 #include "camera-library/devices/startup_settings.h"
 #include "tests/capture/testing/capture_bench.h"
 #include "tools/simulated-cameras/simulation.h"
+#include "workstation/cameras/capture_watch.h"
 #include "workstation/cameras/time_base.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/takes/take_file_name.h"
@@ -43,11 +45,19 @@ class SyncCapture : public CaptureBench {
     expected_message_.clear();
   }
 
+  void PostMessage(HostMessage message, int first, int second) override {
+    if (message == HostMessage::kStatus &&
+        first == static_cast<int>(StatusPane::kSynchronisation)) {
+      synchronisation_ = second != 0;
+    }
+  }
+
   static void Tell(const std::string& order) {
     EXPECT_EQ(sim::SendOrder(order, sim::kUsualBroadcastAddress), "") << order;
   }
 
-  std::string expected_message_;  // a part of it
+  std::string expected_message_;               // a part of it
+  std::atomic<bool> synchronisation_ = false;  // as the status bar says
 
  private:
   const int stop_ = eventfd(0, EFD_CLOEXEC);
@@ -83,6 +93,26 @@ TEST_F(SyncCapture, ATakeHasTheTimecodeAndTheRateOfTheExternalSignal) {
   document_->LoadFile(path);
   EXPECT_EQ(DocGet2DFrameRate(), 50);
   EXPECT_TRUE(std::ranges::any_of(document_->Get2DTakes()->GetTakeStream().GetAll(), has_timecode));
+}
+
+// The cameras run on without the signal, but no longer in step with whoever else follows it.
+TEST_F(SyncCapture, TheStatusBarTellsWhenTheExternalSignalIsMissing) {
+  constexpr int kLoZSource = 9;
+  const auto comes_to_show = [this](bool synchronised) {
+    return Eventually([&] {
+      WatchCapture();
+      return synchronisation_ == synchronised;
+    });
+  };
+  EXPECT_TRUE(comes_to_show(true)) << "nobody asked for a signal";
+  Vistrel::CameraManager::X().ApplySyncSettings(
+      {.mode = eSyncMode::kCustom, .inputSource = kLoZSource});
+  FollowSyncSettings();
+  EXPECT_TRUE(comes_to_show(false));
+  Tell("input 2001 lo-z 50");
+  EXPECT_TRUE(comes_to_show(true));
+  Tell("input 2001 lo-z 0");
+  EXPECT_TRUE(comes_to_show(false));
 }
 
 // Who believes that it is recorded performs for nothing.

@@ -7,6 +7,7 @@
 #include "camera-library/core/toolkit/precision_time_base.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_list.h"
+#include "camera-library/devices/camera_manager.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
@@ -30,6 +31,14 @@ int DescribeMissing(const CCameraFrameListener::Health& health) {
   return kMissingCamera * std::min(health.missing_cameras, 0xFF) +
          kMissingNumber * (camera != nullptr ? std::clamp(camera->number, 0, 0x3FFF) : 0) +
          (health.nothing_comes ? kNothingComes : 0);
+}
+
+// Whether the cameras are to keep step with something outside, like the studio's film cameras.
+bool IsInputToBeFollowed() {
+  if (!Vistrel::CameraManager::IsActive()) return false;
+  Vistrel::sSyncSettings settings;
+  Vistrel::CameraManager::X().GetSyncSettings(settings);
+  return settings.mode == eSyncMode::kCustom && settings.inputSource != 0;
 }
 
 // A take that waits for its trigger isn't recorded yet.
@@ -80,7 +89,8 @@ void WatchCapture() {
   if (DescribeMissing(health) != shown_missing || IsRecording() != shown_recording) {
     ShowCameraStatus();
   }
-  const bool in_step = health.in_step && AreCamerasSynchronised();
+  const bool in_step =
+      health.in_step && AreCamerasSynchronised() && !(health.runs_free && IsInputToBeFollowed());
   if (in_step != shown_in_step) ShowStatus(StatusPane::kSynchronisation, in_step);
   shown_in_step = in_step;
 }

@@ -9,6 +9,7 @@
 #include "camera-library/devices/camera.h"
 #include "workstation/base/log.h"
 #include "workstation/cameras/lumora_camera.h"
+#include "workstation/data/takes/held_frame.h"
 #include "workstation/doors/doc.h"
 
 namespace {
@@ -94,12 +95,14 @@ void CCameraFrameListener::FollowDevice(const CLumoraCam& camera) {
 void CCameraFrameListener::ExpectFrames() {
   std::lock_guard guard(delivery_lock_);
   since_group_in_step_.CatchUp();
+  device_runs_free_ = false;
   for (Member& member : members_) member.since_frame.CatchUp();
 }
 
 CCameraFrameListener::Health CCameraFrameListener::GetHealth() {
   std::lock_guard guard(delivery_lock_);
-  Health health{.in_step = since_group_in_step_.Elapsed() <= kLongestSilence};
+  Health health{.in_step = since_group_in_step_.Elapsed() <= kLongestSilence,
+                .runs_free = device_runs_free_};
   for (int slot = 0; const Member& member : members_) {
     if (member.device->IsDisconnected() || member.since_frame.Elapsed() > kLongestSilence) {
       if (health.missing_cameras++ == 0) health.missing_slot = slot;
@@ -114,6 +117,8 @@ CCameraFrameListener::Health CCameraFrameListener::GetHealth() {
 void CCameraFrameListener::NoteFrames(const Vistrel::FrameGroup& group) {
   if (group.Mode() == Vistrel::FrameGroup::kHardware) since_group_in_step_.CatchUp();
   for (int i = 0; i < group.Count(); ++i) {
+    const HeldFrame frame(group.GetFrame(i));
+    if (frame->IsSynchInfoValid()) device_runs_free_ = !frame->IsExternalLocked();
     const int slot = group.GetFrameUserData(i);
     if (slot >= 0 && slot < static_cast<int>(members_.size())) members_[slot].since_frame.CatchUp();
   }

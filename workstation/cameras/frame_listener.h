@@ -51,6 +51,7 @@ class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
     int missing_slot = -1;       // of the first one
     bool nothing_comes = false;  // all of them are missing
     bool in_step = false;        // the latest groups belong together by frame ID
+    bool runs_free = false;      // the synchronisation device has no signal that it follows
   };
   Health GetHealth();
   // Begins that second for all cameras.
@@ -96,6 +97,7 @@ class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
   LockItem delivery_lock_;  // held while the document takes in a group
   std::vector<Member> members_;
   cPrecisionTimeBase since_group_in_step_;  // the latest one came
+  bool device_runs_free_ = false;           // as it has said last
   int pauses_ = 0;
   bool reset_is_due_ = false;    // when the pause ends
   int groups_before_reset_ = 0;  // that may still come
