@@ -8,7 +8,7 @@ FaceFollower::FaceFollower(const Rig& rig, const RigidPose& root) : RigidBodyFol
     const int bone = rig.GetMarkers()[marker].bone;
     if (bone == 0) continue;
     const CVector3 rest = posture_.bones[0].ToLocal(posture_.markers[marker]);
-    skin_.push_back({marker, rest, rest, rig.GetBones()[bone].reach});
+    skin_.push_back({marker, rest, rest, rest, rig.GetBones()[bone].reach});
   }
 }
 
@@ -18,8 +18,12 @@ void FaceFollower::Repair(FrameAtHand& frame) {
 }
 
 void FaceFollower::Take(FrameAtHand& frame, const Candidate& candidate) {
-  for (SkinMarker& marker : skin_) marker.last = marker.rest;
   RigidBodyFollower::Take(frame, candidate);
+  const RigidPose& head = posture_.bones[0];
+  const RigidPose face = FindFace(frame, head);
+  for (SkinMarker& marker : skin_) {
+    marker.last = marker.rest = head.ToLocal(face.ToWorld(marker.modelled));
+  }
   AssignSkin(frame);
 }
 
@@ -29,17 +33,49 @@ Follower::LongSearch FaceFollower::PlanSearch(const FrameAtHand& /*frame*/) cons
 
 std::optional<int> FaceFollower::CountSupport(const FrameAtHand& frame,
                                               const RigidPose& pose) const {
-  constexpr float kCalmSkin = 0.008F;  // metres; much of a face stays so near its rest
-  int count = 0;
+  const size_t count = GetCalmSkin(frame, FindFace(frame, pose)).size();
+  if (count * 3 < skin_.size()) return {};
+  return static_cast<int>(count);
+}
+
+PointPairs FaceFollower::GetCalmSkin(const FrameAtHand& frame, const RigidPose& face) const {
+  constexpr float kCalm = 0.008F;  // metres; much of a face stays so near its rest
+  PointPairs calm;
+  calm.reserve(skin_.size());
   for (const SkinMarker& marker : skin_) {
-    bool is_there = false;
-    frame.cloud.ForEachNear(pose.ToWorld(marker.rest), kCalmSkin, [&](int measurement, float) {
-      is_there = is_there || IsAvailable(frame.cloud, measurement);
-    });
-    count += is_there;
+    int nearest = kNoIndex;
+    float least = kCalm * kCalm;
+    frame.cloud.ForEachNear(face.ToWorld(marker.modelled), kCalm,
+                            [&](int measurement, float squared) {
+                              if (squared > least || !IsAvailable(frame.cloud, measurement)) return;
+                              least = squared;
+                              nearest = measurement;
+                            });
+    if (nearest != kNoIndex) calm.push_back({marker.modelled, frame.cloud.GetPosition(nearest)});
   }
-  if (count * 3 < static_cast<int>(skin_.size())) return {};
-  return count;
+  return calm;
+}
+
+RigidPose FaceFollower::FindFace(const FrameAtHand& frame, const RigidPose& head) const {
+  constexpr float kFarthestSlip = 0.025F;  // metres
+  constexpr size_t kAccident = 8;          // so many of a face's markers look like others
+  PointPairs calm = GetCalmSkin(frame, head);
+  const size_t count_in_place = calm.size();
+  if (count_in_place * 3 >= skin_.size() * 2) return head;
+
+  // Any calm marker tells how far the cap has slipped; a third of them will do.
+  for (size_t i = 0; i < skin_.size(); i += 3) {
+    const CVector3 place = head.ToWorld(skin_[i].modelled);
+    frame.cloud.ForEachNear(place, kFarthestSlip, [&](int measurement, float) {
+      const CVector3 slip = frame.cloud.GetPosition(measurement) - place;
+      PointPairs moved = GetCalmSkin(frame, {head.rotation, head.position + slip});
+      if (moved.size() > calm.size()) calm = std::move(moved);
+    });
+  }
+  if (calm.size() < std::max({kAccident, skin_.size() / 2, count_in_place * 3 / 2})) return head;
+  // It has turned as well.
+  const PointPairs turned = GetCalmSkin(frame, FitRigid(calm));
+  return FitRigid(turned.size() > calm.size() ? turned : calm);
 }
 
 void FaceFollower::AssignSkin(FrameAtHand& frame) {
@@ -69,7 +105,7 @@ void FaceFollower::AssignSkin(FrameAtHand& frame) {
 void FaceFollower::UncrossSkin(const FrameAtHand& frame) {
   const float radius = static_cast<float>(frame.settings.swap_distance) / 1000;
   const auto stray = [&](const SkinMarker& marker, int measurement) {
-    return posture_.markers[marker.index] - frame.cloud.GetPosition(measurement);
+    return posture_.bones[0].ToWorld(marker.rest) - frame.cloud.GetPosition(measurement);
   };
   for (auto first = skin_.begin(); first != skin_.end(); ++first) {
     for (auto second = first + 1; second != skin_.end(); ++second) {

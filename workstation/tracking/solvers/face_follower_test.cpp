@@ -29,6 +29,15 @@ class FaceTracking : public testing::Test {
       marker->SetLocalPosition(marker->GetInitialLocalPosition() + shift);
     }
   }
+  // The head's frame goes with the cap, so it is the skin that moves in it.
+  static void SlipCap(CSkeleton2& face, const CVector3& skin_shift, float skin_degrees) {
+    const CQuaternion turn = QuaternionFromYawPitchRoll(0, skin_degrees * kStageDegree, 0);
+    const CVector3 head = face.GetRootBone()->GetWorldPosition();
+    for (const auto& marker : face.GetMarkers()) {
+      if (marker->GetBone()->IsRoot()) continue;
+      marker->SetWorldPosition(head + Rotated(marker->position - head, turn) + skin_shift);
+    }
+  }
   float GetChinTipError() {
     CVector3 centroid;
     const BoneMarkers& markers = Chin(*face_.truth).GetMarkers();
@@ -64,6 +73,27 @@ TEST_F(FaceTracking, TakesNoMarkersOfTheFaceForAHiddenHead) {
   for (int frame = 0; frame < 20; ++frame) Track();
   EXPECT_EQ(face_.model->GetRootBone()->tracked_frames, -26);
   EXPECT_EQ(Chin(*face_.model).tracked_frames, -26);
+}
+
+// Caps are taken off for lunch.
+TEST_F(FaceTracking, FindsAFaceUnderACapThatSitsElsewhereThanWhenTheModelWasMade) {
+  SlipCap(*face_.truth, {0.008f, -0.007f, 0.008f}, 4);
+  for (int frame = 0; frame < 10; ++frame) {
+    Track();
+    EXPECT_EQ(face_.CountRightLabels(), 40) << frame;
+  }
+}
+
+TEST_F(FaceTracking, OfTwoWhoWearOneCapTheOneWhoseFaceFitsIsFound) {
+  const auto colleague = MakeFace();
+  SlipCap(*colleague, {0, 0.009f, 0}, 3);
+  for (const bool is_last : {false, true}) {
+    std::vector<std::shared_ptr<CSkeleton2>> models{face_.model, colleague};
+    if (is_last) std::swap(models[0], models[1]);
+    ModelTracker tracker(models);
+    tracker.Track(*stage_.MakeFrame(time_ += 1));
+    EXPECT_EQ(face_.CountRightLabels(), 40) << is_last;
+  }
 }
 
 TEST_F(FaceTracking, FixSwapUncrossesNeighboursAfterAJerk) {

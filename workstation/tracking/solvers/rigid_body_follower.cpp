@@ -20,6 +20,9 @@ constexpr float kNeighbourhood = 0.1F;       // what a body covers between two f
 // as much as a marker.
 constexpr float kCostOfWay = 3e-4F;  // for each metre
 constexpr float kFarthestWay = 2;    // metres
+// Those who wear one cap are told apart by their faces, of which two markers more or less say
+// nothing.
+constexpr float kMeritOfSupport = 5e-5F;
 constexpr float kAnywhere = std::numeric_limits<float>::infinity();
 
 bool IsFlip(const CQuaternion& before, const CQuaternion& after) {
@@ -171,9 +174,11 @@ Candidate RigidBodyFollower::MakeCandidate(const FrameAtHand& frame, const Match
   }
   candidate.posture.SetRoot(rig_, match.pose);
   const float way = HasBeenFound() ? Distance(match.pose.position, last_posture_.root_position) : 0;
-  candidate.merit = static_cast<float>(CountAssigned(match.measurements)) *
-                        (kMissingMarkerCost - match.error * match.error) -
-                    kCostOfWay * std::min(way, kFarthestWay);
+  const int own_count = CountAssigned(match.measurements);
+  candidate.merit =
+      static_cast<float>(own_count) * (kMissingMarkerCost - match.error * match.error) +
+      static_cast<float>(match.count - own_count) * kMeritOfSupport -
+      kCostOfWay * std::min(way, kFarthestWay);
   candidate.proof = GetProofOfBody({
       .count = match.count,
       .size = static_cast<int>(markers.size()),
