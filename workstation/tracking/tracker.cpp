@@ -5,11 +5,13 @@
 #include <utility>
 
 #include "workstation/base/app_mode.h"
+#include "workstation/base/text.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/tracking/frame_sender.h"
+#include "workstation/tracking/model/skeleton.h"
 #include "workstation/tracking/solvers/tracking_settings.h"
 #include "workstation/tracking/trajectorize_batch.h"
 
@@ -30,7 +32,12 @@ void C3DTracker::Start(std::shared_ptr<CSkeleton2> extra_model) {
   if (frames == nullptr || takes == nullptr) return;
 
   std::vector<std::shared_ptr<CSkeleton2>> models = DocHoldSkeletons();
-  if (extra_model != nullptr) std::erase(models, extra_model);
+  // A corrected copy has the name of the one whose place it takes, and which may fit better.
+  if (extra_model != nullptr) {
+    std::erase_if(models, [name = extra_model->GetName()](const auto& model) {
+      return CaselessStringEqual(model->GetName(), name);
+    });
+  }
   models_ = std::make_unique<ModelTracker>(std::move(models), std::move(extra_model));
 
   // A take may stand still, and the models belong on its frame. A live frame is old by now.

@@ -3,7 +3,9 @@
 #include <cmath>
 
 #include "workstation/base/text.h"
+#include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/tracking/model/skeleton.h"
+#include "workstation/tracking/setup/model_setup.h"
 
 namespace {
 
@@ -18,6 +20,21 @@ CBone2* FindShoulder(const CSkeleton2& skeleton, SegmentCode side) {
   const bool is_arm = arm != nullptr && (arm->code == SegmentCode::kLeftUpperArm ||
                                          arm->code == SegmentCode::kRightUpperArm);
   return is_arm ? shoulder : nullptr;
+}
+
+// The markers stay where they are worn, and the bones are fitted into them anew.
+void Resize(CSkeleton2& skeleton, float scale) {
+  if (scale == skeleton.GetScale()) return;
+  C3DMarkerSet worn;
+  for (const auto& marker : skeleton.GetMarkers()) {
+    worn.AddMarker(std::make_shared<C3DMarker>(worn.GetCount() + 1, marker->position));
+  }
+  skeleton.SetScale(scale);
+  FitTPose(skeleton.marker_layout, skeleton, &worn);
+  for (int i = 0; i < worn.GetCount(); ++i) {
+    skeleton.GetMarker(i)->position = worn.GetAt(i)->position;
+    skeleton.GetMarker(i)->CaptureWorldPosition();
+  }
 }
 
 }  // namespace
@@ -69,12 +86,12 @@ int GetHeightInCentimetres(const CSkeleton2& skeleton) {
 }
 
 void SetHeightInCentimetres(CSkeleton2& skeleton, int centimetres) {
-  skeleton.SetScale(static_cast<float>(centimetres) / kTemplateCentimetres);
+  Resize(skeleton, static_cast<float>(centimetres) / kTemplateCentimetres);
   skeleton.SetTrackCount(1);
 }
 
 void ResetHeight(CSkeleton2& skeleton) {
-  skeleton.SetScale(skeleton.loaded_scale.m[0][0]);
+  Resize(skeleton, skeleton.loaded_scale.m[0][0]);
   for (const auto& bone : skeleton.GetBones()) bone->ResetShape();
   skeleton.SetTrackCount(1);
   skeleton.BumpReaders();

@@ -10,6 +10,7 @@
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/document/items/current_take.h"
+#include "workstation/document/items/model_commands.h"
 #include "workstation/tracking/awaited_progress.h"
 #include "workstation/tracking/files/model_file.h"
 #include "workstation/tracking/setup/model_setup.h"
@@ -637,6 +638,48 @@ TEST_F(SkeletonEditTest, TheEditedCopyIsTrackedInPlaceOfItsOriginal) {
     ASSERT_EQ(DocGetSkeletonCount(), finishes ? 2 : 1);
     EXPECT_EQ(knee.GetPosition().Length(), length);
     EXPECT_TRUE(Follows(*DocHoldSkeleton(finishes ? 1 : 0), 20));
+  }
+}
+
+TEST_F(SkeletonEditTest, TheFormerOneLeavesTheMarkersToItsCopyThoughItFitsBetter) {
+  document_->LoadFile(WriteTake());
+  document_->LoadFile(first_);
+  main_->EditSkeleton(0);
+  Press(kNext);
+  const float thigh = Bone(SegmentCode::kRightShin).GetPosition().Length();
+  SetThigh(static_cast<int>(1000 * thigh) + 40);
+  Press(kNext);
+  Press(kNext);
+  EXPECT_TRUE(WorkUntil([this] { return Bone(SegmentCode::kHip).IsTracked(); }));
+}
+
+// Whoever forgets to enter a height gets 180 cm.
+TEST_F(SkeletonWizardTest, APerformerWhoseHeightIsCorrectedLaterIsStillFollowed) {
+  for (const int layout : {34, 36, 38}) {
+    SCOPED_TRACE(layout);
+    Dress(layout);
+    ASSERT_NO_FATAL_FAILURE(GoToHeightPage(WriteTake()));
+    ASSERT_NO_FATAL_FAILURE(FitAndAssign("180"));
+    Press(kNext);
+    Press(kNext);
+    Press(kSaveSkeleton);
+    Press(kFinish);
+
+    document_->LoadFile(WriteTake());
+    main_->EditSkeleton(0);
+    for (const char* const height : {"65", "165"}) {  // after a slip
+      EnterInto(Find(CSkelWizHeightDlg::kHeight.centimetres), height);
+    }
+    for (int page = 0; page < 3; ++page) Press(kNext);
+    ASSERT_EQ(PageId(), SkeletonPage::kReview);
+    ASSERT_TRUE(Follows(Skeleton(), 10));
+    for (const SegmentCode joint : {SegmentCode::kLeftShin, SegmentCode::kRightForearm}) {
+      EXPECT_LT(Distance(Bone(joint).GetWorldPosition(),
+                         performer_->GetBones().FindByCode(joint)->GetWorldPosition()),
+                0.015F);
+    }
+    ExitWizard();
+    RemoveModels({0});
   }
 }
 
