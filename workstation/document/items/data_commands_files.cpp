@@ -108,6 +108,8 @@ void DataCommands::OpenData(DataKind kind) {
   const int first_2d = DocGet2DTakeCount();
   const int first_3d = DocGet3DTakeCount(true);
   const bool played_3d = DocIs3DDataActive();
+  const CaptureSpace space = CurrentCaptureSpace;
+  const int models = DocGetSkeletonCount();
   try {
     LoadChosenFiles(*document, paths);
   } catch (const ArchiveError& error) {
@@ -122,6 +124,10 @@ void DataCommands::OpenData(DataKind kind) {
   }
   // Each was current while it was read.
   if (DocGet3DTakeCount(true) > first_3d) document->Get3DTakes()->SelectTake(first_3d);
+  // A face's template brings its own, in which bodies are tracked badly, and which outlasts it.
+  if (CurrentCaptureSpace != space && models > 0) {
+    GetHost().TellDone("Set up for a face. For bodies choose Fullbody in the menu Volume");
+  }
 }
 
 bool DataCommands::IsAnythingToSave() {

@@ -12,6 +12,7 @@
 #include "workstation/document/testing/take_files_for_tests.h"
 #include "workstation/doors/outside_calls.h"
 #include "workstation/tracking/files/model_file.h"
+#include "workstation/tracking/files/skeleton_template.h"
 #include "workstation/tracking/testing/model_samples_for_tests.h"
 
 namespace {
@@ -44,6 +45,7 @@ class WithDataCommands : public Base, public DataCommands {
     return true;
   }
   void SelectCameras(const std::vector<int32_t>* ids) override { offered_cameras_ = *ids; }
+  void TellDone(const std::string& text) override { told_.push_back(text); }
   void StopPlayback() override { ++playback_stops_; }
   void RefreshTimeline() override { ++timeline_refreshes_; }
 
@@ -74,6 +76,7 @@ class WithDataCommands : public Base, public DataCommands {
   bool confirms_ = true;
   Answer answer_ = Answer::kCancel;
   std::vector<std::string> asked_;
+  std::vector<std::string> told_;
   std::vector<int32_t> offered_cameras_;
   int playback_stops_ = 0;
   int timeline_refreshes_ = 0;
@@ -248,6 +251,25 @@ TEST_F(DataCommandsTest, TheTrajectoriesOfTheRecordingThatIsPlayedAreSavedAndNoE
   save_as_ = "c.pt3";
   EXPECT_FALSE(SaveData(kAny, -1, false));
   EXPECT_THAT(shown_, ElementsAre("There is no trajectory take to save."));
+}
+
+TEST_F(DataCommandsTest, WhoOpensAFaceBesideBodiesIsToldTheWayBackToThem) {
+  const std::string face = folder_ / "face.fct";
+  WriteModelFile(face, {"Ann", "", LoadSkeletonTemplate(SkeletonTemplate::kFace)});
+  for (const bool has_body : {false, true}) {
+    SCOPED_TRACE(has_body);
+    document_->OnNewDocument();
+    if (has_body) DocAddSkeleton(SampleRigidBody("Bat"));
+    to_open_ = {face};
+    OpenData(kFaceTemplate);
+    EXPECT_EQ(CurrentCaptureSpace, CaptureSpace::kFacial);
+    if (has_body) {
+      EXPECT_THAT(told_, ElementsAre(HasSubstr("Volume")));
+    } else {
+      EXPECT_THAT(told_, IsEmpty());
+    }
+  }
+  document_->OnNewDocument();
 }
 
 TEST_F(DataCommandsTest, SavesAllModelsEachAsItsOwnKindAndClosesThemByKind) {
