@@ -575,6 +575,18 @@ TEST_F(CalibrationWizardTest, AResultThatLeavesOutACameraInUseLeadsNoFurther) {
               ElementsAre(HasSubstr("leaves out " + DocGetCamera(kCameras - 1)->name + ",")));
 }
 
+TEST_F(CalibrationWizardTest, ACameraThatJoinsTheListTicksNoneThatWasLeftOut) {
+  StartWith({});
+  Untick(1);
+  devices_.push_back(std::make_unique<MarkerDevice>(2000));
+  devices_.back()->GetCamera().SetCameraID(kCameras + 1);
+  const auto* const list = Find<QTreeWidget>(SourcePage::kCameraList);
+  ASSERT_TRUE(WorkUntil([&] { return list->topLevelItemCount() == kCameras + 1; }));
+  for (int row = 0; row <= kCameras; ++row) {
+    EXPECT_EQ(list->topLevelItem(row)->checkState(0) == Qt::Checked, row != 1) << row;
+  }
+}
+
 TEST_F(CalibrationWizardTest, ALookAtATakeOfOtherCamerasKeepsNoResultBack) {
   CalibrateTruly();
   StartStopAllCameras(true);

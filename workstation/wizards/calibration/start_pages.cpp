@@ -119,7 +119,8 @@ void CCalWizDataSourceDlg::BuildCameraList(FormRows& rows) {
   AddPicture(kNoCamerasNote, note, false);
 
   const auto follow_cameras = [this] {
-    if (RefreshCameraListIfChanged(cameras_)) ShowNewCameras();
+    const CameraChoices before = cameras_;
+    if (RefreshCameraListIfChanged(cameras_)) ShowNewCameras(before);
   };
   QObject::connect(&watch_, &QTimer::timeout, rows.Edited(follow_cameras));
 }
@@ -127,14 +128,20 @@ void CCalWizDataSourceDlg::BuildCameraList(FormRows& rows) {
 void CCalWizDataSourceDlg::EnumerateCameras() {
   frame_.SetCamerasRunning(false);
   search_ = {};
-  ClearCameraList(cameras_);
+  const CameraChoices before = std::exchange(cameras_, {});
   // With no device at all, filling would wait for seconds.
   if (IsAnyDeviceFound()) FillCameraList(cameras_, SceneItemType::kLumoraCam);
-  ShowNewCameras();
+  ShowNewCameras(before);
 }
 
-void CCalWizDataSourceDlg::ShowNewCameras() {
+void CCalWizDataSourceDlg::ShowNewCameras(const CameraChoices& before) {
   SelectCameraListItems(cameras_, SceneItemType::kLumoraCam);
+  for (const CameraChoice& old : before) {
+    if (old.checked || left_out_.contains(old.camera)) continue;
+    for (CameraChoice& choice : cameras_) {
+      if (choice.camera->GetId() == old.camera->GetId()) choice.checked = false;
+    }
+  }
   left_out_.clear();
   TickForType();
 }

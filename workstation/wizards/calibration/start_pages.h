@@ -49,7 +49,8 @@ class CCalWizDataSourceDlg : public CWizardPageDlg {
   void OnCancelPage() override { watch_.stop(); }
 
   void EnumerateCameras();
-  void ShowNewCameras();
+  // All ticked but those that the user had unticked.
+  void ShowNewCameras(const CameraChoices& before);
   // The floor alone calibrates no camera, so it leaves out those that weren't in use before.
   void TickForType();
   void ShowCameras();
