@@ -634,6 +634,26 @@ TEST_F(CalibrationWizardTest, AFormerCalibrationOfTheWrongSizeIsScaledByTheL) {
       ShowUntil(kTrueL, [&] { return Text(FloorPage::kAdvice).contains("ground plane is set"); }));
 }
 
+TEST_F(CalibrationWizardTest, AsksWhetherAFloorThatWasForgottenIsToBeSet) {
+  CalibrateTruly();
+  const RigPoints aside = {{1, 0.053, 0}, {1, 0.053, 0.4}, {1.2, 0.053, 0}};
+  StartWith({SourcePage::kGroundPlaneOnly});
+  GoTo(CalPage::kGroundPlane);
+  for (const auto& [answer, offset] :
+       {std::pair(Answer::kNo, 0.0F), std::pair(Answer::kYes, 1.0F)}) {
+    ASSERT_TRUE(ShowUntil(aside, [&] { return CanPress(FloorPage::kSetGroundPlane); }));
+    prompt_.answers = {answer};
+    Press(kNext);
+    EXPECT_EQ(PageId(), CalPage::kReview);
+    EXPECT_NEAR(WorstCameraError(), offset, 0.01F);
+    Press(kBack);
+  }
+  EXPECT_EQ(prompt_.asked.size(), 2U);
+  ASSERT_TRUE(ShowUntil(kTrueL, [&] { return CanPress(FloorPage::kSetGroundPlane); }));
+  GoTo(CalPage::kReview);
+  EXPECT_EQ(prompt_.asked.size(), 2U) << "once it is set";
+}
+
 TEST_F(CalibrationWizardTest, AnLOfAnotherSizeTellsOfAWrongWand) {
   SolveThreeMarkers();
   Press(WandDialog::kApplyResult);

@@ -11,6 +11,7 @@
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/doors/doc.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/ui/prompt.h"
 #include "workstation/ui/settings_field.h"
 #include "workstation/ui/theme.h"
 #include "workstation/view3d/objects/markers.h"
@@ -227,6 +228,15 @@ void CCalWizTrackDlg::OnEnterPage(bool forward) {
   DocHas3DMarkerStreamChanged(this, 1, true);  // what is there yet may have been the wand
   frame_.SetCamerasRunning(true);
   looks_.start();
+}
+
+bool CCalWizTrackDlg::CanLeavePage(bool forward) {
+  const bool is_forgotten = forward && accepted_ && !is_set_ && !IsWandInDoubt();
+  if (!is_forgotten || !GetPrompt().Confirm("Set the ground plane by the L before you go on?")) {
+    return true;
+  }
+  SetGroundPlane();
+  return is_set_;
 }
 
 void CCalWizTrackDlg::OnLeavePage(bool forward) {

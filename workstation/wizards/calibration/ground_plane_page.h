@@ -31,6 +31,7 @@ class CCalWizTrackDlg : public CWizardPageDlg {
   void BuildHiddenRows(FormRows& rows);
   void OnLoadPage() override;
   void OnEnterPage(bool forward) override;
+  bool CanLeavePage(bool forward) override;
   void OnLeavePage(bool forward) override;
   void OnCancelPage() override;
 
