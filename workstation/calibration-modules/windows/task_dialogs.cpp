@@ -42,8 +42,10 @@ const std::map<std::string_view, TaskDialog>& WandTaskDialogs() {
        {.title = "Block Markers",
         .icon = kInformation,
         .instruction = "Take the wand out of view",
-        .content = "All that the cameras see now will be blocked, and nothing can be seen in those "
-                   "places any more. The wanding goes on when the wand comes back.",
+        .content =
+            "The pictures stand still meanwhile. All that the cameras see when you press Block "
+            "Markers will be blocked, and nothing can be seen in those places any more. The "
+            "wanding goes on when the wand comes back.",
         .buttons = {{Ids::kBlockMarkers, "&Block Markers"}, {Ids::kCancel, "Cancel"}},
         .default_button = Ids::kBlockMarkers}},
       {"PrecisionMode",

@@ -160,7 +160,7 @@ void CFaceWizCreateDlg::CreateTemplate(C3DMarkerSet& frame, const C3DMarkerSet& 
   if (face == nullptr) {
     return GetPrompt().Tell(Format(
         "Could not identify markers.\n\nSelect the head markers only. Besides them the frame "
-        "must show all markers of the face and nothing else; it shows %d.",
+        "must show all markers of the layout that was chosen, and nothing else; it shows %d.",
         frame.GetCount() - head_markers.GetCount()));
   }
   face->SetId(CSkeleton2::kWizardId);
