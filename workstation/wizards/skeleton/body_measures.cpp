@@ -22,7 +22,8 @@ CBone2* FindShoulder(const CSkeleton2& skeleton, SegmentCode side) {
   return is_arm ? shoulder : nullptr;
 }
 
-// The markers stay where they are worn, and the bones are fitted into them anew.
+// The markers stay where they are worn, and the bones are fitted into them anew. Without a whole
+// suit they can't be, so its markers grow with the bones.
 void Resize(CSkeleton2& skeleton, float scale) {
   if (scale == skeleton.GetScale()) return;
   C3DMarkerSet worn;
@@ -30,6 +31,7 @@ void Resize(CSkeleton2& skeleton, float scale) {
     worn.AddMarker(std::make_shared<C3DMarker>(worn.GetCount() + 1, marker->position));
   }
   skeleton.SetScale(scale);
+  if (worn.GetCount() != skeleton.marker_layout) return;
   FitTPose(skeleton.marker_layout, skeleton, &worn);
   for (int i = 0; i < worn.GetCount(); ++i) {
     skeleton.GetMarker(i)->position = worn.GetAt(i)->position;
