@@ -1,5 +1,6 @@
 #include <cmath>
 #include <optional>
+#include <vector>
 
 #include "workstation/data/scene/model.h"
 #include "workstation/data/trajectories/track_stream.h"
@@ -199,12 +200,14 @@ bool C3DTrackStream::FillByModel(const TrackGap& gap) {
   };
   const CVector3 misfit_before = misfit(gap.start - 1, 0);
   const CVector3 misfit_after = misfit(gap.End(), 1);
+  // None is written before all are known, or the next one would be guessed from the last guess.
+  std::vector<C3DTrack> guesses;
   for (int i = 0; i < gap.length; ++i) {
-    const int frame = gap.start + i;
     const float fraction = static_cast<float>(i + 1) / static_cast<float>(gap.length + 1);
-    ReplaceAt(frame, C3DTrack(time_before + (time_after - time_before) * fraction,
-                              carrier->MarkerBetween(*before, *after, fraction, frame) +
-                                  Lerp(misfit_before, misfit_after, fraction)));
+    guesses.emplace_back(time_before + (time_after - time_before) * fraction,
+                         carrier->MarkerBetween(*before, *after, fraction, gap.start + i) +
+                             Lerp(misfit_before, misfit_after, fraction));
   }
+  for (int i = 0; i < gap.length; ++i) ReplaceAt(gap.start + i, guesses[i]);
   return true;
 }

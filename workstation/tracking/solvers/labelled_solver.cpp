@@ -42,7 +42,7 @@ void LabelledSolver::Watch(std::span<const C3DTrackStream* const> tracks) {
   }
   if (ids != samples_ids_) {
     samples_ids_ = std::move(ids);
-    std::ranges::fill(hidden_, Silence{});
+    std::ranges::fill(hidden_, HiddenLimb{});
     std::ranges::fill(undetermined_, Silence{});
     solved_as_shown_.clear();
   }
@@ -53,8 +53,10 @@ void LabelledSolver::Watch(std::span<const C3DTrackStream* const> tracks) {
 // Those frames that a hidden limb is guessed from don't look at others for theirs: they would ask
 // each other for ever.
 std::optional<Posture> LabelledSolver::SolveFrame(int frame, bool guesses_hidden_limbs) {
-  const auto bridge = [&](int bone) {
-    const bool is_hidden = guesses_hidden_limbs && is_jointed_ && !ShowsLimb(bone, frame);
+  const auto bridge = [&](int bone) -> std::optional<RigidPose> {
+    if (rig_.GetGuide(bone) == kNoIndex) return {};
+    const bool is_hidden =
+        guesses_hidden_limbs && is_jointed_ && (!HasBranches(bone) || CountSeen(bone, frame) == 0);
     return is_hidden ? BridgeHidden(bone, frame) : BridgeUndetermined(bone, frame);
   };
   const Sightings sightings = GetSightings(frame);
@@ -151,28 +153,39 @@ bool LabelledSolver::IsDeterminedAt(int guide, int frame) const {
   return count >= rig_.GetNeededCount(guide);
 }
 
-// Whether the frame shows any marker of it.
-bool LabelledSolver::ShowsLimb(int limb, int frame) const {
+// How many markers of it the frame shows.
+int LabelledSolver::CountSeen(int limb, int frame) const {
+  int count = 0;
   for (int bone = limb; bone < rig_.GetLimbEnd(limb); ++bone) {
-    for (const int marker : rig_.GetMarkersOf(bone)) {
-      if (GetSample(marker, frame)) return true;
-    }
+    for (const int marker : rig_.GetMarkersOf(bone)) count += GetSample(marker, frame).has_value();
+  }
+  return count;
+}
+
+// As the trunk, on which the arms and the head hang: they say little about it.
+bool LabelledSolver::HasBranches(int limb) const {
+  for (int bone = limb + 1; bone < rig_.GetLimbEnd(limb); ++bone) {
+    if (rig_.GetParent(bone) != bone - 1) return true;
   }
   return false;
 }
 
 // --- Between other frames ---
 
-// Of a limb that the frame doesn't show at all, the nearest frames that show anything know best how
-// it stands. Those that determine it may be far away, as when a marker has fallen off.
+// Of an arm or a leg that is hidden, or partly so, the nearest frames that show more of it know
+// best how it stands. Those that determine it may be far away, as when a marker has fallen off.
 std::optional<RigidPose> LabelledSolver::BridgeHidden(int bone, int frame) {
+  const int seen = CountSeen(bone, frame);
+  auto& [count, silence] = hidden_[bone];
+  if (count != seen) silence = {};
+  count = seen;
   return Bridge(
-      bone, frame, hidden_[bone], [&](int other) { return ShowsLimb(bone, other); },
+      bone, frame, silence,
+      [&](int other) { return CountSeen(bone, other) > seen || IsJointShown(bone, other); },
       [&](int other) -> const Posture& { return SolveAsShown(other); });
 }
 
 std::optional<RigidPose> LabelledSolver::BridgeUndetermined(int bone, int frame) {
-  if (rig_.GetGuide(bone) == kNoIndex) return {};
   return Bridge(
       bone, frame, undetermined_[bone], [&](int other) { return IsJointShown(bone, other); },
       [&](int other) -> const Posture& { return SolveAlone(other); });

@@ -12,9 +12,9 @@
 class C3DTrackStream;
 
 // How a rig stands in the frames of a take. Each begins at rest and so depends on nothing but the
-// take: frames may be solved in any order. Where a frame shows too little of a limb, that stands
-// between the nearest frames before and after that show enough; where it shows nothing, between the
-// nearest that show anything. Unless the rig is jointed, only its root is solved.
+// take: frames may be solved in any order. Where a frame shows too little of an arm or a leg, that
+// begins between the nearest frames before and after that show more of it; the trunk, between those
+// that show enough. Unless the rig is jointed, only its root is solved.
 //
 // It remembers what it has found out about other frames for as long as their samples stay the same.
 class LabelledSolver {
@@ -33,6 +33,10 @@ class LabelledSolver {
   struct Silence {
     int first = 0;
     int last = -1;
+  };
+  struct HiddenLimb {
+    int seen = 0;     // of its markers
+    Silence silence;  // of frames that show no more
   };
   struct SolvedFrame {
     Sightings sightings;
@@ -56,7 +60,8 @@ class LabelledSolver {
 
   bool IsJointShown(int bone, int frame) const;
   bool IsDeterminedAt(int guide, int frame) const;
-  bool ShowsLimb(int limb, int frame) const;
+  int CountSeen(int limb, int frame) const;
+  bool HasBranches(int limb) const;
 
   const Rig& rig_;
   const bool is_jointed_;
@@ -67,7 +72,7 @@ class LabelledSolver {
   std::vector<uint64_t> samples_ids_;  // of the trajectories, when the following was found out
 
   // By bone.
-  std::vector<Silence> hidden_;
+  std::vector<HiddenLimb> hidden_;
   std::vector<Silence> undetermined_;
   // By frame.
   std::map<int, Posture> solved_as_shown_;   // but for what it hides

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 #include <string>
@@ -72,6 +73,57 @@ TEST(LabelledSolver, KnowsTheElbowOfAnUpperArmThatHasLostAMarker) {
       }
     }
     EXPECT_LT(misplaced * 12, solved) << static_cast<int>(layout);
+  }
+}
+
+// A marker has been away for a second when others of the limb are hidden for an instant, too. The
+// frames around it tell where the limb is, and nobody sees it jump.
+TEST(LabelledSolver, KeepsALimbOnItsWayWhileMoreOfItIsHiddenForAnInstant) {
+  constexpr int kFrames = 120, kFirstHidden = 59, kEndHidden = 62;
+  struct Case {
+    std::vector<std::string> away;
+    std::vector<std::string> hidden;
+    std::string joint;
+  };
+  const Case cases[] = {{{"LThighFront"}, {"LKnee", "LShinFront"}, "LShin"},
+                        {{"LShoulderBack", "LElbow", "LUArmTop"},
+                         {"LWristFront", "LHandOut", "LWristBack"},
+                         "LHand"}};
+  for (const auto& [away, hidden, joint] : cases) {
+    float summed_error = 0;
+    int count = 0;
+    for (int trial = 0; trial < 20; ++trial) {
+      Stage stage;
+      StageActor& actor = stage.Add(MakeStagePerson());
+      RiggedModel rigged(*actor.model);
+      std::vector<C3DTrackStream> samples(rigged.GetRig().GetMarkerCount());
+      std::vector<CVector3> places;
+      for (int frame = 0; frame < kFrames; ++frame) {
+        actor.Dance(static_cast<float>(trial) + static_cast<float>(frame) / 120, {});
+        places.push_back(actor.truth->GetBones().FindByName(joint)->GetWorldPosition());
+        for (int marker = 0; marker < std::ssize(samples); ++marker) {
+          const auto& seen = actor.truth->GetMarker(rigged.GetModelIndex(marker));
+          const bool is_away = frame > 0 && frame < kFrames - 1 &&
+                               std::ranges::find(away, seen->GetName()) != away.end();
+          const bool is_hidden = frame >= kFirstHidden && frame < kEndHidden &&
+                                 std::ranges::find(hidden, seen->GetName()) != hidden.end();
+          if (!is_away && !is_hidden) samples[marker].SetAtGrow(frame, C3DTrack(0, seen->position));
+        }
+      }
+      std::vector<const C3DTrackStream*> tracks;
+      for (const C3DTrackStream& track : samples) tracks.push_back(&track);
+      LabelledSolver solver(rigged.GetRig(), true);
+      const std::vector<const C3DMarker*> none(samples.size());
+      for (int frame = kFirstHidden; frame < kEndHidden; ++frame) {
+        const std::optional<Posture> posture = solver.Solve(tracks, frame);
+        ASSERT_TRUE(posture);
+        rigged.Write(&*posture, none);
+        const CBone2& found = *actor.model->GetBones().FindByName(joint);
+        summed_error += Distance(found.GetWorldPosition(), places[frame]);
+        ++count;
+      }
+    }
+    EXPECT_LT(summed_error / static_cast<float>(count), 0.005F) << joint;
   }
 }
 
