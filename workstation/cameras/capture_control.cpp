@@ -332,7 +332,10 @@ void TellOfMissingPoints(const std::vector<std::string>& films) {
 
 void KeepTake() {
   const bool has_points = DocGet2DTakeFrameCount(-1) > 0;
-  const std::string path = NewRecordingName(take_title, take_beginning) + ".pt2";
+  std::string path;
+  GetHost().WaitForDisk(
+      "The take's name is being chosen.",
+      [&] { path = NewRecordingName(take_title, take_beginning) + ".pt2"; }, [] { return 0.0; });
   // Before the recording goes by which it would find its take.
   if (take_has_video) scene_video->NoteTake(TakeFilePath(path));
   if (!has_points) DocDiscard2DRecordingTake();

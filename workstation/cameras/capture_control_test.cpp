@@ -58,10 +58,13 @@ class CaptureControl : public CaptureTest {
   void WaitForDisk(const std::string& /*what*/, const std::function<void()>& work,
                    const std::function<double()>& /*get_share*/) override {
     const std::set<std::string> before = ListFiles();
+    is_waiting_ = true;
     work();
+    is_waiting_ = false;
     std::ranges::set_symmetric_difference(before, ListFiles(), std::back_inserter(waited_for_));
   }
 
+  bool is_waiting_ = false;
   std::vector<std::string> waited_for_;  // files that came and went while the host waited
 };
 
@@ -126,6 +129,19 @@ TEST_F(CaptureControl, TheHostWaitsWhileTheFilesOfATakeComeAndGo) {
   SetRecordingState(false);
   EXPECT_EQ(CountTakeFiles(), 1);
   EXPECT_THAT(waited_for_, ElementsAre(EndsWith(".bin"), EndsWith(".pt2"), waited_for_[0]));
+}
+
+TEST_F(CaptureControl, TheHostWaitsWhileAFarFolderTellsWhichNamesAreFree) {
+  AddActiveCamera(1);
+  StartStopAllCameras(true);
+  ASSERT_TRUE(SetRecordingState(true));
+  Deliver(10, OnePoint);
+  std::set<bool> was_waiting;
+  {
+    const SlowDisk disk({}, {}, [&] { was_waiting.insert(is_waiting_); });
+    SetRecordingState(false);
+  }
+  EXPECT_THAT(was_waiting, ElementsAre(true));
 }
 
 TEST_F(CaptureControl, ATakeWithoutPointsLeavesNothingButAMessage) {

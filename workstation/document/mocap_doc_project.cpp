@@ -61,13 +61,6 @@ bool IsOwnCalibration(const std::filesystem::path& path, const std::string& fold
          IsSameFile(path.parent_path(), folder);
 }
 
-void CopyContent(const std::string& path, CArchive& copy) {
-  CArchive file(path, CArchive::load);
-  std::vector<uint8_t> content(file.Size());
-  file.ReadBytes(content.data(), content.size());
-  copy.WriteBytes(content.data(), content.size());
-}
-
 // "untitled.pt2", "untitled1.pt2" and so on: the first that is free and that no item has.
 std::string UntitledPath(const std::filesystem::path& folder, DataKind kind,
                          const ProjectFile::Paths& taken) {
@@ -339,7 +332,7 @@ ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
       path = new_path;
     }
     saving.WriteContent(path, new_path, [&](CMoCapArchive& file) {
-      is_new ? StoreCalibration(file) : CopyContent(former, file);
+      is_new ? StoreCalibration(file) : CopyFileInto(former, file);
     });
     std::lock_guard guard(camera_lock_);
     active_cameras_.file_paths = {path};
