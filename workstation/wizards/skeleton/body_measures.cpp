@@ -1,11 +1,12 @@
 #include "workstation/wizards/skeleton/body_measures.h"
 
 #include <cmath>
+#include <vector>
 
 #include "workstation/base/text.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/tracking/model/skeleton.h"
-#include "workstation/tracking/setup/model_setup.h"
+#include "workstation/tracking/setup/skeleton_fit.h"
 
 namespace {
 
@@ -22,17 +23,37 @@ CBone2* FindShoulder(const CSkeleton2& skeleton, SegmentCode side) {
   return is_arm ? shoulder : nullptr;
 }
 
-// The markers stay where they are worn, and the bones are fitted into them anew. Without a whole
-// suit they can't be, so its markers grow with the bones.
+// The markers stay where they are worn, and the bones are fitted into them anew; whatever somebody
+// has changed in them is kept. Without a whole suit they can't be, so its markers grow with the
+// bones.
 void Resize(CSkeleton2& skeleton, float scale) {
   if (scale == skeleton.GetScale()) return;
   C3DMarkerSet worn;
   for (const auto& marker : skeleton.GetMarkers()) {
     worn.AddMarker(std::make_shared<C3DMarker>(worn.GetCount() + 1, marker->position));
   }
+  // They were recognised at the height that it came with, whatever has been entered since.
+  const int layout = skeleton.marker_layout;
+  const std::shared_ptr<CSkeleton2> first = skeleton.Clone();
+  first->SetScale(skeleton.loaded_scale.m[0][0]);
+  TPoseGroups groups;
+  const std::shared_ptr<CSkeleton2> fitted = skeleton.Clone();
+  if (worn.GetCount() != layout ||
+      IdentifyTPoseMarkers(layout, first.get(), &worn, &groups) != TPoseResult::kFound ||
+      FitSkeletonToTPose(layout, fitted.get(), groups) != TPoseResult::kFound) {
+    return skeleton.SetScale(scale);
+  }
+
+  std::vector<CVector3> changes;
+  for (int i = 0; i < skeleton.GetBoneCount(); ++i) {
+    changes.push_back(skeleton.GetBone(i)->GetPosition() - fitted->GetBone(i)->GetPosition());
+  }
   skeleton.SetScale(scale);
-  if (worn.GetCount() != skeleton.marker_layout) return;
-  FitTPose(skeleton.marker_layout, skeleton, &worn);
+  FitSkeletonToTPose(layout, &skeleton, groups);
+  for (int i = 0; i < skeleton.GetBoneCount(); ++i) {
+    CBone2& bone = *skeleton.GetBone(i);
+    if (!bone.IsRoot()) bone.SetScaledOffset(bone.GetPosition() + changes[i], false);
+  }
   for (int i = 0; i < worn.GetCount(); ++i) {
     skeleton.GetMarker(i)->position = worn.GetAt(i)->position;
     skeleton.GetMarker(i)->CaptureWorldPosition();

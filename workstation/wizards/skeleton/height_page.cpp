@@ -83,7 +83,12 @@ void CSkelWizHeightDlg::ShowMeasure(const Fields& fields, const BodyMeasure& mea
 void CSkelWizHeightDlg::OnEnterPage(bool forward) {
   ShowTake();
   ShowFrontView();
-  if (!forward) return;
+  if (!forward) {
+    // A review has left it in any pose, and the markers are measured in this one.
+    GetModel()->ResetToReference();
+    GetModel()->BumpReaders();
+    return;
+  }
   RunTakeIn();
   FrameMarkers();
   const CSkeleton2& skeleton = *GetModel();

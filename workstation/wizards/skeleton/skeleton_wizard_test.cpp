@@ -683,6 +683,32 @@ TEST_F(SkeletonWizardTest, APerformerWhoseHeightIsCorrectedLaterIsStillFollowed)
   }
 }
 
+TEST_F(SkeletonEditTest, HeightAndBonesAreCorrectedInTurnsAndAfterAReview) {
+  document_->LoadFile(WriteTake());
+  document_->LoadFile(first_);
+  main_->EditSkeleton(0);
+  const auto thigh = [this] { return Bone(SegmentCode::kRightShin).GetPosition().Length(); };
+  const auto enter_height = [this](const char* height) {
+    EnterInto(Find(CSkelWizHeightDlg::kHeight.centimetres), height);
+  };
+  const float first_thigh = thigh();
+  enter_height("172");
+  Press(kNext);
+  SetThigh(static_cast<int>(1000 * thigh()) + 10);
+  Press(kNext);
+  Press(kNext);
+  ASSERT_TRUE(WorkUntil([this] {
+    Wizard().GoToFrame(kFrames - 1);  // with the arm lowered
+    return Bone(SegmentCode::kHip).IsTracked();
+  }));
+  for (int page = 0; page < 3; ++page) Press(kBack);
+  for (const char* const height : {"65", "60", "165"}) enter_height(height);  // after two slips
+  EXPECT_NEAR(thigh(), first_thigh + 0.01F, 0.003F);
+  for (int page = 0; page < 3; ++page) Press(kNext);
+  ASSERT_EQ(PageId(), SkeletonPage::kReview);
+  for (const int frame : {10, kFrames - 1}) EXPECT_TRUE(Follows(Skeleton(), frame));
+}
+
 TEST_F(SkeletonEditTest, ACorrectedSkeletonTakesThePlaceOfTheFormerOne) {
   const StoredModel first(first_);
   document_->LoadFile(first_);
