@@ -125,7 +125,7 @@ class CRBWizCreateDlg : public ModelPage {
     body->SetId(CSkeleton2::kWizardId);
     frame_.SetWizardModel(slot_, body);
     CROSkeleton::Masks& masks = frame_.ShowWizardModel(slot_)->masks;
-    masks.bones = masks.lines = MaskOf(0);
+    masks.bones = MaskOf(0);
     masks.label = 0;  // it would cover the markers and axes that are to be selected
     if (!LieOnOneLine(*markers)) return;
     GetPrompt().Tell(
