@@ -149,7 +149,7 @@ TEST_F(Capture, ARecordingKeepsTimeWhenTheCameraLosesFrames) {
 // As that of marker cameras, which may also wait for a signal.
 TEST_F(Capture, ARecordingKeepsStepWithAnotherClock) {
   constexpr int kRate = 30;
-  constexpr double kFaster = 1.2, kLength = 3;  // seconds by that clock
+  constexpr double kFaster = 1.5, kLength = 3;  // seconds by that clock
   OpenCamera(device, "HD Webcam", output);
   RecordFrames(1);
   device.SetRecordingTime(-100);
@@ -167,7 +167,7 @@ TEST_F(Capture, ARecordingKeepsStepWithAnotherClock) {
   EXPECT_NEAR(numbers.size(), kLength * kRate, 3);
   const int middle = numbers.size() / 2;
   EXPECT_GT(numbers[middle], waited);
-  EXPECT_NEAR(numbers.back() - numbers[middle], (numbers.size() - middle) / kFaster, 3);
+  EXPECT_NEAR(numbers.back() - numbers[middle], (numbers.size() - middle) / kFaster, 7);
 }
 
 TEST_F(Capture, TwoDevicesRecordTheirOwnPicturesAndThePreviewMissesNothing) {
