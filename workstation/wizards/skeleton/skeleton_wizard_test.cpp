@@ -667,9 +667,13 @@ TEST_F(SkeletonWizardTest, APerformerWhoseHeightIsCorrectedLaterIsStillFollowed)
 
     document_->LoadFile(WriteTake());
     main_->EditSkeleton(0);
-    for (const char* const height : {"65", "165"}) {  // after a slip
+    for (const char* const height : {"65", "175"}) {  // after a slip
       EnterInto(Find(CSkelWizHeightDlg::kHeight.centimetres), height);
     }
+    for (int page = 0; page < 3; ++page) Press(kNext);
+    ASSERT_TRUE(Follows(Skeleton(), kFrames - 1));
+    for (int page = 0; page < 3; ++page) Press(kBack);
+    EnterInto(Find(CSkelWizHeightDlg::kHeight.centimetres), "165");
     for (int page = 0; page < 3; ++page) Press(kNext);
     ASSERT_EQ(PageId(), SkeletonPage::kReview);
     ASSERT_TRUE(Follows(Skeleton(), 10));
