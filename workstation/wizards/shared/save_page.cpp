@@ -44,7 +44,9 @@ void SavePage::OnLoadPage() {
 }
 
 void SavePage::OnEnterPage(bool) {
-  name_ = GetModel() != nullptr ? GetModel()->GetName() : "";
+  if (original_ == nullptr || name_.empty()) {
+    name_ = GetModel() != nullptr ? GetModel()->GetName() : "";
+  }
   path_.clear();
 }
 
@@ -66,6 +68,7 @@ std::string SavePage::ProposeFile(const std::string& title, const std::string& e
 
 void SavePage::SetOriginal(const std::shared_ptr<CSkeleton2>& original) {
   original_ = original;
+  name_.clear();
   if (original != nullptr) comment_ = DocGetSkeletonComments(FindModelIndex(*original));
 }
 
@@ -113,7 +116,11 @@ bool SavePage::SaveModelFile() {
 
 void SavePage::OnLeavePage(bool forward) {
   if (GetModel() == nullptr) return;
-  if (!forward) return GetModel()->SetName(name_);  // for when the user returns
+  if (!forward) {
+    // For when the user returns. By its name, the review knows whose markers a corrected one takes.
+    if (original_ == nullptr) GetModel()->SetName(name_);
+    return;
+  }
   frame_.TrackWizardModels(false);
   const int replaced = FindReplaced();
   GetModel()->SetId(GetFutureId());

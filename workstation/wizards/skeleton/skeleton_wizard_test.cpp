@@ -2,6 +2,7 @@
 
 #include <QComboBox>
 #include <QLabel>
+#include <QLineEdit>
 #include <QListWidget>
 #include <QTest>
 #include <filesystem>
@@ -651,6 +652,16 @@ TEST_F(SkeletonEditTest, TheFormerOneLeavesTheMarkersToItsCopyThoughItFitsBetter
   Press(kNext);
   Press(kNext);
   EXPECT_TRUE(WorkUntil([this] { return Bone(SegmentCode::kHip).IsTracked(); }));
+  Press(kNext);
+  TypeInto(Find(kSkeletonNameField), "Longer");
+  Press(kBack);
+  Skeleton().SetTrackCount(0);
+  EXPECT_TRUE(WorkUntil([this] {
+    Wizard().GoToFrame(30);
+    return Bone(SegmentCode::kHip).IsTracked();
+  }));
+  Press(kNext);
+  EXPECT_EQ(Find<QLineEdit>(kSkeletonNameField)->text(), "Longer");
 }
 
 // Whoever forgets to enter a height gets 180 cm.
