@@ -10,8 +10,8 @@
 #include "camera-library/core/toolkit/error.h"
 #include "camera-library/devices/camera.h"
 #include "camera-library/devices/camera_manager.h"
-#include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/scene_camera.h"
 #include "workstation/cameras/visible_spots.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
@@ -141,17 +141,11 @@ void SetCameraFrameRate(int camera, int frames_per_second) {
 
 void ApplyFrameRate(int frames_per_second, bool fit_exposures) {
   if (!MayChangeFrameRate()) return;
-  std::vector<BoundCamera> cameras = GetBoundCameras();
-  // A take may be shown that knows only some of those that will be live again.
-  for (const int32_t serial : SerialsInUse()) {
-    auto camera = std::dynamic_pointer_cast<CLumoraCam>(DocFindCamera(serial, false));
-    if (camera != nullptr && !std::ranges::count(cameras, camera)) {
-      cameras.push_back(std::move(camera));
-    }
-  }
-  for (const BoundCamera& camera : cameras) {
-    camera->SetFrameRate(frames_per_second);
-    if (fit_exposures) camera->FitExposure();
+  for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam, false); ++i) {
+    auto& bound = static_cast<CLumoraCam&>(*camera);
+    if (bound.IsVirtual() && HasFixedFrameRates(bound)) continue;  // It films at a rate of its own.
+    bound.SetFrameRate(frames_per_second);
+    if (fit_exposures) bound.FitExposure();
   }
   SetUpFrameTimes();
 }

@@ -31,7 +31,8 @@ void SetCameraIRFilter(int camera, bool on);
 void SetCameraHighPower(int camera, bool on);
 void SetCameraVideoType(int camera, int type);
 
-// Gives every bound camera the rate and, if asked, an exposure that is possible with it.
+// Gives every bound camera the rate and, if asked, an exposure that is possible with it. Also those
+// that aren't in use: whoever joins the others later keeps pace with them.
 void ApplyFrameRate(int frames_per_second, bool fit_exposures);
 
 // Masks a rectangle of the image in pixels or, without one, whatever the cameras see within half a

@@ -9,6 +9,7 @@
 #include "workstation/base/archive.h"
 #include "workstation/base/log.h"
 #include "workstation/calibration-engine/files/calibration_file.h"
+#include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/doors/host.h"
@@ -236,8 +237,10 @@ bool ApplyCalibrationProfile(const CalibrationProfile& profile, CameraList camer
                              ProfileUse use) {
   bool calibrated = false;
   std::optional<int32_t> threshold, frame_rate;
-  std::vector<std::shared_ptr<CCameraBase>> others(cameras.begin(), cameras.end());
+  bool has_settings = false;
   for (const CameraRecord& record : profile.cameras) {
+    // Those that were in use come first.
+    if (!frame_rate && record.frame_rate.IsSet()) frame_rate = record.frame_rate.Get();
     const auto found = std::ranges::find_if(cameras, [&](const auto& camera) {
       return record.id.IsSet() && camera->GetId() == record.id.Get();
     });
@@ -256,17 +259,10 @@ bool ApplyCalibrationProfile(const CalibrationProfile& profile, CameraList camer
       continue;
     }
     ApplyCameraSettings(record, *bound);
-    std::erase(others, *found);
+    has_settings = true;
     if (record.threshold.IsSet()) threshold = bound->GetSettings().threshold;
-    if (record.frame_rate.IsSet()) frame_rate = bound->GetFrameRate();
   }
-  // Cameras that the file doesn't know keep pace with those that it does.
-  for (const auto& other : others) {
-    auto* const bound = dynamic_cast<CLumoraCam*>(other.get());
-    if (!frame_rate || bound == nullptr || bound->IsVirtual()) continue;
-    bound->SetFrameRate(*frame_rate);
-    bound->FitExposure();
-  }
+  if (has_settings && frame_rate) ApplyFrameRate(*frame_rate, true);  // also to all that it lacks
   if (threshold) {
     GetHost().PostMessage(HostMessage::kCameraPageValue, kThresholdOfCameraPage, *threshold);
   }

@@ -12,6 +12,7 @@
 #include "workstation/base/app_mode.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/bar_calibration.h"
+#include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
@@ -146,13 +147,8 @@ void UseCameras(const std::vector<Camera>& cameras) {
   } else {
     ConnectSyncDevices();
   }
-  for (const Camera& camera : cameras) {
-    Activate(camera);
-    auto* const bound = dynamic_cast<CLumoraCam*>(camera.get());
-    if (bound == nullptr || bound->IsVirtual() || frame_rate <= 0) continue;
-    bound->SetFrameRate(frame_rate);  // One that joins keeps pace with the others.
-    bound->FitExposure();
-  }
+  for (const Camera& camera : cameras) Activate(camera);
+  if (frame_rate > 0) ApplyFrameRate(frame_rate, true);  // One that joins may be new.
   DocRebuildActiveCameras();
   NoteChange(Change::kCameras);
   GetHost().RefreshViews(CurrentAppMode);

@@ -91,6 +91,72 @@ TEST_F(LiveAndRecorded, CamerasThatAShownTakeLacksKeepPaceWithTheOthers) {
   for (int i = 0; i < kCameras; ++i) EXPECT_EQ(DocGetCamera(i)->GetFrameRate(), 180) << i;
 }
 
+TEST_F(LiveAndRecorded, CamerasHaveOneFrameRateHoweverTheyCome) {
+  constexpr int kRate = 60;
+  const std::string file = folder_ / "studio.cal";
+  const auto all = [] {
+    std::vector<std::shared_ptr<CCameraBase>> cameras;
+    for (int32_t serial = 1; serial <= kCameras; ++serial) {
+      cameras.push_back(DocFindCamera(serial, false));
+    }
+    return cameras;
+  };
+  // One that is left out, while the others get another rate and are stored.
+  const auto store_without = [&](int32_t serial) {
+    auto others = all();
+    std::erase_if(others, [&](const auto& camera) { return camera->GetId() == serial; });
+    ::UseCameras(others);
+    ApplyFrameRate(kRate, true);
+    document_->SaveFile(file);
+  };
+  const struct {
+    const char* what;
+    std::function<void()> come;
+  } cases[] = {
+      {"ticked again, and then the file is opened",
+       [&] {
+         store_without(4);
+         ::UseCameras(all());
+         document_->LoadFile(file);
+       }},
+      {"the first one ticked again, and then the file is opened",
+       [&] {
+         store_without(1);
+         ::UseCameras(all());
+         document_->LoadFile(file);
+       }},
+      {"ticked after the file was opened",
+       [&] {
+         store_without(4);
+         document_->LoadFile(file);
+         ::UseCameras(all());
+       }},
+      {"all are ticked after none was",
+       [&] {
+         store_without(1);
+         ::UseCameras({});
+         ::UseCameras(all());
+       }},
+      {"from a file that has another rate for one of them",
+       [&] {
+         ApplyFrameRate(kRate, true);
+         DocFindCamera(4, false)->SetFrameRate(100);
+         document_->SaveFile(file);
+         ApplyFrameRate(100, true);
+         document_->LoadFile(file);
+       }},
+  };
+  for (const auto& [what, come] : cases) {
+    SCOPED_TRACE(what);
+    StartStopAllCameras(false);
+    ::UseCameras(all());
+    ApplyFrameRate(100, true);
+    come();
+    ASSERT_EQ(DocGetCameraCount(), kCameras);
+    for (const auto& camera : all()) EXPECT_EQ(camera->GetFrameRate(), kRate) << camera->GetId();
+  }
+}
+
 TEST_F(LiveAndRecorded, ATakeWithoutPointsLeavesNothingButAMessage) {
   ASSERT_TRUE(SetRecordingState(true));
   for (int i = 0; i < 20; ++i) Send([](size_t) { return Points(); });
