@@ -635,6 +635,7 @@ TEST_F(CalibrationWizardTest, AFormerCalibrationOfTheWrongSizeIsScaledByTheL) {
 }
 
 TEST_F(CalibrationWizardTest, AsksWhetherAFloorThatWasForgottenIsToBeSet) {
+  rig_.noise = 0;
   CalibrateTruly();
   const RigPoints aside = {{1, 0.053, 0}, {1, 0.053, 0.4}, {1.2, 0.053, 0}};
   StartWith({SourcePage::kGroundPlaneOnly});
