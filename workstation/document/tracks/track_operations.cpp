@@ -190,19 +190,21 @@ bool DrawLine(int track, Axis axis, const Stroke& stroke) {
     if (drawn == nullptr) return;
     const int first = std::max(stroke.GetFirst(), 0);
     const int last = std::min(stroke.GetLast(), edit.GetTakes().GetTakeFrameCount(-1) - 1);
-    // The stroke may begin and end within a gap.
-    int frame_before = first - 1;
-    while (frame_before >= 0 && !drawn->HasTrack(frame_before)) --frame_before;
-    int frame_after = last + 1;
-    while (frame_after < drawn->GetCount() && !drawn->HasTrack(frame_after)) ++frame_after;
-    const std::optional<C3DTrack> before = SampleAt(*drawn, frame_before);
-    const std::optional<C3DTrack> after = SampleAt(*drawn, frame_after);
-    for (int frame = first; frame <= last; ++frame) {
+    // The nearest samples around each frame. A stroke may begin within a gap, or long before it.
+    int before = first - 1;
+    while (before >= 0 && !drawn->HasTrack(before)) --before;
+    int after = first;
+    const int count = drawn->GetCount();
+    for (int frame = first; frame <= last; before = frame++) {
+      after = std::max(after, frame);
+      while (after < count && !drawn->HasTrack(after)) ++after;
       const float fraction =
-          static_cast<float>(frame - frame_before) / static_cast<float>(frame_after - frame_before);
-      C3DTrack sample = drawn->HasTrack(frame) ? *drawn->GetTrack(frame)
-                                               : C3DTrack(TrackFrameTime(edit.GetTakes(), frame),
-                                                          PlaceBetween(before, after, fraction));
+          static_cast<float>(frame - before) / static_cast<float>(after - before);
+      C3DTrack sample =
+          drawn->HasTrack(frame)
+              ? *drawn->GetTrack(frame)
+              : C3DTrack(TrackFrameTime(edit.GetTakes(), frame),
+                         PlaceBetween(SampleAt(*drawn, before), SampleAt(*drawn, after), fraction));
       Coordinate(sample.position, axis) = stroke.GetValue(frame);
       drawn->SetAtGrow(frame, sample);
     }

@@ -447,6 +447,17 @@ TEST_F(TrackOperations, DrawBetweenTheNeighboursAtTheTakesOwnTimes) {
   EXPECT_LT(Distance(TrackAt(0).GetTrack(65)->position, {5, 1, 0.065F}), 1e-6);
 }
 
+TEST_F(TrackOperations, DrawOverAGapFromOneOfItsSidesToTheOther) {
+  AddRisingTake("a", 200, 50, 1);
+  ShapeTrack(0, [](float frame) { return CVector3(0, frame * frame, 0); });
+  CutGaps(0, {{100, 3}, {110, 1}});
+  // A hand begins before the gap and ends behind it.
+  DrawLine(0, Axis::kX, StrokeThrough({{90, 5}, {120, 5}}));
+  for (const auto& [frame, height] : {std::pair(101, 10205.F), {110, 12101.F}, {115, 13225.F}}) {
+    EXPECT_FLOAT_EQ(TrackAt(0).GetTrack(frame)->position.y, height);
+  }
+}
+
 TEST_F(TrackOperations, SmoothAwayTheFastSineAndKeepTheSlowOne) {
   AddRisingTake("a", 1000, 100, 2);
   const auto phase = [](double hertz, double frame) { return 2 * M_PI * hertz * frame / 100; };
