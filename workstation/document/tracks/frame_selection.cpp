@@ -29,12 +29,8 @@ bool FrameSelection::IsFrameSelected(int track, int frame) const {
 
 std::optional<FrameSpan> FrameSelection::GetSelectionSpan() const {
   if (IsEmpty()) return {};
-  const int first = runs_.at(GetFirstTrack()).front().start;
-  int longest = 0;
-  for (const auto& [track, runs] : runs_) {
-    longest = std::max(longest, std::ranges::max(runs, {}, &TrackGap::length).length);
-  }
-  return FrameSpan{first, first + longest - 1};
+  return FrameSpan{runs_.at(GetFirstTrack()).front().start,
+                   runs_.at(GetLastTrack()).back().End() - 1};
 }
 
 int FrameSelection::GetFirstTrack() const {

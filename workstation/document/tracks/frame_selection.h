@@ -29,7 +29,7 @@ class FrameSelection {
   bool IsFrameSelected(int track, int frame) const;
   // By track; only of those that have any.
   const std::map<int, Runs>& GetAll() const { return runs_; }
-  // From the earliest start, as long as the longest run.
+  // From the first selected frame to the last, whatever is left out between them.
   std::optional<FrameSpan> GetSelectionSpan() const;
   // The track whose selection begins first, and the one whose selection ends last; of equal ones
   // the lower. -1 when nothing is selected.

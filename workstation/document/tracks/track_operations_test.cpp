@@ -500,11 +500,11 @@ TEST_F(TrackOperations, ListOnlyGapsAwayFromTheEnds) {
   EXPECT_EQ(ListTracks()[0].name, "Track 1:Prop");
 }
 
-TEST(FrameSelection, JoinsRunsThatTouchAndSpansTheLongestFromTheEarliest) {
+TEST(FrameSelection, JoinsRunsThatTouchAndSpansAllOfThem) {
   const FrameSelection selection =
       SelectRuns({{1, {54, 1}}, {1, {50, 3}}, {1, {70, 1}}, {1, {52, 2}}, {4, {10, 2}}});
   EXPECT_THAT(selection.GetAll().at(1), ElementsAre(TrackGap{50, 5}, TrackGap{70, 1}));
-  EXPECT_EQ(selection.GetSelectionSpan(), (FrameSpan{10, 14}));
+  EXPECT_EQ(selection.GetSelectionSpan(), (FrameSpan{10, 70}));
 }
 
 }  // namespace
