@@ -411,7 +411,7 @@ TEST_F(SceneVideos, FollowTheirTakeIntoAProjectWhoseFolderWasRenamedWhileItWasOp
 TEST_F(SceneVideos, ForWhichThereWasNoRoomBesideTheirTakeComeThereAtTheNextStart) {
   const std::string mount_point = folder_ / "disk";
   std::filesystem::create_directory(mount_point);
-  const SharedSmallDisk disk(mount_point, 200'000);
+  const SharedSmallDisk disk(mount_point, 500'000);
   if (disk.path().empty()) GTEST_SKIP() << "this machine doesn't let us mount a disk";
   std::filesystem::remove(Project());
   std::filesystem::create_directory_symlink(disk.path(), Project());
@@ -419,7 +419,7 @@ TEST_F(SceneVideos, ForWhichThereWasNoRoomBesideTheirTakeComeThereAtTheNextStart
   CAVCamera& camera = BeginFilming();
   document_->SaveFile(Project() + "/project.mcp");
   const std::string filler = disk.path() + "/filler";
-  WriteContent(filler, std::string(100'000, 'x'));
+  WriteContent(filler, std::string(400'000, 'x'));
   Record(true, [&] {
     ASSERT_TRUE(Eventually([&] {
       const std::string file = camera.GetOutputFilename();

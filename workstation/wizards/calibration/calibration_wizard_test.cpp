@@ -646,7 +646,7 @@ TEST_F(CalibrationWizardTest, AsksWhetherAFloorThatWasForgottenIsToBeSet) {
     prompt_.answers = {answer};
     Press(kNext);
     EXPECT_EQ(PageId(), CalPage::kReview);
-    EXPECT_NEAR(WorstCameraError(), offset, 0.05F);
+    EXPECT_NEAR(WorstCameraError(), offset, 0.01F);
     Press(kBack);
   }
   EXPECT_EQ(prompt_.asked.size(), 2U);
