@@ -29,6 +29,7 @@ int CutOffToWhole(float value);
 // These are for a skeleton that nobody tracks meanwhile.
 
 int GetHeightInCentimetres(const CSkeleton2& skeleton);
+// It stands in its reference pose, or as the last height has left it.
 void SetHeightInCentimetres(CSkeleton2& skeleton, int centimetres);
 // Back to the size that it was loaded with.
 void ResetHeight(CSkeleton2& skeleton);
