@@ -28,7 +28,6 @@ CBone2* FindShoulder(const CSkeleton2& skeleton, SegmentCode side) {
 // bones.
 void Resize(CSkeleton2& skeleton, float scale) {
   if (scale == skeleton.GetScale()) return;
-  skeleton.ResetToReference();  // it may have followed a take
   C3DMarkerSet worn;
   for (const auto& marker : skeleton.GetMarkers()) {
     worn.AddMarker(std::make_shared<C3DMarker>(worn.GetCount() + 1, marker->position));
