@@ -65,6 +65,17 @@ TEST_F(SceneCamera, ExposureFollowsItsFrameRate) {
   EXPECT_EQ(camera.GetSettings().exposure, 4800);
 }
 
+TEST_F(SceneCamera, WithFixedRatesFilmsOnAtItsOwnWhenTheOthersGetAnother) {
+  CLumoraCam& camera = AddCameraOfRevision(7, 2001);
+  const CLumoraCam& other = AddCameraOfRevision(11, 2002);
+  ASSERT_TRUE(MakeSceneCamera(0));
+  SetSceneCameraFrameRate(camera, 25);
+  EXPECT_EQ(other.GetFrameRate(), 100);
+  ApplyFrameRate(50, true);
+  EXPECT_EQ(other.GetFrameRate(), 50);
+  EXPECT_EQ(camera.GetFrameRate(), 25);
+}
+
 TEST_F(SceneCamera, RawImagesShareTheirControllerWithNobody) {
   CLumoraCam& raw = AddCameraOfRevision(7, 1);
   CLumoraCam& compressing = AddCameraOfRevision(11, 2);
