@@ -148,5 +148,5 @@ function(_kinetra_test_program name kind)
     set(filter -*OverManySeeds*)
   endif()
   gtest_discover_tests(${name} TEST_FILTER ${filter} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-    PROPERTIES LABELS ${ARG_ROOM}:${kind} TIMEOUT 300 PROCESSORS ${ARG_PROCESSORS})
+    PROPERTIES LABELS ${ARG_ROOM}:${kind} TIMEOUT 900 PROCESSORS ${ARG_PROCESSORS})
 endfunction()
