@@ -155,6 +155,17 @@ TEST_F(Trajectorizing, WhoeverIsFoundLateHasTheFramesBeforeToo) {
   }
 }
 
+TEST_F(Trajectorizing, WhoeverWasHalfHiddenForLongHasTheMarkersThatWereSeen) {
+  AddTake("half hidden", {.seen_markers = [](int frame) { return frame < 50 ? 2 : 4; }});
+  ASSERT_TRUE(Trajectorize({}));
+  for (const int marker : {0, 1}) {
+    EXPECT_TRUE(Takes().GetTrackStream(marker)->HasTrack(0)) << marker;
+    EXPECT_THAT(Takes().GetTrackStream(marker)->GetSegments(), ElementsAre()) << marker;
+  }
+  ExpectOnTheTruth(1);
+  EXPECT_FALSE(Takes().GetTrackStream(2)->HasTrack(49));
+}
+
 TEST_F(Trajectorizing, CancellingRemovesOnlyTheTakeAtHand) {
   AddTake("first", {});
   AddTake("second", {});

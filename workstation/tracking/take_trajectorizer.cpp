@@ -18,8 +18,9 @@
 
 namespace {
 
-// Three searches, with ten frames from one to the next.
-constexpr int kMostFramesUntilFound = 30;
+// Somebody who stands close to others is often found only when they have moved apart. What comes
+// before that is forgotten, or a long take would ask for much memory.
+constexpr int kMostFramesUntilFound = 240;
 
 int RateOf(const C2DTakeBody& take) {
   return take.frame_rate > 0 ? take.frame_rate : C3DTakeContent::kDefaultFrameRate;

@@ -15,6 +15,7 @@ class PropTakesTest : public DocumentTest {
     std::function<bool(int frame)> has_frame = [](int) { return true; };
     std::function<double(int frame)> lateness = [](int) { return 0.0; };  // in frames
     std::function<bool(int frame)> has_newcomer = [](int) { return false; };
+    std::function<int(int frame)> seen_markers = [](int) { return 4; };  // of the prop
     bool is_calibrated = true;
     int32_t first_serial = 1;
   };
@@ -40,7 +41,7 @@ class PropTakesTest : public DocumentTest {
     }
     for (int frame = 0; frame < kFrames; ++frame) {
       if (!plan.has_frame(frame)) continue;
-      take.frames.push_back(MakeFrame(views, frame, plan.has_newcomer(frame)));
+      take.frames.push_back(MakeFrame(views, frame, plan));
       take.frames.back()->SetTimeStamp((frame + plan.lateness(frame)) / kRate);
     }
     take.duration = take.frames.back()->GetTimeStamp();
@@ -55,12 +56,14 @@ class PropTakesTest : public DocumentTest {
   }
 
   std::shared_ptr<C2DPointSetArray> MakeFrame(const std::vector<SyntheticCamera>& views, int frame,
-                                              bool has_newcomer) const {
+                                              const TakePlan& plan) const {
     std::vector<CVector3> shown = {{-0.8F, 0.4F, 0.5F}};
     // Another one is seen for ten frames, and later glints for three.
     if (frame < 10 || (frame >= 30 && frame < 33)) shown.push_back({0.5F, 1.7F, -0.6F});
-    if (has_newcomer) shown.emplace_back(-0.6F, 1.5F, 0.7F);
-    for (int marker = 0; marker < 4; ++marker) shown.push_back(MarkerAt(marker, frame));
+    if (plan.has_newcomer(frame)) shown.emplace_back(-0.6F, 1.5F, 0.7F);
+    for (int marker = 0; marker < plan.seen_markers(frame); ++marker) {
+      shown.push_back(MarkerAt(marker, frame));
+    }
     auto points = std::make_shared<C2DPointSetArray>();
     points->SetTimeStamp(static_cast<float>(frame) / kRate);
     points->SetTimecode({.timeCodeWord = static_cast<uint32_t>(frame), .valid = true});
