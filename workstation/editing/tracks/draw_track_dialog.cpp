@@ -11,7 +11,7 @@ void CDrawTrackDlg::Build(FormRows& rows) {
   axis_ = Axis::kX;
   const auto apply = [this] { ApplyToGraph(); };
   rows.Heading("Track");
-  QComboBox* const tracks = rows.Choice(kTrack, {}, {}, &track_, apply);
+  QComboBox* const tracks = rows.Choice(kTrack, {}, {}, &track_, [this] { ShowChosenTrack(); });
   tracks->setMinimumContentsLength(kLettersOfAName);
   tracks->setPlaceholderText("Choose a track");
   rows.Heading("Axis");
@@ -24,21 +24,35 @@ void CDrawTrackDlg::Build(FormRows& rows) {
 }
 
 void CDrawTrackDlg::ReadTake() {
-  const QStringList names = editor_.list.GetNames();
-  track_ = -1;
-  for (int row = 0; row < names.size() && track_ < 0; ++row) {
-    if (editor_.list.IsChecked(row)) track_ = row;
-  }
-  SetItemChoices(kTrack, names);
-  ApplyToGraph();
+  SetItemChoices(kTrack, editor_.list.GetNames());
+  ChooseShownTrack();
 }
 
-void CDrawTrackDlg::OnCancel() {
-  track_ = -1;
+void CDrawTrackDlg::OnCancel() { editor_.graph.SetDrawAxis({}); }
+
+void CDrawTrackDlg::FollowShownTracks() {
+  if (!HasWindow() || editor_.list.IsChecked(track_)) return;
+  ChooseShownTrack();
+  Load();
+}
+
+void CDrawTrackDlg::ChooseShownTrack() {
+  const int count = editor_.list.topLevelItemCount();
+  track_ = 0;
+  while (track_ < count && !editor_.list.IsChecked(track_)) ++track_;
+  if (track_ == count) track_ = -1;
+  editor_.graph.SetDrawTrack(track_);
+}
+
+void CDrawTrackDlg::ShowChosenTrack() {
+  if (const int chosen = track_; !editor_.list.IsChecked(chosen)) {
+    editor_.list.SetListItemState(-1, false);
+    editor_.list.SetListItemState(chosen, true);
+  }
   ApplyToGraph();
 }
 
 void CDrawTrackDlg::ApplyToGraph() {
   editor_.graph.SetDrawTrack(track_);
-  editor_.graph.SetDrawAxis(track_ >= 0 ? std::optional(axis_) : std::nullopt);
+  editor_.graph.SetDrawAxis(axis_);
 }

@@ -3,20 +3,24 @@
 #include "workstation/data/scene/axis.h"
 #include "workstation/editing/tracks/track_tool_dialog.h"
 
-// "Draw Track": chooses the trajectory and the coordinate that strokes in the graph go into.
+// "Draw Track": chooses the trajectory and the coordinate that strokes in the graph go into. It is
+// always a trajectory that is shown, or else nobody would see what a stroke has changed.
 class CDrawTrackDlg : public TrackToolDlg {
  public:
   enum Id { kAxisX = 1026, kAxisY = 1027, kAxisZ = 1028, kTrack = 1647 };
 
   explicit CDrawTrackDlg(TrackEditorParts editor) : TrackToolDlg(414, "Draw Track", editor) {}
 
-  // Switches drawing on when a track is chosen, else off.
+  // Switches drawing on. Without a track strokes change nothing.
   void ApplyToGraph();
+  void FollowShownTracks();
 
  private:
   void Build(FormRows& rows) override;
   void ReadTake() override;
   void OnCancel() override;
+  void ChooseShownTrack();
+  void ShowChosenTrack();
 
   int track_ = -1;
   Axis axis_ = Axis::kX;

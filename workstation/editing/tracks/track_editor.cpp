@@ -21,6 +21,7 @@ CEditorDlg::CEditorDlg(CTimeFrameBar& bar) : parts_{bar, graph_, list_} {
     fill_gap_.FollowEdit();  // it lists the gaps of these tracks
     smooth_.FollowShownTracks();
     label_.FollowSelection();
+    draw_.FollowShownTracks();
   };
   HandleGraphCommands();
   HandleToolCommands();

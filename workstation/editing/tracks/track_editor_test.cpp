@@ -32,6 +32,13 @@ class TrackTools : public TrackEditorTest {
   QDialog* OpenLabel() { return OpenTool(Command::kLabelTracks, "Label Track"); }
   QDialog* OpenDraw() { return OpenTool(Command::kDrawTracks, "Draw Track"); }
 
+  // A level line of x.
+  void DrawAt(double metres, int first, int last) {
+    const GraphScale& scale = graph_.GetScale();
+    const double y = scale.YOfValue(Axis::kX, metres);
+    DragAlong({QPointF(std::ceil(scale.XOfFrame(first)), y).toPoint(),
+               QPointF(std::ceil(scale.XOfFrame(last)), y).toPoint()});
+  }
   void OpenTwoTakeFiles() {
     for (const std::string title : {"a", "b"}) {
       document_.LoadFile(Write3DTakeFile(folder_ / title + ".pt3", title, 200));
@@ -456,12 +463,11 @@ TEST_F(TrackTools, LabelFromTheSceneAndFromTheGraph) {
 
 TEST_F(TrackTools, DrawOnlyWhileATrackIsChosenAndNoOtherToolCame) {
   ShowRamp(200);
-  const std::vector<QPoint> way = {PointOf(0, 100), {PointOf(0, 120).x(), PointOf(0, 100).y()}};
   const auto draws = [&] {
-    DragAlong(way);
+    DrawAt(0.75, 100, 120);
     const bool has_drawn = DocGetUndoCount(UndoType::kAny) > 0;
     if (has_drawn) {
-      EXPECT_NEAR(TrackAt(1).GetTrack(110)->position.x, 1, 0.02);
+      EXPECT_NEAR(TrackAt(1).GetTrack(110)->position.x, 0.75, 0.02);
     }
     DocUndo();
     return has_drawn;
@@ -479,6 +485,37 @@ TEST_F(TrackTools, DrawOnlyWhileATrackIsChosenAndNoOtherToolCame) {
   EXPECT_TRUE(draws());
   window->close();
   EXPECT_FALSE(draws());
+}
+
+TEST_F(TrackTools, DrawOnlyIntoTracksThatAreShown) {
+  ShowRamp(200);
+  const std::vector<TrackBits> before = BitsOfTracks();
+  const auto drawn_track = [&] {
+    DrawAt(0.5, 100, 120);
+    const std::vector<TrackBits> now = BitsOfTracks();
+    DocUndo();
+    const auto changed = std::ranges::mismatch(before, now).in1;
+    return changed != before.end() ? static_cast<int>(changed - before.begin()) : -1;
+  };
+  QDialog* const window = OpenDraw();
+  EXPECT_EQ(drawn_track(), 0);
+  list_.SetListItemState(1, true);
+  EXPECT_EQ(drawn_track(), 0);
+  list_.SetListItemState(0, false);
+  EXPECT_EQ(drawn_track(), 1);
+  EXPECT_EQ(Item<QComboBox>(window, CDrawTrackDlg::kTrack)->currentIndex(), 1);
+  list_.SetListItemState(1, false);
+  EXPECT_EQ(drawn_track(), -1);
+  list_.SetListItemState(2, true);
+  EXPECT_EQ(drawn_track(), 2);
+  Choose(window, CDrawTrackDlg::kTrack, "M2");
+  EXPECT_TRUE(list_.IsChecked(1));
+  EXPECT_EQ(drawn_track(), 1);
+
+  OpenGapFill();
+  list_.SetListItemState(1, false);
+  list_.SetListItemState(0, true);
+  EXPECT_EQ(drawn_track(), -1);
 }
 
 TEST_F(TrackTools, MakeEditsThatAreTakenBackExactlyOrSavedAndExported) {
