@@ -1,6 +1,8 @@
 #include "workstation/editing/tracks/fix_swap_dialog.h"
 
+#include <QTimer>
 #include <utility>
+#include <vector>
 
 #include "workstation/base/timeline_values.h"
 #include "workstation/document/tracks/track_operations.h"
@@ -75,6 +77,24 @@ void CFixSwapDlg::SetFrameRange(FrameSpan frames) {
 void CFixSwapDlg::SetCurrentFrame(int frame) {
   if (!HasWindow() || std::exchange(current_frame_, frame) == frame) return;
   if (range_ != Range::kSelected) FollowRangeChoice();
+  Load();
+}
+
+// Once all are ticked that are ticked together.
+void CFixSwapDlg::FollowShownTracks() {
+  if (HasWindow()) QTimer::singleShot(0, GetWindow(), [this] { ChooseShownPair(); });
+}
+
+void CFixSwapDlg::ChooseShownPair() {
+  const TrackList& list = editor_.list;
+  if (list.IsChecked(track_1_) && list.IsChecked(track_2_)) return;
+  std::vector<int> shown;
+  for (int row = 0; row < list.topLevelItemCount(); ++row) {
+    if (list.IsChecked(row)) shown.push_back(row);
+  }
+  if (shown.size() != 2) return;
+  track_1_ = shown[0];
+  track_2_ = shown[1];
   Load();
 }
 

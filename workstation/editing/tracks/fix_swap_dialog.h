@@ -27,6 +27,8 @@ class CFixSwapDlg : public TrackToolDlg {
   // What has been selected in the graph.
   void SetFrameRange(FrameSpan frames);
   void SetCurrentFrame(int frame);
+  // Whoever goes on with two other tracks means these.
+  void FollowShownTracks();
 
  private:
   enum class Range { kAll, kSelected, kForward, kBackward };
@@ -43,6 +45,7 @@ class CFixSwapDlg : public TrackToolDlg {
   void OnTimelineEnd() override { FollowRangeChoice(); }
   void OnLoad() override;
   void FollowRangeChoice();
+  void ChooseShownPair();
   void ApplySwap();
   void FindSwap(bool forward);
   // The last search has found nothing, and nothing else has been chosen since.

@@ -19,6 +19,7 @@ CEditorDlg::CEditorDlg(CTimeFrameBar& bar) : parts_{bar, graph_, list_} {
   list_.shown_tracks_changed = [this] {
     fill_gap_.FollowPlace();
     fill_gap_.FollowEdit();  // it lists the gaps of these tracks
+    fix_swap_.FollowShownTracks();
     smooth_.FollowShownTracks();
     label_.FollowSelection();
     draw_.FollowShownTracks();

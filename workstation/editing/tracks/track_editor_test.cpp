@@ -363,6 +363,26 @@ TEST_F(TrackTools, TakeTheirRangesFromTheGraphAndTheTimeline) {
 }
 
 // The first swapped frame is entered before the way to the last one is found.
+TEST_F(TrackTools, SwapTheTwoTracksThatAreShown) {
+  ShowRamp(200);  // M1
+  list_.SetListItemState(1, true);
+  QDialog* const window = OpenSwapFix();
+  const auto chosen = [&] {
+    QCoreApplication::processEvents();
+    return std::pair(Item<QComboBox>(window, Swaps::kTrack1)->currentText(),
+                     Item<QComboBox>(window, Swaps::kTrack2)->currentText());
+  };
+  const auto first_pair = chosen();
+  list_.SetListItemState(2, true);
+  EXPECT_EQ(chosen(), first_pair);
+  list_.SetListItemState(0, false);
+  EXPECT_EQ(chosen(), std::pair(QString("M2"), QString("M3")));
+  // On their way both pass through two others.
+  list_.SetListItemState(-1, true);
+  list_.SetListItemState(-1, false);
+  EXPECT_EQ(chosen(), std::pair(QString("M2"), QString("M3")));
+}
+
 TEST_F(TrackTools, KeepTheFramesOfASwapThatWereTyped) {
   ShowRamp(200);
   QDialog* const window = OpenSwapFix();
