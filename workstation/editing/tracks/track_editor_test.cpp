@@ -362,7 +362,6 @@ TEST_F(TrackTools, TakeTheirRangesFromTheGraphAndTheTimeline) {
   EXPECT_EQ(range(), (FrameSpan{0, 700}));
 }
 
-// The first swapped frame is entered before the way to the last one is found.
 TEST_F(TrackTools, SwapTheTwoTracksThatAreShown) {
   ShowRamp(200);  // M1
   list_.SetListItemState(1, true);
@@ -383,6 +382,7 @@ TEST_F(TrackTools, SwapTheTwoTracksThatAreShown) {
   EXPECT_EQ(chosen(), std::pair(QString("M2"), QString("M3")));
 }
 
+// The first swapped frame is entered before the way to the last one is found.
 TEST_F(TrackTools, KeepTheFramesOfASwapThatWereTyped) {
   ShowRamp(200);
   QDialog* const window = OpenSwapFix();
