@@ -33,6 +33,7 @@ enum ExportControl : int {
   kFbxSkeleton = 1586,
   kFbxTake = 1587,
   kFormatHeading = 1588,
+  kNoMotion = 1589,
 };
 
 constexpr int kBonesWithToes = 26;
@@ -158,6 +159,7 @@ void ExportPanel::BuildFormatOptions(FormRows& rows) {
   fbx_takes.AddRow(rows, kFbxTake, {}, options_.fbx.take);
   rows.Check(kMarkerNulls, "Include Marker Nulls", &options_.fbx.marker_curves);
   rows.Check(kSkeletonNulls, "Include Skeleton Nulls", &options_.fbx.skeleton_nulls);
+  rows.Note(kNoMotion, "Without tracks, skeletons stand still.");
 }
 
 void ExportPanel::OnLoad() {
@@ -186,6 +188,7 @@ void ExportPanel::OnLoad() {
       {kFbxTake, fbx, options_.fbx.tracks && !options_.fixed_frame_range},
       {kMarkerNulls, fbx, options_.fbx.tracks},
       {kSkeletonNulls, fbx, options_.fbx.tracks},
+      {kNoMotion, fbx && options_.fbx.skeletons && !options_.fbx.tracks},
   };
   for (const auto& control : controls) {
     ShowItem(control.id, control.shown);

@@ -219,6 +219,12 @@ TEST(ExportPanel, OffersWhatTheFormatAndTheDocumentAllow) {
   panel.Item<QComboBox>(1586)->setCurrentText("Walker");
   EXPECT_EQ(std::pair(options.fbx.take, options.fbx.skeleton), std::pair(1, 3));
   EXPECT_TRUE(panel.Item(1443)->isEnabled());
+
+  EXPECT_FALSE(offered(1589));
+  panel.Item<QCheckBox>(1455)->click();  // tracks
+  EXPECT_TRUE(offered(1589)) << "skeletons will stand still";
+  panel.Item<QCheckBox>(1454)->click();
+  EXPECT_FALSE(offered(1589)) << "without skeletons";
 }
 
 TEST(ExportPanel, HasNoHeadingForAFormatWithoutOptions) {
