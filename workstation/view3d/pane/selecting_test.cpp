@@ -278,6 +278,28 @@ TEST_F(SelectingTest, ARightClickHidesAndShowsTheBonesOfTheSelectedModel) {
   }
 }
 
+TEST_F(SelectingTest, AHiddenFigureComesBackAlsoWhenNothingIsSelectedAnyMore) {
+  ShowRenderObjectType(RenderType::kFloor, false);
+  CSkeleton2& person = AddPerson();
+  const QPoint hip = At(MiddleOf(*person.GetRootBone()));
+  Click(hip);
+  window_.GetCommands().Run(Command::kHideAll);
+  Click({20, 500});
+  Click(hip);
+  ASSERT_THAT(SelectedIds(), IsEmpty()) << "it is out of the markers' way";
+  EXPECT_EQ(DrawFrame().pixelColor(hip), Qt::black);
+
+  Click(hip, {}, Qt::RightButton);
+  auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+  ASSERT_NE(menu, nullptr);
+  EXPECT_FALSE(menu->actions().front()->isEnabled());
+  menu->actions().back()->trigger();
+  menu->close();
+  EXPECT_NE(DrawFrame().pixelColor(hip), Qt::black);
+  Click(hip, {}, Qt::RightButton);
+  EXPECT_EQ(QApplication::activePopupWidget(), nullptr);
+}
+
 // --- Deleting ---
 
 class DeletingTest : public ToolsTest {

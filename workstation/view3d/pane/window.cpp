@@ -20,6 +20,7 @@
 #include "workstation/view3d/selection/mouse_handler.h"
 #include "workstation/view3d/selection/select_list.h"
 #include "workstation/view3d/selection/surroundings.h"
+#include "workstation/view3d/tools/edit_commands.h"
 #include "workstation/view3d/views/camera_view.h"
 #include "workstation/view3d/views/custom_view.h"
 #include "workstation/view3d/views/grayscale_view.h"
@@ -354,8 +355,7 @@ void C3DWnd::mouseReleaseEvent(QMouseEvent* event) {
   ActiveMouseTool->OnRButtonUp(*this, MouseFlagsOf(*event), event->pos());
   // Only now is it known that the press wasn't the beginning of a drag.
   if (!IsOnViewName(event->pos()) &&
-      IsWithinPixels(event->pos(), ActiveMouseTool->GetRightPressPoint(), 5) &&
-      GetSelectList().FindType(SceneItemType::kBone) >= 0) {
+      IsWithinPixels(event->pos(), ActiveMouseTool->GetRightPressPoint(), 5) && CanHideOrUnhide()) {
     ShowHideMenu(event->globalPosition().toPoint());
   }
 }

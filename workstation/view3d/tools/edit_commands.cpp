@@ -43,6 +43,18 @@ void ShowWholeMesh(CROSkeleton& object, bool shown) {
   CurrentDocument().SetModifiedFlag(true);
 }
 
+// The document's figures that are hidden in all windows.
+std::vector<CROSkeleton*> FindHiddenFigures() {
+  std::vector<CROSkeleton*> hidden;
+  for (const std::shared_ptr<CSkeleton2>& model : DocHoldSkeletons()) {
+    CROSkeleton* const object = FindModelObject(*model);
+    if (object != nullptr && object->masks.mesh == 0) hidden.push_back(object);
+  }
+  return hidden;
+}
+
+bool IsBoneSelected() { return GetSelectList().FindType(SceneItemType::kBone) >= 0; }
+
 }  // namespace
 
 bool AskAndSetTPose(CSkeleton2& model) {
@@ -67,13 +79,22 @@ void HandleEditCommands(CommandHub& commands) {
   commands.Handle(Command::kSetTPose, SetTPoseOfSelected);
 }
 
+bool CanHideOrUnhide() { return IsBoneSelected() || !FindHiddenFigures().empty(); }
+
 void HandleHideCommands(CommandHub& commands) {
   const auto handle = [&commands](Command command, void (*change)(CROSkeleton&, const CBone2&)) {
-    commands.Handle(command, [change] {
+    const auto run = [command, change] {
+      // A hidden figure can't be clicked, so it comes back without being selected.
+      if (command == Command::kUnhideAll && !IsBoneSelected()) {
+        for (CROSkeleton* const object : FindHiddenFigures()) ShowWholeMesh(*object, true);
+      }
       for (const std::shared_ptr<CBone2>& bone : GetSelectList().GetBones()) {
         if (CROSkeleton* const object = FindModelObject(*bone->GetOwner())) change(*object, *bone);
       }
       NoteChange(Change::kModels);
+    };
+    commands.Handle(command, run, [command](CommandState& state) {
+      state.enabled = command == Command::kUnhideAll || IsBoneSelected();
     });
   };
   handle(Command::kHideSelected,

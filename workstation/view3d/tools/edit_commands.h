@@ -8,5 +8,8 @@ bool AskAndSetTPose(CSkeleton2& model);
 
 // Undo, and the keys that reset a pose or make it a character's T-pose.
 void HandleEditCommands(CommandHub& commands);
-// Those that hide and show bones of the selected models.
+// Those that hide and show bones of the selected models. "Unhide All" also brings back hidden
+// figures while no bone is selected.
 void HandleHideCommands(CommandHub& commands);
+// Whether one of them has something to do.
+bool CanHideOrUnhide();
