@@ -324,9 +324,9 @@ ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
   const bool is_shared = is_saved_as_another && is_own && !ids.empty();
   if (is_new || is_shared) {
     const auto id = [](const auto& camera) { return camera->GetId(); };
-    const std::string former = path,
-                      new_path = MakeUniqueFileName("", folder + "/" + kCalibrationName + ".cal",
-                                                    DataKind::kCalibration);
+    const std::string former = path;
+    const std::string new_path =
+        MakeUniqueFileName("", folder + "/" + kCalibrationName + ".cal", DataKind::kCalibration);
     if (is_saved_as_another || !is_own ||
         !std::ranges::is_permutation(ids, GetCamerasToStore(), {}, {}, id)) {
       path = new_path;

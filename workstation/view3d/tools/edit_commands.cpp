@@ -55,6 +55,23 @@ std::vector<CROSkeleton*> FindHiddenFigures() {
 
 bool IsBoneSelected() { return GetSelectList().FindType(SceneItemType::kBone) >= 0; }
 
+using FigureChange = void (*)(CROSkeleton& object, const CBone2& bone);
+
+void ChangeSelectedFigures(FigureChange change) {
+  for (const std::shared_ptr<CBone2>& bone : GetSelectList().GetBones()) {
+    if (CROSkeleton* const object = FindModelObject(*bone->GetOwner())) change(*object, *bone);
+  }
+  NoteChange(Change::kModels);
+}
+
+void UnhideAll() {
+  // A hidden figure can't be clicked, so it comes back without being selected.
+  if (!IsBoneSelected()) {
+    for (CROSkeleton* const object : FindHiddenFigures()) ShowWholeMesh(*object, true);
+  }
+  ChangeSelectedFigures([](CROSkeleton& object, const CBone2&) { ShowWholeMesh(object, true); });
+}
+
 }  // namespace
 
 bool AskAndSetTPose(CSkeleton2& model) {
@@ -82,20 +99,10 @@ void HandleEditCommands(CommandHub& commands) {
 bool CanHideOrUnhide() { return IsBoneSelected() || !FindHiddenFigures().empty(); }
 
 void HandleHideCommands(CommandHub& commands) {
-  const auto handle = [&commands](Command command, void (*change)(CROSkeleton&, const CBone2&)) {
-    const auto run = [command, change] {
-      // A hidden figure can't be clicked, so it comes back without being selected.
-      if (command == Command::kUnhideAll && !IsBoneSelected()) {
-        for (CROSkeleton* const object : FindHiddenFigures()) ShowWholeMesh(*object, true);
-      }
-      for (const std::shared_ptr<CBone2>& bone : GetSelectList().GetBones()) {
-        if (CROSkeleton* const object = FindModelObject(*bone->GetOwner())) change(*object, *bone);
-      }
-      NoteChange(Change::kModels);
-    };
-    commands.Handle(command, run, [command](CommandState& state) {
-      state.enabled = command == Command::kUnhideAll || IsBoneSelected();
-    });
+  const auto handle = [&commands](Command command, FigureChange change) {
+    commands.Handle(
+        command, [change] { ChangeSelectedFigures(change); },
+        [](CommandState& state) { state.enabled = IsBoneSelected(); });
   };
   handle(Command::kHideSelected,
          [](CROSkeleton& object, const CBone2& bone) { object.SetBoneMeshVisible(&bone, false); });
@@ -104,6 +111,5 @@ void HandleHideCommands(CommandHub& commands) {
   });
   handle(Command::kHideAll,
          [](CROSkeleton& object, const CBone2&) { ShowWholeMesh(object, false); });
-  handle(Command::kUnhideAll,
-         [](CROSkeleton& object, const CBone2&) { ShowWholeMesh(object, true); });
+  commands.Handle(Command::kUnhideAll, UnhideAll);
 }
