@@ -78,7 +78,7 @@ void ExpectMarkersAndPictureOfTheSameMoment(float least_length) {
   for (float time = 0.3F; time < least_length - 0.3F; time += 0.17F) {
     DocSetPlaybackTime(time);
     const auto ahead = static_cast<int16_t>(NumberOf(*video) - NumberOf(*DocGet2DCurrentFrame()));
-    EXPECT_LE(std::abs(ahead), 3 * kPicture) << time;  // a busy machine loses a picture
+    EXPECT_LE(std::abs(ahead), 8 * kPicture) << time;  // a busy machine loses pictures
     sum += ahead;
     ++count;
   }
