@@ -1,6 +1,7 @@
 #include "workstation/editing/tracks/draw_track_dialog.h"
 
 #include <QComboBox>
+#include <vector>
 
 #include "workstation/editing/tracks/graph_window.h"
 #include "workstation/editing/tracks/track_list.h"
@@ -25,23 +26,17 @@ void CDrawTrackDlg::Build(FormRows& rows) {
 
 void CDrawTrackDlg::ReadTake() {
   SetItemChoices(kTrack, editor_.list.GetNames());
-  ChooseShownTrack();
+  track_ = -1;
+  FollowShownTracks();
 }
 
 void CDrawTrackDlg::OnCancel() { editor_.graph.SetDrawAxis({}); }
 
 void CDrawTrackDlg::FollowShownTracks() {
-  if (!HasWindow() || editor_.list.IsChecked(track_)) return;
-  ChooseShownTrack();
-  Load();
-}
-
-void CDrawTrackDlg::ChooseShownTrack() {
-  const int count = editor_.list.topLevelItemCount();
-  track_ = 0;
-  while (track_ < count && !editor_.list.IsChecked(track_)) ++track_;
-  if (track_ == count) track_ = -1;
+  const std::vector<int> tracks = editor_.list.GetChecked();
+  if (!editor_.list.IsChecked(track_)) track_ = tracks.empty() ? -1 : tracks.front();
   editor_.graph.SetDrawTrack(track_);
+  Load();
 }
 
 void CDrawTrackDlg::ShowChosenTrack() {

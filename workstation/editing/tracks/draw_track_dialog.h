@@ -13,13 +13,12 @@ class CDrawTrackDlg : public TrackToolDlg {
 
   // Switches drawing on. Without a track strokes change nothing.
   void ApplyToGraph();
-  void FollowShownTracks();
+  void FollowShownTracks() override;
 
  private:
   void Build(FormRows& rows) override;
   void ReadTake() override;
   void OnCancel() override;
-  void ChooseShownTrack();
   void ShowChosenTrack();
 
   int track_ = -1;

@@ -55,13 +55,14 @@ void CFillGapDlg::ReadTake() {
   UpdateGapList();
 }
 
-void CFillGapDlg::FollowEdit() {
-  if (HasWindow()) pending_update_.start();
+void CFillGapDlg::FollowShownTracks() {
+  FollowFrame();
+  FollowEdit();  // it lists the gaps of these tracks
 }
 
-void CFillGapDlg::FollowPlace() {
+void CFillGapDlg::FollowFrame() {
   has_failed_ = false;
-  if (HasWindow()) EnableButtons();
+  EnableButtons();
 }
 
 void CFillGapDlg::OnLoad() { pending_update_.isActive() ? UpdateGapList() : EnableButtons(); }
@@ -98,7 +99,7 @@ void CFillGapDlg::EnableButtons() {
     say("Too little is seen around the gap. Try \"Linear\".", Theme::Role::kWarning);
   } else if (here || filling_.tracks == TrackChoice::kAll) {
     say("Longer gaps stay open.");
-  } else if (!editor_.list.HasChecked()) {
+  } else if (editor_.list.GetChecked().empty()) {
     say("No track is shown.");
   } else {
     say(has_previous || has_next ? "Go to a gap to fill it." : "The shown tracks have no gaps.");

@@ -24,10 +24,10 @@ class CFillGapDlg : public TrackToolDlg {
 
   explicit CFillGapDlg(TrackEditorParts editor);
 
-  // A trajectory has changed. The list follows when all those of an edit have.
-  void FollowEdit();
-  // The current frame or the choice of tracks has changed.
-  void FollowPlace();
+  void FollowShownTracks() override;
+  // The list follows when all trajectories of an edit have changed.
+  void FollowEdit() override { pending_update_.start(); }
+  void FollowFrame() override;
 
  private:
   void Build(FormRows& rows) override;

@@ -1,7 +1,6 @@
 #include "workstation/editing/tracks/fix_swap_dialog.h"
 
 #include <QTimer>
-#include <utility>
 #include <vector>
 
 #include "workstation/base/timeline_values.h"
@@ -26,7 +25,9 @@ void CFixSwapDlg::Build(FormRows& rows) {
   rows.Choice(kRangeChoice, {},
               {"All Frames", "Selected Frames", "From Current Frame Forward",
                "From Current Frame Backward"},
-              &range_, [this] { FollowRangeChoice(); });
+              &range_, [this] {
+                if (range_ == Range::kSelected) FollowSelection();
+              });
   // Typed frames are a choice of their own: neither another frame nor "Apply Swap" changes them.
   const auto choose = [this] { range_ = Range::kSelected; };
   rows.Number(kFromFrame, "From", {0, RangeEnd}, &frames_.first, choose);
@@ -44,22 +45,23 @@ void CFixSwapDlg::Build(FormRows& rows) {
 }
 
 void CFixSwapDlg::ReadTake() {
-  const QStringList names = editor_.list.GetNames();
   // The first row is what both hold anyway, so it takes no place away from the others.
   track_1_ = track_2_ = 0;
-  for (int row = 1; row < names.size() && track_2_ == 0; ++row) {
-    if (editor_.list.IsChecked(row)) (track_1_ == 0 ? track_1_ : track_2_) = row;
+  for (const int row : editor_.list.GetChecked()) {
+    if (track_2_ == 0) (track_1_ == 0 ? track_1_ : track_2_) = row;
   }
-  SetItemChoices(kTrack1, names);
-  SetItemChoices(kTrack2, names);
+  for (const int id : {kTrack1, kTrack2}) SetItemChoices(id, editor_.list.GetNames());
   search_ = SwapSearch::kGivenPair;
   chosen_in_vain_.reset();
-  current_frame_ = CurrentFrame;
-  range_ = editor_.graph.GetSelection().IsEmpty() ? Range::kAll : Range::kSelected;
-  FollowRangeChoice();
+  range_ = Range::kAll;
+  FollowSelection();
 }
 
 void CFixSwapDlg::OnLoad() {
+  if (range_ != Range::kSelected) {
+    frames_ = {range_ == Range::kForward ? CurrentFrame.load() : 0,
+               range_ == Range::kBackward ? CurrentFrame.load() : RangeEnd.load()};
+  }
   LimitToTimeline(kFromFrame, frames_.first);
   LimitToTimeline(kToFrame, frames_.last);
   EnableItem(kApplySwap, track_1_ != track_2_);
@@ -68,43 +70,26 @@ void CFixSwapDlg::OnLoad() {
   SetItemText(kFindNote, in_vain ? "No further swap." : "Stops where two tracks change places.");
 }
 
-void CFixSwapDlg::SetFrameRange(FrameSpan frames) {
-  range_ = Range::kSelected;
-  frames_ = frames;
+void CFixSwapDlg::FollowSelection() {
+  if (const auto span = editor_.graph.GetSelection().GetSelectionSpan()) {
+    range_ = Range::kSelected;
+    frames_ = *span;
+  }
   Load();
 }
 
-void CFixSwapDlg::SetCurrentFrame(int frame) {
-  if (!HasWindow() || std::exchange(current_frame_, frame) == frame) return;
-  if (range_ != Range::kSelected) FollowRangeChoice();
-  Load();
-}
-
-// Once all are ticked that are ticked together.
+// Once all are ticked that are ticked together. Only two say which ones are meant: whoever looks at
+// others during a search doesn't end it.
 void CFixSwapDlg::FollowShownTracks() {
-  if (HasWindow()) QTimer::singleShot(0, GetWindow(), [this] { ChooseShownPair(); });
-}
-
-void CFixSwapDlg::ChooseShownPair() {
-  const TrackList& list = editor_.list;
-  if (list.IsChecked(track_1_) && list.IsChecked(track_2_)) return;
-  std::vector<int> shown;
-  for (int row = 0; row < list.topLevelItemCount(); ++row) {
-    if (list.IsChecked(row)) shown.push_back(row);
-  }
-  if (shown.size() != 2) return;
-  track_1_ = shown[0];
-  track_2_ = shown[1];
-  Load();
-}
-
-void CFixSwapDlg::FollowRangeChoice() {
-  if (range_ == Range::kSelected) {
-    frames_ = editor_.graph.GetSelection().GetSelectionSpan().value_or(frames_);
-  } else {
-    frames_ = {range_ == Range::kForward ? current_frame_ : 0,
-               range_ == Range::kBackward ? current_frame_ : RangeEnd.load()};
-  }
+  QTimer::singleShot(0, GetWindow(), [this] {
+    const TrackList& list = editor_.list;
+    if (track_1_ != track_2_ && list.IsChecked(track_1_) && list.IsChecked(track_2_)) return;
+    const std::vector<int> shown = list.GetChecked();
+    if (shown.size() != 2) return;
+    track_1_ = shown[0];
+    track_2_ = shown[1];
+    Load();
+  });
 }
 
 void CFixSwapDlg::ApplySwap() {

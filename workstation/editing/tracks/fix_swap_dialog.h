@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <utility>
 
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/document/tracks/frame_selection.h"
@@ -24,11 +25,13 @@ class CFixSwapDlg : public TrackToolDlg {
 
   explicit CFixSwapDlg(TrackEditorParts editor) : TrackToolDlg(350, "Swap Fix", editor) {}
 
-  // What has been selected in the graph.
-  void SetFrameRange(FrameSpan frames);
-  void SetCurrentFrame(int frame);
-  // Whoever goes on with two other tracks means these.
-  void FollowShownTracks();
+  void FollowShownTracks() override;
+  void FollowSelection() override;
+  void FollowEdit() override {
+    if (std::exchange(chosen_in_vain_, {})) Load();
+  }
+  void FollowFrame() override { Load(); }
+  void FollowTimeline() override { Load(); }
 
  private:
   enum class Range { kAll, kSelected, kForward, kBackward };
@@ -42,19 +45,15 @@ class CFixSwapDlg : public TrackToolDlg {
 
   void Build(FormRows& rows) override;
   void ReadTake() override;
-  void OnTimelineEnd() override { FollowRangeChoice(); }
   void OnLoad() override;
-  void FollowRangeChoice();
-  void ChooseShownPair();
   void ApplySwap();
   void FindSwap(bool forward);
-  // The last search has found nothing, and nothing else has been chosen since.
+  // The last search has found nothing, and nothing has been changed or chosen since.
   bool HasSearchedInVain() const { return chosen_in_vain_ == GetExchange(); }
   Exchange GetExchange() const { return {track_1_, track_2_, frames_}; }
 
   int track_1_ = -1;
   int track_2_ = -1;
-  int current_frame_ = 0;
   Range range_ = Range::kAll;
   FrameSpan frames_;
   SwapSearch search_ = SwapSearch::kGivenPair;

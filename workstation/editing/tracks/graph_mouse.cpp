@@ -165,8 +165,7 @@ void CGraphWnd::ReleaseLeftButton(QPoint point, bool keeps_selection) {
     SelectInRect(QRectF(QPointF(drag.from), QPointF(point)).normalized());
   }
   RedrawCurves();
-  const std::optional<FrameSpan> span = selection_.GetSelectionSpan();
-  if (span && span_selected) span_selected(*span);
+  if (!selection_.IsEmpty() && samples_selected) samples_selected();
 }
 
 // A click selects one frame only.

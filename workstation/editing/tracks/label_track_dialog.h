@@ -22,8 +22,8 @@ class CLabelTrackDlg : public TrackToolDlg {
 
   explicit CLabelTrackDlg(TrackEditorParts editor) : TrackToolDlg(400, "Label Track", editor) {}
 
-  // Something else has been selected in the scene or in the graph.
-  void FollowSelection();
+  void FollowShownTracks() override { FollowSelection(); }
+  void FollowSelection() override;
 
  private:
   enum class Source { kView, kGraph };

@@ -39,14 +39,21 @@ void CSmoothDlg::Build(FormRows& rows) {
 }
 
 void CSmoothDlg::ReadTake() {
-  frames_.last = RangeEnd;
-  if (const auto span = editor_.graph.GetSelection().GetSelectionSpan()) SetFrameRange(*span);
+  if (range_ == Range::kChosen) range_ = Range::kAll;
+  FollowTimeline();
+  FollowSelection();
 }
 
-void CSmoothDlg::SetFrameRange(FrameSpan frames) {
-  if (!HasWindow()) return;
-  range_ = Range::kChosen;
-  frames_ = frames;
+void CSmoothDlg::FollowTimeline() {
+  if (range_ != Range::kChosen) frames_ = {0, RangeEnd};
+  Load();
+}
+
+void CSmoothDlg::FollowSelection() {
+  if (const auto span = editor_.graph.GetSelection().GetSelectionSpan()) {
+    range_ = Range::kChosen;
+    frames_ = *span;
+  }
   Load();
 }
 
@@ -64,7 +71,7 @@ void CSmoothDlg::OnLoad() {
 
 bool CSmoothDlg::HasTracks() const {
   return tracks_ == TrackChoice::kAll ? editor_.list.topLevelItemCount() > 0
-                                      : editor_.list.HasChecked();
+                                      : !editor_.list.GetChecked().empty();
 }
 
 bool CSmoothDlg::CanSmooth() const {

@@ -22,16 +22,15 @@ class CSmoothDlg : public TrackToolDlg {
 
   explicit CSmoothDlg(TrackEditorParts editor) : TrackToolDlg(293, "Smoothing", editor) {}
 
-  // What has been selected in the graph.
-  void SetFrameRange(FrameSpan frames);
-  void FollowShownTracks() { Load(); }
+  void FollowShownTracks() override { Load(); }
+  void FollowSelection() override;
+  void FollowTimeline() override;
 
  private:
   enum class Range { kAll, kVisible, kChosen };
 
   void Build(FormRows& rows) override;
   void ReadTake() override;
-  void OnTimelineEnd() override { ReadTake(); }
   void OnLoad() override;
   bool IsCutoffValid() const { return cutoff_ >= kLeastCutoff && cutoff_ <= GetGreatestCutoff(); }
   bool HasTracks() const;

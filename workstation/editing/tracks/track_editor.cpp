@@ -3,6 +3,7 @@
 #include <QBoxLayout>
 #include <utility>
 
+#include "workstation/base/timeline_values.h"
 #include "workstation/shell/bars/tool_bar.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
 #include "workstation/ui/theme.h"
@@ -11,19 +12,8 @@ CEditorDlg::CEditorDlg(CTimeFrameBar& bar) : parts_{bar, graph_, list_} {
   graph_.frames_wanted = [&bar](FrameSpan frames) {
     bar.SetViewRange(frames.first, frames.last, false);
   };
-  graph_.span_selected = [this](FrameSpan span) {
-    smooth_.SetFrameRange(span);
-    fix_swap_.SetFrameRange(span);
-    label_.FollowSelection();
-  };
-  list_.shown_tracks_changed = [this] {
-    fill_gap_.FollowPlace();
-    fill_gap_.FollowEdit();  // it lists the gaps of these tracks
-    fix_swap_.FollowShownTracks();
-    smooth_.FollowShownTracks();
-    label_.FollowSelection();
-    draw_.FollowShownTracks();
-  };
+  graph_.samples_selected = [this] { Tell(&TrackToolDlg::FollowSelection); };
+  list_.shown_tracks_changed = [this] { Tell(&TrackToolDlg::FollowShownTracks); };
   HandleGraphCommands();
   HandleToolCommands();
   LayOutPanel();
@@ -31,6 +21,13 @@ CEditorDlg::CEditorDlg(CTimeFrameBar& bar) : parts_{bar, graph_, list_} {
 }
 
 CEditorDlg::~CEditorDlg() { SetMarkerList(nullptr); }
+
+void CEditorDlg::Tell(void (TrackToolDlg::*change)()) {
+  for (TrackToolDlg* const tool :
+       std::initializer_list<TrackToolDlg*>{&fill_gap_, &fix_swap_, &smooth_, &label_, &draw_}) {
+    if (tool->HasWindow()) (tool->*change)();
+  }
+}
 
 void CEditorDlg::HandleGraphCommands() {
   using enum Command;
@@ -92,27 +89,24 @@ void CEditorDlg::LayOutPanel() {
 
 void CEditorDlg::Reload() {
   list_.Fill();
-  for (TrackToolDlg* const tool :
-       std::initializer_list<TrackToolDlg*>{&fill_gap_, &fix_swap_, &smooth_, &label_, &draw_}) {
-    tool->FollowTake();
-  }
+  Tell(&TrackToolDlg::FollowTake);
 }
 
 void CEditorDlg::ShowTracks(int track) {
   graph_.ReplaceLine(track);
-  fill_gap_.FollowEdit();
+  Tell(&TrackToolDlg::FollowEdit);
 }
 
 void CEditorDlg::SetCurrentFrame(int frame) {
   graph_.SetCursorFrame(frame);
-  fill_gap_.FollowPlace();
-  fix_swap_.SetCurrentFrame(frame);
+  Tell(&TrackToolDlg::FollowFrame);
 }
 
 void CEditorDlg::SetFrameRange(int first, int last) {
   graph_.SetFrameRange({first, last});
-  fix_swap_.FollowTimeline();
-  smooth_.FollowTimeline();
+  if (std::exchange(timeline_end_, RangeEnd.load()) != RangeEnd) {
+    Tell(&TrackToolDlg::FollowTimeline);
+  }
 }
 
 std::optional<MarkerList::HoveredTrack> CEditorDlg::GetHoveredTrack() const {

@@ -39,6 +39,8 @@ class CEditorDlg : public TimelineEditor, private MarkerList {
   void ClearListItemStates() override { list_.SetListItemState(-1, false); }
   std::optional<HoveredTrack> GetHoveredTrack() const override;
 
+  // All tool windows that are open.
+  void Tell(void (TrackToolDlg::*change)());
   void HandleGraphCommands();
   void HandleToolCommands();
   void LayOutPanel();
@@ -53,4 +55,5 @@ class CEditorDlg : public TimelineEditor, private MarkerList {
   CSmoothDlg smooth_{parts_};
   CLabelTrackDlg label_{parts_};
   CDrawTrackDlg draw_{parts_};
+  int timeline_end_ = 0;
 };

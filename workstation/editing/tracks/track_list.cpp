@@ -80,11 +80,12 @@ bool TrackList::IsChecked(int row) const {
   return item != nullptr && item->checkState(0) == Qt::Checked;
 }
 
-bool TrackList::HasChecked() const {
+std::vector<int> TrackList::GetChecked() const {
+  std::vector<int> rows;
   for (int row = 0; row < topLevelItemCount(); ++row) {
-    if (IsChecked(row)) return true;
+    if (IsChecked(row)) rows.push_back(row);
   }
-  return false;
+  return rows;
 }
 
 void TrackList::SetListItemState(int row, bool checked) {

@@ -3,6 +3,7 @@
 #include <QTreeWidget>
 #include <functional>
 #include <memory>
+#include <vector>
 
 class CGraphWnd;
 class QMenu;
@@ -20,7 +21,7 @@ class TrackList : public QTreeWidget {
   void Fill();
   QStringList GetNames() const;
   bool IsChecked(int row) const;
-  bool HasChecked() const;
+  std::vector<int> GetChecked() const;
   // Of all rows for one below 0.
   void SetListItemState(int row, bool checked);
   // For a marker that is being picked in the scene, and so gets its selection there.

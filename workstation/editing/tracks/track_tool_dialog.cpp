@@ -52,15 +52,7 @@ void TrackToolDlg::MoveOffTheGraph() {
 }
 
 void TrackToolDlg::FollowTake() {
-  if (!HasWindow()) return;
-  timeline_end_ = RangeEnd;
   ReadTake();
-  Load();
-}
-
-void TrackToolDlg::FollowTimeline() {
-  if (!HasWindow() || std::exchange(timeline_end_, RangeEnd.load()) == RangeEnd) return;
-  OnTimelineEnd();
   Load();
 }
 

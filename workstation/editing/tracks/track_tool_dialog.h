@@ -17,14 +17,26 @@ struct TrackEditorParts {
 };
 
 // A tool window of the track editor. Only its close box ends it, never Enter or Escape.
+//
+// The list and the graph own which tracks and frames the user means. A window may have a
+// choice of its own, which holds until the editor tells it that theirs has changed.
 class TrackToolDlg : public Form {
  public:
   // Opens it, or brings it to the front.
   void CreateTool();
-  // The trajectories are other ones now; an open window forgets the old ones.
+
+  // What the editor tells all windows that are open.
+
+  // The trajectories are other ones now.
   void FollowTake();
-  // The timeline may have got another end, as it does after a change of take.
-  void FollowTimeline();
+  virtual void FollowShownTracks() {}
+  // Samples have been selected in the graph.
+  virtual void FollowSelection() {}
+  // A trajectory has changed.
+  virtual void FollowEdit() {}
+  virtual void FollowFrame() {}
+  // The timeline has got another end, as it does after a change of take.
+  virtual void FollowTimeline() {}
 
  protected:
   static constexpr int kUndoButton = 1502;
@@ -34,8 +46,6 @@ class TrackToolDlg : public Form {
 
   // When the window opens, and whenever the trajectories are other ones.
   virtual void ReadTake() = 0;
-
-  virtual void OnTimelineEnd() {}
 
   // A button that first takes over what is just being typed.
   FormRows::Action StoringButton(int id, const QString& text, FormRows::Handler run);
@@ -52,6 +62,4 @@ class TrackToolDlg : public Form {
  private:
   void OnInitDialog() final;
   void MoveOffTheGraph();
-
-  int timeline_end_ = 0;
 };

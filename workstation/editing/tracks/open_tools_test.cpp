@@ -1,0 +1,151 @@
+// Tool windows that stay open while the user goes on with other tracks, frames and takes.
+#include <gmock/gmock.h>
+
+#include <climits>
+
+#include "workstation/document/items/current_take.h"
+#include "workstation/document/tracks/track_operations.h"
+#include "workstation/editing/testing/track_editor_for_tests.h"
+
+namespace {
+
+class OpenTools : public TrackEditorTest {
+ protected:
+  // Three trajectories that tremble along x, 10 m apart, with a gap in each.
+  void AddTremblingTake(const std::string& title, int frames) {
+    AddRisingTake(title, frames, 100);
+    for (int track = 0; track < 3; ++track) {
+      ShapeTrack(track, [&](float frame) {
+        return CVector3{10.0F * static_cast<float>(track) + std::fmod(frame, 2.0F), 1, 2};
+      });
+      CutGaps(track, {{100, 5}});
+    }
+    ASSERT_TRUE(takes_.SaveTake(-1, folder_ / title + ".pt3"));
+  }
+
+  // Which tracks an edit changes, and its first and last frame. It is taken back.
+  struct Changed {
+    std::string tracks = "---";
+    std::pair<int, int> frames{INT_MAX, -1};
+  };
+  Changed Try(const std::function<void()>& edit) {
+    const std::vector<TrackBits> before = BitsOfTracks();
+    user_.answers = {Answer::kYes};
+    edit();
+    const std::vector<TrackBits> after = BitsOfTracks();
+    Changed changed;
+    for (int track = 0; track < std::ssize(before); ++track) {
+      for (int frame = 0; frame < TrackAt(track).GetCount(); ++frame) {
+        if (after[track][frame] == before[track][frame]) continue;
+        changed.tracks[track] = 'x';
+        changed.frames = {std::min(changed.frames.first, frame),
+                          std::max(changed.frames.second, frame)};
+      }
+    }
+    if (after != before) DocUndo();
+    EXPECT_TRUE(BitsOfTracks() == before);
+    return changed;
+  }
+};
+
+TEST_F(OpenTools, ChangeTheTracksThatTheUserMeansNow) {
+  AddTremblingTake("a", 200);
+  AddTremblingTake("b", 200);
+  ShowTake({0});
+  ShowOnlyX();
+  QDialog* const gaps = OpenTool(Command::kFillGaps, "Gap Fill");
+  QDialog* const swaps = OpenTool(Command::kFixSwaps, "Swap Fix");
+  QDialog* const smoothing = OpenTool(Command::kSmoothTracks, "Smoothing");
+  QDialog* const label = OpenTool(Command::kLabelTracks, "Label Track");
+  OpenTool(Command::kDrawTracks, "Draw Track");
+  Choose(label, CLabelTrackDlg::kTarget, "M3");
+  const int middle = graph_.height() / 2;
+  const std::function<void()> edits[] = {
+      [&] { Press(gaps, CFillGapDlg::kFillAllGaps); },
+      [&] { Press(swaps, CFixSwapDlg::kApplySwap); },
+      [&] { Press(smoothing, CSmoothDlg::kSmooth); },
+      [&] { Press(label, CLabelTrackDlg::kLabel); },
+      [&] { DragAlong({{200, middle}, {400, middle}}); },
+  };
+
+  const auto tick = [this](const std::vector<int>& rows) {
+    return [=, this] {
+      for (int row = 0; row < 3; ++row) list_.SetListItemState(row, std::ranges::count(rows, row));
+    };
+  };
+  const FrameSelection all_of_m1 = SelectRuns({{0, {0, 200}}});
+  const struct {
+    const char* change;
+    std::function<void()> make;
+    const char* changed;  // by each of the edits
+  } cases[] = {
+      {"none", [] {}, "x-- --- x-- x-x x--"},
+      {"one more", tick({0, 1}), "xx- xx- xx- x-x x--"},
+      // A single one doesn't say which two are to be exchanged.
+      {"one less", tick({1}), "-x- xx- -x- -xx -x-"},
+      {"another", tick({2}), "--x xx- --x --- --x"},
+      {"two others", tick({0, 1}), "xx- xx- xx- x-x x--"},
+      {"all", tick({0, 1, 2}), "xxx xx- xxx x-x x--"},
+      {"a chosen pair", [&] { Choose(swaps, CFixSwapDlg::kTrack1, "M3"); }, "xxx -xx xxx x-x x--"},
+      {"another take", [] { SetCurrentTake(DataKind::k3DTake, 0); }, "--- --- --- --- ---"},
+      {"one of it", tick({1}), "-x- --- -x- --- -x-"},
+      {"two of it", tick({0, 1}), "xx- xx- xx- --- -x-"},
+      {"M1 deleted", [&] { DeleteSelection(all_of_m1); }, "-x- xx- -x- --- -x-"},
+      {"M1 undone", DocUndo, "xx- xx- xx- --- -x-"},
+      {"M1 labelled as M2", [&] { LabelSelection(all_of_m1, 1); }, "xx- xx- xx- --- -x-"},
+      {"new list", [&] { frame_.GetCommands().Run(Command::kRefreshTakes); },
+       "--- --- --- --- ---"},
+      {"two of that", tick({1, 2}), "-xx -xx -xx --- -x-"},
+  };
+  for (const auto& [change, make, expected] : cases) {
+    SCOPED_TRACE(change);
+    make();
+    QCoreApplication::processEvents();
+    std::string changed;
+    for (const auto& edit : edits) changed += (changed.empty() ? "" : " ") + Try(edit).tracks;
+    EXPECT_EQ(changed, expected);
+  }
+}
+
+TEST_F(OpenTools, ChangeTheFramesThatTheUserMeansNow) {
+  AddTremblingTake("longer", 300);
+  AddTremblingTake("a", 200);
+  ShowTake({0, 1});
+  ShowOnlyX();
+  QDialog* const swaps = OpenTool(Command::kFixSwaps, "Swap Fix");
+  QDialog* const smoothing = OpenTool(Command::kSmoothTracks, "Smoothing");
+  const auto enter = [&](const char* first, const char* last) {
+    EnterInto(Item(swaps, CFixSwapDlg::kFromFrame), first);
+    EnterInto(Item(swaps, CFixSwapDlg::kToFrame), last);
+    Press(smoothing, CSmoothDlg::kChosenFrames);
+    EnterInto(Item(smoothing, CSmoothDlg::kFromFrame), first);
+    EnterInto(Item(smoothing, CSmoothDlg::kToFrame), last);
+  };
+  const struct {
+    const char* change;
+    std::function<void()> make;
+    std::pair<int, int> frames;
+  } cases[] = {
+      {"none", [] {}, {0, 199}},
+      {"selected", [&] { DragBandOver(20, 79); }, {20, 79}},
+      {"selected anew", [&] { DragBandOver(110, 169); }, {110, 169}},
+      {"typed", [&] { enter("30", "89"); }, {30, 89}},
+      {"another frame", [&] { PressKey(&graph_, Qt::Key_Right); }, {30, 89}},
+      {"another end", [&] { EnterInto(Item(&bar_, 1074), "190"); }, {30, 89}},
+      {"another take",
+       [&] {
+         SetCurrentTake(DataKind::k3DTake, 0);
+         for (const int row : {0, 1}) list_.SetListItemState(row, true);
+       },
+       {0, 299}},
+  };
+  for (const auto& [change, make, frames] : cases) {
+    SCOPED_TRACE(change);
+    make();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(Try([&] { Press(swaps, CFixSwapDlg::kApplySwap); }).frames, frames);
+    EXPECT_EQ(Try([&] { Press(smoothing, CSmoothDlg::kSmooth); }).frames, frames);
+  }
+}
+
+}  // namespace
