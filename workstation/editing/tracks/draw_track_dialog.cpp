@@ -35,7 +35,10 @@ void CDrawTrackDlg::OnCancel() { editor_.graph.SetDrawAxis({}); }
 void CDrawTrackDlg::FollowShownTracks() {
   const std::vector<int> tracks = editor_.list.GetChecked();
   if (!editor_.list.IsChecked(track_)) track_ = tracks.empty() ? -1 : tracks.front();
+  const std::vector<Axis> axes = editor_.graph.GetShownAxes();
+  if (!editor_.graph.IsAxisShown(axis_) && !axes.empty()) axis_ = axes.front();
   editor_.graph.SetDrawTrack(track_);
+  if (editor_.graph.IsDrawing()) editor_.graph.SetDrawAxis(axis_);
   Load();
 }
 
@@ -48,6 +51,7 @@ void CDrawTrackDlg::ShowChosenTrack() {
 }
 
 void CDrawTrackDlg::ApplyToGraph() {
+  editor_.graph.SetGraphFlag(axis_, true);
   editor_.graph.SetDrawTrack(track_);
   editor_.graph.SetDrawAxis(axis_);
 }

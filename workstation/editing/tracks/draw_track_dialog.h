@@ -3,8 +3,8 @@
 #include "workstation/data/scene/axis.h"
 #include "workstation/editing/tracks/track_tool_dialog.h"
 
-// "Draw Track": chooses the trajectory and the coordinate that strokes in the graph go into. It is
-// always a trajectory that is shown, or else nobody would see what a stroke has changed.
+// "Draw Track": chooses the trajectory and the coordinate that strokes in the graph go into. Both
+// are always shown, or else nobody would see what a stroke has changed.
 class CDrawTrackDlg : public TrackToolDlg {
  public:
   enum Id { kAxisX = 1026, kAxisY = 1027, kAxisZ = 1028, kTrack = 1647 };
@@ -14,6 +14,7 @@ class CDrawTrackDlg : public TrackToolDlg {
   // Switches drawing on. Without a track strokes change nothing.
   void ApplyToGraph();
   void FollowShownTracks() override;
+  void FollowShownAxes() override { FollowShownTracks(); }
 
  private:
   void Build(FormRows& rows) override;

@@ -55,6 +55,7 @@ class CGraphWnd : public QWidget {
   void SetCursorFrame(int frame);
   void SetGraphFlag(Axis axis, bool show);
   bool IsAxisShown(Axis axis) const { return axis_shown_[axis]; }
+  std::vector<Axis> GetShownAxes() const;
   const GraphScale& GetScale() const { return scale_; }
   // The frames from one line of the grid to the next in a view of so many.
   static int GridStep(int view_span);
@@ -69,6 +70,7 @@ class CGraphWnd : public QWidget {
   // Where strokes go. The left button draws while there is an axis.
   void SetDrawTrack(int line) { draw_track_ = line; }
   void SetDrawAxis(std::optional<Axis> axis);
+  bool IsDrawing() const { return draw_axis_.has_value(); }
 
   const FrameSelection& GetSelection() const { return selection_; }
   const std::optional<Hover>& GetHover() const { return hover_; }
@@ -107,7 +109,6 @@ class CGraphWnd : public QWidget {
     double bottom;
   };
 
-  std::vector<Axis> GetShownAxes() const;
   // In the order in which they were shown.
   std::vector<int> GetShownLines() const;
   const GraphLine& GetLine(Axis axis, int line) const { return *lines_[axis].GetLine(line); }

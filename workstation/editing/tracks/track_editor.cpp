@@ -47,7 +47,10 @@ void CEditorDlg::HandleGraphCommands() {
   for (const Axis axis : kGraphAxes) {
     handle_switch(
         axis_buttons[axis], [this, axis] { return graph_.IsAxisShown(axis); },
-        [this, axis](bool on) { graph_.SetGraphFlag(axis, on); });
+        [this, axis](bool on) {
+          graph_.SetGraphFlag(axis, on);
+          Tell(&TrackToolDlg::FollowShownAxes);
+        });
   }
   handle_switch(
       kMoveTracks, [this] { return graph_.IsInMoveMode(); },

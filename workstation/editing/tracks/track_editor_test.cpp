@@ -538,6 +538,33 @@ TEST_F(TrackTools, DrawOnlyIntoTracksThatAreShown) {
   EXPECT_EQ(drawn_track(), -1);
 }
 
+TEST_F(TrackTools, DrawOnlyIntoAxesThatAreShown) {
+  ShowRamp(200);
+  const auto drawn_axes = [&] {
+    const CVector3 before = TrackAt(0).GetTrack(110)->position;
+    DrawAt(0.5, 100, 120);
+    const CVector3 now = TrackAt(0).GetTrack(110)->position;
+    DocUndo();
+    return std::string(now.x != before.x ? "x" : "") + (now.y != before.y ? "y" : "") +
+           (now.z != before.z ? "z" : "");
+  };
+  PressTool(Command::kShowYTracks);
+  PressTool(Command::kShowXTracks);
+  QDialog* const window = OpenDraw();
+  EXPECT_EQ(drawn_axes(), "y");
+  EXPECT_TRUE(Item<QAbstractButton>(window, CDrawTrackDlg::kAxisY)->isChecked());
+  Press(window, CDrawTrackDlg::kAxisX);
+  EXPECT_TRUE(graph_.IsAxisShown(Axis::kX));
+  EXPECT_EQ(drawn_axes(), "x");
+  PressTool(Command::kShowXTracks);
+  EXPECT_EQ(drawn_axes(), "y");
+
+  OpenGapFill();
+  PressTool(Command::kShowXTracks);
+  PressTool(Command::kShowYTracks);
+  EXPECT_EQ(drawn_axes(), "");
+}
+
 TEST_F(TrackTools, MakeEditsThatAreTakenBackExactlyOrSavedAndExported) {
   DamagedTake damaged;
   damaged.Add();

@@ -18,7 +18,7 @@ struct TrackEditorParts {
 
 // A tool window of the track editor. Only its close box ends it, never Enter or Escape.
 //
-// The list and the graph own which tracks and frames the user means. A window may have a
+// The list and the graph own which tracks, axes and frames the user means. A window may have a
 // choice of its own, which holds until the editor tells it that theirs has changed.
 class TrackToolDlg : public Form {
  public:
@@ -30,6 +30,7 @@ class TrackToolDlg : public Form {
   // The trajectories are other ones now.
   void FollowTake();
   virtual void FollowShownTracks() {}
+  virtual void FollowShownAxes() {}
   // Samples have been selected in the graph.
   virtual void FollowSelection() {}
   // A trajectory has changed.
