@@ -191,9 +191,16 @@ class SelectedBone final : public PartOfModel {
   const std::weak_ptr<CBone2> bone_;
 };
 
+// The manipulators change where a marker is worn only while a wizard makes the model. On a finished
+// one it is tracked there, and stands for its bone.
+bool IsOnFinishedModel(const CBoneMarker& marker) {
+  return FindModelIndex(*marker.GetBone()->GetOwner()) >= 0;
+}
+
 void EditSelectedBoneMarkers(const std::function<void(CBoneMarker&)>& edit) {
   for (const CSelectList::Entry& entry : GetSelectList().GetAll(SceneItemType::kBoneMarker)) {
     const std::shared_ptr<CBoneMarker> marker = entry->GetBoneMarker();
+    if (IsOnFinishedModel(*marker)) continue;
     edit(*marker);
     NoteModelEdit(*marker->GetBone());
   }
@@ -245,6 +252,11 @@ class SelectedBoneMarker final : public PartOfModel {
  private:
   bool MoveItem(const CVector3& position) override {
     const std::shared_ptr<CBoneMarker> marker = GetBoneMarker();
+    if (IsOnFinishedModel(*marker)) {
+      SelectedBone bone(*marker->GetBone());
+      bone.Move(bone.GetItemPosition() + position - marker->GetWorldPosition());
+      return false;  // the bone has noted what became of it
+    }
     const auto model_lock = marker->GetBone()->LockOwner();
     marker->SetWorldPosition(position);
     marker->SetInitialLocalPosition(marker->GetLocalPosition());
@@ -254,6 +266,10 @@ class SelectedBoneMarker final : public PartOfModel {
   // All selected ones swing about their joints. Their bones may stand in any way, so it is the turn
   // in the world that they share.
   bool TurnItem(const Turning& turning) override {
+    if (IsOnFinishedModel(*GetBoneMarker())) {
+      SelectedBone(*GetBone()).Turn(turning);
+      return false;
+    }
     const CQuaternion parent = GetParentRotation();
     const CQuaternion before = QuaternionProduct(turning.from, parent);
     const CQuaternion turn =

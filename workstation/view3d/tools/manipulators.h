@@ -19,7 +19,8 @@ class CMoveModifierDlg : public Form {
   CVector3 position_;
 };
 
-// Moves the item as a whole, or what the bone's edit mode says of a bone.
+// Moves the item as a whole, or what the bone's edit mode says of a bone. Only on a model that a
+// wizard makes do bone markers move alone; one of a finished model stands for its bone.
 class C3DMoveModifier : public C3DModifier {
  public:
   C3DMoveModifier();
@@ -36,8 +37,8 @@ class C3DMoveModifier : public C3DModifier {
   CMoveModifierDlg form_{*this};
 };
 
-// Turns the item about one of the gizmo's axes; with Shift a bone's mirror bone too. Bone markers
-// swing about their joint, all selected ones together.
+// Turns the item about one of the gizmo's axes; with Shift a bone's mirror bone too. The bone
+// markers that can move alone swing about their joint, all selected ones together.
 class C3DRotateModifier : public C3DModifier {
  public:
   C3DRotateModifier();

@@ -3,6 +3,7 @@
 #include <QPushButton>
 #include <cmath>
 
+#include "workstation/base/archive.h"
 #include "workstation/data/scene/line_3d.h"
 #include "workstation/document/testing/tracks_for_tests.h"
 #include "workstation/document/tracks/track_operations.h"
@@ -205,9 +206,22 @@ TEST_F(ManipulatorsTest, TheEditModeSaysWhatOfABoneMoves) {
   EXPECT_THAT(elbow.GetWorldPosition(), IsPointNear(joint - CVector3{0, 0.2f, 0}, 1e-3));
 }
 
-TEST_F(ManipulatorsTest, BoneMarkersMoveAloneAndSwingTogether) {
-  CBoneMarker& first = AddBoneMarker(root_, {0.6f, 0, 0});
-  const CBoneMarker& second = AddBoneMarker(root_, {0, -0.6f, -0.3f});
+// One that the document doesn't have yet.
+class WizardsModelTest : public ManipulatorsTest {
+ protected:
+  WizardsModelTest() {
+    AddModelObject(model_);
+    DrawFrame();
+  }
+  ~WizardsModelTest() override { RemoveModelObject(*model_); }
+
+  const std::shared_ptr<CSkeleton2> model_ = LoadSkeletonTemplate(SkeletonTemplate::kSkeleton);
+  CBone2& made_root_ = *model_->GetRootBone();
+};
+
+TEST_F(WizardsModelTest, BoneMarkersMoveAloneAndSwingTogether) {
+  CBoneMarker& first = AddBoneMarker(made_root_, {0.6f, 0, 0});
+  const CBoneMarker& second = AddBoneMarker(made_root_, {0, -0.6f, -0.3f});
   Manipulate(first, Command::kMoveTool);
   DragGizmo({0.37f, 0, 0}, {0.47f, 0, 0});
   EXPECT_THAT(first.GetInitialLocalPosition(), IsPointNear(CVector3{0.7f, 0, 0}, 1e-4));
@@ -223,12 +237,13 @@ TEST_F(ManipulatorsTest, BoneMarkersMoveAloneAndSwingTogether) {
               IsPointNear(TransformPoint({0, -0.6f, -0.3f}, turn), 0.01));
 }
 
-TEST_F(ManipulatorsTest, BoneMarkersSwingAlikeHoweverTheirBonesStand) {
-  root_.SetRotation(QuaternionFromYawPitchRoll(0.7f, 0.4f, 0));
-  left_arm_.SetRotation(QuaternionFromAxis({0, 0, 1}, 0.3f));
+TEST_F(WizardsModelTest, BoneMarkersSwingAlikeHoweverTheirBonesStand) {
+  CBone2& left_arm = BoneOf(*model_, SegmentCode::kLeftUpperArm);
+  made_root_.SetRotation(QuaternionFromYawPitchRoll(0.7f, 0.4f, 0));
+  left_arm.SetRotation(QuaternionFromAxis({0, 0, 1}, 0.3f));
   CoordinateSpace = GizmoSpace::kWorld;
-  CBoneMarker& first = AddBoneMarker(left_arm_, {0.2f, 0.1f, 0});
-  CBoneMarker& second = AddBoneMarker(right_arm_, {0, 0.1f, 0.2f});
+  CBoneMarker& first = AddBoneMarker(left_arm, {0.2f, 0.1f, 0});
+  CBoneMarker& second = AddBoneMarker(*left_arm.GetMirrorBone(), {0, 0.1f, 0.2f});
   const auto from_joint = [](CBoneMarker& marker) {
     return marker.GetWorldPosition() - marker.GetBone()->GetWorldPosition();
   };
@@ -239,6 +254,36 @@ TEST_F(ManipulatorsTest, BoneMarkersSwingAlikeHoweverTheirBonesStand) {
   const CMatrix4 turn = TurnOf(30);
   EXPECT_THAT(from_joint(first), IsPointNear(TransformNormal(before[0], turn), 0.01));
   EXPECT_THAT(from_joint(second), IsPointNear(TransformNormal(before[1], turn), 0.01));
+}
+
+// Where else would they be looked for from then on?
+TEST_F(ManipulatorsTest, AFinishedModelsMarkerTakesItsBoneAlongAndStaysWhereItIsWorn) {
+  CBoneMarker& on_root = AddBoneMarker(root_, {0.6f, 0, 0});
+  CBoneMarker& on_arm = AddBoneMarker(left_arm_, {0.1f, 0.1f, 0});
+  const auto record = [this] {
+    std::vector<uint8_t> bytes;
+    CArchive file(&bytes);
+    person_.Serialize(file);
+    file.Close();
+    return bytes;
+  };
+  const std::vector<uint8_t> saved = record();
+  const CVector3 start = root_.GetWorldPosition();
+  Manipulate(on_root, Command::kMoveTool);
+  DragGizmo({0.37f, 0, 0}, {0.57f, 0, 0});
+  EXPECT_THAT(root_.GetWorldPosition(), IsPointNear(start + CVector3{0.2f, 0, 0}, 1e-4));
+  EXPECT_TRUE(record() == saved);
+
+  Manipulate(on_arm, Command::kMoveTool);
+  const CVector3 shoulder = left_arm_.GetWorldPosition();
+  DragGizmo({0, 0.37f, 0}, {0, 0.2f, 0});
+  EXPECT_EQ(left_arm_.GetWorldPosition(), shoulder);
+  const CVector3 before = DirectionOf(left_arm_);
+  ChooseMouseTool(Command::kRotateTool);
+  selection_.AddNew(on_root);
+  DragGizmo(OnRing(30), OnRing(60));
+  EXPECT_THAT(DirectionOf(left_arm_), IsPointNear(TransformNormal(before, TurnOf(30)), 0.02));
+  EXPECT_TRUE(record() == saved);
 }
 
 TEST_F(ManipulatorsTest, AViewMovesAndTurnsInEveryWindowAndALineAsAWhole) {
