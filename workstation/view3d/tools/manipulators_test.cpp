@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "workstation/base/archive.h"
+#include "workstation/data/scene/camera_base.h"
 #include "workstation/data/scene/line_3d.h"
 #include "workstation/document/testing/tracks_for_tests.h"
 #include "workstation/document/tracks/track_operations.h"
@@ -125,6 +126,20 @@ TEST_F(ManipulatorsTest, TheGizmoGoesWhereItsItemGoes) {
   EXPECT_THAT(DrawFrame().pixelColor(At(root_.GetWorldPosition() + arrow)), IsColour(255, 0, 0));
   DragGizmo(arrow, arrow + CVector3{0.2f, 0, 0});
   EXPECT_THAT(root_.GetWorldPosition(), IsPointNear(start + CVector3{0.2f, 0.5f, 0}, 1e-3));
+}
+
+TEST_F(ManipulatorsTest, WhatWasMeasuredHasNoGizmo) {
+  const auto camera = std::make_shared<CCameraBase>(101);
+  DocAddCamera(camera);
+  C3DMarker marker(1, {0.5f, 1, 0});
+  for (CData* const item : std::initializer_list<CData*>{&marker, camera.get()}) {
+    Manipulate(*item, Command::kMoveTool);
+    EXPECT_FALSE(GetMouseTools().move.IsActive());
+    selection_.AddNew(root_);
+    ChooseMouseTool(Command::kRotateTool);
+    ASSERT_TRUE(GetMouseTools().rotate.IsActive());
+    EXPECT_EQ(ManipulatedItem()->GetBone().get(), &root_);
+  }
 }
 
 TEST_F(ManipulatorsTest, AfterADragTheFirstUndoOnlySaysThatItStays) {

@@ -1,6 +1,7 @@
 #include "workstation/view3d/tools/modifier.h"
 
 #include <cmath>
+#include <utility>
 
 #include "workstation/tracking/model/geometry.h"
 #include "workstation/tracking/model/skeleton.h"
@@ -16,6 +17,19 @@ std::weak_ptr<CSelectObject> manipulated_entry;
 // The sine of the angle below which a ray counts as parallel. Rounding alone makes that much, and
 // would throw the item kilometres away.
 constexpr float kParallelSine = 1e-4f;
+
+// The first selected thing that the tools can change; null without any. Markers and cameras stay
+// where they were measured.
+CSelectList::Entry FindManipulable() {
+  for (CSelectList::Entry& entry : GetSelectList().GetAll()) {
+    const SceneItemType type = entry->GetType();
+    if (entry->GetBone() != nullptr || type == SceneItemType::kCustomView ||
+        type == SceneItemType::k3DLine) {
+      return std::move(entry);
+    }
+  }
+  return nullptr;
+}
 
 }  // namespace
 
@@ -46,7 +60,7 @@ void C3DModifier::SetActive(bool on) {
   handle_ = GizmoHandle::kNone;
   if (!on) return;
   LoadGizmoMesh();
-  if (ManipulatedItem() == nullptr) manipulated_entry = GetSelectList().GetAt(0);
+  if (ManipulatedItem() == nullptr) manipulated_entry = FindManipulable();
   PlaceGizmo();
   ShowGizmo(IsActive());
 }
@@ -103,7 +117,7 @@ void C3DModifier::OnLButtonDown(const SceneWindow& window, MouseFlags flags, QPo
   } else {
     C3DSelector::OnLButtonDown(window, flags, point);
   }
-  if (const CSelectList::Entry first = GetSelectList().GetAt(0)) {
+  if (const CSelectList::Entry first = FindManipulable()) {
     AttachGizmo(first, *window.GetCurrentView(), point);
     dragging_ = true;
     NotifySelectionChanged();
@@ -133,7 +147,7 @@ void C3DModifier::OnLButtonUp(const SceneWindow& window, MouseFlags flags, QPoin
   C3DSelector::OnLButtonUp(window, flags, point);
   dragging_ = false;
   if (ManipulatedItem() == nullptr) {
-    const CSelectList::Entry first = GetSelectList().GetAt(0);
+    const CSelectList::Entry first = FindManipulable();
     if (first == nullptr) return;
     AttachGizmo(first, *window.GetCurrentView(), point);
   }
