@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -27,9 +28,9 @@ class DataCommands {
   static bool IsAnythingToSave();
   // Saves an item (-1 see CurrentDataItem) in its own file, or where the user says when it has none
   // or with `always_ask`. A 3D take becomes current; with `select_first` and in edit mode a 2D take
-  // does too. For kAny the file's name says what is saved; of 3D takes that is the played one, see
-  // FindPlayedTrajectories. A 2D take that is shown with another calibration than its own gets that
-  // one. True only when the file is complete.
+  // does too. For kAny the file's name says what is saved: of takes the played one, see
+  // FindPlayedTrajectories, and of several models the one that the user names. A 2D take that is
+  // shown with another calibration than its own gets that one. True only when the file is complete.
   bool SaveData(DataKind kind, int index, bool always_ask, bool select_first = true);
   // All takes of the kind, an edited 3D take first; for any kind of model, all models. It ends at
   // the first that isn't saved.
@@ -52,6 +53,10 @@ class DataCommands {
   // The texts are the proposal and then the choice; kAny becomes the kind of the chosen filter.
   // False when the user cancels.
   virtual bool ChooseFileToSave(DataKind& kind, ItemTexts& texts) = 0;
+  // Nothing when the user cancels.
+  virtual std::optional<std::string> ChooseItem(const std::string& question,
+                                                const std::vector<std::string>& items,
+                                                const std::string& proposed) = 0;
 
  private:
   // Only the order to save this very 2D take may replace the calibration behind it.
@@ -59,6 +64,7 @@ class DataCommands {
   static bool WriteItem(DataItem item, const ItemTexts& texts, SaveOrder order);
   bool SaveItem(DataItem item, bool always_ask, bool select_first, SaveOrder order);
   bool SaveAnyData(bool select_first);
+  std::optional<int> FindItemFor(const std::string& file, DataKind kind);
   bool ChooseFileOf(DataKind kind, ItemTexts& texts);
   // An empty question isn't asked.
   bool Close(DataKind kind, std::vector<int> indexes, const std::string& question);

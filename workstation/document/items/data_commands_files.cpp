@@ -180,6 +180,27 @@ bool DataCommands::SaveItem(DataItem item, bool always_ask, bool select_first, S
   return MakeCurrentForSaving(*GetDocument(), item, select_first) && WriteItem(item, texts, order);
 }
 
+// The one that is shown. Where none of several is, as with models, the user chooses; nothing when
+// they cancel.
+std::optional<int> DataCommands::FindItemFor(const std::string& file, DataKind kind) {
+  if (kind == DataKind::k3DTake) return FindPlayedTrajectories();
+  const std::vector<int> indexes = ListDataItems(kind);
+  const bool is_shown = kind == DataKind::k2DTake && DocIs2DDataActive();
+  if (is_shown || indexes.size() < 2) return CurrentDataItem(kind);
+  std::vector<std::string> names;
+  std::string proposed;
+  for (const int index : indexes) {
+    const ItemTexts texts = GetItemTexts({kind, index});
+    const std::string own_file = std::filesystem::path(texts.path).filename();
+    names.push_back(own_file.empty() ? texts.title : texts.title + " (" + own_file + ")");
+    if (IsSameFile(TakeFilePath(texts.path), file)) proposed = names.back();
+  }
+  const std::string name = std::filesystem::path(file).filename();
+  const auto chosen = ChooseItem("What is to be saved in " + name + "?", names, proposed);
+  if (!chosen) return {};
+  return indexes.at(std::ranges::find(names, *chosen) - names.begin());
+}
+
 bool DataCommands::SaveAnyData(bool select_first) {
   DataKind kind = DataKind::kAny;
   ItemTexts texts;
@@ -187,13 +208,14 @@ bool DataCommands::SaveAnyData(bool select_first) {
   if (const DataKind named = KindByFileName(texts.path); named != DataKind::kAny) kind = named;
   CompleteExtension(texts.path, kind);
 
-  const DataItem item{kind,
-                      kind == DataKind::k3DTake ? FindPlayedTrajectories() : CurrentDataItem(kind)};
   TakeCommand command;
   if (IsTakeKind(kind) && !command.Begin()) {
     GetHost().ShowMessage("Takes can't be saved while the cameras run.");
     return false;
   }
+  const std::optional<int> index = FindItemFor(texts.path, kind);
+  if (!index) return false;
+  const DataItem item{kind, *index};
   if (!IsThereToSave(item)) return false;
   if (kind == DataKind::k3DTake && !command.MaySelect3DTake(item.index)) return false;
   const ItemTexts own = GetItemTexts(item);

@@ -44,6 +44,13 @@ class WithDataCommands : public Base, public DataCommands {
     if (!new_title_.empty()) texts.title = std::exchange(new_title_, {});
     return true;
   }
+  std::optional<std::string> ChooseItem(const std::string&, const std::vector<std::string>& items,
+                                        const std::string& proposed) override {
+    offered_items_ = items;
+    proposed_item_ = proposed;
+    if (wanted_item_ < 0) return {};
+    return items.at(wanted_item_);
+  }
   void SelectCameras(const std::vector<int32_t>* ids) override { offered_cameras_ = *ids; }
   void TellDone(const std::string& text) override { told_.push_back(text); }
   void StopPlayback() override { ++playback_stops_; }
@@ -73,6 +80,9 @@ class WithDataCommands : public Base, public DataCommands {
   std::string save_as_;
   std::string new_title_;
   DataKind filter_ = kCalibration;
+  int wanted_item_ = -1;
+  std::vector<std::string> offered_items_;
+  std::string proposed_item_;
   bool confirms_ = true;
   Answer answer_ = Answer::kCancel;
   std::vector<std::string> asked_;
@@ -221,15 +231,40 @@ TEST_F(DataCommandsTest, TheNameDecidesWhatIsSavedAndElseTheFilter) {
   filter_ = kRigidBody;
   save_as_ = "prop.RGB";
   new_title_ = "Club";
+  wanted_item_ = 1;
   EXPECT_TRUE(SaveData(kAny, -1, false));
   EXPECT_EQ(ReadModelFile(folder_ / "prop.RGB.rgb").title, "Club");
-  EXPECT_THAT(Titles(kRigidBody), ElementsAre("Club", "Ball"));
+  EXPECT_THAT(Titles(kRigidBody), ElementsAre("Bat", "Club"));
 
   WriteContent(folder_ / "old.fct", "kept");
   save_as_ = "old.fct";
   EXPECT_FALSE(SaveData(kAny, -1, false));
   EXPECT_THAT(shown_, ElementsAre("There is no face template to save."));
   EXPECT_EQ(ContentOf(folder_ / "old.fct"), "kept");
+}
+
+TEST_F(DataCommandsTest, OfSeveralThatAreNotShownTheUserNamesTheOneToSave) {
+  for (const char* const name : {"Bat", "Ball"}) DocAddSkeleton(SampleRigidBody(name));
+  DocSetSkeletonFilePath(1, folder_ / "ball.rgb");
+  save_as_ = "prop.rgb";
+  EXPECT_FALSE(SaveData(kAny, -1, false));  // cancelled
+  EXPECT_THAT(offered_items_, ElementsAre("Bat", "Ball (ball.rgb)"));
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "prop.rgb"));
+  WriteContent(folder_ / "ball.rgb", "older");
+  save_as_ = "ball.rgb";
+  EXPECT_FALSE(SaveData(kAny, -1, false));
+  EXPECT_EQ(proposed_item_, "Ball (ball.rgb)");
+
+  OpenTakes(k2DTake, 2);
+  offered_items_.clear();
+  save_as_ = "copy.pt2";
+  EXPECT_TRUE(SaveData(kAny, -1, false));
+  EXPECT_THAT(offered_items_, IsEmpty()) << "the played one was meant";
+  OpenTakes(k3DTake, 1);
+  wanted_item_ = 1;
+  save_as_ = "second.pt2";
+  EXPECT_TRUE(SaveData(kAny, -1, false));
+  EXPECT_EQ(DocGet2DTakeFilePath(1), folder_ / "second.pt2");
 }
 
 TEST_F(DataCommandsTest, TheTrajectoriesOfTheRecordingThatIsPlayedAreSavedAndNoEditIsLostForThem) {

@@ -59,3 +59,9 @@ bool DataFileCommands::ChooseFileToSave(DataKind& kind, ItemTexts& texts) {
   texts = {request.path, request.options.title, request.options.comments};
   return true;
 }
+
+std::optional<std::string> DataFileCommands::ChooseItem(const std::string& question,
+                                                        const std::vector<std::string>& items,
+                                                        const std::string& proposed) {
+  return GetPrompt().ChooseItem(question, items, proposed);
+}

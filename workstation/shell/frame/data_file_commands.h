@@ -16,4 +16,7 @@ class DataFileCommands : public DataCommands {
   bool Confirm(const std::string& question) override;
   std::vector<std::string> ChooseFilesToOpen(DataKind kind) override;
   bool ChooseFileToSave(DataKind& kind, ItemTexts& texts) override;
+  std::optional<std::string> ChooseItem(const std::string& question,
+                                        const std::vector<std::string>& items,
+                                        const std::string& proposed) override;
 };
