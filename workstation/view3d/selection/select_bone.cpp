@@ -257,9 +257,7 @@ class SelectedBoneMarker final : public PartOfModel {
       bone.Move(bone.GetItemPosition() + position - marker->GetWorldPosition());
       return false;  // the bone has noted what became of it
     }
-    const auto model_lock = marker->GetBone()->LockOwner();
     marker->SetWorldPosition(position);
-    marker->SetInitialLocalPosition(marker->GetLocalPosition());
     return true;
   }
 

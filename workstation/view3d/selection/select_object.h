@@ -95,7 +95,7 @@ class CSelectObject {
   // To a position in the world.
   void Move(const CVector3& position);
   void Turn(const Turning& turning);
-  // After a drag that turned them: selected bone markers keep the places that they were swung to.
+  // Before a drag that turns them: selected bone markers swing from where they are.
   virtual void CaptureMarkerOffsets() {}
   void Scale(const CVector3& scale);
   // Asks first. False when the user wants to keep a view or a model's unsaved edits, which ends it

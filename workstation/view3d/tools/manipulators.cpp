@@ -96,10 +96,10 @@ void C3DRotateModifier::ApplyOrientation(const CQuaternion& rotation) {
   item->Turn({.from = item_start_orientation_, .to = rotation, .mirrored = shift_held_});
 }
 
-void C3DRotateModifier::OnLButtonUp(const SceneWindow& window, MouseFlags flags, QPoint point) {
+void C3DRotateModifier::OnLButtonDown(const SceneWindow& window, MouseFlags flags, QPoint point) {
+  C3DModifier::OnLButtonDown(window, flags, point);
   const std::shared_ptr<CSelectObject> item = ManipulatedItem();
   if (item != nullptr && handle_ != GizmoHandle::kNone) item->CaptureMarkerOffsets();
-  C3DModifier::OnLButtonUp(window, flags, point);
 }
 
 // --- Scaling ---

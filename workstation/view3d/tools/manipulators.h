@@ -43,7 +43,7 @@ class C3DRotateModifier : public C3DModifier {
  public:
   C3DRotateModifier();
 
-  void OnLButtonUp(const SceneWindow& window, MouseFlags flags, QPoint point) override;
+  void OnLButtonDown(const SceneWindow& window, MouseFlags flags, QPoint point) override;
   void ApplyOrientation(const CQuaternion& rotation) override;
 
  private:

@@ -239,16 +239,16 @@ TEST_F(WizardsModelTest, BoneMarkersMoveAloneAndSwingTogether) {
   const CBoneMarker& second = AddBoneMarker(made_root_, {0, -0.6f, -0.3f});
   Manipulate(first, Command::kMoveTool);
   DragGizmo({0.37f, 0, 0}, {0.47f, 0, 0});
-  EXPECT_THAT(first.GetInitialLocalPosition(), IsPointNear(CVector3{0.7f, 0, 0}, 1e-4));
+  EXPECT_THAT(first.GetLocalPosition(), IsPointNear(CVector3{0.7f, 0, 0}, 1e-4));
+  EXPECT_EQ(first.GetInitialLocalPosition(), (CVector3{0.6f, 0, 0})) << "a reset goes back there";
 
   ChooseMouseTool(Command::kRotateTool);
   DrawFrame();
   Click(At(second.GetWorldPosition()), Qt::ControlModifier);
   DragGizmo(OnRing(30), OnRing(60));
   const CMatrix4 turn = TurnOf(30);
-  EXPECT_THAT(first.GetInitialLocalPosition(),
-              IsPointNear(TransformPoint({0.7f, 0, 0}, turn), 0.01));
-  EXPECT_THAT(second.GetInitialLocalPosition(),
+  EXPECT_THAT(first.GetLocalPosition(), IsPointNear(TransformPoint({0.7f, 0, 0}, turn), 0.01));
+  EXPECT_THAT(second.GetLocalPosition(),
               IsPointNear(TransformPoint({0, -0.6f, -0.3f}, turn), 0.01));
 }
 
