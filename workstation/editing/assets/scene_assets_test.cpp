@@ -141,7 +141,7 @@ TEST_F(SceneAssetsTest, OffersWhatTheNodeIsFor) {
 
   Choose({camera}, 33161);
   EXPECT_FALSE(DocIsGrayscaleRecordingEnabled(2001));
-  EXPECT_FALSE(SceneVideoRecordingEnabled.exchange(true));
+  EXPECT_TRUE(SceneVideoRecordingEnabled) << "the webcam goes on recording";
   Choose({camera}, 33150);
   EXPECT_FALSE(DocGetCamera(0)->IsVirtual());
   StartStopAllCameras(true);

@@ -40,13 +40,8 @@ AssetMenu MakeSceneCameraGroupMenu(CFileManagerDlg* pane) {
   };
 }
 
-AssetMenuEntry RecordingCheck(
-    bool checked, const std::function<void()>& also = [] {}) {
-  const auto toggle = [also] {
-    SceneVideoRecordingEnabled = !SceneVideoRecordingEnabled;
-    CurrentDocument().SetModifiedFlag(true);  // a project keeps it
-    also();
-  };
+// Whether webcams record with the takes is one choice, and each marker camera has its own.
+AssetMenuEntry RecordingCheck(bool checked, const std::function<void()>& toggle) {
   return {33161, "Enable Recording", toggle, true, checked};
 }
 
@@ -74,6 +69,10 @@ AssetMenu MakeVideoDeviceMenu(CFileManagerDlg* pane, AssetItemData device) {
     CurrentDocument().SetModifiedFlag(true);
     NoteSceneCameras();
   };
+  const auto toggle_recording = [] {
+    SceneVideoRecordingEnabled = !SceneVideoRecordingEnabled;
+    CurrentDocument().SetModifiedFlag(true);  // a project keeps it
+  };
   const auto toggle_preview = [] {
     ScenePreviewEnabled = !ScenePreviewEnabled;
     CurrentDocument().SetModifiedFlag(true);  // a project keeps it
@@ -82,7 +81,7 @@ AssetMenu MakeVideoDeviceMenu(CFileManagerDlg* pane, AssetItemData device) {
   return {{33133, "Active", [=] { ToggleSceneSource(*pane, device); }},
           {33134, "Remove", remove},
           {},
-          RecordingCheck(SceneVideoRecordingEnabled),
+          RecordingCheck(SceneVideoRecordingEnabled, toggle_recording),
           {33162, "Enable Preview", toggle_preview, true, ScenePreviewEnabled.load()},
           {},
           PropertiesOfSource(33138, "Properties...", pane)};
