@@ -192,9 +192,10 @@ class SelectedBone final : public PartOfModel {
 };
 
 // The manipulators change where a marker is worn only while a wizard makes the model. On a finished
-// one it is tracked there, and stands for its bone.
+// one it is tracked there, and stands for its bone. A character never goes through a wizard.
 bool IsOnFinishedModel(const CBoneMarker& marker) {
-  return FindModelIndex(*marker.GetBone()->GetOwner()) >= 0;
+  const CBone2& bone = *marker.GetBone();
+  return !IsBoneOfCharacter(bone) && FindModelIndex(*bone.GetOwner()) >= 0;
 }
 
 void EditSelectedBoneMarkers(const std::function<void(CBoneMarker&)>& edit) {

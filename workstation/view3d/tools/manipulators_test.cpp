@@ -343,6 +343,17 @@ TEST_F(ManipulatorsTest, AShapeScalesInPolygonEditModeAndACharacterNeverToNothin
   EXPECT_FLOAT_EQ(character->GetScale(), 0.01f);
 }
 
+TEST_F(ManipulatorsTest, AMarkerOfACharacterMovesAloneAsNoWizardHasIt) {
+  const auto character = std::make_shared<StandInCharacter>();
+  CBone2& hips =
+      *character->AddBone(std::make_shared<CBone2>(1, "Hip", CVector3{0, 0.8f, 0}), nullptr);
+  DocAddSkeleton(character);
+  CBoneMarker& marker = AddBoneMarker(hips, {0.6f, 0, 0});
+  Manipulate(marker, Command::kMoveTool);
+  DragGizmo({0.37f, 0, 0}, {0.47f, 0, 0});
+  EXPECT_THAT(marker.GetLocalPosition(), IsPointNear(CVector3{0.7f, 0, 0}, 1e-4));
+}
+
 TEST_F(ManipulatorsTest, TheMoveFormShowsThePositionAndAppliesWhatIsTyped) {
   CMoveModifierDlg& form = GetMouseTools().move.GetForm();
   form.OpenDialog(&pane_);
