@@ -152,7 +152,8 @@ TEST_F(TrackedDocument, ShowsItsStatusAndStopsBeforeTheDocumentIsEmptied) {
   };
   const std::weak_ptr<CSkeleton2> extra = [] {
     const auto model = MakeStageProp();
-    GetTracker().Start(model);
+    GetTracker().SetNewcomer(model);
+    GetTracker().Start();
     return model;
   }();
   EXPECT_TRUE(GetTracker().IsRunning());
@@ -175,7 +176,8 @@ TEST_F(TrackedDocument, GivesThePosesOfExactlyOneFrameAndNoneWhilePaused) {
   const auto edited = original.model->Clone();
   edited->SetName("Edited");
   GetTracker().KeepPoses(true);
-  GetTracker().Start(edited);
+  GetTracker().SetNewcomer(edited);
+  GetTracker().Start();
   const auto show = [&](int frame) {
     original.Place({TimeOf(frame), 1, 0}, {});
     DocAdd3DFrame(stage_.MakeFrame(TimeOf(frame)));
@@ -196,6 +198,24 @@ TEST_F(TrackedDocument, GivesThePosesOfExactlyOneFrameAndNoneWhilePaused) {
   const TrackerPause pause;
   show(5);
   EXPECT_FALSE(GetTracker().WaitForPoses(TimeOf(5), std::chrono::milliseconds(50)));
+}
+
+TEST_F(TrackedDocument, ACorrectedCopyTakesThePlaceOfItsOriginalAndOfNobodyElse) {
+  StageActor& bat = Add(MakeStageProp());
+  bat.model->SetName("Bat");
+  Add(MakeStageProp(3)).model->SetName("Club");
+  const auto copy = bat.model->Clone();
+  copy->SetName("Club");
+  GetTracker().KeepPoses(true);
+  GetTracker().SetNewcomer(copy, bat.model);
+  for (const int time : {1, 2}) {  // again as after a model was opened or a take trajectorized
+    GetTracker().Start();
+    DocAdd3DFrame(stage_.MakeFrame(static_cast<float>(time)));
+    const auto bones = GetTracker().WaitForPoses(time, kTrackerPatience);
+    ASSERT_TRUE(bones && bones->size() == 2);
+    EXPECT_TRUE(bones->front().model == "Club" && bones->back().model == "Club");
+    GetTracker().Stop();
+  }
 }
 
 TEST_F(TrackedDocument, FollowsThePlaybackOfTrajectories) {

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "workstation/base/app_mode.h"
-#include "workstation/base/text.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/doors/doc.h"
@@ -22,9 +21,9 @@ C3DTracker& GetTracker() {
 
 C3DTracker::~C3DTracker() { StopThread(); }
 
-void C3DTracker::Start(std::shared_ptr<CSkeleton2> extra_model) {
+void C3DTracker::Start() {
   // The thread would solve the very models whose markers the batch is recording.
-  if (IsTrajectorizing()) return batch_->StartTrackerAtEnd(std::move(extra_model));
+  if (IsTrajectorizing()) return batch_->StartTrackerAtEnd();
   std::lock_guard guard(control_lock_);
   StopThread();
   C3DMarkerSetStream* const frames = CurrentDocument().Get3DFrames();
@@ -32,13 +31,9 @@ void C3DTracker::Start(std::shared_ptr<CSkeleton2> extra_model) {
   if (frames == nullptr || takes == nullptr) return;
 
   std::vector<std::shared_ptr<CSkeleton2>> models = DocHoldSkeletons();
-  // A corrected copy has the name of the one whose place it takes, and which may fit better.
-  if (extra_model != nullptr) {
-    std::erase_if(models, [name = extra_model->GetName()](const auto& model) {
-      return CaselessStringEqual(model->GetName(), name);
-    });
-  }
-  models_ = std::make_unique<ModelTracker>(std::move(models), std::move(extra_model));
+  const std::shared_ptr<CSkeleton2> newcomer = newcomer_.lock();
+  if (newcomer != nullptr) std::erase(models, original_.lock());  // which may fit better
+  models_ = std::make_unique<ModelTracker>(std::move(models), newcomer);
 
   // A take may stand still, and the models belong on its frame. A live frame is old by now.
   frames->GetNewFrames().Clear();
@@ -60,6 +55,13 @@ void C3DTracker::Stop() {
   std::lock_guard guard(control_lock_);
   StopThread();
   ShowStatus(StatusPane::kTracking, 0);
+}
+
+void C3DTracker::SetNewcomer(const std::shared_ptr<CSkeleton2>& newcomer,
+                             const std::shared_ptr<CSkeleton2>& original) {
+  std::lock_guard guard(control_lock_);
+  newcomer_ = newcomer;
+  original_ = original;
 }
 
 void C3DTracker::StopThread() {

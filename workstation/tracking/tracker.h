@@ -32,11 +32,15 @@ class C3DTracker : public CModelSolver {
  public:
   ~C3DTracker() override;
 
-  // Begins anew with the models that the document has now, and with one that it hasn't, as wizards
-  // make them. Does nothing without a document.
-  void Start(std::shared_ptr<CSkeleton2> extra_model = nullptr);
+  // Begins anew with the models that the document has now. Does nothing without a document.
+  void Start();
   void Stop();
   bool IsRunning() const { return running_; }
+  // From the next Start on, this model is followed too, which the document hasn't, as wizards make
+  // them, but not the document's one that it is a corrected copy of. Null for none. The tracker
+  // keeps neither of them alive.
+  void SetNewcomer(const std::shared_ptr<CSkeleton2>& newcomer,
+                   const std::shared_ptr<CSkeleton2>& original = nullptr);
 
   // While it is paused, frames pass by and the models are left alone.
   void SetPaused(bool paused);
@@ -92,6 +96,9 @@ class C3DTracker : public CModelSolver {
   void FinishFrame(float latency, const C3DMarkerSet* markers, int trajectory_frame);
   void PublishPoses(double time);
 
+  // Under the control lock.
+  std::weak_ptr<CSkeleton2> newcomer_;
+  std::weak_ptr<CSkeleton2> original_;
   // The thread's own while it runs.
   std::unique_ptr<ModelTracker> models_;
   // For those who ask for frames of their own choice.

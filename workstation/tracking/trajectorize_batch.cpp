@@ -81,11 +81,6 @@ void TrajectorizeBatch::Cancel() {
   End();
 }
 
-void TrajectorizeBatch::StartTrackerAtEnd(std::shared_ptr<CSkeleton2> extra_model) {
-  restarts_tracker_ = true;
-  extra_model_ = std::move(extra_model);
-}
-
 // What is still on its way when the batch is over comes to nothing.
 void TrajectorizeBatch::Post(std::function<void()> function) {
   progress_.Post([weak = weak_from_this(), function = std::move(function)] {
@@ -212,7 +207,7 @@ void TrajectorizeBatch::End() {
     ShowChangedTakes();
   }
   if (DocIsCalibrated()) CReconstruct3D::Start();
-  if (restarts_tracker_) GetTracker().Start(std::move(extra_model_));
+  if (restarts_tracker_) GetTracker().Start();
   if (!remarks_.IsEmpty()) GetHost().ShowMessage(remarks_.GetLines().substr(1));
   progress_.OnProgress(ProgressMessage::kDone, has_failed_ ? 0 : 1, 0);
 }

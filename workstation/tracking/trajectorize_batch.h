@@ -9,7 +9,6 @@
 #include "workstation/tracking/trajectorize_options.h"
 
 class C3DTrackStreamArray;
-class CSkeleton2;
 class TakeTrajectorizer;
 
 // One run of C3DTracker::StartTrajectorize through some of the document's 2D takes. Takes are
@@ -27,7 +26,7 @@ class TrajectorizeBatch : public std::enable_shared_from_this<TrajectorizeBatch>
   void Cancel();
   bool IsOver() const { return is_over_; }
   // For a C3DTracker::Start that comes while the batch has the models.
-  void StartTrackerAtEnd(std::shared_ptr<CSkeleton2> extra_model);
+  void StartTrackerAtEnd() { restarts_tracker_ = true; }
 
  private:
   void BeginNextTake();
@@ -48,7 +47,6 @@ class TrajectorizeBatch : public std::enable_shared_from_this<TrajectorizeBatch>
   int next_take_;
   const int end_take_;
   bool restarts_tracker_ = false;
-  std::shared_ptr<CSkeleton2> extra_model_;  // to restart it with
   bool has_made_take_ = false;
   bool has_failed_ = false;
   FileList remarks_;  // on takes that were left out or are damaged, a sentence for each

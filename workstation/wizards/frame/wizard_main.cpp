@@ -293,6 +293,7 @@ void CWizardMainDlg::EndRun() {
   pages_.clear();
   displays_.reset();
   kept_cameras_.reset();
+  original_.reset();
   std::exchange(window_, nullptr)->deleteLater();
 
   const bool has_trajectories = CurrentAppMode == AppMode::kEdit && DocGet3DTakeCount(true) > 0;
@@ -408,13 +409,13 @@ CROSkeleton* CWizardMainDlg::ShowWizardModel(Slot slot) {
 }
 
 void CWizardMainDlg::TrackWizardModels(bool on) {
-  if (!on) return GetTracker().Stop();
   // The tracker takes one model besides the document's, and a wizard makes only one.
-  std::shared_ptr<CSkeleton2> extra;
+  std::shared_ptr<CSkeleton2> newcomer;
   for (const auto& model : models_) {
-    if (model != nullptr && std::ranges::count(DocHoldSkeletons(), model) == 0) extra = model;
+    if (model != nullptr && std::ranges::count(DocHoldSkeletons(), model) == 0) newcomer = model;
   }
-  GetTracker().Start(extra);
+  GetTracker().SetNewcomer(on ? newcomer : nullptr, original_);
+  on ? GetTracker().Start() : GetTracker().Stop();
 }
 
 // --- For the main window ---

@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "workstation/cameras/kept_cameras.h"
@@ -135,6 +136,10 @@ class CWizardMainDlg : public WizardFrame {
     SetWizardModel(Slot::kSkeleton, std::move(model));
   }
   CROSkeleton* SetWizardSkeletonView() { return ShowWizardModel(Slot::kSkeleton); }
+  // The document's model that the one under construction is a corrected copy of, whose markers it
+  // takes when it is tracked. Null for a new one.
+  void SetOriginal(std::shared_ptr<CSkeleton2> original) { original_ = std::move(original); }
+  const std::shared_ptr<CSkeleton2>& GetOriginal() const { return original_; }
   // Starts the tracker with the document's models and the wizard's, or stops it.
   void TrackWizardModels(bool on);
 
@@ -188,4 +193,5 @@ class CWizardMainDlg : public WizardFrame {
   SavedState saved_;
   std::optional<KeptCameras> kept_cameras_;
   std::array<std::shared_ptr<CSkeleton2>, 3> models_;
+  std::shared_ptr<CSkeleton2> original_;
 };

@@ -34,19 +34,18 @@ void SavePage::BuildPage(FormRows& rows) {
 }
 
 void SavePage::OnLoadPage() {
-  const bool is_correction = original_ != nullptr && FindModelIndex(*original_) >= 0;
+  const auto& original = frame_.GetOriginal();
+  const bool is_correction = original != nullptr && FindModelIndex(*original) >= 0;
   ShowItem(kPlaceNote, is_correction);
   if (!is_correction) return;
   SetItemText(kPlaceNote,
-              ToQt("As \"" + original_->GetName() +
+              ToQt("As \"" + original->GetName() +
                    "\" it takes the former one's place. Under another name both stay in "
                    "the project, and look for the same markers."));
 }
 
 void SavePage::OnEnterPage(bool) {
-  if (original_ == nullptr || name_.empty()) {
-    name_ = GetModel() != nullptr ? GetModel()->GetName() : "";
-  }
+  name_ = GetModel() != nullptr ? GetModel()->GetName() : "";
   path_.clear();
 }
 
@@ -67,19 +66,19 @@ std::string SavePage::ProposeFile(const std::string& title, const std::string& e
 }
 
 void SavePage::SetOriginal(const std::shared_ptr<CSkeleton2>& original) {
-  original_ = original;
-  name_.clear();
+  frame_.SetOriginal(original);
   if (original != nullptr) comment_ = DocGetSkeletonComments(FindModelIndex(*original));
 }
 
 int SavePage::FindReplaced() const {
-  const bool is_meant = original_ != nullptr && CaselessStringEqual(original_->GetName(), name_);
-  return is_meant ? FindModelIndex(*original_) : -1;
+  const auto& original = frame_.GetOriginal();
+  const bool is_meant = original != nullptr && CaselessStringEqual(original->GetName(), name_);
+  return is_meant ? FindModelIndex(*original) : -1;
 }
 
 // A file holds the id that its model has in the project, because takes know the model by it.
 int32_t SavePage::GetFutureId() const {
-  if (FindReplaced() >= 0) return original_->GetId();
+  if (FindReplaced() >= 0) return frame_.GetOriginal()->GetId();
   int32_t id = 1;
   while (DocFindSkeletonById(id) != nullptr) ++id;
   return id;
@@ -116,16 +115,12 @@ bool SavePage::SaveModelFile() {
 
 void SavePage::OnLeavePage(bool forward) {
   if (GetModel() == nullptr) return;
-  if (!forward) {
-    // For when the user returns. By its name, the review knows whose markers a corrected one takes.
-    if (original_ == nullptr) GetModel()->SetName(name_);
-    return;
-  }
+  if (!forward) return GetModel()->SetName(name_);  // for when the user returns
   frame_.TrackWizardModels(false);
   const int replaced = FindReplaced();
   GetModel()->SetId(GetFutureId());
   if (replaced >= 0) {
-    HandSceneOver(*original_, *GetModel());
+    HandSceneOver(*frame_.GetOriginal(), *GetModel());
     ReplaceModel(replaced, GetModel(), path_);
   }
   const int index = replaced >= 0 ? replaced : DocAddSkeleton(GetModel());

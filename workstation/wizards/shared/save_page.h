@@ -50,7 +50,6 @@ class SavePage : public ModelPage {
   bool SaveModelFile();
 
   const Controls controls_;
-  std::shared_ptr<CSkeleton2> original_;
   std::string name_;
   std::string comment_;
   bool saves_model_ = true;

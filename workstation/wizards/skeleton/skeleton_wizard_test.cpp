@@ -664,6 +664,19 @@ TEST_F(SkeletonEditTest, TheFormerOneLeavesTheMarkersToItsCopyThoughItFitsBetter
   EXPECT_EQ(Find<QLineEdit>(kSkeletonNameField)->text(), "Longer");
 }
 
+TEST_F(SkeletonEditTest, TheCopyIsStillReviewedWhenItsTakeHasBeenTrajectorized) {
+  document_->LoadFile(WriteTake());
+  document_->LoadFile(first_);
+  main_->EditSkeleton(0);
+  for (int page = 0; page < 3; ++page) Press(kNext);
+  ASSERT_TRUE(Follows(Skeleton(), 10));
+  AwaitedProgress progress;
+  GetTracker().StartTrajectorize(progress, 0, {});
+  ASSERT_TRUE(progress.Await());
+  EXPECT_TRUE(DocIs3DDataActive());
+  EXPECT_TRUE(Follows(Skeleton(), 40));
+}
+
 // Whoever forgets to enter a height gets 180 cm.
 TEST_F(SkeletonWizardTest, APerformerWhoseHeightIsCorrectedLaterIsStillFollowed) {
   for (const int layout : {34, 36, 38}) {
