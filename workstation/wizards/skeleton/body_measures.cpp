@@ -45,14 +45,18 @@ void Resize(CSkeleton2& skeleton, float scale) {
   }
 
   std::vector<CVector3> changes;
+  std::vector<CQuaternion> turns;
   for (int i = 0; i < skeleton.GetBoneCount(); ++i) {
     changes.push_back(skeleton.GetBone(i)->GetPosition() - fitted->GetBone(i)->GetPosition());
+    turns.push_back(QuaternionProduct(skeleton.GetBone(i)->GetRotation(),
+                                      fitted->GetBone(i)->GetRotation().Conjugate()));
   }
   skeleton.SetScale(scale);
   FitSkeletonToTPose(layout, &skeleton, groups);
   for (int i = 0; i < skeleton.GetBoneCount(); ++i) {
     CBone2& bone = *skeleton.GetBone(i);
     if (!bone.IsRoot()) bone.SetScaledOffset(bone.GetPosition() + changes[i], false);
+    bone.SetRotation(QuaternionProduct(turns[i], bone.GetRotation()));
   }
   for (int i = 0; i < worn.GetCount(); ++i) {
     skeleton.GetMarker(i)->position = worn.GetAt(i)->position;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "workstation/tracking/files/skeleton_template.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/tracking/setup/model_setup.h"
 
@@ -30,5 +31,28 @@ TEST(BodyMeasure, WhatIsSetReadsBackAtAnyScale) {
     const int width = 10 + height % 91;
     SetShoulderWidth(*skeleton, static_cast<float>(width) / 100);
     ASSERT_EQ(CutOffToWhole(100 * *GetShoulderWidth(*skeleton)), width);
+  }
+}
+
+TEST(BodyMeasure, MarkersStayOnTheirBonesHoweverOftenAHeightIsCorrected) {
+  const std::pair<SkeletonTemplate, int> suits[] = {{SkeletonTemplate::kBody34Markers, 34},
+                                                    {SkeletonTemplate::kBody36Markers, 36},
+                                                    {SkeletonTemplate::kBody38Markers, 38}};
+  for (const auto& [suit, layout] : suits) {
+    const std::shared_ptr<CSkeleton2> first = LoadSkeletonTemplate(suit);
+    first->marker_layout = layout;
+    std::shared_ptr<CSkeleton2> skeleton = first;
+    for (const int height : {170, 180, 170, 180}) {
+      skeleton = skeleton->Clone();
+      skeleton->loaded_scale = skeleton->GetScaleRef();
+      skeleton->ResetToReference();
+      SetHeightInCentimetres(*skeleton, height);
+    }
+    for (int i = 0; i < layout; ++i) {
+      EXPECT_LT(Distance(skeleton->GetMarker(i)->GetLocalPosition(),
+                         first->GetMarker(i)->GetLocalPosition()),
+                0.002F)
+          << layout << " " << first->GetMarker(i)->GetName();
+    }
   }
 }
