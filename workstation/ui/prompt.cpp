@@ -68,7 +68,8 @@ class ItemChoiceDialog : public Form {
  private:
   void Build(FormRows& rows) override {
     rows.Add(0, {}, MakeLabel(question_));
-    rows.Choice(0, {}, items_, &chosen);
+    constexpr int kLettersOfAnItem = 38;  // a model's title and its file
+    rows.Choice(0, {}, items_, &chosen)->setMinimumContentsLength(kLettersOfAnItem);
   }
 
   const QString question_;

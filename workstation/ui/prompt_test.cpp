@@ -8,6 +8,8 @@
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPushButton>
+#include <optional>
+#include <string>
 
 #include "workstation/base/testing/test_folder.h"
 #include "workstation/ui/export_panel.h"
@@ -43,6 +45,16 @@ TEST(Prompt, TaskDialogAnswersWithTheButtonAndTheCheckBox) {
 
   InNextDialog([](QWidget* dialog) { dialog->close(); });
   EXPECT_EQ(GetPrompt().RunTaskDialog(task), TaskDialog::kCancel);
+}
+
+TEST(Prompt, TheItemsToChooseFromAreShownWhole) {
+  const std::string item = "Bea (2026-12-28_22-03-18_Bea.skl)";
+  InNextDialog([](QWidget* dialog) {
+    const auto* const box = dialog->findChild<QComboBox*>();
+    EXPECT_GT(box->width(), box->fontMetrics().horizontalAdvance(box->currentText()));
+    dialog->close();
+  });
+  EXPECT_EQ(GetPrompt().ChooseItem("What is to be saved?", {"Ida", item}, item), std::nullopt);
 }
 
 TEST(Prompt, ACancelledColourIsTheInitialOne) {
