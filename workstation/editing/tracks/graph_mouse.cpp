@@ -31,7 +31,7 @@ void CGraphWnd::mousePressEvent(QMouseEvent* event) {
   const Qt::MouseButton button = event->button();
   SetHover({});
   if (button == Qt::LeftButton) {
-    left_drag_ = LeftDrag{point, point, move_mode_ ? PickSelectedPoint(point) : std::nullopt};
+    left_drag_ = LeftDrag{point, point, IsInMoveMode() ? PickSelectedPoint(point) : std::nullopt};
   } else if (button == Qt::MiddleButton ||
              (button == Qt::RightButton && mouse_tool_ != MouseTool::kNone)) {
     view_drag_ = ViewDrag{button, point, scale_};
@@ -158,11 +158,15 @@ void CGraphWnd::ExtendStrokeTo(QPoint point) {
 
 void CGraphWnd::ReleaseLeftButton(QPoint point, bool keeps_selection) {
   const LeftDrag drag = *std::exchange(left_drag_, std::nullopt);
-  if (!drag.has_begun && IsClick(drag.from, point)) point = drag.from;
-  if (draw_axis_) DrawLine(draw_track_, *draw_axis_, drag.stroke);
+  const bool is_click = !drag.has_begun && IsClick(drag.from, point);
+  if (is_click) point = drag.from;
   if (!drag.move_axis) {
     if (!keeps_selection) selection_.ClearSelection();
-    SelectInRect(QRectF(QPointF(drag.from), QPointF(point)).normalized());
+    if (draw_axis_ && !is_click) {
+      DrawLine(draw_track_, *draw_axis_, drag.stroke);
+    } else {
+      SelectInRect(QRectF(QPointF(drag.from), QPointF(point)).normalized());
+    }
   }
   RedrawCurves();
   if (!selection_.IsEmpty() && samples_selected) samples_selected();

@@ -64,10 +64,11 @@ class CGraphWnd : public QWidget {
 
   void SetMouseTool(MouseTool tool) { mouse_tool_ = tool; }
   MouseTool GetMouseTool() const { return mouse_tool_; }
-  // Whether the left button drags selected samples.
+  // What a drag of the left button does: it draws while there is an axis for that, or else moves
+  // selected samples in move mode, or else selects.
   void SetMoveMode(bool on) { move_mode_ = on; }
-  bool IsInMoveMode() const { return move_mode_; }
-  // Where strokes go. The left button draws while there is an axis.
+  bool IsInMoveMode() const { return move_mode_ && !IsDrawing(); }
+  // Where strokes go.
   void SetDrawTrack(int line) { draw_track_ = line; }
   void SetDrawAxis(std::optional<Axis> axis);
   bool IsDrawing() const { return draw_axis_.has_value(); }

@@ -121,6 +121,11 @@ TEST_F(OpenTools, ChangeTheFramesThatTheUserMeansNow) {
     EnterInto(Item(smoothing, CSmoothDlg::kFromFrame), first);
     EnterInto(Item(smoothing, CSmoothDlg::kToFrame), last);
   };
+  const auto draw = [&] {
+    QDialog* const window = OpenTool(Command::kDrawTracks, "Draw Track");
+    DragAlong({PointOf(0, 60), graph_.rect().center()});
+    window->close();
+  };
   const struct {
     const char* change;
     std::function<void()> make;
@@ -130,6 +135,7 @@ TEST_F(OpenTools, ChangeTheFramesThatTheUserMeansNow) {
       {"selected", [&] { DragBandOver(20, 79); }, {20, 79}},
       {"selected anew", [&] { DragBandOver(110, 169); }, {110, 169}},
       {"typed", [&] { enter("30", "89"); }, {30, 89}},
+      {"a line drawn", draw, {30, 89}},
       {"another frame", [&] { PressKey(&graph_, Qt::Key_Right); }, {30, 89}},
       {"another end", [&] { EnterInto(Item(&bar_, 1074), "190"); }, {30, 89}},
       {"another take",
@@ -145,6 +151,46 @@ TEST_F(OpenTools, ChangeTheFramesThatTheUserMeansNow) {
     QCoreApplication::processEvents();
     EXPECT_EQ(Try([&] { Press(swaps, CFixSwapDlg::kApplySwap); }).frames, frames);
     EXPECT_EQ(Try([&] { Press(smoothing, CSmoothDlg::kSmooth); }).frames, frames);
+  }
+}
+
+TEST_F(OpenTools, GiveADragOneMeaning) {
+  ShowRamp(200);
+  OpenTool(Command::kFillGaps, "Gap Fill");
+  const auto press = [this](Command command) { return [=, this] { PressTool(command); }; };
+  const auto is_move_pressed = [this] {
+    return editor_->GetCommands().GetState(Command::kMoveTracks).checked == true;
+  };
+  const struct {
+    const char* change;
+    std::function<void()> make;
+    const char* meaning;
+  } cases[] = {
+      {"none", [] {}, "selects"},
+      {"Draw Track", press(Command::kDrawTracks), "draws"},
+      {"Gap Fill, which is open", press(Command::kFillGaps), "selects"},
+      {"Move", press(Command::kMoveTracks), "moves"},
+      {"Draw Track, which is open", press(Command::kDrawTracks), "draws"},
+      {"Move again", press(Command::kMoveTracks), "moves"},
+      {"Draw Track again", press(Command::kDrawTracks), "draws"},
+      {"Draw Track closed", [&] { OpenTool(Command::kDrawTracks, "Draw Track")->close(); },
+       "moves"},
+      {"Move released", press(Command::kMoveTracks), "selects"},
+  };
+  for (const auto& [change, make, meaning] : cases) {
+    SCOPED_TRACE(change);
+    make();
+    const QPoint grip = PointOf(0, 60);
+    QTest::mouseClick(&graph_, Qt::LeftButton, {}, grip);
+    const Changed changed = Try([&] { DragAlong({grip, PointOf(0, 100) - QPoint(0, 30)}); });
+    const int last_selected = graph_.GetSelection().GetSelectionSpan().value_or(FrameSpan{}).last;
+    std::string done;
+    if (changed.frames == std::pair(60, 60)) done += "moves";
+    if (changed.frames.second > 60) done += "draws";
+    if (last_selected > 60) done += "selects";
+    EXPECT_EQ(done, meaning);
+    EXPECT_EQ(graph_.cursor().shape() == Qt::CrossCursor, done == "draws");
+    EXPECT_EQ(is_move_pressed(), done == "moves");
   }
 }
 

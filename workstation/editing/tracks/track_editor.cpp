@@ -63,7 +63,7 @@ void CEditorDlg::HandleGraphCommands() {
 void CEditorDlg::HandleToolCommands() {
   const auto handle_tool = [this](Command command, TrackToolDlg& tool) {
     commands_.Handle(command, [this, &tool] {
-      if (!tool.HasWindow()) graph_.SetDrawAxis({});
+      graph_.SetDrawAxis({});
       tool.CreateTool();
     });
   };
