@@ -14,6 +14,7 @@
 #include "workstation/cameras/camera_pace.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/scene_camera.h"
 #include "workstation/data/takes-2d/object_filter.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
@@ -23,8 +24,9 @@ namespace {
 using PageSetup = CameraPageSettings::Setup;
 using Vistrel::sSyncSettings;
 
-constexpr int32_t kCameraBlockVersion = 2;
+constexpr int32_t kCameraBlockVersion = 3;
 constexpr int32_t kFirstVersionWithSync = 2;
+constexpr int32_t kFirstVersionWithSceneCameras = 3;
 constexpr int32_t kSyncRecordRoom = 256;  // bytes, more than it needs
 
 // Stores the setup, or returns the one that is loaded in its place.
@@ -39,18 +41,28 @@ PageSetup SerializeSetup(CArchive& block, PageSetup setup = {}) {
   return setup;
 }
 
-PageSetup SetupOf(const CLumoraCam& camera) { return {camera.GetSettings(), camera.ShowsNumber()}; }
+SceneCameraSetup SerializeSceneCamera(CArchive& block, SceneCameraSetup setup = {}) {
+  constexpr int kStrongestDecimation = 8;
+  setup.settings = SerializeSetup(block, {setup.settings}).settings;
+  SerializeInt32(block, setup.settings.agc, setup.settings.aec, setup.gain, setup.image_divisor,
+                 setup.frame_interval, setup.is_recorded);
+  for (const int decimation : {setup.image_divisor, setup.frame_interval}) {
+    if (decimation < 0 || decimation > kStrongestDecimation) {
+      throw ArchiveDataError("The project's settings of a scene camera are damaged.");
+    }
+  }
+  return setup;
+}
+
+PageSetup SetupOf(const CLumoraCam& camera) {
+  return {camera.GetMarkerSettings(), camera.ShowsNumber()};
+}
 
 void ApplySetup(const PageSetup& setup, CLumoraCam& camera) {
   const CameraSettings& settings = setup.settings;
   camera.SetVideoType(settings.video_type);
   camera.SetFrameRate(settings.frame_rate);  // before the exposure, whose range depends on it
-  camera.SetExposure(settings.exposure);
-  camera.SetThreshold(settings.threshold);
-  camera.SetIntensity(settings.intensity);
-  camera.SetLEDMode(settings.leds_on, settings.leds_strobed);
-  camera.SetIRFilter(settings.ir_filter);
-  camera.SetHighPower(settings.high_power);
+  camera.SetImageSettings(settings);
   camera.ShowNumber(setup.numeric_leds);
 }
 
@@ -107,10 +119,12 @@ void CameraPageSettings::Reset() {
   SetObjectFilterSettings({});
   ScenePreviewEnabled = true;
   SceneVideoRecordingEnabled = true;
+  SetWaitingSceneCameras({});
 }
 
 void CameraPageSettings::FollowCameras() {
   HandOverWaitingSetups();
+  LetWaitingSceneCamerasFilm();
   HandOverSynchronisation();
   const auto cameras = GetPageCameras();
   if (selected_camera > std::ssize(cameras)) selected_camera = 0;
@@ -175,8 +189,8 @@ void CameraPageSettings::Store(CArchive& block) const {
 
   std::map<int32_t, PageSetup> setups = waiting_;
   for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam, false); ++i) {
-    if (camera->IsVirtual()) continue;
-    PageSetup setup = SetupOf(static_cast<const CLumoraCam&>(*camera));
+    const auto& bound = static_cast<const CLumoraCam&>(*camera);
+    PageSetup setup = SetupOf(bound);
     // The display of a camera that isn't in use is dark whatever the user wants.
     if (DocFindCamera(camera->GetId(), true) == nullptr) setup.numeric_leds = shown.numeric_leds;
     setups.try_emplace(camera->GetId(), setup);
@@ -187,6 +201,12 @@ void CameraPageSettings::Store(CArchive& block) const {
     SerializeSetup(block, setup);
   }
   WriteSync(block, waiting_sync_ ? waiting_sync_ : GetPresentSync());
+  const SceneCameras scene_cameras = GetSceneCameras();
+  block.WriteCount(scene_cameras.size());
+  for (const auto& [serial, setup] : scene_cameras) {
+    block.Write<int32_t>(serial);
+    SerializeSceneCamera(block, setup);
+  }
 }
 
 void CameraPageSettings::Load(CArchive& block, int32_t version) {
@@ -208,10 +228,17 @@ void CameraPageSettings::Load(CArchive& block, int32_t version) {
     loaded.waiting_[serial] = SerializeSetup(block);
   }
   if (version >= kFirstVersionWithSync) loaded.waiting_sync_ = ReadSync(block);
+  SceneCameras scene_cameras;
+  const bool tells_scene_cameras = version >= kFirstVersionWithSceneCameras;
+  for (size_t left = tells_scene_cameras ? block.ReadCount(sizeof(int32_t)) : 0; left > 0; --left) {
+    const int32_t serial = block.Read<int32_t>();
+    scene_cameras[serial] = SerializeSceneCamera(block);
+  }
 
   *this = std::move(loaded);
   SetObjectFilterSettings(filter);
   ScenePreviewEnabled = previews_video;
   SceneVideoRecordingEnabled = records_video;
+  SetWaitingSceneCameras(std::move(scene_cameras));
   FollowCameras();
 }

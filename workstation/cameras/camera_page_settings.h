@@ -28,6 +28,7 @@ class CameraPageSettings {
   int GetCameraIndex() const { return selected_camera - 1; }
 
   // The page's values, the object filter and the switches of the scene video get their defaults.
+  // No camera waits to film any more.
   void Reset();
   // Gives cameras that have come what the project holds for them, then takes over the values of the
   // chosen camera, or of the first for all. Without cameras the values stay.
@@ -42,9 +43,9 @@ class CameraPageSettings {
   }
 
   // The block in the project file: version, length, the values here, the object filter, the setup
-  // of every camera by its serial number, and the synchronisation. What belongs to a device that
-  // isn't connected waits for it and is stored again. A damaged block throws an ArchiveError and
-  // changes nothing.
+  // of every camera by its serial number, the synchronisation, and how cameras film the scene. What
+  // belongs to a device that isn't connected waits for it and is stored again. A damaged block
+  // throws an ArchiveError and changes nothing.
   void Serialize(CArchive& archive);
   // Gives a synchronisation device that has come what the project holds for it.
   void HandOverSynchronisation();

@@ -46,7 +46,7 @@ void RecordParts(const CCameraBase& camera, CameraRecord& record) {
 }
 
 void RecordSettings(const CLumoraCam& camera, CameraRecord& record) {
-  const CameraSettings& settings = camera.GetSettings();
+  const CameraSettings& settings = camera.GetMarkerSettings();
   record.exposure.Set(settings.exposure);
   record.threshold.Set(settings.threshold);
   record.intensity.Set(settings.intensity);
@@ -256,6 +256,10 @@ bool ApplyCalibrationProfile(const CalibrationProfile& profile, CameraList camer
     if (use == ProfileUse::kCalibrationOnly) continue;
     if (bound == nullptr) {
       KeepSettingsForDevice(record, camera);
+      continue;
+    }
+    if (bound->IsVirtual()) {  // The settings are for markers, and it films the scene now.
+      ApplyBlocking(record, *bound);
       continue;
     }
     ApplyCameraSettings(record, *bound);

@@ -4,6 +4,7 @@
 #include "workstation/cameras/camera_profile.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/lumora_camera.h"
+#include "workstation/cameras/scene_camera.h"
 #include "workstation/data/scene/live_calibration.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 
@@ -30,6 +31,7 @@ Cameras FindMarkerCameras(const std::vector<int32_t>& serials) {
 }  // namespace
 
 KeptCameras::KeptCameras() : in_use_(SerialsInUse()) {
+  PauseSceneCameras(true);
   DocSetCalibrationProvisional(true);
   if (const Cameras cameras = FindMarkerCameras(in_use_); !cameras.empty()) {
     CArchive archive(&settings_);
@@ -41,7 +43,10 @@ KeptCameras::KeptCameras() : in_use_(SerialsInUse()) {
   }
 }
 
-KeptCameras::~KeptCameras() { DocSetCalibrationProvisional(false); }
+KeptCameras::~KeptCameras() {
+  DocSetCalibrationProvisional(false);
+  PauseSceneCameras(false);
+}
 
 void KeptCameras::Restore() const {
   if (SerialsInUse() != in_use_) UseCameras(FindCameras(in_use_));

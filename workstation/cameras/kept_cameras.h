@@ -9,7 +9,8 @@
 
 // The live cameras as they are now: which ones are in use, how they are set and masked, and their
 // calibration. For as long as somebody tries out others; meanwhile a project that is saved keeps
-// its calibration file. For the user interface's thread.
+// its calibration file, and cameras that film the scene find markers. For the user interface's
+// thread.
 class KeptCameras {
  public:
   KeptCameras();

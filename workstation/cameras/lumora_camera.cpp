@@ -142,7 +142,7 @@ void CLumoraCam::CopySettings(const CCameraBase& other) {
   AddBlockingRectangles(other.blocking_rectangles);
   if (other.waiting_record != nullptr) ApplyCameraSettings(*other.waiting_record, *this);
   if (const auto* const bound = dynamic_cast<const CLumoraCam*>(&other)) {
-    settings_ = bound->marker_settings_.value_or(bound->settings_);
+    settings_ = bound->GetMarkerSettings();
     const auto device = GetDevice(), lost = bound->GetDevice();
     if (device != nullptr && lost != nullptr && device != lost) CopyMask(*lost, *device);
   }
@@ -252,6 +252,15 @@ void CLumoraCam::SetHighPower(bool on) {
   settings_.high_power = on;
   const auto device = GetRunningDevice();
   if (device != nullptr && device->IsHighPowerModeAvailable()) device->SetHighPowerMode(on);
+}
+
+void CLumoraCam::SetImageSettings(const CameraSettings& settings) {
+  SetExposure(settings.exposure);
+  SetThreshold(settings.threshold);
+  SetIntensity(settings.intensity);
+  SetLEDMode(settings.leds_on, settings.leds_strobed);
+  SetIRFilter(settings.ir_filter);
+  SetHighPower(settings.high_power);
 }
 
 void CLumoraCam::SetAGC(bool on) {

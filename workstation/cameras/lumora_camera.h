@@ -83,6 +83,8 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
   void SetLEDMode(bool on, bool strobed);
   void SetIRFilter(bool on);
   void SetHighPower(bool on);
+  // All of the above but the frame rate.
+  void SetImageSettings(const CameraSettings& settings);
   void SetAGC(bool on);
   void SetAEC(bool on);
   // kDefault means 2. Ends greyscale video.
@@ -105,6 +107,10 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
   void KeepMarkerSettings();
   void TakeMarkerSettingsBack();
   bool HasKeptMarkerSettings() const { return marker_settings_.has_value(); }
+  // What was put aside, else what is set.
+  const CameraSettings& GetMarkerSettings() const {
+    return marker_settings_ ? *marker_settings_ : settings_;
+  }
 
   // What the device can do with its present settings.
   void GetExposureRange(int& minimum, int& maximum) const;

@@ -1,6 +1,9 @@
 #pragma once
 
-class CLumoraCam;
+#include <cstdint>
+#include <map>
+
+#include "workstation/cameras/lumora_camera.h"
 
 // Marker cameras that film the scene for a while: they send images, which are shown and recorded
 // with takes, and find no markers meanwhile. For the user interface's thread.
@@ -10,6 +13,26 @@ class CLumoraCam;
 bool MakeSceneCamera(int slot);
 // It gets back what was set for markers, but keeps pace with the other cameras.
 bool RevertSceneCamera(int slot);
+
+// How a camera films.
+struct SceneCameraSetup {
+  CameraSettings settings;
+  int gain = 0;  // of the imager, as in CLumoraCam
+  // See GrayscaleCamera; 0 for what suits the camera.
+  int image_divisor = 0;
+  int frame_interval = 0;
+  bool is_recorded = true;
+};
+using SceneCameras = std::map<int32_t, SceneCameraSetup>;  // by serial number
+
+// Those that film, and those that will do so as soon as they can.
+SceneCameras GetSceneCameras();
+// From now on these are the ones that will.
+void SetWaitingSceneCameras(SceneCameras cameras);
+// Lets those film that are in use by now.
+void LetWaitingSceneCamerasFilm();
+// For as long as the cameras are calibrated, all of them find markers.
+void PauseSceneCameras(bool pause);
 
 // Whether the camera's images aren't compressed and would have to share a USB controller with
 // another active camera.

@@ -1,6 +1,10 @@
 #include "workstation/cameras/scene_camera.h"
 
+#include "workstation/base/archive.h"
 #include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/camera_page_settings.h"
+#include "workstation/cameras/camera_profile.h"
+#include "workstation/cameras/kept_cameras.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 
 namespace {
@@ -14,6 +18,7 @@ class SceneCamera : public CaptureTest {
     EXPECT_TRUE(camera->Bind(device->UID()));
     camera->Initialize();
     AddCamera(camera);
+    CCameraFrameListener::Get().AddCamera(*camera);
     return *camera;
   }
   // As the main window does.
@@ -74,6 +79,88 @@ TEST_F(SceneCamera, WithFixedRatesFilmsOnAtItsOwnWhenTheOthersGetAnother) {
   ApplyFrameRate(50, true);
   EXPECT_EQ(other.GetFrameRate(), 50);
   EXPECT_EQ(camera.GetFrameRate(), 25);
+}
+
+std::vector<uint8_t> Save(CameraPageSettings& page) {
+  std::vector<uint8_t> project;
+  CArchive archive(&project);
+  page.Serialize(archive);
+  archive.Close();
+  return project;
+}
+
+TEST_F(SceneCamera, FilmsAgainWhenItsProjectIsOpened) {
+  CLumoraCam& compressing = AddCameraOfRevision(11, 2001);
+  CLumoraCam& other = AddCameraOfRevision(11, 2002);
+  CLumoraCam& raw = AddCameraOfRevision(7, 2003);
+  const std::array cameras{&compressing, &other, &raw};
+  const auto get_state = [&] {
+    std::vector<std::array<int, 8>> state;
+    for (const CLumoraCam* camera : cameras) {
+      const int32_t id = camera->GetId();
+      const CameraSettings& now = camera->GetSettings();
+      state.push_back({camera->GetGrayscaleMode(), now.exposure, now.ir_filter, now.agc,
+                       now.frame_rate, DocIsGrayscaleRecordingEnabled(id),
+                       DocGetCameraGrayscaleSizeDecimation(id),
+                       DocGetCameraGrayscaleFrameDecimation(id)});
+    }
+    return state;
+  };
+  for (CLumoraCam* const camera : cameras) camera->SetExposure(400);
+  const auto finding_markers = get_state();
+  ASSERT_TRUE(MakeSceneCamera(0) && MakeSceneCamera(2));
+  compressing.SetExposure(5000);
+  compressing.SetIRFilter(false);
+  compressing.SetAGC(true);
+  DocToggleGrayscaleRecording(2001);
+  DocSetCameraGrayscaleFrameDecimation(2001, 2);
+  SetSceneCameraFrameRate(raw, 25);
+  SetSceneCameraSizeDecimation(raw, 4);
+  const auto filming = get_state();
+  CameraPageSettings page;
+  page.FollowCameras();
+  const std::vector<uint8_t> project = Save(page);
+
+  // The next morning they are marker cameras at first, and one isn't there yet.
+  for (const int slot : {0, 2}) ASSERT_TRUE(RevertSceneCamera(slot));
+  for (CLumoraCam* const camera : cameras) camera->SetExposure(55);
+  CCameraFrameListener::Get().RemoveCamera(raw);
+  CArchive archive(std::span<const uint8_t>(project), {});
+  page = {};
+  page.Serialize(archive);
+  EXPECT_TRUE(compressing.IsVirtual());
+  EXPECT_FALSE(raw.IsVirtual() || other.IsVirtual());
+  EXPECT_EQ(Save(page), project);
+  CCameraFrameListener::Get().AddCamera(raw);
+  page.FollowCameras();
+  EXPECT_EQ(get_state(), filming);
+
+  // A calibration needs them all.
+  {
+    const KeptCameras kept;
+    page.FollowCameras();
+    EXPECT_EQ(get_state(), finding_markers);
+    EXPECT_EQ(Save(page), project);
+  }
+  page.FollowCameras();
+  EXPECT_EQ(get_state(), filming);
+
+  for (const int slot : {0, 2}) ASSERT_TRUE(RevertSceneCamera(slot));
+  EXPECT_EQ(get_state(), finding_markers);
+}
+
+TEST_F(SceneCamera, FilmsOnWhenACalibrationIsOpened) {
+  const CLumoraCam& camera = AddCameraOfRevision(11, 2001);
+  const std::vector<std::shared_ptr<CCameraBase>> cameras = known_.GetAll();
+  std::vector<uint8_t> file;
+  CArchive stored(&file);
+  StoreCalibrationFile(stored, cameras, {});
+  stored.Close();
+  ASSERT_TRUE(MakeSceneCamera(0));
+  CArchive opened(std::span<const uint8_t>(file), {});
+  ApplyCalibrationProfile(*LoadCalibrationProfile(opened), cameras, ProfileUse::kEverything);
+  EXPECT_TRUE(camera.IsVirtual());
+  EXPECT_TRUE(camera.SendsImages());
 }
 
 TEST_F(SceneCamera, RawImagesShareTheirControllerWithNobody) {

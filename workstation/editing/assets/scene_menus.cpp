@@ -91,12 +91,15 @@ AssetMenu MakeSceneMarkerCameraMenu(CFileManagerDlg* pane, int slot) {
   const std::shared_ptr<CCameraBase> camera = DocGetCamera(slot);
   if (camera == nullptr) return {};
   const int32_t id = camera->GetId();
-  return {
-      {33150, "Revert to Marker Capture", [=] { RevertSceneCamera(slot); }},
-      {},
-      RecordingCheck(DocIsGrayscaleRecordingEnabled(id), [=] { DocToggleGrayscaleRecording(id); }),
-      {},
-      PropertiesOfSource(33138, "Properties...", pane)};
+  const auto toggle_recording = [=] {
+    DocToggleGrayscaleRecording(id);
+    CurrentDocument().SetModifiedFlag(true);  // a project keeps it
+  };
+  return {{33150, "Revert to Marker Capture", [=] { RevertSceneCamera(slot); }},
+          {},
+          RecordingCheck(DocIsGrayscaleRecordingEnabled(id), toggle_recording),
+          {},
+          PropertiesOfSource(33138, "Properties...", pane)};
 }
 
 AssetMenu MakeMarkerCameraMenu(CFileManagerDlg* pane, int slot) {

@@ -366,6 +366,7 @@ void CAVPropertiesDlg::OnValueChanged(PropertyItem* row) {
   if (found == changes_.end()) return;
   const Change change = found->second;  // it may replace all rows
   RunGuarded([&] { change(*row); });
+  if (camera_ != nullptr) CurrentDocument().SetModifiedFlag(true);  // a project keeps all of it
 }
 
 void CAVPropertiesDlg::LockRowsInTakes() {
