@@ -1,6 +1,8 @@
 // Tool windows that stay open while the user goes on with other tracks, frames and takes.
 #include <gmock/gmock.h>
 
+#include <QLabel>
+#include <QSpinBox>
 #include <climits>
 
 #include "workstation/document/items/current_take.h"
@@ -191,6 +193,40 @@ TEST_F(OpenTools, GiveADragOneMeaning) {
     EXPECT_EQ(done, meaning);
     EXPECT_EQ(graph_.cursor().shape() == Qt::CrossCursor, done == "draws");
     EXPECT_EQ(is_move_pressed(), done == "moves");
+  }
+}
+
+TEST_F(OpenTools, FindSwapsWithinTheTimeline) {
+  AddTremblingTake("a", 200);
+  ShowTake({0, 1});
+  ShowOnlyX();
+  QDialog* const window = OpenTool(Command::kFixSwaps, "Swap Fix");
+  FixSwap(0, 1, {50, 149});
+  const auto* const note = Item<QLabel>(window, CFixSwapDlg::kFindNote);
+  const struct {
+    const char* start;
+    const char* end;
+    int from;
+    int button;
+    int found;  // the only one
+  } cases[] = {
+      {"0", "120", 0, CFixSwapDlg::kFindNext, 50},
+      {"0", "150", 60, CFixSwapDlg::kFindNext, 150},
+      {"80", "200", 199, CFixSwapDlg::kFindPrevious, 150},
+      {"50", "200", 140, CFixSwapDlg::kFindPrevious, 50},
+  };
+  for (const auto& [start, end, from, button, found] : cases) {
+    SCOPED_TRACE(found);
+    EnterInto(Item(&bar_, 1073), start);
+    EnterInto(Item(&bar_, 1074), end);
+    bar_.GetSlider().SetPosition(from, false);
+    DragBandOver(110, 115);
+    Press(window, button);
+    EXPECT_EQ(CurrentFrame, found);
+    EXPECT_EQ(Item<QSpinBox>(window, CFixSwapDlg::kFromFrame)->value(), 110);
+    Press(window, button);
+    EXPECT_EQ(CurrentFrame, found);
+    EXPECT_EQ(note->text(), "No further swap.");
   }
 }
 

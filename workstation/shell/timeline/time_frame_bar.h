@@ -58,8 +58,8 @@ class CTimeFrameBar : public QWidget, public TimelineAccess {
   void GoToPreviousGap();
   static bool HasNextGap();
   static bool HasPreviousGap();
-  // To the frame at which two trajectories have changed places. Without one the timeline stays, and
-  // both are -1. See C3DTrackStreamArray::FindNextSwap.
+  // To the frame at which two trajectories have changed places. Without one in the timeline's range
+  // the frame stays, and both are -1. See C3DTrackStreamArray::FindNextSwap.
   void FindNextSwap(SwapSearch mode, int& track_a, int& track_b);
   void FindPreviousSwap(SwapSearch mode, int& track_a, int& track_b);
 
@@ -81,6 +81,7 @@ class CTimeFrameBar : public QWidget, public TimelineAccess {
   // False at the end, where it doesn't loop.
   bool Advance(PlayDirection direction, int frames);
   void OnRangeEntered(bool is_start);
+  void GoToSwap(int frame, int& track_a, int& track_b);
   void OnTrajectorize();
   bool HandleArrowKey(const QKeyEvent& event);
 

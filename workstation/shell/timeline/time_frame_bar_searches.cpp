@@ -43,18 +43,23 @@ void CTimeFrameBar::GoToPreviousGap() {
   if (gap >= 0) slider_->SetPosition(std::max(gap - 1, 0), true);
 }
 
+// The nearest one beyond an end of the timeline is none.
+void CTimeFrameBar::GoToSwap(int frame, int& track_a, int& track_b) {
+  if (track_a < 0 || !slider_->SetPosition(frame, true)) track_a = track_b = -1;
+}
+
 // Both searches leave out the step that led to the current frame, and no other.
 
 void CTimeFrameBar::FindNextSwap(SwapSearch mode, int& track_a, int& track_b) {
   const int frame = SearchTrajectories([&](const auto& takes) {
     return takes.FindNextSwap(CurrentFrame - 1, mode, track_a, track_b);
   });
-  if (frame >= 0 && track_a >= 0) slider_->SetPosition(frame, true);
+  GoToSwap(frame, track_a, track_b);
 }
 
 void CTimeFrameBar::FindPreviousSwap(SwapSearch mode, int& track_a, int& track_b) {
   const int frame = SearchTrajectories([&](const auto& takes) {
     return takes.FindPrevSwap(CurrentFrame - 1, mode, track_a, track_b);
   });
-  if (frame >= 0 && track_a >= 0) slider_->SetPosition(frame, true);
+  GoToSwap(frame, track_a, track_b);
 }
