@@ -495,7 +495,7 @@ def read_project(path):
     pages = {title: settings.table(title) for title in ("Cameras", "Point Cloud", "Tracking", "Display", "Stream")}
     for title, page in pages.items() if settings.tell() < len(settings.getvalue()) else ():
         more = settings.block(1)
-        if title in ("Display", "Stream"):
+        if title in ("Tracking", "Display", "Stream"):
             rest = more.table(f"More of {title}")
             assert not page.keys() & rest, title
             page |= rest

@@ -29,11 +29,16 @@
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/cameras/windows/camera_page.h"
 #include "workstation/data/testing/scripts_for_tests.h"
+#include "workstation/document/mocap_doc.h"
 #include "workstation/program/window_parts.h"
 #include "workstation/reconstruction/windows/point_cloud_page.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/shell/mocap_app.h"
 #include "workstation/streaming/windows/stream_page.h"
+#include "workstation/tracking/files/model_file.h"
+#include "workstation/tracking/meshes/testing/character_for_tests.h"
+#include "workstation/tracking/solvers/retargeting.h"
+#include "workstation/tracking/testing/model_samples_for_tests.h"
 #include "workstation/tracking/windows/tracking_page.h"
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/testing/scripted_prompt.h"
@@ -41,6 +46,8 @@
 #include "workstation/view3d/display_page.h"
 
 namespace {
+
+MATCHER(IsNear, "") { return Distance(std::get<0>(arg), std::get<1>(arg)) < 1e-4F; }
 
 // A camera without a network that notes what it is ordered.
 class OrderedCamera : public Vistrel::CameraRev11 {
@@ -544,6 +551,52 @@ TEST_F(SettingsPages, MasksComeAndGoOnTheCamerasThatAreNamed) {
       }
     }
   }
+}
+
+TEST_F(SettingsPages, ModelsGoOnRepeatingAnotherOneInTheReopenedProject) {
+  BeginAnew();
+  for (const char* const name : {"Anna", "Ben"}) {
+    const std::shared_ptr<CSkeleton2> model = SampleSkeleton();
+    model->SetName(name);
+    DocAddSkeleton(model);
+  }
+  // One character for two dancers.
+  for (int i = 0; i < 2; ++i) GetDocument()->LoadFile(WriteCharacter(folder_.path()));
+  for (int i = 1; i < 4; ++i) {
+    for (const SegmentCode code : {SegmentCode::kHip, SegmentCode::kRightThigh}) {
+      BoneOf(*DocHoldSkeleton(0), code).AttachBone(BoneOf(*DocHoldSkeleton(i), code));
+    }
+    DocHoldSkeleton(i)->SetRetargetScaled(i == 2);
+    // Each beside the one before.
+    DocHoldSkeleton(i)->GetRootBone()->Translate({static_cast<float>(i), 1, 0});
+    DocHoldSkeleton(i)->GetRootBone()->ApplyRotation(QuaternionFromAxis({0, 1, 0}, 0.1F * i));
+  }
+  const auto repeat = [] {
+    CSkeleton2& anna = *DocHoldSkeleton(0);
+    anna.GetRootBone()->SetPosePosition({0.3F, 0.9F, 1});
+    BoneOf(anna, SegmentCode::kRightThigh).SetRotation(QuaternionFromAxis({1, 0, 0}, -1));
+    RetargetFrom(anna);
+    std::vector<CVector3> knees;
+    for (const auto& model : DocHoldSkeletons()) {
+      knees.push_back(BoneOf(*model, SegmentCode::kRightShin).GetWorldPosition());
+    }
+    return knees;
+  };
+  const std::vector<CVector3> knees = repeat();
+  Save();
+  EXPECT_EQ(AskReaderOfThePage("'" + path_ + "' '" + path_ + "'"), "\n") << "and no complaint";
+
+  // Another project has given Anna another number, which is the first character's here.
+  const ModelFile anna = ReadModelFile(DocGetSkeletonFilePath(0));
+  anna.model->SetId(DocHoldSkeleton(2)->GetId());
+  WriteModelFile(DocGetSkeletonFilePath(0), anna);
+  BeginAnew();
+  Open();
+  ASSERT_EQ(DocGetSkeletonCount(), 4);
+  EXPECT_THAT(repeat(), testing::Pointwise(IsNear(), knees));
+  EXPECT_TRUE(DocHoldSkeleton(0)->marker_driven);
+  EXPECT_FALSE(DocHoldSkeleton(1)->marker_driven) << "He has markers, but repeats her.";
+  EXPECT_FALSE(GetDocument()->IsModified());
 }
 
 TEST_F(SettingsPages, NoControlIsForgottenHere) {

@@ -114,6 +114,7 @@ void CBone2::AttachBone(CBone2& other) {
     earlier = std::exchange(other.attached_to_, {owner_->weak_from_this(), GetId()});
     other.accumulates_drag = other.IsRoot();
     other.drag = {};
+    other.owner_->marker_driven = false;
     if (IsStandardSegment(code) && other.owner_->GetBoneCount() >= kBonesOfForeignSkeleton) {
       other.mapped_code = code;
     }

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <vector>
 
+#include "workstation/tracking/model/record_fields.h"
 #include "workstation/tracking/model/skeleton.h"
 
 namespace {
@@ -52,6 +54,35 @@ void RepeatMotions(CSkeleton2& target, const std::vector<RepeatedMotion>& motion
   target.BumpReaders();
 }
 
+struct StoredBone {
+  std::string model;
+  int32_t model_id = 0;
+  int32_t id = 0;
+};
+
+struct StoredLink {
+  StoredBone source;
+  StoredBone target;
+  int32_t is_scaled = 0;
+  StoredPose drag;
+
+  void Transfer(CArchive& archive) {
+    RecordFields fields(archive);
+    for (StoredBone* bone : {&source, &target}) fields(bone->model, bone->model_id, bone->id);
+    fields(is_scaled, drag.offset, drag.rotation);
+  }
+};
+
+// Other projects may have given a model's file another id, which so only tells namesakes apart.
+CBone2* FindBone(std::span<const std::shared_ptr<CSkeleton2>> models, const StoredBone& bone) {
+  const CSkeleton2* found = nullptr;
+  for (const auto& model : models) {
+    if (model->GetName() != bone.model) continue;
+    if (found == nullptr || model->GetId() == bone.model_id) found = model.get();
+  }
+  return found != nullptr ? found->GetBones().FindById(bone.id) : nullptr;
+}
+
 }  // namespace
 
 void RetargetFrom(CSkeleton2& source) {
@@ -82,4 +113,37 @@ void RetargetAll(std::span<const std::shared_ptr<CSkeleton2>> models) {
   for (const auto& model : models) {
     if (model->IsEnabled()) RetargetFrom(*model);
   }
+}
+
+void SerializeRetargeting(CArchive& archive, std::span<const std::shared_ptr<CSkeleton2>> models) {
+  if (archive.IsLoading()) {
+    for (size_t left = archive.ReadCount(1); left > 0; --left) {
+      StoredLink link;
+      link.Transfer(archive);
+      CBone2* const source = FindBone(models, link.source);
+      CBone2* const target = FindBone(models, link.target);
+      if (source == nullptr || target == nullptr) continue;
+      source->AttachBone(*target);
+      const auto guard = target->LockOwner();
+      target->drag = link.drag;
+      target->GetOwner()->SetRetargetScaled(link.is_scaled != 0);
+    }
+    return;
+  }
+  std::vector<StoredLink> links;
+  for (const auto& model : models) {
+    for (const auto& bone : model->GetBones()) {
+      for (const BoneLink& link : bone->GetAttachedBones()) {
+        const auto other = link.skeleton.lock();
+        const CBone2* const target = other ? other->GetBones().FindById(link.bone_id) : nullptr;
+        if (target == nullptr) continue;
+        links.push_back({{model->GetName(), model->GetId(), bone->GetId()},
+                         {other->GetName(), other->GetId(), link.bone_id},
+                         other->IsRetargetScaled(),
+                         target->drag});
+      }
+    }
+  }
+  archive.WriteCount(links.size());
+  for (StoredLink& link : links) link.Transfer(archive);
 }

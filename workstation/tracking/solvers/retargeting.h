@@ -3,6 +3,7 @@
 #include <memory>
 #include <span>
 
+class CArchive;
 class CSkeleton2;
 
 // Lets the bones that are attached to this model's repeat how those stand now. Each is turned in
@@ -13,3 +14,8 @@ class CSkeleton2;
 void RetargetFrom(CSkeleton2& source);
 // The same for each of them that is enabled.
 void RetargetAll(std::span<const std::shared_ptr<CSkeleton2>> models);
+
+// Stores which bones of these models repeat those of others, or links them so again. The project
+// keeps it, as a model's own file knows no other model. Links of models that aren't there are
+// passed over. For the user interface's thread, which holds no model's lock.
+void SerializeRetargeting(CArchive& archive, std::span<const std::shared_ptr<CSkeleton2>> models);

@@ -3,6 +3,8 @@
 #include <QCheckBox>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/doors/doc.h"
+#include "workstation/tracking/solvers/retargeting.h"
 #include "workstation/tracking/solvers/tracking_settings.h"
 #include "workstation/ui/settings_field.h"
 
@@ -37,4 +39,9 @@ void CTrackingParamPageDlg::UpdatePage(bool reset) {
 void CTrackingParamPageDlg::SerializePage(CMoCapArchive& archive) {
   SerializeTrackingSettings(archive);
   if (archive.IsLoading()) Load();
+}
+
+void CTrackingParamPageDlg::SerializeAdditions(CArchive& block) {
+  if (block.IsLoading() && block.BytesLeft() == 0) return;  // of an older file
+  SerializeRetargeting(block, DocHoldSkeletons());
 }

@@ -18,6 +18,7 @@ class CTrackingParamPageDlg : public CToolPageDlg {
 
   void UpdatePage(bool reset) override;
   void SerializePage(CMoCapArchive& archive) override;
+  void SerializeAdditions(CArchive& block) override;
 
  private:
   void Build(FormRows& rows) override;

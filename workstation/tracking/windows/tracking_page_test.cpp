@@ -4,6 +4,7 @@
 
 #include <QCheckBox>
 
+#include "workstation/base/archive.h"
 #include "workstation/tracking/solvers/tracking_settings.h"
 #include "workstation/ui/testing/user_for_tests.h"
 
@@ -25,6 +26,12 @@ TEST(TrackingPage, EverySwitchCountsAtOnceAndEnablesItsDistance) {
   page.UpdatePage(true);
   EXPECT_EQ(GetTrackingSettings(), TrackingSettings{});
   EXPECT_TRUE(page.Item<QCheckBox>(Page::kFixSwap)->isChecked());
+}
+
+TEST(TrackingPage, OpensProjectsFromBeforeTheyKeptWhoRepeatsWhom) {
+  CTrackingParamPageDlg page;
+  CArchive block(std::vector<uint8_t>{}, "older.mcp");
+  EXPECT_NO_THROW(page.SerializeAdditions(block));
 }
 
 }  // namespace

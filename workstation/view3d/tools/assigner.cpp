@@ -35,10 +35,6 @@ bool RetargetBone(CBone2& leader, CBone2& repeater) {
     return false;
   }
   leader.AttachBone(repeater);
-  {
-    const std::lock_guard guard(target->GetLock());
-    target->marker_driven = false;
-  }
   target->SetRetargetScaled(false);
   if (GetPrompt().Confirm(Format("Scale %s to align with %s?", to.c_str(), from.c_str()))) {
     target->ScaleToReferenceSize(source->GetReferenceSize());
