@@ -252,6 +252,21 @@ TEST_F(WizardsModelTest, BoneMarkersMoveAloneAndSwingTogether) {
               IsPointNear(TransformPoint({0, -0.6f, -0.3f}, turn), 0.01));
 }
 
+TEST_F(WizardsModelTest, BoneMarkersStayWhileTheOriginOrTheMeshIsEdited) {
+  CBoneMarker& marker = AddBoneMarker(made_root_, {0.6f, 0, 0});
+  const CVector3 worn = marker.GetWorldPosition();
+  const CVector3 arrow = made_root_.GetWorldPosition() + CVector3{0.37f, 0, 0};
+  for (const auto set_mode : {&CSkeleton2::SetOriginEditMode, &CSkeleton2::SetPolygonEditMode}) {
+    (model_.get()->*set_mode)(true);
+    for (const Command tool : {Command::kMoveTool, Command::kRotateTool}) {
+      Manipulate(marker, tool);
+      Drag(At(arrow), At(arrow + CVector3{0.1f, 0, 0}));
+      EXPECT_THAT(marker.GetWorldPosition(), IsPointNear(worn, 1e-5));
+    }
+    (model_.get()->*set_mode)(false);
+  }
+}
+
 TEST_F(WizardsModelTest, BoneMarkersSwingAlikeHoweverTheirBonesStand) {
   CBone2& left_arm = BoneOf(*model_, SegmentCode::kLeftUpperArm);
   made_root_.SetRotation(QuaternionFromYawPitchRoll(0.7f, 0.4f, 0));

@@ -18,15 +18,20 @@ std::weak_ptr<CSelectObject> manipulated_entry;
 // would throw the item kilometres away.
 constexpr float kParallelSine = 1e-4f;
 
-// The first selected thing that the tools can change; null without any. Markers and cameras stay
-// where they were measured.
+// Measured markers and cameras stay where they are, and worn markers do while their model's origin
+// or mesh is edited.
+bool IsManipulable(const CSelectObject& item) {
+  const SceneItemType type = item.GetType();
+  const std::shared_ptr<CBone2> bone = item.GetBone();
+  if (bone == nullptr) return type == SceneItemType::kCustomView || type == SceneItemType::k3DLine;
+  const bool edits_others = bone->modes.origin_edit || bone->modes.polygon_edit;
+  return type != SceneItemType::kBoneMarker || !edits_others;
+}
+
+// The first selected thing that the tools can change; null without any.
 CSelectList::Entry FindManipulable() {
   for (CSelectList::Entry& entry : GetSelectList().GetAll()) {
-    const SceneItemType type = entry->GetType();
-    if (entry->GetBone() != nullptr || type == SceneItemType::kCustomView ||
-        type == SceneItemType::k3DLine) {
-      return std::move(entry);
-    }
+    if (IsManipulable(*entry)) return std::move(entry);
   }
   return nullptr;
 }
