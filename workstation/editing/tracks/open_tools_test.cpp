@@ -123,10 +123,18 @@ TEST_F(OpenTools, ChangeTheFramesThatTheUserMeansNow) {
     EnterInto(Item(smoothing, CSmoothDlg::kFromFrame), first);
     EnterInto(Item(smoothing, CSmoothDlg::kToFrame), last);
   };
+  const auto click_beside_the_curves = [&] {
+    QTest::mouseClick(&graph_, Qt::LeftButton, {}, graph_.rect().center());
+  };
   const auto draw = [&] {
     QDialog* const window = OpenTool(Command::kDrawTracks, "Draw Track");
     DragAlong({PointOf(0, 60), graph_.rect().center()});
     window->close();
+  };
+  const auto hide_and_show = [&] {
+    for (const bool shown : {false, true}) {
+      for (const int row : {0, 1}) list_.SetListItemState(row, shown);
+    }
   };
   const struct {
     const char* change;
@@ -136,7 +144,21 @@ TEST_F(OpenTools, ChangeTheFramesThatTheUserMeansNow) {
       {"none", [] {}, {0, 199}},
       {"selected", [&] { DragBandOver(20, 79); }, {20, 79}},
       {"selected anew", [&] { DragBandOver(110, 169); }, {110, 169}},
+      {"nothing selected", click_beside_the_curves, {0, 199}},
+      {"selected again", [&] { DragBandOver(110, 169); }, {110, 169}},
+      {"hidden and shown", hide_and_show, {0, 199}},
       {"typed", [&] { enter("30", "89"); }, {30, 89}},
+      {"still nothing selected", click_beside_the_curves, {30, 89}},
+      {"selected instead", [&] { DragBandOver(110, 169); }, {110, 169}},
+      {"hidden and shown again", hide_and_show, {30, 89}},
+      {"typed over a selection",
+       [&] {
+         DragBandOver(110, 169);
+         enter("35", "94");
+       },
+       {35, 94}},
+      {"nothing selected any more", click_beside_the_curves, {35, 94}},
+      {"typed anew", [&] { enter("30", "89"); }, {30, 89}},
       {"a line drawn", draw, {30, 89}},
       {"another frame", [&] { PressKey(&graph_, Qt::Key_Right); }, {30, 89}},
       {"another end", [&] { EnterInto(Item(&bar_, 1074), "190"); }, {30, 89}},

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <optional>
+#include <utility>
+
 #include "workstation/document/tracks/track_operations.h"
 #include "workstation/editing/tracks/track_tool_dialog.h"
 
@@ -22,7 +25,7 @@ class CSmoothDlg : public TrackToolDlg {
 
   explicit CSmoothDlg(TrackEditorParts editor) : TrackToolDlg(293, "Smoothing", editor) {}
 
-  void FollowShownTracks() override { Load(); }
+  void FollowShownTracks() override { own_choice_ ? FollowSelection() : Load(); }
   void FollowSelection() override;
   void FollowTimeline() override;
 
@@ -40,5 +43,7 @@ class CSmoothDlg : public TrackToolDlg {
   int cutoff_ = 6;  // hertz
   Range range_ = Range::kAll;
   FrameSpan frames_;
+  // The user's own choice, while it follows the graph's selection instead.
+  std::optional<std::pair<Range, FrameSpan>> own_choice_;
   TrackChoice tracks_ = TrackChoice::kShown;
 };

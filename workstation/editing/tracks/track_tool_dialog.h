@@ -31,7 +31,7 @@ class TrackToolDlg : public Form {
   void FollowTake();
   virtual void FollowShownTracks() {}
   virtual void FollowShownAxes() {}
-  // Samples have been selected in the graph.
+  // Others have been selected in the graph, or none.
   virtual void FollowSelection() {}
   // A trajectory has changed.
   virtual void FollowEdit() {}
