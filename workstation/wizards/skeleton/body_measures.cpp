@@ -55,7 +55,8 @@ void Resize(CSkeleton2& skeleton, float scale) {
   FitSkeletonToTPose(layout, &skeleton, groups);
   for (int i = 0; i < skeleton.GetBoneCount(); ++i) {
     CBone2& bone = *skeleton.GetBone(i);
-    if (!bone.IsRoot()) bone.SetScaledOffset(bone.GetPosition() + changes[i], false);
+    const CVector3 position = bone.GetPosition() + changes[i];
+    bone.IsRoot() ? bone.SetPosePosition(position) : bone.SetScaledOffset(position, false);
     bone.SetRotation(QuaternionProduct(turns[i], bone.GetRotation()));
   }
   for (int i = 0; i < worn.GetCount(); ++i) {

@@ -41,6 +41,11 @@ TEST(BodyMeasure, MarkersStayOnTheirBonesHoweverOftenAHeightIsCorrected) {
   for (const auto& [suit, layout] : suits) {
     const std::shared_ptr<CSkeleton2> first = LoadSkeletonTemplate(suit);
     first->marker_layout = layout;
+    // As when somebody had moved the skeleton by hand before they were assigned.
+    for (int i = 0; i < layout; ++i) {
+      CBoneMarker& marker = *first->GetMarker(i);
+      marker.SetWorldPosition(marker.GetWorldPosition() + CVector3{0, 0.02F, 0.01F});
+    }
     std::shared_ptr<CSkeleton2> skeleton = first;
     for (const int height : {170, 180, 170, 180}) {
       skeleton = skeleton->Clone();
