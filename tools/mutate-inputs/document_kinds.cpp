@@ -8,6 +8,7 @@
 #include "workstation/calibration-engine/files/calibration_file.h"
 #include "workstation/cameras/camera_page_settings.h"
 #include "workstation/cameras/camera_profile.h"
+#include "workstation/cameras/scene_camera.h"
 #include "workstation/data/scene/camera_sight.h"
 #include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/document/project_file.h"
@@ -18,6 +19,7 @@
 #include "workstation/streaming/streaming.h"
 #include "workstation/tracking/files/model_file.h"
 #include "workstation/tracking/meshes/skinned_mesh.h"
+#include "workstation/tracking/solvers/retargeting.h"
 #include "workstation/tracking/solvers/tracking_settings.h"
 #include "workstation/tracking/testing/model_samples_for_tests.h"
 
@@ -102,6 +104,7 @@ class DocumentReader : public InputReader, private StudioTest {
     SerializeTrackingSettings(archive);
     camera_page_.Serialize(archive);
     SerializeStreamingSettings(archive);
+    SerializeRetargeting(archive, DocHoldSkeletons());
   }
 
  private:
@@ -283,7 +286,12 @@ class ProjectReader : public DocumentReader {
   std::vector<SeedGroup> MakeSeeds() override {
     Write2DTakeFile(folder_ / "a.pt2", "A", 3);
     Write3DTakeFile(folder_ / "b.pt3", "B", 3);
-    WriteModelFile(folder_ / "c.rgb", {"C", "", SampleRigidBody()});
+    for (const char* const name : {"c", "e"}) {
+      DocAddSkeleton(SampleRigidBody(name));
+      WriteModelFile(folder_ / (std::string(name) + ".rgb"), {name, "", SampleRigidBody(name)});
+    }
+    DocHoldSkeleton(0)->GetRootBone()->AttachBone(*DocHoldSkeleton(1)->GetRootBone());
+    SetWaitingSceneCameras({{1, {}}});
     const InputBytes calibration = MakeCalibration();
     WriteContent(folder_ / "d.cal", {calibration.begin(), calibration.end()});
     ProjectFile project;
@@ -291,7 +299,7 @@ class ProjectReader : public DocumentReader {
     project.takes_2d = {"a.pt2", "gone.pt2"};
     project.takes_3d = {"b.pt3"};
     project.calibrations = {"d.cal"};
-    project.models = {"c.rgb"};
+    project.models = {"c.rgb", "e.rgb"};
     std::vector<uint8_t> file;
     CMoCapArchive archive(&file, "seed.mcp");
     project.Serialize(archive);
