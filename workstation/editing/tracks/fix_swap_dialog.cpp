@@ -1,7 +1,6 @@
 #include "workstation/editing/tracks/fix_swap_dialog.h"
 
 #include <QTimer>
-#include <tuple>
 #include <vector>
 
 #include "workstation/base/timeline_values.h"
@@ -27,14 +26,10 @@ void CFixSwapDlg::Build(FormRows& rows) {
               {"All Frames", "Selected Frames", "From Current Frame Forward",
                "From Current Frame Backward"},
               &range_, [this] {
-                own_choice_.reset();
                 if (range_ == Range::kSelected) FollowSelection();
               });
   // Typed frames are a choice of their own: neither another frame nor "Apply Swap" changes them.
-  const auto choose = [this] {
-    own_choice_.reset();
-    range_ = Range::kSelected;
-  };
+  const auto choose = [this] { range_ = Range::kSelected; };
   rows.Number(kFromFrame, "From", {0, RangeEnd}, &frames_.first, choose);
   rows.Number(kToFrame, "To", {0, RangeEnd}, &frames_.last, choose);
   rows.Buttons({StoringButton(kApplySwap, "Apply &Swap", [this] { ApplySwap(); }), UndoButton()});
@@ -58,7 +53,6 @@ void CFixSwapDlg::ReadTake() {
   for (const int id : {kTrack1, kTrack2}) SetItemChoices(id, editor_.list.GetNames());
   search_ = SwapSearch::kGivenPair;
   chosen_in_vain_.reset();
-  own_choice_.reset();
   range_ = Range::kAll;
   FollowSelection();
 }
@@ -78,11 +72,8 @@ void CFixSwapDlg::OnLoad() {
 
 void CFixSwapDlg::FollowSelection() {
   if (const auto span = editor_.graph.GetSelection().GetSelectionSpan()) {
-    if (!own_choice_) own_choice_.emplace(range_, frames_);
     range_ = Range::kSelected;
     frames_ = *span;
-  } else if (own_choice_) {
-    std::tie(range_, frames_) = *std::exchange(own_choice_, {});
   }
   Load();
 }
@@ -90,7 +81,6 @@ void CFixSwapDlg::FollowSelection() {
 // Once all are ticked that are ticked together. Only two say which ones are meant: whoever looks at
 // others during a search doesn't end it.
 void CFixSwapDlg::FollowShownTracks() {
-  if (own_choice_) FollowSelection();
   QTimer::singleShot(0, GetWindow(), [this] {
     const TrackList& list = editor_.list;
     if (track_1_ != track_2_ && list.IsChecked(track_1_) && list.IsChecked(track_2_)) return;

@@ -56,8 +56,6 @@ class CFixSwapDlg : public TrackToolDlg {
   int track_2_ = -1;
   Range range_ = Range::kAll;
   FrameSpan frames_;
-  // The user's own choice, while it follows the graph's selection instead.
-  std::optional<std::pair<Range, FrameSpan>> own_choice_;
   SwapSearch search_ = SwapSearch::kGivenPair;
   std::optional<Exchange> chosen_in_vain_;
 };

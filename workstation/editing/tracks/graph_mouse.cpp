@@ -169,7 +169,7 @@ void CGraphWnd::ReleaseLeftButton(QPoint point, bool keeps_selection) {
     }
   }
   RedrawCurves();
-  if (!drag.move_axis && selection_changed) selection_changed();
+  if (!drag.move_axis && !selection_.IsEmpty() && samples_selected) samples_selected();
 }
 
 // A click selects one frame only.

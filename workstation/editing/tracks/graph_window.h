@@ -36,8 +36,8 @@ class CGraphWnd : public QWidget {
 
   // Zooming or panning wants these frames; the graph shows them once SetFrameRange says so.
   std::function<void(FrameSpan frames)> frames_wanted;
-  // After the left button has selected anew, perhaps nothing.
-  std::function<void()> selection_changed;
+  // After the left button has left something selected.
+  std::function<void()> samples_selected;
 
   // --- Lines ---
 

@@ -60,7 +60,6 @@ void CLabelTrackDlg::UpdateTrackList() {
 }
 
 void CLabelTrackDlg::FollowSelection() {
-  if (editor_.graph.GetSelection().IsEmpty()) return;
   if (std::exchange(lacks_selection_, false)) Load();
 }
 

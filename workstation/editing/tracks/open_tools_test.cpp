@@ -144,20 +144,19 @@ TEST_F(OpenTools, ChangeTheFramesThatTheUserMeansNow) {
       {"none", [] {}, {0, 199}},
       {"selected", [&] { DragBandOver(20, 79); }, {20, 79}},
       {"selected anew", [&] { DragBandOver(110, 169); }, {110, 169}},
-      {"nothing selected", click_beside_the_curves, {0, 199}},
-      {"selected again", [&] { DragBandOver(110, 169); }, {110, 169}},
-      {"hidden and shown", hide_and_show, {0, 199}},
+      // Whoever clicks there to look on would otherwise change all frames unseen: two tracks that
+      // are exchanged as a whole look the same in the graph.
+      {"nothing selected any more", click_beside_the_curves, {110, 169}},
+      {"hidden and shown", hide_and_show, {110, 169}},
       {"typed", [&] { enter("30", "89"); }, {30, 89}},
       {"still nothing selected", click_beside_the_curves, {30, 89}},
-      {"selected instead", [&] { DragBandOver(110, 169); }, {110, 169}},
-      {"hidden and shown again", hide_and_show, {30, 89}},
       {"typed over a selection",
        [&] {
          DragBandOver(110, 169);
          enter("35", "94");
        },
        {35, 94}},
-      {"nothing selected any more", click_beside_the_curves, {35, 94}},
+      {"that not selected any more", click_beside_the_curves, {35, 94}},
       {"typed anew", [&] { enter("30", "89"); }, {30, 89}},
       {"a line drawn", draw, {30, 89}},
       {"another frame", [&] { PressKey(&graph_, Qt::Key_Right); }, {30, 89}},

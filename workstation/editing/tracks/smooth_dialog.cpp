@@ -1,7 +1,6 @@
 #include "workstation/editing/tracks/smooth_dialog.h"
 
 #include <QLabel>
-#include <tuple>
 
 #include "workstation/base/timeline_values.h"
 #include "workstation/editing/tracks/graph_window.h"
@@ -15,13 +14,12 @@ void CSmoothDlg::Build(FormRows& rows) {
   ApplyWhileTyping(rows.Number(kCutoff, "Max. Freq (Hz)", {0, 1000}, &cutoff_));
   rows.Note(kCutoffNote);
   rows.Heading("Frames");
-  const auto choose = [this] { own_choice_.reset(); };
   rows.Radios({{kAllFrames, "All Frames"},
                {kVisibleFrames, "Currently Visible Frames"},
                {kChosenFrames, "Select Frames"}},
-              &range_, choose);
-  ApplyWhileTyping(rows.Number(kFromFrame, "From", {0, RangeEnd}, &frames_.first, choose));
-  ApplyWhileTyping(rows.Number(kToFrame, "To", {0, RangeEnd}, &frames_.last, choose));
+              &range_);
+  ApplyWhileTyping(rows.Number(kFromFrame, "From", {0, RangeEnd}, &frames_.first));
+  ApplyWhileTyping(rows.Number(kToFrame, "To", {0, RangeEnd}, &frames_.last));
   rows.Heading("Smooth Track Option");
   rows.Radios({{kShownTracks, "Currently Shown Tracks Only"}, {kAllTracks, "All Tracks"}},
               &tracks_);
@@ -41,8 +39,8 @@ void CSmoothDlg::Build(FormRows& rows) {
 }
 
 void CSmoothDlg::ReadTake() {
-  own_choice_.reset();
   if (range_ == Range::kChosen) range_ = Range::kAll;
+  FollowTimeline();
   FollowSelection();
 }
 
@@ -53,13 +51,10 @@ void CSmoothDlg::FollowTimeline() {
 
 void CSmoothDlg::FollowSelection() {
   if (const auto span = editor_.graph.GetSelection().GetSelectionSpan()) {
-    if (!own_choice_) own_choice_.emplace(range_, frames_);
     range_ = Range::kChosen;
     frames_ = *span;
-  } else if (own_choice_) {
-    std::tie(range_, frames_) = *std::exchange(own_choice_, {});
   }
-  FollowTimeline();
+  Load();
 }
 
 void CSmoothDlg::OnLoad() {

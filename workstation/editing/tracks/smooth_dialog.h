@@ -1,8 +1,5 @@
 #pragma once
 
-#include <optional>
-#include <utility>
-
 #include "workstation/document/tracks/track_operations.h"
 #include "workstation/editing/tracks/track_tool_dialog.h"
 
@@ -25,7 +22,7 @@ class CSmoothDlg : public TrackToolDlg {
 
   explicit CSmoothDlg(TrackEditorParts editor) : TrackToolDlg(293, "Smoothing", editor) {}
 
-  void FollowShownTracks() override { own_choice_ ? FollowSelection() : Load(); }
+  void FollowShownTracks() override { Load(); }
   void FollowSelection() override;
   void FollowTimeline() override;
 
@@ -43,7 +40,5 @@ class CSmoothDlg : public TrackToolDlg {
   int cutoff_ = 6;  // hertz
   Range range_ = Range::kAll;
   FrameSpan frames_;
-  // The user's own choice, while it follows the graph's selection instead.
-  std::optional<std::pair<Range, FrameSpan>> own_choice_;
   TrackChoice tracks_ = TrackChoice::kShown;
 };

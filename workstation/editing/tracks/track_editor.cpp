@@ -12,7 +12,7 @@ CEditorDlg::CEditorDlg(CTimeFrameBar& bar) : parts_{bar, graph_, list_} {
   graph_.frames_wanted = [&bar](FrameSpan frames) {
     bar.SetViewRange(frames.first, frames.last, false);
   };
-  graph_.selection_changed = [this] { Tell(&TrackToolDlg::FollowSelection); };
+  graph_.samples_selected = [this] { Tell(&TrackToolDlg::FollowSelection); };
   list_.shown_tracks_changed = [this] { Tell(&TrackToolDlg::FollowShownTracks); };
   HandleGraphCommands();
   HandleToolCommands();

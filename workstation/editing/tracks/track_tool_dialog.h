@@ -31,7 +31,7 @@ class TrackToolDlg : public Form {
   void FollowTake();
   virtual void FollowShownTracks() {}
   virtual void FollowShownAxes() {}
-  // Others have been selected in the graph, or none.
+  // Samples have been selected in the graph.
   virtual void FollowSelection() {}
   // A trajectory has changed.
   virtual void FollowEdit() {}
