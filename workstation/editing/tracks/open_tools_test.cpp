@@ -177,6 +177,23 @@ TEST_F(OpenTools, ChangeTheFramesThatTheUserMeansNow) {
   }
 }
 
+// "Smooth" would change next to nothing and look as if it had done its work.
+TEST_F(OpenTools, TakeOverASingleClickedFrameForSwapsOnly) {
+  AddTremblingTake("a", 200);
+  ShowTake({0, 1});
+  ShowOnlyX();
+  QDialog* const swaps = OpenTool(Command::kFixSwaps, "Swap Fix");
+  QDialog* const smoothing = OpenTool(Command::kSmoothTracks, "Smoothing");
+  const auto expect_after_click = [&](std::pair<int, int> smoothed) {
+    QTest::mouseClick(&graph_, Qt::LeftButton, {}, PointOf(0, 60));
+    EXPECT_EQ(Try([&] { Press(swaps, CFixSwapDlg::kApplySwap); }).frames, std::pair(60, 60));
+    EXPECT_EQ(Try([&] { Press(smoothing, CSmoothDlg::kSmooth); }).frames, smoothed);
+  };
+  expect_after_click({0, 199});
+  DragBandOver(110, 169);
+  expect_after_click({110, 169});
+}
+
 TEST_F(OpenTools, GiveADragOneMeaning) {
   ShowRamp(200);
   OpenTool(Command::kFillGaps, "Gap Fill");
