@@ -94,6 +94,24 @@ TEST_F(AssignerTest, ABoneOfAnotherModelIsLinkedAfterAsking) {
   EXPECT_TRUE(other.IsRetargetScaled());
 }
 
+TEST_F(AssignerTest, WhoWasLinkedTheWrongWayRoundIsTrackedAgainOnceHeLeads) {
+  AddBoneMarker(thigh_, {0.3f, 0, 0});
+  CSkeleton2& character = AddPerson("Hero", 0.5f);
+  const auto link = [&](CSkeleton2& leader, SegmentCode code, CSkeleton2& repeater) {
+    prompt_.answers = {Answer::kYes, Answer::kNo};
+    DrawFrame();
+    Click(At(MiddleOf(BoneOf(leader, code))));
+    Click(At(MiddleOf(BoneOf(repeater, code))), Qt::ShiftModifier);
+  };
+  link(person_, SegmentCode::kRightThigh, character);
+  link(character, SegmentCode::kLeftThigh, person_);
+  EXPECT_FALSE(person_.marker_driven);
+  link(person_, SegmentCode::kRightShin, character);
+  EXPECT_TRUE(person_.marker_driven);
+  EXPECT_FALSE(character.IsLinkedTo(person_));
+  EXPECT_THAT(thigh_.GetAttachedBones(), testing::SizeIs(1)) << "The right links stay.";
+}
+
 TEST_F(AssignerTest, ACharacterFollowsTheBoneItIsLinkedToAndCanKeepThatAsItsTPose) {
   const auto hero = std::make_shared<CSkinnedMesh>();
   hero->LoadFromFile(WriteCharacter(folder_.path()));
