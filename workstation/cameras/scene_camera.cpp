@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -20,6 +21,8 @@ namespace {
 // They are away, or everybody is to find markers for a while.
 SceneCameras waiting;
 bool is_paused = false;
+// The ids of those that film for a wizard only.
+std::set<int32_t> lent;
 
 // Null when the active camera in this slot has no device.
 std::shared_ptr<CLumoraCam> GetCameraWithDevice(int slot) {
@@ -43,6 +46,7 @@ CGrayscaleFrameStream* GetLiveImages() {
 
 // The slots are those of frame groups, where a take that is played may have other cameras.
 void BeginToFilm(int slot, CLumoraCam& camera) {
+  lent.erase(camera.GetId());
   camera.KeepMarkerSettings();
   // Raw images are too much for the wire and the disk unless they are smaller.
   camera.SetGrayscaleMode(camera.SupportsMJPEG() ? CLumoraCam::kMJPEG : 2);
@@ -91,10 +95,11 @@ void FilmAsBefore(int slot, CLumoraCam& camera, const SceneCameraSetup& setup) {
 
 }  // namespace
 
-bool MakeSceneCamera(int slot) {
+bool MakeSceneCamera(int slot, bool on_loan) {
   const std::shared_ptr<CLumoraCam> camera = GetCameraWithDevice(slot);
   if (camera == nullptr) return false;
   BeginToFilm(slot, *camera);
+  if (on_loan) lent.insert(camera->GetId());
   CurrentDocument().SetModifiedFlag(true);  // a project keeps it
   GetHost().RefreshViews(CurrentAppMode);
   return true;
@@ -112,7 +117,7 @@ bool RevertSceneCamera(int slot) {
 SceneCameras GetSceneCameras() {
   SceneCameras cameras = waiting;
   for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam, false); ++i) {
-    if (!camera->IsVirtual()) continue;
+    if (!camera->IsVirtual() || lent.contains(camera->GetId())) continue;
     cameras[camera->GetId()] = GetSetup(static_cast<const CLumoraCam&>(*camera));
   }
   return cameras;

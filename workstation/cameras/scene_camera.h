@@ -9,8 +9,8 @@
 // with takes, and find no markers meanwhile. For the user interface's thread.
 
 // The slot is the camera's place among the active cameras. Both do nothing and return false when
-// there is no camera with a device.
-bool MakeSceneCamera(int slot);
+// there is no camera with a device. Projects don't keep it when a wizard has the camera on loan.
+bool MakeSceneCamera(int slot, bool on_loan = false);
 // It gets back what was set for markers, but keeps pace with the other cameras.
 bool RevertSceneCamera(int slot);
 

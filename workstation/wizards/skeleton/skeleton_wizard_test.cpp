@@ -10,6 +10,7 @@
 
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/scene_camera.h"
 #include "workstation/document/items/current_take.h"
 #include "workstation/document/items/model_commands.h"
 #include "workstation/tracking/awaited_progress.h"
@@ -469,6 +470,7 @@ TEST_F(SkeletonWizardTest, SceneCamerasGetWindowsOfTheirOwnAndTheirSettingsBack)
   EXPECT_TRUE(WorkUntil([&] { return camera_in(1) == 3 && camera_in(2) == 1; }));
   EXPECT_TRUE(camera.IsVirtual() && camera.GetGrayscaleMode() != 0);
   EXPECT_TRUE(DocIsGrayscaleRecordingEnabled(3));
+  EXPECT_TRUE(GetSceneCameras().empty()) << "in a project that is saved now they'd film for good";
   EXPECT_EQ(camera.GetSettings().exposure, 200);
   EXPECT_EQ(dynamic_cast<CLumoraCam&>(*DocGetCamera(1)).GetSettings().exposure, exposure);
 

@@ -172,7 +172,7 @@ void CSkelWizTPoseDlg::OnCameraTicked(QListWidgetItem& item) {
 }
 
 void CSkelWizTPoseDlg::AddSceneCamera(int slot, CLumoraCam& camera) {
-  MakeSceneCamera(slot);
+  MakeSceneCamera(slot, true);
   ticked_here_.insert(camera.GetId());
   ApplySettings(camera);
 
