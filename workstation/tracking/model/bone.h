@@ -284,6 +284,9 @@ class CBone2 : public CData, public ModelBone, public std::enable_shared_from_th
  private:
   friend class CSkeleton2;
 
+  // The bone's whole model follows its own markers again, and none of the other one's bones.
+  void StopRepeating(const CSkeleton2& leader);
+
   // Of the same class, with nothing in it.
   virtual std::shared_ptr<CBone2> MakeEmpty() const { return std::make_shared<CBone2>(); }
   // Everything but links, markers and the solver's state.
