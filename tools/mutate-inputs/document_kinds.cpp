@@ -104,7 +104,7 @@ class DocumentReader : public InputReader, private StudioTest {
     SerializeTrackingSettings(archive);
     camera_page_.Serialize(archive);
     SerializeStreamingSettings(archive);
-    SerializeRetargeting(archive, DocHoldSkeletons());
+    retargeting_.Serialize(archive, DocHoldSkeletons());
   }
 
  private:
@@ -131,6 +131,7 @@ class DocumentReader : public InputReader, private StudioTest {
   const std::string path_;
   int reads_ = 0;
   CameraPageSettings camera_page_;
+  RetargetingOfProject retargeting_;
   const StreamingLifetime streaming_;
 };
 

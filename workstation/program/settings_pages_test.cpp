@@ -241,9 +241,9 @@ class SettingsPages : public testing::Test {
     user_.files = {path_};
     EXPECT_TRUE(GetMainFrame()->GetCommands().Run(Command::kSaveProjectAs));
   }
-  void Open() {
+  void Open(Answer answer = Answer::kNo) {
     user_.files = {path_};
-    ChangeProject(Command::kOpenProject);
+    ChangeProject(Command::kOpenProject, answer);
   }
 
   static CToolPageDlg& Page(SettingsPage page) { return *GetMainFrame()->FindPage(page); }
@@ -325,9 +325,9 @@ class SettingsPages : public testing::Test {
 
  private:
   // What was entered before goes unsaved, if it was entered since the last save.
-  void ChangeProject(Command command) {
+  void ChangeProject(Command command, Answer answer = Answer::kNo) {
     StartStopAllCameras(false);
-    user_.answers = {Answer::kNo};
+    user_.answers = {answer};
     EXPECT_TRUE(GetMainFrame()->GetCommands().Run(command));
     user_.answers.clear();
     ConnectCameras();
@@ -597,6 +597,35 @@ TEST_F(SettingsPages, ModelsGoOnRepeatingAnotherOneInTheReopenedProject) {
   EXPECT_TRUE(DocHoldSkeleton(0)->marker_driven);
   EXPECT_FALSE(DocHoldSkeleton(1)->marker_driven) << "He has markers, but repeats her.";
   EXPECT_FALSE(GetDocument()->IsModified());
+}
+
+TEST_F(SettingsPages, ModelsWhoseFilesWereAwayForAWhileAreLinkedAsBefore) {
+  BeginAnew();
+  for (const char* const name : {"Anna", "Troll"}) {
+    const std::shared_ptr<CSkeleton2> model = SampleSkeleton();
+    model->SetName(name);
+    DocAddSkeleton(model);
+  }
+  BoneOf(*DocHoldSkeleton(0), SegmentCode::kHip)
+      .AttachBone(BoneOf(*DocHoldSkeleton(1), SegmentCode::kHip));
+  Save();
+  for (const int missing : {0, 1}) {
+    const std::string file = DocGetSkeletonFilePath(missing);
+    std::filesystem::rename(file, file + ".away");
+    BeginAnew();
+    Open(Answer::kYes);  // The file stays part of the project.
+    ASSERT_EQ(DocGetSkeletonCount(), 1);
+    Save();
+
+    std::filesystem::rename(file + ".away", file);
+    BeginAnew();
+    Open();
+    ASSERT_EQ(DocGetSkeletonCount(), 2);
+    const int anna = DocHoldSkeleton(0)->GetName() == "Anna" ? 0 : 1;
+    const auto links = BoneOf(*DocHoldSkeleton(anna), SegmentCode::kHip).GetAttachedBones();
+    ASSERT_EQ(links.size(), 1) << "without " << file;
+    EXPECT_TRUE(links.front().LeadsInto(*DocHoldSkeleton(1 - anna)));
+  }
 }
 
 TEST_F(SettingsPages, NoControlIsForgottenHere) {

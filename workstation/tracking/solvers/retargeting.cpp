@@ -1,6 +1,7 @@
 #include "workstation/tracking/solvers/retargeting.h"
 
 #include <algorithm>
+#include <iterator>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -54,35 +55,6 @@ void RepeatMotions(CSkeleton2& target, const std::vector<RepeatedMotion>& motion
   target.BumpReaders();
 }
 
-struct StoredBone {
-  std::string model;
-  int32_t model_id = 0;
-  int32_t id = 0;
-};
-
-struct StoredLink {
-  StoredBone source;
-  StoredBone target;
-  int32_t is_scaled = 0;
-  StoredPose drag;
-
-  void Transfer(CArchive& archive) {
-    RecordFields fields(archive);
-    for (StoredBone* bone : {&source, &target}) fields(bone->model, bone->model_id, bone->id);
-    fields(is_scaled, drag.offset, drag.rotation);
-  }
-};
-
-// Other projects may have given a model's file another id, which so only tells namesakes apart.
-CBone2* FindBone(std::span<const std::shared_ptr<CSkeleton2>> models, const StoredBone& bone) {
-  const CSkeleton2* found = nullptr;
-  for (const auto& model : models) {
-    if (model->GetName() != bone.model) continue;
-    if (found == nullptr || model->GetId() == bone.model_id) found = model.get();
-  }
-  return found != nullptr ? found->GetBones().FindById(bone.id) : nullptr;
-}
-
 }  // namespace
 
 void RetargetFrom(CSkeleton2& source) {
@@ -115,13 +87,39 @@ void RetargetAll(std::span<const std::shared_ptr<CSkeleton2>> models) {
   }
 }
 
-void SerializeRetargeting(CArchive& archive, std::span<const std::shared_ptr<CSkeleton2>> models) {
+void RetargetingOfProject::Link::Transfer(CArchive& archive) {
+  RecordFields fields(archive);
+  for (EndOfLink* end : {&source, &target}) fields(end->model, end->model_id, end->bone_id);
+  fields(is_scaled, drag.offset, drag.rotation);
+}
+
+// Other projects may have given a model's file another id, which so only tells namesakes apart.
+CSkeleton2* RetargetingOfProject::Find(std::span<const std::shared_ptr<CSkeleton2>> models,
+                                       const EndOfLink& end) {
+  CSkeleton2* found = nullptr;
+  for (const auto& model : models) {
+    if (model->GetName() != end.model) continue;
+    if (found == nullptr || model->GetId() == end.model_id) found = model.get();
+  }
+  return found;
+}
+
+void RetargetingOfProject::Serialize(CArchive& archive,
+                                     std::span<const std::shared_ptr<CSkeleton2>> models) {
+  const auto is_waiting = [&](const Link& link) {
+    return Find(models, link.source) == nullptr || Find(models, link.target) == nullptr;
+  };
   if (archive.IsLoading()) {
+    waiting_.clear();
     for (size_t left = archive.ReadCount(1); left > 0; --left) {
-      StoredLink link;
+      Link link;
       link.Transfer(archive);
-      CBone2* const source = FindBone(models, link.source);
-      CBone2* const target = FindBone(models, link.target);
+      if (is_waiting(link)) {
+        waiting_.push_back(link);
+        continue;
+      }
+      CBone2* const source = Find(models, link.source)->GetBones().FindById(link.source.bone_id);
+      CBone2* const target = Find(models, link.target)->GetBones().FindById(link.target.bone_id);
       if (source == nullptr || target == nullptr) continue;
       source->AttachBone(*target);
       const auto guard = target->LockOwner();
@@ -130,7 +128,9 @@ void SerializeRetargeting(CArchive& archive, std::span<const std::shared_ptr<CSk
     }
     return;
   }
-  std::vector<StoredLink> links;
+  // Whoever is back by now is linked as the user has left him.
+  std::vector<Link> links;
+  std::ranges::copy_if(waiting_, std::back_inserter(links), is_waiting);
   for (const auto& model : models) {
     for (const auto& bone : model->GetBones()) {
       for (const BoneLink& link : bone->GetAttachedBones()) {
@@ -145,5 +145,5 @@ void SerializeRetargeting(CArchive& archive, std::span<const std::shared_ptr<CSk
     }
   }
   archive.WriteCount(links.size());
-  for (StoredLink& link : links) link.Transfer(archive);
+  for (Link& link : links) link.Transfer(archive);
 }

@@ -1,7 +1,12 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <span>
+#include <string>
+#include <vector>
+
+#include "workstation/tracking/model/bone.h"
 
 class CArchive;
 class CSkeleton2;
@@ -15,7 +20,32 @@ void RetargetFrom(CSkeleton2& source);
 // The same for each of them that is enabled.
 void RetargetAll(std::span<const std::shared_ptr<CSkeleton2>> models);
 
-// Stores which bones of these models repeat those of others, or links them so again. The project
-// keeps it, as a model's own file knows no other model. Links of models that aren't there are
-// passed over. For the user interface's thread, which holds no model's lock.
-void SerializeRetargeting(CArchive& archive, std::span<const std::shared_ptr<CSkeleton2>> models);
+// Which bones repeat those of other models. The project keeps it, as a model's own file knows no
+// other model. For the user interface's thread, which holds no model's lock.
+class RetargetingOfProject {
+ public:
+  // Stores how these models are linked, or links them so again. Links of models that aren't there
+  // stay with the project until those are back.
+  void Serialize(CArchive& archive, std::span<const std::shared_ptr<CSkeleton2>> models);
+  void Forget() { waiting_.clear(); }
+
+ private:
+  struct EndOfLink {
+    std::string model;
+    int32_t model_id = 0;
+    int32_t bone_id = 0;
+  };
+  struct Link {
+    EndOfLink source;
+    EndOfLink target;
+    int32_t is_scaled = 0;
+    StoredPose drag;
+
+    void Transfer(CArchive& archive);
+  };
+
+  static CSkeleton2* Find(std::span<const std::shared_ptr<CSkeleton2>> models,
+                          const EndOfLink& end);
+
+  std::vector<Link> waiting_;
+};

@@ -4,7 +4,6 @@
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/doors/doc.h"
-#include "workstation/tracking/solvers/retargeting.h"
 #include "workstation/tracking/solvers/tracking_settings.h"
 #include "workstation/ui/settings_field.h"
 
@@ -32,7 +31,10 @@ void CTrackingParamPageDlg::OnLoad() {
 }
 
 void CTrackingParamPageDlg::UpdatePage(bool reset) {
-  if (reset) SetTrackingSettings({});
+  if (reset) {
+    SetTrackingSettings({});
+    retargeting_.Forget();
+  }
   Load();
 }
 
@@ -43,5 +45,5 @@ void CTrackingParamPageDlg::SerializePage(CMoCapArchive& archive) {
 
 void CTrackingParamPageDlg::SerializeAdditions(CArchive& block) {
   if (block.IsLoading() && block.BytesLeft() == 0) return;  // of an older file
-  SerializeRetargeting(block, DocHoldSkeletons());
+  retargeting_.Serialize(block, DocHoldSkeletons());
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "workstation/tracking/solvers/retargeting.h"
 #include "workstation/ui/tool_page.h"
 
 // The settings page "Tracking": how models keep to their markers.
@@ -23,4 +24,6 @@ class CTrackingParamPageDlg : public CToolPageDlg {
  private:
   void Build(FormRows& rows) override;
   void OnLoad() override;
+
+  RetargetingOfProject retargeting_;
 };
