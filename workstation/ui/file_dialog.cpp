@@ -105,7 +105,7 @@ QString UsualFolder() {
 }  // namespace
 
 CCustomFileDialog::CCustomFileDialog(FileRequest request, QWidget* parent)
-    : QFileDialog(parent), request_(std::move(request)) {
+    : QFileDialog(parent), request_(std::move(request)), proposal_(request_.filter) {
   setOptions(DontUseNativeDialog | HideNameFilterDetails | DontConfirmOverwrite);
   static FileIcons icons;
   setIconProvider(&icons);

@@ -31,6 +31,6 @@ class CCustomFileDialog : public QFileDialog {
   bool MayBeSavedAs(const QString& path);
 
   FileRequest request_;
-  int proposal_ = 0;  // the filter whose proposal was made last
+  int proposal_;  // the filter whose proposal was made last
   std::unique_ptr<Form> panel_;
 };

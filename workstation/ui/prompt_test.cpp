@@ -154,6 +154,13 @@ TEST_F(FileDialogTest, ProposesForEachTypeWhatIsFreeForItUntilTheUserTypesAName)
   name->setText("mine.bvh");
   PressKey(types, Qt::Key_Down);
   EXPECT_EQ(name->text(), "mine.c3d");
+
+  request_.filter = 1;
+  request_.path = request_.proposals[1];
+  CCustomFileDialog second(request_, nullptr);
+  second.show();
+  PressKey(second.findChild<QComboBox*>("fileTypeCombo"), Qt::Key_Up);
+  EXPECT_EQ(second.findChild<QLineEdit*>("fileNameEdit")->text(), "walk(1).bvh");
 }
 
 TEST_F(FileDialogTest, ChangesTitleAndCommentsOnlyWithOk) {

@@ -26,6 +26,7 @@ FileRequest MakeExportRequest(DataKind kind, int index, const ExportOptions& opt
     return request;
   }
   for (const DataKind offered : ExportKinds()) {
+    if (offered == options.type) request.filter = static_cast<int>(request.filters.size());
     request.filters.push_back(*DataFileFilter(offered));
     request.proposals.push_back(ProposeExportPath(offered, index));
   }
@@ -68,7 +69,7 @@ void CMainFrame::ExportData(DataKind kind, int take) {
   }
   const bool chooses_format = kind == DataKind::kAny;
   FileRequest request = MakeExportRequest(
-      kind, take, ProposeTakeExport(chooses_format ? ExportKinds().front() : kind, take));
+      kind, take, ProposeTakeExport(chooses_format ? chosen_export_kind_ : kind, take));
   ExportOptions& options = request.options.exporting;
   bool drops_take = false;
   const auto may_go_on = [&] {
@@ -77,7 +78,10 @@ void CMainFrame::ExportData(DataKind kind, int take) {
   };
   // Once more afterwards, because the panel lets the user choose other takes.
   if (!may_go_on() || !GetPrompt().ChooseFile(request)) return;
-  if (chooses_format) options.type = ExportKinds().at(request.filter);
+  if (chooses_format) {
+    chosen_export_kind_ = ExportKinds().at(request.filter);
+    options.type = chosen_export_kind_;
+  }
   if (!may_go_on()) return;
 
   RunGuarded(

@@ -86,6 +86,18 @@ TEST_F(ExportCommands, ShowOneDialogForAllTakesAndNoneWhenThereIsNothingToDo) {
   EXPECT_THAT(prompt_.told, ElementsAre(HasSubstr("nowhere")));
 }
 
+TEST_F(ExportCommands, ProposeTheTypeThatWasChosenLast) {
+  AddSaved3DTakes();
+  prompt_.file_filter = 2;
+  prompt_.files = {out_ / "first.fbx"};
+  Run(Command::kExport);
+  Run(Command::kExport);
+  const FileRequest& second = prompt_.file_requests.back();
+  EXPECT_EQ(second.filters.at(second.filter).extensions, std::vector<std::string>{".fbx"});
+  EXPECT_EQ(second.path, folder_ / "fall.fbx");
+  EXPECT_EQ(second.options.exporting.type, DataKind::kFbx);
+}
+
 TEST_F(ExportCommands, WriteTheTrajectoriesOfTheRecordingThatIsPlayed) {
   for (const char* const title : {"walk", "jump", "new"}) AddTake(title, {});
   AddSaved3DTakes();  // of which the last stays current

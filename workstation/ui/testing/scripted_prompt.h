@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -21,6 +22,7 @@ class ScriptedPrompt : public Prompt {
 
   std::deque<Answer> answers;
   std::deque<std::string> files;
+  std::optional<int> file_filter;  // otherwise the proposed one stays
   std::function<void(FileOptions&)> edit_file_options;
   std::deque<QColor> colours;
   std::deque<int> task_buttons;
@@ -35,6 +37,7 @@ class ScriptedPrompt : public Prompt {
     if (files.empty()) return false;
     request.path = Next(files, {});
     request.paths = {request.path};
+    request.filter = file_filter.value_or(request.filter);
     if (edit_file_options) edit_file_options(request.options);
     return true;
   }
