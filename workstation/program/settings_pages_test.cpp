@@ -618,13 +618,20 @@ TEST_F(SettingsPages, ModelsWhoseFilesWereAwayForAWhileAreLinkedAsBefore) {
     Save();
 
     std::filesystem::rename(file + ".away", file);
+    const auto expect_link = [&](const char* how) {
+      SCOPED_TRACE(file + " " + how);
+      ASSERT_EQ(DocGetSkeletonCount(), 2);
+      const int anna = DocHoldSkeleton(0)->GetName() == "Anna" ? 0 : 1;
+      const auto links = BoneOf(*DocHoldSkeleton(anna), SegmentCode::kHip).GetAttachedBones();
+      ASSERT_EQ(links.size(), 1);
+      EXPECT_TRUE(links.front().LeadsInto(*DocHoldSkeleton(1 - anna)));
+    };
+    GetDocument()->LoadFile(file);
+    GetMainFrame()->ShowChanges();
+    expect_link("opened by the user");
     BeginAnew();
     Open();
-    ASSERT_EQ(DocGetSkeletonCount(), 2);
-    const int anna = DocHoldSkeleton(0)->GetName() == "Anna" ? 0 : 1;
-    const auto links = BoneOf(*DocHoldSkeleton(anna), SegmentCode::kHip).GetAttachedBones();
-    ASSERT_EQ(links.size(), 1) << "without " << file;
-    EXPECT_TRUE(links.front().LeadsInto(*DocHoldSkeleton(1 - anna)));
+    expect_link("opened with the project");
   }
 }
 

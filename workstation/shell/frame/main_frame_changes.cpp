@@ -23,7 +23,7 @@ const std::vector<Followers>& AllFollowers() {
       {Change::kTakes, {k2DTakes, k3DTakes, kSceneVideos}, {}},
       {Change::kModels,
        {kSkeletons, kRigidBodies, kFaceTemplates},
-       {Page::kDisplay, Page::kStreaming}},
+       {Page::kTracking, Page::kDisplay, Page::kStreaming}},
       {Change::kVideos, {kSceneCameras, kSceneVideos}, {}},
   };
   return followers;

@@ -227,7 +227,7 @@ TEST_F(MainFrameTest, ShowsChangesOnceTheCommandIsDoneHoweverOftenTheyAreNoted) 
       "Saving", [] { std::this_thread::sleep_for(30ms); }, [] { return 0.5; });
   EXPECT_THAT(notes_.Take(), IsEmpty()) << "in the middle of a change to the takes";
   QApplication::processEvents();
-  EXPECT_THAT(notes_.Take(), ElementsAre("page 145", "page 156", "page 221"));
+  EXPECT_THAT(notes_.Take(), ElementsAre("page 145", "page 156", "page 171", "page 221"));
   QApplication::processEvents();
   EXPECT_THAT(notes_.Take(), IsEmpty());
 }

@@ -1,7 +1,6 @@
 #include "workstation/tracking/solvers/retargeting.h"
 
 #include <algorithm>
-#include <iterator>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -94,8 +93,7 @@ void RetargetingOfProject::Link::Transfer(CArchive& archive) {
 }
 
 // Other projects may have given a model's file another id, which so only tells namesakes apart.
-CSkeleton2* RetargetingOfProject::Find(std::span<const std::shared_ptr<CSkeleton2>> models,
-                                       const EndOfLink& end) {
+CSkeleton2* RetargetingOfProject::Find(Models models, const EndOfLink& end) {
   CSkeleton2* found = nullptr;
   for (const auto& model : models) {
     if (model->GetName() != end.model) continue;
@@ -104,33 +102,31 @@ CSkeleton2* RetargetingOfProject::Find(std::span<const std::shared_ptr<CSkeleton
   return found;
 }
 
-void RetargetingOfProject::Serialize(CArchive& archive,
-                                     std::span<const std::shared_ptr<CSkeleton2>> models) {
-  const auto is_waiting = [&](const Link& link) {
-    return Find(models, link.source) == nullptr || Find(models, link.target) == nullptr;
-  };
+void RetargetingOfProject::Resume(Models models) {
+  std::erase_if(waiting_, [&](const Link& link) {
+    const CSkeleton2* const leader = Find(models, link.source);
+    const CSkeleton2* const repeater = Find(models, link.target);
+    if (leader == nullptr || repeater == nullptr) return false;
+    CBone2* const source = leader->GetBones().FindById(link.source.bone_id);
+    CBone2* const target = repeater->GetBones().FindById(link.target.bone_id);
+    if (source == nullptr || target == nullptr) return true;
+    source->AttachBone(*target);
+    const auto guard = target->LockOwner();
+    target->drag = link.drag;
+    target->GetOwner()->SetRetargetScaled(link.is_scaled != 0);
+    return true;
+  });
+}
+
+void RetargetingOfProject::Serialize(CArchive& archive, Models models) {
   if (archive.IsLoading()) {
     waiting_.clear();
     for (size_t left = archive.ReadCount(1); left > 0; --left) {
-      Link link;
-      link.Transfer(archive);
-      if (is_waiting(link)) {
-        waiting_.push_back(link);
-        continue;
-      }
-      CBone2* const source = Find(models, link.source)->GetBones().FindById(link.source.bone_id);
-      CBone2* const target = Find(models, link.target)->GetBones().FindById(link.target.bone_id);
-      if (source == nullptr || target == nullptr) continue;
-      source->AttachBone(*target);
-      const auto guard = target->LockOwner();
-      target->drag = link.drag;
-      target->GetOwner()->SetRetargetScaled(link.is_scaled != 0);
+      waiting_.emplace_back().Transfer(archive);
     }
-    return;
+    return Resume(models);
   }
-  // Whoever is back by now is linked as the user has left him.
-  std::vector<Link> links;
-  std::ranges::copy_if(waiting_, std::back_inserter(links), is_waiting);
+  std::vector<Link> links = waiting_;
   for (const auto& model : models) {
     for (const auto& bone : model->GetBones()) {
       for (const BoneLink& link : bone->GetAttachedBones()) {

@@ -24,9 +24,13 @@ void RetargetAll(std::span<const std::shared_ptr<CSkeleton2>> models);
 // other model. For the user interface's thread, which holds no model's lock.
 class RetargetingOfProject {
  public:
+  using Models = std::span<const std::shared_ptr<CSkeleton2>>;
+
   // Stores how these models are linked, or links them so again. Links of models that aren't there
-  // stay with the project until those are back.
-  void Serialize(CArchive& archive, std::span<const std::shared_ptr<CSkeleton2>> models);
+  // stay with the project.
+  void Serialize(CArchive& archive, Models models);
+  // Links those that are back.
+  void Resume(Models models);
   void Forget() { waiting_.clear(); }
 
  private:
@@ -44,8 +48,7 @@ class RetargetingOfProject {
     void Transfer(CArchive& archive);
   };
 
-  static CSkeleton2* Find(std::span<const std::shared_ptr<CSkeleton2>> models,
-                          const EndOfLink& end);
+  static CSkeleton2* Find(Models models, const EndOfLink& end);
 
   std::vector<Link> waiting_;
 };

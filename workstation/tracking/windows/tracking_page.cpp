@@ -35,6 +35,7 @@ void CTrackingParamPageDlg::UpdatePage(bool reset) {
     SetTrackingSettings({});
     retargeting_.Forget();
   }
+  retargeting_.Resume(DocHoldSkeletons());
   Load();
 }
 
