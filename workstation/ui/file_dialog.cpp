@@ -94,6 +94,11 @@ QString NameFilter(const FileFilter& filter) {
   return QString("%1 (%2)").arg(ToQt(filter.text), patterns.isEmpty() ? "*" : patterns.join(' '));
 }
 
+bool EndsInOneOf(const QString& path, const std::vector<std::string>& extensions) {
+  return std::ranges::any_of(extensions,
+                             [&](const std::string& end) { return path.endsWith(ToQt(end)); });
+}
+
 QString UsualFolder() {
   try {
     return ToQt(DocGetTakeFolder());
@@ -233,17 +238,18 @@ int CCustomFileDialog::GetChosenFilter() const {
   return list != nullptr ? std::max(0, list->currentIndex()) : 0;
 }
 
+std::optional<int> CCustomFileDialog::FindTypedFilter(const QString& path) const {
+  for (int filter = 0; filter < std::ssize(request_.filters); ++filter) {
+    if (EndsInOneOf(path, request_.filters[filter].extensions)) return filter;
+  }
+  return {};
+}
+
 QString CCustomFileDialog::WithExtension(const QString& path) const {
   const FileFilter& chosen = request_.filters[GetChosenFilter()];
   const auto& extensions = (chosen.extensions.empty() ? request_.filters[0] : chosen).extensions;
-  const auto ends_in_one_of = [&](const std::vector<std::string>& endings) {
-    return std::ranges::any_of(endings,
-                               [&](const std::string& end) { return path.endsWith(ToQt(end)); });
-  };
-  const bool is_complete =
-      request_.name_decides_kind
-          ? std::ranges::any_of(request_.filters, ends_in_one_of, &FileFilter::extensions)
-          : ends_in_one_of(extensions);
+  const bool is_complete = request_.name_decides_kind ? FindTypedFilter(path).has_value()
+                                                      : EndsInOneOf(path, extensions);
   return is_complete || extensions.empty() ? path : path + ToQt(extensions.front());
 }
 
@@ -305,5 +311,8 @@ void CCustomFileDialog::accept() {
   request_.paths.clear();
   for (const QString& file : files) request_.paths.push_back(file.toStdString());
   request_.path = request_.paths.front();
+  if (request_.name_decides_kind) {
+    request_.filter = FindTypedFilter(files.front()).value_or(request_.filter);
+  }
   is_name_to_save || !is_for_qt ? QDialog::accept() : QFileDialog::accept();
 }

@@ -2,6 +2,7 @@
 
 #include <QFileDialog>
 #include <memory>
+#include <optional>
 
 #include "workstation/ui/file_request.h"
 #include "workstation/ui/form.h"
@@ -27,6 +28,7 @@ class CCustomFileDialog : public QFileDialog {
   QStringList GetNamedFiles() const;
   bool WantsOwnFolder() const;
   static QString InOwnFolder(const QString& path);
+  std::optional<int> FindTypedFilter(const QString& path) const;
   QString WithExtension(const QString& path) const;
   bool MayBeSavedAs(const QString& path);
 

@@ -136,6 +136,7 @@ TEST_F(FileDialogTest, TakesTheExtensionOfTheChosenFilter) {
     InNextDialog([](QWidget* dialog) { Choose(dialog, "room.cal"); });
     ASSERT_TRUE(GetPrompt().ChooseFile(request_));
     EXPECT_EQ(request_.path, folder_ / (name_decides ? "room.cal" : "room.cal.pt2"));
+    EXPECT_EQ(request_.filter, name_decides ? 0 : 1);
   }
 }
 

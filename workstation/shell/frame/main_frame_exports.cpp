@@ -25,6 +25,7 @@ FileRequest MakeExportRequest(DataKind kind, int index, const ExportOptions& opt
     request.filters = {*DataFileFilter(kind == DataKind::kSkeletonFbx ? DataKind::kFbx : kind)};
     return request;
   }
+  request.name_decides_kind = true;
   for (const DataKind offered : ExportKinds()) {
     if (offered == options.type) request.filter = static_cast<int>(request.filters.size());
     request.filters.push_back(*DataFileFilter(offered));
