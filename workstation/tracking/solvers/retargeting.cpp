@@ -54,6 +54,17 @@ void RepeatMotions(CSkeleton2& target, const std::vector<RepeatedMotion>& motion
   target.BumpReaders();
 }
 
+bool RepeatsSomebody(const CBone2& bone, std::span<const std::shared_ptr<CSkeleton2>> models) {
+  for (const auto& model : models) {
+    for (const auto& leader : model->GetBones()) {
+      for (const BoneLink& link : leader->GetAttachedBones()) {
+        if (link.bone_id == bone.GetId() && link.LeadsInto(*bone.GetOwner())) return true;
+      }
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
 void RetargetFrom(CSkeleton2& source) {
@@ -109,7 +120,7 @@ void RetargetingOfProject::Resume(Models models) {
     if (leader == nullptr || repeater == nullptr) return false;
     CBone2* const source = leader->GetBones().FindById(link.source.bone_id);
     CBone2* const target = repeater->GetBones().FindById(link.target.bone_id);
-    if (source == nullptr || target == nullptr) return true;
+    if (source == nullptr || target == nullptr || RepeatsSomebody(*target, models)) return true;
     source->AttachBone(*target);
     const auto guard = target->LockOwner();
     target->drag = link.drag;
@@ -126,7 +137,7 @@ void RetargetingOfProject::Serialize(CArchive& archive, Models models) {
     }
     return Resume(models);
   }
-  std::vector<Link> links = waiting_;
+  std::vector<Link> links;
   for (const auto& model : models) {
     for (const auto& bone : model->GetBones()) {
       for (const BoneLink& link : bone->GetAttachedBones()) {
@@ -140,6 +151,8 @@ void RetargetingOfProject::Serialize(CArchive& archive, Models models) {
       }
     }
   }
+  // Behind those that the user may have made in their place.
+  links.insert(links.end(), waiting_.begin(), waiting_.end());
   archive.WriteCount(links.size());
   for (Link& link : links) link.Transfer(archive);
 }

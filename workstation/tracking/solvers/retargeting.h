@@ -29,7 +29,7 @@ class RetargetingOfProject {
   // Stores how these models are linked, or links them so again. Links of models that aren't there
   // stay with the project.
   void Serialize(CArchive& archive, Models models);
-  // Links those that are back.
+  // Links those that are back, unless they repeat somebody else by now.
   void Resume(Models models);
   void Forget() { waiting_.clear(); }
 

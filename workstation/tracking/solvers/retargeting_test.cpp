@@ -1,5 +1,10 @@
+#include "workstation/tracking/solvers/retargeting.h"
+
 #include <gtest/gtest.h>
 
+#include <tuple>
+
+#include "workstation/base/archive.h"
 #include "workstation/tracking/model_tracker.h"
 #include "workstation/tracking/solvers/testing/stage_for_tests.h"
 
@@ -33,6 +38,49 @@ TEST(Retargeting, AnotherBuildWithOtherAxesRepeatsTheTrackedMotion) {
       EXPECT_LT(Distance(target->GetBone(i)->GetWorldPosition(), expected), 1e-4f) << i;
     }
   }
+}
+
+TEST(Retargeting, WhoIsBackDoesNotTakeARepeaterFromWhomTheUserGaveHimTo) {
+  std::vector<std::shared_ptr<CSkeleton2>> models;
+  for (const char* const name : {"Troll", "Anna", "Ben"}) {
+    models.push_back(MakeStagePerson());
+    models.back()->SetName(name);
+  }
+  const auto [troll, anna, ben] = std::tie(models[0], models[1], models[2]);
+  const auto get_leaders = [&] {
+    return std::pair(anna->GetRootBone()->GetAttachedBones().size(),
+                     ben->GetRootBone()->GetAttachedBones().size());
+  };
+  const auto store = [](RetargetingOfProject& project, RetargetingOfProject::Models present) {
+    std::vector<uint8_t> bytes;
+    CArchive archive(&bytes);
+    project.Serialize(archive, present);
+    return bytes;
+  };
+  const auto load = [](const std::vector<uint8_t>& bytes, RetargetingOfProject::Models present) {
+    RetargetingOfProject project;
+    CArchive archive(bytes);
+    project.Serialize(archive, present);
+    return project;
+  };
+  anna->GetRootBone()->AttachBone(*troll->GetRootBone());
+  RetargetingOfProject nothing_waits;
+  const std::vector<uint8_t> before = store(nothing_waits, models);
+
+  const std::vector<std::shared_ptr<CSkeleton2>> without_anna = {troll, ben};
+  RetargetingOfProject project = load(before, without_anna);
+  ben->GetRootBone()->AttachBone(*troll->GetRootBone());
+  const std::vector<uint8_t> meanwhile = store(project, without_anna);
+  project.Resume(models);
+  EXPECT_EQ(get_leaders(), (std::pair<size_t, size_t>(0, 1)));
+
+  for (auto& model : models) {
+    const std::string name = model->GetName();
+    model = MakeStagePerson();
+    model->SetName(name);
+  }
+  load(meanwhile, models);
+  EXPECT_EQ(get_leaders(), (std::pair<size_t, size_t>(0, 1))) << "reopened";
 }
 
 }  // namespace
