@@ -183,10 +183,8 @@ void CCustomFileDialog::AddPanel() {
       break;
     case FilePanel::kExport: {
       auto panel = std::make_unique<ExportPanel>(options.exporting, ExportChoices::OfDocument());
-      connect(this, &QFileDialog::filterSelected, this, [this, panel = panel.get()] {
-        const FileFilter& chosen = request_.filters[GetChosenFilter()];
-        panel->ShowOptions(DataKindOf("any" + chosen.extensions.front()));
-      });
+      export_panel_ = panel.get();
+      connect(this, &QFileDialog::filterSelected, this, [this] { ShowOptions(GetChosenFilter()); });
       panel_ = std::move(panel);
       break;
     }
@@ -205,6 +203,11 @@ void CCustomFileDialog::AddPanel() {
   }
   grid->addWidget(window, grid->rowCount(), 0, 1, -1);
   grid->setRowStretch(1, 1);  // the files
+}
+
+void CCustomFileDialog::ShowOptions(int filter) {
+  if (export_panel_ == nullptr) return;
+  export_panel_->ShowOptions(DataKindOf("any" + request_.filters[filter].extensions.front()));
 }
 
 void CCustomFileDialog::FollowName() {
@@ -293,6 +296,9 @@ QString CCustomFileDialog::InOwnFolder(const QString& path) {
 void CCustomFileDialog::accept() {
   QStringList files = GetNamedFiles();
   if (files.isEmpty()) return;
+  std::optional<int> typed_filter;
+  if (request_.name_decides_kind) typed_filter = FindTypedFilter(files.front());
+  if (typed_filter) ShowOptions(*typed_filter);
   if (panel_ != nullptr) panel_->Store();
   const bool is_for_qt = files == selectedFiles();
   const QFileInfo first(files.front());
@@ -307,12 +313,9 @@ void CCustomFileDialog::accept() {
   } else if (!is_for_qt && !first.exists()) {
     return GetPrompt().Tell("There is no file " + first.filePath().toStdString() + ".");
   }
-  request_.filter = GetChosenFilter();
+  request_.filter = typed_filter.value_or(GetChosenFilter());
   request_.paths.clear();
   for (const QString& file : files) request_.paths.push_back(file.toStdString());
   request_.path = request_.paths.front();
-  if (request_.name_decides_kind) {
-    request_.filter = FindTypedFilter(files.front()).value_or(request_.filter);
-  }
   is_name_to_save || !is_for_qt ? QDialog::accept() : QFileDialog::accept();
 }

@@ -7,6 +7,8 @@
 #include "workstation/ui/file_request.h"
 #include "workstation/ui/form.h"
 
+class ExportPanel;
+
 // Qt's file dialog with a panel of our options below the files. Callers go through
 // Prompt::ChooseFile.
 class CCustomFileDialog : public QFileDialog {
@@ -22,6 +24,7 @@ class CCustomFileDialog : public QFileDialog {
   void Propose(const QString& path);
   void FollowFilter();
   void AddPanel();
+  void ShowOptions(int filter);  // of an export
   void FollowName();
   void Tidy();
   int GetChosenFilter() const;
@@ -35,4 +38,5 @@ class CCustomFileDialog : public QFileDialog {
   FileRequest request_;
   int proposal_;  // the filter whose proposal was made last
   std::unique_ptr<Form> panel_;
+  ExportPanel* export_panel_ = nullptr;  // the same, for an export
 };

@@ -140,6 +140,19 @@ TEST_F(FileDialogTest, TakesTheExtensionOfTheChosenFilter) {
   }
 }
 
+TEST_F(FileDialogTest, ATypedExtensionAlsoChoosesItsOptions) {
+  request_.filters = {*DataFileFilter(DataKind::kBvh), *DataFileFilter(DataKind::kFbx)};
+  request_.filter = 1;
+  request_.name_decides_kind = true;
+  request_.panel = FilePanel::kExport;
+  request_.options.exporting.type = DataKind::kFbx;
+  InNextDialog([](QWidget* dialog) { Choose(dialog, "walk.bvh"); });
+  ASSERT_TRUE(GetPrompt().ChooseFile(request_));
+  EXPECT_EQ(request_.path, folder_ / "walk.bvh");
+  EXPECT_EQ(request_.filter, 0);
+  EXPECT_EQ(request_.options.exporting.type, DataKind::kBvh);
+}
+
 TEST_F(FileDialogTest, ProposesForEachTypeWhatIsFreeForItUntilTheUserTypesAName) {
   request_.path = folder_ / "walk(1).bvh";
   request_.proposals = {request_.path, folder_ / "walk.c3d"};
