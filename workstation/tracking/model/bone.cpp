@@ -129,27 +129,11 @@ void CBone2::AttachBone(CBone2& other) {
   }
   // Somebody with markers who had been linked the wrong way round is tracked again.
   if (owner_->GetMarkerCount() > 0 && other.owner_->IsLinkedTo(*owner_)) {
-    StopRepeating(*other.owner_);
+    other.owner_->StopLeading(*owner_);
+    owner_->StopRepeating(*other.owner_);
   }
   const auto guard = LockOwner();
   attached_bones_.push_back({other.owner_->weak_from_this(), other.GetId()});
-}
-
-void CBone2::StopRepeating(const CSkeleton2& leader) {
-  {
-    std::lock_guard guard(leader.GetLock());
-    for (const auto& bone : leader.GetBones()) {
-      std::erase_if(bone->attached_bones_,
-                    [&](const BoneLink& link) { return link.LeadsInto(*owner_); });
-    }
-  }
-  const auto guard = LockOwner();
-  for (const auto& bone : owner_->GetBones()) {
-    if (!bone->attached_to_.LeadsInto(leader)) continue;
-    bone->attached_to_ = {};
-    bone->accumulates_drag = false;
-  }
-  owner_->marker_driven = true;
 }
 
 // --- Pose ---

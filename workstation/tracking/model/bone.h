@@ -141,6 +141,8 @@ class CBone2 : public CData, public ModelBone, public std::enable_shared_from_th
   // followed before. Both models must be held by shared pointers, and the caller holds no lock.
   void AttachBone(CBone2& other);
   const std::vector<BoneLink>& GetAttachedBones() const { return attached_bones_; }
+  // Whether it repeats a bone of another model.
+  bool IsAttached() const { return !attached_to_.skeleton.expired(); }
 
   // --- Pose ---
 
@@ -283,9 +285,6 @@ class CBone2 : public CData, public ModelBone, public std::enable_shared_from_th
 
  private:
   friend class CSkeleton2;
-
-  // The bone's whole model follows its own markers again, and none of the other one's bones.
-  void StopRepeating(const CSkeleton2& leader);
 
   // Of the same class, with nothing in it.
   virtual std::shared_ptr<CBone2> MakeEmpty() const { return std::make_shared<CBone2>(); }

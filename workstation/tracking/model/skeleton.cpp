@@ -355,14 +355,25 @@ bool CSkeleton2::IsLinkedTo(const CSkeleton2& other) const {
   return false;
 }
 
-void CSkeleton2::ForgetSkeleton(const CSkeleton2& other) {
+void CSkeleton2::StopLeading(const CSkeleton2& other) {
   std::lock_guard guard(lock_);
   for (const auto& bone : bones_) {
     std::erase_if(bone->attached_bones_,
                   [&](const BoneLink& link) { return link.LeadsInto(other); });
+  }
+}
+
+void CSkeleton2::StopRepeating(const CSkeleton2& other) {
+  std::lock_guard guard(lock_);
+  for (const auto& bone : bones_) {
     if (!bone->attached_to_.LeadsInto(other)) continue;
     bone->attached_to_ = {};
     bone->accumulates_drag = false;
     marker_driven = !markers_.empty();
   }
+}
+
+void CSkeleton2::ForgetSkeleton(const CSkeleton2& other) {
+  StopLeading(other);
+  StopRepeating(other);
 }

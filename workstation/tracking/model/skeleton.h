@@ -178,6 +178,10 @@ class CSkeleton2 : public CData, public CModel, public std::enable_shared_from_t
 
   // Whether any bone of the other model repeats one of this.
   bool IsLinkedTo(const CSkeleton2& other) const;
+  // Its bones repeat none of this model's any more.
+  void StopLeading(const CSkeleton2& other);
+  // This model follows its own markers again, and none of the other one's bones.
+  void StopRepeating(const CSkeleton2& other);
   // Drops all links to a model that is being deleted.
   void ForgetSkeleton(const CSkeleton2& other);
   // Whether this model was brought to the size of the one that it repeats.

@@ -54,17 +54,6 @@ void RepeatMotions(CSkeleton2& target, const std::vector<RepeatedMotion>& motion
   target.BumpReaders();
 }
 
-bool RepeatsSomebody(const CBone2& bone, std::span<const std::shared_ptr<CSkeleton2>> models) {
-  for (const auto& model : models) {
-    for (const auto& leader : model->GetBones()) {
-      for (const BoneLink& link : leader->GetAttachedBones()) {
-        if (link.bone_id == bone.GetId() && link.LeadsInto(*bone.GetOwner())) return true;
-      }
-    }
-  }
-  return false;
-}
-
 }  // namespace
 
 void RetargetFrom(CSkeleton2& source) {
@@ -120,7 +109,7 @@ void RetargetingOfProject::Resume(Models models) {
     if (leader == nullptr || repeater == nullptr) return false;
     CBone2* const source = leader->GetBones().FindById(link.source.bone_id);
     CBone2* const target = repeater->GetBones().FindById(link.target.bone_id);
-    if (source == nullptr || target == nullptr || RepeatsSomebody(*target, models)) return true;
+    if (source == nullptr || target == nullptr || target->IsAttached()) return true;
     source->AttachBone(*target);
     const auto guard = target->LockOwner();
     target->drag = link.drag;
