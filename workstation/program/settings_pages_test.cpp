@@ -246,6 +246,14 @@ class SettingsPages : public testing::Test {
     ChangeProject(Command::kOpenProject, answer);
   }
 
+  static void AddPeople(std::initializer_list<const char*> names) {
+    for (const char* const name : names) {
+      const std::shared_ptr<CSkeleton2> model = SampleSkeleton();
+      model->SetName(name);
+      DocAddSkeleton(model);
+    }
+  }
+
   static CToolPageDlg& Page(SettingsPage page) { return *GetMainFrame()->FindPage(page); }
   static QWidget* Find(const Entry& entry) { return Page(entry.page).Item(entry.control); }
   static QComboBox& CameraChooser() {
@@ -555,11 +563,7 @@ TEST_F(SettingsPages, MasksComeAndGoOnTheCamerasThatAreNamed) {
 
 TEST_F(SettingsPages, ModelsGoOnRepeatingAnotherOneInTheReopenedProject) {
   BeginAnew();
-  for (const char* const name : {"Anna", "Ben"}) {
-    const std::shared_ptr<CSkeleton2> model = SampleSkeleton();
-    model->SetName(name);
-    DocAddSkeleton(model);
-  }
+  AddPeople({"Anna", "Ben"});
   // One character for two dancers.
   for (int i = 0; i < 2; ++i) GetDocument()->LoadFile(WriteCharacter(folder_.path()));
   for (int i = 1; i < 4; ++i) {
@@ -601,11 +605,7 @@ TEST_F(SettingsPages, ModelsGoOnRepeatingAnotherOneInTheReopenedProject) {
 
 TEST_F(SettingsPages, ModelsWhoseFilesWereAwayForAWhileAreLinkedAsBefore) {
   BeginAnew();
-  for (const char* const name : {"Anna", "Troll"}) {
-    const std::shared_ptr<CSkeleton2> model = SampleSkeleton();
-    model->SetName(name);
-    DocAddSkeleton(model);
-  }
+  AddPeople({"Anna", "Troll"});
   BoneOf(*DocHoldSkeleton(0), SegmentCode::kHip)
       .AttachBone(BoneOf(*DocHoldSkeleton(1), SegmentCode::kHip));
   Save();

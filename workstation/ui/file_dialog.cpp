@@ -182,10 +182,8 @@ void CCustomFileDialog::AddPanel() {
       panel_ = std::make_unique<ImageDisplayPanel>(request_.panel, options);
       break;
     case FilePanel::kExport: {
-      auto panel = std::make_unique<ExportPanel>(options.exporting, ExportChoices::OfDocument());
-      export_panel_ = panel.get();
+      panel_ = std::make_unique<ExportPanel>(options.exporting, ExportChoices::OfDocument());
       connect(this, &QFileDialog::filterSelected, this, [this] { ShowOptions(GetChosenFilter()); });
-      panel_ = std::move(panel);
       break;
     }
   }
@@ -206,8 +204,9 @@ void CCustomFileDialog::AddPanel() {
 }
 
 void CCustomFileDialog::ShowOptions(int filter) {
-  if (export_panel_ == nullptr) return;
-  export_panel_->ShowOptions(DataKindOf("any" + request_.filters[filter].extensions.front()));
+  if (auto* const panel = dynamic_cast<ExportPanel*>(panel_.get())) {
+    panel->ShowOptions(DataKindOf("any" + request_.filters[filter].extensions.front()));
+  }
 }
 
 void CCustomFileDialog::FollowName() {
@@ -242,6 +241,7 @@ int CCustomFileDialog::GetChosenFilter() const {
 }
 
 std::optional<int> CCustomFileDialog::FindTypedFilter(const QString& path) const {
+  if (!request_.name_decides_kind) return {};
   for (int filter = 0; filter < std::ssize(request_.filters); ++filter) {
     if (EndsInOneOf(path, request_.filters[filter].extensions)) return filter;
   }
@@ -251,8 +251,7 @@ std::optional<int> CCustomFileDialog::FindTypedFilter(const QString& path) const
 QString CCustomFileDialog::WithExtension(const QString& path) const {
   const FileFilter& chosen = request_.filters[GetChosenFilter()];
   const auto& extensions = (chosen.extensions.empty() ? request_.filters[0] : chosen).extensions;
-  const bool is_complete = request_.name_decides_kind ? FindTypedFilter(path).has_value()
-                                                      : EndsInOneOf(path, extensions);
+  const bool is_complete = FindTypedFilter(path) || EndsInOneOf(path, extensions);
   return is_complete || extensions.empty() ? path : path + ToQt(extensions.front());
 }
 
@@ -296,8 +295,7 @@ QString CCustomFileDialog::InOwnFolder(const QString& path) {
 void CCustomFileDialog::accept() {
   QStringList files = GetNamedFiles();
   if (files.isEmpty()) return;
-  std::optional<int> typed_filter;
-  if (request_.name_decides_kind) typed_filter = FindTypedFilter(files.front());
+  const std::optional<int> typed_filter = FindTypedFilter(files.front());
   if (typed_filter) ShowOptions(*typed_filter);
   if (panel_ != nullptr) panel_->Store();
   const bool is_for_qt = files == selectedFiles();

@@ -7,8 +7,6 @@
 #include "workstation/ui/file_request.h"
 #include "workstation/ui/form.h"
 
-class ExportPanel;
-
 // Qt's file dialog with a panel of our options below the files. Callers go through
 // Prompt::ChooseFile.
 class CCustomFileDialog : public QFileDialog {
@@ -31,6 +29,7 @@ class CCustomFileDialog : public QFileDialog {
   QStringList GetNamedFiles() const;
   bool WantsOwnFolder() const;
   static QString InOwnFolder(const QString& path);
+  // The filter that the name itself chooses, where it may.
   std::optional<int> FindTypedFilter(const QString& path) const;
   QString WithExtension(const QString& path) const;
   bool MayBeSavedAs(const QString& path);
@@ -38,5 +37,4 @@ class CCustomFileDialog : public QFileDialog {
   FileRequest request_;
   int proposal_;  // the filter whose proposal was made last
   std::unique_ptr<Form> panel_;
-  ExportPanel* export_panel_ = nullptr;  // the same, for an export
 };
