@@ -4,8 +4,8 @@
 #include "workstation/view3d/display_block.h"
 #include "workstation/view3d/display_tree.h"
 
-// The "Display" page: the lights, and what one 3D window or all of them show. The values live in
-// scene_state.h and in the render objects.
+// The settings page "Display", whose name here is short for "render objects": the lights, and what
+// one 3D window or all of them show. The values live in scene_state.h and in the render objects.
 class CROParamPageDlg : public CToolPageDlg {
  public:
   static constexpr int kWindowChoice = 1652;

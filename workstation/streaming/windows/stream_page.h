@@ -4,7 +4,8 @@
 
 #include "workstation/ui/tool_page.h"
 
-// The settings page "Stream": starts the stream, and says where it goes and what it carries.
+// The settings page "Stream", which was once called "Other": starts the stream, and says where it
+// goes and what it carries.
 class COtherParamPageDlg : public CToolPageDlg {
  public:
   enum ItemId {
