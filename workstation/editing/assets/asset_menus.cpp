@@ -34,21 +34,39 @@ struct ItemCommandIds {
 
 // clang-format off
 constexpr ItemCommandIds kItemCommandIds[] = {
-    {DataKind::k2DTake, AssetKind::k2DTakes, AssetKind::k2DTake,
-     33035, 33034, 33070, 33036, 33032, 33037, 33228, 33068,
-     {33031, 33076, 33078, 33229, 33230}},
-    {DataKind::k3DTake, AssetKind::k3DTakes, AssetKind::k3DTake,
-     33053, 33058, 33071, 33054, 33059, 33055, 33233, 33069,
-     {33062, 33077, 33079, 33234, 33235}},
-    {DataKind::kSkeleton, AssetKind::kSkeletons, AssetKind::kSkeleton,
-     33038, 33041, 33072, 33039, 33042, 33040, 33240, 33074,
-     {}, {Command::kSkeletonWizard, 33048, 33063, 33064, 33192, 33202, 33098}},
-    {DataKind::kRigidBody, AssetKind::kRigidBodies, AssetKind::kRigidBody,
-     33043, 33046, 33073, 33044, 33047, 33045, 33242, 33075,
-     {}, {Command::kRigidBodyWizard, 33049, 33065, 33066, 33194, 33206, 33099}},
-    {DataKind::kFaceTemplate, AssetKind::kFaceTemplates, AssetKind::kFaceTemplate,
-     33107, 33110, 33111, 33108, 33113, 33109, 33244, 33118,
-     {}, {Command::kFaceWizard, 33106, 33114, 33115, 33196, 33205, 33116}},
+    {.kind = DataKind::k2DTake, .group = AssetKind::k2DTakes,
+     .item = AssetKind::k2DTake,
+     .open = 33035, .save = 33034, .save_as = 33070, .save_all = 33036,
+     .close = 33032, .close_all = 33037, .close_selected = 33228, .properties = 33068,
+     .take = {.set_current = 33031, .expand_all = 33076, .collapse_all = 33078,
+              .expand_selected = 33229, .collapse_selected = 33230}},
+    {.kind = DataKind::k3DTake, .group = AssetKind::k3DTakes,
+     .item = AssetKind::k3DTake,
+     .open = 33053, .save = 33058, .save_as = 33071, .save_all = 33054,
+     .close = 33059, .close_all = 33055, .close_selected = 33233, .properties = 33069,
+     .take = {.set_current = 33062, .expand_all = 33077, .collapse_all = 33079,
+              .expand_selected = 33234, .collapse_selected = 33235}},
+    {.kind = DataKind::kSkeleton, .group = AssetKind::kSkeletons,
+     .item = AssetKind::kSkeleton,
+     .open = 33038, .save = 33041, .save_as = 33072, .save_all = 33039,
+     .close = 33042, .close_all = 33040, .close_selected = 33240, .properties = 33074,
+     .model = {.wizard = Command::kSkeletonWizard, .create = 33048, .track = 33063,
+               .visible = 33064, .track_and_visible = 33192, .rename_markers = 33202,
+               .reset_position = 33098}},
+    {.kind = DataKind::kRigidBody, .group = AssetKind::kRigidBodies,
+     .item = AssetKind::kRigidBody,
+     .open = 33043, .save = 33046, .save_as = 33073, .save_all = 33044,
+     .close = 33047, .close_all = 33045, .close_selected = 33242, .properties = 33075,
+     .model = {.wizard = Command::kRigidBodyWizard, .create = 33049, .track = 33065,
+               .visible = 33066, .track_and_visible = 33194, .rename_markers = 33206,
+               .reset_position = 33099}},
+    {.kind = DataKind::kFaceTemplate, .group = AssetKind::kFaceTemplates,
+     .item = AssetKind::kFaceTemplate,
+     .open = 33107, .save = 33110, .save_as = 33111, .save_all = 33108,
+     .close = 33113, .close_all = 33109, .close_selected = 33244, .properties = 33118,
+     .model = {.wizard = Command::kFaceWizard, .create = 33106, .track = 33114,
+               .visible = 33115, .track_and_visible = 33196, .rename_markers = 33205,
+               .reset_position = 33116}},
 };
 // clang-format on
 
@@ -217,19 +235,24 @@ void AssetMenuBuilder::AddTrajectorize(int take) {
 }
 
 void AssetMenuBuilder::AddExports(int take) {
+  struct Entry {
+    int id;
+    const char* text;
+  };
   static constexpr struct {
     DataKind format;
-    int id, all_id;
-    const char *text, *all_text;
+    Entry one;
+    Entry all;
   } kExports[] = {
-      {DataKind::kBvh, 33060, 33056, "Export &BVH...", "Export &BVH All"},
-      {DataKind::kC3d, 33061, 33057, "Export C3&D...", "Export C3&D All"},
-      {DataKind::kFbx, 33168, 33169, "Export &FBX...", "Export &FBX All"},
+      {DataKind::kBvh, {33060, "Export &BVH..."}, {33056, "Export &BVH All"}},
+      {DataKind::kC3d, {33061, "Export C3&D..."}, {33057, "Export C3&D All"}},
+      {DataKind::kFbx, {33168, "Export &FBX..."}, {33169, "Export &FBX All"}},
   };
   const bool has_bodies = !std::ranges::all_of(DocHoldSkeletons(), &CSkeleton2::IsFaceTemplate);
   for (const auto& each : kExports) {
+    const Entry& entry = take < 0 ? each.all : each.one;
     Add(
-        take < 0 ? each.all_id : each.id, take < 0 ? each.all_text : each.text,
+        entry.id, entry.text,
         [frame = frame_, format = each.format, take] { frame->ExportData(format, take); },
         DocGet3DTakeCount(true) > 0 && (each.format != DataKind::kBvh || has_bodies));
   }
