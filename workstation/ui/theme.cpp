@@ -73,7 +73,7 @@ QTabBar::tab { background: transparent; color: $dim; padding: 8px 8px 6px;
 QTabBar::tab:hover, QTabBar::tab:selected { color: $text; }
 QTabBar::tab:selected { border-bottom-color: $light; }
 QTabBar::tab:disabled { color: $disabled; }
-QHeaderView::section { background: $raised; color: $dim; border: none; padding: 4px 8px; }
+QHeaderView::section { background: $raised; color: $dim; border: none; padding: 4px 3px; }
 QListView, QTreeView, QPlainTextEdit { border: 1px solid $line; border-radius: $corner;
                                        background: $well; outline: none; }
 QPlainTextEdit:focus { border-color: $light; }
