@@ -136,6 +136,12 @@ void AssetTree::ExpandChildren(AssetItemData data, bool expanded) {
   if (expanded) parent->setExpanded(true);
 }
 
+bool AssetTree::viewportEvent(QEvent* event) {
+  // The nodes' tips would hide the tree's own, which tells why it is disabled.
+  if (event->type() == QEvent::ToolTip && !isEnabled()) return false;
+  return QTreeWidget::viewportEvent(event);
+}
+
 void AssetTree::mouseDoubleClickEvent(QMouseEvent* event) {
   const QPoint at = event->position().toPoint();
   QTreeWidgetItem* const item = itemAt(at);

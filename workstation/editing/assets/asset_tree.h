@@ -36,6 +36,7 @@ class AssetTree : public QTreeWidget {
   void ExpandChildren(AssetItemData data, bool expanded);
 
  protected:
+  bool viewportEvent(QEvent* event) override;
   void mouseDoubleClickEvent(QMouseEvent* event) override;
   void startDrag(Qt::DropActions actions) override;
   void dragEnterEvent(QDragEnterEvent* event) override;

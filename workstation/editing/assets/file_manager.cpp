@@ -68,7 +68,11 @@ void CFileManagerDlg::UpdateTree(AssetGroup group) {
   av_properties_->ClearTargetIfGone();
 }
 
-void CFileManagerDlg::EnableTree(bool enabled) { tree_->setEnabled(enabled); }
+void CFileManagerDlg::EnableTree(bool enabled) {
+  tree_->setEnabled(enabled);
+  tree_->setToolTip(enabled ? "" : "Takes and models can be used once the cameras are stopped");
+}
+
 void CFileManagerDlg::RenameMarkerset(int model) { rename_dialog_->SetModel(model); }
 
 void CFileManagerDlg::ShowFullNames(bool on) {

@@ -6,6 +6,7 @@
 #include <QMenu>
 #include <QPushButton>
 #include <QTest>
+#include <QToolTip>
 #include <filesystem>
 
 #include "workstation/base/app_mode.h"
@@ -140,6 +141,10 @@ TEST_F(AssetsTest, OffersWhatCanBeDoneWithTheSelection) {
 
   frame_.EnableFileButtons(false);
   EXPECT_THAT(pane_->GetMenu(), IsEmpty());
+  const QPoint node = tree_.visualItemRect(tree_.Find({AssetKind::k2DTakes})).center();
+  QHelpEvent rest(QEvent::ToolTip, node, tree_.viewport()->mapToGlobal(node));
+  QApplication::sendEvent(tree_.viewport(), &rest);
+  EXPECT_EQ(QToolTip::text(), "Takes and models can be used once the cameras are stopped");
   EXPECT_FALSE(frame_.GetCommands().GetState(Command::kOpenData).enabled);
 }
 

@@ -2,6 +2,8 @@
 
 #include <QApplication>
 #include <QCloseEvent>
+#include <QMenu>
+#include <QMenuBar>
 #include <QScopedValueRollback>
 #include <QScreen>
 #include <algorithm>
@@ -226,6 +228,12 @@ void CMainFrame::EnableFileButtons(bool enabled) {
   file_commands_enabled_ = enabled;
   assets_pane_->EnableTree(enabled);
   mode_bar_->AllowEditing(enabled);
+  const QString obstacle = "\nPossible once the cameras are stopped";
+  for (const Command command : {Command::kNewProject, Command::kOpenProject, Command::kOpenData}) {
+    QAction* const action = commands_.GetAction(command);
+    action->setToolTip(action->toolTip().remove(obstacle) + (enabled ? "" : obstacle));
+  }
+  for (QMenu* const menu : menuBar()->findChildren<QMenu*>()) menu->setToolTipsVisible(!enabled);
   RefreshCaptureButtons();
   commands_.UpdateActions();
 }

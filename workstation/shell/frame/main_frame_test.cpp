@@ -292,6 +292,8 @@ TEST_F(MainFrameTest, KeepsTabAndModeTogetherAndRefusesWhileTheCamerasRun) {
   CamerasRunning = true;
   frame_.EnableFileButtons(false);
   EXPECT_FALSE(tabs->tabBar()->isTabEnabled(1));
+  const QAction* const open = frame_.GetCommands().GetAction(Command::kOpenProject);
+  EXPECT_EQ(open->toolTip(), "Open Project (Ctrl+O)\nPossible once the cameras are stopped");
   tabs->setCurrentIndex(1);
   PressKey(&frame_.GetModeBar(), Qt::Key_Right);
   EXPECT_EQ(tabs->currentIndex(), 0);
@@ -301,6 +303,7 @@ TEST_F(MainFrameTest, KeepsTabAndModeTogetherAndRefusesWhileTheCamerasRun) {
   CamerasRunning = false;
   frame_.EnableFileButtons(true);
   EXPECT_TRUE(tabs->tabBar()->isTabEnabled(1));
+  EXPECT_EQ(open->toolTip(), "Open Project (Ctrl+O)");
   tabs->setCurrentIndex(1);
   PressKey(&frame_.GetModeBar(), Qt::Key_Right);
   EXPECT_EQ(IsChecked(Command::kEditMode), true);
