@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/document/edited_takes.h"
 #include "workstation/doors/host.h"
 #include "workstation/tracking/model/skeleton.h"
 
@@ -174,9 +175,9 @@ std::unique_ptr<CUndoAction> UndoStack::Pop() {
 }
 
 bool UndoStack::IsLatestOutOfSight() const {
+  if (GetEditedTakes() != nullptr) return false;
   const std::lock_guard guard(lock_);
-  return !actions_.empty() && actions_.back()->GetType() == UndoType::kTrackSample &&
-         !DocIs3DDataActive();
+  return !actions_.empty() && actions_.back()->GetType() == UndoType::kTrackSample;
 }
 
 void UndoStack::Undo() {

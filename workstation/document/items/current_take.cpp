@@ -5,11 +5,21 @@
 #include "workstation/document/images_of_take.h"
 #include "workstation/document/items/data_item.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/document/take_export.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/tracking/model/skeleton.h"
 
 namespace {
+
+// For the track editor, unless edits of the present ones or their Undo would be lost.
+void SelectTrajectoriesOfRecording() {
+  C3DTrackStreamArray& takes = *CurrentDocument().Get3DTakes();
+  const int take = FindPlayedTrajectories();
+  if (take >= 0 && !takes.IsModified() && DocGetUndoCount(UndoType::kAny) == 0) {
+    takes.SelectTake(take);
+  }
+}
 
 // None for a take without one.
 void SelectVideoOf(DataItem take) {
@@ -58,6 +68,7 @@ bool SetCurrentTake(DataKind kind, int take) {
   if (is_3d || CurrentAppMode == AppMode::kEdit) ResetTrackedModels();
   if (!is_3d) {
     Select2DTakeAndCameras(take);
+    SelectTrajectoriesOfRecording();
   } else if (C3DTrackStreamArray& takes = *CurrentDocument().Get3DTakes();
              !takes.SelectTake(take)) {
     takes.ShowFrameAnew();  // for the models to stand in the former take again

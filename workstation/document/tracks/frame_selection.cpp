@@ -27,10 +27,25 @@ bool FrameSelection::IsFrameSelected(int track, int frame) const {
   return runs != runs_.end() && IsInRuns(runs->second, frame);
 }
 
-std::optional<FrameSpan> FrameSelection::GetSelectionSpan() const {
+std::optional<FrameSpan> FrameSelection::GetSelectionSpan(
+    const std::function<bool(int track, int frame)>& is_in_gap) const {
   if (IsEmpty()) return {};
-  return FrameSpan{runs_.at(GetFirstTrack()).front().start,
-                   runs_.at(GetLastTrack()).back().End() - 1};
+  Runs runs;  // of all tracks, and the gaps between them
+  for (const auto& [track, own_runs] : runs_) {
+    runs.insert(runs.end(), own_runs.begin(), own_runs.end());
+    for (size_t next = 1; next < own_runs.size(); ++next) {
+      const int start = own_runs[next - 1].End();
+      int end = start;
+      while (end < own_runs[next].start && is_in_gap(track, end)) ++end;
+      if (end == own_runs[next].start) runs.push_back({start, end - start});
+    }
+  }
+  std::ranges::sort(runs, {}, &TrackGap::start);
+  FrameSpan span{runs.front().start, runs.front().End() - 1};
+  for (const TrackGap& run : runs) {
+    if (run.start <= span.last + 1) span.last = std::max(span.last, run.End() - 1);
+  }
+  return span;
 }
 
 int FrameSelection::GetFirstTrack() const {

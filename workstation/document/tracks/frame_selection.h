@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <optional>
 #include <vector>
@@ -29,8 +30,10 @@ class FrameSelection {
   bool IsFrameSelected(int track, int frame) const;
   // By track; only of those that have any.
   const std::map<int, Runs>& GetAll() const { return runs_; }
-  // From the first selected frame to the last, whatever is left out between them.
-  std::optional<FrameSpan> GetSelectionSpan() const;
+  // From the first selected frame on, as long as one track or another goes on being selected. A gap
+  // in a track doesn't end it.
+  std::optional<FrameSpan> GetSelectionSpan(
+      const std::function<bool(int track, int frame)>& is_in_gap) const;
   // The track whose selection begins first, and the one whose selection ends last; of equal ones
   // the lower. -1 when nothing is selected.
   int GetFirstTrack() const;

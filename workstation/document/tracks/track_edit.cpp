@@ -33,11 +33,6 @@ std::optional<C3DTrack> SampleAt(const C3DTrackStream& track, int frame) {
   return sample != nullptr ? std::optional(*sample) : std::nullopt;
 }
 
-C3DTrackStreamArray* GetEditedTakes() {
-  C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
-  return takes != nullptr && takes->IsActive() ? takes : nullptr;
-}
-
 bool TrackEdit::Run(Undo undo, const std::function<void(TrackEdit&)>& work) {
   C3DTrackStreamArray* const takes = GetEditedTakes();
   if (takes == nullptr || GetTracker().IsTrajectorizing()) return false;

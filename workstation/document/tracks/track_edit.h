@@ -6,11 +6,8 @@
 #include <vector>
 
 #include "workstation/data/trajectories/track_stream_array.h"
+#include "workstation/document/edited_takes.h"
 #include "workstation/document/undo_action.h"
-
-// Null while a recording is played: nothing would show what becomes of the trajectories, which may
-// be another's.
-C3DTrackStreamArray* GetEditedTakes();
 
 // One edit of the current take's trajectories. It finds out by itself which frames were changed, so
 // that Undo restores those and no others.
@@ -24,7 +21,7 @@ class TrackEdit {
 
   // Does the work under the trajectories' lock. What it has changed then has its gaps listed anew,
   // counts as modified and is shown. False when that is nothing, as without a take, while one is
-  // being made and while a recording is played.
+  // being made and beside another recording.
   static bool Run(Undo undo, const std::function<void(TrackEdit&)>& work);
 
   const C3DTrackStreamArray& GetTakes() const { return takes_; }

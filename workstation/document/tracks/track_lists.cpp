@@ -46,10 +46,7 @@ std::vector<std::string> ListGaps() {
   std::vector<std::string> lines;
   WithLockedTakes([&](const C3DTrackStreamArray& takes) {
     const bool has_several_models = takes.CountDistinctNames() > 1;
-    bool is_any_shown = false;
-    for (int i = 0; FindTrajectory(takes, i) != nullptr; ++i) is_any_shown |= takes.IsSelected(i);
     for (int i = 0; const C3DTrackStream* track = takes.GetTrackStream(i); ++i) {
-      if (is_any_shown && !takes.IsSelected(i)) continue;
       for (const TrackGap& gap : track->GetSegments()) {
         if (gap.start <= kNearAnEnd || gap.End() >= track->GetCount() - kNearAnEnd) continue;
         lines.push_back(Format("%s at frame %d for %d frame(s)",

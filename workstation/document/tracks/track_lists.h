@@ -6,7 +6,7 @@
 
 class C3DTrackStream;
 
-// What the editor tells about the current take's trajectories; nothing while a recording is played.
+// What the editor tells about the current take's trajectories; nothing beside another recording.
 // A track is a trajectory's index, the unlabelled ones counted behind the others.
 
 struct ListedTrack {
@@ -17,8 +17,7 @@ struct ListedTrack {
 // By track.
 std::vector<ListedTrack> ListTracks();
 
-// A line for each gap of the labelled trajectories that are shown, or of all while none is, but for
-// those near their ends.
+// A line for each gap of the labelled trajectories, shown or not, but for those near their ends.
 std::vector<std::string> ListGaps();
 
 // Under the trajectories' lock. False when there is no such track.

@@ -146,6 +146,8 @@ bool LabelSelection(const FrameSelection& selection, int target) {
 
 bool LabelCurrentSample(int source, const FrameSelection& selection, int target) {
   return EditWithUndo([&](TrackEdit& edit) {
+    // While the recording is played, the trajectories rest at some frame of the past.
+    if (!edit.GetTakes().IsActive()) return;
     C3DTrackStream* const from = edit.Open(source);
     C3DTrackStream* const to = edit.Open(ResolveLabelTarget(selection, target));
     if (from == nullptr || to == nullptr || from->GetCurrentTrack() == nullptr) return;

@@ -488,23 +488,44 @@ TEST_F(TrackOperations, ListOnlyGapsAwayFromTheEnds) {
   AddRisingTake("a", 100, 100, 2);
   CutGaps(0, {{10, 2}, {84, 5}});
   CutGaps(1, {{11, 2}, {85, 5}});
+  SetTrackShown(1, true);
   EXPECT_THAT(ListGaps(),
               ElementsAre("M1 at frame 84 for 5 frame(s)", "M2 at frame 11 for 2 frame(s)"));
-  SetTrackShown(1, true);
-  EXPECT_THAT(ListGaps(), ElementsAre("M2 at frame 11 for 2 frame(s)"));
   EXPECT_EQ(ListTracks()[1].name, "M2");
   takes_.AppendToCurrentTake(std::make_unique<C3DTrackStream>(77, "Stick", 1, "Tip"));
   EXPECT_EQ(ListTracks()[1].name, "M2:Prop");
-  EXPECT_THAT(ListGaps(), ElementsAre("M2:Prop at frame 11 for 2 frame(s)"));
+  EXPECT_THAT(ListGaps(), ElementsAre("M1:Prop at frame 84 for 5 frame(s)",
+                                      "M2:Prop at frame 11 for 2 frame(s)"));
   TrackAt(0).SetMarkerName("");
   EXPECT_EQ(ListTracks()[0].name, "Track 1:Prop");
 }
 
-TEST(FrameSelection, JoinsRunsThatTouchAndSpansAllOfThem) {
+TEST(FrameSelection, JoinsRunsThatTouch) {
   const FrameSelection selection =
-      SelectRuns({{1, {54, 1}}, {1, {50, 3}}, {1, {70, 1}}, {1, {52, 2}}, {4, {10, 2}}});
+      SelectRuns({{1, {54, 1}}, {1, {50, 3}}, {1, {70, 1}}, {1, {52, 2}}});
   EXPECT_THAT(selection.GetAll().at(1), ElementsAre(TrackGap{50, 5}, TrackGap{70, 1}));
-  EXPECT_EQ(selection.GetSelectionSpan(), (FrameSpan{10, 70}));
+}
+
+TEST(FrameSelection, SpansNoFramesThatLieBetweenTwoSelections) {
+  constexpr TrackGap kGap{13, 37};
+  const struct {
+    std::vector<std::pair<int, TrackGap>> selected;
+    int track_with_gap;
+    FrameSpan span;
+  } cases[] = {
+      {{{1, {10, 3}}, {1, {50, 3}}}, -1, {10, 12}},
+      {{{1, {50, 3}}, {4, {10, 3}}}, -1, {10, 12}},
+      {{{1, {10, 3}}, {1, {50, 3}}}, 1, {10, 52}},
+      {{{1, {10, 3}}, {1, {51, 3}}}, 1, {10, 12}},  // frame 50 is there, but not selected
+      {{{1, {10, 3}}, {1, {50, 3}}, {2, {60, 1}}}, 2, {10, 12}},
+      {{{1, {15, 9}}, {4, {10, 6}}}, -1, {10, 23}},
+  };
+  for (const auto& [selected, track_with_gap, span] : cases) {
+    const auto is_in_gap = [&, track = track_with_gap](int of, int frame) {
+      return of == track && frame >= kGap.start && frame < kGap.End();
+    };
+    EXPECT_EQ(SelectRuns(selected).GetSelectionSpan(is_in_gap), span);
+  }
 }
 
 }  // namespace

@@ -26,15 +26,20 @@ void CDrawTrackDlg::Build(FormRows& rows) {
 
 void CDrawTrackDlg::ReadTake() {
   SetItemChoices(kTrack, editor_.list.GetNames());
-  track_ = -1;
+  track_ = FirstShownTrack();
   FollowShownTracks();
+}
+
+int CDrawTrackDlg::FirstShownTrack() const {
+  const std::vector<int> tracks = editor_.list.GetChecked();
+  return tracks.empty() ? -1 : tracks.front();
 }
 
 void CDrawTrackDlg::OnCancel() { editor_.graph.SetDrawAxis({}); }
 
 void CDrawTrackDlg::FollowShownTracks() {
-  const std::vector<int> tracks = editor_.list.GetChecked();
-  if (!editor_.list.IsChecked(track_)) track_ = tracks.empty() ? -1 : tracks.front();
+  const bool has_chosen = track_ >= 0 || editor_.graph.IsDrawing();
+  if (has_chosen && !editor_.list.IsChecked(track_)) track_ = FirstShownTrack();
   const std::vector<Axis> axes = editor_.graph.GetShownAxes();
   if (!editor_.graph.IsAxisShown(axis_) && !axes.empty()) axis_ = axes.front();
   editor_.graph.SetDrawTrack(track_);
@@ -43,10 +48,7 @@ void CDrawTrackDlg::FollowShownTracks() {
 }
 
 void CDrawTrackDlg::ShowChosenTrack() {
-  if (const int chosen = track_; !editor_.list.IsChecked(chosen)) {
-    editor_.list.SetListItemState(-1, false);
-    editor_.list.SetListItemState(chosen, true);
-  }
+  editor_.list.SetListItemState(track_, true);
   ApplyToGraph();
 }
 

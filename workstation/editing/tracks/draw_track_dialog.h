@@ -11,6 +11,7 @@ class CDrawTrackDlg : public TrackToolDlg {
 
   explicit CDrawTrackDlg(TrackEditorParts editor) : TrackToolDlg(414, "Draw Track", editor) {}
 
+  bool HasTrack() const { return track_ >= 0; }
   // Switches drawing on. Without a track strokes change nothing.
   void ApplyToGraph();
   void FollowShownTracks() override;
@@ -21,6 +22,7 @@ class CDrawTrackDlg : public TrackToolDlg {
   void ReadTake() override;
   void OnCancel() override;
   void ShowChosenTrack();
+  int FirstShownTrack() const;  // -1 for none
 
   int track_ = -1;
   Axis axis_ = Axis::kX;

@@ -1,26 +1,24 @@
 #include "workstation/editing/tracks/fix_swap_dialog.h"
 
-#include <QTimer>
-#include <vector>
-
 #include "workstation/base/timeline_values.h"
 #include "workstation/document/tracks/track_operations.h"
 #include "workstation/doors/host.h"
 #include "workstation/editing/tracks/graph_window.h"
 #include "workstation/editing/tracks/track_list.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
-#include "workstation/ui/prompt.h"
 #include "workstation/ui/theme.h"
 
 void CFixSwapDlg::Build(FormRows& rows) {
+  const auto search_anew = [this] { found_none_ = false; };
   rows.Heading("Find Option:");
-  rows.Choice(kFindOption, {}, {"In Tracks 1 & 2", "In Visible Tracks", "In Any Tracks"}, &search_);
+  rows.Choice(kFindOption, {}, {"In Tracks 1 & 2", "In Visible Tracks", "In Any Tracks"}, &search_,
+              search_anew);
   rows.Buttons({{kFindPrevious, "<< Find &Previous", [this] { FindSwap(false); }},
                 {kFindNext, "Find &Next >>", [this] { FindSwap(true); }}});
   rows.Note(kFindNote);
   rows.Heading("Tracks");
-  rows.Choice(kTrack1, "Track 1", {}, &track_1_);
-  rows.Choice(kTrack2, "Track 2", {}, &track_2_);
+  rows.Choice(kTrack1, "Track 1", {}, &track_1_, search_anew);
+  rows.Choice(kTrack2, "Track 2", {}, &track_2_, search_anew);
   rows.Heading("Frames");
   rows.Choice(kRangeChoice, {},
               {"All Frames", "Selected Frames", "From Current Frame Forward",
@@ -52,7 +50,7 @@ void CFixSwapDlg::ReadTake() {
   }
   for (const int id : {kTrack1, kTrack2}) SetItemChoices(id, editor_.list.GetNames());
   search_ = SwapSearch::kGivenPair;
-  chosen_in_vain_.reset();
+  found_none_ = false;
   range_ = Range::kAll;
   FollowSelection();
 }
@@ -65,42 +63,22 @@ void CFixSwapDlg::OnLoad() {
   LimitToTimeline(kFromFrame, frames_.first);
   LimitToTimeline(kToFrame, frames_.last);
   EnableItem(kApplySwap, track_1_ != track_2_);
-  const bool in_vain = HasSearchedInVain();
-  Theme::SetRole(Item(kFindNote), in_vain ? Theme::Role::kWarning : Theme::Role::kDim);
-  SetItemText(kFindNote, in_vain ? "No further swap." : "Stops where two tracks change places.");
+  Theme::SetRole(Item(kFindNote), found_none_ ? Theme::Role::kWarning : Theme::Role::kDim);
+  SetItemText(kFindNote,
+              found_none_ ? "No further swap." : "Stops where two tracks change places.");
 }
 
 void CFixSwapDlg::FollowSelection() {
-  if (const auto span = editor_.graph.GetSelection().GetSelectionSpan()) {
+  if (const auto span = editor_.graph.GetSelectionSpan()) {
     range_ = Range::kSelected;
     frames_ = *span;
   }
   Load();
 }
 
-// Once all are ticked that are ticked together. Only two say which ones are meant: whoever looks at
-// others during a search doesn't end it.
-void CFixSwapDlg::FollowShownTracks() {
-  QTimer::singleShot(0, GetWindow(), [this] {
-    const TrackList& list = editor_.list;
-    if (track_1_ != track_2_ && list.IsChecked(track_1_) && list.IsChecked(track_2_)) return;
-    const std::vector<int> shown = list.GetChecked();
-    if (shown.size() != 2) return;
-    track_1_ = shown[0];
-    track_2_ = shown[1];
-    Load();
-  });
-}
-
 void CFixSwapDlg::ApplySwap() {
   if (track_1_ == track_2_) return;
-  // Whoever finds and applies by turns would exchange the last pair back.
-  if (HasSearchedInVain() &&
-      !GetPrompt().Confirm("No further swap was found.\n\nExchange the chosen tracks anyway?",
-                           Answer::kNo)) {
-    return;
-  }
-  chosen_in_vain_.reset();
+  found_none_ = false;
   FixSwap(track_1_, track_2_, frames_);
 }
 
@@ -110,11 +88,8 @@ void CFixSwapDlg::FindSwap(bool forward) {
   int track_b = track_2_;
   forward ? editor_.bar.FindNextSwap(search_, track_a, track_b)
           : editor_.bar.FindPreviousSwap(search_, track_a, track_b);
-  chosen_in_vain_.reset();
-  if (track_a < 0 || track_b < 0) {
-    chosen_in_vain_ = GetExchange();
-    return;
-  }
+  found_none_ = track_a < 0 || track_b < 0;
+  if (found_none_) return;
   track_1_ = track_a;
   track_2_ = track_b;
   // Those that stay shown keep what is selected of them.

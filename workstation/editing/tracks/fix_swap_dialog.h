@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <utility>
 
 #include "workstation/data/trajectories/track_stream_array.h"
@@ -25,37 +24,26 @@ class CFixSwapDlg : public TrackToolDlg {
 
   explicit CFixSwapDlg(TrackEditorParts editor) : TrackToolDlg(350, "Swap Fix", editor) {}
 
-  void FollowShownTracks() override;
   void FollowSelection() override;
   void FollowEdit() override {
-    if (std::exchange(chosen_in_vain_, {})) Load();
+    if (std::exchange(found_none_, false)) Load();
   }
   void FollowFrame() override { Load(); }
   void FollowTimeline() override { Load(); }
 
  private:
   enum class Range { kAll, kSelected, kForward, kBackward };
-  // What "Apply Swap" would exchange.
-  struct Exchange {
-    int track_1;
-    int track_2;
-    FrameSpan frames;
-    bool operator==(const Exchange&) const = default;
-  };
 
   void Build(FormRows& rows) override;
   void ReadTake() override;
   void OnLoad() override;
   void ApplySwap();
   void FindSwap(bool forward);
-  // The last search has found nothing, and nothing has been changed or chosen since.
-  bool HasSearchedInVain() const { return chosen_in_vain_ == GetExchange(); }
-  Exchange GetExchange() const { return {track_1_, track_2_, frames_}; }
 
   int track_1_ = -1;
   int track_2_ = -1;
   Range range_ = Range::kAll;
   FrameSpan frames_;
   SwapSearch search_ = SwapSearch::kGivenPair;
-  std::optional<Exchange> chosen_in_vain_;
+  bool found_none_ = false;  // the last search, and nothing has been changed or chosen since
 };

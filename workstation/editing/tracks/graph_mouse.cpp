@@ -1,4 +1,3 @@
-#include <QApplication>
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QScopedValueRollback>
@@ -15,10 +14,6 @@
 #include "workstation/ui/qt_text.h"
 
 namespace {
-
-bool IsClick(QPoint from, QPoint to) {
-  return (to - from).manhattanLength() < QApplication::startDragDistance();
-}
 
 bool HasPointAt(const GraphLine& line, int frame) {
   return frame >= 0 && frame < std::ssize(line.points) && !IsInRuns(line.gaps, frame);
@@ -132,8 +127,6 @@ std::optional<Axis> CGraphWnd::PickSelectedPoint(QPoint point) const {
 
 void CGraphWnd::DragLeftButton(QPoint point) {
   LeftDrag& drag = *left_drag_;
-  if (!drag.has_begun && IsClick(drag.from, point)) return;
-  const bool begins = !std::exchange(drag.has_begun, true);
   const int rise = std::exchange(drag.to, point).y() - point.y();
   if (drag.move_axis) {
     const QScopedValueRollback moving(is_moving_samples_, true);
@@ -143,30 +136,19 @@ void CGraphWnd::DragLeftButton(QPoint point) {
       drag.has_moved_samples = true;
     }
   } else if (draw_axis_) {
-    if (begins) ExtendStrokeTo(drag.from);
-    ExtendStrokeTo(point);
+    const int frame = scale_.FrameAtX(point.x());
+    if (frame < scale_.frames.first || frame > scale_.frames.last) return;
+    drag.stroke.ExtendTo(frame, static_cast<float>(scale_.ValueAtY(*draw_axis_, point.y())));
   }
   Redraw();
 }
 
-void CGraphWnd::ExtendStrokeTo(QPoint point) {
-  const int frame = scale_.FrameAtX(point.x());
-  if (frame < scale_.frames.first || frame > scale_.frames.last) return;
-  const double value = scale_.ValueAtY(*draw_axis_, point.y());
-  left_drag_->stroke.ExtendTo(frame, static_cast<float>(value));
-}
-
 void CGraphWnd::ReleaseLeftButton(QPoint point, bool keeps_selection) {
   const LeftDrag drag = *std::exchange(left_drag_, std::nullopt);
-  const bool is_click = !drag.has_begun && IsClick(drag.from, point);
-  if (is_click) point = drag.from;
+  if (draw_axis_) DrawLine(draw_track_, *draw_axis_, drag.stroke);
   if (!drag.move_axis) {
     if (!keeps_selection) selection_.ClearSelection();
-    if (draw_axis_ && !is_click) {
-      DrawLine(draw_track_, *draw_axis_, drag.stroke);
-    } else {
-      SelectInRect(QRectF(QPointF(drag.from), QPointF(point)).normalized());
-    }
+    SelectInRect(QRectF(QPointF(drag.from), QPointF(point)).normalized());
   }
   RedrawCurves();
   if (!drag.move_axis && !selection_.IsEmpty() && samples_selected) samples_selected();

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr PerAxis<QColor> kAxisColours{
-    {QColor(0xff, 0x5f, 0x5f), QColor(0x4f, 0xcb, 0x4f), QColor(0x74, 0x88, 0xff)}};
 constexpr QColor kHighlightColour{0x00, 0xdc, 0xdc};  // a hovered curve, selected runs
 constexpr QColor kSelectedMarkColour{0x00, 0xff, 0xff};
 constexpr QColor kCursorColour{0xff, 0xc8, 0x00};
@@ -73,6 +71,12 @@ void DrawFrames(QPainter& painter, const GraphScale& scale, Axis axis, const Gra
 }
 
 }  // namespace
+
+QColor CGraphWnd::ColourOf(Axis axis) {
+  static constexpr PerAxis<QColor> kColours{
+      {QColor(0xff, 0x5f, 0x5f), QColor(0x4f, 0xcb, 0x4f), QColor(0x74, 0x88, 0xff)}};
+  return kColours[axis];
+}
 
 int CGraphWnd::GridStep(int view_span) {
   // 5, 10, 20, 50 and so on: the first that makes no more than about ten lines.
@@ -156,7 +160,7 @@ void CGraphWnd::PaintGrid(QPainter& painter) const {
 }
 
 void CGraphWnd::PaintLine(QPainter& painter, Axis axis, int line) const {
-  painter.setPen(QPen(kAxisColours[axis], 0));
+  painter.setPen(QPen(ColourOf(axis), 0));
   DrawFrames(painter, scale_, axis, GetLine(axis, line), scale_.frames, false);
   const auto selected = selection_.GetAll().find(line);
   if (selected == selection_.GetAll().end()) return;
@@ -175,7 +179,7 @@ void CGraphWnd::PaintPointMarks(QPainter& painter, Axis axis, int line) const {
     QRectF mark(0, 0, kMarkSize, kMarkSize);
     mark.moveCenter(PointOnGraph(scale_, axis, frame, curve.points[frame].value));
     const bool is_selected = selection_.IsFrameSelected(line, frame);
-    painter.fillRect(mark.toRect(), is_selected ? kSelectedMarkColour : kAxisColours[axis]);
+    painter.fillRect(mark.toRect(), is_selected ? kSelectedMarkColour : ColourOf(axis));
   }
 }
 
@@ -197,7 +201,7 @@ void CGraphWnd::PaintHover(QPainter& painter) const {
   painter.setPen(Qt::NoPen);
   painter.setBrush(Theme::kGap);
   painter.drawRoundedRect(box, Theme::kCorner, Theme::kCorner);
-  painter.setPen(kAxisColours[hover_->axis]);
+  painter.setPen(ColourOf(hover_->axis));
   painter.drawText(box - kPadding, Qt::AlignLeft | Qt::TextDontClip, hover_->text);
 }
 
@@ -207,7 +211,7 @@ void CGraphWnd::PaintStroke(QPainter& painter) const {
   for (int frame = stroke.GetFirst(); frame <= stroke.GetLast(); ++frame) {
     trace << PointOnGraph(scale_, *draw_axis_, frame, stroke.GetValue(frame));
   }
-  painter.setPen(QPen(kAxisColours[*draw_axis_], 0));
+  painter.setPen(QPen(ColourOf(*draw_axis_), 0));
   DrawTrace(painter, trace, true);
 }
 

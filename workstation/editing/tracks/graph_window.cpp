@@ -117,6 +117,11 @@ std::vector<Axis> CGraphWnd::GetShownAxes() const {
   return shown;
 }
 
+std::optional<FrameSpan> CGraphWnd::GetSelectionSpan() const {
+  return selection_.GetSelectionSpan(
+      [this](int line, int frame) { return IsInRuns(GetLine(Axis::kX, line).gaps, frame); });
+}
+
 void CGraphWnd::SetDrawAxis(std::optional<Axis> axis) {
   draw_axis_ = axis;
   setCursor(axis ? Qt::CrossCursor : Qt::ArrowCursor);

@@ -56,6 +56,7 @@ class CGraphWnd : public QWidget {
   void SetGraphFlag(Axis axis, bool show);
   bool IsAxisShown(Axis axis) const { return axis_shown_[axis]; }
   std::vector<Axis> GetShownAxes() const;
+  static QColor ColourOf(Axis axis);
   const GraphScale& GetScale() const { return scale_; }
   // The frames from one line of the grid to the next in a view of so many.
   static int GridStep(int view_span);
@@ -74,6 +75,8 @@ class CGraphWnd : public QWidget {
   bool IsDrawing() const { return draw_axis_.has_value(); }
 
   const FrameSelection& GetSelection() const { return selection_; }
+  // Which frames an edit of the selected samples is about.
+  std::optional<FrameSpan> GetSelectionSpan() const;
   const std::optional<Hover>& GetHover() const { return hover_; }
 
   QSize sizeHint() const override { return {600, 240}; }
@@ -94,7 +97,6 @@ class CGraphWnd : public QWidget {
     QPoint from;
     QPoint to;
     std::optional<Axis> move_axis = {};  // of the selected sample that it has grabbed
-    bool has_begun = false;              // beyond what an unsteady hand makes of a click
     bool has_moved_samples = false;
     Stroke stroke = {};
   };
@@ -136,7 +138,6 @@ class CGraphWnd : public QWidget {
   void SetHover(std::optional<Hover> hover);
   std::optional<Axis> PickSelectedPoint(QPoint point) const;
   void DragLeftButton(QPoint point);
-  void ExtendStrokeTo(QPoint point);
   void ReleaseLeftButton(QPoint point, bool keeps_selection);
   void SelectInRect(QRectF band);
   void ZoomOrPan(QPoint point);

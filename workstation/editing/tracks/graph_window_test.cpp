@@ -2,6 +2,7 @@
 
 #include <QMenu>
 #include <QScrollBar>
+#include <QToolButton>
 
 #include "workstation/editing/testing/track_editor_for_tests.h"
 
@@ -99,22 +100,34 @@ TEST_F(TrackGraph, MovesAllSelectedSamplesAsOneStep) {
   EXPECT_NEAR(TopOf(65, IsCyan), grip.y(), 3);
 }
 
-TEST_F(TrackGraph, TakesAClickWithAnUnsteadyHandForAClick) {
+// Fine corrections are a matter of a few pixels.
+TEST_F(TrackGraph, MovesSamplesWithEveryPixelOfTheMouse) {
   ShowRamp(200);
-  const std::vector<TrackBits> before = BitsOfTracks();
-  const auto click = [&](int frame) {
-    const QPoint at = PointOf(0, frame);
-    DragAlong({at, at + QPoint(2, -2), at + QPoint(3, 3)});
-    EXPECT_THAT(SelectedRuns(0), testing::ElementsAre(TrackGap{frame, 1}));
-  };
-  click(120);
+  QTest::mouseClick(&graph_, Qt::LeftButton, {}, PointOf(0, 65));
   PressTool(Command::kMoveTracks);
-  click(120);
-  PressTool(Command::kMoveTracks);
-  graph_.SetDrawTrack(0);
-  graph_.SetDrawAxis(Axis::kX);
-  click(60);
-  EXPECT_TRUE(BitsOfTracks() == before);
+  const QPoint grip = PointOf(0, 65);
+  QTest::mousePress(&graph_, Qt::LeftButton, {}, grip);
+  for (int pixels = 1; pixels <= 12; ++pixels) {
+    MoveMouse(grip - QPoint(0, pixels), Qt::LeftButton);
+    EXPECT_NEAR(TrackAt(0).GetTrack(65)->position.x, 0.65 + pixels * 1.99 / graph_.height(), 1e-5);
+  }
+  QTest::mouseRelease(&graph_, Qt::LeftButton, {}, grip - QPoint(0, 12));
+  DocUndo();
+  EXPECT_FLOAT_EQ(TrackAt(0).GetTrack(65)->position.x, 0.65F);
+}
+
+TEST_F(TrackGraph, ShowsTheAxesOnTheirButtonsInTheColoursOfTheCurves) {
+  for (const auto& [command, axis] : {std::pair(Command::kShowXTracks, Axis::kX),
+                                      {Command::kShowYTracks, Axis::kY},
+                                      {Command::kShowZTracks, Axis::kZ}}) {
+    QToolButton* button = nullptr;
+    for (QToolButton* const each : bar_.findChildren<QToolButton*>()) {
+      if (each->defaultAction() == editor_->GetCommands().GetAction(command)) button = each;
+    }
+    ASSERT_NE(button, nullptr);
+    const QColor colour = button->grab().toImage().pixelColor(button->width() / 2, 2);
+    EXPECT_NEAR(colour.hue(), CGraphWnd::ColourOf(axis).hue(), 3);
+  }
 }
 
 TEST_F(TrackGraph, ZoomsAndPansTheSlidersView) {

@@ -82,22 +82,21 @@ TEST_F(OpenTools, ChangeTheTracksThatTheUserMeansNow) {
     const char* changed;  // by each of the edits
   } cases[] = {
       {"none", [] {}, "x-- --- x-- x-x x--"},
-      {"one more", tick({0, 1}), "xx- xx- xx- x-x x--"},
-      // A single one doesn't say which two are to be exchanged.
+      {"one more", tick({0, 1}), "xx- --- xx- x-x x--"},
+      {"a chosen pair", [&] { Choose(swaps, CFixSwapDlg::kTrack1, "M2"); }, "xx- xx- xx- x-x x--"},
       {"one less", tick({1}), "-x- xx- -x- -xx -x-"},
       {"another", tick({2}), "--x xx- --x --- --x"},
       {"two others", tick({0, 1}), "xx- xx- xx- x-x x--"},
       {"all", tick({0, 1, 2}), "xxx xx- xxx x-x x--"},
-      {"a chosen pair", [&] { Choose(swaps, CFixSwapDlg::kTrack1, "M3"); }, "xxx -xx xxx x-x x--"},
       {"another take", [] { SetCurrentTake(DataKind::k3DTake, 0); }, "--- --- --- --- ---"},
       {"one of it", tick({1}), "-x- --- -x- --- -x-"},
-      {"two of it", tick({0, 1}), "xx- xx- xx- --- -x-"},
-      {"M1 deleted", [&] { DeleteSelection(all_of_m1); }, "-x- xx- -x- --- -x-"},
-      {"M1 undone", DocUndo, "xx- xx- xx- --- -x-"},
-      {"M1 labelled as M2", [&] { LabelSelection(all_of_m1, 1); }, "xx- xx- xx- --- -x-"},
+      {"two of it", tick({0, 1}), "xx- --- xx- --- -x-"},
+      {"M1 deleted", [&] { DeleteSelection(all_of_m1); }, "-x- --- -x- --- -x-"},
+      {"M1 undone", DocUndo, "xx- --- xx- --- -x-"},
+      {"M1 labelled as M2", [&] { LabelSelection(all_of_m1, 1); }, "xx- --- xx- --- -x-"},
       {"new list", [&] { frame_.GetCommands().Run(Command::kRefreshTakes); },
        "--- --- --- --- ---"},
-      {"two of that", tick({1, 2}), "-xx -xx -xx --- -x-"},
+      {"two of that", tick({1, 2}), "-xx --- -xx --- -x-"},
   };
   for (const auto& [change, make, expected] : cases) {
     SCOPED_TRACE(change);
@@ -128,7 +127,7 @@ TEST_F(OpenTools, ChangeTheFramesThatTheUserMeansNow) {
   };
   const auto draw = [&] {
     QDialog* const window = OpenTool(Command::kDrawTracks, "Draw Track");
-    DragAlong({PointOf(0, 60), graph_.rect().center()});
+    DragAlong({PointOf(0, 40), PointOf(0, 96)});
     window->close();
   };
   const auto hide_and_show = [&] {
@@ -157,14 +156,15 @@ TEST_F(OpenTools, ChangeTheFramesThatTheUserMeansNow) {
        },
        {35, 94}},
       {"that not selected any more", click_beside_the_curves, {35, 94}},
+      {"a line drawn", draw, {41, 96}},
       {"typed anew", [&] { enter("30", "89"); }, {30, 89}},
-      {"a line drawn", draw, {30, 89}},
       {"another frame", [&] { PressKey(&graph_, Qt::Key_Right); }, {30, 89}},
       {"another end", [&] { EnterInto(Item(&bar_, 1074), "190"); }, {30, 89}},
       {"another take",
        [&] {
          SetCurrentTake(DataKind::k3DTake, 0);
          for (const int row : {0, 1}) list_.SetListItemState(row, true);
+         Choose(swaps, CFixSwapDlg::kTrack1, "M2");
        },
        {0, 299}},
   };
@@ -223,12 +223,13 @@ TEST_F(OpenTools, GiveADragOneMeaning) {
     const QPoint grip = PointOf(0, 60);
     QTest::mouseClick(&graph_, Qt::LeftButton, {}, grip);
     const Changed changed = Try([&] { DragAlong({grip, PointOf(0, 100) - QPoint(0, 30)}); });
-    const int last_selected = graph_.GetSelection().GetSelectionSpan().value_or(FrameSpan{}).last;
+    const int last_selected = graph_.GetSelectionSpan().value_or(FrameSpan{}).last;
     std::string done;
     if (changed.frames == std::pair(60, 60)) done += "moves";
     if (changed.frames.second > 60) done += "draws";
-    if (last_selected > 60) done += "selects";
+    if (done.empty() && last_selected > 60) done = "selects";
     EXPECT_EQ(done, meaning);
+    EXPECT_EQ(last_selected > 60, done != "moves") << "what was drawn is selected, too";
     EXPECT_EQ(graph_.cursor().shape() == Qt::CrossCursor, done == "draws");
     EXPECT_EQ(is_move_pressed(), done == "moves");
   }
@@ -263,7 +264,8 @@ TEST_F(OpenTools, FindSwapsWithinTheTimeline) {
     EXPECT_EQ(CurrentFrame, found);
     EXPECT_EQ(Item<QSpinBox>(window, CFixSwapDlg::kFromFrame)->value(), 110);
     Press(window, button);
-    EXPECT_EQ(CurrentFrame, found);
+    EXPECT_EQ(CurrentFrame, button == CFixSwapDlg::kFindNext ? std::min(RangeEnd.load(), 199)
+                                                             : RangeStart.load());
     EXPECT_EQ(note->text(), "No further swap.");
   }
 }

@@ -50,7 +50,7 @@ void CSmoothDlg::FollowTimeline() {
 }
 
 void CSmoothDlg::FollowSelection() {
-  const std::optional<FrameSpan> span = editor_.graph.GetSelection().GetSelectionSpan();
+  const std::optional<FrameSpan> span = editor_.graph.GetSelectionSpan();
   // A click on a curve selects a single frame, and there is nothing to smooth in that.
   if (span && span->first < span->last) {
     range_ = Range::kChosen;

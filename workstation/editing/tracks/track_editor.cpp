@@ -8,6 +8,13 @@
 #include "workstation/shell/timeline/time_frame_bar.h"
 #include "workstation/ui/theme.h"
 
+namespace {
+
+constexpr PerAxis<Command> kAxisButtons{
+    {Command::kShowXTracks, Command::kShowYTracks, Command::kShowZTracks}};
+
+}  // namespace
+
 CEditorDlg::CEditorDlg(CTimeFrameBar& bar) : parts_{bar, graph_, list_} {
   graph_.frames_wanted = [&bar](FrameSpan frames) {
     bar.SetViewRange(frames.first, frames.last, false);
@@ -25,7 +32,9 @@ CEditorDlg::~CEditorDlg() { SetMarkerList(nullptr); }
 void CEditorDlg::Tell(void (TrackToolDlg::*change)()) {
   for (TrackToolDlg* const tool :
        std::initializer_list<TrackToolDlg*>{&fill_gap_, &fix_swap_, &smooth_, &label_, &draw_}) {
-    if (tool->HasWindow()) (tool->*change)();
+    if (!tool->HasWindow()) continue;
+    (tool->*change)();
+    tool->EnableUndo();
   }
 }
 
@@ -43,10 +52,9 @@ void CEditorDlg::HandleGraphCommands() {
         button.first, [this, tool] { return graph_.GetMouseTool() == tool; },
         [this, tool](bool on) { graph_.SetMouseTool(on ? tool : Tool::kNone); });
   }
-  const PerAxis<Command> axis_buttons{{kShowXTracks, kShowYTracks, kShowZTracks}};
   for (const Axis axis : kGraphAxes) {
     handle_switch(
-        axis_buttons[axis], [this, axis] { return graph_.IsAxisShown(axis); },
+        kAxisButtons[axis], [this, axis] { return graph_.IsAxisShown(axis); },
         [this, axis](bool on) {
           graph_.SetGraphFlag(axis, on);
           Tell(&TrackToolDlg::FollowShownAxes);
@@ -72,8 +80,9 @@ void CEditorDlg::HandleToolCommands() {
   handle_tool(Command::kSmoothTracks, smooth_);
   handle_tool(Command::kLabelTracks, label_);
   commands_.Handle(Command::kDrawTracks, [this] {
+    const bool was_open = draw_.HasWindow();
     draw_.CreateTool();
-    draw_.ApplyToGraph();
+    if (was_open || draw_.HasTrack()) draw_.ApplyToGraph();
   });
 }
 
@@ -81,6 +90,12 @@ void CEditorDlg::LayOutPanel() {
   auto* const tools = new CCustomToolBar(commands_);
   tools->LoadToolBar(CCustomToolBar::kTrackTools);
   tools->setIconSize({Theme::kIconSize, Theme::kIconSize});
+  for (const Axis axis : kGraphAxes) {
+    constexpr int kDarker = 150;  // percent; the letter stays readable
+    tools->widgetForAction(commands_.GetAction(kAxisButtons[axis]))
+        ->setStyleSheet("QToolButton:checked { background: " +
+                        CGraphWnd::ColourOf(axis).darker(kDarker).name() + "; }");
+  }
   auto* const layout = new QVBoxLayout(&panel_);
   layout->setContentsMargins({});
   layout->setSpacing(0);

@@ -152,10 +152,9 @@ TEST_F(TrackTools, SayWhyAGapCantBeFilled) {
   list_.SetListItemState(1, true);
   EXPECT_EQ(note(), "The shown tracks have no gaps.");
   const auto* const gaps = Item<QComboBox>(window, Gaps::kGapList);
-  ASSERT_TRUE(WorkUntil([&] { return gaps->count() == 0; }));
-  EXPECT_EQ(note(), "The shown tracks have no gaps.");
+  QTest::qWait(100);  // the list would follow meanwhile
+  EXPECT_EQ(gaps->currentText(), "M1 at frame 60 for 29 frame(s)");
   list_.SetListItemState(1, false);
-  ASSERT_TRUE(WorkUntil([&] { return gaps->count() == 1; }));
   Press(window, Gaps::kAllTracks);
   Press(window, Gaps::kFillGap);
   EXPECT_THAT(TrackAt(0).GetSegments(), IsEmpty());
@@ -318,24 +317,23 @@ TEST_F(TrackTools, FindBothEndsOfASwapAndUndoIt) {
     EXPECT_EQ(Item<QComboBox>(window, Swaps::kTrack2)->currentIndex(), 0);
     for (const auto& [button, frame] : {std::pair(Swaps::kFindNext, 30),
                                         {Swaps::kFindNext, 30 + length},
-                                        {Swaps::kFindPrevious, 30},
+                                        {Swaps::kFindNext, 159},
+                                        {Swaps::kFindPrevious, 30 + length},
                                         {Swaps::kFindPrevious, 30}}) {
       Press(window, button);
       EXPECT_EQ(CurrentFrame, frame);
     }
-    EXPECT_EQ(Item<QLabel>(window, Swaps::kFindNote)->text(), "No further swap.");
+    const auto* const note = Item<QLabel>(window, Swaps::kFindNote);
+    EXPECT_NE(note->text(), "No further swap.");
     EnterInto(Item(window, Swaps::kFromFrame), "30");
-    TypeInto(Item(window, Swaps::kToFrame), QString::number(29 + length));
+    EnterInto(Item(window, Swaps::kToFrame), QString::number(29 + length));
+    Press(window, Swaps::kFindPrevious);
+    EXPECT_EQ(CurrentFrame, 0);
+    EXPECT_EQ(note->text(), "No further swap.");
     Press(window, Swaps::kApplySwap);
     EXPECT_TRUE(BitsOfTracks() == truth);
     EXPECT_EQ(Item<QSpinBox>(window, Swaps::kFromFrame)->value(), 30);
-
-    // Pressing the two by turns doesn't exchange the last pair back.
-    Press(window, Swaps::kFindNext);
-    user_.asked.clear();
-    Press(window, Swaps::kApplySwap);
-    EXPECT_THAT(user_.asked, ElementsAre(HasSubstr("No further swap was found.")));
-    EXPECT_TRUE(BitsOfTracks() == truth);
+    EXPECT_NE(note->text(), "No further swap.");
     window->close();
   }
 }
@@ -360,26 +358,6 @@ TEST_F(TrackTools, TakeTheirRangesFromTheGraphAndTheTimeline) {
   AddRisingTake("longer", 700, 100);
   ShowTake({});
   EXPECT_EQ(range(), (FrameSpan{0, 700}));
-}
-
-TEST_F(TrackTools, SwapTheTwoTracksThatAreShown) {
-  ShowRamp(200);  // M1
-  list_.SetListItemState(1, true);
-  QDialog* const window = OpenSwapFix();
-  const auto chosen = [&] {
-    QCoreApplication::processEvents();
-    return std::pair(Item<QComboBox>(window, Swaps::kTrack1)->currentText(),
-                     Item<QComboBox>(window, Swaps::kTrack2)->currentText());
-  };
-  const auto first_pair = chosen();
-  list_.SetListItemState(2, true);
-  EXPECT_EQ(chosen(), first_pair);
-  list_.SetListItemState(0, false);
-  EXPECT_EQ(chosen(), std::pair(QString("M2"), QString("M3")));
-  // On their way both pass through two others.
-  list_.SetListItemState(-1, true);
-  list_.SetListItemState(-1, false);
-  EXPECT_EQ(chosen(), std::pair(QString("M2"), QString("M3")));
 }
 
 // The first swapped frame is entered before the way to the last one is found.
@@ -448,6 +426,24 @@ TEST_F(TrackTools, SayWhatTheyLack) {
   list_.SetListItemState(0, true);
   EXPECT_TRUE(smooth->isEnabled());
 
+  const std::vector<QDialog*> windows = {OpenGapFill(), OpenSwapFix(), smoothing, OpenLabel(),
+                                         OpenDraw()};
+  const auto can_undo = [&](bool expected) {
+    return std::ranges::all_of(windows, [&](QDialog* window) {
+      return Item<QAbstractButton>(window, kToolUndo)->isEnabled() == expected;
+    });
+  };
+  EXPECT_TRUE(can_undo(false));
+  OpenGapFill();  // instead of drawing
+  DragBandOver(20, 30);
+  DeleteSelected();
+  EXPECT_TRUE(can_undo(true));
+  Press(smoothing, kToolUndo);
+  EXPECT_TRUE(can_undo(false));
+  DocPushUndo(std::make_unique<CUndoAction>("Turning"));  // as a tool of the 3D windows does
+  EXPECT_TRUE(WorkUntil([&] { return can_undo(true); }));
+  DragBandOver(30, 20);
+
   QDialog* const label = OpenLabel();
   const auto role_of_note = [&] {
     return Item<QLabel>(label, CLabelTrackDlg::kSourceNote)->property("role").toString();
@@ -494,6 +490,7 @@ TEST_F(TrackTools, DrawOnlyWhileATrackIsChosenAndNoOtherToolCame) {
   };
   list_.SetListItemState(0, false);
   QDialog* const window = OpenDraw();
+  EXPECT_FALSE(graph_.IsDrawing());
   Press(window, CDrawTrackDlg::kAxisY);
   Press(window, CDrawTrackDlg::kAxisX);
   EXPECT_FALSE(draws());
@@ -529,7 +526,7 @@ TEST_F(TrackTools, DrawOnlyIntoTracksThatAreShown) {
   list_.SetListItemState(2, true);
   EXPECT_EQ(drawn_track(), 2);
   Choose(window, CDrawTrackDlg::kTrack, "M2");
-  EXPECT_TRUE(list_.IsChecked(1));
+  EXPECT_THAT(list_.GetChecked(), ElementsAre(1, 2));
   EXPECT_EQ(drawn_track(), 1);
 
   OpenGapFill();
@@ -696,8 +693,40 @@ TEST_F(TrackTools, MakeEditsThatAreTakenBackExactlyOrSavedAndExported) {
   }
 }
 
-// It may be that of other trajectories than the current ones.
-TEST_F(TrackTools, ShowNoTrajectoriesWhileARecordingIsPlayed) {
+TEST_F(TrackTools, ShowAndChangeTheTrajectoriesOfTheRecordingThatIsPlayed) {
+  for (const std::string title : {"walk", "run"}) {
+    document_.LoadFile(Write2DTakeFile(folder_ / title + ".pt2", title, 200));
+    document_.LoadFile(Write3DTakeFile(folder_ / title + ".pt3", title, 200));
+  }
+  const std::string project = folder_ / "a.mcp";
+  ASSERT_TRUE(document_.SaveFile(project));
+  SetAppMode(AppMode::kCapture);
+  ASSERT_TRUE(document_.OnOpenDocument(project));
+  ASSERT_TRUE(DocIs2DDataActive());
+  EXPECT_EQ(list_.topLevelItemCount(), 1);
+
+  SetCurrentTake(DataKind::k2DTake, 1);
+  EXPECT_EQ(DocGet3DTakeTitle(-1), "run");
+  ASSERT_EQ(list_.topLevelItemCount(), 1);
+  list_.SetListItemState(0, true);
+  EXPECT_EQ(GetSelectList().GetCount(), 0) << "the recording's markers are others";
+  DragBandOver(40, 49);
+  DeleteSelected();
+  EXPECT_THAT(TrackAt(0).GetSegments(), ElementsAre(TrackGap{40, 10}));
+  Press(OpenGapFill(), Gaps::kFillAllGaps);
+  EXPECT_THAT(TrackAt(0).GetSegments(), IsEmpty());
+  EXPECT_TRUE(frame_.GetCommands().Run(Command::kUndo));
+  EXPECT_THAT(TrackAt(0).GetSegments(), ElementsAre(TrackGap{40, 10}));
+
+  // Others would push these out of the memory, and what was changed with them.
+  SetCurrentTake(DataKind::k2DTake, 0);
+  EXPECT_EQ(list_.topLevelItemCount(), 0);
+  SetCurrentTake(DataKind::k2DTake, 1);
+  EXPECT_THAT(TrackAt(0).GetSegments(), ElementsAre(TrackGap{40, 10}));
+  EXPECT_EQ(list_.topLevelItemCount(), 1);
+}
+
+TEST_F(TrackTools, ShowNoTrajectoriesBesideAnotherRecording) {
   DamagedTake damaged;
   damaged.Add();
   document_.LoadFile(Write2DTakeFile(folder_ / "walk.pt2", "walk", 200));

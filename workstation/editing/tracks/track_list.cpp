@@ -6,6 +6,7 @@
 
 #include "workstation/data/trajectories/track_stream.h"
 #include "workstation/document/tracks/track_lists.h"
+#include "workstation/doors/doc.h"
 #include "workstation/editing/tracks/graph_window.h"
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/theme.h"
@@ -119,6 +120,8 @@ void TrackList::selectionChanged(const QItemSelection& selected, const QItemSele
 }
 
 void TrackList::SelectMarker(int row, bool selected) {
+  // The markers of a recording have ids of their own.
+  if (selected && !DocIs3DDataActive()) return;
   CSelectList& selection = GetSelectList();
   const int32_t id = row + 1;
   const int entry = selection.FindById(SceneItemType::k3DMarker, id);

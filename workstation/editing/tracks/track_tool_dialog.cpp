@@ -1,5 +1,6 @@
 #include "workstation/editing/tracks/track_tool_dialog.h"
 
+#include <QAction>
 #include <QDialog>
 #include <QKeyEvent>
 #include <QScreen>
@@ -10,6 +11,8 @@
 #include "workstation/doors/doc.h"
 #include "workstation/editing/tracks/free_place.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
+#include "workstation/ui/command_hub.h"
+#include "workstation/ui/main_window.h"
 
 namespace {
 
@@ -32,6 +35,9 @@ void TrackToolDlg::OnInitDialog() {
   GetWindow()->setWindowFlags(Qt::Tool | Qt::WindowTitleHint | Qt::WindowCloseButtonHint);
   new EscapeSwallower(GetWindow());
   SetToolTips({{kUndoButton, "Undo modifications made in tracks"}});
+  QObject::connect(GetMainCommands()->GetAction(Command::kUndo), &QAction::enabledChanged,
+                   GetWindow(), [this] { EnableUndo(); });
+  EnableUndo();
   FollowTake();
   MoveOffTheGraph();
 }
@@ -62,6 +68,8 @@ FormRows::Action TrackToolDlg::StoringButton(int id, const QString& text, FormRo
             run();
           }};
 }
+
+void TrackToolDlg::EnableUndo() { EnableItem(kUndoButton, DocGetUndoCount(UndoType::kAny) > 0); }
 
 FormRows::Action TrackToolDlg::UndoButton() { return {kUndoButton, "&Undo", DocUndo}; }
 

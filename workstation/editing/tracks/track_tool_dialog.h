@@ -38,6 +38,8 @@ class TrackToolDlg : public Form {
   virtual void FollowFrame() {}
   // The timeline has got another end, as it does after a change of take.
   virtual void FollowTimeline() {}
+  // There may be something to undo now, or nothing any more.
+  void EnableUndo();
 
  protected:
   static constexpr int kUndoButton = 1502;

@@ -59,7 +59,7 @@ class CTimeFrameBar : public QWidget, public TimelineAccess {
   static bool HasNextGap();
   static bool HasPreviousGap();
   // To the frame at which two trajectories have changed places. Without one in the timeline's range
-  // the frame stays, and both are -1. See C3DTrackStreamArray::FindNextSwap.
+  // to the last or the first frame, and both are -1. See C3DTrackStreamArray::FindNextSwap.
   void FindNextSwap(SwapSearch mode, int& track_a, int& track_b);
   void FindPreviousSwap(SwapSearch mode, int& track_a, int& track_b);
 

@@ -43,9 +43,11 @@ void CTimeFrameBar::GoToPreviousGap() {
   if (gap >= 0) slider_->SetPosition(std::max(gap - 1, 0), true);
 }
 
-// The nearest one beyond an end of the timeline is none.
+// The nearest one beyond an end of the timeline is none, and leads to that end.
 void CTimeFrameBar::GoToSwap(int frame, int& track_a, int& track_b) {
-  if (track_a < 0 || !slider_->SetPosition(frame, true)) track_a = track_b = -1;
+  const int inside = std::clamp<int>(frame, RangeStart, RangeEnd);
+  if (inside != frame) track_a = track_b = -1;
+  if (frame >= 0) slider_->SetPosition(inside, true);
 }
 
 // Both searches leave out the step that led to the current frame, and no other.
