@@ -81,6 +81,14 @@ class FileIcons : public QAbstractFileIconProvider {
   }
   QIcon icon(const QFileInfo& info) const override { return info.isDir() ? folder_ : file_; }
 
+  // The system doesn't know the program's own kinds.
+  QString type(const QFileInfo& info) const override {
+    const DataKind kind = info.isDir() ? DataKind::kAny : DataKindOf(info.fileName().toStdString());
+    const std::string_view text = DataFileFilterText(kind);
+    return text.empty() ? QAbstractFileIconProvider::type(info)
+                        : ToQt(text.substr(0, text.find('('))).trimmed();
+  }
+
  private:
   const QIcon computer_ = ThemeIcon("pc-display", Theme::kAccentLight);
   const QIcon folder_ = ThemeIcon("folder", Theme::kAccentLight);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <QAbstractFileIconProvider>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
@@ -93,6 +94,16 @@ TEST_F(FileDialogTest, CompletesTheExtensionBeforeItAsksAboutReplacing) {
   EXPECT_EQ(dialog.GetRequest().path, folder_ / "walk.v2.mcp");
   EXPECT_THAT(user.asked, testing::Each(testing::StartsWith("walk.v2.mcp already exists.")));
   EXPECT_EQ(user.asked.size(), 2u);
+}
+
+TEST_F(FileDialogTest, NamesTheProgramsOwnFiles) {
+  const CCustomFileDialog dialog(request_, nullptr);
+  const auto type = [&](const char* name) {
+    return dialog.iconProvider()->type(QFileInfo(QString::fromStdString(folder_ / name)));
+  };
+  EXPECT_EQ(type("show.mcp"), "Lumora Project");
+  EXPECT_EQ(type("Take.PT3"), "3D Point Data");
+  for (const char* const other : {"", "notes.txt"}) EXPECT_NE(type(other), "");
 }
 
 TEST_F(FileDialogTest, AsksAboutALinkThatLeadsNowhere) {
