@@ -113,17 +113,19 @@ WandStatus DescribeResults(const CWandCalibrationEngine& engine, WandState state
   const auto rated = [&](const char* word) {
     return display.state < WandState::kGlobalInitial ? "Estimating" : word;
   };
-  WandStatus status{.title = WandStateName(state),
-                    .summary = Format("Overall Result: %s", rated(OverallQualityWord(display))),
-                    .detail = Format("Overall Quality: %s", WandLevelName(display.level)),
-                    .advice = AdviseOnResult(display),
-                    .ready_to_apply = display.IsReadyToApply() && !engine.IsAccepted(),
-                    .applied = engine.IsAccepted(),
-                    .on_standby = !engine.IsSolverRunning() && !engine.IsAccepted(),
-                    .columns = {"Cam", "Samp", "Quality", "Focal", "StdD", "MeanEr"},
-                    .elapsed = "Elapsed Time:   " + FormatSolveTime(engine.GetSolveTime()),
-                    .outer = display.colours[0],
-                    .inner = display.colours[1]};
+  WandStatus status{
+      .title = WandStateName(state),
+      .summary = Format("Overall Result: %s", rated(OverallQualityWord(display))),
+      .detail = Format("Overall Quality: %s", WandLevelName(display.level)),
+      .advice = AdviseOnResult(display),
+      .ready_to_apply = display.IsReadyToApply() && !engine.IsAccepted(),
+      .applied = engine.IsAccepted(),
+      .on_standby = !engine.IsSolverRunning() && !engine.IsAccepted(),
+      .columns = {"Cam", "Samp", "Quality", "Focal", "StdD", "MeanEr"},
+      .units = "Errors are in pixels, those of \"Wand\" and focal lengths in millimetres.",
+      .elapsed = "Elapsed Time:   " + FormatSolveTime(engine.GetSolveTime()),
+      .outer = display.colours[0],
+      .inner = display.colours[1]};
   const auto add_total = [&](const char* name, const char* word, double spread, double mean) {
     status.rows.push_back(
         {{name}, {}, {rated(word)}, {}, {Format("%.2f", spread)}, {Format("%.3f", mean)}});

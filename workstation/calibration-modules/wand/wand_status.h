@@ -26,6 +26,7 @@ struct WandStatus {
   bool on_standby = false;
   std::vector<std::string> columns = {};  // none without a table
   std::vector<Row> rows = {};
+  std::string units = {};  // of the table's numbers
   std::string elapsed = {};
   // Of its frame and of its ground; none without an engine.
   std::optional<WandColour> outer = {};

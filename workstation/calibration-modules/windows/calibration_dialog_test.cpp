@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <QAbstractScrollArea>
 #include <QPushButton>
 #include <QSpinBox>
 #include <QTabWidget>
@@ -128,6 +129,9 @@ TEST_F(WandPanel, LeadsToACalibratedDocumentInEitherMode) {
     ASSERT_NO_FATAL_FAILURE(WandAndCalculate());
     EXPECT_EQ(Enabled(), "CA");
     EXPECT_EQ(Status().rows.size(), kCameras + 2U);
+    const auto* const table = Find<QWidget>(Panel::kStatusView)->findChild<QAbstractScrollArea*>();
+    EXPECT_THAT(table->toolTip().toStdString(),
+                testing::HasSubstr("\"Wand\" and focal lengths in millimetres"));
     Click(Panel::kApplyResult);
     module_.Update();
     EXPECT_EQ(Status().title, "Calibration Complete");

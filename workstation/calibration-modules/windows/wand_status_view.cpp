@@ -141,6 +141,7 @@ void WandStatusView::Show(WandStatus status) {
   ready_->setVisible(status_.ready_to_apply || status_.applied);
   standby_->setVisible(status_.on_standby);
   table_->setVisible(!status_.columns.empty());
+  table_->setToolTip(ToQt(status_.units));
   table_->Refresh();
   update();
 }
