@@ -286,7 +286,7 @@ bool CMoCapDoc::SaveModel(const std::string& path, int index) {
   archive.take_index = index;
   skeletons_.Serialize(archive);
   file.Commit();
-  const std::string old_path = skeletons_.GetPathInProject(index);
+  const std::string old_path = DocGetSkeletonFilePath(index);
   if (project_notes && !IsSameFile(old_path, path)) project_notes->Add(path_, {path, old_path});
   skeletons_.MarkSaved(index, path);
   NoteChange(Change::kModels);

@@ -7,7 +7,6 @@
 #include "workstation/document/delegate.h"
 #include "workstation/document/file_kinds.h"
 #include "workstation/document/mocap_doc.h"
-#include "workstation/document/project_file.h"
 #include "workstation/document/replacing.h"
 #include "workstation/tracking/files/model_file.h"
 #include "workstation/tracking/model/skeleton.h"
@@ -107,19 +106,6 @@ void GiveModelPlace(int index, int successor) {
   model->SetEnabled(former->IsEnabled());
   CurrentDocument().GetSkeletons()->Exchange(index, successor);
   RemoveModels({successor});
-}
-
-void ReplaceModel(int index, const std::shared_ptr<CSkeleton2>& successor,
-                  const std::string& file) {
-  CMoCapDoc& document = *GetDocument();
-  CSkeletonArray& models = *document.GetSkeletons();
-  const std::string former_file = models.GetPathInProject(index);
-  GiveModelPlace(index, DocAddSkeleton(successor));
-  models.SetEntryFilePath(index, file);
-  models.SetReplacedPath(index, former_file);
-  if (document.project_notes && !file.empty()) {
-    document.project_notes->Add(document.GetPathName(), {file, former_file});
-  }
 }
 
 MarkerRenaming::MarkerRenaming(std::shared_ptr<CSkeleton2> model)

@@ -23,9 +23,6 @@ void RemoveModels(std::vector<int> models);
 bool CloseModels(std::vector<int> models);
 // Gives one model of the document the place of another, which is taken out.
 void GiveModelPlace(int index, int successor);
-// Adds a model in the place of another, as which takes and the stream know it from now on. That
-// one is taken out; its file stays. The successor's file is empty as long as it has none.
-void ReplaceModel(int index, const std::shared_ptr<CSkeleton2>& successor, const std::string& file);
 
 // New names for a model's markers. They are on the model at once, and can be taken back.
 class MarkerRenaming {

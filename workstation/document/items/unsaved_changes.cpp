@@ -34,8 +34,8 @@ constexpr DataKind kKeptKinds[] = {DataKind::kSkeleton,     DataKind::kRigidBody
 // ---- Keeping ----
 
 std::string OwnFileOf(DataItem item) {
-  return IsModelKind(item.kind) ? CurrentDocument().GetSkeletons()->GetPathInProject(item.index)
-                                : TakeFilePath(GetItemTexts(item).path);
+  const std::string path = GetItemTexts(item).path;
+  return IsModelKind(item.kind) ? path : TakeFilePath(path);
 }
 
 // As its file would hold it. Empty when it has nothing to hold.

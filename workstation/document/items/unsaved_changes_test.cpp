@@ -204,36 +204,18 @@ TEST_F(UnsavedChanges, ModelsThatHaveGotFilesSinceTheLastSaveAreBackAfterAKill) 
   EXPECT_EQ(DocGetSkeletonFilePath(1), folder_ / "made.rgb");
 }
 
-TEST_F(UnsavedChanges, ACorrectedModelIsBackInThePlaceOfTheFormerOne) {
-  const std::string corrected = own_folder_ / "corrected.rgb";
-  std::filesystem::copy_file(own_folder_ / "body.rgb", corrected);
+TEST_F(UnsavedChanges, AModelThatWasSavedUnderAnotherNameIsBackInItsPlace) {
   const int32_t id = DocHoldSkeleton(0)->GetId();
   for (const bool is_killed : {true, false}) {
     SCOPED_TRACE(is_killed);
-    ReplaceModel(0, body_.body->Clone(), corrected);
-    document_->GetSkeletons()->MarkSaved(0, corrected);
+    const std::string path = own_folder_ / (is_killed ? "killed.rgb" : "ended.rgb");
+    document_->SaveFile(path, 0);
     if (!is_killed) KeepUnsavedChanges(*document_);
-    EXPECT_THAT(StartAgain(project_), HasSubstr("corrected.rgb"));
+    EXPECT_THAT(StartAgain(project_), HasSubstr(std::filesystem::path(path).filename()));
     ASSERT_EQ(DocGetSkeletonCount(), 1) << "two of them would follow the same markers";
-    EXPECT_EQ(DocGetSkeletonFilePath(0), corrected);
+    EXPECT_EQ(DocGetSkeletonFilePath(0), path);
     EXPECT_EQ(DocHoldSkeleton(0)->GetId(), id) << "takes and the stream know it by that";
     EXPECT_FALSE(document_->GetSkeletons()->IsModified(0));
-  }
-}
-
-TEST_F(UnsavedChanges, ACorrectedModelWithoutAFileIsBackInThePlaceOfTheFormerOne) {
-  for (const bool is_saved_later : {false, true}) {
-    SCOPED_TRACE(is_saved_later);
-    for (const char* const name : {"Longer", "Shorter"}) {
-      ReplaceModel(0, body_.body->Clone(), "");
-      DocSetSkeletonTitle(0, name);
-    }
-    if (is_saved_later) document_->SaveFile(own_folder_ / "later.rgb", 0);
-    document_->SetModifiedFlag(true);
-    KeepUnsavedChanges(*document_);
-    EXPECT_THAT(StartAgain(project_), HasSubstr(is_saved_later ? "later" : "body(1).rgb"));
-    ASSERT_EQ(DocGetSkeletonCount(), 1) << "two of them would follow the same markers";
-    EXPECT_EQ(DocGetSkeletonTitle(0), "Shorter");
   }
 }
 

@@ -137,16 +137,6 @@ void CSkeletonArray::SetEntryFilePath(int index, const std::string& path) {
   entries_[index].saved.clear();  // It isn't known what this file holds.
 }
 
-std::string CSkeletonArray::GetPathInProject(int index) const {
-  const Entry entry = GetEntry(index);
-  return entry.path.empty() ? entry.replaced_path : entry.path;
-}
-
-void CSkeletonArray::SetReplacedPath(int index, const std::string& path) {
-  std::lock_guard guard(lock_);
-  if (Has(index)) entries_[index].replaced_path = path;
-}
-
 void CSkeletonArray::SetEntryText(int index, const std::string& title) {
   std::lock_guard guard(lock_);
   if (!Has(index)) return;

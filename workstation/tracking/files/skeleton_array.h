@@ -45,10 +45,6 @@ class CSkeletonArray {
   std::string GetEntryText(int index) const;        // the title
   std::string GetEntrySecondText(int index) const;  // the comments
   void SetEntryFilePath(int index, const std::string& path);
-  // The file by which the project may know the model: its own, or while it has none, that of the
-  // one whose place it has taken.
-  std::string GetPathInProject(int index) const;
-  void SetReplacedPath(int index, const std::string& path);
   void SetEntryText(int index, const std::string& title);  // renames the model too
   void SetEntrySecondText(int index, const std::string& comments);
 
@@ -101,7 +97,6 @@ class CSkeletonArray {
     std::string path;
     std::string title;
     std::string comments;
-    std::string replaced_path = {};
     std::vector<uint8_t> saved = {};  // as it would have been written when it was loaded or saved
   };
 

@@ -13,10 +13,6 @@ class CSkeleton2;
 CROSkeleton& AddModelObject(std::shared_ptr<CSkeleton2> model);
 void RemoveModelObject(const CSkeleton2& model);
 
-// The successor is shown as the other model was, and the views that ride on that one's bones ride
-// on its own.
-void HandSceneOver(const CSkeleton2& former, CSkeleton2& successor);
-
 // Null when it has none.
 CROSkeleton* FindModelObject(const CSkeleton2& model);
 // In the order of their coming.

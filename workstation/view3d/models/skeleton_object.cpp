@@ -159,15 +159,6 @@ void CROSkeleton::ShowOnlyMarkersOf(std::span<const int> bones) {
   });
 }
 
-void CROSkeleton::TakeLookOf(const CROSkeleton& other) {
-  masks = other.masks;
-  hidden_bones_ = other.hidden_bones_;
-  for (const char* const item :
-       {kLabelItem, kBonesItem, kMarkersItem, kMeshItem, kSecondMeshItem, kLinesItem}) {
-    SetItemColour(item, other.GetItemColour(item));
-  }
-}
-
 // --- The "Display" page ---
 
 TreeItems CROSkeleton::AddTreeItems(int window) const {

@@ -76,8 +76,6 @@ class CROSkeleton : public CRenderObject {
   // A bone of the model, with its pieces of the mesh. Null shows all bones again, and the mesh in
   // all windows or in none.
   void SetBoneMeshVisible(const CBone2* bone, bool visible);
-  // What the user has chosen for the other object holds for this one: colours, parts, hidden bones.
-  void TakeLookOf(const CROSkeleton& other);
   // Hides all its other bones; those of other models don't count.
   void ShowOnlyBones(std::span<const std::shared_ptr<CBone2>> bones);
   // Only the markers of the bones at these places, until the model changes.

@@ -257,18 +257,3 @@ void ShowSkeletonRenderObject(CRenderObject* object, bool show, int window) {
   }
   RebuildActiveRenderObjects();
 }
-
-void ExchangeSkeletonRenderObjects(CRenderObject* first, CRenderObject* second) {
-  const auto place_of = [](const CRenderObject* object) {
-    return std::ranges::find(registry.skeletons, object, &std::unique_ptr<CRenderObject>::get);
-  };
-  std::iter_swap(place_of(first), place_of(second));
-  for (PaneObjects& pane : registry.panes) {
-    for (ObjectList& list : pane.draw_lists) {
-      for (CRenderObject*& shown : list) {
-        shown = shown == first ? second : shown == second ? first : shown;
-      }
-    }
-  }
-  RebuildActiveRenderObjects();
-}

@@ -71,5 +71,3 @@ int AddSkeletonRenderObject(std::unique_ptr<CRenderObject> object, bool show_eve
 // Destroys it.
 void RemoveSkeletonRenderObject(const CRenderObject* object);
 void ShowSkeletonRenderObject(CRenderObject* object, bool show, int window = kAllWindows);
-// Each gets the other's index and windows.
-void ExchangeSkeletonRenderObjects(CRenderObject* first, CRenderObject* second);

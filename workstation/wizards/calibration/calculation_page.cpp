@@ -117,21 +117,19 @@ void CCalWizCalculateDlg::TellOfFailure(const WandFailure& failure) const {
         (cameras.empty() ? count > 1 ? "Cameras " : "Camera " : ", ") + std::to_string(number);
   }
   if (count > 1 && count == DocGetCameraCount()) cameras = "All cameras";
-  std::string text = "Calibration has failed.\n\n" + (cameras.empty() ? "Reason" : cameras) + ": " +
-                     failure.reason + ".\n\n";
+  std::string text =
+      "Calibration has failed.\n\nTry increasing the \"Data Points\" and recalculate or \n"
+      "return to the previous screen and capture the points again\n\n" +
+      (cameras.empty() ? "Reason" : cameras) + ": " + failure.reason;
   if (failure.needs_new_samples) {
-    return GetPrompt().Tell(text +
-                            "Fasten what was touched. Then return to the previous screen and "
-                            "capture the points again.");
-  }
-  if (!cameras.empty()) {
+    text += ", so only another capture helps. Fasten what was touched first.";
+  } else if (!cameras.empty()) {
     text +=
-        "See in the preview whether something else shines there, and that the marker comes into "
-        "view. Or go back to the list of cameras and leave out what can't be mended.\n\n";
+        ".\n\nSee in the preview whether something else shines there, and that the marker comes "
+        "into view. Or go back to the list of cameras and leave out what can't be mended.";
+  } else {
+    text += ".";
   }
-  text +=
-      "Try increasing the \"Data Points\" and recalculate or \n"
-      "return to the previous screen and capture the points again";
   if (failure.shows_three_markers) {
     text +=
         "\n\nThe cameras mostly see three markers, but this route needs one. A take of the "

@@ -603,6 +603,32 @@ TEST_F(CalibrationWizardTest, ALookAtATakeOfOtherCamerasKeepsNoResultBack) {
   EXPECT_EQ(DocGetCameraCount(), kCameras - 1);
 }
 
+TEST_F(CalibrationWizardTest, TheLCanBeSelectedWhereverTheWandWasWhenTheFloorCame) {
+  rig_.noise = 0;
+  CalibrateTruly();
+  StartWith({SourcePage::kGroundPlaneOnly});
+  GoTo(CalPage::kGroundPlane);
+  C3DView& view = *Wizard().GetViewWindow(0)->GetViews()[C3DView::kUser];
+  const auto are_in_picture = [&](const RigPoints& markers) {
+    return std::ranges::all_of(markers, [&](const RigPoint& marker) {
+      const std::optional<QPointF> place = view.Project(ToVector(marker));
+      return place && QRectF(0, 0, view.GetWidth(), view.GetHeight()).contains(*place);
+    });
+  };
+  const RigPoints wand = {{0.7, 1.9, 0.9}, {0.88, 1.9, 0.9}, {1.2, 1.9, 0.9}};
+  ASSERT_TRUE(ShowUntil(wand, [&] { return are_in_picture(wand) && !are_in_picture(kTrueL); }));
+  RigPoints all = kTrueL;
+  all.push_back({0.7, 0.3, -0.5});
+  EXPECT_TRUE(ShowUntil(all, [&] { return are_in_picture(all); })) << "the wand is gone";
+  all.insert(all.end(), wand.begin(), wand.end());
+  EXPECT_TRUE(ShowUntil(all, [&] { return are_in_picture(all); })) << "it lies on a table";
+
+  // Whoever goes near to select them isn't sent away again.
+  view.LookFrom(view.GetTarget() + (view.GetEye() - view.GetTarget()) * 0.2F, view.GetTarget());
+  for (int look = 0; look < 30; ++look) Show(all);
+  EXPECT_FALSE(are_in_picture(all));
+}
+
 TEST_F(CalibrationWizardTest, AnLThatLiesTheOtherWayRoundTurnsNoWorldUpsideDown) {
   CalibrateTruly();
   StartWith({SourcePage::kGroundPlaneOnly});
@@ -769,9 +795,6 @@ TEST_F(CalibrationWizardTest, TheFloorAloneMovesTheCamerasOnceToTheSelectedL) {
   Press(CCalWizReviewDlg::kLimitsOn);
   GoTo(CalPage::kSave);
   Press(kFinish);  // the file dialog is cancelled
-  EXPECT_EQ(PageId(), CalPage::kSave);
-  Press(CCalWizSaveDlg::kSaveResult);
-  Press(kFinish);
   EXPECT_EQ(PageId(), 0);
   EXPECT_EQ(GetCaptureVolumeLimits(), (CaptureVolumeLimits{200, -200, 250, -10, 200, -200}));
 }
@@ -924,7 +947,7 @@ TEST_F(CalibrationWizardTest, ACalculationThatIsCancelledOrFailsChangesNoCamera)
   EXPECT_TRUE(GetCalibrations() == before);
 }
 
-TEST_F(CalibrationWizardTest, AfterACameraWasMovedItAsksForAnotherWaveOnly) {
+TEST_F(CalibrationWizardTest, AfterACameraWasMovedItAsksForAnotherWave) {
   StartCapture();
   Wave(300);  // most of them: a result that fits how the camera stands at the end is a good one
   RigCamera& touched = rig_.cameras[2];
@@ -934,9 +957,11 @@ TEST_F(CalibrationWizardTest, AfterACameraWasMovedItAsksForAnotherWaveOnly) {
   Press(CapturePage::kStartCapture);
   Press(kNext);
   Calculate();
-  EXPECT_THAT(prompt_.told, ElementsAre(testing::AllOf(HasSubstr("\n\nCamera 3: moved"),
-                                                       HasSubstr("capture the points again"),
-                                                       testing::Not(HasSubstr("Data Points")))));
+  EXPECT_THAT(
+      prompt_.told,
+      ElementsAre(testing::AllOf(
+          testing::StartsWith("Calibration has failed.\n\nTry increasing the \"Data Points\""),
+          HasSubstr("\n\nCamera 3: moved"), HasSubstr("only another capture helps"))));
 }
 
 TEST_F(CalibrationWizardTest, TheDataSourceStaysUntilItsChoicesWillDo) {

@@ -147,13 +147,12 @@ CCalWizSaveDlg::CCalWizSaveDlg(CWizardMainDlg& frame)
                       .title = "Camera Calibration Wizard Complete",
                       .subtitle = "Camera Calibration Wizard is complete. Remember to save the "
                                   "calibration result file.",
-                      .header_picture = true}) {}
+                      .header_picture = HeaderPicture::kPerformer}) {}
 
 void CCalWizSaveDlg::BuildPage(FormRows& rows) {
   rows.Check(kSaveResult, "Save Calibration Result", &saves_);
   rows.Note(0,
-            "Finish asks where; untick it to finish without. The file brings this calibration into "
-            "any project, for as long as "
+            "Finish asks where. The file brings this calibration into any project, for as long as "
             "no camera is moved. Takes that are recorded from now on hold it too.");
 }
 
@@ -167,7 +166,7 @@ bool CCalWizSaveDlg::CanLeavePage(bool forward) {
                       .title = "Save Calibration Result",
                       .path = ProposeCalibrationPath(),
                       .filters = {*DataFileFilter(DataKind::kCalibration)}};
-  if (!GetPrompt().ChooseFile(request)) return false;
+  if (!GetPrompt().ChooseFile(request)) return true;
   frame_.RestoreVideoTypes();  // the file holds it
   if (!RunGuarded([&] { GetDocument()->SaveFile(request.path); })) return false;
   GetHost().TellDone("Saved " + std::filesystem::path(request.path).filename().string());

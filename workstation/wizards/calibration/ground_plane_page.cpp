@@ -65,11 +65,11 @@ void CCalWizTrackDlg::BuildPage(FormRows& rows) {
   rows.Note(kAdvice);
   Theme::SetRole(rows.Button(kSetGroundPlane, "Set Ground Plane", [this] { SetGroundPlane(); }),
                  Theme::Role::kLarge);
-  rows.Number(kHeightOffset, "Height Offset", {-5000, 5000, "mm"}, &height_offset_);
+  rows.Number(kHeightOffset, "Height Offset (mm)", {-5000, 5000}, &height_offset_);
   rows.Note(0, "This is the markers' height above the floor.");
   rows.Check(kScaleVolume, "Scale Capture Volume", &scales_, [this] { is_set_ = false; })
       ->setToolTip("Takes all lengths from the L's long arm; needed after a wand with one marker");
-  rows.Number(kAxisDistance, "Long Arm", {1, 1000, "mm"}, &axis_distance_);
+  rows.Number(kAxisDistance, "Long Arm (mm)", {1, 1000}, &axis_distance_);
   BuildPointCloudRows(rows);
   BuildHiddenRows(rows);
   QObject::connect(&looks_, &QTimer::timeout, rows.Edited([this] { LookForTriangle(); }));
@@ -216,7 +216,7 @@ void CCalWizTrackDlg::OnEnterPage(bool forward) {
     is_set_ = false;
     frame_.EnableReconstruction(true);
   }
-  seeks_markers_ = true;  // the next page has stepped back from them
+  eye_.reset();  // the next page has stepped back from the markers
   seeks_triangle_ = !is_set_;
   limits_ = GetCaptureVolumeLimits();
   SetCaptureVolumeLimits({});
@@ -261,7 +261,7 @@ void CCalWizTrackDlg::LookForTriangle() {
       if (IsMarkerSelected(marker->GetId())) selected.push_back(marker->position);
     }
   }
-  if (!all.empty() && std::exchange(seeks_markers_, false)) LookAt(all);
+  if (!all.empty() && !accepted_) KeepInPicture(all);
   const std::vector<CVector3>& used = selected.empty() ? all : selected;
   marker_count_ = QString(selected.empty() ? "%1 Markers" : "%1 Markers Selected").arg(used.size());
   accepted_.reset();
@@ -286,6 +286,18 @@ bool CCalWizTrackDlg::IsMirrored(const FloorTriangle& triangle) {
   return true;
 }
 
+// Whatever is seen can be selected, until the floor is set or the user turns the picture.
+void CCalWizTrackDlg::KeepInPicture(const std::vector<CVector3>& markers) {
+  const C3DView& view = *frame_.GetViewWindow(0)->GetViews()[C3DView::kUser];
+  const auto is_in_picture = [&](const CVector3& marker) {
+    const std::optional<QPointF> place = view.Project(marker);
+    return place && QRectF(0, 0, view.GetWidth(), view.GetHeight()).contains(*place);
+  };
+  const bool is_turned = eye_ && *eye_ != view.GetEye();
+  if (eye_ && (is_set_ || is_turned || std::ranges::all_of(markers, is_in_picture))) return;
+  LookAt(markers);
+}
+
 // Until the floor is set, the L may lie anywhere in the world, at any scale. So the view goes where
 // the cameras are known to see it from.
 void CCalWizTrackDlg::LookAt(const std::vector<CVector3>& markers) {
@@ -297,6 +309,7 @@ void CCalWizTrackDlg::LookAt(const std::vector<CVector3>& markers) {
   C3DView& view = *frame_.GetViewWindow(0)->GetViews()[C3DView::kUser];
   view.LookFrom(camera->position, middle);
   view.Frame(markers);
+  eye_ = view.GetEye();
 }
 
 void CCalWizTrackDlg::SetGroundPlane() {

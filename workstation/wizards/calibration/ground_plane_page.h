@@ -49,6 +49,7 @@ class CCalWizTrackDlg : public CWizardPageDlg {
   void LookForTriangle();
   // Whether it lies the other way round.
   static bool IsMirrored(const FloorTriangle& triangle);
+  void KeepInPicture(const std::vector<CVector3>& markers);
   void LookAt(const std::vector<CVector3>& markers);
   void SetGroundPlane();
 
@@ -61,8 +62,8 @@ class CCalWizTrackDlg : public CWizardPageDlg {
 
   bool is_live_ = true;
   bool is_set_ = false;          // in this visit
-  bool seeks_markers_ = false;   // the view turns to the first that come
-  bool seeks_triangle_ = false;  // and to the L once it lies still
+  bool seeks_triangle_ = false;  // the view turns to the L once it lies still
+  std::optional<CVector3> eye_;  // from which the page looks; none before it has seen markers
   QString marker_count_;
   bool is_mirrored_ = false;  // the L that is seen
   float seen_arm_ = 0;        // its long one, metres

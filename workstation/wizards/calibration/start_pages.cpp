@@ -38,7 +38,7 @@ CCalWizWelcomeDlg::CCalWizWelcomeDlg(CWizardMainDlg& frame)
                       .step = "Start",
                       .title = "Welcome to the Camera Calibration Wizard",
                       .subtitle = "It finds out where each camera stands and how its lens sees.",
-                      .header_picture = true}) {}
+                      .header_picture = HeaderPicture::kPerformer}) {}
 
 void CCalWizWelcomeDlg::BuildPage(FormRows& rows) {
   rows.Heading("You need a wand");
@@ -277,7 +277,7 @@ CCalWizCaptureVolumeDlg::CCalWizCaptureVolumeDlg(CWizardMainDlg& frame)
                       .step = "Volume",
                       .title = "Capture Volume",
                       .subtitle = "Choose what the cameras are set up for.",
-                      .header_picture = true}) {}
+                      .header_picture = HeaderPicture::kPerformer}) {}
 
 void CCalWizCaptureVolumeDlg::BuildPage(FormRows& rows) {
   rows.Radios({{kFullBody, "Full Body Capture - Large Capture Volume"},

@@ -24,7 +24,7 @@ class CFaceWizWelcomeDlg : public WelcomePage {
              .step = "Welcome",
              .title = "Welcome to Facial Capture Wizard",
              .subtitle = "This wizard makes a template of one face, so that it can be tracked.",
-             .header_picture = true},
+             .header_picture = HeaderPicture::kFace},
             {"You choose a marker layout and are shown where each marker goes. The performer then "
              "holds the face at rest for a moment, and the template is made from that.",
              "You need calibrated cameras close to the face, small markers for the skin, and a cap "

@@ -71,7 +71,7 @@ bool SaveScratchTake(const std::string& dialog_title, const std::string& propose
                       .path = proposed_name,
                       .filters = {*DataFileFilter(DataKind::k2DTake)},
                       .panel = FilePanel::kTitleAndComments};
-  if (!GetPrompt().ChooseFile(request)) return false;
+  if (!GetPrompt().ChooseFile(request)) return true;
   return RunGuarded([&] {
     // The user may have looked at another take since, which is the current one now.
     int take = 0;

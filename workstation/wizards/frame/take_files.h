@@ -21,8 +21,8 @@ void EndScratchTake();
 // Drops what the wizard has recorded. The project's take from before is the current one again.
 void RemoveScratchTakes();
 
-// Asks for a name and saves the scratch take, which stays what it is. False when there could be
-// such a file but isn't: it can't be written, or nobody chose one, and the page is to stay.
+// Asks for a name and saves the scratch take, which stays what it is. Without a name there is no
+// file. False when it can't be written, and the page is to stay.
 bool SaveScratchTake(const std::string& dialog_title, const std::string& proposed_name);
 
 // Lets the user choose a ".pt2" to load; the path stays when the dialog is cancelled.

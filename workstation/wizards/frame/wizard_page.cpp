@@ -18,7 +18,9 @@
 
 namespace {
 
-constexpr int kHeaderPictureWidth = 240;
+constexpr const char* kHeaderPictures[] = {nullptr, "pictures/wizard.svg",
+                                           "pictures/wizard_prop.svg", "pictures/wizard_face.svg"};
+constexpr int kLongestLine = 560;  // logical pixels, of text beside a header picture
 
 QWidget* MakeWizardHost() {
   auto* const host = new QWidget;
@@ -62,15 +64,15 @@ void CWizardPageDlg::Build(FormRows& rows) {
   FormRows picture_rows(*this, pictures);
   FormRows control_rows(*this, controls);
   picture_rows_ = &picture_rows;
-  if (setup_.header_picture) {
-    AddPicture(0, new WizardDrawing("pictures/wizard.svg"));
-    pictures->setFixedWidth(kHeaderPictureWidth);
+  if (setup_.header_picture != HeaderPicture::kNone) {
+    AddPicture(0, new WizardDrawing(kHeaderPictures[static_cast<int>(setup_.header_picture)]));
+    SetControlsWidth(kLongestLine);
   }
   BuildPage(control_rows);
   picture_rows_ = nullptr;
 
   if (!has_picture_) pictures->hide();
-  if (has_picture_ && !setup_.header_picture) {
+  if (has_picture_) {
     controls->setContentsMargins(0, 0, Theme::kStep, 0);  // off the scroll bar
     scroller->setFixedWidth(controls_width_);
   }
@@ -87,6 +89,12 @@ void CWizardPageDlg::AddHost(int id) { AddPicture(id, MakeWizardHost()); }
 void CWizardPageDlg::AddPicture(int id, QWidget* picture, bool grows) {
   picture_rows_->Add(id, {}, picture, grows);
   has_picture_ = true;
+}
+
+QWidget* CWizardPageDlg::AddChoicePanel(FormRows& rows) {
+  auto* const panel = rows.Add(0, {}, new QWidget);
+  panel->setContentsMargins(2 * Theme::kPanelMargin, 0, 0, Theme::kControlGap);
+  return panel;
 }
 
 void CWizardPageDlg::SetHelpFile(std::string name) {

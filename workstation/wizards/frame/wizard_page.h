@@ -30,14 +30,17 @@ class CWizardPageDlg : public Form {
   static constexpr int kSubtitle = 1247;
   static constexpr int kHelpLink = 1613;
 
+  // The drawing on the left of the first and the last page.
+  enum class HeaderPicture { kNone, kPerformer, kProp, kFace };
+
   struct Setup {
     int next_id = 0;  // 0 for the last page
     // One short word for the frame's row of steps. Neighbours with the same word are one step.
     QString step = {};
     QString title = {};
     QString subtitle = {};
-    bool header_picture = false;  // on the left, as on the first and the last page
-    std::string help_file = {};   // in the folder "Help" beside the program
+    HeaderPicture header_picture = HeaderPicture::kNone;
+    std::string help_file = {};  // in the folder "Help" beside the program
   };
 
   CWizardPageDlg(int id, CWizardMainDlg& frame, Setup setup);
@@ -82,6 +85,8 @@ class CWizardPageDlg : public Form {
   // An empty place for one of the frame's windows; later it is Item(id).
   void AddHost(int id);
   void AddPicture(int id, QWidget* picture, bool grows = true);
+  // A panel for the rows that belong to the choice above it, set in below that.
+  static QWidget* AddChoicePanel(FormRows& rows);
   // Of the controls beside a picture, logical pixels.
   void SetControlsWidth(int width) { controls_width_ = width; }
 

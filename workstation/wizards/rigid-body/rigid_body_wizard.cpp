@@ -29,7 +29,7 @@ class CRBWizWelcomeDlg : public WelcomePage {
              .step = "Welcome",
              .title = "Welcome to Rigid Body Wizard",
              .subtitle = "This wizard makes a rigid body, so that a prop or a tool can be tracked.",
-             .header_picture = true},
+             .header_picture = HeaderPicture::kProp},
             {"You record the object for a moment and select its markers. Then you can choose its "
              "origin, and a polygon to show it with.",
              "You need calibrated cameras and three or more markers that are firmly fixed to the "
@@ -125,7 +125,7 @@ class CRBWizCreateDlg : public ModelPage {
     body->SetId(CSkeleton2::kWizardId);
     frame_.SetWizardModel(slot_, body);
     CROSkeleton::Masks& masks = frame_.ShowWizardModel(slot_)->masks;
-    masks.bones = MaskOf(0);
+    masks.bones = masks.lines = MaskOf(0);
     masks.label = 0;  // it would cover the markers and axes that are to be selected
     if (!LieOnOneLine(*markers)) return;
     GetPrompt().Tell(

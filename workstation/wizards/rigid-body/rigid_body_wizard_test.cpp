@@ -182,11 +182,9 @@ TEST_F(RigidBodyWizardTest, ARecordedBodyOutlastsATakenNameAndAFullDisk) {
   CreateBody();
   while (PageId() != RigidBodyPage::kSave) ASSERT_NO_FATAL_FAILURE(Press(kNext));
 
-  for (const char* const name : {"Rigid Body1", " "}) {
-    TypeInto(Find(kSavedName), name);
-    Press(kFinish);
-    EXPECT_THAT(TakeMessages(), ElementsAre("Please enter a different name."));
-  }
+  TypeInto(Find(kSavedName), "Rigid Body1");
+  Press(kFinish);
+  EXPECT_THAT(TakeMessages(), ElementsAre("Please enter a different name."));
   TypeInto(Find(kSavedName), "Bat");
   Press(kBack);
   Press(kNext);
@@ -197,8 +195,12 @@ TEST_F(RigidBodyWizardTest, ARecordedBodyOutlastsATakenNameAndAFullDisk) {
     Press(kFinish);
   }
   EXPECT_THAT(TakeMessages(), ElementsAre(HasSubstr("full.rgb")));
+  Find<QLineEdit>(kSavedName)->clear();
   Press(kFinish);
-  EXPECT_EQ(DocGetSkeletonCount(), 3);
+  EXPECT_THAT(TakeMessages(), IsEmpty());
+  EXPECT_EQ(prompt_.file_requests.back().path.find("_."), std::string::npos);
+  ASSERT_EQ(DocGetSkeletonCount(), 3) << "a nameless one, too";
+  EXPECT_EQ(DocGetSkeletonTitle(2), "");
   EXPECT_EQ(ReadModelFile(folder_ / "bat.rgb").model->GetMarkerCount(), 4);
 }
 

@@ -50,10 +50,12 @@ void DataSourcePage::BuildPage(FormRows& rows) {
                      [choose = rows.Edited([=, this] { Choose(choice.source); })](bool on) {
                        if (on) choose();
                      });
-    if (!choice.explanation.isEmpty()) rows.Note(0, choice.explanation);
+    if (choice.explanation.isEmpty() && choice.source != Source::kFile) continue;
+    FormRows details(*this, AddChoicePanel(rows));
+    if (!choice.explanation.isEmpty()) details.Note(0, choice.explanation);
     if (choice.source != Source::kFile) continue;
-    rows.Text(controls_.file_field, "File:", &path_);
-    rows.Button(controls_.browse_button, "Browse", [this] { Browse(); })
+    details.Text(controls_.file_field, "File:", &path_);
+    details.Button(controls_.browse_button, "Browse", [this] { Browse(); })
         ->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);  // not as wide as the whole page
   }
 }

@@ -1,13 +1,13 @@
 #pragma once
 
-#include <memory>
 #include <string>
 
 #include "workstation/doors/host.h"
 #include "workstation/wizards/shared/model_page.h"
 
-// The last page of a model's wizard. Finish writes the files that the user asks for, and only when
-// that has worked does the model join the project; otherwise the page says why and stays.
+// The last page of a model's wizard. Finish writes the files that the user asks for, and the model
+// joins the project; a file whose dialog is cancelled is left out. When one can't be written, the
+// page says why and stays.
 class SavePage : public ModelPage {
  public:
   struct Controls {
@@ -23,15 +23,11 @@ class SavePage : public ModelPage {
   SavePage(int id, CWizardMainDlg& frame, Slot slot, QString title, QString subtitle,
            Controls controls);
 
-  static constexpr int kPlaceNote = 1660;
+  static constexpr int kOriginalNote = 1660;
 
   void OnEnterPage(bool forward) override;
   bool CanLeavePage(bool forward) override;
   void OnLeavePage(bool forward) override;
-
-  // The wizard's model is a corrected copy of this one of the document, and takes its place unless
-  // it gets another name. Null for none.
-  void SetOriginal(const std::shared_ptr<CSkeleton2>& original);
 
  protected:
   void BuildPage(FormRows& rows) override;
@@ -43,9 +39,6 @@ class SavePage : public ModelPage {
 
  private:
   bool AcceptName() const;
-  // -1 when the model joins the others.
-  int FindReplaced() const;
-  int32_t GetFutureId() const;
   // False when it can't be written, or the name that the dialog ends with is refused.
   bool SaveModelFile();
 
@@ -53,5 +46,5 @@ class SavePage : public ModelPage {
   std::string name_;
   std::string comment_;
   bool saves_model_ = true;
-  std::string path_;  // once the model has been written there
+  std::string path_;  // empty when Finish hasn't written the model
 };

@@ -55,7 +55,7 @@ void CSkelWizHeightDlg::AddMeasure(FormRows& rows, const Fields& fields, BodyMea
   };
   AddLengthField(rows, fields.centimetres, fields.name, {fields.least, fields.most, "cm"},
                  {[&] { return measure.centimetres; }, setter(BodyMeasure::OfCentimetres)});
-  rows.Add(fields.feet_and_inches, fields.name,
+  rows.Add(fields.feet_and_inches, "Feet/Inch",
            new FeetAndInchesBox(rows, BodyMeasure::OfCentimetres(fields.least).inches,
                                 BodyMeasure::OfCentimetres(fields.most).inches,
                                 setter(BodyMeasure::OfInches)));

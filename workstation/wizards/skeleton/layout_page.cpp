@@ -21,7 +21,6 @@
 #include "workstation/view3d/preview/helper_window.h"
 #include "workstation/wizards/frame/wizard_main.h"
 #include "workstation/wizards/shared/model_names.h"
-#include "workstation/wizards/shared/save_page.h"
 #include "workstation/wizards/skeleton/skeleton_run.h"
 
 namespace {
@@ -129,21 +128,15 @@ void CSkelWizSelTypeDlg::BuildPage(FormRows& rows) {
       UpdateFlow();
     }));
   };
-  // What belongs to a choice is set in below it.
-  const auto add_panel = [&] {
-    auto* const panel = rows.Add(0, {}, new QWidget);
-    panel->setContentsMargins(2 * Theme::kPanelMargin, 0, 0, Theme::kControlGap);
-    return panel;
-  };
 
   add_choice(kCreateNew, "Create New Template", false);
-  FormRows new_rows(*this, add_panel());
+  FormRows new_rows(*this, AddChoicePanel(rows));
   AddLayouts(new_rows);
   new_rows.Check(kSkipInstructions, "Skip Instruction Pages", &skips_instructions_,
                  [this] { UpdateFlow(); });
 
   add_choice(kEditExisting, "Edit Existing Template", true);
-  FormRows file_rows(*this, add_panel(), Flow::kLine);
+  FormRows file_rows(*this, AddChoicePanel(rows), Flow::kLine);
   file_rows.Text(kFileField, "File:", &path_)->setMinimumWidth(400);
   file_rows.Button(kBrowse, "&Browse", [this] { Browse(); });
 }
@@ -203,13 +196,7 @@ bool CSkelWizSelTypeDlg::CanLeavePage(bool forward) {
     GetPrompt().Tell("Invalid file name");
     return false;
   }
-  return IsMade() || RunGuarded([this] { skeleton_ = MakeSkeleton(); });
-}
-
-// Whoever only looks at the pages before it again keeps what has been done to the skeleton.
-bool CSkelWizSelTypeDlg::IsMade() const {
-  return frame_.GetWizardModel(CWizardMainDlg::Slot::kSkeleton) != nullptr &&
-         run_->layout == made_layout_ && (!edits_existing_ || path_ == made_from_);
+  return RunGuarded([this] { skeleton_ = MakeSkeleton(); });
 }
 
 std::shared_ptr<CSkeleton2> CSkelWizSelTypeDlg::MakeSkeleton() const {
@@ -218,7 +205,7 @@ std::shared_ptr<CSkeleton2> CSkelWizSelTypeDlg::MakeSkeleton() const {
   }
   std::shared_ptr<CSkeleton2> skeleton = CreateWizardSkeleton(run_->layout);
   skeleton->SetName(MakeFreeModelName(skeleton->GetName()));
-  // Another suit makes nobody taller.
+  // The performer is as tall as before.
   const auto& former = frame_.GetWizardModel(CWizardMainDlg::Slot::kSkeleton);
   if (former != nullptr && made_from_.empty()) skeleton->SetScale(former->GetScale());
   return skeleton;
@@ -230,10 +217,8 @@ void CSkelWizSelTypeDlg::OnLeavePage(bool forward) {
     frame_.GetTemplatePreview().SetTemplateSetting(route->layout);
     frame_.GetTemplatePreview().LoadTemplate(route->preview);
   }
-  if (skeleton_ == nullptr) return;
-  made_layout_ = run_->layout;
   made_from_ = edits_existing_ ? path_ : "";
   frame_.SetWizardSkeleton(std::move(skeleton_));
   frame_.SetWizardSkeletonView()->masks.markers |= MaskOf(0);
-  frame_.FindPage<SavePage>(SkeletonPage::kSave)->SetOriginal(FindModelOfFile(made_from_));
+  frame_.SetOriginal(FindModelOfFile(made_from_));
 }

@@ -9,7 +9,7 @@
 class CSkeleton2;
 
 // Asks for the marker layout, or for a skeleton file to edit. That decides the wizard's route, and
-// Next makes the wizard's skeleton, unless it is made so already.
+// Next makes the wizard's skeleton, each time a fresh one.
 class CSkelWizSelTypeDlg : public CWizardPageDlg {
  public:
   static constexpr int kCreateNew = 1465;
@@ -30,7 +30,6 @@ class CSkelWizSelTypeDlg : public CWizardPageDlg {
   void OnLoadPage() override;
   void UpdateFlow();
   void Browse();
-  bool IsMade() const;
   // Throws when the file can't be read or holds something else.
   std::shared_ptr<CSkeleton2> MakeSkeleton() const;
 
@@ -40,6 +39,5 @@ class CSkelWizSelTypeDlg : public CWizardPageDlg {
   bool skips_instructions_ = false;
   std::string path_;
   std::shared_ptr<CSkeleton2> skeleton_;  // from CanLeavePage to OnLeavePage
-  int made_layout_ = 0;                   // of the wizard's skeleton, as in SkeletonRun
   std::string made_from_;                 // its file, when it is edited
 };

@@ -34,7 +34,7 @@ class CSkelWizWelcomeDlg : public WelcomePage {
              .title = "Welcome to Skeleton Setup Wizard",
              .subtitle = "This wizard fits a skeleton to one performer, so that the performer can "
                          "be tracked.",
-             .header_picture = true},
+             .header_picture = HeaderPicture::kPerformer},
             {"You choose a marker layout and are shown where each marker goes. The performer then "
              "stands in a T-pose for a few seconds, and the skeleton is fitted to that.",
              "You need calibrated cameras, a tight suit with 34, 36 or 38 markers, and the "
@@ -201,6 +201,6 @@ void EditSkeletonInWizard(CWizardMainDlg& frame, int index) {
     return frame.SetWizardSkeleton(nullptr);
   }
   frame.SetPageNextId(SkeletonPage::kHeight, SkeletonPage::kBoneEdit);
-  frame.FindPage<SavePage>(SkeletonPage::kSave)->SetOriginal(original);
+  frame.SetOriginal(original);
   frame.SetWizardSkeletonView();
 }

@@ -125,9 +125,7 @@ TEST_F(SkeletonWizardTest, OneBlueButtonLeadsFromATakeThatBeginsInMotionToTheRes
   Press(kNext);
   EXPECT_EQ(BlueButton(), "Finish");
   Press(kFinish);
-  EXPECT_EQ(PageId(), SkeletonPage::kSave) << "nobody chose a file";
-  Press(kSaveSkeleton);
-  Press(kFinish);
+  EXPECT_EQ(PageId(), 0);
   EXPECT_EQ(CurrentAppMode, AppMode::kCapture) << "the wizard came from there";
 }
 
@@ -159,14 +157,21 @@ TEST_F(SkeletonWizardTest, WhoGoesBackKeepsWhatStillFits) {
     while (PageId() != page) ASSERT_NO_FATAL_FAILURE(Press(kBack));
   };
   ASSERT_NO_FATAL_FAILURE(GoToHeightPage(WriteTake()));
+  const float neck = Bone(SegmentCode::kHead).GetLength();
   ASSERT_NO_FATAL_FAILURE(FitAndAssign("185"));
+  go_back_to(SkeletonPage::kFit);
+  CBone2& head = Bone(SegmentCode::kHead);
+  head.MoveTo(head.GetWorldPosition() + CVector3{0.6F, 0, 0});
+  Press(kNext);
   go_back_to(SkeletonPage::kLayout);
-  while (PageId() != SkeletonPage::kAssign) ASSERT_NO_FATAL_FAILURE(Press(kNext));
-  EXPECT_EQ(Skeleton().GetMarkerCount(), 36) << "nothing was changed";
+  while (PageId() != SkeletonPage::kHeight) ASSERT_NO_FATAL_FAILURE(Press(kNext));
+  EXPECT_EQ(Shown(kHeight), 185);
+  EXPECT_NEAR(Bone(SegmentCode::kHead).GetLength(), neck * 185 / 180, 0.001F) << "a fresh one";
+  EXPECT_EQ(Skeleton().GetMarkerCount(), 0);
 
   // The markers have been measured from bones of another length.
+  ASSERT_NO_FATAL_FAILURE(FitAndAssign("185"));
   go_back_to(SkeletonPage::kHeight);
-  EXPECT_EQ(Shown(kHeight), 185);
   EnterInto(Find(kHeight), "165");
   Press(kNext);
   ASSERT_TRUE(WaitForStatus("T-Pose Found"));
@@ -413,9 +418,6 @@ TEST_F(SkeletonWizardTest, ARecordedTPoseOutlastsARefusedNameAndAFullDisk) {
 
   TypeInto(Find(kSkeletonNameField), "Bob");
   prompt_.edit_file_options = [](FileOptions& options) { options = {"Carl", "tall"}; };
-  prompt_.files = {folder_ / "carl.skl"};
-  Press(kFinish);
-  EXPECT_EQ(DocGetSkeletonCount(), 1) << "nobody chose a file for the take";
   // The first disk is too small for either file, the second only for the take.
   for (const auto& [bytes, name] : {std::pair(100, "full.skl"), {12000, "full.pt2"}}) {
     const SmallDisk disk(bytes);
@@ -435,6 +437,23 @@ TEST_F(SkeletonWizardTest, ARecordedTPoseOutlastsARefusedNameAndAFullDisk) {
   EXPECT_EQ(DocGet2DTakeCount(), 0) << "the recording was a scratch take";
   document_->LoadFile(folder_ / "carl.pt2");
   EXPECT_GE(DocGet2DTakeFrameCount(-1), 20);
+}
+
+TEST_F(SkeletonWizardTest, FilesWhoseDialogIsCancelledAreLeftOut) {
+  ConnectCameras();
+  GoToSourcePage();
+  Press(kNext);
+  ASSERT_NO_FATAL_FAILURE(Record());
+  Press(kNext);
+  ASSERT_NO_FATAL_FAILURE(FitAndAssign());
+  Press(kNext);
+  Press(kNext);
+  Press(kFinish);
+  EXPECT_EQ(PageId(), 0);
+  EXPECT_EQ(prompt_.file_requests.size(), 2U);
+  ASSERT_EQ(DocGetSkeletonCount(), 1);
+  EXPECT_EQ(DocGetSkeletonFilePath(0), "");
+  EXPECT_TRUE(document_->GetSkeletons()->IsModified(0)) << "no file has it";
 }
 
 TEST_F(SkeletonWizardTest, ATakeOfTheMainWindowLosesNoCameraToThoseThatFilm) {
@@ -739,106 +758,36 @@ TEST_F(SkeletonEditTest, HeightAndBonesAreCorrectedInTurnsAndAfterAReview) {
   for (const int frame : {10, kFrames - 1}) EXPECT_TRUE(Follows(Skeleton(), frame));
 }
 
-TEST_F(SkeletonEditTest, ACorrectedSkeletonTakesThePlaceOfTheFormerOne) {
+TEST_F(SkeletonEditTest, ACorrectedSkeletonNeedsAnotherNameThanTheFormerOneWhichStays) {
   const StoredModel first(first_);
   document_->LoadFile(first_);
-  document_->LoadFile(first_);
-  DocSetSkeletonTitle(1, "Ben");
-  DocSetSkeletonComments(0, "Blue suit");
-  DocListSkeleton(0, StreamList::kMarkers);
-  DocHoldSkeleton(0)->GetRootBone()->AttachBone(*DocHoldSkeleton(1)->GetRootBone());
-  const int32_t id = DocHoldSkeleton(0)->GetId();
-  main_->EditSkeleton(0);
-  Press(kNext);
-  SetThigh(450);
-  for (int page = 0; page < 3; ++page) Press(kNext);
-  EXPECT_THAT(Find<QLabel>(SavePage::kPlaceNote)->text().toStdString(), HasSubstr("As \"Anna\""));
-  TypeInto(Find(kSkeletonNameField), "ben");
-  Press(kFinish);
-  EXPECT_THAT(TakeMessages(), ElementsAre("Please enter a different name."));
-  TypeInto(Find(kSkeletonNameField), "Anna");
-  prompt_.files = {folder_ / "corrected.skl"};
-  Press(kFinish);
-
-  EXPECT_THAT(prompt_.told, IsEmpty());
-  ASSERT_EQ(DocGetSkeletonCount(), 2);
-  CSkeleton2& anna = *DocHoldSkeleton(0);
-  EXPECT_EQ(anna.GetName(), "Anna");
-  EXPECT_EQ(anna.GetId(), id) << "takes and the stream know her by it";
-  EXPECT_EQ(DocGetSkeletonComments(0), "Blue suit");
-  EXPECT_EQ(DocHoldSkeleton(1)->GetName(), "Ben");
-  EXPECT_TRUE(anna.IsLinkedTo(*DocHoldSkeleton(1))) << "who goes on repeating her";
-  EXPECT_NEAR(anna.GetBones().FindByCode(SegmentCode::kRightShin)->GetPosition().Length(), 0.45F,
-              1e-4);
-  EXPECT_THAT(document_->GetSkeletons()->GetListed(StreamList::kMarkers),
-              ElementsAre(DocHoldSkeleton(0)));
-  EXPECT_EQ(DocGetSkeletonFilePath(0), folder_ / "corrected.skl");
-  EXPECT_FALSE(document_->GetSkeletons()->IsModified(0));
-  EXPECT_EQ(ReadModelFile(folder_ / "corrected.skl").model->GetId(), id);
-  EXPECT_EQ(StoredModel(first_).parts.at("RShin").offset, first.parts.at("RShin").offset);
-}
-
-TEST_F(SkeletonEditTest, WhoCorrectsTheFileOfTheProjectsSkeletonCorrectsThatOne) {
-  document_->LoadFile(first_);
   const std::shared_ptr<CSkeleton2> former = DocHoldSkeleton(0);
-  Run(Command::kSkeletonWizard);
-  Press(kNext);
-  Press(CSkelWizSelTypeDlg::kEditExisting);
-  prompt_.files = {first_, first_};
-  Press(CSkelWizSelTypeDlg::kBrowse);
-  Press(kNext);
-  Press(kNext);
-  SetThigh(450);
-  for (int page = 0; page < 3; ++page) Press(kNext);
-  Press(kFinish);
-  EXPECT_THAT(prompt_.told, IsEmpty());
-  ASSERT_EQ(DocGetSkeletonCount(), 1) << "two of them would follow the same markers";
-  EXPECT_NE(DocHoldSkeleton(0), former);
-  EXPECT_EQ(DocGetSkeletonFilePath(0), first_);
-}
-
-TEST_F(SkeletonEditTest, ACorrectedSkeletonIsShownAsTheFormerOneWas) {
-  document_->LoadFile(first_);
-  document_->LoadFile(first_);
-  DocSetSkeletonTitle(1, "Ben");
-  const std::shared_ptr<CSkeleton2> anna = DocHoldSkeleton(0);
-  DocHoldSkeleton(1)->GetRootBone()->AttachBone(*anna->GetRootBone());
-  anna->SetEnabled(false);
-  CROSkeleton& object = *FindModelObject(*anna);
-  object.SetItemColour(CROSkeleton::kMeshItem, 0x204080);
-  object.masks.shadow = -1;
-  object.masks.bones = MaskOf(1);
-  ShowSkeletonRenderObject(&object, false, 2);
-  parts_.scene_pane->AddCustomView("Over the shoulder");
-  const std::vector<std::string> views = parts_.scene_pane->GetViewNames();
-  const auto get_view = [] { return GetToolPane().GetCopiesOfCustomView(1000).front(); };
-  get_view()->AttachToBone(*anna->GetRootBone());
-
-  main_->EditSkeleton(0);
-  Press(kNext);
-  SetThigh(450);
-  for (int page = 0; page < 3; ++page) Press(kNext);
-  Press(kSaveSkeleton);
-  Press(kFinish);
-
-  const std::shared_ptr<CSkeleton2> corrected = DocHoldSkeleton(0);
-  ASSERT_NE(corrected, anna);
-  EXPECT_FALSE(corrected->IsEnabled());
-  EXPECT_TRUE(DocHoldSkeleton(1)->IsLinkedTo(*corrected)) << "whom she goes on repeating";
-  ASSERT_EQ(GetModelObjects().size(), 2U);
-  const CROSkeleton& shown = *GetModelObjects().front();
-  EXPECT_EQ(shown.GetModel(), corrected) << "in her place on the page";
-  EXPECT_EQ(shown.GetItemColour(CROSkeleton::kMeshItem), 0x204080U);
-  EXPECT_EQ(shown.masks.shadow, -1);
-  EXPECT_EQ(shown.masks.bones, MaskOf(1));
-  for (int window = 0; window < kSceneWindowCount; ++window) {
-    EXPECT_EQ(IsRenderObjectInWindow(window, &shown), window != 2) << window;
+  for (const bool from_file : {true, false}) {
+    SCOPED_TRACE(from_file);
+    if (from_file) {
+      Run(Command::kSkeletonWizard);
+      Press(kNext);
+      Press(CSkelWizSelTypeDlg::kEditExisting);
+      prompt_.files = {first_};
+      Press(CSkelWizSelTypeDlg::kBrowse);
+      Press(kNext);
+    } else {
+      main_->EditSkeleton(0);
+    }
+    Press(kNext);
+    SetThigh(450);
+    for (int page = 0; page < 3; ++page) Press(kNext);
+    EXPECT_THAT(Find<QLabel>(SavePage::kOriginalNote)->text().toStdString(), HasSubstr("\"Anna\""));
+    Press(kFinish);
+    EXPECT_THAT(TakeMessages(), ElementsAre("Please enter a different name."));
+    TypeInto(Find(kSkeletonNameField), from_file ? "Ben" : "Carl");
+    Press(kFinish);
   }
-  EXPECT_EQ(parts_.scene_pane->GetViewNames(), views);
-  const CVector3 before = get_view()->GetWorldMatrix().GetTranslation();
-  corrected->GetRootBone()->SetPosePosition({1, 2, 3});
-  get_view()->FollowBone();
-  EXPECT_GT(Distance(get_view()->GetWorldMatrix().GetTranslation(), before), 0.5F);
+  ASSERT_EQ(DocGetSkeletonCount(), 3);
+  EXPECT_EQ(DocHoldSkeleton(0), former);
+  EXPECT_EQ(DocGetSkeletonFilePath(0), first_);
+  EXPECT_FALSE(document_->GetSkeletons()->IsModified(0));
+  EXPECT_EQ(StoredModel(first_).parts.at("RShin").offset, first.parts.at("RShin").offset);
 }
 
 }  // namespace
