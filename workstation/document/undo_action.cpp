@@ -71,6 +71,14 @@ CUndoAction::CUndoAction(CBone2& bone)
   }
 }
 
+CUndoAction::CUndoAction(const std::vector<std::shared_ptr<CBoneMarker>>& moving)
+    : type_(UndoType::kBoneMarkers) {
+  for (const auto& marker : moving) {
+    places_.push_back({marker->GetBone()->weak_from_this(), marker->GetId(),
+                       marker->GetLocalPosition(), marker->GetInitialLocalPosition()});
+  }
+}
+
 CUndoAction::CUndoAction(KeptFrames frames, bool go_on)
     : type_(UndoType::kTrackSample), frames_(std::move(frames)), go_on_(go_on) {}
 
@@ -80,14 +88,18 @@ CUndoAction::CUndoAction(std::string lasting_edit, CBone2* bone)
 }
 
 bool CUndoAction::PointsInto(const CSkeleton2& skeleton) const {
-  const auto bone = bone_.lock();
-  return bone != nullptr && bone->GetOwner() == &skeleton;
+  const auto is_of_skeleton = [&skeleton](const std::weak_ptr<CBone2>& part) {
+    const auto bone = part.lock();
+    return bone != nullptr && bone->GetOwner() == &skeleton;
+  };
+  if (places_.empty()) return is_of_skeleton(bone_);
+  return std::ranges::all_of(places_, is_of_skeleton, &KeptPlace::bone);
 }
 
 void CUndoAction::Undo() {
   switch (type_) {
     case UndoType::kBoneMarkers:
-      return RestoreMarkers();
+      return places_.empty() ? RestoreMarkers() : RestorePlaces();
     case UndoType::kTrackSample:
       return RestoreSamples();
     case UndoType::kLastingEdit:
@@ -105,7 +117,7 @@ void CUndoAction::RestoreMarkers() {
     const auto present = bone->GetMarkers();
     bone->RemoveAllMarkers();
     for (const auto& [place, copy] : std::exchange(markers_, {})) {
-      // One that was there all the time may have been moved since, which no Undo takes back.
+      // One that was there all the time may have been moved since, which isn't this edit's.
       const auto same = std::ranges::find(present, copy->GetId(),
                                           [](const auto& marker) { return marker->GetId(); });
       const std::shared_ptr<CBoneMarker>& marker = same != present.end() ? *same : copy;
@@ -115,6 +127,23 @@ void CUndoAction::RestoreMarkers() {
     bone->GetOwner()->BumpReaders();
   }
   CurrentDocument().SetModifiedFlag(true);  // the edit may have been saved
+}
+
+void CUndoAction::RestorePlaces() const {
+  for (const KeptPlace& place : places_) {
+    const auto bone = place.bone.lock();
+    if (bone == nullptr || bone->GetOwner() == nullptr) continue;
+    {
+      const auto guard = bone->LockOwner();
+      for (const auto& marker : bone->GetMarkers()) {
+        if (marker->GetId() != place.marker_id) continue;
+        marker->SetLocalPosition(place.offset);
+        marker->SetInitialLocalPosition(place.initial_offset);
+      }
+      bone->GetOwner()->BumpReaders();
+    }
+    CurrentDocument().SetModifiedFlag(true);
+  }
 }
 
 void CUndoAction::RestoreSamples() const {

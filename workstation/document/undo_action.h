@@ -44,12 +44,14 @@ class KeptFrames {
   std::vector<Run> runs_;
 };
 
-// What one bone's markers or the samples of one trajectory were before an edit; or the notice that
-// an edit can't be undone.
+// What one bone's markers, the places of some markers or the samples of one trajectory were before
+// an edit; or the notice that an edit can't be undone.
 class CUndoAction {
  public:
   // Of a bone of a model, before markers are put on it or taken off.
   explicit CUndoAction(CBone2& bone);
+  // Of markers of models, before they are moved on their bones.
+  explicit CUndoAction(const std::vector<std::shared_ptr<CBoneMarker>>& moving);
   // An edit of several trajectories pushes its first with `go_on` clear and the rest with it set.
   CUndoAction(KeptFrames frames, bool go_on);
   // After an edit without Undo, such as "Turning a bone", of that bone if of any.
@@ -69,13 +71,23 @@ class CUndoAction {
     std::shared_ptr<CBoneMarker> copy;
   };
 
+  // The marker is known by its id, because Undo may have put a copy in its place.
+  struct KeptPlace {
+    std::weak_ptr<CBone2> bone;
+    int32_t marker_id;
+    CVector3 offset;
+    CVector3 initial_offset;
+  };
+
   void RestoreMarkers();
+  void RestorePlaces() const;
   void RestoreSamples() const;
   void TellThatItLasts() const;
 
   UndoType type_;
   std::weak_ptr<CBone2> bone_;
   std::vector<KeptMarker> markers_;  // by place
+  std::vector<KeptPlace> places_;    // of markers that were moved
   std::optional<KeptFrames> frames_;
   bool go_on_ = false;
   std::string lasting_edit_;

@@ -191,22 +191,22 @@ class SelectedBone final : public PartOfModel {
   const std::weak_ptr<CBone2> bone_;
 };
 
-// The manipulators change where a marker is worn only while a wizard makes the model. On a finished
-// one it is tracked there, and stands for its bone. A character never goes through a wizard.
-bool IsOnFinishedModel(const CBoneMarker& marker) {
-  const CBone2& bone = *marker.GetBone();
-  return !IsBoneOfCharacter(bone) && FindModelIndex(*bone.GetOwner()) >= 0;
+BoneMarkers GetSelectedBoneMarkers() {
+  BoneMarkers markers;
+  for (const CSelectList::Entry& entry : GetSelectList().GetAll(SceneItemType::kBoneMarker)) {
+    markers.push_back(entry->GetBoneMarker());
+  }
+  return markers;
 }
 
 void EditSelectedBoneMarkers(const std::function<void(CBoneMarker&)>& edit) {
-  for (const CSelectList::Entry& entry : GetSelectList().GetAll(SceneItemType::kBoneMarker)) {
-    const std::shared_ptr<CBoneMarker> marker = entry->GetBoneMarker();
-    if (IsOnFinishedModel(*marker)) continue;
+  for (const std::shared_ptr<CBoneMarker>& marker : GetSelectedBoneMarkers()) {
     edit(*marker);
     NoteModelEdit(*marker->GetBone());
   }
 }
 
+// The tools change where it is worn on its bone, and so where it is looked for from then on.
 class SelectedBoneMarker final : public PartOfModel {
  public:
   explicit SelectedBoneMarker(const std::shared_ptr<CBoneMarker>& marker)
@@ -237,6 +237,9 @@ class SelectedBoneMarker final : public PartOfModel {
     return GetBoneMarker()->GetWorldPosition();
   }
 
+  void KeepForUndo() override {
+    DocPushUndo(std::make_unique<CUndoAction>(GetSelectedBoneMarkers()));
+  }
   void CaptureMarkerOffsets() override {
     EditSelectedBoneMarkers(&CBoneMarker::CaptureWorldPosition);
   }
@@ -252,23 +255,13 @@ class SelectedBoneMarker final : public PartOfModel {
 
  private:
   bool MoveItem(const CVector3& position) override {
-    const std::shared_ptr<CBoneMarker> marker = GetBoneMarker();
-    if (IsOnFinishedModel(*marker)) {
-      SelectedBone bone(*marker->GetBone());
-      bone.Move(bone.GetItemPosition() + position - marker->GetWorldPosition());
-      return false;  // the bone has noted what became of it
-    }
-    marker->SetWorldPosition(position);
+    GetBoneMarker()->SetWorldPosition(position);
     return true;
   }
 
   // All selected ones swing about their joints. Their bones may stand in any way, so it is the turn
   // in the world that they share.
   bool TurnItem(const Turning& turning) override {
-    if (IsOnFinishedModel(*GetBoneMarker())) {
-      SelectedBone(*GetBone()).Turn(turning);
-      return false;
-    }
     const CQuaternion parent = GetParentRotation();
     const CQuaternion before = QuaternionProduct(turning.from, parent);
     const CQuaternion turn =
@@ -279,6 +272,8 @@ class SelectedBoneMarker final : public PartOfModel {
     });
     return true;
   }
+
+  void NoteEdit() const override { NoteModelEdit(*GetBone()); }
 
   const std::weak_ptr<CBoneMarker> marker_;
 };

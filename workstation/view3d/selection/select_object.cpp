@@ -32,16 +32,18 @@ CVector3 CSelectObject::GetItemPosition() const {
 CQuaternion CSelectObject::GetItemOrientation() const { return QuaternionFromMatrix(GetFrame()); }
 
 void CSelectObject::Move(const CVector3& position) {
-  if (MoveItem(position)) NoteManipulation(GetBone().get());
+  if (MoveItem(position)) NoteEdit();
 }
 
 void CSelectObject::Turn(const Turning& turning) {
-  if (TurnItem(turning)) NoteManipulation(GetBone().get());
+  if (TurnItem(turning)) NoteEdit();
 }
 
 void CSelectObject::Scale(const CVector3& scale) {
-  if (ScaleItem(scale)) NoteManipulation(GetBone().get());
+  if (ScaleItem(scale)) NoteEdit();
 }
+
+void CSelectObject::NoteEdit() const { NoteManipulation(GetBone().get()); }
 
 void NoteModelEdit(const CBone2& bone) {
   if (bone.GetOwner() == nullptr) return;

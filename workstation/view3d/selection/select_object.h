@@ -92,6 +92,9 @@ class CSelectObject {
   virtual CVector3 GetScale() const { return {1, 1, 1}; }
 
   // The tools' changes, which note themselves. A thing that can't be changed so stays as it is.
+  // Before the first change of a drag, or a typed one. Only the places of bone markers can be taken
+  // back, of all selected ones together.
+  virtual void KeepForUndo() {}
   // To a position in the world.
   void Move(const CVector3& position);
   void Turn(const Turning& turning);
@@ -116,6 +119,8 @@ class CSelectObject {
   virtual bool MoveItem(const CVector3&) { return false; }
   virtual bool TurnItem(const Turning&) { return false; }
   virtual bool ScaleItem(const CVector3&) { return false; }
+  // After one of these.
+  virtual void NoteEdit() const;
 
   const int32_t id_;
   const SceneItemType type_;

@@ -11,7 +11,10 @@
 // --- Moving ---
 
 void CMoveModifierDlg::Build(FormRows& rows) {
-  const auto apply = [this] { owner_.ApplyVector(position_); };
+  const auto apply = [this] {
+    if (const std::shared_ptr<CSelectObject> item = ManipulatedItem()) item->KeepForUndo();
+    owner_.ApplyVector(position_);
+  };
   const DecimalRange metres{-1000, 1000, "m", 5};
   rows.Decimal(kXField, "X:", metres, &position_.x, apply);
   rows.Decimal(kYField, "Y:", metres, &position_.y, apply);
@@ -96,10 +99,9 @@ void C3DRotateModifier::ApplyOrientation(const CQuaternion& rotation) {
   item->Turn({.from = item_start_orientation_, .to = rotation, .mirrored = shift_held_});
 }
 
-void C3DRotateModifier::OnLButtonDown(const SceneWindow& window, MouseFlags flags, QPoint point) {
-  C3DModifier::OnLButtonDown(window, flags, point);
-  const std::shared_ptr<CSelectObject> item = ManipulatedItem();
-  if (item != nullptr && handle_ != GizmoHandle::kNone) item->CaptureMarkerOffsets();
+void C3DRotateModifier::OnDragBegins() {
+  C3DModifier::OnDragBegins();
+  ManipulatedItem()->CaptureMarkerOffsets();
 }
 
 // --- Scaling ---

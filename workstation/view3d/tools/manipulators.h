@@ -19,8 +19,8 @@ class CMoveModifierDlg : public Form {
   CVector3 position_;
 };
 
-// Moves the item as a whole, or what the bone's edit mode says of a bone. Only on a model that a
-// wizard makes do bone markers move alone; one of a finished model stands for its bone.
+// Moves the item as a whole, or what the bone's edit mode says of a bone. A bone marker moves
+// alone.
 class C3DMoveModifier : public C3DModifier {
  public:
   C3DMoveModifier();
@@ -37,17 +37,17 @@ class C3DMoveModifier : public C3DModifier {
   CMoveModifierDlg form_{*this};
 };
 
-// Turns the item about one of the gizmo's axes; with Shift a bone's mirror bone too. The bone
-// markers that can move alone swing about their joint, all selected ones together.
+// Turns the item about one of the gizmo's axes; with Shift a bone's mirror bone too. Bone markers
+// swing about their joint, all selected ones together.
 class C3DRotateModifier : public C3DModifier {
  public:
   C3DRotateModifier();
 
-  void OnLButtonDown(const SceneWindow& window, MouseFlags flags, QPoint point) override;
   void ApplyOrientation(const CQuaternion& rotation) override;
 
  private:
   GizmoHandle HitTestHandle(const C3DView& view, QPoint point) const override;
+  void OnDragBegins() override;
   void OnDrag(const C3DView& view, QPoint point) override;
   // Radians; not finite when the drag tells none.
   float GetDraggedAngle(const C3DView& view, QPoint point) const;

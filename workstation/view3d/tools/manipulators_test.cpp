@@ -286,8 +286,8 @@ TEST_F(WizardsModelTest, BoneMarkersSwingAlikeHoweverTheirBonesStand) {
   EXPECT_THAT(from_joint(second), IsPointNear(TransformNormal(before[1], turn), 0.01));
 }
 
-// Where else would they be looked for from then on?
-TEST_F(ManipulatorsTest, AFinishedModelsMarkerTakesItsBoneAlongAndStaysWhereItIsWorn) {
+// They are looked for there from then on, so an accident must not be for good.
+TEST_F(ManipulatorsTest, MarkersOfAFinishedModelMoveOnTheirBonesAndUndoTakesEachDragBack) {
   CBoneMarker& on_root = AddBoneMarker(root_, {0.6f, 0, 0});
   CBoneMarker& on_arm = AddBoneMarker(left_arm_, {0.1f, 0.1f, 0});
   const auto record = [this] {
@@ -297,23 +297,33 @@ TEST_F(ManipulatorsTest, AFinishedModelsMarkerTakesItsBoneAlongAndStaysWhereItIs
     file.Close();
     return bytes;
   };
-  const std::vector<uint8_t> saved = record();
-  const CVector3 start = root_.GetWorldPosition();
-  Manipulate(on_root, Command::kMoveTool);
-  DragGizmo({0.37f, 0, 0}, {0.57f, 0, 0});
-  EXPECT_THAT(root_.GetWorldPosition(), IsPointNear(start + CVector3{0.2f, 0, 0}, 1e-4));
-  EXPECT_TRUE(record() == saved);
-
-  Manipulate(on_arm, Command::kMoveTool);
+  std::vector<std::vector<uint8_t>> saved = {record()};
+  const CVector3 worn = on_arm.GetWorldPosition();
   const CVector3 shoulder = left_arm_.GetWorldPosition();
-  DragGizmo({0, 0.37f, 0}, {0, 0.2f, 0});
+  Manipulate(on_arm, Command::kMoveTool);
+  DragGizmo({0, 0.37f, 0}, {0, 0.27f, 0});
+  EXPECT_THAT(on_arm.GetWorldPosition(), IsPointNear(worn - CVector3{0, 0.1f, 0}, 1e-4));
   EXPECT_EQ(left_arm_.GetWorldPosition(), shoulder);
-  const CVector3 before = DirectionOf(left_arm_);
+
+  saved.push_back(record());
   ChooseMouseTool(Command::kRotateTool);
   selection_.AddNew(on_root);
   DragGizmo(OnRing(30), OnRing(60));
-  EXPECT_THAT(DirectionOf(left_arm_), IsPointNear(TransformNormal(before, TurnOf(30)), 0.02));
-  EXPECT_TRUE(record() == saved);
+  EXPECT_THAT(on_root.GetLocalPosition(),
+              IsPointNear(TransformPoint({0.6f, 0, 0}, TurnOf(30)), 0.01));
+  selection_.RemoveAll();
+  selection_.AddNew(on_arm);
+  saved.push_back(record());
+  Click(At(on_arm.GetWorldPosition()));  // which moves nothing
+
+  // A marker that was deleted comes back as a copy.
+  CSelectObject::DeleteAnswers answers{.bone_markers = true};
+  ASSERT_TRUE(selection_.GetAt(0)->Delete(answers));
+  for (; !saved.empty(); saved.pop_back()) {
+    DocUndo();
+    EXPECT_TRUE(record() == saved.back()) << saved.size();
+  }
+  EXPECT_EQ(DocGetUndoCount(UndoType::kAny), 0);
 }
 
 TEST_F(ManipulatorsTest, AViewMovesAndTurnsInEveryWindowAndALineAsAWhole) {
@@ -358,7 +368,7 @@ TEST_F(ManipulatorsTest, AShapeScalesInPolygonEditModeAndACharacterNeverToNothin
   EXPECT_FLOAT_EQ(character->GetScale(), 0.01f);
 }
 
-TEST_F(ManipulatorsTest, AMarkerOfACharacterMovesAloneAsNoWizardHasIt) {
+TEST_F(ManipulatorsTest, AMarkerOfACharacterMovesAlone) {
   const auto character = std::make_shared<StandInCharacter>();
   CBone2& hips =
       *character->AddBone(std::make_shared<CBone2>(1, "Hip", CVector3{0, 0.8f, 0}), nullptr);

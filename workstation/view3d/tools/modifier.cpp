@@ -125,6 +125,7 @@ void C3DModifier::OnLButtonDown(const SceneWindow& window, MouseFlags flags, QPo
   if (const CSelectList::Entry first = FindManipulable()) {
     AttachGizmo(first, *window.GetCurrentView(), point);
     dragging_ = true;
+    has_dragged_ = false;
     NotifySelectionChanged();
   } else {
     handle_ = GizmoHandle::kNone;
@@ -144,6 +145,7 @@ void C3DModifier::OnMouseMove(const SceneWindow& window, MouseFlags flags, QPoin
   shift_held_ = flags.shift;
   const auto on_constraint = has_start_point_ ? ProjectToConstraint(view, point) : std::nullopt;
   current_point_ = on_constraint.value_or(start_point_);
+  if (!std::exchange(has_dragged_, true)) OnDragBegins();
   OnDrag(view, point);
   NotifySelectionChanged();
 }

@@ -16,7 +16,7 @@ std::shared_ptr<CSelectObject> ManipulatedItem();
 
 // A tool that selects, and puts a gizmo at the first selected item. It turns a drag of a handle
 // into two points on that handle's axis or plane; what they mean is the derived tool's business.
-// No edit can be undone.
+// Undo takes back only what became of bone markers.
 class C3DModifier : public C3DSelector, public GizmoOwner {
  public:
   void OnLButtonDown(const SceneWindow& window, MouseFlags flags, QPoint point) override;
@@ -57,6 +57,8 @@ class C3DModifier : public C3DSelector, public GizmoOwner {
   C3DModifier(ToolKind kind, std::optional<Gizmo> gizmo, int type_filter);
 
   virtual GizmoHandle HitTestHandle(const C3DView&, QPoint) const { return GizmoHandle::kNone; }
+  // Before the first step of a drag.
+  virtual void OnDragBegins() { ManipulatedItem()->KeepForUndo(); }
   // One step of a drag, from start_point_ to current_point_.
   virtual void OnDrag(const C3DView&, QPoint) {}
 
@@ -91,5 +93,6 @@ class C3DModifier : public C3DSelector, public GizmoOwner {
   const std::optional<Gizmo> gizmo_;
   const gfx::Mesh* mesh_ = nullptr;
   bool has_start_point_ = false;
-  bool dragging_ = false;  // the press has noted where the item was
+  bool dragging_ = false;     // the press has noted where the item was
+  bool has_dragged_ = false;  // since then
 };
