@@ -76,33 +76,41 @@ class FbxFileWriter {
   }
 
   void SelectModels() {
-    std::vector<std::pair<std::shared_ptr<CSkeleton2>, std::string>> selected;
+    std::vector<std::pair<std::shared_ptr<CSkeleton2>, std::string>> solved;
     for (int index = 0; const auto model = DocHoldSkeleton(index); ++index) {
       if (model->GetTypeCode() != SceneItemType::kSkeleton) continue;
-      // Whoever is switched off isn't solved, and would stand still.
-      const bool is_chosen =
-          options_.skeleton == FbxOptions::kAll ? model->IsEnabled() : options_.skeleton == index;
-      if (!is_chosen) continue;
+      if (options_.skeleton != FbxOptions::kAll && options_.skeleton != index) continue;
       const std::string name = NameModel(*model);
-      selected.emplace_back(model, name);
+      // Whoever is switched off isn't solved, and the nulls would stand still.
+      const bool is_solved = model->IsEnabled();
+      if (is_solved) solved.emplace_back(model, name);
       if (FbxActor::Suits(*model)) {
         actors_.emplace_back(*model, CountActors(), NameMarkers(*model, name),
                              options_.ankle_marker_on_foot);
       }
-      has_body_or_face_ = has_body_or_face_ || !actors_.empty() || model->IsFaceTemplate();
+      has_body_or_face_ =
+          has_body_or_face_ || !actors_.empty() || (is_solved && model->IsFaceTemplate());
     }
     if (!options_.skeleton_nulls || !has_body_or_face_) return;
-    for (const auto& [model, name] : selected) nulls_.Add(model, name);
+    for (const auto& [model, name] : solved) nulls_.Add(model, name);
   }
 
   // Of a model's marker among the first take's trajectories; -1 when that has none.
   int FindTrajectory(CSkeleton2& model, size_t marker) const {
     const auto tracks = takes_.GetTracksOf(model);
     const C3DTrackStream* const wanted = marker < tracks.size() ? tracks[marker] : nullptr;
-    for (int i = 0; wanted != nullptr && i < std::ssize(marker_names_); ++i) {
-      if (takes_.GetTrackStream(i) == wanted) return i;
+    for (int i = 0; i < std::ssize(marker_names_); ++i) {
+      const C3DTrackStream* const track = takes_.GetTrackStream(i);
+      if (wanted != nullptr ? track == wanted : IsNamedAfter(*track, model, marker)) return i;
     }
     return -1;
+  }
+
+  // Whoever is switched off has no trajectories, though the take holds them.
+  bool IsNamedAfter(const C3DTrackStream& track, CSkeleton2& model, size_t marker) const {
+    return !model.IsEnabled() && marker < model.GetMarkers().size() &&
+           takes_.FindModelOf(track) == nullptr && track.GetModelName() == model.GetName() &&
+           track.GetMarkerName() == model.GetMarkers()[marker]->GetName();
   }
 
   std::string NameModel(CSkeleton2& model) {

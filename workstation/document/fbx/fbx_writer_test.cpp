@@ -240,19 +240,29 @@ for slot in used:
 }
 
 // Yesterday's skeleton beside today's.
-TEST_F(FbxExport, LeavesOutWhoIsSwitchedOffAndNamesWhoWasNotSeen) {
+TEST_F(FbxExport, WhoIsSwitchedOffHasAnActorButNoNullsThatWouldStandStill) {
   const auto person = AddModel("Anna", SkeletonTemplate::kBody36Markers);
   AddDancingTake("dance", person, 5, 100);
   const auto other = AddModel("Tuesday", SkeletonTemplate::kBody38Markers);
   const char* const question = R"(
-print(*sorted({name.split(":")[2] for name in fbx.objects if name.endswith("Null")})))";
+print(*sorted({name.split(":")[2] for name in fbx.objects if name.endswith("Null")}),
+      sum(name.startswith("Constraint::Actor") for name in fbx.objects)))";
   Export();
-  EXPECT_EQ(Ask(question), "Anna Tuesday\n");
+  EXPECT_EQ(Ask(question), "Anna Tuesday 2\n");
   EXPECT_THAT(remark_, testing::HasSubstr("\"Tuesday\" wasn't found"));
   other->SetEnabled(false);
   Export();
-  EXPECT_EQ(Ask(question), "Anna\n");
+  EXPECT_EQ(Ask(question), "Anna 2\n");
   EXPECT_EQ(remark_, "");
+
+  // His actor still follows his markers.
+  const char* const slots = R"(print([link for link in fbx.connections if link[0] == "OP"]))";
+  const std::string linked = Ask(slots);
+  EXPECT_THAT(linked, testing::HasSubstr("Anna_"));
+  person->SetEnabled(false);
+  Export();
+  EXPECT_EQ(Ask(question), "2\n");
+  EXPECT_EQ(Ask(slots), linked);
 }
 
 TEST_F(FbxExport, NullsPutEachJointWhereItWasTrackedWhicheverDataIsActive) {
