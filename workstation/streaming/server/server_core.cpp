@@ -34,6 +34,21 @@ int SendWithoutWaiting(const cSocket& socket, const sPacket& packet, const socka
                                  reinterpret_cast<const sockaddr*>(&receiver), sizeof(receiver)));
 }
 
+// What only servers send. The answer to a forged one would go back and forth between two servers,
+// or from one to itself, for ever.
+bool IsFromServer(const sPacket& packet) {
+  switch (packet.message_id) {
+    case kMessageServerInformation:
+    case kMessageNamedResponse:
+    case kMessageDescriptions:
+    case kMessageFrame:
+    case kMessageUnrecognised:
+      return true;
+    default:
+      return false;
+  }
+}
+
 int TracedSocketError(int system_error) {
   errno = system_error;
   return SkyvelHelper::ProcessSocketError();
@@ -140,7 +155,7 @@ bool ServerCore::ReceiveRequest(sockaddr_in& sender) {
   if (length < static_cast<ssize_t>(sPacket::kHeaderSize)) return false;
   // Nothing of an earlier request may pass for the rest of a short one.
   std::memset(bytes + length, 0, sizeof(request_) - length);
-  return true;
+  return !IsFromServer(request_);
 }
 
 void ServerCore::BuildReply() {

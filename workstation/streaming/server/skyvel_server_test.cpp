@@ -221,6 +221,17 @@ TEST_F(SkyvelServerTest, TakesTheVersionFromRequestsThatIdentifyTheirSender) {
   EXPECT_EQ(EmptyFrameSize(server), 40);
 }
 
+// A forger needs only one datagram that seems to come from another server, or from this one.
+TEST_F(SkyvelServerTest, AnswersNothingThatOnlyServersSend) {
+  SkyvelServer server;
+  ASSERT_EQ(Start(server), 0);
+  for (const uint16_t answer : {1, 3, 5, 7, 100}) {
+    client_.Send(answer, "SkyvelLib");
+    EXPECT_EQ(client_.Ask(kMessageConnect).message_id, kMessageServerInformation) << answer;
+    EXPECT_EQ(client_.Receive(0).message_id, -1) << answer;
+  }
+}
+
 TEST_F(SkyvelServerTest, IgnoresScrapsAndBoundsTheCallbacksReply) {
   SkyvelServer server(SkyvelServer::kUnicast);
   server.SetMessageResponseCallback([](sPacket* request, sPacket* response, void*) {
