@@ -32,6 +32,8 @@ foreach(folder ${window_folders})
   set(below ${library})
 endforeach()
 
+target_link_libraries(workstation-gfx-windows PRIVATE PkgConfig::AVCODEC)  # codecs of textures
+
 # The icons are part of the program: our own, and the family that the distribution installs.
 find_path(BOOTSTRAP_ICONS folder2-open.svg PATH_SUFFIXES share/bootstrap-icons/svg REQUIRED)
 file(GLOB bootstrap_icons ${BOOTSTRAP_ICONS}/*.svg)

@@ -1,4 +1,6 @@
 // Readers that need no document.
+#include <QBuffer>
+#include <QImage>
 #include <array>
 #include <cstring>
 
@@ -10,6 +12,8 @@
 #include "workstation/data/greyscale/avi_file.h"
 #include "workstation/data/scene/camera_sight.h"
 #include "workstation/data/testing/cameras_for_tests.h"
+#include "workstation/gfx/testing/pictures_for_tests.h"
+#include "workstation/gfx/texture.h"
 #include "workstation/reference-video/calibration_block.h"
 #include "workstation/tracking/files/template_reader.h"
 #include "workstation/tracking/model/skeleton.h"
@@ -112,9 +116,45 @@ class VideoHeaderReader : public InputReader {
   const std::string video_ = MakeVideo();
 };
 
+// Images for the scene, and what characters are painted with.
+class PictureReader : public InputReader {
+ public:
+  std::vector<SeedGroup> MakeSeeds() override {
+    SeedGroup files;
+    QImage picture(16, 12, QImage::Format_ARGB32);
+    for (int i = 0; i < 16 * 12; ++i) picture.setPixel(i % 16, i / 16, 0xFF000000U + 12345 * i);
+    for (const char* const format : {"png", "jpeg", "bmp"}) {
+      QBuffer file;
+      picture.save(&file, format);
+      files.seeds.emplace_back(file.data().begin(), file.data().end());
+    }
+    for (const TextureFileSample& sample : TextureFileSamples()) {
+      files.seeds.emplace_back(sample.content.begin(), sample.content.end());
+    }
+    files.seeds.emplace_back(kGif.begin(), kGif.end());
+    return {files};
+  }
+
+  Depth Read(std::span<const uint8_t> input) override {
+    WriteContent(path_, {reinterpret_cast<const char*>(input.data()), input.size()});
+    return gfx::Texture::FromMeshTexture(path_) ? Depth::kWhole : Depth::kRefused;
+  }
+
+ private:
+  // Two pixels of two colours.
+  static constexpr std::array<uint8_t, 35> kGif = {
+      'G', 'I', 'F', '8', '9', 'a', 2, 0, 1, 0, 0x80, 0, 0, 255,  0,    0, 0,  0,
+      255, ',', 0,   0,   0,   0,   2, 0, 1, 0, 0,    2, 2, 0x44, 0x0A, 0, ';'};
+
+  const TestFolder folder_;
+  const std::string path_ = folder_ / "input";
+};
+
 }  // namespace
 
 void AddFileKinds(std::vector<InputKind>& kinds) {
   kinds.push_back({"template", [] { return std::make_unique<TemplateReader>(); }});
   kinds.push_back({"avi", [] { return std::make_unique<VideoHeaderReader>(); }});
+  // A few bytes may stand for a large picture.
+  kinds.push_back({"picture", [] { return std::make_unique<PictureReader>(); }, 1024});
 }

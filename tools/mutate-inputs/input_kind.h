@@ -37,6 +37,9 @@ class InputReader {
 struct InputKind {
   std::string name;
   std::function<std::unique_ptr<InputReader>()> make_reader;
+  // What one input may make the reader allocate however short it is, in MB: a picture or a camera
+  // object of a fixed size.
+  uint64_t free_growth = 48;
 };
 
 // Each file adds the kinds that it knows.

@@ -33,11 +33,8 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr uint64_t kMostFinds = 10;
-constexpr double kPatience = 20;  // seconds for one input, on a busy machine
-// What a reader may allocate: a picture or a camera object of a fixed size, and some structure for
-// each byte.
-constexpr uint64_t kFreeGrowth = 48 << 20;  // bytes
-constexpr uint64_t kGrowthPerByte = 100;
+constexpr double kPatience = 20;          // seconds for one input, on a busy machine
+constexpr uint64_t kGrowthPerByte = 100;  // some structure for each byte that is read
 
 // What the child tells, readable after its end.
 struct Progress {
@@ -74,11 +71,11 @@ void OnAllocation(const volatile void*, size_t size) {
 
 void OnRelease(const volatile void*) {}
 
-void WatchAllocations(size_t input_size) {
+void WatchAllocations(size_t input_size, uint64_t free_growth) {
   guard.since_look = 0;
   guard.largest = 0;
   guard.before = __sanitizer_get_current_allocated_bytes();
-  guard.limit = kFreeGrowth + kGrowthPerByte * input_size;
+  guard.limit = (free_growth << 20) + kGrowthPerByte * input_size;
   guard.on = true;
 }
 
@@ -89,12 +86,12 @@ void RaiseTo(std::atomic<Value>& most, Value value) {
   if (value > most) most = value;
 }
 
-void Feed(InputReader& reader, const InputBytes& input, Progress& progress) {
+void Feed(InputReader& reader, const InputBytes& input, uint64_t free_growth, Progress& progress) {
   // Of the exact size, so that the sanitizer sees who reads behind its end.
   const auto copy = std::make_unique_for_overwrite<uint8_t[]>(input.size());
   std::ranges::copy(input, copy.get());
   const Clock::time_point begin = Clock::now();
-  WatchAllocations(input.size());
+  WatchAllocations(input.size(), free_growth);
   const Depth depth = reader.Read({copy.get(), input.size()});
   guard.on = false;
   ++progress.reached[static_cast<size_t>(depth)];
@@ -114,7 +111,7 @@ void FeedAll(const InputKind& kind, const RunPlan& plan, Progress& progress) {
           .write(reinterpret_cast<const char*>(input.data()),
                  static_cast<std::streamsize>(input.size()));
     }
-    Feed(*reader, input, progress);
+    Feed(*reader, input, kind.free_growth, progress);
   }
   progress.reading = false;
 }

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "workstation/base/archive.h"
+#include "workstation/gfx/texture_file.h"
 
 namespace gfx {
 
@@ -24,6 +25,36 @@ QByteArray ContentOfImageFile(const std::string& path) try {
   return {};
 }
 
+// What is larger shows no more on a screen.
+constexpr QSize kLargestPicture(4096, 4096);
+
+bool IsTooLarge(QSize size) { return size.boundedTo(kLargestPicture) != size; }
+
+// Only pictures made of pixels: other formats name further files, also ones that never end. The
+// content says which it is.
+QImage ReadPicture(QByteArray content, std::initializer_list<const char*> formats) {
+  QBuffer file(&content);
+  for (const char* const format : formats) {
+    QImageReader reader(&file, format);
+    reader.setAutoDetectImageFormat(false);
+    if (!reader.canRead()) continue;
+    // The reader would refuse a good camera's pictures.
+    const QSize size = reader.size();
+    if (IsTooLarge(size)) reader.setScaledSize(size.scaled(kLargestPicture, Qt::KeepAspectRatio));
+    return reader.read();
+  }
+  return {};
+}
+
+QImage ReadPicture(const QByteArray& content) {
+  return ReadPicture(content, {"png", "jpeg", "bmp", "gif"});
+}
+
+std::optional<Texture> MakeTexture(const QImage& picture) {
+  if (picture.isNull()) return {};
+  return Texture(picture);
+}
+
 }  // namespace
 
 // A camera's images come with every frame; kept grey, they are a quarter of the work.
@@ -33,19 +64,16 @@ Texture::Texture(const QImage& image)
                  : image.convertToFormat(QImage::Format_ARGB32)) {}
 
 std::optional<Texture> Texture::FromFile(const std::string& path) {
-  QByteArray content = ContentOfImageFile(path);
-  QBuffer file(&content);
-  QImageReader reader(&file);
-  reader.setDecideFormatFromContent(true);
-  // What is larger shows no more on a screen, and the reader would refuse a good camera's pictures.
-  constexpr QSize kLargest(4096, 4096);
-  const QSize size = reader.size();
-  if (size.width() > kLargest.width() || size.height() > kLargest.height()) {
-    reader.setScaledSize(size.scaled(kLargest, Qt::KeepAspectRatio));
-  }
-  const QImage image = reader.read();
-  if (image.isNull()) return {};
-  return Texture(image);
+  return MakeTexture(ReadPicture(ContentOfImageFile(path)));
+}
+
+std::optional<Texture> Texture::FromMeshTexture(const std::string& path) {
+  const QByteArray content = ContentOfImageFile(path);
+  QImage picture = ReadPicture(content);
+  if (picture.isNull()) picture = ReadPicture(content, {"ppm"});
+  if (picture.isNull()) picture = ReadTextureFile(content);
+  if (IsTooLarge(picture.size())) picture = picture.scaled(kLargestPicture, Qt::KeepAspectRatio);
+  return MakeTexture(picture);
 }
 
 bool Texture::SetPixels(int width, int height, std::span<const std::uint8_t> bgra) {

@@ -16,8 +16,10 @@ class Texture {
  public:
   Texture() = default;
   explicit Texture(const QImage& image);
-  // Nothing when the file is no image that can be read.
+  // From a PNG, JPEG, BMP or GIF file, whatever its name. Nothing when it can't be read.
   static std::optional<Texture> FromFile(const std::string& path);
+  // The same for what meshes are painted with, also from a TGA, DDS or PPM file.
+  static std::optional<Texture> FromMeshTexture(const std::string& path);
 
   // Blue, green, red and alpha of each pixel, the top row first; as often as every frame. False
   // when the bytes aren't as many as the size asks for.

@@ -39,7 +39,7 @@ std::vector<SubsetLook> MakeSubsetLooks(const MeshFile& file) {
   for (const auto& [diffuse, emissive, texture] : file.materials) {
     const gfx::Colour colour{diffuse[0], diffuse[1], diffuse[2], diffuse[3]};
     looks.push_back({{colour, colour, {emissive[0], emissive[1], emissive[2], 0}},
-                     texture.empty() ? std::nullopt : gfx::Texture::FromFile(texture)});
+                     texture.empty() ? std::nullopt : gfx::Texture::FromMeshTexture(texture)});
   }
   return looks;
 }
