@@ -191,7 +191,7 @@ void WriteOverlays(gfx::Canvas& canvas, const C3DView& view, bool is_active_wind
   if (flags.view_name) {
     canvas.Write({.text = ShortenName(view, canvas.GetSize().width()),
                   .size = kNameSize,
-                  .box = QRectF(GetViewNamePlace(view, canvas.GetSize()).topLeft(), QSizeF(1, 1)),
+                  .box = QRectF(gfx::GetTextMetrics(kNameSize).average_width, Theme::kStep, 1, 1),
                   .shaded = view.ShowsVideo()});
     if (const auto* image = dynamic_cast<const CGrayscaleView*>(&view)) {
       tables.Write(DescribeImage(*image), Qt::TopLeftCorner);
@@ -216,10 +216,4 @@ void WriteOverlays(gfx::Canvas& canvas, const C3DView& view, bool is_active_wind
                   QRectF({}, canvas.GetSize()).adjusted(0, 0, is_narrow ? -Theme::kStep : 0, 0),
                   (is_narrow ? Qt::AlignRight : Qt::AlignHCenter) | Qt::AlignTop, Qt::red});
   }
-}
-
-QRect GetViewNamePlace(const C3DView& view, QSize window) {
-  const QFontMetrics metrics(gfx::GetFont(kNameSize));
-  return {gfx::GetTextMetrics(kNameSize).average_width, Theme::kStep,
-          metrics.horizontalAdvance(ShortenName(view, window.width())), metrics.height()};
 }

@@ -8,6 +8,3 @@ class C3DView;
 // camera's calibration and the state of the synchronisation; in the active window also the frame
 // rates and the time code.
 void WriteOverlays(gfx::Canvas& canvas, const C3DView& view, bool is_active_window);
-
-// Where it writes the view's name in a window of this size.
-QRect GetViewNamePlace(const C3DView& view, QSize window);

@@ -151,24 +151,22 @@ TEST_F(ScenePaneTest, TurningASideViewGoesOnInTheUserViewAndTheMiddleButtonAlway
   EXPECT_LT(Distance(window_.GetCurrentView()->GetEye(), target + CVector3{0, 0, 3}), 0.01);
 }
 
-TEST_F(ScenePaneTest, AClickOnTheEndOfALongViewNameOpensTheMenuOfViewsToo) {
-  constexpr QPoint kBesideAShortName(120, 15);
-  const auto opens_menu = [&](Qt::MouseButton button) {
+TEST_F(ScenePaneTest, TheCornerWithTheViewsNameOpensTheMenuOfViews) {
+  const auto opens_menu = [&](Qt::MouseButton button, QPoint at) {
     if (button == Qt::LeftButton) {
-      QTest::mouseClick(&window_, button, {}, kBesideAShortName);
+      QTest::mouseClick(&window_, button, {}, at);
     } else {
-      QContextMenuEvent event(QContextMenuEvent::Mouse, kBesideAShortName,
-                              window_.mapToGlobal(kBesideAShortName));
+      QContextMenuEvent event(QContextMenuEvent::Mouse, at, window_.mapToGlobal(at));
       QApplication::sendEvent(&window_, &event);
     }
     const std::unique_ptr<QWidget> menu(QApplication::activePopupWidget());
     return menu != nullptr;
   };
-  EXPECT_FALSE(opens_menu(Qt::LeftButton) || opens_menu(Qt::RightButton));
-  pane_.AddCustomView("Over the left shoulder");
-  pane_.RunViewCommand(Command::kFirstListedView);
-  EXPECT_TRUE(opens_menu(Qt::LeftButton));
-  EXPECT_TRUE(opens_menu(Qt::RightButton));
+  for (const auto button : {Qt::LeftButton, Qt::RightButton}) {
+    EXPECT_TRUE(opens_menu(button, {59, 19}));
+    EXPECT_FALSE(opens_menu(button, {60, 19}));
+    EXPECT_FALSE(opens_menu(button, {59, 20}));
+  }
 }
 
 TEST_F(ScenePaneTest, CameraAndCustomViewsStayCurrentWhenTheCamerasChange) {

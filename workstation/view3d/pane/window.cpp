@@ -28,6 +28,8 @@
 
 namespace {
 
+constexpr QRect kViewNameCorner(0, 0, 60, 20);
+
 std::optional<int32_t> CameraIdOf(const C3DView& view) {
   const auto* const camera_view = dynamic_cast<const CCameraView*>(&view);
   return camera_view != nullptr ? std::optional(camera_view->GetCameraId()) : std::nullopt;
@@ -296,18 +298,12 @@ void C3DWnd::ContinueInUserView(bool perspective) {
 
 // --- The mouse ---
 
-bool C3DWnd::IsOnViewName(QPoint point) const {
-  constexpr QRect kCorner(0, 0, 60, 20);  // also when names are hidden
-  return kCorner.contains(point) ||
-         (SceneDisplay.view_name && GetViewNamePlace(*current_, size()).contains(point));
-}
-
 void C3DWnd::mousePressEvent(QMouseEvent* event) {
   rotation_timer_.stop();
   current_->SetEyeAnimation(false);
   const Qt::MouseButton button = event->button();
   if (button != Qt::MiddleButton && on_activated) on_activated();
-  if (IsOnViewName(event->position().toPoint())) {
+  if (kViewNameCorner.contains(event->position().toPoint())) {
     if (button == Qt::LeftButton) ShowViewMenu(event->globalPosition().toPoint());
     return;
   }
@@ -335,7 +331,7 @@ void C3DWnd::mouseDoubleClickEvent(QMouseEvent* event) {
 }
 
 void C3DWnd::mouseMoveEvent(QMouseEvent* event) {
-  const bool on_name = IsOnViewName(event->position().toPoint());
+  const bool on_name = kViewNameCorner.contains(event->position().toPoint());
   setCursor(on_name ? Qt::PointingHandCursor : Qt::ArrowCursor);
   const MouseFlags flags = MouseFlagsOf(*event);
   if (flags.right || flags.middle) {
@@ -354,7 +350,7 @@ void C3DWnd::mouseReleaseEvent(QMouseEvent* event) {
   if (button != Qt::RightButton) return;
   ActiveMouseTool->OnRButtonUp(*this, MouseFlagsOf(*event), event->pos());
   // Only now is it known that the press wasn't the beginning of a drag.
-  if (!IsOnViewName(event->pos()) &&
+  if (!kViewNameCorner.contains(event->pos()) &&
       IsWithinPixels(event->pos(), ActiveMouseTool->GetRightPressPoint(), 5) && CanHideOrUnhide()) {
     ShowHideMenu(event->globalPosition().toPoint());
   }
@@ -375,5 +371,5 @@ void C3DWnd::wheelEvent(QWheelEvent* event) {
 
 void C3DWnd::contextMenuEvent(QContextMenuEvent* event) {
   const bool by_key = event->reason() == QContextMenuEvent::Keyboard;
-  if (by_key || IsOnViewName(event->pos())) ShowViewMenu(event->globalPos());
+  if (by_key || kViewNameCorner.contains(event->pos())) ShowViewMenu(event->globalPos());
 }

@@ -106,7 +106,6 @@ class C3DWnd : public QWidget, public SceneWindow {
   void TogglePerspective();
   void StartRotating(bool clockwise);
   void ToggleFollowing();
-  bool IsOnViewName(QPoint point) const;
   void ShowViewMenu(QPoint global_point);
   void ShowHideMenu(QPoint global_point);
 
