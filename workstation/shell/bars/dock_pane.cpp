@@ -23,7 +23,24 @@ DockPane::DockPane(const QString& title, Qt::DockWidgetArea side, QWidget* paren
     button->setFocusPolicy(Qt::NoFocus);
     layout->addWidget(button);
   }
-  connect(floating, &QToolButton::clicked, this, [this] { setFloating(!isFloating()); });
+  connect(floating, &QToolButton::clicked, this, &DockPane::FloatOrDock);
   connect(closing, &QToolButton::clicked, this, &QWidget::hide);
   setTitleBarWidget(strip);
+}
+
+void DockPane::FloatOrDock() {
+  // What was beside the panel moves to its place, and the names of the 3D views would be below it.
+  constexpr QPoint kAside(24, 24);
+  const QPoint docked_at = mapToGlobal(QPoint());
+  setFloating(!isFloating());
+  if (isFloating() && mapToGlobal(QPoint()) == docked_at) move(pos() + kAside);
+}
+
+// A floating panel has no frame of the desktop's, and looks like what is below it.
+void DockPane::paintEvent(QPaintEvent* event) {
+  QDockWidget::paintEvent(event);
+  if (!isFloating()) return;
+  QPainter painter(this);
+  painter.setPen(Theme::kLine);
+  painter.drawRect(rect().adjusted(0, 0, -1, -1));
 }

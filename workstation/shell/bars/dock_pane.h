@@ -6,4 +6,10 @@
 class DockPane : public QDockWidget {
  public:
   DockPane(const QString& title, Qt::DockWidgetArea side, QWidget* parent);
+
+ protected:
+  void paintEvent(QPaintEvent* event) override;
+
+ private:
+  void FloatOrDock();
 };

@@ -6,6 +6,7 @@
 #include <QLabel>
 #include <QTabBar>
 #include <QTabWidget>
+#include <QToolButton>
 #include <thread>
 
 #include "camera-library/devices/testing/fake_devices.h"
@@ -23,6 +24,7 @@
 #include "workstation/ui/split_ctrl.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/ui/testing/user_for_tests.h"
+#include "workstation/ui/theme.h"
 #include "workstation/view3d/tools/mouse_tools.h"
 
 namespace {
@@ -330,6 +332,25 @@ TEST_F(MainFrameTest, DocksTheModeBarWhereItsListSaysUnlessItFloats) {
   EXPECT_TRUE(bar.isFloating());
   bar.setFloating(false);
   EXPECT_EQ(frame_.dockWidgetArea(&bar), Qt::LeftDockWidgetArea);
+}
+
+TEST_F(MainFrameTest, APanelThatIsUndockedHasAnEdgeAndLeavesTheNamesOfTheViewsFree) {
+  frame_.show();
+  QApplication::processEvents();
+  auto& panel = *frame_.findChild<QDockWidget*>("Assets");
+  const QPoint docked_at = panel.mapToGlobal(QPoint());
+  auto* const button = panel.titleBarWidget()->findChild<QToolButton*>();
+  for (int round = 0; round < 2; ++round) {
+    button->click();
+    QApplication::processEvents();
+    EXPECT_EQ(panel.mapToGlobal(QPoint()), docked_at + QPoint(24, 24));
+    const QImage picture = panel.grab().toImage();
+    for (const QPoint edge : {QPoint(0, 50), QPoint(50, 0), picture.rect().bottomRight()}) {
+      EXPECT_EQ(picture.pixelColor(edge), Theme::kLine);
+    }
+    button->click();
+    QApplication::processEvents();
+  }
 }
 
 TEST_F(MainFrameTest, EachCaptureSpaceKeepsItsOwnResidualAndRayLength) {
