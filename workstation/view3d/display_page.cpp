@@ -349,9 +349,7 @@ void CROParamPageDlg::PaintSwatches() {
   if (tree == nullptr) return;
   tree->PaintSwatches([](const Line& line) {
     const CRenderObject* const object = ObjectOfGroup(line.group);
-    return object != nullptr && object->OwnsItem(line.text)
-               ? UnpackColour(object->GetItemColour(line.text))
-               : QColor();
+    return object != nullptr ? UnpackColour(object->GetItemColour(line.text)) : QColor(Qt::white);
   });
 }
 

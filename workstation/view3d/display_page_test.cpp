@@ -261,7 +261,7 @@ TEST_F(DisplayPageTest, AnImageIsTickedOnlyWhereItIsShown) {
   ASSERT_TRUE(wall.save(QString::fromStdString(folder_ / "wall.png")));
   prompt_.files = {folder_ / "wall.png"};
   Click("Image");
-  EXPECT_FALSE(IsChecked("Gradient")) << "it would hide the image";
+  EXPECT_TRUE(IsChecked("Gradient"));
   EXPECT_TRUE(IsChecked("Image"));
 }
 
@@ -330,7 +330,7 @@ TEST_F(DisplayPageTest, WhatAProjectKeepsMarksItAndWhatIsOnlyLookedAtDoesnt) {
   SetCurrentDocument(nullptr);
 }
 
-TEST_F(DisplayPageTest, OnlyASwatchThatCanChangeSomethingIsFilled) {
+TEST_F(DisplayPageTest, ALineWhoseColourCantBeChosenHasAWhiteSwatch) {
   AddModelObject(LoadSkeletonTemplate(SkeletonTemplate::kBody34Markers));
   int count = 0;
   for (int type = 0; type < 100; ++type) {
@@ -348,11 +348,12 @@ TEST_F(DisplayPageTest, OnlyASwatchThatCanChangeSomethingIsFilled) {
   }
   EXPECT_GT(count, 20);
   page_.UpdatePage(false);
-  const auto is_filled = [this](const char* line) {
-    return Line(line).icon(0).pixmap(16).toImage().pixelColor(8, 8).alpha() > 0;
+  const auto swatch = [this](const char* line) {
+    return Line(line).icon(0).pixmap(16).toImage().pixelColor(8, 8);
   };
-  EXPECT_TRUE(is_filled("Grid"));
-  EXPECT_FALSE(is_filled("Gradient"));
+  EXPECT_NE(swatch("Grid"), QColor(Qt::white));
+  EXPECT_EQ(swatch("Gradient"), QColor(Qt::white));
+  EXPECT_EQ(swatch("Time Code"), QColor(Qt::white));
 }
 
 TEST_F(DisplayPageTest, ASwatchChoosesTheColourAndATextOpensTheProperties) {

@@ -24,9 +24,8 @@ QIcon MakeSwatch(const QColor& colour) {
     pixels.fill(Qt::transparent);
     const QRect frame = QRect(0, 0, Theme::kIconSize, Theme::kIconSize).adjusted(1, 1, -1, -1);
     QPainter painter(&pixels);
-    painter.setPen(colour.isValid() ? Theme::kDisabled : Theme::kLine);
-    painter.setBrush(colour.isValid() ? QBrush(colour) : QBrush());
-    painter.drawRect(QRectF(frame).adjusted(0.5, 0.5, -0.5, -0.5));
+    painter.fillRect(frame, Theme::kDisabled);
+    painter.fillRect(frame.adjusted(1, 1, -1, -1), colour);
     painter.end();
     icon.addPixmap(pixels);
     icon.addPixmap(pixels, QIcon::Selected);  // or the selection would tint it

@@ -24,7 +24,6 @@ class DisplayTree : public QTreeWidget {
   void AddGroup(int group, const TreeItems& items, bool checked);
   // Ticks the lines of a group that is there as it is now.
   void ShowChecks(int group, const TreeItems& items);
-  // A line without a colour gets a hollow one.
   void PaintSwatches(const std::function<QColor(const Line&)>& colour_of);
 
   // They are called once the tree is done with the event, so they may open dialogs or rebuild it.

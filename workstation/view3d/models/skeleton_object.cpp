@@ -92,7 +92,6 @@ void CROSkeleton::TakeLookOfKind() {
     masks.bones = masks.label = 0;
     masks.markers = masks.lines = -1;
   }
-  if (model_->IsRigidBody()) masks.lines = -1;
   if (AsCharacter(*model_) != nullptr) {
     SetItemColour(kBonesItem, 0x00FFFF);
     masks.bones = -1;

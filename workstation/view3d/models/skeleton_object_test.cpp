@@ -126,7 +126,7 @@ TEST_F(ModelObjectTest, EachKindHasItsItemsAndEachWindowItsChecks) {
   model_->AddBone(std::make_shared<CBone2>(), model_->GetRootBone());
   EXPECT_EQ(ItemsOf(AddModelObject(model_), 0), "-Label+Marker Set+Mesh+Lines-Shadow");
   EXPECT_EQ(ItemsOf(Add(SkeletonTemplate::kRigidBody), 0),
-            "-Label-Origin+Marker Set+Mesh+Lines-Shadow");
+            "-Label-Origin+Marker Set+Mesh-Lines-Shadow");
   EXPECT_EQ(FindModelObject(*model_)->GetItemColour("Origin"), 0x7F7F7Fu);
   CROSkeleton& body = Add(SkeletonTemplate::kSkeleton);
   model_->SetName("Anna");

@@ -103,7 +103,7 @@ std::vector<std::optional<CVector3>> GetTrajectoryPositions() {
 }
 
 void CRO3DMarkerDlg::Build(FormRows& rows) {
-  rows.Number(kDiameterField, "Diameter", {1, 100, "mm"}, {GetMarkerDiameter, SetMarkerDiameter})
+  rows.Number(kDiameterField, "Diameter(mm)", {1, 100}, {GetMarkerDiameter, SetMarkerDiameter})
       ->setToolTip("Diameter of markers rendered in 3D view");
 }
 

@@ -60,13 +60,12 @@ void CROBackGround::SetItemChecked(int window, std::string_view item, bool check
   if (IsInNoWindow(image_mask)) NoteImage({}, image_mode_);
 }
 
-// Without an image the window isn't said to show one, and with it nothing may hide it.
+// Without an image the window isn't said to show one.
 void CROBackGround::ChooseImage(int window) {
   if (const auto chosen = ChooseSceneImage(FilePanel::kBackgroundImage)) {
     LoadImage(chosen->path, chosen->options.display_mode);
   }
-  WindowMask& vain = texture_ ? gradient_mask : image_mask;
-  vain = WithWindow(vain, window, false);
+  if (!texture_) image_mask = WithWindow(image_mask, window, false);
 }
 
 gfx::PackedColour CROBackGround::GetItemColour(std::string_view item) const {
