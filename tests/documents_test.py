@@ -354,7 +354,7 @@ class Documents(CameraRoadTest):
                 if isinstance(value, bool):
                     user.click(name, "check box")
                 else:
-                    user.enter(name, str(value), "spin box")
+                    user.enter(name + r"( \(.*\))?", str(value), "spin box")  # some with their unit
         user.click("Cameras", "page tab")
         user.click("Block All Visible Points")
         _, _, captures_face, pages = self.save_project(user, project)
@@ -387,7 +387,7 @@ class Documents(CameraRoadTest):
     def test_frames_are_as_the_page_on_the_stream_says_of_the_settings(self):
         _, project, user = self.open_project()
         user.click("Stream", "page tab")
-        user.enter("Scale", "50", "spin box")
+        user.enter(r"Scale\(%\)", "50", "spin box")
         for option in ("Local Marker Position", "Rigid Body Data", "Rigid Body Marker Pos", "Unlabeled Markers",
                        "Start Streaming Frames"):
             user.click(option, "check box")

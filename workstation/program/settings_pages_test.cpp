@@ -499,6 +499,9 @@ TEST_F(SettingsPages, EveryControlChangesWhatThePageOnFormatsSays) {
       std::string name = Describe(entry), shown = Show(entry);
       name = name.substr(name.find('/') + 1);
       name = name.substr(0, name.find(", slider"));
+      if (name.ends_with(')')) {  // a unit
+        name.resize(name.find_last_not_of(' ', name.rfind('(') - 1) + 1);
+      }
       if (shown == "on" || shown == "off") shown = shown == "on" ? "1" : "0";
       const auto words = kInOtherWords.find(name + ": " + shown);
       expected += words != kInOtherWords.end() ? words->second

@@ -3,14 +3,11 @@
 #include <arpa/inet.h>
 #include <sys/socket.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <memory>
-#include <vector>
 
 #include "camera-library/devices/ethernet/socket.h"
 #include "workstation/base/mocap_archive.h"
-#include "workstation/base/settings_block.h"
 #include "workstation/base/text.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
@@ -90,15 +87,6 @@ std::string WhyServerCannotStart(int error, const ServerAddresses& addresses) {
   }
 }
 
-std::vector<int32_t> IdsOfModelsMissingFrom(StreamList list) {
-  const auto listed = DocHoldStreamedSkeletons(list);
-  std::vector<int32_t> ids;
-  for (const auto& model : DocHoldSkeletons()) {
-    if (std::ranges::count(listed, model) == 0) ids.push_back(model->GetId());
-  }
-  return ids;
-}
-
 std::string StreamAllModels(const StreamingConnection& connection) {
   ListStreamedModels();
   const std::string problem = CreateStreamingServer(connection);
@@ -120,7 +108,9 @@ StreamingLifetime::~StreamingLifetime() {
 std::string CreateStreamingServer(const StreamingConnection& connection) {
   ServerSlot::Empty();
   const ServerAddresses addresses = ReadServerAddresses(connection);
-  if (connection.multicast && !IsGroupAddress(addresses.group)) {
+  in_addr group;
+  const bool is_address = inet_aton(addresses.group.c_str(), &group) != 0;
+  if (connection.multicast && (!is_address || connection.is_address_refused)) {
     StopStreaming();
     return Format("Streaming can't start: \"%s\" isn't a multicast address.",
                   addresses.group.c_str());
@@ -155,7 +145,7 @@ void StopStreaming() { StreamingStarted = false; }
 
 void ListStreamedModels() {
   CSkeletonArray* const models = CurrentDocument().GetSkeletons();
-  if (models == nullptr || models->ListsNewModels()) return;
+  if (models == nullptr) return;
   models->List(-1, StreamList::kBoth);
   models->ListNewModels(true);
 }
@@ -190,29 +180,15 @@ void SerializeStreamingSettings(CMoCapArchive& archive) {
   block.Serialize(archive);
   if (archive.IsStoring()) return;
   StopStreaming();
+  const std::string& group = block.connection.multicast_address;
+  if (group != GetStreamingConnection().multicast_address) {
+    block.connection.is_address_refused = !IsGroupAddress(std::string(Trim(group)));
+  }
   SetStreamingOptions(block.options);
   SetStreamingConnection(block.connection);
   if (!block.started) return;
   // The user hasn't chosen the local address, so it isn't remembered for other projects.
   if (const std::string problem = StreamAllModels(block.connection); !problem.empty()) {
     GetHost().ShowMessage(problem);
-  }
-}
-
-void SerializeModelsLeftOut(CArchive& block) {
-  for (const StreamList list : {StreamList::kMarkers, StreamList::kBodies}) {
-    std::vector<int32_t> left_out;
-    if (block.IsStoring()) {
-      if (AreStreamedModelsListed()) left_out = IdsOfModelsMissingFrom(list);
-      block.WriteCount(left_out.size());
-    } else {
-      left_out.resize(block.ReadCount(sizeof(int32_t)));
-    }
-    for (int32_t& id : left_out) SerializeInt32(block, id);
-    if (block.IsStoring() || left_out.empty()) continue;
-    ListStreamedModels();
-    for (int i = 0; const auto model = DocHoldSkeleton(i); ++i) {
-      if (std::ranges::count(left_out, model->GetId()) > 0) DocUnlistSkeleton(i, list);
-    }
   }
 }

@@ -27,14 +27,14 @@ class StreamingLifetime {
   StreamingLifetime& operator=(const StreamingLifetime&) = delete;
 };
 
-// Lists the models, starts a new server with the present connection and remembers its local
+// Lists all models, starts a new server with the present connection and remembers its local
 // address.
 [[nodiscard]] std::string StartStreaming();
 // No more frames are sent; the server goes on answering requests.
 void StopStreaming();
 
 // Puts all of the document's models into both streaming lists, and those that come later, too. From
-// then on the lists hold what the user chooses, also while nothing is streamed.
+// then on the lists hold what the user chooses, until the next start.
 void ListStreamedModels();
 bool AreStreamedModelsListed();
 
@@ -54,6 +54,3 @@ void ResetStreamingSettings();
 // again, so its models are loaded first; when that fails, the user is told. Throws an ArchiveError
 // when the block can't be stored or read, and then the settings are as they were.
 void SerializeStreamingSettings(CMoCapArchive& archive);
-// The ids of the models whose markers or bones aren't streamed, which a project keeps apart from
-// that block.
-void SerializeModelsLeftOut(CArchive& block);

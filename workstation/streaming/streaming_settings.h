@@ -61,6 +61,9 @@ struct StreamingConnection {
   std::string data_port = std::to_string(SkyvelServer::kDefaultDataPort);
   bool multicast = true;
   std::string multicast_address = SkyvelServer::kDefaultMulticastAddress;
+  // It is one computer's, as a project has it: nobody else's file sends the capture anywhere. The
+  // user may, by typing it.
+  bool is_address_refused = false;
 
   bool operator==(const StreamingConnection&) const = default;
 };

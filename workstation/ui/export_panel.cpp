@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "workstation/document/fbx/fbx_actor.h"
 #include "workstation/document/file_kinds.h"
 #include "workstation/doors/doc.h"
 #include "workstation/tracking/model/skeleton.h"
@@ -68,7 +69,9 @@ ExportChoices ExportChoices::OfDocument() {
     if (model->IsFaceTemplate()) {
       choices.has_face = true;
     } else {
-      choices.bodies.push_back({index, ToQt(model->GetName()), model->GetBoneCount()});
+      const bool is_tracked = model->GetTypeCode() == SceneItemType::kSkeleton;
+      choices.bodies.push_back({index, ToQt(model->GetName()), model->GetBoneCount(),
+                                is_tracked && FbxActor::Suits(*model)});
     }
   }
   for (int take = 0; take < DocGet3DTakeCount(true); ++take) {
@@ -125,7 +128,7 @@ void ExportPanel::Build(FormRows& rows) {
 void ExportPanel::BuildCommonOptions(FormRows& rows) {
   rows.Heading("Export Options");
   rows.Number(kExportRate, "FPS", {1, 250}, &options_.span.frame_rate);
-  rows.Number(kExportScale, "Scale", {1, 10'000, "%"}, &options_.scale_percent);
+  rows.Number(kExportScale, "Scale(%)", {1, 10'000}, &options_.scale_percent);
   rows.Number(kFirstFrame, "Frames", {0, options_.span.end_frame}, &options_.span.first_frame);
   rows.Number(kLastFrame, "to", {0, options_.span.end_frame}, &options_.span.end_frame);
 }
@@ -135,7 +138,7 @@ void ExportPanel::BuildFormatOptions(FormRows& rows) {
   fbx_skeletons.Add("All Skeletons", FbxOptions::kAll);
   for (const ExportChoices::Body& body : choices_.bodies) {
     bvh_skeletons.Add(body.name, body.index);
-    fbx_skeletons.Add(body.name, body.index);
+    if (body.has_fbx_actor) fbx_skeletons.Add(body.name, body.index);
   }
   if (!choices_.bodies.empty()) options_.bvh.skeleton = choices_.bodies.front().index;
   if (!options_.fixed_frame_range) fbx_takes.Add("All Tracks", FbxOptions::kAll);

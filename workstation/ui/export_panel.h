@@ -12,6 +12,7 @@ struct ExportChoices {
     int index;  // among the document's models
     QString name;
     int bone_count;
+    bool has_fbx_actor = true;  // characters and props have none
   };
   struct Take {
     QString title;

@@ -13,6 +13,10 @@
 #include <string>
 
 #include "workstation/base/testing/test_folder.h"
+#include "workstation/document/mocap_doc.h"
+#include "workstation/doors/doc.h"
+#include "workstation/tracking/files/skeleton_template.h"
+#include "workstation/tracking/model/skeleton.h"
 #include "workstation/ui/export_panel.h"
 #include "workstation/ui/file_dialog.h"
 #include "workstation/ui/testing/scripted_prompt.h"
@@ -269,6 +273,36 @@ TEST(ExportPanel, OffersWhatTheFormatAndTheDocumentAllow) {
   EXPECT_TRUE(offered(1589)) << "skeletons will stand still";
   panel.Item<QCheckBox>(1454)->click();
   EXPECT_FALSE(offered(1589)) << "without skeletons";
+}
+
+TEST(ExportPanel, OffersForFbxOnlyWhoIsWrittenThere) {
+  struct StandInCharacter : CSkeleton2 {
+    SceneItemType GetTypeCode() const override { return SceneItemType::kSkinnedMesh; }
+  };
+  CMoCapDoc document;
+  const auto add = [](const std::shared_ptr<CSkeleton2>& model, const char* name) {
+    model->SetName(name);
+    DocAddSkeleton(model);
+  };
+  const auto character = std::make_shared<StandInCharacter>();
+  for (int32_t id = 1; id <= 24; ++id) {
+    character->AddBone(std::make_shared<CBone2>(id, "Bone", CVector3{}), character->GetRootBone());
+  }
+  add(character, "Ogre");
+  add(LoadSkeletonTemplate(SkeletonTemplate::kRigidBody), "Sword");
+  add(LoadSkeletonTemplate(SkeletonTemplate::kSkeleton), "Anna");
+
+  ExportOptions options{.type = DataKind::kFbx};
+  ExportPanel panel(options, ExportChoices::OfDocument());
+  panel.Open();
+  const auto offered = [&](int id) {
+    const auto* const list = panel.Item<QComboBox>(id);
+    QStringList names;
+    for (int i = 0; i < list->count(); ++i) names << list->itemText(i);
+    return names.join(", ").toStdString();
+  };
+  EXPECT_EQ(offered(1586), "All Skeletons, Anna");
+  EXPECT_EQ(offered(1585), "Ogre, Sword, Anna") << "for BVH";
 }
 
 TEST(ExportPanel, HasNoHeadingForAFormatWithoutOptions) {

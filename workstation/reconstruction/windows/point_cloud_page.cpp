@@ -44,7 +44,7 @@ void CReconst3DParamPageDlg::Build(FormRows& rows) {
   using Settings = ReconstructionSettings;
   const SettingsFields field(GetReconstructionSettings, SetReconstructionSettings);
   rows.Heading("Markers");
-  rows.Number(kResidual, "Residual", field(&Settings::residual), "mm")
+  rows.Number(kResidual, "Residual (mm)", field(&Settings::residual))
       ->setToolTip("The farthest that a ray may pass by its marker");
   rows.Number(kMinimumRays, "Min Rays", field(&Settings::minimum_ray_count))
       ->setToolTip("How many cameras must see a marker");
@@ -53,11 +53,11 @@ void CReconst3DParamPageDlg::Build(FormRows& rows) {
   const auto ray_length = [](auto bound, auto other, int distance) {
     return Bound(GetReconstructionSettings, SetReconstructionSettings, bound, other, distance);
   };
-  rows.Number(kMinimumRayLength, "Min Ray Len",
-              ray_length(&Settings::minimum_ray_length, &Settings::maximum_ray_length, 1), "cm")
+  rows.Number(kMinimumRayLength, "Min Ray Len (cm)",
+              ray_length(&Settings::minimum_ray_length, &Settings::maximum_ray_length, 1))
       ->setToolTip("The least distance of a marker from a camera");
-  rows.Number(kMaximumRayLength, "Max Ray Len",
-              ray_length(&Settings::maximum_ray_length, &Settings::minimum_ray_length, -1), "cm")
+  rows.Number(kMaximumRayLength, "Max Ray Len (cm)",
+              ray_length(&Settings::maximum_ray_length, &Settings::minimum_ray_length, -1))
       ->setToolTip("The greatest distance of a marker from a camera");
   rows.Number(kEdgeWidth, "Image Edge", field(&Settings::edge_width), "px")
       ->setToolTip("Points this near to the border of an image don't count");

@@ -61,8 +61,8 @@ constexpr int kStreamListRole = Qt::UserRole + 1;
 
 void BuildStreamOptions(FormRows& rows) {
   const SettingsFields option(GetStreamingOptions, SetStreamingOptions);
-  rows.Number(StreamPage::kScale, "Scale",
-              {StreamingOptions::kLeastScale, StreamingOptions::kMostScale, "%"},
+  rows.Number(StreamPage::kScale, "Scale(%)",
+              {StreamingOptions::kLeastScale, StreamingOptions::kMostScale},
               option(&StreamingOptions::scale_percent))
       ->setToolTip("Scales the data sent to client app");
 
@@ -106,8 +106,11 @@ void BuildStreamTransport(FormRows& rows) {
   const Binding<bool> multicast = field(&StreamingConnection::multicast);
   rows.Radios({{StreamPage::kMulticast, "Multicast"}, {StreamPage::kUnicast, "Unicast"}},
               {[=] { return multicast.get() ? 0 : 1; }, [=](int at) { multicast.set(at == 0); }});
-  rows.Text(StreamPage::kMulticastAddress, "Multicast Address",
-            field(&StreamingConnection::multicast_address));
+  QLineEdit* const group = rows.Text(StreamPage::kMulticastAddress, "Multicast Address",
+                                     field(&StreamingConnection::multicast_address));
+  QObject::connect(
+      group, &QLineEdit::textEdited,
+      [refused = field(&StreamingConnection::is_address_refused)] { refused.set(false); });
 }
 
 // Asks for its least height only, and takes what room the page has left.
@@ -132,7 +135,7 @@ QTreeWidgetItem* MakeStreamItem(const QString& text, int32_t model_id, StreamLis
 }
 
 void FollowStreamItem(QTreeWidgetItem* item) {
-  ListStreamedModels();
+  if (!AreStreamedModelsListed()) ListStreamedModels();
   const auto list = static_cast<StreamList>(item->data(0, kStreamListRole).toInt());
   for (int i = 0; const auto model = DocHoldSkeleton(i); ++i) {
     if (model->GetId() != item->data(0, kModelIdRole).toInt()) continue;
@@ -257,7 +260,8 @@ void COtherParamPageDlg::SerializePage(CMoCapArchive& archive) {
   if (archive.IsLoading()) ShowAnew();
 }
 
+// Others of this version read here who was left out of the stream, in two lists.
 void COtherParamPageDlg::SerializeAdditions(CArchive& block) {
-  SerializeModelsLeftOut(block);
-  if (block.IsLoading() && HasWindow()) ShowModels();
+  if (!block.IsStoring()) return;
+  for (int list = 0; list < 2; ++list) block.WriteCount(0);
 }

@@ -111,56 +111,66 @@ TEST_F(StreamPageTest, TheTreeTakesModelsOutOfTheirListsWhereverTheyStandByNow) 
   EXPECT_EQ(DocGetStreamedSkeletonCount(StreamList::kBodies), 0);
 }
 
-TEST_F(StreamPageTest, WhoIsLeftOutStaysSoWhenTheStreamStartsAgain) {
+TEST_F(StreamPageTest, EachStartStreamsAllModelsWhoeverWasUntickedBefore) {
   for (const char* name : {"A", "B"}) Add(MakeStreamedBox(name));
   page_.UpdatePage(false);
   const auto* const tree = page_.Item<QTreeWidget>(Page::kModelTree);
-  tree->topLevelItem(0)->setCheckState(0, Qt::Unchecked);
-  EXPECT_EQ(tree->topLevelItem(0)->child(0)->checkState(0), Qt::Unchecked);
   for (int round = 0; round < 2; ++round) {
+    tree->topLevelItem(0)->setCheckState(0, Qt::Unchecked);
+    EXPECT_EQ(tree->topLevelItem(0)->child(0)->checkState(0), Qt::Unchecked);
+    EXPECT_THAT(DocHoldStreamedSkeletons(StreamList::kMarkers),
+                testing::ElementsAre(DocHoldSkeleton(1)));
     StartButton().click();
     for (const StreamList list : {StreamList::kMarkers, StreamList::kBodies}) {
-      EXPECT_THAT(DocHoldStreamedSkeletons(list), testing::ElementsAre(DocHoldSkeleton(1)));
+      EXPECT_EQ(DocHoldStreamedSkeletons(list), DocHoldSkeletons());
     }
-    EXPECT_EQ(tree->topLevelItem(0)->checkState(0), Qt::Unchecked);
+    EXPECT_EQ(tree->topLevelItem(0)->checkState(0), Qt::Checked);
+    EXPECT_EQ(tree->topLevelItem(0)->child(1)->checkState(0), Qt::Checked);
     StartButton().click();
   }
+  tree->topLevelItem(0)->setCheckState(0, Qt::Unchecked);
   tree->topLevelItem(0)->child(1)->setCheckState(0, Qt::Checked);
   EXPECT_EQ(tree->topLevelItem(0)->checkState(0), Qt::Checked);
   EXPECT_EQ(DocGetStreamedSkeletonCount(StreamList::kMarkers), 1);
   EXPECT_EQ(DocGetStreamedSkeletonCount(StreamList::kBodies), 2);
 }
 
-TEST_F(StreamPageTest, WhoIsLeftOutStaysSoWhenTheProjectIsOpenedAgain) {
-  for (const char* name : {"A", "B", "C"}) Add(MakeStreamedBox(name));
-  page_.UpdatePage(false);
-  auto* const tree = page_.Item<QTreeWidget>(Page::kModelTree);
-  document_->SetModifiedFlag(false);
-  tree->topLevelItem(0)->setCheckState(0, Qt::Unchecked);
-  tree->topLevelItem(2)->child(1)->setCheckState(0, Qt::Unchecked);
-  EXPECT_TRUE(document_->IsModified());
-  document_->SaveFile(folder_ / "show.mcp");
-  ASSERT_TRUE(document_->OnOpenDocument(folder_ / "show.mcp"));
-  const auto a = DocHoldSkeleton(0), b = DocHoldSkeleton(1), c = DocHoldSkeleton(2);
-  for (int round = 0; round < 2; ++round) {
-    EXPECT_THAT(DocHoldStreamedSkeletons(StreamList::kMarkers), testing::ElementsAre(b, c));
-    EXPECT_THAT(DocHoldStreamedSkeletons(StreamList::kBodies), testing::ElementsAre(b));
-    EXPECT_EQ(tree->topLevelItem(0)->checkState(0), Qt::Unchecked);
-    EXPECT_EQ(tree->topLevelItem(2)->child(1)->checkState(0), Qt::Unchecked);
-    StartButton().click();
-  }
+TEST_F(StreamPageTest, ProjectsThatSayWhoIsLeftOutStillOpenAndNewOnesDont) {
+  for (const char* name : {"A", "B"}) Add(MakeStreamedBox(name));
+  std::vector<uint8_t> older;
+  CArchive writer(&older);
+  for (const int32_t number : {1, 1, 2, 1, 2}) writer.Write<int32_t>(number);
+  writer.Close();
+  CArchive reader{std::span(older)};
+  page_.SerializeAdditions(reader);
+  EXPECT_EQ(page_.Item<QTreeWidget>(Page::kModelTree)->topLevelItem(0)->checkState(0), Qt::Checked);
+
   std::vector<uint8_t> settings;
   CArchive archive(&settings);
   page_.SerializeAdditions(archive);
   archive.Close();
   WriteContent(folder_ / "More of Stream", {settings.begin(), settings.end()});
-  EXPECT_EQ(AskReaderOfThePage("'" + folder_ / "More of Stream" + "'"),
-            Format("models whose markers are left out: [[%d]]\n"
-                   "models whose bodies are left out: [[%d], [%d]]\n\n",
-                   a->GetId(), a->GetId(), c->GetId()));
-  document_->OnNewDocument();
-  Add(MakeStreamedBox("A"));
-  EXPECT_FALSE(AreStreamedModelsListed()) << "another project streams all of its models";
+  EXPECT_EQ(AskReaderOfThePage("'" + folder_ / "More of Stream" + "'"), "\n");
+}
+
+TEST_F(StreamPageTest, OnlyTheUserCanStreamToOneComputerAndNoProject) {
+  const cSocket computer(BindDatagramSocket({kLoopbackAddress, ports_.data.number()}, true));
+  EnterInto(page_.Item(Page::kMulticastAddress), "127.0.0.1");
+  StartButton().click();
+  ExpectStarted(true);
+  document_->SaveFile(folder_ / "theirs.mcp");
+  StartButton().click();
+
+  EnterInto(page_.Item(Page::kMulticastAddress), "239.255.42.99");
+  ASSERT_TRUE(document_->OnOpenDocument(folder_ / "theirs.mcp"));
+  for (int round = 0; round < 2; ++round) {
+    ExpectStarted(false);
+    StartButton().click();
+  }
+  EXPECT_THAT(Problem(), testing::HasSubstr("\"127.0.0.1\" isn't a multicast address"));
+  EnterInto(page_.Item(Page::kMulticastAddress), "127.0.0.1");
+  StartButton().click();
+  ExpectStarted(true);
 }
 
 TEST_F(StreamPageTest, TheConnectionThatIsShownIsTheOneInUse) {
