@@ -26,10 +26,11 @@ constexpr std::size_t kLargestDiscoveryDatagram = 2048;
 // that does.
 constexpr int kReceiveBufferSize = 4 << 20;
 
-// The next datagram that waits, with the address that it was sent to and the interface on which it
-// came; empty when there is none.
+// The next datagram that waits, with its sender, the address that it was sent to and the interface
+// on which it came; empty when there is none.
 struct Arrival {
   Bytes datagram;
+  IPv4Address sender;
   IPv4Address destination;
   int interface_index = 0;
 };
@@ -37,7 +38,10 @@ struct Arrival {
 Arrival ReceiveArrival(const cSocket& socket, std::span<std::uint8_t> buffer) {
   iovec part{buffer.data(), buffer.size()};
   alignas(cmsghdr) std::array<char, CMSG_SPACE(sizeof(in_pktinfo))> control{};
+  sockaddr_in sender{};
   msghdr message{};
+  message.msg_name = &sender;
+  message.msg_namelen = sizeof(sender);
   message.msg_iov = &part;
   message.msg_iovlen = 1;
   message.msg_control = control.data();
@@ -52,6 +56,7 @@ Arrival ReceiveArrival(const cSocket& socket, std::span<std::uint8_t> buffer) {
     std::memcpy(arrival.destination.octets.data(), &info.ipi_addr, sizeof(info.ipi_addr));
     arrival.interface_index = info.ipi_ifindex;
   }
+  arrival.sender = FromSystem(sender).address;
   arrival.datagram = buffer.first(static_cast<std::size_t>(length));
   return arrival;
 }
@@ -96,7 +101,10 @@ void cEthernetAdapter::DiscoveryProc(ThreadInfo& thread) {
   std::array<std::uint8_t, kLargestDiscoveryDatagram> buffer;
   while (!thread.StopRequested()) {
     WaitForData({&discovery_socket_, &broadcast_socket_});
-    HandleDatagram(ReceiveArrival(discovery_socket_, buffer).datagram);
+    // Anybody may write to this computer, but a broadcast stays in its network. Devices need those:
+    // they have no address yet, or one of another network from an earlier session.
+    const Arrival direct = ReceiveArrival(discovery_socket_, buffer);
+    if (adapter_.IsInSubnet(direct.sender)) HandleDatagram(direct.datagram);
     const Arrival broadcast = ReceiveArrival(broadcast_socket_, buffer);
     if (adapter_.Answers(broadcast.destination, broadcast.interface_index)) {
       HandleDatagram(broadcast.datagram);
@@ -147,6 +155,7 @@ void cEthernetAdapter::HandleConfirmation(const Identity& identity) {
 }
 
 void cEthernetAdapter::HandleBeacon(const Identity& identity) {
+  if (IsDelivering(identity)) return;  // somebody else pretends to be it
   if (beacons_.NeedsReset(identity, clock_.Elapsed())) {
     Broadcast(Vistrel::Discovery::SoftResetMessage(identity));
   }
@@ -166,6 +175,12 @@ bool cEthernetAdapter::HasConnection(const IPv4Address& address) {
   // One that nobody has opened can't tell that its device has started anew.
   if (connection->second->IsWaitingForDeviceObject()) connection->second->Close();
   return connection->second->IsOpen();
+}
+
+bool cEthernetAdapter::IsDelivering(const Identity& identity) const {
+  return std::ranges::any_of(confirmed_connections_, [&](const auto& entry) {
+    return entry.second->Identity() == identity && entry.second->IsDelivering();
+  });
 }
 
 void cEthernetAdapter::ForgetUnconfirmed() {

@@ -59,6 +59,7 @@ class cEthernetAdapter {
   void HandleBeacon(const Vistrel::Discovery::Identity& identity);
   std::vector<PendingDevice>::iterator FindPending(const Vistrel::Discovery::Identity& identity);
   bool HasConnection(const IPv4Address& address);
+  bool IsDelivering(const Vistrel::Discovery::Identity& identity) const;
   void ForgetUnconfirmed();
   void SendAssignment(PendingDevice& device);
   void RepeatAssignments();

@@ -162,6 +162,24 @@ TEST_F(EthernetDiscovery, AnswersOnlyWhatIsDue) {
   EXPECT_TRUE(Eventually([&] { return owner_.expected == 4; }));
 }
 
+TEST_F(EthernetDiscovery, NobodyElseHasADeviceReset) {
+  const IPv4Address device_address{{127, 0, 0, 4}};
+  const int data_port = Connect("HR0000001", 11, device_address);
+  ASSERT_TRUE(Eventually([&] { return owner_.connected == 1; }));
+  FakeWireDevice device(device_address, unassigned_.Port());
+  FakeWireDevice outsider(IPv4Address{{127, 0, 1, 9}});
+  for (int beacon = 0; beacon < 6; ++beacon) {
+    device.Send(std::array<std::uint8_t, 4>{7}, {kLoopbackAddress, data_port});
+    ASSERT_TRUE(Eventually([&] { return owner_.datagrams > beacon; }));
+    SendToHost(DeviceDatagram(eDeviceMessage::kBeacon, "HR0000001"));  // while it delivers
+    outsider.Send(DeviceDatagram(eDeviceMessage::kBeacon, "HR0000002"),
+                  {kLoopbackAddress, unassigned_.Port()});
+    std::this_thread::sleep_for(300ms);
+  }
+  EXPECT_TRUE(HostMessage(23, 1).empty());
+  EXPECT_EQ(owner_.expected, 0);
+}
+
 // Whatever somebody else on the network makes up, the program needs its files for other things.
 TEST_F(EthernetDiscovery, DevicesThatDoNotExistCostFewSocketsAndOnlyForSeconds) {
   const auto count_open_files = [] {

@@ -70,9 +70,9 @@ std::optional<NetworkAdapter> FindInterfaceOf(const IPv4Address& address, const 
     if (!IsUpWithAddress(*entry)) continue;
     const NetworkAdapter own = Describe(*entry);
     if (own.address == address) return own;
-    NetworkAdapter neighbour = own;
-    neighbour.address = address;
-    if (!found && neighbour.BroadcastAddress() == own.BroadcastAddress()) found = neighbour;
+    if (found || !own.IsInSubnet(address)) continue;
+    found = own;
+    found->address = address;
   }
   return found;
 }
@@ -85,6 +85,12 @@ IPv4Address NetworkAdapter::BroadcastAddress() const {
     broadcast.octets[i] |= static_cast<std::uint8_t>(~subnet_mask.octets[i]);
   }
   return broadcast;
+}
+
+bool NetworkAdapter::IsInSubnet(const IPv4Address& other) const {
+  NetworkAdapter neighbour = *this;
+  neighbour.address = other;
+  return neighbour.BroadcastAddress() == BroadcastAddress();
 }
 
 bool NetworkAdapter::Answers(const IPv4Address& destination, int arrival_interface) const {

@@ -23,6 +23,7 @@ struct NetworkAdapter {
   bool operator==(const NetworkAdapter&) const = default;
 
   IPv4Address BroadcastAddress() const;
+  bool IsInSubnet(const IPv4Address& other) const;
   // Whether a broadcast to `destination` that came in through the interface is for this adapter.
   bool Answers(const IPv4Address& destination, int arrival_interface) const;
 };
