@@ -15,6 +15,8 @@ namespace {
 
 constexpr std::size_t kMaxNameLength = 127;
 
+enum WindowRegister : int { kWindowLeft = 8, kWindowRight, kWindowTop, kWindowBottom };
+
 // A free-standing device object must not start a search for devices by telling nobody.
 template <typename Notify>
 void TellManager(Notify&& notify) {
@@ -321,6 +323,36 @@ void Camera::Internal_SetAGC(bool on) {
 void Camera::Internal_SetAEC(bool on) {
   aec_ = on;
   Internal_SetGainControl();
+}
+
+void Camera::Internal_SetWindow(int left, int top, int right, int bottom) {
+  left = std::max(left, 0);
+  top = std::max(top, 0);
+  right = std::max(std::min(right, PhysicalPixelWidth() - 1), left);
+  bottom = std::max(std::min(bottom, PhysicalPixelHeight() - 1), top);
+  requested_window_.SetExtents(left, top, right, bottom);
+  FPGARegWrite(kWindowLeft, 15, left + 1, "Window Left");
+  FPGARegWrite(kWindowRight, 15, right + 1, "Window Right");
+  FPGARegWrite(kWindowTop, 15, top + 1, "Window Top");
+  FPGARegWrite(kWindowBottom, 15, bottom + 1, "Window Bottom");
+  UpdateImageWindow();
+}
+
+void Camera::Internal_ResetWindow() {
+  Internal_SetWindow(0, 0, PhysicalPixelWidth() - 1, PhysicalPixelHeight() - 1);
+}
+
+void Camera::UpdateImageWindow() {
+  const Edges window = requested_window_.Extents();
+  const int decimation = grayscale_decimation_;
+  const bool reduced =
+      video_type_ == eVideoMode::kGrayscale && (decimation == 2 || decimation == 4);
+  if (!reduced) {
+    SetExtents(window.left, window.top, window.right, window.bottom);
+    return;
+  }
+  SetExtents(window.left / decimation, window.top / decimation, (window.right + 1) / decimation - 1,
+             (window.bottom + 1) / decimation - 1);
 }
 
 void Camera::Internal_InitializeCameraComplete() {

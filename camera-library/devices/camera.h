@@ -301,7 +301,8 @@ class Camera : public CameraFrames, public Window {
   virtual void Internal_SetAllLED(eStatusLEDs /*leds*/) {}
   virtual void Internal_SetAUX(int /*value*/) {}
   virtual void Internal_SetNumeric(bool /*on*/, int /*value*/) {}
-  virtual void Internal_SetWindow(int /*left*/, int /*top*/, int /*right*/, int /*bottom*/) {}
+  virtual void Internal_SetWindow(int left, int top, int right, int bottom);
+  void Internal_ResetWindow();
   virtual void Internal_SetObjectModeSettings(const sObjectModeSettings& /*settings*/) {}
   virtual void Internal_SetBlockingMaskChunk(int /*index*/, int /*word*/) {}
   virtual void Internal_ClearBlockingMask() {}
@@ -404,6 +405,8 @@ class Camera : public CameraFrames, public Window {
   // Also makes the window the whole imager.
   void SetImagerSize(int width, int height);
   void TakeConfiguration(const cVirtualConfigurationData& data);
+  // Recomputes the delivered window from the requested one.
+  void UpdateImageWindow();
 
   std::optional<double> ArrivalTime() override;
   virtual void ProcessObjectOnlyCompressedFrame(Frame& frame, const CompressedFrame& compressed);

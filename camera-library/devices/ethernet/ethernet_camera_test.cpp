@@ -206,6 +206,19 @@ TEST_F(EthernetCamera, TellsTheDeviceWhoSetsTheFrameRate) {
   EXPECT_THAT(camera.input.TakeValues(), ElementsAre(Pair(44, 1)));
 }
 
+TEST_F(EthernetCamera, DeliversTheWindowThatItIsTold) {
+  camera.Internal_SetWindow(10, 20, 109, 9999);
+  std::vector<std::pair<int, int>> registers;
+  for (const Datagram& message : camera.input.TakeSent()) {
+    EXPECT_EQ(message.at(0), 18);
+    registers.emplace_back(ReadLittle<int>(message, 4), ReadLittle<int>(message, 8));
+  }
+  EXPECT_THAT(registers, ElementsAre(Pair(8, 11), Pair(9, 110), Pair(10, 21), Pair(11, 832)));
+  const Window window = camera.ImageWindow();
+  EXPECT_EQ(window.Width(), 100);
+  EXPECT_EQ(window.Height(), 812);
+}
+
 TEST_F(EthernetCamera, UploadsFirmwareInChunksBetweenBeginAndEnd) {
   camera.Internal_LoadFirmware();
   const std::vector<Datagram> sent = camera.input.TakeSent();

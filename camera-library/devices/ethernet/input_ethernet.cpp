@@ -13,6 +13,7 @@ constexpr double kFirstSilenceLimit = 15.0;  // seconds, before
 constexpr std::chrono::milliseconds kDrainLimit{1000};
 constexpr std::size_t kLargestDatagram = 2048;
 constexpr double kSameMoment = 0.001;  // seconds
+constexpr int kSyncDeviceRevision = 23;
 
 }  // namespace
 
@@ -24,7 +25,8 @@ cInputEthernet::cInputEthernet(const Vistrel::Discovery::DeviceMessage& announce
       device_path_("Device://" + device_address.Text() + ':' + std::to_string(data_socket.Port()) +
                    '/' + Vistrel::Discovery::Text(announcement.identity)),
       data_socket_(std::move(data_socket)),
-      send_queue_([this](Bytes datagram) { Send(datagram); }) {}
+      send_queue_([this](Bytes datagram) { Send(datagram); },
+                  announcement.revision == kSyncDeviceRevision) {}
 
 cInputEthernet::~cInputEthernet() { Close(); }
 

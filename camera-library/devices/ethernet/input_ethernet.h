@@ -54,6 +54,9 @@ class cInputEthernet final : public cInputBase {
 
   // Until it has ended. Never waits for the receive thread.
   bool IsOpen();
+  // From the device's first datagram until it falls silent. Never waits either.
+  bool IsDelivering() { return data_seen_ && IsOpen(); }
+  const Vistrel::Discovery::Identity& Identity() const { return announcement_.identity; }
 
   // True once after the device has fallen silent and the listener has heard of it.
   bool TakeLossNotice() { return loss_notice_.exchange(false); }
@@ -78,10 +81,10 @@ class cInputEthernet final : public cInputBase {
 
   // Of the receive thread.
   cPrecisionTimeBase last_received_;
-  bool data_seen_ = false;
   double last_arrival_ = 0;  // in the library's time, seconds
 
   std::atomic<bool> opened_{false};
+  std::atomic<bool> data_seen_{false};
   std::atomic<bool> close_requested_{false};
   std::atomic<bool> loss_notice_{false};
   std::atomic<std::thread::id> receive_thread_id_{};

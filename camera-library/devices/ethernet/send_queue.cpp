@@ -1,17 +1,16 @@
 #include "camera-library/devices/ethernet/send_queue.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "camera-library/devices/ethernet/wire.h"
 
 namespace Vistrel {
 namespace {
 
-// Until a command is sent again, in seconds. A take waits for the synchronisation device to hear of
-// it, so one that only sets values is repeated soon at first. Whatever may keep a device busy, or
-// mustn't be done twice, has its time.
+// Until a command is sent again, in seconds. One that a take waits for is repeated soon at first.
+constexpr double kUsualPatience = 2.0;
 constexpr double kShortestPatience = 0.1;
-constexpr double kLongestPatience = 2.0;
 
 // Of what this computer sends.
 constexpr std::uint8_t kDeviceLevelFlags = 0x10;
@@ -19,24 +18,9 @@ constexpr std::uint8_t kCommandFlags = 0x12;
 
 std::uint16_t Type(Bytes datagram) { return ReadLittle<std::uint16_t>(datagram, 0); }
 
-bool OnlySetsValues(std::uint16_t type) {
-  switch (type) {
-    case wire::kRun:
-    case wire::kFrameRate:
-    case wire::kExposure:
-    case wire::kBrightness:
-    case wire::kThreshold:
-    case wire::kNumeric:
-    case wire::kIRFilter:
-    case wire::kQuietMode:
-    case wire::kMJPEGQuality:
-    case wire::kContinuousIR:
-    case wire::kExternalSync:
-    case wire::kRecordingState:
-      return true;
-    default:
-      return false;
-  }
+bool IsAwaitedByTakes(const sPacketEthernetCommunication& command) {
+  const std::uint16_t type = Type(command.data);
+  return type == wire::kRun || type == wire::kRecordingState;
 }
 
 bool Acknowledges(Bytes datagram, std::uint8_t sequence) {
@@ -79,10 +63,19 @@ void SendQueue::ResendOverdue() {
   std::lock_guard guard(mutex_);
   if (commands_.empty()) return;
   sPacketEthernetCommunication& head = commands_.front();
-  if (head.last_sent.Elapsed() <= head.patience) return;
-  head.patience = std::min(2 * head.patience, kLongestPatience);
+  if (head.last_sent.Elapsed() <= Patience()) return;
+  ++head.repeats;
   head.last_sent.CatchUp();
   send_(head.data);
+}
+
+// Of the command in flight.
+double SendQueue::Patience() const {
+  const sPacketEthernetCommunication& head = commands_.front();
+  const bool is_awaited =
+      IsAwaitedByTakes(head) || (times_takes_ && std::ranges::any_of(commands_, IsAwaitedByTakes));
+  return is_awaited ? std::min(std::ldexp(kShortestPatience, head.repeats), kUsualPatience)
+                    : kUsualPatience;
 }
 
 void SendQueue::Close() {
@@ -104,7 +97,6 @@ void SendQueue::SendNext() {
     head.sequence = next_sequence_;
     head.data[3] = next_sequence_;
     head.sent = true;
-    head.patience = OnlySetsValues(Type(head.data)) ? kShortestPatience : kLongestPatience;
     head.last_sent.CatchUp();
     next_sequence_ = next_sequence_ == 255 ? 1 : next_sequence_ + 1;
     send_(head.data);

@@ -18,7 +18,7 @@ struct sPacketEthernetCommunication {
   std::vector<std::uint8_t> data;
   std::uint8_t sequence = 0;
   bool sent = false;
-  double patience = 0;  // seconds until it is sent again
+  int repeats = 0;
   cPrecisionTimeBase last_sent;
 };
 
@@ -30,7 +30,10 @@ class SendQueue {
  public:
   using Send = std::function<void(Bytes)>;
 
-  explicit SendQueue(Send send) : send_(std::move(send)) {}
+  // Takes wait until a device that times them runs and knows of the recording, so there whatever
+  // stands before that is as urgent.
+  explicit SendQueue(Send send, bool times_takes = false)
+      : send_(std::move(send)), times_takes_(times_takes) {}
 
   // Appends a copy of the command and numbers it when its turn comes. False when the queue is
   // closed or the command has no header.
@@ -50,8 +53,10 @@ class SendQueue {
  private:
   void SendNext();
   void DropHead();
+  double Patience() const;
 
-  Send send_;
+  const Send send_;
+  const bool times_takes_;
   std::mutex mutex_;
   std::condition_variable emptied_;
   std::deque<sPacketEthernetCommunication> commands_;

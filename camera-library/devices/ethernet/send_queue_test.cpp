@@ -5,7 +5,9 @@
 
 #include <array>
 #include <chrono>
+#include <memory>
 #include <thread>
+#include <vector>
 
 namespace Vistrel {
 namespace {
@@ -70,14 +72,10 @@ TEST_F(SendQueueTest, DeviceLevelMessagesWaitForNoAcknowledgement) {
                                  ElementsAre(11, 0x12, 4)));
 }
 
-// A take waits for "Record" to arrive. Uploads keep a device busy for longer.
-TEST_F(SendQueueTest, RepeatsWhatSetsValuesSoonAndThenMoreAndMoreSeldom) {
-  constexpr int kUpload = 22, kRecordingState = 52;
-  int uploads = 0;
-  SendQueue other([&](Bytes) { ++uploads; });
-  std::array<std::uint8_t, 8> chunk{kUpload};
+// A take waits for them.
+TEST_F(SendQueueTest, RepeatsRunAndRecordingSoonAndThenMoreAndMoreSeldom) {
+  constexpr int kRecordingState = 52;
   const cPrecisionTimeBase since;
-  other.Push(chunk);
   Push(kRecordingState);
   double last = 0;  // seconds; what is sent leaves after it was asked for
   for (const double pause : {0.1, 0.2, 0.4}) {
@@ -87,14 +85,50 @@ TEST_F(SendQueueTest, RepeatsWhatSetsValuesSoonAndThenMoreAndMoreSeldom) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
       asked = since.Elapsed();
       queue_.ResendOverdue();
-      if (asked < 2) other.ResendOverdue();
     }
     EXPECT_GE(since.Elapsed() - last, pause);
     EXPECT_LT(asked - last, pause + 2);
     last = asked;
   }
   EXPECT_THAT(sent_, testing::Each(ElementsAre(kRecordingState, 0x12, 2)));
-  EXPECT_EQ(uploads, 1);
+}
+
+TEST_F(SendQueueTest, GivesADeviceTwoSecondsForWhatNoTakeWaitsFor) {
+  enum : std::uint8_t { kRun = 6, kFrameRate = 10, kUpload = 22, kRecordingState = 52 };
+  struct Case {
+    const char* what;
+    std::vector<std::uint8_t> types;
+    bool times_takes;
+    bool is_urgent;
+    int sent = 0;
+    std::unique_ptr<SendQueue> queue = {};
+  } cases[] = {
+      {"a value", {kFrameRate}, false, false},
+      {"an upload", {kUpload}, true, false},
+      {"run", {kRun}, false, true},
+      {"a value before run", {kFrameRate, kRun}, false, false},
+      {"the same on the device that times takes", {kFrameRate, kRun}, true, true},
+      {"a value before recording", {kFrameRate, kFrameRate, kRecordingState}, true, true},
+  };
+  const cPrecisionTimeBase since;
+  for (Case& each : cases) {
+    each.queue = std::make_unique<SendQueue>([&each](Bytes) { ++each.sent; }, each.times_takes);
+    for (const std::uint8_t type : each.types) {
+      each.queue->Push(std::array<std::uint8_t, 8>{type});
+    }
+  }
+  const auto resend = [&](bool urgent) {
+    for (Case& each : cases) {
+      if (each.is_urgent == urgent) each.queue->ResendOverdue();
+    }
+  };
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  resend(true);
+  if (since.Elapsed() < 1) resend(false);
+  for (const Case& each : cases) EXPECT_EQ(each.sent, each.is_urgent ? 2 : 1) << each.what;
+  std::this_thread::sleep_for(std::chrono::milliseconds(1600));
+  resend(false);
+  for (const Case& each : cases) EXPECT_EQ(each.sent, 2) << each.what;
 }
 
 TEST_F(SendQueueTest, RefusesCommandsAfterClosing) {

@@ -29,10 +29,6 @@ enum Register : int {
   kVideoType = 3,
   kIntensity = 4,
   kControl = 5,
-  kWindowLeft = 8,
-  kWindowRight = 9,
-  kWindowTop = 10,
-  kWindowBottom = 11,
   kFrameDecimation = 12,
   kMaskControl = 21,
   kGrayscaleDecimation = 24,
@@ -196,36 +192,6 @@ void UsbCamera::Internal_SetGrayscaleDecimation(int value) {
 void UsbCamera::Internal_SetVideoType(eVideoMode /*mode*/) {
   FPGARegWrite(kVideoType, 3, static_cast<int>(video_type_.load()), "Video Type");
   UpdateImageWindow();
-}
-
-void UsbCamera::Internal_SetWindow(int left, int top, int right, int bottom) {
-  left = std::max(left, 0);
-  top = std::max(top, 0);
-  right = std::max(std::min(right, PhysicalPixelWidth() - 1), left);
-  bottom = std::max(std::min(bottom, PhysicalPixelHeight() - 1), top);
-  requested_window_.SetExtents(left, top, right, bottom);
-  FPGARegWrite(kWindowLeft, 15, left + 1, "Window Left");
-  FPGARegWrite(kWindowRight, 15, right + 1, "Window Right");
-  FPGARegWrite(kWindowTop, 15, top + 1, "Window Top");
-  FPGARegWrite(kWindowBottom, 15, bottom + 1, "Window Bottom");
-  UpdateImageWindow();
-}
-
-void UsbCamera::Internal_ResetWindow() {
-  Internal_SetWindow(0, 0, PhysicalPixelWidth() - 1, PhysicalPixelHeight() - 1);
-}
-
-void UsbCamera::UpdateImageWindow() {
-  const Edges window = requested_window_.Extents();
-  const int decimation = grayscale_decimation_;
-  const bool reduced =
-      video_type_ == eVideoMode::kGrayscale && (decimation == 2 || decimation == 4);
-  if (!reduced) {
-    SetExtents(window.left, window.top, window.right, window.bottom);
-    return;
-  }
-  SetExtents(window.left / decimation, window.top / decimation, (window.right + 1) / decimation - 1,
-             (window.bottom + 1) / decimation - 1);
 }
 
 // ---- Blocking mask ----

@@ -46,8 +46,6 @@ class UsbCamera : public Camera {
   void Internal_SetPrecisionCap(int value) override { precision_cap_ = value; }
   void Internal_SetVideoType(eVideoMode mode) override;
   void Internal_SetNumeric(bool on, int value) override;
-  void Internal_SetWindow(int left, int top, int right, int bottom) override;
-  void Internal_ResetWindow();
   virtual void Internal_SetImagerRegister(int /*reg*/, int /*value*/) {}
   void Internal_SetBlockingMaskChunk(int index, int word) override;
   void Internal_ClearBlockingMask() override;
@@ -89,8 +87,6 @@ class UsbCamera : public Camera {
   double StallTimerElapsed() const { return start_time_.load().Elapsed(); }  // seconds
   // The model's imager, and the family's name with the serial number.
   void SetIdentity(std::string_view family);
-  // Recomputes the delivered window from the requested one.
-  void UpdateImageWindow();
 
   // ---- The FPGA image ----
   virtual ImageSource FPGAImage() const { return {nullptr, 72745, "camera.bit"}; }
