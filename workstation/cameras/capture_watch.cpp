@@ -22,12 +22,15 @@ enum CameraStatus : int { kNoCameras = 0, kStopped = 1, kStarted = 2, kRecording
 
 // What the status bar was told last; nothing of the groups since the cameras were started or
 // stopped.
-int shown_missing = 0;  // as ShowCameraStatus tells it
+int shown_trouble = 0;  // as ShowCameraStatus tells it
 bool shown_recording = false;
 std::optional<bool> shown_in_step;
 
-int DescribeMissing(const CCameraFrameListener::Health& health) {
-  const auto camera = health.missing_cameras == 1 ? DocGetCamera(health.missing_slot) : nullptr;
+int DescribeTrouble(const CCameraFrameListener::Health& health) {
+  const int slot = health.missing_cameras == 0   ? health.late_slot
+                   : health.missing_cameras == 1 ? health.missing_slot
+                                                 : -1;
+  const auto camera = slot >= 0 ? DocGetCamera(slot) : nullptr;
   return kMissingCamera * std::min(health.missing_cameras, 0xFF) +
          kMissingNumber * (camera != nullptr ? std::clamp(camera->number, 0, 0x3FFF) : 0) +
          (health.nothing_comes ? kNothingComes : 0);
@@ -74,8 +77,8 @@ void ShowCameraStatus() {
                     : present        ? kStopped
                                      : kNoCameras;
   shown_in_step.reset();
-  shown_missing = CamerasRunning ? DescribeMissing(CCameraFrameListener::Get().GetHealth()) : 0;
-  ShowStatus(StatusPane::kCameras, state + shown_missing);
+  shown_trouble = CamerasRunning ? DescribeTrouble(CCameraFrameListener::Get().GetHealth()) : 0;
+  ShowStatus(StatusPane::kCameras, state + shown_trouble);
 }
 
 void WatchCapture() {
@@ -86,7 +89,7 @@ void WatchCapture() {
   KeepVideoInStep();
   TakeBackReturnedCameras();
   const CCameraFrameListener::Health health = CCameraFrameListener::Get().GetHealth();
-  if (DescribeMissing(health) != shown_missing || IsRecording() != shown_recording) {
+  if (DescribeTrouble(health) != shown_trouble || IsRecording() != shown_recording) {
     ShowCameraStatus();
   }
   const bool in_step =

@@ -18,7 +18,8 @@ std::optional<int> FindReadyDevice(const Vistrel::DeviceSnapshot& present, int s
 // Shows in the status bar what the cameras do. The state of StatusPane::kCameras also counts, in
 // steps of kMissingCamera, the running cameras that don't deliver, up to 255. When it is one, its
 // number follows in steps of kMissingNumber. When those are all, kNothingComes is added, and
-// nothing can be reconstructed or tracked.
+// nothing can be reconstructed or tracked. With none missing, the number is that of a camera whose
+// frames come too late for their instants.
 inline constexpr int kMissingCamera = 0x100;
 inline constexpr int kMissingNumber = 0x10000;
 inline constexpr int kNothingComes = 0x40000000;

@@ -61,4 +61,22 @@ TEST_F(CaptureWatch, SaysWhichCameraIsMissing) {
             std::tuple(HostMessage::kStatus, static_cast<int>(StatusPane::kCameras), state));
 }
 
+TEST_F(CaptureWatch, SaysWhichCameraIsAlwaysLate) {
+  AddActiveCamera(1);
+  AddActiveCamera(2).number = 17;
+  StartStopAllCameras(true);
+  const MarkerDevice::Point point{100, 50};
+  const int pane = static_cast<int>(StatusPane::kCameras);
+  for (int32_t id = 100, late = 0; id < 400; ++id) {
+    devices_[0]->Deliver(id, {&point, 1});
+    devices_[1]->Deliver(id - late, {&point, 1});
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    if (id % 100 != 99) continue;
+    ShowCameraStatus();
+    const int state = 2 + (late > 0 ? 17 * kMissingNumber : 0);
+    EXPECT_EQ(posted_.back(), std::tuple(HostMessage::kStatus, pane, state)) << late;
+    late = 6 - late;  // frames
+  }
+}
+
 }  // namespace

@@ -106,6 +106,8 @@ CCameraFrameListener::Health CCameraFrameListener::GetHealth() {
   for (int slot = 0; const Member& member : members_) {
     if (member.device->IsDisconnected() || member.since_frame.Elapsed() > kLongestSilence) {
       if (health.missing_cameras++ == 0) health.missing_slot = slot;
+    } else if (health.late_slot < 0 && synchroniser_.IsTooLate(member.device.get())) {
+      health.late_slot = slot;
     }
     ++slot;
   }

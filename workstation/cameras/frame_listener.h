@@ -49,6 +49,7 @@ class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
   struct Health {
     int missing_cameras = 0;     // that have no device, or haven't been in a group for a second
     int missing_slot = -1;       // of the first one
+    int late_slot = -1;          // of the first one whose frames come too late for their groups
     bool nothing_comes = false;  // all of them are missing
     bool in_step = false;        // the latest groups belong together by frame ID
     bool runs_free = false;      // the synchronisation device has no signal that it follows

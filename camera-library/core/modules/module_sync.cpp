@@ -50,6 +50,10 @@ constexpr int kLongestBacklog = 16;
 // those without it no longer count as synchronised.
 constexpr int kPatience = 10;
 
+// After so many groups with an earlier frame of it, a camera isn't just held up or counting at a
+// pace of its own.
+constexpr int kOutdatedGroups = 50;
+
 // Its IDs don't tell which instants its frames belong to.
 bool PlacesByArrival(const SynchronisedCamera& camera) { return !camera.count.CountsAlike(); }
 
@@ -151,6 +155,12 @@ FrameCamera* cModuleSync::GetCamera(int index) const {
 int cModuleSync::CameraCount() const {
   std::lock_guard guard(lock_);
   return static_cast<int>(members_.size());
+}
+
+bool cModuleSync::IsTooLate(const FrameCamera* camera) const {
+  std::lock_guard guard(lock_);
+  const auto member = std::ranges::find(members_, camera, &Member::camera);
+  return member != members_.end() && member->outdated >= kOutdatedGroups;
 }
 
 void cModuleSync::AttachListener(cModuleSyncListener* listener) {
@@ -496,7 +506,7 @@ void cModuleSync::DeliverExpected(const Member& member, int expected_count) {
     selection[i] = static_cast<std::int8_t>(sight.age);
     found += sight.state == Sight::kHere;
   }
-  if (found >= expected_count) Post(*instant, selection);
+  if (found >= expected_count) Post(*instant, selection, /*is_whole=*/true);
 }
 
 // Makes the instant's group, or gives it up. False when it has to wait: for a camera, as long as
@@ -588,11 +598,11 @@ int cModuleSync::IDsBetween(double from, double to) const {
 
 double cModuleSync::FarApart() const { return std::max(kFarApart, kFarApartFrames * IDPeriod()); }
 
-// False when no group is free.
-bool cModuleSync::Post(Instant& instant, const Selection& selection) {
+// False when no group is free. Nobody is missed in a whole one.
+bool cModuleSync::Post(Instant& instant, const Selection& selection, bool is_whole) {
   FrameGroup* const group = TakeFreeGroup();
   if (group == nullptr) return false;
-  const FrameGroup::Modes mode = ModeOf(instant, selection);
+  const FrameGroup::Modes mode = ModeOf(instant, selection, is_whole);
   const std::optional<GroupClock::Reading> counter = ReadCounter(instant, selection);
   const Arrival arrival = FillGroup(*group, selection);
   const double time = counter ? group_clock_.FromFrameID(*counter, arrival.mean)
@@ -600,20 +610,24 @@ bool cModuleSync::Post(Instant& instant, const Selection& selection) {
   for (std::size_t i = 0; i < members_.size(); ++i) {
     if (selection[i] == UnmatchedFrames::kNotFound) continue;
     members_[i].last_instant = instant.number;
-    const int id = members_[i].frames[selection[i]].id;
-    if (IDsAhead(id, instant.id) == 0) members_[i].mark = {id, group_clock_.Count()};
+    const int id = members_[i].frames[selection[i]].id, behind = IDsAhead(instant.id, id);
+    if (behind == 0) members_[i].mark = {id, group_clock_.Count()};
+    const bool is_outdated = behind > UnmatchedFrames::kOldest && behind <= kLongestBacklog &&
+                             MayShareCount(*members_[i].camera);
+    members_[i].outdated = is_outdated ? members_[i].outdated + 1 : 0;
   }
   instant.state = Instant::State::kDelivered;
   PostGroup(*group, mode, arrival, time);
   return true;
 }
 
-FrameGroup::Modes cModuleSync::ModeOf(const Instant& instant, const Selection& selection) const {
+FrameGroup::Modes cModuleSync::ModeOf(const Instant& instant, const Selection& selection,
+                                      bool is_whole) const {
   for (std::size_t i = 0; i < members_.size(); ++i) {
     const UnmatchedFrames& frames = members_[i].frames;
     if (selection[i] != UnmatchedFrames::kNotFound) {
       if (IDsAhead(frames[selection[i]].id, instant.id) != 0) return FrameGroup::kSoftware;
-    } else if (IsExpected(*members_[i].camera, instant.id)) {
+    } else if (!is_whole && IsExpected(*members_[i].camera, instant.id)) {
       const double silence = kPatience * Nearby() / kNearby;
       if (frames.Known() == 0 || frames[0].time_stamp < instant.arrival - silence) {
         return FrameGroup::kSoftware;

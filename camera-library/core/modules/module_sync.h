@@ -92,6 +92,10 @@ class cModuleSync final : public cCameraModule {
   // Frames per second; 0 and below are ignored.
   void SetFrameRate(float value);
 
+  // Whether the camera's frames come so late that the others' can't wait for them: the groups have
+  // had frames of earlier instants for a while.
+  bool IsTooLate(const FrameCamera* camera) const;
+
   // FrameGroup::Modes of the last group.
   int LastFrameGroupMode() const { return last_group_mode_; }
   // Seconds; 0 for groups whose time stamp comes from the frame ID.
@@ -149,8 +153,8 @@ class cModuleSync final : public cCameraModule {
   int IDsBetween(double from, double to) const;
   double FarApart() const;  // seconds
 
-  bool Post(Instant& instant, const Selection& selection);
-  FrameGroup::Modes ModeOf(const Instant& instant, const Selection& selection) const;
+  bool Post(Instant& instant, const Selection& selection, bool is_whole = false);
+  FrameGroup::Modes ModeOf(const Instant& instant, const Selection& selection, bool is_whole) const;
   std::optional<GroupClock::Reading> ReadCounter(const Instant& instant,
                                                  const Selection& selection) const;
 

@@ -143,6 +143,7 @@ TEST_F(ModuleSyncTest, TakesAnExpectedCountForOneFrameOnly) {
   const auto groups = TakeGroups();
   ASSERT_EQ(groups.size(), 1u);
   EXPECT_THAT(groups[0].ids, ElementsAre(1, 1));
+  EXPECT_EQ(groups[0].mode, FrameGroup::kHardware);
 }
 
 TEST_F(ModuleSyncTest, CountsACameraOncePerID) {
@@ -707,6 +708,30 @@ TEST_F(CaptureTest, ReturnsToFrameIDsAlsoWithACameraThatLagsFarBehind) {
   EXPECT_GT(CountMode(FrameGroup::kSoftware), 80);
   EXPECT_EQ(CountMode(FrameGroup::kHardware, 3.1), 190);
   ExpectSoundTake(0.045);
+}
+
+TEST_F(CaptureTest, TellsWhichCameraIsTooLateForItsInstants) {
+  for (const double delay : {0.02, 0.034, 0.045, 0.06}) {  // seconds
+    SCOPED_TRACE(delay);
+    groups_.clear();
+    cameras_.clear();
+    AddCameras(4);
+    std::vector<Stream> streams;
+    for (int i = 0; i < 4; ++i) streams.push_back({.camera = i, .jitter = 0.002});
+    streams[2].phase = delay;
+    Capture(streams, 1);
+    const std::vector<int>& ids = groups_.back().ids;
+    const bool is_mixed = std::ranges::count(ids, ids[0]) < 4;
+    EXPECT_EQ(is_mixed, delay > 0.04);
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(sync_.IsTooLate(&Camera(i)), is_mixed && i == 2) << i;
+
+    // Somebody has changed its cable.
+    for (Stream& stream : streams) stream.first_id = 110;
+    streams[2].phase = 0;
+    Capture(streams, 1, 2.1);
+    EXPECT_FALSE(sync_.IsTooLate(&Camera(2)));
+    ExpectAllFramesBack();
+  }
 }
 
 TEST_F(CaptureTest, GoesOnByFrameIDWithoutADisconnectedCamera) {

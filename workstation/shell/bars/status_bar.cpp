@@ -39,7 +39,11 @@ class StatusPanes::Pane : public QWidget {
     state %= kMissingCamera;
     const bool is_known = state >= 0 && state < std::ssize(states_);
     shown_ = is_known ? states_[state] : State{{}, Theme::kDisabled};
-    if (missing > 0) shown_ = {shown_.word + Missing(missing, number), Theme::kBad};
+    if (missing > 0) {
+      shown_ = {shown_.word + Missing(missing, number), Theme::kBad};
+    } else if (number > 0) {
+      shown_ = {shown_.word + QString(", #%1 Late").arg(number), Theme::kBad};
+    }
     setAccessibleName(GetText());
     update();
   }

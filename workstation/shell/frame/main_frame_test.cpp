@@ -162,6 +162,8 @@ TEST_F(MainFrameTest, ShowsStatesThatOtherThreadsPost) {
   EXPECT_EQ(Status(StatusPane::kCameras), "Camera Status: Recording, 2 Missing");
   ShowStatus(StatusPane::kCameras, 2 + kMissingCamera + 17 * kMissingNumber);
   EXPECT_EQ(Status(StatusPane::kCameras), "Camera Status: Started, #17 Missing");
+  ShowStatus(StatusPane::kCameras, 2 + 17 * kMissingNumber);
+  EXPECT_EQ(Status(StatusPane::kCameras), "Camera Status: Started, #17 Late");
   ShowStatus(StatusPane::kTracking, 1);
   EXPECT_EQ(Status(StatusPane::kTracking), "Tracking Status: Tracking");
   ShowStatus(StatusPane::kCameras, 3 + 8 * kMissingCamera + kNothingComes);
