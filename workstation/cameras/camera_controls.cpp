@@ -65,7 +65,7 @@ void TellSynchronisation(int exposure, int frame_rate) {
   settings.cameraExposure = exposure;
   settings.cameraRate = frame_rate;
   try {
-    manager.ApplySyncSettings(settings);
+    ChangeSynchronisation(settings);
   } catch (const Vistrel::Error& refusal) {
     GetHost().ShowMessage(refusal.what());
   }
@@ -170,6 +170,22 @@ void SetCameraVideoType(int camera, int type) {
   for (const BoundCamera& chosen : Choose(camera)) chosen->SetVideoType(type);
 }
 
+void ChangeSynchronisation(const Vistrel::sSyncSettings& settings) {
+  auto& manager = Vistrel::CameraManager::X();
+  Vistrel::sSyncSettings previous;
+  manager.GetSyncSettings(previous);
+  try {
+    manager.ApplySyncSettings(settings);
+  } catch (...) {
+    try {
+      manager.ApplySyncSettings(previous);
+    } catch (const Vistrel::Error&) {
+      // The manager has them again, and that is what everybody asks.
+    }
+    throw;
+  }
+}
+
 // ---- Masked parts of the image ----
 
 namespace {
@@ -188,7 +204,7 @@ class SpotWatch {
   SpotWatch& operator=(const SpotWatch&) = delete;
 
   void BlockSpots(std::array<int, 2> margins) {
-    camera_->BlockSpots(spots_.GetRectangles(margins));
+    camera_->AddBlockingRectangles(spots_.GetRectangles(margins));
   }
 
  private:
@@ -220,16 +236,6 @@ void BlockVisiblePoints(int camera, const BlockingRectangle* rectangle,
 void ClearCameraBlocking(int camera) {
   CurrentDocument().SetModifiedFlag(true);
   for (const BoundCamera& chosen : Choose(camera)) chosen->ClearBlocking();
-}
-
-void UnblockVisiblePoints(int camera) {
-  CurrentDocument().SetModifiedFlag(true);
-  for (const BoundCamera& chosen : Choose(camera)) chosen->UnblockSpots();
-}
-
-bool AnyCameraHasBlockedPoints(int camera) {
-  return std::ranges::any_of(Choose(camera),
-                             [](const BoundCamera& c) { return c->HasBlockedSpots(); });
 }
 
 // ---- What the cameras can do ----

@@ -5,6 +5,10 @@
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/data/scene/camera_base.h"
 
+namespace Vistrel {
+struct sSyncSettings;
+}
+
 // The settings of the active cameras, as pages and wizards change them. A camera is given by its
 // place among the physical ones, -1 for all of them. Everything here is for the user interface's
 // thread.
@@ -25,6 +29,8 @@ void SetCameraIntensity(int camera, int value);
 // The main window then gives the rate to all cameras, because frames belong together only at one
 // rate; see ApplyFrameRate. Neither does anything unless MayChangeFrameRate.
 void SetCameraFrameRate(int camera, int frames_per_second);
+// Where a device refuses the settings, those before stay in force, and the caller gets the refusal.
+void ChangeSynchronisation(const Vistrel::sSyncSettings& settings);
 void SetCameraLEDMode(int camera, bool on, bool strobed);
 void SetCameraNumericLEDs(int camera, bool on);
 void SetCameraIRFilter(int camera, bool on);
@@ -39,9 +45,6 @@ void ApplyFrameRate(int frames_per_second, bool fit_exposures);
 // second, with a margin of so many pixels beside and above it. Does nothing unless MayMaskCameras.
 void BlockVisiblePoints(int camera, const BlockingRectangle* rectangle, std::array<int, 2> margins);
 void ClearCameraBlocking(int camera);
-// Takes back what was masked because the cameras saw it, and nothing else.
-void UnblockVisiblePoints(int camera);
-bool AnyCameraHasBlockedPoints(int camera);
 
 bool AnyCameraHasFilterSwitch(int camera);
 bool AnyCameraHasHighPowerMode(int camera);

@@ -42,7 +42,8 @@ CameraPace GetCameraPace(const CLumoraCam& camera) {
               std::lround(ids / static_cast<float>(std::max(device->FrameIDStep(), 1)))),
           // The synchroniser believes such a camera's own rate.
           .ids_tell_time = !counts_frames || ids == own,
-          .counts_as_chosen = !has_fixed_rate};
+          .counts_as_chosen = !has_fixed_rate,
+          .is_adjustable = !device->IsTBar()};
 }
 
 void FollowCameraPace(const CLumoraCam& camera) {

@@ -11,6 +11,7 @@ struct CameraPace {
   // False when the synchroniser can't tell from two frame IDs how much time lies between them.
   bool ids_tell_time = true;
   bool counts_as_chosen = true;  // else by its hardware
+  bool is_adjustable = true;     // by the choice of a frame rate
 };
 
 // With the present synchronisation settings. The rate of an external signal isn't known here.

@@ -11,7 +11,6 @@
 #include "workstation/base/archive.h"
 #include "workstation/base/settings_block.h"
 #include "workstation/cameras/camera_controls.h"
-#include "workstation/cameras/camera_pace.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/scene_camera.h"
@@ -52,10 +51,6 @@ SceneCameraSetup SerializeSceneCamera(CArchive& block, SceneCameraSetup setup = 
     }
   }
   return setup;
-}
-
-PageSetup SetupOf(const CLumoraCam& camera) {
-  return {camera.GetMarkerSettings(), camera.ShowsNumber()};
 }
 
 void ApplySetup(const PageSetup& setup, CLumoraCam& camera) {
@@ -126,19 +121,32 @@ void CameraPageSettings::FollowCameras() {
   HandOverWaitingSetups();
   LetWaitingSceneCamerasFilm();
   HandOverSynchronisation();
-  const auto cameras = GetPageCameras();
-  if (selected_camera > std::ssize(cameras)) selected_camera = 0;
-  chosen_.clear();
-  for (int i = 0; i < std::ssize(cameras); ++i) {
-    if (cameras[i] == nullptr || (selected_camera > 0 && i != GetCameraIndex())) continue;
-    if (chosen_.empty()) CaptureFrameRate = GetCameraPace(*cameras[i]).frames_per_second;
-    chosen_.push_back(SetupOf(*cameras[i]));
+  if (selected_camera > GetPhysicalCameraCount()) selected_camera = 0;
+  chosen_ = GetChosenSetups();
+  if (!chosen_.empty()) shown = chosen_.front();
+  const std::optional<CameraPace> pace = GetPace();
+  CaptureFrameRate = pace ? pace->frames_per_second : shown.settings.frame_rate;
+}
+
+std::vector<PageSetup> CameraPageSettings::GetChosenSetups() const {
+  std::vector<PageSetup> setups;
+  for (int i = 0; const auto& camera : GetPageCameras()) {
+    const bool is_chosen = selected_camera == 0 || i == GetCameraIndex();
+    if (camera != nullptr && is_chosen) {
+      setups.push_back({camera->GetSettings(), camera->ShowsNumber()});
+    }
+    ++i;
   }
-  if (chosen_.empty()) {
-    CaptureFrameRate = shown.settings.frame_rate;
-  } else {
-    shown = chosen_.front();
+  return setups;
+}
+
+std::optional<CameraPace> CameraPageSettings::GetPace() const {
+  for (int i = std::max(GetCameraIndex(), 0); const auto camera = GetPhysicalCamera(i); ++i) {
+    const auto* const bound = dynamic_cast<const CLumoraCam*>(camera.get());
+    if (bound != nullptr && bound->GetDevice() != nullptr) return GetCameraPace(*bound);
+    if (selected_camera > 0) break;
   }
+  return {};
 }
 
 void CameraPageSettings::HandOverWaitingSetups() {
@@ -156,13 +164,12 @@ void CameraPageSettings::HandOverWaitingSetups() {
 
 void CameraPageSettings::HandOverSynchronisation() {
   if (!waiting_sync_ || !MayChangeFrameRate() || !Vistrel::CameraManager::IsActive()) return;
-  auto& manager = Vistrel::CameraManager::X();
-  if (manager.SyncDeviceName().empty()) return;
+  if (Vistrel::CameraManager::X().SyncDeviceName().empty()) return;
   sSyncSettings settings = *std::exchange(waiting_sync_, {});
   settings.cameraExposure = GetCommonCameraSettings().exposure;
   settings.cameraRate = GetCommonCameraSettings().frame_rate;
   try {
-    manager.ApplySyncSettings(settings);
+    ChangeSynchronisation(settings);
   } catch (const Vistrel::Error& refusal) {
     GetHost().ShowMessage(refusal.what());
   }
@@ -190,7 +197,7 @@ void CameraPageSettings::Store(CArchive& block) const {
   std::map<int32_t, PageSetup> setups = waiting_;
   for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam, false); ++i) {
     const auto& bound = static_cast<const CLumoraCam&>(*camera);
-    PageSetup setup = SetupOf(bound);
+    PageSetup setup{bound.GetMarkerSettings(), bound.ShowsNumber()};
     // The display of a camera that isn't in use is dark whatever the user wants.
     if (DocFindCamera(camera->GetId(), true) == nullptr) setup.numeric_leds = shown.numeric_leds;
     setups.try_emplace(camera->GetId(), setup);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "camera-library/devices/sync_settings.h"
+#include "workstation/cameras/camera_pace.h"
 #include "workstation/cameras/lumora_camera.h"
 
 class CArchive;
@@ -22,6 +23,8 @@ class CameraPageSettings {
   struct Setup {
     CameraSettings settings;
     bool numeric_leds = true;
+
+    bool operator==(const Setup&) const = default;
   };
 
   // The chosen camera as the functions of camera_controls.h want it.
@@ -33,8 +36,12 @@ class CameraPageSettings {
   // Gives cameras that have come what the project holds for them, then takes over the values of the
   // chosen camera, or of the first for all. Without cameras the values stay.
   void FollowCameras();
+  // Whether they still have these values. Others come back when one has shown its image.
+  bool IsUpToDate() const { return GetChosenSetups() == chosen_; }
   // Whether there were any then.
   bool HasCameras() const { return !chosen_.empty(); }
+  // Of the chosen camera, or the first of all, as it is now; nothing without cameras.
+  std::optional<CameraPace> GetPace() const;
   // Whether the chosen cameras had different values then. The function returns one of a Setup.
   template <typename ValueOf>
   bool Differ(ValueOf value_of) const {
@@ -59,6 +66,7 @@ class CameraPageSettings {
   void Store(CArchive& block) const;
   void Load(CArchive& block, int32_t version);
   void HandOverWaitingSetups();
+  std::vector<Setup> GetChosenSetups() const;
 
   std::vector<Setup> chosen_;         // of each chosen camera
   std::map<int32_t, Setup> waiting_;  // by serial number

@@ -217,6 +217,8 @@ bool HasOtherImages(const CameraRecord& record, const CCameraBase& camera) {
 }  // namespace
 
 void ApplyCameraSettings(const CameraRecord& record, CLumoraCam& camera) {
+  // First, because the settings from before come back to a camera that shows its image.
+  if (record.video_type.IsSet()) camera.SetVideoType(record.video_type.Get());
   const CameraSettings now = camera.GetSettings();
   camera.SetFrameRate(ValueOr(record.frame_rate, now.frame_rate));
   camera.SetExposure(ValueOr(record.exposure, now.exposure));
@@ -225,7 +227,6 @@ void ApplyCameraSettings(const CameraRecord& record, CLumoraCam& camera) {
   camera.SetLEDMode(now.leds_on, !ValueOr(record.continuous_illumination, !now.leds_strobed));
   camera.SetIRFilter(ValueOr(record.ir_filter, now.ir_filter));
   camera.SetHighPower(ValueOr(record.high_power, now.high_power));
-  if (record.video_type.IsSet()) camera.SetVideoType(record.video_type.Get());
   const auto device = camera.GetDevice();
   if (device != nullptr && record.fan_off_while_recording.IsSet()) {
     device->SetQuietMode(record.fan_off_while_recording.Get());

@@ -227,6 +227,7 @@ TEST_F(CameraProfileSettings, BelongToACalibrationFileButNotToATake) {
   EXPECT_EQ(camera.GetSettings().threshold, 150);
   EXPECT_TRUE(camera.blocking_rectangles.empty());
 
+  camera.SetGrayscaleMode(CLumoraCam::kMJPEG);  // ends with the markers' settings from before
   Load(file, cameras);
   EXPECT_EQ(camera.GetSettings().threshold, 77);
   EXPECT_EQ(camera.GetSettings().frame_rate, 60);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -234,6 +233,7 @@ void CLumoraCam::SetFrameRate(int frames_per_second) {
     device->SetFrameRate(frames_per_second);
   }
   settings_.frame_rate = frames_per_second;
+  if (marker_settings_ && !IsVirtual()) marker_settings_->frame_rate = frames_per_second;
   FollowCameraPace(*this);
 }
 
@@ -288,18 +288,14 @@ void CLumoraCam::SetVideoType(int type) {
 
 void CLumoraCam::SetGrayscaleMode(int mode) {
   if (mode == grayscale_mode_ || (mode == kMJPEG && !SupportsMJPEG())) return;
-  grayscale_mode_ = mode;
-  if (const auto device = GetRunningDevice()) ApplyVideoMode(*device);
-}
-
-void CLumoraCam::KeepMarkerSettings() {
   if (!marker_settings_) marker_settings_ = settings_;
-}
-
-void CLumoraCam::TakeMarkerSettingsBack() {
-  if (!marker_settings_) return;
-  settings_ = *std::exchange(marker_settings_, {});
-  if (const auto device = GetRunningDevice()) ApplySettings(*device);
+  grayscale_mode_ = mode;
+  if (mode == 0) settings_ = *std::exchange(marker_settings_, {});
+  if (const auto device = GetRunningDevice()) {
+    ApplyVideoMode(*device);
+    if (mode == 0) ApplySettings(*device);
+  }
+  if (mode == 0) FitExposure();  // the frame rate may be another one by now
 }
 
 void CLumoraCam::SetImagerGain(int step) {
@@ -392,38 +388,8 @@ void CLumoraCam::AddBlockingRectangles(std::span<const BlockingRectangle> rectan
   device->UpdateBlockingMask();
 }
 
-void CLumoraCam::BlockSpots(std::span<const BlockingRectangle> spots) {
-  const auto device = GetDevice();
-  if (device == nullptr || spots.empty()) return;
-  if (!mask_without_spots_) {
-    mask_without_spots_.emplace(device->BlockingMaskWidth() * device->BlockingMaskHeight());
-    device->GetBlockingMask(*mask_without_spots_);
-  }
-  spots_.insert(spots_.end(), spots.begin(), spots.end());
-  AddBlockingRectangles(spots);
-}
-
-void CLumoraCam::UnblockSpots() {
-  const auto device = GetDevice();
-  if (device == nullptr || !mask_without_spots_) return;
-  const auto edges = [](const BlockingRectangle& r) {
-    return std::tuple(r.left, r.top, r.right, r.bottom);
-  };
-  for (const BlockingRectangle& spot : std::exchange(spots_, {})) {
-    const auto found = std::ranges::find(blocking_rectangles, edges(spot), edges);
-    if (found != blocking_rectangles.end()) blocking_rectangles.erase(found);
-  }
-  device->SetBlockingMask(*std::exchange(mask_without_spots_, {}));
-  for (const BlockingRectangle& r : blocking_rectangles) {
-    device->AddBlockingRectangle(r.left, r.top, r.right, r.bottom);
-  }
-  device->UpdateBlockingMask();
-}
-
 void CLumoraCam::ClearBlocking() {
   blocking_rectangles.clear();
-  mask_without_spots_.reset();
-  spots_.clear();
   if (const auto device = GetDevice()) {
     device->ClearBlockingMask();
     device->UpdateBlockingMask();

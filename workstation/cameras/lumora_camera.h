@@ -29,6 +29,8 @@ struct CameraSettings {
   bool high_power = false;
   bool agc = false;  // automatic gain control
   bool aec = false;  // automatic exposure control
+
+  bool operator==(const CameraSettings&) const = default;
 };
 
 // A camera that is bound to a device of the camera library.
@@ -96,16 +98,13 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
   void ShowNumber(bool on);
   bool ShowsNumber() const { return shows_number_; }
 
-  // Greyscale video in place of markers, with the same settings: 0 none, kMJPEG compressed, else
-  // the factor by which the images are smaller.
+  // Greyscale video in place of markers: 0 none, kMJPEG compressed, else the factor by which the
+  // images are smaller. They need other light and exposure, so what was set for markers is put
+  // aside, and comes back with them. The frame rate, which all cameras share, stays as it is then,
+  // unless the camera has filmed the scene.
   static constexpr int kMJPEG = -1;
   void SetGrayscaleMode(int mode);
   int GetGrayscaleMode() const { return grayscale_mode_; }
-
-  // For the time in which it films the scene, where it needs other light and exposure: what was set
-  // for markers is put aside, and comes back.
-  void KeepMarkerSettings();
-  void TakeMarkerSettingsBack();
   bool HasKeptMarkerSettings() const { return marker_settings_.has_value(); }
   // What was put aside, else what is set.
   const CameraSettings& GetMarkerSettings() const {
@@ -132,11 +131,6 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
   // Masks these parts of the image, as far as there is room for more rectangles.
   void AddBlockingRectangles(std::span<const BlockingRectangle> rectangles);
   void ClearBlocking();
-  // The same for what the camera sees now, which can be taken back by itself: what was masked
-  // before stays, and what was masked by hand since then.
-  void BlockSpots(std::span<const BlockingRectangle> spots);
-  void UnblockSpots();
-  bool HasBlockedSpots() const { return mask_without_spots_.has_value(); }
 
   // Such a model is bright enough with less intensity.
   bool low_intensity_model = false;
@@ -155,10 +149,7 @@ class CLumoraCam final : public CCameraBase, public ImageSource {
 
   CameraSettings settings_;
   int grayscale_mode_ = 0;
-  std::optional<CameraSettings> marker_settings_;  // while it films the scene
+  std::optional<CameraSettings> marker_settings_;  // while it sends images
   RunState run_state_ = RunState::kIdle;
   bool shows_number_ = false;
-
-  std::optional<std::vector<uint8_t>> mask_without_spots_;  // the device's, before the first ones
-  std::vector<BlockingRectangle> spots_;
 };

@@ -49,7 +49,7 @@ TEST_F(LumoraCamera, ExposureFollowsTheFrameRateOnlyWhenAsked) {
   EXPECT_EQ(camera_.GetSettings().exposure, 4800);
 }
 
-TEST_F(LumoraCamera, TheImageHasTheSameSettingsAsTheMarkers) {
+TEST_F(LumoraCamera, MarkerSettingsComeBackAfterGreyscaleVideo) {
   camera_.Start();
   camera_.SetVideoType(4);
   camera_.SetExposure(400);
@@ -62,8 +62,18 @@ TEST_F(LumoraCamera, TheImageHasTheSameSettingsAsTheMarkers) {
 
   camera_.SetGrayscaleMode(0);
   EXPECT_EQ(device_.VideoType(), eVideoMode::kPrecision);
-  EXPECT_EQ(device_.Exposure(), 5000);
-  EXPECT_FALSE(camera_.GetSettings().ir_filter);
+  EXPECT_EQ(device_.Exposure(), 400);
+  EXPECT_TRUE(camera_.GetSettings().ir_filter);
+}
+
+TEST_F(LumoraCamera, KeepsPaceWithTheOthersAfterGreyscaleVideo) {
+  camera_.SetExposure(9000);
+  camera_.SetGrayscaleMode(CLumoraCam::kMJPEG);
+  camera_.SetExposure(500);
+  camera_.SetFrameRate(200);
+  camera_.SetGrayscaleMode(0);
+  EXPECT_EQ(camera_.GetFrameRate(), 200);
+  EXPECT_EQ(camera_.GetSettings().exposure, 4800) << "longer ones don't fit";
 }
 
 TEST_F(LumoraCamera, IsAsFastAsBeforeWhenItHasShownItsImage) {

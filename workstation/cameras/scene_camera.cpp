@@ -47,7 +47,6 @@ CGrayscaleFrameStream* GetLiveImages() {
 // The slots are those of frame groups, where a take that is played may have other cameras.
 void BeginToFilm(int slot, CLumoraCam& camera) {
   lent.erase(camera.GetId());
-  camera.KeepMarkerSettings();
   // Raw images are too much for the wire and the disk unless they are smaller.
   camera.SetGrayscaleMode(camera.SupportsMJPEG() ? CLumoraCam::kMJPEG : 2);
   camera.SetVirtual(true);
@@ -56,7 +55,6 @@ void BeginToFilm(int slot, CLumoraCam& camera) {
 
 void FindMarkers(int slot, CLumoraCam& camera) {
   camera.SetGrayscaleMode(0);
-  camera.TakeMarkerSettingsBack();
   camera.SetVirtual(false);
   FollowMarkerCameras(camera);
   DocSetGrayscaleCamera(slot, camera, false);

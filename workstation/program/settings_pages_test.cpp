@@ -216,11 +216,12 @@ const std::vector<std::vector<Entry>> kRounds{
      {kCameras, Cameras::kHardwareObjects, "", "type", "2"}}};
 
 // What is no setting of the project: choosers of what the page shows, and commands.
-const std::set<std::pair<SettingsPage, int>> kNoSettings{
-    {kCameras, Cameras::kCameraChoice},   {kCameras, Cameras::kBlockVisible},
-    {kCameras, Cameras::kUnblockVisible}, {kCameras, Cameras::kRemoveBlocking},
-    {kDisplay, Display::kWindowChoice},   {kStream, Stream::kStart},
-    {kStream, Stream::kModelTree}};
+const std::set<std::pair<SettingsPage, int>> kNoSettings{{kCameras, Cameras::kCameraChoice},
+                                                         {kCameras, Cameras::kBlockVisible},
+                                                         {kCameras, Cameras::kRemoveBlocking},
+                                                         {kDisplay, Display::kWindowChoice},
+                                                         {kStream, Stream::kStart},
+                                                         {kStream, Stream::kModelTree}};
 
 constexpr int kAllCameras = 0, kSecondCamera = 2;  // places in the list of cameras
 
@@ -547,19 +548,17 @@ TEST_F(SettingsPages, MasksComeAndGoOnTheCamerasThatAreNamed) {
   for (const bool live : {true, false}) {
     for (const int place : {kSecondCamera, kAllCameras}) {
       SCOPED_TRACE(Format("live %d, camera %d", live, place));
-      for (const int remedy : {Cameras::kUnblockVisible, Cameras::kRemoveBlocking}) {
-        BeginAnew();
-        CameraChooser().setCurrentIndex(place);
-        click(Cameras::kBlockVisible);
-        EXPECT_EQ(get_masked(), (std::vector{place == kAllCameras, true}));
-        CameraChooser().setCurrentIndex(kAllCameras);
-        click(Cameras::kBlockVisible);
-        EXPECT_EQ(get_masked(), both);
-        if (!live) StartStopAllCameras(false);
-        CameraChooser().setCurrentIndex(place);
-        click(remedy);
-        EXPECT_EQ(get_masked(), (std::vector{place != kAllCameras, false}));
-      }
+      BeginAnew();
+      CameraChooser().setCurrentIndex(place);
+      click(Cameras::kBlockVisible);
+      EXPECT_EQ(get_masked(), (std::vector{place == kAllCameras, true}));
+      CameraChooser().setCurrentIndex(kAllCameras);
+      click(Cameras::kBlockVisible);
+      EXPECT_EQ(get_masked(), both);
+      if (!live) StartStopAllCameras(false);
+      CameraChooser().setCurrentIndex(place);
+      click(Cameras::kRemoveBlocking);
+      EXPECT_EQ(get_masked(), (std::vector{place != kAllCameras, false}));
     }
   }
 }

@@ -5,6 +5,7 @@
 
 #include "camera-library/devices/camera_manager.h"
 #include "workstation/base/text.h"
+#include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/doors/doc.h"
 
@@ -200,7 +201,7 @@ std::optional<SyncError> SyncChoices::Apply(eSyncMode mode) const {
       settings.cameraExposure = host.GetCameraExposure();
       settings.cameraRate = host.GetCameraFrameRate();
     }
-    manager.ApplySyncSettings(settings);
+    ChangeSynchronisation(settings);
     CurrentDocument().SetModifiedFlag(true);  // a project keeps them
     host.NotifySyncSettingsChanged();
   } catch (const std::exception& error) {

@@ -59,7 +59,8 @@ struct SyncChoices {
   std::optional<SyncError> LimitInternalRate();
   std::optional<SyncError> LimitSyncOffset();
 
-  // Gives the devices the choices of this mode, and tells the host.
+  // Gives the devices the choices of this mode, and tells the host. What they refuse changes
+  // nothing.
   std::optional<SyncError> Apply(eSyncMode mode) const;
 
   // The rate of the chosen source after the edges, the divider and the multiplier.

@@ -147,6 +147,7 @@ void cSynchronizationDialog::Apply() {
   const std::optional<SyncError> error = choices_.Apply(mode_);
   if (error) TellSyncError(*error);
   if (error && error->keeps_pending) return;
+  if (error) return Reload();  // to what is in force
   is_pending_ = false;
   offers_defaults_ = mode_ != eSyncMode::kDefault;
 }

@@ -282,6 +282,27 @@ TEST_F(SyncPanel, ARefusalIsToldInEveryMode) {
   EXPECT_EQ(notices_, 0);
 }
 
+TEST_F(SyncPanel, WhatWasInForceBeforeARefusalStaysSo) {
+  FakeSyncDevice& device = FakeSyncDevice::Connect();
+  device.preview = [&](Vistrel::sSyncSettings& settings) {
+    device.refusal = settings.mode == eSyncMode::kGoggles ? "Too fast." : "";
+  };
+  Open(eSyncMode::kCustom);
+  Grid().Enter("Internal Sync Freq (Hz)", "60");
+  Apply();
+  Choose(eSyncMode::kGoggles);
+  Apply();
+  EXPECT_EQ(prompt_.task_dialogs.size(), 1U);
+  Vistrel::sSyncSettings settings;
+  Vistrel::CameraManager::X().GetSyncSettings(settings);
+  EXPECT_EQ(std::pair(settings.mode, settings.internalSyncFrequency),
+            std::pair(eSyncMode::kCustom, 60.0F));
+  ASSERT_EQ(device.applied.size(), 2U) << "it may have taken a part of the others";
+  EXPECT_EQ(device.applied.back().first.internalSyncFrequency, 60);
+  EXPECT_EQ(dialog_.Item<QComboBox>(Dialog::kMode)->currentIndex(), 1);
+  EXPECT_FALSE(CanApply());
+}
+
 TEST_F(SyncPanel, ADeviceThatNoLongerAnswersIsNoDevice) {
   FakeSyncDevice& device = FakeSyncDevice::Connect();
   inputs_.rates.fill(100);

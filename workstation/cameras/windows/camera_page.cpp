@@ -11,7 +11,6 @@
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
-#include "workstation/cameras/windows/video_pane.h"
 #include "workstation/data/takes-2d/object_filter.h"
 #include "workstation/doors/doc.h"
 #include "workstation/ui/prompt.h"
@@ -73,8 +72,12 @@ Binding<bool> CLMCamParamPageDlg::Setting(bool CameraSettings::*member) {
                       [member](const auto& setup) { return setup.settings.*member; });
 }
 
-int CLMCamParamPageDlg::GetShownFrameRate() const {
-  return measured_rate_ > 0 ? measured_rate_ : values_.shown.settings.frame_rate;
+int CLMCamParamPageDlg::GetFrameRate() const {
+  const bool follows_signal = CamerasRunning && ExternalSignalSetsFrameRate();
+  const auto measured = follows_signal ? std::lround(DocGet2DMeasuredFrameRate()) : 0;
+  if (measured > 0) return static_cast<int>(measured);
+  const std::optional<CameraPace> pace = values_.GetPace();
+  return pace ? pace->frames_per_second : values_.shown.settings.frame_rate;
 }
 
 // --- The controls ---
@@ -118,15 +121,15 @@ void CLMCamParamPageDlg::BuildImageRows(FormRows& rows) {
               ForChosen([&s](int camera) { SetCameraIntensity(camera, s.intensity); }))
       ->setToolTip("How bright the infrared LEDs shine");
   Binding<int> frame_rate = Setting(&CameraSettings::frame_rate);
-  frame_rate.get = [this] { return GetShownFrameRate(); };
+  frame_rate.get = [this] { return GetFrameRate(); };
   rows.Slider(kFrameRateSlider, kFrameRateNumber, "FPS", kUsualFrameRates, frame_rate,
               ForChosen([this, &s](int camera) {
                 s.frame_rate = SnapFrameRate(s.frame_rate, fastest_rate_);
                 SetCameraFrameRate(camera, s.frame_rate);
               }))
       ->setToolTip(
-          "Frames per second, the same for all cameras. Fixed during a take; while an external "
-          "signal sets the rate, this is the measured one");
+          "Frames per second, the same for all cameras. Fixed during a take, and for camera bars; "
+          "while an external signal sets the rate, this is the measured one");
   Item<QSlider>(kIntensitySlider)->setPageStep(1);
   Item<QSpinBox>(kFrameRateNumber)->setCorrectionMode(QSpinBox::CorrectToNearestValue);
 
@@ -187,11 +190,9 @@ void CLMCamParamPageDlg::BuildBlockingRows(FormRows& rows) {
       ->setToolTip(
           "Masks all that the cameras see now; take the markers out of the room first. Disabled "
           "during takes");
-  rows.Button(kUnblockVisible, "Unblock These Points",
-              [this] { UnblockVisiblePoints(values_.GetCameraIndex()); })
-      ->setToolTip("Takes that back; what was masked otherwise stays");
   rows.Button(kRemoveBlocking, "Remove All Blocking",
-              [this] { ClearCameraBlocking(values_.GetCameraIndex()); });
+              [this] { ClearCameraBlocking(values_.GetCameraIndex()); })
+      ->setToolTip("Disabled during takes");
   const NumberRange border{0, CameraPageSettings::kWidestBorder, "px"};
   rows.Numbers("Border", {{kBorderWidth, border, &values_.block_border[0]},
                           {kBorderHeight, border, &values_.block_border[1]}});
@@ -247,30 +248,22 @@ void CLMCamParamPageDlg::OnLoad() {
 // What it shows of the capture changes without anybody telling the page.
 void CLMCamParamPageDlg::WatchCapture() {
   if (Item(kFrameRateSlider) == nullptr) return;
-  const int in_view = CVideoPane::GetCameraShownAlone();
-  if (std::exchange(camera_in_view_, in_view) != in_view) {
-    values_.selected_camera = in_view + 1;
-    UpdatePage(false);
-  }
   values_.HandOverSynchronisation();
-  const bool follows_signal = CamerasRunning && ExternalSignalSetsFrameRate();
-  const int rate = follows_signal ? static_cast<int>(std::lround(DocGet2DMeasuredFrameRate())) : 0;
-  if (std::exchange(measured_rate_, rate) != rate) Load();
+  if (!values_.IsUpToDate() || GetFrameRate() != shown_rate_) UpdatePage(false);
   EnableWhatCounts();
 }
 
 void CLMCamParamPageDlg::EnableWhatCounts() {
-  const int camera = values_.GetCameraIndex();
   const bool any = values_.HasCameras();
-  for (const int id :
-       {kCameraChoice, kThresholdSlider, kExposureSlider, kIntensitySlider, kSegments,
-        kHardwareObjects, kPrecisionGreyscale, kLEDsStrobed, kLEDsContinuous, kLEDsOff,
-        kNumericLEDs, kRemoveBlocking, kBorderWidth, kBorderHeight}) {
+  for (const int id : {kCameraChoice, kThresholdSlider, kExposureSlider, kIntensitySlider,
+                       kSegments, kHardwareObjects, kPrecisionGreyscale, kLEDsStrobed,
+                       kLEDsContinuous, kLEDsOff, kNumericLEDs, kBorderWidth, kBorderHeight}) {
     EnableItem(id, any);
   }
-  EnableItem(kFrameRateSlider, any && MayChangeFrameRate() && !ExternalSignalSetsFrameRate());
-  EnableItem(kBlockVisible, any && MayMaskCameras());
-  EnableItem(kUnblockVisible, AnyCameraHasBlockedPoints(camera));
+  const std::optional<CameraPace> pace = values_.GetPace();
+  EnableItem(kFrameRateSlider,
+             pace && pace->is_adjustable && MayChangeFrameRate() && !ExternalSignalSetsFrameRate());
+  for (const int id : {kBlockVisible, kRemoveBlocking}) EnableItem(id, any && MayMaskCameras());
 }
 
 void CLMCamParamPageDlg::ShowCamerasAndRanges() {
@@ -287,8 +280,11 @@ void CLMCamParamPageDlg::ShowCamerasAndRanges() {
   NumberRange rates = kUsualFrameRates;
   GetCamerasFrameRateRange(rates.minimum, rates.maximum);
   fastest_rate_ = rates.maximum;
+  // A hub or a signal may pace the cameras beyond what can be chosen.
+  shown_rate_ = GetFrameRate();
   const auto set_range = [&](auto* control, int maximum) {
-    if (control != nullptr) control->setRange(rates.minimum, maximum);
+    if (control == nullptr) return;
+    control->setRange(std::min(rates.minimum, shown_rate_), std::max(maximum, shown_rate_));
   };
   ChangeControls([&] {
     set_range(Item<QSlider>(kFrameRateSlider), rates.maximum);
@@ -298,10 +294,7 @@ void CLMCamParamPageDlg::ShowCamerasAndRanges() {
 }
 
 void CLMCamParamPageDlg::UpdatePage(bool reset) {
-  if (reset) {
-    values_.Reset();
-    camera_in_view_ = -1;  // so that the page follows the pane again
-  }
+  if (reset) values_.Reset();
   values_.FollowCameras();
   ShowCamerasAndRanges();
   Load();
@@ -309,9 +302,7 @@ void CLMCamParamPageDlg::UpdatePage(bool reset) {
 
 void CLMCamParamPageDlg::SerializePage(CMoCapArchive& archive) {
   values_.Serialize(archive);
-  if (!archive.IsLoading()) return;
-  camera_in_view_ = -1;
-  UpdatePage(false);
+  if (archive.IsLoading()) UpdatePage(false);
 }
 
 // --- For modules and wizards ---

@@ -24,7 +24,6 @@ class CLMCamParamPageDlg : public CameraSettingsPage {
     kRemoveBlocking = 1120,
     kLeastSize = 1121,
     kMostSize = 1122,
-    kUnblockVisible = 1123,
     kScenePreview = 1291,
     kSceneRecording = 1292,
     kNumericLEDs = 1293,
@@ -69,8 +68,8 @@ class CLMCamParamPageDlg : public CameraSettingsPage {
   Binding<T> Shared(T& shown, std::function<T(const CameraPageSettings::Setup&)> value_of);
   Binding<int> Setting(int CameraSettings::*member);
   Binding<bool> Setting(bool CameraSettings::*member);
-  // What an external signal makes of the frame rate, else what is set.
-  int GetShownFrameRate() const;
+  // What an external signal makes of it, else what the cameras do.
+  int GetFrameRate() const;
 
   void ShowCamerasAndRanges();
   // A handler that gives something to the chosen cameras, and then shows what they made of it.
@@ -80,8 +79,8 @@ class CLMCamParamPageDlg : public CameraSettingsPage {
   void EnableWhatCounts();
 
   CameraPageSettings values_;
-  int fastest_rate_ = 100;   // where the slider ends
-  int measured_rate_ = 0;    // frames per second, while an external signal sets it
-  int camera_in_view_ = -1;  // as the camera pane showed it last
+  // Frames per second.
+  int fastest_rate_ = 100;  // that can be chosen
+  int shown_rate_ = 0;
   bool blocking_first_ = false;
 };

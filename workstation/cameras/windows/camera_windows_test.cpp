@@ -139,23 +139,26 @@ TEST_F(CameraWindows, ADoubleClickBeginsOrEndsATakeOnce) {
   }
 }
 
-TEST_F(CameraWindows, WhatIsSetWhileACameraShowsItsImageLasts) {
+TEST_F(CameraWindows, OfWhatIsSetForTheImageOnlyTheFrameRateLasts) {
+  auto* const threshold = page_.Item<QSpinBox>(Page::kThresholdNumber);
+  EnterInto(threshold, "99");
   SetCameraImageMode(0, true);
-  EnterInto(page_.Item(Page::kThresholdNumber), "20");
-  EnterInto(page_.Item(Page::kExposureNumber), "900");
+  EnterInto(threshold, "20");
+  EXPECT_EQ(threshold->text(), "20");
+  EnterInto(page_.Item(Page::kFrameRateNumber), "50");
   const std::vector<uint8_t> bytes = Save();
-  const auto is_told = [](const CLumoraCam& camera) {
-    const auto device = camera.GetDevice();
-    return Eventually([&] {
-      return std::tuple(device->Threshold(), device->Exposure(), device->VideoType()) ==
-             std::tuple(20, 900, eVideoMode::kObject);
-    });
+  const auto first_has = [&] {
+    return std::pair(first_.GetSettings().threshold, first_.GetFrameRate());
   };
   SetCameraImageMode(0, false);
-  EXPECT_TRUE(is_told(first_) && is_told(second_));
+  EXPECT_EQ(first_has(), std::pair(99, 50));
+  page_.Item<QComboBox>(Page::kCameraChoice)->setCurrentIndex(1);
+  EXPECT_TRUE(WorkUntil([&] { return threshold->text() == "99"; }));
+
   first_.SetThreshold(1);
+  first_.SetFrameRate(100);
   Open(bytes);
-  EXPECT_TRUE(is_told(first_));
+  EXPECT_EQ(first_has(), std::pair(99, 50));
 }
 
 TEST_F(CameraWindows, CamerasThatDifferAreSeenAndBroughtIntoLine) {
@@ -243,18 +246,47 @@ TEST_F(CameraWindows, ACameraThatWasAwaySlowsNobodyDownWhenItIsBack) {
   EXPECT_EQ(second_.GetFrameRate(), 200);
 }
 
-TEST_F(CameraWindows, ThePageFollowsTheCameraThatIsShownAlone) {
+TEST_F(CameraWindows, OnlyTheUserChoosesTheCameraOfThePage) {
   CVideoPane pane;
   pane.CreateCameraWindows();
   auto* const chooser = page_.Item<QComboBox>(Page::kCameraChoice);
+  chooser->setCurrentIndex(1);
   pane.GetWindows()[1]->on_click();
-  pane.GetWindows()[1]->on_double_click();
-  EXPECT_TRUE(WorkUntil([&] { return chooser->currentIndex() == 2; }));
-  EnterInto(page_.Item(Page::kThresholdNumber), "77");
-  EXPECT_NE(first_.GetSettings().threshold, 77);
-  EXPECT_EQ(second_.GetSettings().threshold, 77);
-  pane.GetWindows()[1]->on_double_click();
-  EXPECT_TRUE(WorkUntil([&] { return chooser->currentIndex() == 0; }));
+  for (int i = 0; i < 2; ++i) {  // shown alone, and not any more
+    pane.GetWindows()[1]->on_double_click();
+    // Whatever the page does by itself, it has done by then.
+    first_.SetThreshold(60 + i);
+    const auto* const threshold = page_.Item<QSpinBox>(Page::kThresholdNumber);
+    EXPECT_TRUE(WorkUntil([&] { return threshold->value() == 60 + i; }));
+    EXPECT_EQ(chooser->currentIndex(), 1);
+  }
+}
+
+TEST_F(CameraWindows, ShowsTheFrameRateOfARigThatPacesItselfAndLocksThatOfABar) {
+  for (const int slot : {1, 0}) RemoveActiveCameraAt(slot);
+  const auto add = [&](int revision) {
+    Vistrel::Camera* const device = Vistrel::CameraManager::CameraFactory(revision, true, 70);
+    Vistrel::CameraManager::X().AddCamera(device);
+    auto camera = std::make_shared<CLumoraCam>();
+    ASSERT_TRUE(camera->Bind(device->UID()));
+    camera->Initialize();
+    AddCamera(camera);
+  };
+  auto* const rate = page_.Item<QSpinBox>(Page::kFrameRateNumber);
+  add(12);
+  page_.UpdatePage(false);
+  EXPECT_EQ(rate->value(), 100);
+  Vistrel::CameraManager::X().ApplySyncSettings(
+      {.mode = eSyncMode::kCustom, .internalSyncFrequency = 60});
+  EXPECT_TRUE(WorkUntil([&] { return rate->value() == 60; })) << "of the hub";
+  EXPECT_TRUE(rate->isEnabled());
+
+  RemoveActiveCameraAt(0);
+  Vistrel::CameraManager::X().ApplySyncSettings({});
+  add(16);
+  page_.UpdatePage(false);
+  EXPECT_EQ(rate->value(), 120);
+  EXPECT_FALSE(rate->isEnabled());
 }
 
 TEST_F(CameraWindows, WithoutCamerasThereIsNothingToSet) {
@@ -268,43 +300,33 @@ TEST_F(CameraWindows, WithoutCamerasThereIsNothingToSet) {
   EXPECT_TRUE(page_.Item(Page::kSizeSwitch)->isEnabled()) << "it also counts for takes";
 }
 
-TEST_F(CameraWindows, WhatTheCamerasSeeIsMaskedOnlyBetweenTakesAndFreedByItself) {
-  const auto masks = [&] { return first_.blocking_rectangles.size(); };
-  const auto has_mask_at = [&](int x, int y) {
-    const auto device = first_.GetDevice();
-    const int width = device->BlockingMaskWidth(), height = device->BlockingMaskHeight();
-    std::vector<uint8_t> cells(static_cast<size_t>(width) * height);
-    device->GetBlockingMask(cells);
-    return cells[static_cast<size_t>(y * height / first_.image_height) * width +
-                 x * width / first_.image_width] != 0;
+TEST_F(CameraWindows, MasksComeAndGoOnlyBetweenTakes) {
+  constexpr std::array kButtons{Page::kBlockVisible, Page::kRemoveBlocking};
+  const auto may_mask = [&](bool may) {
+    return WorkUntil([&] {
+      return std::ranges::all_of(kButtons,
+                                 [&](int id) { return page_.Item(id)->isEnabled() == may; });
+    });
   };
-  const BlockingRectangle lamp{10, 10, 60, 60}, window{300, 300, 360, 360};
-  BlockVisiblePoints(0, &lamp, {});
+  const auto scene = [](size_t) { return std::vector<MarkerDevice::Point>{{500, 500}}; };
   ASSERT_TRUE(SetRecordingState(true));
-  EXPECT_TRUE(WorkUntil([&] { return !page_.Item(Page::kBlockVisible)->isEnabled(); }));
-  DeliverFrame([](size_t) { return std::vector<MarkerDevice::Point>{{500, 500}}; });
+  EXPECT_TRUE(may_mask(false));
+  DeliverFrame(scene);
   SetRecordingState(false);
-  EXPECT_TRUE(WorkUntil([&] { return page_.Item(Page::kBlockVisible)->isEnabled(); }));
-  EXPECT_FALSE(page_.Item(Page::kUnblockVisible)->isEnabled());
+  EXPECT_TRUE(may_mask(true));
   {
     const std::jthread performer([&](const std::stop_token& ended) {
       while (!ended.stop_requested()) {
-        SendFrame([](size_t) { return std::vector<MarkerDevice::Point>{{500, 500}}; });
+        SendFrame(scene);
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
       }
     });
     Click(Page::kBlockVisible);
   }
-  EXPECT_TRUE(has_mask_at(500, 500));
-  BlockVisiblePoints(0, &window, {});
-  EXPECT_EQ(masks(), 3U);
-
-  page_.Load();
-  Click(Page::kUnblockVisible);
-  EXPECT_EQ(masks(), 2U);
-  EXPECT_TRUE(has_mask_at(30, 30) && has_mask_at(330, 330));
-  EXPECT_FALSE(has_mask_at(500, 500));
-  EXPECT_FALSE(page_.Item(Page::kUnblockVisible)->isEnabled());
+  ASSERT_EQ(first_.blocking_rectangles.size(), 1U);
+  EXPECT_LT(std::abs(first_.blocking_rectangles.front().left - 500), 50);
+  Click(Page::kRemoveBlocking);
+  EXPECT_TRUE(first_.blocking_rectangles.empty());
 }
 
 TEST_F(CameraWindows, TheSynchronisationComesBackWithTheProject) {

@@ -70,10 +70,7 @@ CVideoPane::CVideoPane()
   column->addWidget(bar_);
 
   connect(show_all_, &QCheckBox::toggled, this, &CVideoPane::SetShowAll);
-  connect(chosen_, &QComboBox::currentIndexChanged, this, [this](int index) {
-    last_chosen_ = index;
-    LayOutWindows();
-  });
+  connect(chosen_, &QComboBox::currentIndexChanged, this, &CVideoPane::LayOutWindows);
   connect(chosen_, &QComboBox::activated, this, [this] { SetShowAll(false); });
   LayOutWindows();
 }

@@ -16,9 +16,6 @@ class CVideoPane : public CameraPane {
   static constexpr int kShowAllBox = 1036;
   // Of all panes; each follows with its next frame.
   static inline bool ShowAll = true;
-  // Its place among the physical cameras, as it was chosen last in any pane; -1 while all are
-  // shown.
-  static int GetCameraShownAlone() { return ShowAll ? -1 : last_chosen_; }
 
   CVideoPane();
 
@@ -35,8 +32,6 @@ class CVideoPane : public CameraPane {
   const std::vector<CCameraWnd*>& GetWindows() const { return windows_; }
 
  private:
-  static inline int last_chosen_ = -1;
-
   bool eventFilter(QObject* watched, QEvent* event) override;
   void SetShowAll(bool on);
   // In a narrow pane the chooser goes below the check box.

@@ -1094,17 +1094,17 @@ TEST_F(CalibrationWizardTest, AProjectThatIsSavedMeanwhileIsNotYetComplete) {
   EXPECT_TRUE(std::filesystem::exists(folder_ / "untitled.cal"));
 }
 
-TEST_F(CalibrationWizardTest, ExitPutsBackWhatWasSetOnACameraThatShowsImages) {
+TEST_F(CalibrationWizardTest, ExitPutsBackTheMarkerSettingsOfACameraThatShowsImages) {
   CalibrateTruly();
   SetCameraThreshold(-1, 170);
   SetCameraIntensity(-1, 9);
   auto& camera = static_cast<CLumoraCam&>(*DocGetCamera(0));
   for (const AppMode mode : {AppMode::kCapture, AppMode::kEdit}) {
     SCOPED_TRACE(static_cast<int>(mode));
+    const CameraSettings before = camera.GetSettings();
     SetCameraImageMode(0, true);
     camera.SetThreshold(100);
     camera.SetIntensity(3);
-    const CameraSettings before = camera.GetSettings();
     SetAppMode(mode);
     StartWith({SourcePage::kGroundPlaneOnly});
     GoTo(CalPage::kPreview);
