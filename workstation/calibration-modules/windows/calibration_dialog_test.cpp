@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include <QAbstractScrollArea>
+#include <QLineEdit>
 #include <QPushButton>
-#include <QSpinBox>
 #include <QTabWidget>
 #include <cstring>
 
@@ -277,7 +277,7 @@ TEST_F(WandPanel, AReportLeadsOnToTheGroundPlane) {
   EXPECT_EQ(tabs_->currentIndex(), 1);
 
   Click(Ground::kSetGroundPlane);
-  EnterInto(Find<QSpinBox>(Ground::kVerticalOffset), "0");
+  TypeInto(Find<QLineEdit>(Ground::kVerticalOffset), "mm");
   Click(Ground::kSetGroundPlane);
   EXPECT_THAT(host_.calls,
               ElementsAre("move 0 0.055 0", testing::HasSubstr("(MeanErr 0."), "move 0 0 0"));

@@ -1,15 +1,24 @@
 #include "workstation/calibration-modules/windows/ground_plane_dialog.h"
 
+#include <QLineEdit>
+#include <QRegularExpression>
+
 #include "workstation/calibration-modules/modules/module_interface.h"
 #include "workstation/calibration-modules/wand/ground_plane.h"
 #include "workstation/calibration-modules/wand/wand_module.h"
 #include "workstation/calibration-modules/windows/task_dialogs.h"
 #include "workstation/ui/controls/property_grid.h"
 #include "workstation/ui/form_rows.h"
+#include "workstation/ui/qt_text.h"
 
 namespace {
 
 constexpr const char* kVerticalOffsetSetting = "GroundPlaneVertOffset";
+
+// 0 without one.
+int LeadingInteger(const QString& text) {
+  return QRegularExpression(R"(^\s*[-+]?\d+)").match(text).captured().toInt();
+}
 
 }  // namespace
 
@@ -18,9 +27,10 @@ cCorvGroundPlaneDialog::cCorvGroundPlaneDialog(cModuleCorvCalibration& module)
 
 void cCorvGroundPlaneDialog::Build(FormRows& rows) {
   GetModuleHost().GetSetting(kVerticalOffsetSetting, &vertical_offset_);
+  offset_text_ = std::to_string(vertical_offset_);
 
   rows.Heading("Ground Plane", kGroundPlaneGroup);
-  rows.Number(kVerticalOffset, "Vertical Offset (mm)", {-5000, 5000}, &vertical_offset_);
+  rows.Text(kVerticalOffset, "Vertical Offset (mm)", &offset_text_)->setAlignment(Qt::AlignRight);
   rows.Button(kSetGroundPlane, "Set Ground Plane", [this] { SetGroundPlane(); });
 
   rows.Heading("Capture Volume Translation", kTranslationGroup);
@@ -37,6 +47,8 @@ void cCorvGroundPlaneDialog::Build(FormRows& rows) {
 
 void cCorvGroundPlaneDialog::SetGroundPlane() {
   Store();
+  vertical_offset_ = LeadingInteger(ToQt(offset_text_));
+  offset_text_ = std::to_string(vertical_offset_);
   GetModuleHost().SetIntSetting(kVerticalOffsetSetting, vertical_offset_);
   if (!SetWandGroundPlane(module_, vertical_offset_ / 1000.0)) {
     CDwenTaskDialog("SetCorvGroundPlaneError").DoModal();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <string>
 
 #include "workstation/ui/form.h"
 
@@ -29,5 +30,6 @@ class cCorvGroundPlaneDialog : public Form {
 
   cModuleCorvCalibration& module_;
   int vertical_offset_ = 55;             // millimetres
+  std::string offset_text_;              // as it is typed
   std::array<double, 3> translation_{};  // millimetres
 };
