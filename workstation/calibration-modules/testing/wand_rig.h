@@ -167,6 +167,24 @@ struct WandRig {
     return instant;
   }
 
+  // These cameras, one for each bit, also see the wand's mirror image below the floor, or it alone.
+  void MirrorInFloor(C2DPointSetArray& instant, int frame, unsigned mirrored) {
+    for (int slot = 0; slot < instant.GetCount(); ++slot) {
+      if ((mirrored >> slot & 1) == 0) continue;
+      auto set = instant.GetAt(slot) != nullptr
+                     ? std::make_unique<CS2DPointSet>(*instant.GetAt(slot))
+                     : std::make_unique<CS2DPointSet>();
+      set->frame_id = frame;
+      for (RigPoint marker : WandAt(instant.GetTimeStamp())) {
+        marker.y = -marker.y;
+        const auto pixel = cameras[slot].See(marker);
+        if (!pixel) continue;
+        set->points.push_back({set->GetCount() + 1, Blur((*pixel)[0]), Blur((*pixel)[1]), 24});
+      }
+      if (set->GetCount() > 0) instant.SetAt(slot, std::move(set));
+    }
+  }
+
   C2DCamera GetEntry(int slot) const {
     return {static_cast<uint32_t>(kFirstSerial + slot), static_cast<uint32_t>(slot + 1),
             RigCamera::kPixels, RigCamera::kPixels};

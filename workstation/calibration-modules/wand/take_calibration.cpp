@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <string>
 #include <string_view>
 #include <thread>
 #include <utility>
@@ -9,6 +10,7 @@
 #include "workstation/base/text.h"
 #include "workstation/calibration-modules/wand/recorded_camera.h"
 #include "workstation/calibration-modules/wand/reprojection_error.h"
+#include "workstation/calibration-modules/wand/wand_status.h"
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/data/takes-2d/point_set_take.h"
 
@@ -118,10 +120,11 @@ WandTakeCalibration::Result WandTakeCalibration::Solve() {
   const CWandDisplayStore& figures = result.figures;
   if (!figures.HasSolution() || IsRatedPoor(WandErrorRating(figures.meanError)) ||
       IsRatedPoor(WandLengthRating(figures.meanWandErrorMm))) {
+    const std::string advice = AdviseOnResult(figures);
     throw WandCalibrationError(
-        Format("The result is poor, with a mean error of %.3f pixels and a wand error of %.3f mm: "
-               "wave the wand again, evenly through the whole volume.",
-               figures.meanError, figures.meanWandErrorMm));
+        Format("The result is poor, with a mean error of %.3f pixels and a wand error of %.3f mm. ",
+               figures.meanError, figures.meanWandErrorMm) +
+        (advice.empty() ? "Wave the wand again, evenly through the whole volume." : advice));
   }
   for (const auto& camera : cameras_) {
     result.cameras.push_back(MakeSolvedCamera(

@@ -1,6 +1,6 @@
 #include "workstation/calibration-modules/wand/take_calibration.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "workstation/calibration-modules/testing/wand_rig.h"
 
@@ -75,6 +75,23 @@ TEST(WandTake, APoorResultIsRefused) {
   });
   WandTakeCalibration calibration(take, CWandCalibrationSettings::kLargeWand);
   EXPECT_THROW(calibration.Solve(), WandCalibrationError);
+}
+
+TEST(WandTake, NamesTheCamerasThatSawTheWandsReflection) {
+  constexpr int kFrames = 6000;
+  WandRig rig = WandRig::Ceiling(8, 6);
+  C2DTakeBody take = rig.Record(kFrames);
+  for (int frame = 0; frame < kFrames; ++frame) {
+    rig.MirrorInFloor(*take.frames[frame], frame, 0b01011010);
+  }
+  WandTakeCalibration calibration(take, CWandCalibrationSettings::kLargeWand);
+  try {
+    calibration.Solve();
+    ADD_FAILURE() << "it can't be calibrated";
+  } catch (const WandCalibrationError& error) {
+    EXPECT_THAT(error.what(), testing::HasSubstr("often saw several wands: 2, 4, 5, 7."));
+    EXPECT_THAT(error.what(), testing::HasSubstr("Cover what reflects the wand"));
+  }
 }
 
 TEST(SweepClock, EndsAfterARoundThatBroughtLessThanAThousandthOrWhenItRunsOut) {
