@@ -101,7 +101,7 @@ std::optional<CWandCameraRecord::WandImage> CWandCameraRecord::FindWand(
   const size_t count = candidates_.size();
   if (count > kMostCandidates) return {};
   selector_.SetWandLength(static_cast<float>(settings.wandLength));
-  selector_.SetWandCenterOffset(static_cast<float>(settings.wandCenterOffset));
+  selector_.SetWandCenterOffset(static_cast<float>(settings.GetNearerOffset()));
   selector_.SetMinimumFeatureSize(static_cast<float>(settings.minFeatureSize));
   std::optional<WandImage> wand;
   Core::cTracker2DFrame three;
@@ -148,7 +148,7 @@ CWandSample CWandCameraRecord::DetectWand(Vistrel::Frame& frame, int32_t group_i
 
 double CWandCameraRecord::ComputeSamplePose(CWandSample& sample,
                                             const CWandCalibrationSettings& settings) {
-  single_wand_.SetWandLength(settings.wandCenterOffset, settings.wandLength);
+  single_wand_.SetWandLength(settings.GetNearerOffset(), settings.wandLength);
   single_wand_.SetCameraProperties(lens.imagerWidth, lens.imagerHeight, lens.fx, lens.fy,
                                    lens.imageWidth, lens.imageHeight, lens.cx, lens.cy);
   const WandPixel a = CorrectLens(sample.ends[kEndA]), middle = CorrectLens(sample.middle),

@@ -252,9 +252,13 @@ TEST(WandIntake, NoticesAWandWhoseMiddleMarkerStandsElsewhere) {
   wanding.Wand(200);
   EXPECT_TRUE(wanding.engine.mostCamerasSeeAnotherWand);
   EXPECT_THAT(DescribeWandStatus(wanding.engine).advice, testing::HasSubstr("measurements"));
-  wanding.settings.Assign({.wandType = IntakeSettings::kCustomWand, .wandCenterOffset = 0.225});
-  wanding.Wand(10);
-  EXPECT_FALSE(wanding.engine.mostCamerasSeeAnotherWand);
+  for (const double offset : {0.225, 0.275}) {  // measured from either end
+    const int found = wanding.CountFound(0);
+    wanding.settings.Assign({.wandType = IntakeSettings::kCustomWand, .wandCenterOffset = offset});
+    wanding.Wand(10);
+    EXPECT_GT(wanding.CountFound(0), found);
+    EXPECT_FALSE(wanding.engine.mostCamerasSeeAnotherWand);
+  }
 }
 
 TEST(WandIntake, ALampIsWarnedOfButDoesNotKeepItsCameraFromCollecting) {

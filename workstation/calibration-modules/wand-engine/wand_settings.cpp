@@ -25,6 +25,11 @@ void CWandCalibrationSettings::SetDefaults() {
   host.GetSetting("QuellinCenterOffset", &wandCenterOffset);
 }
 
+double CWandCalibrationSettings::GetNearerOffset() const {
+  const double from_other_end = wandLength - wandCenterOffset;
+  return from_other_end > 0 ? std::min(wandCenterOffset, from_other_end) : wandCenterOffset;
+}
+
 SharedWandSettings::SharedWandSettings() {
   CWandCalibrationSettings defaults;
   defaults.SetDefaults();
@@ -43,11 +48,6 @@ void SharedWandSettings::Assign(const CWandCalibrationSettings& settings) {
   if (settings.wandType >= 0 && settings.wandType < std::ssize(kStandardWands)) {
     settings_.wandLength = kStandardWands[settings.wandType].length;
     settings_.wandCenterOffset = kStandardWands[settings.wandType].center_offset;
-  }
-  // People measure from either end.
-  const double from_other_end = settings_.wandLength - settings_.wandCenterOffset;
-  if (from_other_end > 0) {
-    settings_.wandCenterOffset = std::min(settings_.wandCenterOffset, from_other_end);
   }
 }
 

@@ -25,6 +25,8 @@ struct CWandCalibrationSettings {
 
   // The values below, and then the wand that the host remembers, if any.
   void SetDefaults();
+  // Metres from the nearer end to the middle marker.
+  double GetNearerOffset() const;
 
   bool operator==(const CWandCalibrationSettings&) const = default;
 
@@ -64,7 +66,7 @@ struct CWandCalibrationSettings {
   int32_t maxSamples = 30000;       // of each camera
   int32_t maxMarkers = 10000;       // triangulated ends that the solver keeps
   double wandLength = 0.5;          // metres between the end markers
-  double wandCenterOffset = 0.175;  // metres from the nearer end to the middle marker
+  double wandCenterOffset = 0.175;  // metres from either end to the middle marker
   int32_t maxSelected = 500;        // samples of each camera that the solver works with
   int32_t minFeatureSize = 28;      // pixels that the wand must span
   int32_t minCameraDistance = 300;  // millimetres
@@ -77,8 +79,7 @@ class SharedWandSettings {
   SharedWandSettings();
 
   CWandCalibrationSettings Get() const;
-  // A standard wand's type decides both its lengths, a custom one's middle marker may be measured
-  // from either end, and the sampling speed stays within 0 to 100.
+  // A standard wand's type decides both its lengths, and the sampling speed stays within 0 to 100.
   void Assign(const CWandCalibrationSettings& settings);
   // Whether the request was set; it isn't afterwards.
   bool TakeRequest(bool CWandCalibrationSettings::*request);

@@ -124,7 +124,7 @@ void cModuleCorvCalibration::SetSettings(const CWandCalibrationSettings& setting
   const LockedWandEngine engine = GetEngine();
   if (!engine) return;
   if (std::abs(now.wandLength - before.wandLength) < kSameLength &&
-      std::abs(now.wandCenterOffset - before.wandCenterOffset) < kSameLength) {
+      std::abs(now.GetNearerOffset() - before.GetNearerOffset()) < kSameLength) {
     if (now.calibrationType == before.calibrationType) return;
     // What was applied and owes nothing to the cameras' former calibration has nothing to gain from
     // another type: that one is for the next wanding.

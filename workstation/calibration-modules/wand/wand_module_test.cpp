@@ -65,12 +65,11 @@ TEST_F(WandModule, AStandardWandHasItsOwnLengths) {
       {.wandType = Settings::kMediumWand, .wandLength = 1, .wandCenterOffset = 0.3});
   EXPECT_EQ(module_.GetSettings().wandLength, 0.4);
   EXPECT_EQ(module_.GetSettings().wandCenterOffset, 0.14);
-  module_.SetSettings({.wandType = Settings::kCustomWand, .wandLength = 1});
-  EXPECT_EQ(module_.GetSettings().wandLength, 1);
-  for (const double offset : {0.3, 0.7}) {  // from either end
+  for (const double offset : {0.3, 0.7}) {
     module_.SetSettings(
         {.wandType = Settings::kCustomWand, .wandLength = 1, .wandCenterOffset = offset});
-    EXPECT_NEAR(module_.GetSettings().wandCenterOffset, 0.3, 1e-9);
+    EXPECT_EQ(module_.GetSettings().wandLength, 1);
+    EXPECT_EQ(module_.GetSettings().wandCenterOffset, offset) << "it stays as it was typed";
   }
 }
 
