@@ -96,14 +96,18 @@ void CalibrateOrThrow(int camera_count, const CALIB_PARAM* samples, CALIB_RESULT
 
   const std::vector<CALIB_PARAM> cameras(samples, samples + camera_count);
   ReportInput(cameras, options);
-  CalibrationDriver driver(cameras, EngineConfiguration::From(options), run);
+  CalibrationDriver driver(cameras, control.last, EngineConfiguration::From(options), run);
+  const auto store = [&] {
+    LogLine("MATRIX_ERROR = %d, invalid accesses to the matrix buffer\n", MATRIX_ERROR);
+    StoreOutcome(driver.GetOutcome(), cameras, results);
+  };
   try {
     driver.Run();
   } catch (const CalibrationFailure&) {
-    StoreOutcome(driver.GetOutcome(), cameras, results);
+    store();
     throw;
   }
-  StoreOutcome(driver.GetOutcome(), cameras, results);
+  store();
   LogLine("Calibration complete\n");
   ReportLine("Calibration complete\n");
 }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <stop_token>
+#include <vector>
 
 #include "workstation/calibration-engine/files/result_block.h"
 #include "workstation/calibration-engine/files/result_cipher.h"
@@ -41,6 +42,8 @@ int GroundPlaneCalculation(float perimeter, float height_offset, const float poi
 struct CalibrationControl {
   std::stop_token cancel;       // a cancelled calibration returns 0 soon and writes no results
   std::optional<int32_t> seed;  // of the random numbers; without one the setting "RandSeed"
+  // What the cameras saw at the very end. The calibration fails if one no longer stood there.
+  std::vector<CALIB_PARAM> last = {};
 };
 
 int CalibrateWithControl(int camera_count, const CALIB_PARAM* samples, CALIB_RESULT* results,

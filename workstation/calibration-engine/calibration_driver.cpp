@@ -34,6 +34,23 @@ float QualityOf(const Camera& camera) {
   return static_cast<float>((camera.mean2Derr + camera.std2Derr) / 2);
 }
 
+std::vector<CameraSightings> SightingsOf(const std::vector<CALIB_PARAM>& cameras) {
+  const int count = cameras.front().iFrames;
+  std::vector<CameraSightings> sightings;
+  for (const CALIB_PARAM& camera : cameras) {
+    CameraSightings& sighting = sightings.emplace_back();
+    sighting.image_centre = Eigen::Vector2d(camera.iResX, camera.iResY) / 2;
+    sighting.pixels = Eigen::Matrix2Xd::Zero(2, count);
+    sighting.seen.resize(count);
+    for (int j = 0; j < std::min(count, camera.iFrames); ++j) {
+      const float* const point = camera.pPoints + 2 * j;
+      sighting.seen[j] = point[0] != -1;
+      sighting.pixels.col(j) << point[0], point[1];
+    }
+  }
+  return sightings;
+}
+
 double MeanError(const std::vector<CameraErrors>& cameras) {
   double sum = 0;
   for (const CameraErrors& camera : cameras) sum += camera.mean2Derr;
@@ -55,6 +72,7 @@ EngineConfiguration EngineConfiguration::From(const CALIB_OPTION& options) {
   if (flags & OPT_RADIAL_UPDATE) {
     std::ranges::copy(options.radial_update, configuration.radial_update);
   }
+  configuration.has_usual_lenses = (flags & (OPT_RADIAL_PARAMS | OPT_RADIAL_UPDATE)) == 0;
   if (flags & OPT_NUM_CAMS_FILL) configuration.cameras_to_fill = options.cameras_to_fill;
   if (flags & OPT_GLOBAL_ITER_MAX) {
     configuration.max_global_iterations = options.max_global_iterations;
@@ -64,8 +82,12 @@ EngineConfiguration EngineConfiguration::From(const CALIB_OPTION& options) {
 }
 
 CalibrationDriver::CalibrationDriver(std::vector<CALIB_PARAM> samples,
+                                     std::vector<CALIB_PARAM> last,
                                      const EngineConfiguration& configuration, CalibrationRun& run)
-    : samples_(std::move(samples)), configuration_(configuration), run_(run) {
+    : samples_(std::move(samples)),
+      last_(std::move(last)),
+      configuration_(configuration),
+      run_(run) {
   for (const CALIB_PARAM& camera : samples_) {
     principal_points_.emplace_back(camera.iResX / 2.0, camera.iResY / 2.0);
   }
@@ -99,7 +121,8 @@ void CalibrationDriver::RunGlobalIterations() {
     const int finished = iteration + 1;
     if (!NeedsAnotherIteration(finished)) break;
     EstimateLenses();
-    AdvanceTolerances(finished);
+    AdvanceTolerance();
+    SwitchOnLensTerms(finished);
   }
 }
 
@@ -116,6 +139,7 @@ void CalibrationDriver::JoinCameraByCamera() {
       ReconstructCameraByCamera(SelectTrusted(inliers), principal_points_, fill_options_, run_),
       inliers);
   StoreResults();
+  SwitchOnLensTerms(1);
   ReportErrors();
 }
 
@@ -406,9 +430,12 @@ void CalibrationDriver::EstimateLensesOnce() {
   }
 }
 
-void CalibrationDriver::AdvanceTolerances(int finished) {
+void CalibrationDriver::AdvanceTolerance() {
   configuration_.inlier_tolerance = static_cast<int>(
       std::max(static_cast<double>(0.6666667f) * configuration_.inlier_tolerance, kErrorThreshold));
+}
+
+void CalibrationDriver::SwitchOnLensTerms(int finished) {
   int* parameters = configuration_.radial_parameters;
   const int* update = configuration_.radial_update;
   if (update[3] != 0) parameters[3] = 1;
@@ -416,20 +443,22 @@ void CalibrationDriver::AdvanceTolerances(int finished) {
   if (finished > 3 && update[4] != 0 && update[5] != 0) parameters[4] = parameters[5] = 1;
 }
 
+LensTerms CalibrationDriver::GetLensTerms() const {
+  if (configuration_.has_usual_lenses) return {};
+  const int* switches = configuration_.radial_parameters;
+  return {.centre = switches[1] != 0,
+          .distortion = {switches[2] != 0, switches[3] != 0, switches[4] != 0, switches[5] != 0}};
+}
+
 // Takes in whatever fits, also samples that the steps before have dropped.
 void CalibrationDriver::AdjustToAllSamples() {
-  constexpr double kMostNoise = 1;         // pixels; what is worse isn't one room seen by all
   constexpr double kFewestFitting = 0.25;  // of a camera's samples
-  std::vector<CameraSightings> sightings;
+  const std::vector<CameraSightings> sightings = SightingsOf(samples_);
   std::vector<AdjustedCamera> start;
-  for (int i = 0; i < CameraCount(); ++i) {
-    CameraSightings& camera = sightings.emplace_back();
-    camera.image_centre = principal_points_[i];
-    camera.pixels = raw_.Values().middleRows<2>(3 * i);
-    for (int j = 0; j < raw_.Cols(); ++j) camera.seen.push_back(raw_.At(3 * i, j) != MATRIX_NAN);
-    start.push_back(AdjustedCamera::From(outcome_.cameras[i]));
+  for (const CalibratedCamera& camera : outcome_.cameras) {
+    start.push_back(AdjustedCamera::From(camera));
   }
-  const MetricAdjustment adjusted = AdjustMetric(start, sightings, run_);
+  const MetricAdjustment adjusted = AdjustMetric(start, sightings, GetLensTerms(), run_);
   std::vector<int> moved, in_doubt;
   for (int i = 0; i < CameraCount(); ++i) {
     if (adjusted.WasMoved(i, sightings[i])) moved.push_back(i);
@@ -437,8 +466,11 @@ void CalibrationDriver::AdjustToAllSamples() {
     const auto seen = static_cast<double>(std::ranges::count(sightings[i].seen, true));
     if (fitting < std::max<double>(kFewestFitting * seen, kLeastFitting)) in_doubt.push_back(i);
   }
+  if (moved.empty() && in_doubt.empty() && !last_.empty()) {
+    if (const auto at_last = adjusted.FindMovedSince(SightingsOf(last_))) moved = {*at_last};
+  }
   if (!moved.empty()) throw CamerasMoved(moved);
-  if (!in_doubt.empty() || !(adjusted.noise < kMostNoise)) {
+  if (!in_doubt.empty()) {
     throw ReconstructionFailure(
         "what was seen doesn't fit what the other cameras saw",
         std::ssize(in_doubt) < CameraCount() ? in_doubt : std::vector<int>());

@@ -13,6 +13,8 @@ struct EngineConfiguration {
   // Initial field of view in degrees, then switches: principal point, k1, k2, p1, p2.
   int radial_parameters[6] = {50, 0, 1, 0, 0, 0};
   int radial_update[6] = {1, 0, 1, 0, 0, 0};  // switches that later iterations turn on
+  // Nobody has set them, so that the last adjustment looks for whatever lenses usually have.
+  bool has_usual_lenses = true;
   int max_global_iterations = 3;
   int inlier_tolerance = 10;  // pixels
   int cameras_to_fill = 10;
@@ -28,8 +30,9 @@ struct EngineConfiguration {
 // points anew.
 class CalibrationDriver {
  public:
-  CalibrationDriver(std::vector<CALIB_PARAM> samples, const EngineConfiguration& configuration,
-                    CalibrationRun& run);
+  // What the cameras saw last, if it is given, only tells whether they still stood there.
+  CalibrationDriver(std::vector<CALIB_PARAM> samples, std::vector<CALIB_PARAM> last,
+                    const EngineConfiguration& configuration, CalibrationRun& run);
 
   // Throws a CalibrationFailure. The outcome then holds what was reached.
   void Run();
@@ -58,13 +61,16 @@ class CalibrationDriver {
   void EstimateLenses();
   void EstimateLensesOnce();
   void AdjustToLenses();
-  void AdvanceTolerances(int finished);
+  void AdvanceTolerance();
+  void SwitchOnLensTerms(int finished);
+  LensTerms GetLensTerms() const;
   void AdjustToAllSamples();
   void ReportFinalErrors(const MetricAdjustment& adjusted) const;
 
   int CameraCount() const { return static_cast<int>(samples_.size()); }
 
   const std::vector<CALIB_PARAM> samples_;
+  const std::vector<CALIB_PARAM> last_;
   EngineConfiguration configuration_;
   CalibrationRun& run_;
   std::vector<Eigen::Vector2d> principal_points_;  // half the image sizes

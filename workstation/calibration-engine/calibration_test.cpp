@@ -130,6 +130,37 @@ TEST_F(CalibrationTest, TakesTheLensDistortionOut) {
   }
 }
 
+TEST_F(CalibrationTest, LooksOnlyForTheLensTermsThatAreSwitchedOn) {
+  const SyntheticWand wand(
+      {.cameras = 6, .samples = 200, .noise = 0.05, .k1 = -0.1, .p1 = 0.006, .p2 = -0.004}, 2);
+  options_.flags = OPT_RADIAL_PARAMS | OPT_RADIAL_UPDATE;
+  options_.radial_parameters[0] = 50;
+  for (const int switches : {0b00001, 0b11000, 0b11001, 0b11110}) {  // p2, p1, k2, k1, centre
+    SCOPED_TRACE(switches);
+    const auto is_on = [&](int term) { return (switches >> term & 1) != 0; };
+    for (int term = 0; term < 5; ++term) options_.radial_parameters[1 + term] = is_on(term);
+    options_.radial_parameters[2] = 1;
+    ASSERT_EQ(Calibrate(wand, 1), 1);
+    for (const CALIB_RESULT& result : results_) {
+      EXPECT_EQ(result.distortion_k[2] != 319.5F, is_on(0));
+      EXPECT_EQ(result.distortion[1] != 0, is_on(2));
+      EXPECT_NEAR(result.distortion[2], is_on(3) ? 0.006 : 0, is_on(3) ? 0.002 : 0);
+      EXPECT_NEAR(result.distortion[3], is_on(4) ? -0.004 : 0, is_on(4) ? 0.002 : 0);
+    }
+    if (!is_on(3)) continue;
+    EXPECT_LT(CalibrationComparison(wand, results_).Compare().worst_centre, 6);
+  }
+}
+
+TEST_F(CalibrationTest, CalibratesFromNoisyPicturesButCallsThatPoor) {
+  for (const unsigned wand_seed : {1, 2, 3}) {
+    const SyntheticWand wand({.cameras = 8, .samples = 300, .noise = 1.5}, wand_seed);
+    ASSERT_EQ(Calibrate(wand, 1), 1);
+    EXPECT_THAT(reported_lines, Contains(HasSubstr("(Poor)")));
+    EXPECT_LT(CalibrationComparison(wand, results_).Compare().worst_centre, 100);
+  }
+}
+
 TEST_F(CalibrationTest, StandsMissingAndWrongObservations) {
   const SyntheticWand wand(
       {.cameras = 7, .samples = 120, .missing_share = 0.3, .outlier_share = 0.04}, 3);

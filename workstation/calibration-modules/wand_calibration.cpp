@@ -30,14 +30,18 @@ std::vector<StoredCalibResult> RunEngine(const std::vector<WandCamera>& cameras,
                                          int minimum_cameras, const CalibrationControl& control) {
   const int count = static_cast<int>(cameras.size());
   std::vector<CALIB_PARAM> samples;
+  CalibrationControl with_last = control;
   for (const WandCamera& camera : cameras) {
     samples.push_back({camera.width, camera.height, camera.GetSampleCount(), camera.points.data()});
+    with_last.last.push_back({camera.width, camera.height,
+                              static_cast<int32_t>(camera.last_points.size() / 2),
+                              camera.last_points.data()});
   }
   CALIB_OPTION options{};
   options.flags = OPT_NUM_CAMS_FILL;  // all others as the engine has them
   options.cameras_to_fill = count - minimum_cameras;
   std::vector<CALIB_RESULT> results(samples.size());
-  CalibrateOrThrow(count, samples.data(), results.data(), options, control);
+  CalibrateOrThrow(count, samples.data(), results.data(), options, with_last);
 
   std::vector<StoredCalibResult> calibrations;
   for (const CALIB_RESULT& result : results) {

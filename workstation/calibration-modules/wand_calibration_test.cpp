@@ -182,6 +182,25 @@ TEST_F(WandVerdict, NamesTheCameraThatWasPushed) {
   EXPECT_GT(named, 3);
 }
 
+// Hardly any of the samples tells of it.
+TEST_F(WandVerdict, NamesTheCameraThatWasPushedInTheLastSeconds) {
+  for (const int cameras : {3, 8}) {
+    for (const int frame : {2750, 2850, 2925}) {
+      for (const unsigned seed : {1, 2}) {
+        WandRig rig = WandRig::Ring(cameras, seed);
+        RigCamera& pushed = rig.cameras[1];
+        const C2DTakeBody take = WaveMarker(rig, [&, calls = 0](size_t, auto&) mutable {
+          if (++calls == cameras * frame) pushed.position = pushed.position + pushed.right * 0.03;
+        });
+        EXPECT_THAT(CalibrateFromWand(ChooseWandSamples(take, {.minimum_cameras = cameras - 1}),
+                                      cameras - 1, {.cancel = {}, .seed = 1}, &failure_),
+                    IsEmpty());
+        EXPECT_THAT(failure_.cameras, ElementsAre(2)) << cameras << " " << frame << " " << seed;
+      }
+    }
+  }
+}
+
 // Another wave wouldn't go better.
 TEST_F(WandVerdict, TakesNoCameraForPushedWhereAllWarmUp) {
   constexpr double kDrift = 1.8;  // pixels, in the whole wave

@@ -83,6 +83,21 @@ std::vector<int> FindInstants(const C2DTakeBody& take, const MarkerFinder& finde
   return instants;
 }
 
+// Some of the last instants, in which every camera has seen the marker often, if it has.
+std::vector<int> ChooseLast(const std::vector<int>& instants, const MarkerFinder& finder,
+                            size_t camera_count) {
+  constexpr size_t kStep = 5;  // a tenth of a second, while the marker moves
+  constexpr size_t kMost = 100;
+  constexpr int kOften = 16;
+  std::vector<int> last, seen(camera_count);
+  for (size_t back = 1; back <= instants.size() && last.size() < kMost; back += kStep) {
+    last.insert(last.begin(), instants[instants.size() - back]);
+    finder.Find(last.front(), [&](int camera, const s2DPoint&) { return ++seen[camera] > 0; });
+    if (std::ranges::min(seen) >= kOften) break;
+  }
+  return last;
+}
+
 // Whether there are three spots in a line.
 bool LooksLikeWand(const CS2DPointSet& set) {
   if (set.GetCount() != 3) return false;
@@ -127,19 +142,30 @@ std::vector<WandCamera> ChooseWandSamples(const C2DTakeBody& take,
   const MarkerFinder finder(take, options.match_frame_ids);
   const std::vector<int> instants = FindInstants(take, finder, options.minimum_cameras);
   const size_t count = std::min(instants.size(), static_cast<size_t>(options.samples));
+  std::vector<int> chosen;
+  for (size_t j = 0; j < count; ++j) chosen.push_back(instants[j * instants.size() / count]);
 
   std::vector<WandCamera> cameras;
   for (const C2DCamera& camera : take.cameras) {
-    cameras.push_back({camera.width, camera.height, std::vector<float>(2 * count, -1),
-                       camera.number, camera.serial,
-                       CountSightings(take, static_cast<int>(cameras.size()))});
+    const int position = static_cast<int>(cameras.size());
+    cameras.push_back({camera.width,
+                       camera.height,
+                       {},
+                       camera.number,
+                       camera.serial,
+                       CountSightings(take, position)});
   }
-  for (size_t j = 0; j < count; ++j) {
-    finder.Find(instants[j * instants.size() / count], [&](int camera, const s2DPoint& marker) {
-      cameras[camera].points[2 * j] = marker.x;
-      cameras[camera].points[2 * j + 1] = marker.y;
-      return true;
-    });
-  }
+  const auto store = [&](const std::vector<int>& frames, std::vector<float> WandCamera::*points) {
+    for (WandCamera& camera : cameras) (camera.*points).assign(2 * frames.size(), -1);
+    for (size_t j = 0; j < frames.size(); ++j) {
+      finder.Find(frames[j], [&](int camera, const s2DPoint& marker) {
+        (cameras[camera].*points)[2 * j] = marker.x;
+        (cameras[camera].*points)[2 * j + 1] = marker.y;
+        return true;
+      });
+    }
+  };
+  store(chosen, &WandCamera::points);
+  store(ChooseLast(instants, finder, cameras.size()), &WandCamera::last_points);
   return cameras;
 }

@@ -24,6 +24,8 @@ struct WandCamera {
   uint32_t number = 0;  // on its own display
   uint32_t serial = 0;
   WandSightings sightings = {};
+  // Like the points, but close together at the end of the take: whether it still stood there.
+  std::vector<float> last_points = {};
 
   int GetSampleCount() const { return static_cast<int>(points.size() / 2); }
   // Those in which it saw the marker; a spot that stays where it is counts once.

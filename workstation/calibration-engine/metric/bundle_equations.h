@@ -155,6 +155,7 @@ struct LensSpread {
   static constexpr double kAspect = 0.002;  // of the focal length
   static constexpr double kCentre = 0.006;  // of the image's width and height together
   static constexpr double kRadial = 0.2;
+  static constexpr double kTangential = 0.02;
 };
 
 // Levenberg and Marquardt's way downhill. The problem says what a solution costs (CostOf), gives

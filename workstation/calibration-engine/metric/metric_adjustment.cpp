@@ -11,8 +11,25 @@
 namespace {
 
 // A turn about the camera's own axes, its position, its lens.
-enum CameraParameter { kTurn = 0, kPlace = 3, kFx = 6, kFy, kCx, kCy, kK1, kK2, kCameraSize };
+enum CameraParameter {
+  kTurn = 0,
+  kPlace = 3,
+  kFx = 6,
+  kFy,
+  kCx,
+  kCy,
+  kDistortion,
+  kCameraSize = kDistortion + 4
+};
 using Equations = BundleEquations<kCameraSize, 3>;
+
+constexpr double kFirstLimit = 10;  // pixels
+
+// How far off an image point may be that still fits.
+double LimitFor(double noise) {
+  constexpr double kFarOff = 6;  // times the noise
+  return std::min(kFirstLimit, kFarOff * noise);
+}
 
 struct Solution {
   std::vector<AdjustedCamera> cameras;
@@ -32,11 +49,9 @@ class SampleLocator {
                 const std::vector<CameraSightings>& sightings)
       : cameras_(cameras), sightings_(sightings) {
     for (size_t i = 0; i < cameras.size(); ++i) {
-      const RMatrix ideal = NormalizePixels(RMatrix(sightings[i].pixels), cameras[i].lens);
+      const Eigen::Matrix2Xd ideal = cameras[i].Normalize(sightings[i].pixels);
       directions_.push_back(
-          (cameras[i].rotation.transpose() * ideal.Values().colwise().homogeneous())
-              .colwise()
-              .normalized());
+          (cameras[i].rotation.transpose() * ideal.colwise().homogeneous()).colwise().normalized());
     }
   }
 
@@ -47,11 +62,27 @@ class SampleLocator {
 
   // Empty unless three cameras agree within the limit, in pixels.
   std::optional<Place> Locate(int sample, double limit) const {
-    constexpr size_t kFewestCameras = 3;
+    return LocateBy(GetSeers(sample), 3, sample, limit);
+  }
+
+  // By the other cameras, of which two must agree.
+  std::optional<Place> LocateWithout(int camera, int sample, double limit) const {
+    std::vector<int> others = GetSeers(sample);
+    std::erase(others, camera);
+    return LocateBy(others, 2, sample, limit);
+  }
+
+ private:
+  std::vector<int> GetSeers(int sample) const {
     std::vector<int> seers;
     for (int i = 0; i < std::ssize(cameras_); ++i) {
       if (sightings_[i].seen[sample]) seers.push_back(i);
     }
+    return seers;
+  }
+
+  std::optional<Place> LocateBy(const std::vector<int>& seers, size_t fewest, int sample,
+                                double limit) const {
     Place best;
     for (size_t a = 0; a < seers.size(); ++a) {
       for (size_t b = a + 1; b < seers.size(); ++b) {
@@ -61,12 +92,11 @@ class SampleLocator {
       }
       if (best.cameras.size() == seers.size()) break;
     }
-    if (best.cameras.size() < kFewestCameras) return {};
+    if (best.cameras.size() < fewest) return {};
     Place refined = PlaceAt(Intersect(sample, best.cameras), sample, seers, limit);
     return refined.cameras.size() >= best.cameras.size() ? refined : best;
   }
 
- private:
   Eigen::Vector3d Intersect(int sample, const std::vector<int>& cameras) const {
     Eigen::Matrix3d normal = Eigen::Matrix3d::Zero();
     Eigen::Vector3d right = Eigen::Vector3d::Zero();
@@ -96,9 +126,12 @@ class SampleLocator {
 
 class Adjustment {
  public:
-  Adjustment(const std::vector<CameraSightings>& sightings, std::vector<Observation> observations,
-             double noise)
-      : sightings_(sightings), observations_(std::move(observations)), noise_(noise) {}
+  Adjustment(const std::vector<CameraSightings>& sightings, const LensTerms& terms,
+             std::vector<Observation> observations, double noise)
+      : sightings_(sightings),
+        terms_(terms),
+        observations_(std::move(observations)),
+        noise_(noise) {}
 
   double CostOf(const Solution& solution) const {
     const RobustWeight weight(noise_);
@@ -117,8 +150,8 @@ class Adjustment {
     const RobustWeight weight(noise_);
     Equations equations(solution.cameras.size(), solution.points.cols());
     for (int i = 0; i < std::ssize(solution.cameras); ++i) {
-      equations.AddToCamera<5>(i, noise_ * noise_, ExpectationsOf(solution.cameras[i], i),
-                               ExpectationsByCamera(i));
+      equations.AddToCamera<kExpectations>(
+          i, noise_ * noise_, ExpectationsOf(solution.cameras[i], i), ExpectationsByCamera(i));
     }
     for (const auto& [camera, point, pixel] : observations_) {
       Eigen::Matrix<double, 2, kCameraSize> by_camera;
@@ -161,9 +194,14 @@ class Adjustment {
         camera.rotation = Eigen::AngleAxisd(turn.norm(), turn.normalized()) * camera.rotation;
       }
       camera.centre += step.segment<3>(kPlace);
+      const Eigen::Vector2d aside = step.segment<2>(kCx);
+      if (terms_.centre) {
+        camera.lens.principal_point += aside;
+      } else {
+        camera.offset += aside.cwiseQuotient(camera.lens.focal_length);
+      }
       camera.lens.focal_length += step.segment<2>(kFx);
-      camera.lens.principal_point += step.segment<2>(kCx);
-      camera.lens.distortion.head<2>() += step.segment<2>(kK1);
+      camera.lens.distortion.head<4>() += step.segment<4>(kDistortion);
     }
     for (size_t j = 0; j < steps.groups.size(); ++j) {
       solution.points.col(static_cast<int>(j)) += steps.groups[j];
@@ -172,31 +210,40 @@ class Adjustment {
   }
 
  private:
-  Eigen::Matrix<double, 5, 1> ExpectationsOf(const AdjustedCamera& camera, size_t i) const {
+  static constexpr int kExpectations = 7;
+
+  Eigen::Matrix<double, kExpectations, 1> ExpectationsOf(const AdjustedCamera& camera,
+                                                         size_t i) const {
     const Eigen::Vector2d& middle = sightings_[i].image_centre;
     const LensModel& lens = camera.lens;
-    Eigen::Matrix<double, 5, 1> expectations;
+    Eigen::Matrix<double, kExpectations, 1> expectations;
     expectations << (lens.focal_length.x() - lens.focal_length.y()) /
                         (LensSpread::kAspect * middle.sum()),
-        (lens.principal_point - middle) / (LensSpread::kCentre * middle.sum()),
-        lens.distortion.head<2>() / LensSpread::kRadial;
+        (camera.GetPrincipalPoint() - middle) / (LensSpread::kCentre * middle.sum()),
+        lens.distortion.head<2>() / LensSpread::kRadial,
+        lens.distortion.segment<2>(2) / LensSpread::kTangential;
     return expectations;
   }
 
-  Eigen::Matrix<double, 5, kCameraSize> ExpectationsByCamera(size_t i) const {
+  Eigen::Matrix<double, kExpectations, kCameraSize> ExpectationsByCamera(size_t i) const {
     const double size = sightings_[i].image_centre.sum();
-    Eigen::Matrix<double, 5, kCameraSize> by_camera = Eigen::Matrix<double, 5, kCameraSize>::Zero();
+    Eigen::Matrix<double, kExpectations, kCameraSize> by_camera =
+        Eigen::Matrix<double, kExpectations, kCameraSize>::Zero();
     by_camera(0, kFx) = 1 / (LensSpread::kAspect * size);
     by_camera(0, kFy) = -by_camera(0, kFx);
     by_camera(1, kCx) = by_camera(2, kCy) = 1 / (LensSpread::kCentre * size);
-    by_camera(3, kK1) = by_camera(4, kK2) = 1 / LensSpread::kRadial;
+    for (int term = 0; term < 4; ++term) {
+      if (!terms_.distortion[term]) continue;
+      by_camera(3 + term, kDistortion + term) =
+          1 / (term < 2 ? LensSpread::kRadial : LensSpread::kTangential);
+    }
     return by_camera;
   }
 
   static bool IsInSight(const AdjustedCamera& camera, const Eigen::Vector3d& place,
                         const Eigen::Vector2d& image_centre) {
     const Eigen::Vector3d local = camera.rotation * (place - camera.centre);
-    const double r2 = local.hnormalized().squaredNorm();
+    const double r2 = (local.hnormalized() + camera.offset).squaredNorm();
     const Eigen::Vector4d& distortion = camera.lens.distortion.head<4>();
     // Beyond that the lens model turns back into the image.
     const bool is_in_range = 1 + r2 * (3 * distortion[0] + r2 * 5 * distortion[1]) > 0;
@@ -206,35 +253,51 @@ class Adjustment {
   }
 
   // Returns the pixel.
-  static Eigen::Vector2d Derive(const AdjustedCamera& camera, const Eigen::Vector3d& point,
-                                Eigen::Matrix<double, 2, kCameraSize>& by_camera,
-                                Eigen::Matrix<double, 2, 3>& by_point) {
+  Eigen::Vector2d Derive(const AdjustedCamera& camera, const Eigen::Vector3d& point,
+                         Eigen::Matrix<double, 2, kCameraSize>& by_camera,
+                         Eigen::Matrix<double, 2, 3>& by_point) const {
     const LensModel& lens = camera.lens;
-    const double k1 = lens.distortion[0], k2 = lens.distortion[1];
+    const double k1 = lens.distortion[0], k2 = lens.distortion[1], p1 = lens.distortion[2],
+                 p2 = lens.distortion[3];
     const Eigen::Vector3d local = camera.rotation * (point - camera.centre);
     const Eigen::Vector2d ideal = local.hnormalized();
-    const double r2 = ideal.squaredNorm(), radial = 1 + r2 * (k1 + r2 * k2);
+    const Eigen::Vector2d bent = ideal + camera.offset;
+    const double x = bent.x(), y = bent.y(), r2 = bent.squaredNorm();
     const Eigen::DiagonalMatrix<double, 2> focal(lens.focal_length);
 
     Eigen::Matrix<double, 2, 3> by_local;
     by_local << 1, 0, -ideal.x(), 0, 1, -ideal.y();
     by_local /= local.z();
-    const Eigen::Matrix2d by_ideal = focal * (radial * Eigen::Matrix2d::Identity() +
-                                              2 * (k1 + 2 * k2 * r2) * ideal * ideal.transpose());
-    by_local = (by_ideal * by_local).eval();
+    Eigen::Matrix2d by_ideal;
+    by_ideal << 2 * p1 * y + 6 * p2 * x, 2 * p1 * x + 2 * p2 * y, 2 * p1 * x + 2 * p2 * y,
+        6 * p1 * y + 2 * p2 * x;
+    by_ideal += (1 + r2 * (k1 + r2 * k2)) * Eigen::Matrix2d::Identity() +
+                2 * (k1 + 2 * k2 * r2) * bent * bent.transpose();
+    by_local = (focal * by_ideal * by_local).eval();
     by_point = by_local * camera.rotation;
     Eigen::Matrix3d by_turn;
     by_turn << 0, local.z(), -local.y(), -local.z(), 0, local.x(), local.y(), -local.x(), 0;
+    const Eigen::Vector2d pixel = camera.See(point);
     by_camera.middleCols<3>(kTurn) = by_local * by_turn;
     by_camera.middleCols<3>(kPlace) = -by_point;
-    by_camera.middleCols<2>(kFx) = (radial * ideal).asDiagonal();
-    by_camera.middleCols<2>(kCx).setIdentity();
-    by_camera.col(kK1) = focal * ideal * r2;
-    by_camera.col(kK2) = focal * ideal * (r2 * r2);
-    return camera.See(point);
+    by_camera.middleCols<2>(kFx) =
+        (pixel - lens.principal_point).cwiseQuotient(lens.focal_length).asDiagonal();
+    if (terms_.centre) {
+      by_camera.middleCols<2>(kCx).setIdentity();
+    } else {
+      by_camera.middleCols<2>(kCx) = focal * by_ideal * focal.inverse();
+    }
+    by_camera.middleCols<4>(kDistortion) << r2 * x, r2 * r2 * x, 2 * x * y, r2 + 2 * x * x,  //
+        r2 * y, r2 * r2 * y, r2 + 2 * y * y, 2 * x * y;
+    by_camera.middleCols<4>(kDistortion) = focal * by_camera.middleCols<4>(kDistortion).eval();
+    for (int term = 0; term < 4; ++term) {
+      if (!terms_.distortion[term]) by_camera.col(kDistortion + term).setZero();
+    }
+    return pixel;
   }
 
   const std::vector<CameraSightings>& sightings_;
+  const LensTerms& terms_;
   const std::vector<Observation> observations_;
   const double noise_;  // pixels
 };
@@ -246,12 +309,22 @@ AdjustedCamera AdjustedCamera::From(const CalibratedCamera& camera) {
   AdjustedCamera adjusted{camera.r, camera.centre, {}};
   adjusted.lens.focal_length = {std::abs(k(0, 0)), std::abs(k(1, 1))};
   adjusted.lens.principal_point = k.col(2).hnormalized();
-  adjusted.lens.distortion.head<2>() = camera.lens.distortion.head<2>();
+  adjusted.lens.distortion.head<4>() = camera.lens.distortion.head<4>();
   return adjusted;
+}
+
+Eigen::Vector2d AdjustedCamera::GetPrincipalPoint() const {
+  return lens.principal_point + offset.cwiseProduct(lens.focal_length);
+}
+
+void AdjustedCamera::CentreDistortionAt(const Eigen::Vector2d& pixel) {
+  offset = (GetPrincipalPoint() - pixel).cwiseQuotient(lens.focal_length);
+  lens.principal_point = pixel;
 }
 
 void AdjustedCamera::Store(CalibratedCamera& camera) const {
   camera.k = -lens.IntrinsicMatrix();
+  camera.k.col(2) = -GetPrincipalPoint().homogeneous();
   camera.r = rotation;
   camera.centre = centre;
   camera.lens = lens;
@@ -277,30 +350,65 @@ bool MetricAdjustment::WasMoved(int camera, const CameraSightings& seen) const {
     of_camera.push_back(samples[j]);
   }
   const Eigen::Matrix3Xd located_points = points(Eigen::all, located);
-  const RMatrix pixels(Eigen::MatrixXd(seen.pixels(Eigen::all, of_camera)));
   return WasMovedMeanwhile(-adjusted.rotation * (located_points.colwise() - adjusted.centre),
-                           NormalizePixels(pixels, adjusted.lens).Values(),
+                           adjusted.Normalize(seen.pixels(Eigen::all, of_camera)),
                            adjusted.lens.focal_length.mean(), noise);
 }
 
+std::optional<int> MetricAdjustment::FindMovedSince(
+    const std::vector<CameraSightings>& last) const {
+  const SampleLocator locator(cameras, last);
+  std::optional<int> moved;
+  double farthest = 0;  // where few cameras see it, the others are led astray a little
+  for (int i = 0; i < std::ssize(cameras); ++i) {
+    const AdjustedCamera& camera = cameras[i];
+    std::vector<Eigen::Vector3d> places;
+    std::vector<int> seen;
+    for (int j = 0; j < last[i].pixels.cols(); ++j) {
+      if (!last[i].seen[j]) continue;
+      const auto place = locator.LocateWithout(i, j, LimitFor(noise));
+      if (!place) continue;
+      places.emplace_back(-camera.rotation * (place->point - camera.centre));
+      seen.push_back(j);
+    }
+    Eigen::Matrix3Xd expected(3, places.size());
+    for (size_t j = 0; j < places.size(); ++j) expected.col(static_cast<int>(j)) = places[j];
+    const double move =
+        MeasureLastMove(expected, camera.Normalize(last[i].pixels(Eigen::all, seen)),
+                        camera.lens.focal_length.mean(), noise);
+    if (move <= farthest) continue;
+    farthest = move;
+    moved = i;
+  }
+  return moved;
+}
+
 Eigen::Vector2d AdjustedCamera::See(const Eigen::Vector3d& point) const {
-  const Eigen::Vector2d ideal = (rotation * (point - centre)).hnormalized();
-  const double r2 = ideal.squaredNorm();
+  const Eigen::Vector2d bent = (rotation * (point - centre)).hnormalized() + offset;
+  const double x = bent.x(), y = bent.y(), r2 = bent.squaredNorm();
+  const double p1 = lens.distortion[2], p2 = lens.distortion[3];
   const double radial = 1 + r2 * (lens.distortion[0] + r2 * lens.distortion[1]);
-  return (radial * ideal).cwiseProduct(lens.focal_length) + lens.principal_point;
+  const Eigen::Vector2d aside(2 * p1 * x * y + p2 * (r2 + 2 * x * x),
+                              p1 * (r2 + 2 * y * y) + 2 * p2 * x * y);
+  return (radial * bent + aside).cwiseProduct(lens.focal_length) + lens.principal_point;
+}
+
+Eigen::Matrix2Xd AdjustedCamera::Normalize(const Eigen::Matrix2Xd& pixels) const {
+  return NormalizePixels(RMatrix(Eigen::MatrixXd(pixels)), lens).Values().colwise() - offset;
 }
 
 MetricAdjustment AdjustMetric(std::vector<AdjustedCamera> start,
-                              const std::vector<CameraSightings>& sightings,
+                              const std::vector<CameraSightings>& sightings, const LensTerms& terms,
                               const CalibrationRun& run) {
   constexpr int kMostRounds = 8;
   constexpr int kMostSteps = 50;  // the way is long where lenses and heights are hard to tell apart
-  constexpr double kFirstLimit = 10;  // pixels
-  constexpr double kFarOff = 6;       // times the noise
   constexpr double kLeastNoise = 0.01;
   constexpr double kSettled = 0.95;  // of the noise before
   MetricAdjustment result;
   result.cameras = std::move(start);
+  for (size_t i = 0; i < sightings.size() && !terms.centre; ++i) {
+    result.cameras[i].CentreDistortionAt(sightings[i].image_centre - Eigen::Vector2d(0.5, 0.5));
+  }
   double limit = kFirstLimit;
   result.noise = kFirstLimit;
   for (int round = 0; round < kMostRounds; ++round) {
@@ -327,7 +435,7 @@ MetricAdjustment AdjustMetric(std::vector<AdjustedCamera> start,
     Solution solution{result.cameras, Eigen::Matrix3Xd(3, points.size())};
     for (size_t j = 0; j < points.size(); ++j) solution.points.col(static_cast<int>(j)) = points[j];
     const double noise = std::max(DeviationOfLengths(errors), kLeastNoise);
-    const Adjustment adjustment(sightings, observations, noise);
+    const Adjustment adjustment(sightings, terms, observations, noise);
     solution = DescendInSteps(solution, adjustment, kMostSteps, [&] {
       run.ThrowIfCancelled();
       return false;
@@ -341,7 +449,7 @@ MetricAdjustment AdjustMetric(std::vector<AdjustedCamera> start,
     const double left = std::max(DeviationOfLengths(errors), kLeastNoise);
     const bool has_settled = !(left < kSettled * result.noise) && round > 1;
     result.noise = left;
-    limit = std::min(kFirstLimit, kFarOff * left);
+    limit = LimitFor(left);
     if (has_settled || round + 1 == kMostRounds) {
       result.point_error = adjustment.ExpectPointError(solution);
       break;

@@ -92,22 +92,49 @@ bool HaveMoved(const Eigen::Matrix3Xd& places, const Eigen::Matrix3Xd& seen, Eig
          DistanceBetween(at_first.See(last), at_last.See(last), 0.5) > noticeable;
 }
 
+constexpr Eigen::Index kFewest = 8;
+
+// In focal lengths; also the limit of what fits: a truss sways, and cameras warm up.
+double PixelFor(double focal_length, double noise) {
+  constexpr double kOrdinary = 4;  // times the noise
+  return std::max(1.0, kOrdinary * noise) / focal_length;
+}
+
+Eigen::Matrix3Xd InDistances(const Eigen::Matrix3Xd& places) {
+  return places / places.colwise().norm().mean();
+}
+
+Eigen::Matrix3Xd DirectionsOf(const Eigen::Matrix2Xd& seen) {
+  return seen.colwise().homogeneous().colwise().normalized();
+}
+
 }  // namespace
 
 bool WasMovedMeanwhile(const Eigen::Matrix3Xd& places, const Eigen::Matrix2Xd& seen,
                        double focal_length, double noise) {
-  constexpr Eigen::Index kFewest = 8;
-  constexpr double kOrdinary = 4;   // times the noise
-  constexpr double kMostNoise = 1;  // pixels; what is worse isn't one room seen by all
-  // Also the limit of what fits: a truss sways, and cameras warm up.
-  const double pixel = std::max(1.0, kOrdinary * noise) / focal_length;
+  const double pixel = PixelFor(focal_length, noise);
   const Eigen::Index few = std::max(kFewest, seen.cols() / 20), many = seen.cols() / 3;
-  if (seen.cols() < 2 * few || noise > kMostNoise) return false;
+  if (seen.cols() < 2 * few) return false;
 
-  const Eigen::Matrix3Xd in_distances = places / places.colwise().norm().mean();
-  const Eigen::Matrix3Xd directions = seen.colwise().homogeneous().colwise().normalized();
+  const Eigen::Matrix3Xd in_distances = InDistances(places), directions = DirectionsOf(seen);
   // Few points tell of a touch at any time, many of a small one in the middle.
   return HaveMoved(in_distances, directions, few, 3 * pixel, pixel, pixel) ||
          (many > 2 * kFewest &&
           HaveMoved(in_distances, directions, many, 1.5 * pixel, pixel / 2, pixel));
+}
+
+double MeasureLastMove(const Eigen::Matrix3Xd& places, const Eigen::Matrix2Xd& seen,
+                       double focal_length, double noise) {
+  const double pixel = PixelFor(focal_length, noise);
+  // It may have been touched in the middle of them.
+  for (Eigen::Index some = seen.cols(); some >= kFewest; some /= 2) {
+    const Eigen::Matrix3Xd last = InDistances(places.rightCols(some)),
+                           last_seen = DirectionsOf(seen.rightCols(some));
+    const Move now = FindMove(last, last_seen, pixel);
+    const double beside = DistanceBetween(Move().See(last), now.See(last), 0.5);
+    if (DistanceBetween(now.See(last), last_seen, kMost) < pixel && beside > 3 * pixel) {
+      return beside;
+    }
+  }
+  return 0;
 }

@@ -11,3 +11,8 @@
 // of them move a little, none was touched.
 bool WasMovedMeanwhile(const Eigen::Matrix3Xd& places, const Eigen::Matrix2Xd& seen,
                        double focal_length, double noise);
+
+// The same of a camera that stood where it is expected until then: all these places are what it saw
+// last. Returns how far beside them it sees them now, in focal lengths; 0 when it wasn't moved.
+double MeasureLastMove(const Eigen::Matrix3Xd& places, const Eigen::Matrix2Xd& seen,
+                       double focal_length, double noise);

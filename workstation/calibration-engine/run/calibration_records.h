@@ -58,7 +58,8 @@ struct CALIB_OPTION {
   int32_t loop_bundle_adjustment;  // bundle adjustment in the outlier loop instead; default 0
   // Initial field of view in degrees, then switches: principal point, k1, k2, p1, p2.
   int32_t radial_parameters[6];  // default 50, 0, 1, 0, 0, 0
-  // Which of those switches later iterations turn on.
+  // Which of those switches later iterations turn on. With neither of the two fields, the last
+  // adjustment looks for the principal point, k1 and k2.
   int32_t radial_update[6];       // default 1, 0, 1, 0, 0, 0
   int32_t cameras_to_fill;        // by how many cameras a sample may be missing; default 10
   int32_t max_global_iterations;  // default 3

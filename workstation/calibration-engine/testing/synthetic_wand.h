@@ -21,6 +21,7 @@ struct SyntheticWandSettings {
   int samples = 300;
   double noise = 0.1;        // standard deviation, pixels
   double k1 = 0;             // radial lens distortion
+  double p1 = 0, p2 = 0;     // tangential lens distortion
   double missing_share = 0;  // of all observations
   double outlier_share = 0;  // of all observations; they lie anywhere in the image
   int hidden_cameras = 0;    // neighbours behind the back of who waves, others for every sample
@@ -40,7 +41,7 @@ class SyntheticWand {
 
   SyntheticWand(const SyntheticWandSettings& settings, unsigned seed) : random_(seed) {
     for (int i = 0; i < settings.cameras; ++i) {
-      cameras_.push_back(RingCamera(2 * std::numbers::pi * i / settings.cameras, settings.k1));
+      cameras_.push_back(RingCamera(2 * std::numbers::pi * i / settings.cameras, settings));
     }
     WaveMarker(settings.samples);
     for (int j = 0; j < settings.samples && settings.hidden_cameras > 0; ++j) {
@@ -64,7 +65,7 @@ class SyntheticWand {
     return std::uniform_real_distribution<double>(low, high)(random_);
   }
 
-  SyntheticCamera RingCamera(double angle, double k1) {
+  SyntheticCamera RingCamera(double angle, const SyntheticWandSettings& settings) {
     constexpr double kRadius = 4;
     constexpr double kAimSpread = 0.8;
     SyntheticCamera camera;
@@ -76,7 +77,7 @@ class SyntheticWand {
     camera.rotation << right.transpose(), forward.cross(right).transpose(), forward.transpose();
     camera.lens.focal_length.setConstant(Uniform(700, 730));
     camera.lens.principal_point = {kWidth / 2.0, kHeight / 2.0};
-    camera.lens.distortion[0] = k1;
+    camera.lens.distortion.head<4>() << settings.k1, 0, settings.p1, settings.p2;
     return camera;
   }
 
@@ -107,8 +108,10 @@ class SyntheticWand {
     std::vector<bool> truth;
     for (const Eigen::Vector3d point : marker_.colwise()) {
       const Eigen::Vector2d ideal = (camera.rotation * (point - camera.centre)).hnormalized();
-      const Eigen::Vector2d distorted =
-          ideal * (1 + camera.lens.distortion[0] * ideal.squaredNorm());
+      const double x = ideal.x(), y = ideal.y(), r2 = ideal.squaredNorm();
+      const Eigen::Vector2d aside(2 * settings.p1 * x * y + settings.p2 * (r2 + 2 * x * x),
+                                  settings.p1 * (r2 + 2 * y * y) + 2 * settings.p2 * x * y);
+      const Eigen::Vector2d distorted = ideal * (1 + settings.k1 * r2) + aside;
       Eigen::Vector2d pixel =
           distorted.cwiseProduct(camera.lens.focal_length) + camera.lens.principal_point;
       pixel += settings.noise * Eigen::Vector2d(noise(random_), noise(random_));

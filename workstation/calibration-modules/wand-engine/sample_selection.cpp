@@ -1,6 +1,8 @@
 #include "workstation/calibration-modules/wand-engine/sample_selection.h"
 
 #include <algorithm>
+#include <limits>
+#include <ranges>
 #include <set>
 #include <vector>
 
@@ -173,4 +175,21 @@ void EnrichSelection(const WandCameras& cameras, int views, int max_selected) {
       if (pace.Step()) SelectGroup(cameras, group, max_selected);
     }
   }
+}
+
+void SelectNewest(const WandCameras& cameras, int views, int max_selected) {
+  constexpr double kInterval = 0.05;  // seconds; nearer samples hardly differ
+  ClearSelections(cameras);
+  std::vector<size_t> newest;
+  std::vector<int> found(cameras.size());
+  double next = std::numeric_limits<double>::max();
+  for (size_t group = cameras[0]->samples.size();
+       group-- > 0 && std::ssize(newest) < max_selected && std::ranges::min(found) < views;) {
+    const double time = cameras[0]->samples[group].timeStamp;
+    if (time > next) continue;
+    next = time - kInterval;
+    newest.push_back(group);
+    for (size_t i = 0; i < cameras.size(); ++i) found[i] += cameras[i]->samples[group].found;
+  }
+  for (const size_t group : std::views::reverse(newest)) SelectGroup(cameras, group, max_selected);
 }

@@ -20,3 +20,7 @@ bool SelectSamples(const WandCameras& cameras, int budget, int max_selected, Wan
 // Adds groups from all over the wanding until every camera has found the wand in so many of those
 // selected, as far as it has and max_selected allows.
 void EnrichSelection(const WandCameras& cameras, int views, int max_selected);
+
+// In place of the former selection some of the newest groups, in which every camera has found the
+// wand so often, if it has.
+void SelectNewest(const WandCameras& cameras, int views, int max_selected);

@@ -6,6 +6,7 @@
 #include <limits>
 #include <map>
 #include <tuple>
+#include <utility>
 
 #include "workstation/calibration-engine/metric/bundle_equations.h"
 #include "workstation/calibration-engine/metric/moved_camera.h"
@@ -128,33 +129,26 @@ class Adjustment {
     return views;
   }
 
+  // From now on only the wands are moved, to where the other cameras see them.
+  void HoldCameras(int ignored) {
+    varied_.fill(false);
+    ignored_ = ignored;
+  }
+
   // One that was touched while the wand was waved.
   std::optional<int> FindMovedCamera(double noise) const {
     for (int i = 0; i < std::ssize(solution_.cameras); ++i) {
-      const WandCameraModel& camera = solution_.cameras[i];
-      const Eigen::Map<const Rotation> rotation(camera.pose.rotation.data());
-      struct Sighting {
-        Eigen::Vector3d place;  // in the camera's space
-        Eigen::Vector2d seen;   // in focal lengths
-      };
-      std::multimap<int32_t, Sighting> by_time;
-      ForEachPoint([&](size_t wand, const View& view, int end) {
-        if (view.camera != i) return;
-        const WandPixel ideal = camera.CorrectLens(view.sample->ends[end]);
-        const WandLens& lens = camera.lens;
-        by_time.insert({view.sample->groupIndex,
-                        {rotation.transpose() * (PlaceOf(camera) - solution_.wands[wand][end]),
-                         {(ideal.x - lens.cx) / lens.fx, (ideal.y - lens.cy) / lens.fy}}});
-      });
-      Eigen::Matrix3Xd places(3, by_time.size());
-      Eigen::Matrix2Xd seen(2, by_time.size());
-      for (int j = 0; const auto& [time, sighting] : by_time) {
-        places.col(j) = sighting.place;
-        seen.col(j++) = sighting.seen;
-      }
+      const auto [places, seen] = GetSightings(i, 0);
       if (WasMovedMeanwhile(places, seen, units_[i], noise)) return i;
     }
     return {};
+  }
+
+  // How far the ignored one sees the wands beside where they are, in focal lengths; 0 when it
+  // wasn't moved.
+  double MeasureMoveOfIgnored(double noise) const {
+    const auto [places, seen] = GetSightings(ignored_, 2);
+    return MeasureLastMove(places, seen, units_[ignored_], noise);
   }
 
   // How far points of the volume may be off; metres.
@@ -349,10 +343,41 @@ class Adjustment {
     return by_camera;
   }
 
+  // In the order of time.
+  struct Sightings {
+    Eigen::Matrix3Xd places;  // of the wands' ends, in the camera's space
+    Eigen::Matrix2Xd seen;    // in focal lengths
+  };
+
+  // Of the wands that so many other cameras see, too.
+  Sightings GetSightings(int i, size_t others) const {
+    const WandCameraModel& camera = solution_.cameras[i];
+    const WandLens& lens = camera.lens;
+    const Eigen::Map<const Rotation> rotation(camera.pose.rotation.data());
+    std::multimap<int32_t, std::pair<Eigen::Vector3d, Eigen::Vector2d>> by_time;
+    for (size_t w = 0; w < views_.size(); ++w) {
+      const auto view = std::ranges::find(views_[w], i, &View::camera);
+      if (view == views_[w].end() || views_[w].size() <= others) continue;
+      for (const int end : {kEndA, kEndB}) {
+        const WandPixel ideal = camera.CorrectLens(view->sample->ends[end]);
+        by_time.insert({view->sample->groupIndex,
+                        {rotation.transpose() * (PlaceOf(camera) - solution_.wands[w][end]),
+                         {(ideal.x - lens.cx) / lens.fx, (ideal.y - lens.cy) / lens.fy}}});
+      }
+    }
+    Sightings sightings{Eigen::Matrix3Xd(3, by_time.size()), Eigen::Matrix2Xd(2, by_time.size())};
+    for (int j = 0; const auto& [time, sighting] : by_time) {
+      sightings.places.col(j) = sighting.first;
+      sightings.seen.col(j++) = sighting.second;
+    }
+    return sightings;
+  }
+
   template <typename Action>
   void ForEachPoint(Action action) const {
     for (size_t w = 0; w < views_.size(); ++w) {
       for (const View& view : views_[w]) {
+        if (view.camera == ignored_) continue;
         for (const int end : {kEndA, kEndB}) action(w, view, end);
       }
     }
@@ -480,7 +505,7 @@ class Adjustment {
     return with_length_ ? std::pow(noise / kLengthDeviation, 2) : 0;
   }
 
-  const std::array<bool, kCameraSize> varied_;
+  std::array<bool, kCameraSize> varied_;
   const bool single_focal_;
   const bool is_rough_;  // far from the solution, and only the poses are varied
   const bool with_length_;
@@ -490,9 +515,11 @@ class Adjustment {
   std::vector<std::vector<View>> views_;  // of each wand
   Solution solution_;
   double noise_ = 0;  // pixels
+  int ignored_ = -1;  // the camera whose views don't count
 };
 
-constexpr double kFarOff = 6;  // times the noise
+constexpr double kFarOff = 6;     // times the noise
+constexpr double kMostNoise = 1;  // pixels; what is worse isn't one wand, but its reflections
 
 // Whether half of some camera's views are far off. Those are no accidents.
 bool IsAnyCameraInDoubt(const WandCameras& cameras, const std::vector<View>& far_off) {
@@ -512,7 +539,9 @@ WandAdjustment AdjustTogether(const WandCameras& cameras, const std::vector<CWan
   Adjustment adjustment(cameras, markers, settings, state);
   const double before = adjustment.MeasureNoise();
   WandAdjustment result{.noise = adjustment.Descend(before, thread)};
-  if (!thread.StopRequested()) result.moved_camera = adjustment.FindMovedCamera(result.noise);
+  if (!thread.StopRequested() && result.noise <= kMostNoise) {
+    result.moved_camera = adjustment.FindMovedCamera(result.noise);
+  }
   const std::vector<View> far_off = adjustment.FindViewsBeyond(kFarOff * result.noise);
   const std::vector<WandCameraModel>& found = adjustment.GetSolution().cameras;
   result.succeeded = !thread.StopRequested() && !result.moved_camera && result.noise <= before &&
@@ -523,6 +552,28 @@ WandAdjustment AdjustTogether(const WandCameras& cameras, const std::vector<CWan
   for (const View& view : far_off) result.far_off.push_back(view.sample);
   for (size_t i = 0; i < cameras.size(); ++i) cameras[i]->SetModel(found[i]);
   return result;
+}
+
+std::optional<int> FindCameraMovedAtLast(const WandCameras& cameras,
+                                         const std::vector<CWandMarker>& markers,
+                                         const CWandCalibrationSettings& settings, double noise,
+                                         const ThreadInfo& thread) {
+  if (noise > kMostNoise) return {};
+  // Where a single one is left beside the camera that was moved, those two don't.
+  const double agreeing = std::max(0.5, 3 * noise);  // pixels
+  std::optional<int> moved;
+  double farthest = 0;
+  for (int i = 0; i < std::ssize(cameras); ++i) {
+    Adjustment adjustment(cameras, markers, settings, WandState::kGlobalInitial);
+    adjustment.HoldCameras(i);
+    const double noise_of_others = adjustment.Descend(adjustment.MeasureNoise(), thread);
+    if (thread.StopRequested()) return {};
+    const double move = noise_of_others < agreeing ? adjustment.MeasureMoveOfIgnored(noise) : 0;
+    if (move <= farthest) continue;
+    farthest = move;
+    moved = i;
+  }
+  return moved;
 }
 
 bool ReturnToWorld(const std::vector<WandCameraModel>& world, const WandCameras& cameras,

@@ -34,6 +34,13 @@ std::vector<SelectedWandSample*> AdjustPoses(const WandCameras& cameras,
                                              const CWandCalibrationSettings& settings,
                                              const ThreadInfo& thread);
 
+// The camera that no longer stands where it was found when it saw the wands of the samples selected
+// now, which are the last ones. The noise is that of the adjustment.
+std::optional<int> FindCameraMovedAtLast(const WandCameras& cameras,
+                                         const std::vector<CWandMarker>& markers,
+                                         const CWandCalibrationSettings& settings, double noise,
+                                         const ThreadInfo& thread);
+
 // Moves all cameras together to where most of them, as they stand in that world, see the markers.
 // Whatever makes the cameras fit each other knows of no world, and takes it along a part of the way
 // with a camera that was pushed. Those without a calibration have no say.

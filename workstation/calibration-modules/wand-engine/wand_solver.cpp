@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <numeric>
+#include <utility>
 
 #include "workstation/calibration-modules/wand-engine/camera_search.h"
 #include "workstation/calibration-modules/wand-engine/initial_estimate.h"
@@ -344,16 +345,31 @@ void WandSolver::AdjustAll() {
   markers_.Triangulate();
   const WandAdjustment adjustment =
       AdjustTogether(cameras_, markers_.GetMarkers(), settings_, session_.state, *thread_);
-  if (adjustment.moved_camera) {
-    const int number = cameras_[*adjustment.moved_camera]->cameraId;
-    return session_.Fail(WandError::kCameraTurned, number);
+  std::optional<int> moved = adjustment.moved_camera;
+  if (adjustment.succeeded) {
+    markers_.Reject(adjustment.far_off);
+    moved = FindCameraMovedAtLast(adjustment.noise);
   }
+  if (moved) return session_.Fail(WandError::kCameraTurned, cameras_[*moved]->cameraId);
   adjusted_parameters_.clear();
   point_error_ = adjustment.point_error;
   if (!adjustment.succeeded) return;
   adjusted_parameters_ = BuildParameterList(session_.state, settings_);
-  markers_.Reject(adjustment.far_off);
   Recentre();
+}
+
+// Of the last seconds the solver has hardly any samples among its few.
+std::optional<int> WandSolver::FindCameraMovedAtLast(double noise) {
+  constexpr int kViews = 16, kMostGroups = 200;
+  std::vector<std::vector<SelectedWandSample>> selected;
+  for (const auto& camera : cameras_) selected.push_back(std::exchange(camera->selected, {}));
+  SelectNewest(cameras_, kViews, kMostGroups);
+  markers_.Triangulate();
+  const auto moved =
+      ::FindCameraMovedAtLast(cameras_, markers_.GetMarkers(), settings_, noise, *thread_);
+  for (size_t i = 0; i < cameras_.size(); ++i) cameras_[i]->selected = std::move(selected[i]);
+  markers_.Triangulate();
+  return moved;
 }
 
 void WandSolver::BeginGlobalPhase() {

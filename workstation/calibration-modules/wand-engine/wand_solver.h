@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "camera-library/core/toolkit/thread_info.h"
@@ -52,6 +53,7 @@ class WandSolver {
   void RefreshDisplayWhenDue();
   void ReselectSamples();
   void AdjustAll();
+  std::optional<int> FindCameraMovedAtLast(double noise);
   void BeginGlobalPhase();
   void MonitorGlobalPhase();
 

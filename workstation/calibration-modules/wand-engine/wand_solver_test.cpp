@@ -201,24 +201,27 @@ TEST(WandSolver, NamesTheCameraThatWasTurnedWhileTheWandWasWaved) {
   EXPECT_TRUE(wanding.engine.ErrorText().starts_with("Camera 4: Moved during the wanding"));
 }
 
-// These cameras, one for each bit, also see the wand's mirror image below the floor, or it alone.
+TEST(WandSolver, NamesTheCameraThatWasPushedInTheLastSeconds) {
+  constexpr int kGroups = 600;  // a minute
+  for (const int cameras : {3, 8}) {
+    for (const unsigned seed : {1, 2}) {
+      for (const int left : {0, 15, 30, 50}) {
+        RigWanding wanding(WandRig::Ring(cameras, seed));
+        wanding.WandThoroughly(kGroups - left);
+        RigCamera& pushed = wanding.live.rig.cameras[1];
+        pushed.position = pushed.position + pushed.right * 0.03;
+        wanding.WandThoroughly(left);
+        wanding.SolveFor(100);
+        EXPECT_EQ(wanding.engine.ErrorText().starts_with("Camera 2: Moved"), left > 0)
+            << cameras << " " << seed << " " << left << " " << wanding.engine.ErrorText();
+      }
+    }
+  }
+}
+
 void MirrorWandInFloor(RigWanding& wanding, unsigned cameras) {
   wanding.live.retouch = [&live = wanding.live, cameras](C2DPointSetArray& instant) {
-    for (int slot = 0; slot < instant.GetCount(); ++slot) {
-      if ((cameras >> slot & 1) == 0) continue;
-      auto set = instant.GetAt(slot) != nullptr
-                     ? std::make_unique<CS2DPointSet>(*instant.GetAt(slot))
-                     : std::make_unique<CS2DPointSet>();
-      set->frame_id = live.frame;
-      for (RigPoint marker : live.rig.WandAt(instant.GetTimeStamp())) {
-        marker.y = -marker.y;
-        const auto pixel = live.rig.cameras[slot].See(marker);
-        if (!pixel) continue;
-        set->points.push_back(
-            {set->GetCount() + 1, live.rig.Blur((*pixel)[0]), live.rig.Blur((*pixel)[1]), 24});
-      }
-      if (set->GetCount() > 0) instant.SetAt(slot, std::move(set));
-    }
+    live.rig.MirrorInFloor(instant, live.frame, cameras);
   };
 }
 
