@@ -387,7 +387,7 @@ class Day(CameraRoadTest):
         self.cameras.end()
 
         moved = (self.folder / "Kinetra").rename(self.folder / "moved")
-        program = self.open_program(moved / "day/day.mcp")
+        program = self.open_program(moved / "day.mcp")
         self.user.click("Cancel", window="Select Cameras")
         self.desktop.wait_for(r"^day\.mcp - ")
         self.user.click("Take_t02", "tree item", times=2)  # the trajectories stand below the recordings

@@ -56,7 +56,7 @@ class Projects(recalibration_test.Recalibration):
             self.save_project()
         self.quit(program)  # without a question
 
-    def test_the_first_save_proposes_a_folder_and_takes_the_title_from_the_name(self):
+    def test_the_first_save_lies_where_it_was_named_and_takes_the_title_from_the_name(self):
         program = self.open_program()
         user = self.user
         user.click("Save Project", window=MAIN_WINDOW)
@@ -66,7 +66,7 @@ class Projects(recalibration_test.Recalibration):
         user.enter("File name:", 'My "best" show')
         user.click("Save")
         name = 'My "best" show'
-        project = self.folder / "Kinetra" / name / f"{name}.mcp"
+        project = self.folder / "Kinetra" / f"{name}.mcp"
         wait_until(project.is_file, f"{project} among {list(self.folder.rglob('*.mcp'))}")
         user.see(f"Project {name}", "tree item", MAIN_WINDOW)
         self.quit(program)

@@ -101,7 +101,6 @@ bool DocumentSession::DoPromptFileName(std::string& path, bool open) {
     request.options.title = document_.project_title;
     request.options.comments = document_.project_comments;
     request.options.title_follows_name = true;
-    if (document_.GetPathName().empty()) request.options.own_folder = true;
   }
   if (!GetPrompt().ChooseFile(request)) return false;
   path = request.path;
@@ -127,15 +126,6 @@ std::vector<std::string> DocumentSession::GetRecentFiles() {
 
 void DocumentSession::AddRecentFile(const std::string& path) {
   std::vector<std::string> files = RecentFilesWithout(path);
-  // One of the same name that is gone was moved here, or lies on a drive that is away: then there
-  // is nothing either where its folder was.
-  std::erase_if(files, [path = std::filesystem::path(path)](const std::filesystem::path& file) {
-    std::error_code error;
-    const std::filesystem::path around = file.parent_path().parent_path();
-    return file.filename() == path.filename() && !std::filesystem::exists(file, error) &&
-           std::filesystem::directory_iterator(around, error) !=
-               std::filesystem::directory_iterator();
-  });
   files.insert(files.begin(), path);
   StoreRecentFiles(std::move(files));
 }

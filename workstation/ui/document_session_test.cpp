@@ -77,21 +77,6 @@ TEST(RecentFiles, AreTheLastFourWithoutRepeats) {
   EXPECT_THAT(DocumentSession::GetRecentFiles(), testing::ElementsAre("/c", "/e", "/d", "/b"));
 }
 
-TEST(RecentFiles, FollowAProjectWhoseFolderWasMoved) {
-  const TestFolder folder;
-  for (const char* place : {"here", "other"}) std::filesystem::create_directory(folder / place);
-  const std::string other = folder / "other/show.mcp", away = "/away/gala.mcp";
-  WriteContent(other, "");
-  for (const std::string& path : {away, other, std::string(folder / "here/show.mcp"),
-                                  std::string(folder / "there/show.mcp")}) {
-    DocumentSession::AddRecentFile(path);
-  }
-  EXPECT_THAT(DocumentSession::GetRecentFiles(),
-              testing::IsSupersetOf({std::string(folder / "there/show.mcp"), other, away}));
-  EXPECT_THAT(DocumentSession::GetRecentFiles(),
-              testing::Not(testing::Contains(folder / "here/show.mcp")));
-}
-
 TEST(RecentFiles, KeepAProjectOfTheSameNameWhoseDriveIsAway) {
   const TestFolder folder;
   std::filesystem::create_directory(folder / "mount point");  // which stays, or goes with the drive

@@ -32,15 +32,11 @@ class TitleAndCommentsPanel : public Form {
         editable_(editable) {}
 
  private:
-  enum { kTitle = 1478, kComments = 1479, kOwnFolder = 1480 };
+  enum { kTitle = 1478, kComments = 1479 };
 
   void Build(FormRows& rows) override {
     rows.Text(kTitle, "Titl&e:", &options_.title);
     rows.Lines(kComments, "&Comments:", &options_.comments);
-    if (options_.own_folder) {
-      rows.Check(kOwnFolder, "In a &folder of its own, where its takes will lie",
-                 &*options_.own_folder);
-    }
     for (const int id : {kTitle, kComments}) EnableItem(id, editable_);
   }
 
@@ -234,13 +230,6 @@ void CCustomFileDialog::FollowName() {
           panel_->Load();
         });
   }
-  // Whoever goes into another folder has chosen one.
-  if (options.own_folder) {
-    connect(this, &QFileDialog::directoryEntered, this, [this, &options](const QString& folder) {
-      options.own_folder = QDir(folder) == QDir(UsualFolder());
-      panel_->Load();
-    });
-  }
 }
 
 int CCustomFileDialog::GetChosenFilter() const {
@@ -285,21 +274,6 @@ QStringList CCustomFileDialog::GetNamedFiles() const {
   return may_be_several ? selectedFiles() : QStringList{named};
 }
 
-// Whoever names a folder, too, has chosen one.
-bool CCustomFileDialog::WantsOwnFolder() const {
-  const auto* const field = findChild<QLineEdit*>("fileNameEdit");
-  return acceptMode() == AcceptSave && request_.options.own_folder.value_or(false) &&
-         field != nullptr && !field->text().contains('/');
-}
-
-// Makes "show/show.mcp" of "show.mcp", with the folder.
-QString CCustomFileDialog::InOwnFolder(const QString& path) {
-  const QFileInfo file(path);
-  const QDir folder(file.path() + '/' + file.completeBaseName());
-  folder.mkpath(".");
-  return folder.filePath(file.fileName());
-}
-
 void CCustomFileDialog::accept() {
   QStringList files = GetNamedFiles();
   if (files.isEmpty()) return;
@@ -308,13 +282,12 @@ void CCustomFileDialog::accept() {
   if (panel_ != nullptr) panel_->Store();
   const bool is_for_qt = files == selectedFiles();
   const QFileInfo first(files.front());
-  const bool is_folder = first.isDir() && !WantsOwnFolder();
+  const bool is_folder = first.isDir();
   if (!is_for_qt && is_folder) return setDirectory(first.filePath());
   // Qt goes into a folder, and says when a file to be opened isn't there.
   const bool is_name_to_save = acceptMode() == AcceptSave && !is_folder;
   if (is_name_to_save) {
-    const QString path = WithExtension(files.front());
-    files = QStringList{WantsOwnFolder() ? InOwnFolder(path) : path};
+    files = QStringList{WithExtension(files.front())};
     if (!MayBeSavedAs(files.front())) return;
   } else if (!is_for_qt && !first.exists()) {
     return GetPrompt().Tell("There is no file " + first.filePath().toStdString() + ".");

@@ -27,8 +27,6 @@ class CCustomFileDialog : public QFileDialog {
   void Tidy();
   int GetChosenFilter() const;
   QStringList GetNamedFiles() const;
-  bool WantsOwnFolder() const;
-  static QString InOwnFolder(const QString& path);
   // The filter that the name itself chooses, where it may.
   std::optional<int> FindTypedFilter(const QString& path) const;
   QString WithExtension(const QString& path) const;

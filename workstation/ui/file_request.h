@@ -29,8 +29,6 @@ struct FileOptions {
   std::string comments = {};
   // While nobody has given a title of its own, it is that of the file.
   bool title_follows_name = false;
-  // Whether to make a folder of that name for the file; without a value it isn't offered.
-  std::optional<bool> own_folder = {};
   ImageDisplayMode display_mode = ImageDisplayMode::kStretchFit;
   int tiles_across = 2;  // 1 to 100
   int tiles_down = 2;

@@ -205,10 +205,10 @@ TEST_F(FileDialogTest, ChangesTitleAndCommentsOnlyWithOk) {
   }
 }
 
-TEST_F(FileDialogTest, TheTitleFollowsTheNameUntilItIsEditedAndAFolderIsMadeForBoth) {
+TEST_F(FileDialogTest, TheTitleFollowsTheNameUntilItIsEditedAndTheFileLiesWhereItWasNamed) {
   setenv("HOME", folder_.path().c_str(), 1);
   request_.path = "Untitled.mcp";
-  request_.options = {.title = "Untitled", .title_follows_name = true, .own_folder = true};
+  request_.options = {.title = "Untitled", .title_follows_name = true};
   CCustomFileDialog dialog(request_, nullptr);
   dialog.show();
   const std::string usual = dialog.directory().path().toStdString();
@@ -219,20 +219,7 @@ TEST_F(FileDialogTest, TheTitleFollowsTheNameUntilItIsEditedAndAFolderIsMadeForB
   TypeInto(title, "Tuesday");
   Choose(&dialog, "Studio day");
   EXPECT_EQ(dialog.GetRequest().options.title, "Tuesday");
-  EXPECT_EQ(dialog.GetRequest().path, usual + "/Studio day/Studio day.mcp");
-  EXPECT_TRUE(std::filesystem::is_directory(usual + "/Studio day"));
-
-  // Its folder is there by now.
-  CCustomFileDialog again(request_, nullptr);
-  Choose(&again, "Studio day");
-  EXPECT_EQ(again.GetRequest().path, usual + "/Studio day/Studio day.mcp");
-
-  // Whoever has made a folder already gets no other in it.
-  CCustomFileDialog other(request_, nullptr);
-  other.setDirectory(QString::fromStdString(usual + "/Studio day"));
-  Q_EMIT other.directoryEntered(other.directory().path());
-  Choose(&other, "Studio day");
-  EXPECT_EQ(other.GetRequest().path, usual + "/Studio day/Studio day.mcp");
+  EXPECT_EQ(dialog.GetRequest().path, usual + "/Studio day.mcp");
 }
 
 TEST_F(FileDialogTest, LetsTheUserPointToAFileThatHasMoved) {
