@@ -500,7 +500,8 @@ def read_project(path):
             assert not page.keys() & rest, title
             page |= rest
         assert not more.read(), title
-    assert not settings.read()
+    if folder := settings.read():
+        assert struct.unpack("<i4s", folder[-8:]) == (len(folder) - 8, b"KDIR") and folder.startswith(b"/"), path
     volume = [[pages["Point Cloud"][f"{axis} {end}"] for end in ("from", "to")] for axis in "XYZ"]
     assert all(low < high for low, high in volume) or volume == [[0, 0]] * 3
     if synchronisation := pages["Cameras"]["synchronisation"]:

@@ -4,6 +4,7 @@
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/document/images_of_take.h"
+#include "workstation/document/recording_of_take.h"
 #include "workstation/document/scene_video_of_take.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
@@ -37,6 +38,7 @@ bool ShowsTake(Takes* takes) {
 }
 
 void BeginPlaying(PlayedData data) {
+  if (data == PlayedData::k3D) SelectRecordingOfTrajectories();
   DocPlay(PlayedData::k2D);  // Beside a 3D take the 2D take is shown, too.
   DocReload2DTake();
   DocPlay(data);

@@ -16,6 +16,7 @@
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/avi_source_id.h"
+#include "workstation/document/recording_of_take.h"
 #include "workstation/document/scene_video_of_take.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
@@ -276,9 +277,7 @@ void DocSelectSceneAVFileObject(const CAVFile& file) {
 }
 
 void SelectSceneVideoOfCurrentTake() {
-  const std::string path =
-      DocIs3DDataActive() ? DocGetCurrent3DTakeFilePath() : DocGet2DTakeFilePath(-1);
-  if (const std::shared_ptr<CAVFile> video = DocFindSceneAVFile(path)) {
+  if (const std::shared_ptr<CAVFile> video = DocFindSceneAVFile(GetFileOfPlayedTake())) {
     DocSelectSceneAVFileObject(*video);
     return;
   }

@@ -8,6 +8,7 @@
 #include "workstation/base/text.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/document/recording_of_take.h"
 #include "workstation/doors/doc.h"
 
 namespace {
@@ -32,25 +33,29 @@ bool BelongsToATake(const std::string& images) {
   return false;
 }
 
+std::string NameOfImages(int images) {
+  return std::filesystem::path(TakeFilePath(DocGetGrayscaleTakeFilePath(images)))
+      .replace_extension();
+}
+
 }  // namespace
 
-bool SelectImagesOfCurrentTake() {
-  const auto name_of_images = [](int images) {
-    return std::filesystem::path(TakeFilePath(DocGetGrayscaleTakeFilePath(images)))
-        .replace_extension()
-        .string();
-  };
-  const std::string take =
-      DocIs3DDataActive() ? DocGet3DTakeFilePath(-1) : DocGet2DTakeFilePath(-1);
-  for (const std::string& name : NamesOf(take)) {
+int FindImagesOfCurrentTake() {
+  for (const std::string& name : NamesOf(GetFileOfPlayedTake())) {
     for (int images = 0; images < DocGetGrayscaleTakeCount(); ++images) {
-      if (!CaselessStringEqual(name, name_of_images(images))) continue;
-      DocSelectGrayscaleTake(images, true);
-      return true;
+      if (CaselessStringEqual(name, NameOfImages(images))) return images;
     }
   }
+  return -1;
+}
+
+bool SelectImagesOfCurrentTake() {
+  if (const int images = FindImagesOfCurrentTake(); images >= 0) {
+    DocSelectGrayscaleTake(images, true);
+    return true;
+  }
   const int selected = DocGetGrayscaleCurrentTakeIndex();
-  if (selected >= 0 && BelongsToATake(name_of_images(selected))) {
+  if (selected >= 0 && BelongsToATake(NameOfImages(selected))) {
     CurrentDocument().GetGrayscaleTakes()->LeaveTake();
   }
   return false;

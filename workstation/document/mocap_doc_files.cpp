@@ -92,22 +92,28 @@ FileKind KindToStore(const std::string& path) {
 
 bool CMoCapDoc::OnOpenDocument(const std::string& path) {
   Host& host = GetHost();
+  const std::string closed =
+      path_.empty() ? "" : "\n\nThe project \"" + title_ + "\", which was open, is closed now.";
   bool is_emptied = false;
   try {
     const FileKind kind = KindToLoad(path);  // before anything is lost
     CMoCapArchive archive(path, CArchive::load);
-    if (archive.Size() == 0) throw ArchiveDataError("\"" + path + "\" is empty.");
+    // Somebody may have made one to begin with; a take is never empty.
+    const bool is_new_project = archive.Size() == 0 && kind == FileKind::kProject;
+    if (archive.Size() == 0 && !is_new_project) {
+      throw ArchiveDataError("\"" + path + "\" is empty.");
+    }
     DeleteContents();
     is_emptied = true;
     // A take that is opened alone must not be saved over the project that it has replaced.
-    if (kind != FileKind::kProject) ForgetName();
+    if (kind != FileKind::kProject || is_new_project) ForgetName();
     host.CreateScene();
     NoteFileVersion(path);
-    Serialize(archive);
+    if (!is_new_project) Serialize(archive);
   } catch (const ArchiveError& error) {
     // So that what is left is never saved over the former project.
     if (is_emptied) OnNewDocument();
-    host.ShowMessage(error.what());
+    host.ShowMessage(error.what() + (is_emptied ? closed : ""));
     return false;
   }
   SetModifiedFlag(has_found_moved_files_);

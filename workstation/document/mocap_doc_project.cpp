@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <functional>
+#include <tuple>
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
@@ -54,11 +55,32 @@ std::vector<int32_t> CameraIdsOfCalibration(const std::string& path, CamerasOfPr
 
 constexpr char kCalibrationName[] = "untitled";
 
-// Whether the project has made the file itself. One that somebody has named, or that lies with
-// another project, was only opened.
-bool IsOwnCalibration(const std::filesystem::path& path, const std::string& folder) {
-  return path.filename().string().starts_with(kCalibrationName) &&
-         IsSameFile(path.parent_path(), folder);
+// Not one that somebody has named.
+bool IsMadeByAProject(const std::filesystem::path& calibration) {
+  return calibration.filename().string().starts_with(kCalibrationName);
+}
+
+// Whatever else the cameras are set to.
+bool HoldsCalibrationOf(const std::vector<std::shared_ptr<CCameraBase>>& cameras,
+                        const std::string& path) {
+  std::vector<std::shared_ptr<CCameraBase>> stored;
+  for (const auto& camera : cameras) {
+    stored.push_back(std::make_shared<CCameraBase>(camera->GetId()));
+  }
+  try {
+    CMoCapArchive archive(path, CArchive::load);
+    const auto profile = LoadCalibrationProfile(archive);
+    if (!profile) return false;
+    ApplyCalibrationProfile(*profile, stored, ProfileUse::kCalibrationOnly);
+  } catch (const ArchiveError&) {
+    return false;
+  }
+  return std::ranges::equal(cameras, stored, [](const auto& camera, const auto& other) {
+    return camera->calibrated == other->calibrated &&
+           (!camera->calibrated ||
+            std::tie(camera->position, camera->pose, camera->lens, camera->tangential) ==
+                std::tie(other->position, other->pose, other->lens, other->tangential));
+  });
 }
 
 // "untitled.pt2", "untitled1.pt2" and so on: the first that is free and that no item has.
@@ -319,18 +341,21 @@ ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
   is_calibration_left_out_ = calibration_is_provisional_;
   const bool is_new = IsAnyCalibrated(cameras) && !is_file_better && !calibration_is_provisional_;
   const bool is_saved_as_another = IsDataFile(path_) && !IsSameFile(project.GetFilePath(), path_);
-  const bool is_own = IsOwnCalibration(path, folder);
+  const bool is_made = IsMadeByAProject(path);
+  const bool is_own = is_made && IsSameFile(std::filesystem::path(path).parent_path(), folder);
   // Two projects in one folder would write over each other's.
   const bool is_shared = is_saved_as_another && is_own && !ids.empty();
   if (is_new || is_shared) {
     const auto id = [](const auto& camera) { return camera->GetId(); };
+    const auto to_store = GetCamerasToStore();
     const std::string former = path;
     const std::string new_path =
         MakeUniqueFileName("", folder + "/" + kCalibrationName + ".cal", DataKind::kCalibration);
-    if (is_saved_as_another || !is_own ||
-        !std::ranges::is_permutation(ids, GetCamerasToStore(), {}, {}, id)) {
-      path = new_path;
-    }
+    // Its own file follows the cameras. What somebody has named, or has made for another project,
+    // never gets another calibration.
+    const bool stays =
+        is_made ? is_own && !is_saved_as_another : HoldsCalibrationOf(to_store, path);
+    if (!stays || !std::ranges::is_permutation(ids, to_store, {}, {}, id)) path = new_path;
     saving.WriteContent(path, new_path, [&](CMoCapArchive& file) {
       is_new ? StoreCalibration(file) : CopyFileInto(former, file);
     });
@@ -360,9 +385,18 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
   ProjectFile project;
   project.title = std::filesystem::path(archive.GetFilePath()).stem();
   project.capture_space = CurrentCaptureSpace;
-  project.Serialize(archive);
+  try {
+    project.Serialize(archive);
+  } catch (const ArchiveFileError&) {
+    throw;
+  } catch (const ArchiveError&) {
+    throw ArchiveDataError("\"" + archive.GetFilePath() + "\" is damaged, or no project.");
+  }
   project_title = project.title;
   project_comments = project.comments;
+  std::vector<uint8_t> settings_content(archive.BytesLeft());
+  archive.ReadBytes(settings_content.data(), settings_content.size());
+  MarkOwnFiles(project, settings_content);
 
   ProjectLoading loading(project, FolderOfProject(archive));
   loading.Locate(&ProjectFile::takes_2d, {DataKind::k2DTake});
@@ -400,7 +434,9 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
   NoteChange(Change::kCameras);  // before the pages load their settings
   if (archive.version >= ProjectFile::kFirstWithSettings) {
     SetCaptureSpace(project.capture_space);
-    LoadSettingsOfProject(archive);
+    CMoCapArchive settings(settings_content, archive.GetFilePath());
+    settings.version = archive.version;
+    LoadSettingsOfProject(settings);
     FollowScenePreview();
   }
   CountOnFromTakes();

@@ -62,11 +62,11 @@ TEST_F(Project, WhatCannotBeOpenedCostsNothing) {
   FillDocument();
   WriteContent(folder_ / "picture.png", "PNG");
   WriteContent(folder_ / "take.c3d", "only for export");
-  for (const char* name : {"empty.mcp", "empty.pt2", "empty.pt3", "empty.cal", "empty.skl"}) {
+  for (const char* name : {"empty.pt2", "empty.pt3", "empty.cal", "empty.skl"}) {
     WriteContent(folder_ / name, "");
   }
-  for (const char* name : {"picture.png", "take.c3d", "missing.pt2", "no extension", "empty.mcp",
-                           "empty.pt2", "empty.pt3", "empty.cal", "empty.skl"}) {
+  for (const char* name : {"picture.png", "take.c3d", "missing.pt2", "no extension", "empty.pt2",
+                           "empty.pt3", "empty.cal", "empty.skl"}) {
     shown_.clear();
     EXPECT_FALSE(document_->OnOpenDocument(folder_ / name)) << name;
     EXPECT_THAT(shown_, ElementsAre(HasSubstr(name)));
@@ -75,12 +75,31 @@ TEST_F(Project, WhatCannotBeOpenedCostsNothing) {
   }
 }
 
-TEST_F(Project, ADamagedFileLeavesNothingHalfDone) {
+TEST_F(Project, AnEmptyFileIsANewOne) {
   FillDocument();
-  WriteContent(folder_ / "damaged.pt2", "KPT2\t\0\0\0 and then something else");
-  EXPECT_FALSE(document_->OnOpenDocument(folder_ / "damaged.pt2"));
-  EXPECT_EQ(shown_.size(), 1U);
-  EXPECT_EQ(DocGet2DTakeCount(), 0);
+  document_->project_title = "Monday";
+  WriteContent(folder_ / "new.mcp", "");
+  EXPECT_TRUE(document_->OnOpenDocument(folder_ / "new.mcp"));
+  EXPECT_THAT(shown_, IsEmpty());
+  ExpectNothingIn(*document_);
+  EXPECT_EQ(document_->project_title, "Untitled");
+}
+
+TEST_F(Project, ADamagedFileLeavesNothingHalfDoneAndSaysWhatWasClosed) {
+  const struct {
+    const char *name, *content, *reason;
+  } cases[] = {{"damaged.pt2", "KPT2\t and then something else", "damaged.pt2"},
+               {"letter.mcp", "Dear Ann, here is what you asked for", "is damaged, or no project"}};
+  for (const auto& [name, content, reason] : cases) {
+    document_->SetPathName(folder_ / "monday.mcp");
+    FillDocument();
+    WriteContent(folder_ / name, content);
+    shown_.clear();
+    EXPECT_FALSE(document_->OnOpenDocument(folder_ / name));
+    EXPECT_THAT(shown_, ElementsAre(testing::AllOf(HasSubstr(reason), HasSubstr("monday.mcp"),
+                                                   HasSubstr("is closed now"))));
+    EXPECT_EQ(DocGet2DTakeCount(), 0);
+  }
 }
 
 TEST_F(Project, OnlyAProjectFileNamesIt) {

@@ -8,6 +8,7 @@
 #include "workstation/base/app_mode.h"
 #include "workstation/doors/host.h"
 
+class CArchive;
 class CMoCapArchive;
 class CSkeleton2;
 
@@ -37,6 +38,12 @@ struct ProjectFile {
   // can't be done.
   void Serialize(CMoCapArchive& archive);
 };
+
+// The folder in which the project is saved stands at the very end of the file, behind all settings
+// that older programs read. By it a copied project knows which paths lead to what it has copies of.
+void StoreFolderOfProject(CArchive& archive);
+// Marks the paths that led there, going by the settings, from whose end it takes the folder again.
+void MarkOwnFiles(ProjectFile& project, std::vector<uint8_t>& settings);
 
 // kSkeleton, kRigidBody or kFaceTemplate.
 DataKind KindOfModel(const CSkeleton2& model);

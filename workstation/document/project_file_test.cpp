@@ -2,11 +2,14 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <utility>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/base/settings_block.h"
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/camera_selection.h"
@@ -61,16 +64,31 @@ class StudioProject : public StudioTest {
     project.Serialize(archive);
     return project;
   }
+  // As programs did that didn't tell the folder. The later ones had more settings.
+  void Store(ProjectFile::List list, const ProjectFile::Paths& paths, bool has_more = false) {
+    ProjectFile project;
+    project.*list = paths;
+    CMoCapArchive archive(project_, CArchive::store);
+    project.Serialize(archive);
+    if (!has_more) return;
+    SerializeReconstructionSettings(archive);
+    for (const int32_t size : {0, 0, 4, 12, 8}) {
+      SerializeSettingsBlock(archive, 1, [size](CArchive& block, int32_t) {
+        for (int32_t i = 0; i < size; i += 4) block.Write<int32_t>(0);
+      });
+    }
+  }
   std::string Here(const std::string& name) const { return folder_ / ("here/" + name); }
 
   void SerializeSettings(CMoCapArchive& archive) override {
     SerializeReconstructionSettings(archive);
+    if (archive.IsStoring()) StoreFolderOfProject(archive);
   }
   void ResetSettings() override { ResetReconstructionSettings(); }
   void SelectCameras(const std::vector<int32_t>* ids) override { offered_ = *ids; }
   std::optional<std::string> LocateFile(DataKind, const std::string& path) override {
     sought_.push_back(std::filesystem::path(path).filename());
-    return pointed_to_;
+    return find_ ? find_(sought_.back()) : pointed_to_;
   }
   Answer AskYesNoCancel(const std::string& question) override {
     question_ = question;
@@ -82,6 +100,7 @@ class StudioProject : public StudioTest {
   std::vector<int32_t> offered_;
   std::vector<std::string> sought_;
   std::optional<std::string> pointed_to_;
+  std::function<std::string(const std::string& name)> find_;
   std::string question_;
   Answer answer_ = Answer::kCancel;
 };
@@ -327,7 +346,7 @@ TEST_F(StudioProject, OpensWithoutTheFilesThatAreMissingDamagedOrOfAnotherKind) 
 
   pointed_to_ = take;
   ASSERT_TRUE(document_->OnOpenDocument(project_));
-  EXPECT_THAT(sought_, ElementsAre("moved.pt2"));
+  EXPECT_THAT(sought_, ElementsAre("moved.pt2", "gone.pt3"));
   EXPECT_THAT(shown_, ElementsAre(HasSubstr("keep their defaults")));
   EXPECT_THAT(question_, AllOf(HasSubstr("bad.pt2"), HasSubstr("show.mcp"), HasSubstr("bad.pt3"),
                                HasSubstr("bad.cal"), HasSubstr("bad.skl")));
@@ -480,6 +499,57 @@ TEST_F(StudioProject, InACopiedFolderLeavesTheOriginalAlone) {
   std::filesystem::rename(folder_ / "away.rgb", folder_ / "untitled.rgb");
   ASSERT_TRUE(document_->OnOpenDocument(project_));
   EXPECT_EQ(DocHoldSkeleton(1)->GetName(), "Cup");
+}
+
+TEST_F(StudioProject, OpensTheFilesThatItNamesAndNotThoseOfTheSameNameBesideIt) {
+  std::filesystem::create_directory(folder_ / "props");
+  for (const char* const place : {"props", "here"}) {
+    const int model = DocAddSkeleton(SampleRigidBody(place));
+    ASSERT_TRUE(document_->SaveFile(folder_ / place + "/untitled.rgb", model));
+  }
+  Store(&ProjectFile::models, {folder_ / "props/untitled.rgb"});
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  ASSERT_EQ(DocGetSkeletonCount(), 1);
+  EXPECT_EQ(DocHoldSkeleton(0)->GetName(), "props");
+
+  // But those that marked such files meant the one beside the project, which may be a copy.
+  const std::string path = folder_ / "props/untitled.rgb";
+  for (const auto& [stored, name] : {std::pair(path, "here"), std::pair("/." + path, "props")}) {
+    Store(&ProjectFile::models, {stored}, true);
+    ASSERT_TRUE(document_->OnOpenDocument(project_));
+    EXPECT_EQ(DocHoldSkeleton(0)->GetName(), name);
+  }
+}
+
+TEST_F(StudioProject, AsksForEachMissingFileThatLiesInNoFolderThatTheUserHasShown) {
+  ProjectFile::Paths takes;
+  for (const char* const place : {"a", "b"}) {
+    std::filesystem::create_directory(folder_ / place);
+    for (const int take : {1, 2}) {
+      Record3DTake().SaveTake(-1, folder_ / Format("%s/%s%d.pt3", place, place, take));
+      takes.push_back(Format("/gone/%s%d.pt3", place, take));
+    }
+  }
+  Store(&ProjectFile::takes_3d, takes);
+  find_ = [&](const std::string& name) { return folder_ / name.substr(0, 1) + "/" + name; };
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  EXPECT_THAT(sought_, ElementsAre("a1.pt3", "b1.pt3"));
+  EXPECT_EQ(DocGet3DTakeCount(true), 4);
+
+  find_ = {};
+  sought_.clear();
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  EXPECT_THAT(sought_, ElementsAre("a1.pt3")) << "the user has cancelled";
+}
+
+TEST_F(StudioProject, OpensAtOnceWhateverLengthItsPathsHave) {
+  std::string path;
+  while (path.size() < 60'000) path += "/a";
+  Store(&ProjectFile::takes_3d, {path + ".pt3"});
+  const auto begin = std::chrono::steady_clock::now();
+  ASSERT_TRUE(document_->OnOpenDocument(project_));
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));
+  EXPECT_LT(question_.size(), 1000U) << "it fits on the screen";
 }
 
 TEST_F(StudioProject, FollowsItsFolderThatWasRenamedWhileItWasOpen) {

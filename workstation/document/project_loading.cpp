@@ -18,41 +18,32 @@ std::optional<DataKind> KindAmong(const std::string& path, const std::vector<Dat
   return {};
 }
 
+// A damaged project may have paths that no screen has room for.
+std::string NameForMessage(const std::string& path) {
+  constexpr size_t kMostBytes = 300;
+  if (path.size() <= kMostBytes) return path;
+  size_t begin = path.size() - kMostBytes;
+  while (begin < path.size() && (path[begin] & 0xC0) == 0x80) ++begin;  // within a letter
+  return "..." + path.substr(begin);
+}
+
 constexpr const char* kOtherKind = "It is another kind of file than the project expects.";
 
 }  // namespace
 
 ProjectLoading::ProjectLoading(ProjectFile& project, std::string folder)
-    : project_(project), folder_(std::move(folder)) {
-  std::set<std::string> paths;
-  for (const ProjectFile::List list : ProjectFile::kLists) {
-    paths.insert((project.*list).begin(), (project.*list).end());
-  }
-  std::set<std::string> found_files;
-  for (const std::string& path : paths) {
-    const auto found = FindStoredFile(path, folder_);
-    if (found && !found_files.insert(*found).second) claimed_files_.insert(*found);
-  }
-}
-
-std::optional<std::string> ProjectLoading::Find(const std::string& stored, DataKind kind) const {
-  const std::optional<std::string> found = LocateStoredFile(kind, stored, folder_);
-  std::error_code error;
-  // Beside the project there can be only one of several files with the same name.
-  if (found && claimed_files_.contains(*found) && std::filesystem::path(stored).is_absolute() &&
-      std::filesystem::is_regular_file(stored, error)) {
-    return stored;
-  }
-  return found && std::filesystem::is_regular_file(*found, error) ? found : std::nullopt;
-}
+    : project_(project), folder_(std::move(folder)) {}
 
 void ProjectLoading::Locate(ProjectFile::List list, const std::vector<DataKind>& kinds) {
   for (std::string& path : project_.*list) {
     const std::string stored = std::exchange(path, "");
     const std::optional<DataKind> kind = KindAmong(stored, kinds);
+    std::error_code error;
     if (!kind) {
-      left_out_.Add(Format("\"%s\": %s", stored.c_str(), kOtherKind));
-    } else if (const auto found = Find(stored, *kind); !found) {
+      left_out_.Add(
+          Format("\"%s\": %s", NameForMessage(PathFromStored(stored)).c_str(), kOtherKind));
+    } else if (const auto found = LocateStoredFile(*kind, stored, folder_);
+               !found || !std::filesystem::is_regular_file(*found, error)) {
       LeaveOut(list, PathFromStored(stored), "It wasn't found.");
     } else if (!KindAmong(*found, kinds)) {
       LeaveOut(list, PathFromStored(stored), kOtherKind);
@@ -82,7 +73,7 @@ void ProjectLoading::Load(ProjectFile::List list, const std::function<void(CMoCa
 void ProjectLoading::LeaveOut(ProjectFile::List list, const std::string& path,
                               const std::string& why) {
   (missing_.*list).push_back(path);
-  left_out_.Add(Format("\"%s\": %s", path.c_str(), why.c_str()));
+  left_out_.Add(Format("\"%s\": %s", NameForMessage(path).c_str(), why.c_str()));
 }
 
 ProjectFile ProjectLoading::TellWhatIsMissing() const {

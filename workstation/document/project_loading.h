@@ -3,7 +3,6 @@
 #include <filesystem>
 #include <functional>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -19,7 +18,7 @@ class ProjectLoading {
   ProjectLoading(ProjectFile& project, std::string folder);
 
   // Replaces the stored paths by those of the files that are found and are of one of the kinds. The
-  // user is asked once for those that are missing.
+  // user is asked for those that are missing, see StoredFileSearch.
   void Locate(ProjectFile::List list, const std::vector<DataKind>& kinds);
   // Loads all that were found, the first as the current one.
   void Load(ProjectFile::List list, const std::function<void(CMoCapArchive&)>& load);
@@ -31,13 +30,10 @@ class ProjectLoading {
   bool HasFoundMovedFiles() const { return has_found_moved_files_; }
 
  private:
-  std::optional<std::string> Find(const std::string& stored, DataKind kind) const;
   void LeaveOut(ProjectFile::List list, const std::string& path, const std::string& why);
 
   ProjectFile& project_;
   const std::string folder_;
-  std::set<std::string> claimed_files_;  // to which several of the stored paths seem to lead
-
   StoredFileSearch search_;
   bool has_found_moved_files_ = false;
   ProjectFile missing_;

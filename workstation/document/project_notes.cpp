@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <functional>
+#include <optional>
 #include <utility>
 
 #include "workstation/base/archive.h"
@@ -51,6 +52,13 @@ bool HaveSameContent(const std::string& path, const std::string& other_path) {
   return is_same;
 }
 
+// Where a file of the noted project lies that belongs to a project in this folder.
+std::optional<std::string> FindNotedFile(const std::string& path, const std::string& noted,
+                                         const std::string& folder) {
+  const std::string old_folder = std::filesystem::path(noted).parent_path();
+  return FindStoredFile(MarkOwnPath(path, old_folder), folder);
+}
+
 // What the notes of one project are to another.
 enum class Kinship {
   kNone,
@@ -72,7 +80,7 @@ Kinship KinshipOf(const std::string& noted, const NewFiles& files, const std::st
   const std::string old_folder = std::filesystem::path(noted).parent_path();
   const bool came_along = std::ranges::any_of(files, [&](const ProjectNotes::NewFile& file) {
     return file.path.starts_with(old_folder + "/") &&
-           FindStoredFile(file.path, folder).value_or("").starts_with(folder + "/");
+           FindNotedFile(file.path, noted, folder).value_or("").starts_with(folder + "/");
   });
   return came_along ? Kinship::kMoved : Kinship::kNone;
 }
@@ -126,7 +134,7 @@ std::vector<ProjectNotes::NewFile> ProjectNotes::TakeUp(const std::string& proje
       files_.push_back(notes);
     }
     const auto find = [&](const std::string& path) {
-      return kinship == Kinship::kSame ? path : FindStoredFile(path, folder).value_or(path);
+      return kinship == Kinship::kSame ? path : FindNotedFile(path, noted, folder).value_or(path);
     };
     for (const NewFile& file : files) result.push_back({find(file.path), find(file.replaced)});
   }

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "workstation/base/mocap_archive.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_state.h"
@@ -8,6 +9,7 @@
 #include "workstation/data/testing/grayscale_images_for_tests.h"
 #include "workstation/document/items/current_take.h"
 #include "workstation/document/items/unsaved_changes.h"
+#include "workstation/document/project_file.h"
 #include "workstation/document/recording_rescue.h"
 #include "workstation/document/testing/document_for_tests.h"
 
@@ -252,15 +254,24 @@ TEST_F(TakeCalibrations, OfOtherDaysAndProjectsStayInTheirFilesWhenAProjectIsCal
     for (const auto& camera : ListCameras()) camera->ApplyGroundPlane(CMatrix4(), 1, 0.125F);
   };
   const std::string monday = folder_ / "monday/show.mcp", own = folder_ / "monday/untitled.cal";
-  Calibrate(3);
-  const std::string named = ContentOf(CalibrationAt(3));
-  save(monday);
   for (int i = 0; i < 2; ++i) {
-    const std::string former = ContentOf(own);
-    calibrate_anew();
+    Calibrate(3);
     save(monday);
-    EXPECT_TRUE(ContentOf(own) != former) << "the project's own follows it";
+    static_cast<CLumoraCam&>(*DocFindCamera(1, true)).SetThreshold(77);
+    save(monday);
+    CMoCapArchive archive(monday, CArchive::load);
+    ProjectFile project;
+    project.Serialize(archive);
+    EXPECT_THAT(project.calibrations, ElementsAre(CalibrationAt(3)))
+        << "it is the same calibration";
   }
+  const std::string named = ContentOf(CalibrationAt(3));
+  calibrate_anew();
+  save(monday);
+  const std::string former = ContentOf(own);
+  calibrate_anew();
+  save(monday);
+  EXPECT_TRUE(ContentOf(own) != former) << "the project's own follows it";
   EXPECT_TRUE(ContentOf(CalibrationAt(3)) == named) << "somebody's own name";
 
   const std::string of_monday = ContentOf(own);
@@ -291,7 +302,11 @@ TEST_F(TakeCalibrations, OfOtherDaysAndProjectsStayInTheirFilesWhenAProjectIsCal
 
 TEST_F(TakeCalibrations, AreNotSharedWithAProjectThatWasSavedBesideTheirsWithoutCameras) {
   const std::string copy = folder_ / "copy.mcp", own = folder_ / "untitled.cal";
-  Calibrate(3);
+  const auto raise_cameras = [] {
+    for (const auto& camera : ListCameras()) camera->ApplyGroundPlane(CMatrix4(), 1, 0.5F);
+  };
+  Calibrate(2.5F);
+  raise_cameras();
   document_->SaveFile(project_);
   const std::string calibration = ContentOf(own);
   ASSERT_TRUE(document_->OnOpenDocument(project_));
@@ -301,7 +316,7 @@ TEST_F(TakeCalibrations, AreNotSharedWithAProjectThatWasSavedBesideTheirsWithout
   document_->SetPathName(copy);
   ConnectCameras();
   EXPECT_FLOAT_EQ(Height(), 3);
-  for (const auto& camera : ListCameras()) camera->ApplyGroundPlane(CMatrix4(), 1, 0.5F);
+  raise_cameras();
   document_->SaveFile(copy);
   EXPECT_TRUE(ContentOf(own) == calibration);
   ASSERT_TRUE(document_->OnOpenDocument(copy));

@@ -11,6 +11,7 @@
 #include "workstation/document/fbx/fbx_writer.h"
 #include "workstation/document/file_kinds.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/document/recording_of_take.h"
 #include "workstation/tracking/model/skeleton.h"
 #include "workstation/tracking/tracker.h"
 
@@ -124,17 +125,11 @@ TakeExtent GetTakeExtent(int take_3d) {
 int FindPlayedTrajectories() {
   const int current = DocGet3DCurrentTakeIndex();
   if (DocIs3DDataActive() || DocGet2DCurrentTakeIndex() < 0) return current;
-  const std::string recording = TakeFilePath(DocGet2DTakeFilePath(-1));
-  const auto is_of_recording = [&](int take) {
-    const std::string path = TakeFilePath(DocGet3DTakeFilePath(take));
-    if (path.empty()) return DocGet3DTakeTitle(take) == DocGet2DTakeTitle(-1);
-    const std::vector<std::string> names = RecordingNamesOf(path);
-    return std::ranges::find_first_of(names, RecordingNamesOf(recording)) != names.end();
-  };
-  if (current >= 0 && is_of_recording(current)) return current;
-  int take = DocGet3DTakeCount(true) - 1;
-  while (take >= 0 && !is_of_recording(take)) --take;
-  return take;
+  if (current >= 0 && IsMadeFrom(current, -1)) return current;
+  for (int take = DocGet3DTakeCount(true) - 1; take >= 0; --take) {
+    if (IsMadeFrom(take, -1)) return take;
+  }
+  return current;
 }
 
 ExportOptions ProposeTakeExport(DataKind kind, int take) {
@@ -219,8 +214,11 @@ void Export3DTakes(int take, const ExportOptions& options, const std::string& pa
     }
     return WriteExportFile(own, file, progress);
   };
+  const auto played = [] { return std::pair(DocIs3DDataActive(), DocGet3DCurrentTakeIndex()); };
+  const auto before = played();
   ExportEach(options.type, std::max(take, 0), take < 0 ? DocGet3DTakeCount(true) : take + 1, path,
              watcher, write);
+  if (played() != before) DocFollowPlayedTake();
 }
 
 void ExportModels(const ExportOptions& options, const std::string& path,

@@ -29,8 +29,9 @@ inline bool IsFbx(DataKind kind) {
   return kind == DataKind::kFbx || kind == DataKind::kSkeletonFbx;
 }
 
-// The 3D take that is played. While a recording is, that is the one that was made from it, the
-// current one if there are several, else the latest; -1 when there is none.
+// The 3D take that is meant by whoever names none: the one that is played. While a recording is,
+// that is the one that was made from it, the current one if there are several, else the latest. For
+// a recording without any it is the current one; -1 when there is none either.
 int FindPlayedTrajectories();
 
 ExportOptions ProposeTakeExport(DataKind kind, int take);

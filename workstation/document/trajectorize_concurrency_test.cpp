@@ -27,6 +27,8 @@ class Trajectorizing : public PropTakesTest, public AwaitedProgress {
     if (message == ProgressMessage::kPosition && on_position_) on_position_(first, second);
   }
 
+  bool ShowSceneVideo(CAVSource&) override { return true; }
+
   bool Trajectorize(const TrajectorizeOptions& options) {
     GetTracker().StartTrajectorizeAll(*this, options);
     return Await();
@@ -81,6 +83,22 @@ TEST_F(Trajectorizing, SavesEachTakeBesideItsOwnAndLetsTheLiveThreadsRestMeanwhi
                                             {kPosition, 1, 0},
                                             {kPosition, 1, last}}));
   EXPECT_EQ(told_.back(), std::tuple(kDone, 1, 0));
+}
+
+TEST_F(Trajectorizing, ComesWithTheTakesVideoAndGivesEachResultItsOwnName) {
+  for (const std::string name : {"first", "second"}) {
+    AddTake(name, {});
+    DocAddSceneAVFile(folder_ / (name + "-7.avi"));
+  }
+  DocSelect2DTake(0, true);
+  DocSelectSceneAVFile(0);
+  for (const char* const title : {"second", "second(1)"}) {
+    AwaitedProgress progress;
+    GetTracker().StartTrajectorize(progress, 1, {});
+    ASSERT_TRUE(progress.Await());
+    EXPECT_EQ(DocGetCurrentSceneAVFile(), DocGetSceneAVFile(1));
+    EXPECT_EQ(DocGet3DTakeTitle(-1), title);
+  }
 }
 
 TEST_F(Trajectorizing, LeavesMissingInstantsEmptyUnlessGapsAreToBeFilled) {

@@ -247,6 +247,9 @@ bool DocIs3DDataActive();
 bool SetAppMode(AppMode mode);
 // Plays this data, and changes to edit mode for it if need be.
 void DocPlayInEditMode(PlayedData data);
+// To be called when another take is played: its video and its images are shown, too, and behind
+// trajectories the recording that they were made from.
+void DocFollowPlayedTake();
 // For cameras that are about to start in capture mode, where takes may have been looked at: what
 // the cameras see is shown and streamed again.
 void DocResumeLiveData();

@@ -1,6 +1,7 @@
 #include "workstation/doors/stored_files.h"
 
 #include <algorithm>
+#include <climits>
 #include <filesystem>
 #include <string_view>
 #include <utility>
@@ -23,18 +24,17 @@ fs::path WithSlashes(std::string path) {
 }
 
 // "/show/takes/walk.pt3" as "show/takes/walk.pt3", "takes/walk.pt3" and "walk.pt3".
-std::optional<std::string> FindBelow(const fs::path& folder, const fs::path& path) {
-  for (auto part = path.begin(); part != path.end(); ++part) {
-    fs::path tail;
-    for (auto rest = part; rest != path.end(); ++rest) tail /= *rest;
-    if (tail.is_relative() && IsFile(folder / tail)) {
-      return fs::absolute(folder / tail).lexically_normal();
+std::optional<std::string> FindBelow(const fs::path& folder, std::string_view path) {
+  while (!path.empty()) {
+    if (path.front() != '/' && IsFile(folder / path)) {
+      return fs::absolute(folder / path).lexically_normal();
     }
+    path.remove_prefix(std::min(path.find('/'), path.size() - 1) + 1);
   }
   return {};
 }
 
-constexpr std::string_view kThisVeryFile = "/./";  // for the system it means no more than "/"
+constexpr std::string_view kMark = "/./";  // for the system it means no more than "/"
 
 // As what is recorded and made is called at first: a file of the same name elsewhere is the same.
 bool TellsItsSecond(const fs::path& path) {
@@ -49,44 +49,56 @@ bool TellsItsSecond(const fs::path& path) {
 }  // namespace
 
 std::optional<std::string> FindStoredFile(const std::string& stored, const std::string& folder) {
-  if (stored.starts_with(kThisVeryFile)) {
-    std::string path = PathFromStored(stored);
-    return IsFile(path) ? std::optional(std::move(path)) : std::nullopt;
-  }
-  const fs::path path = WithSlashes(stored);
+  if (stored.size() >= PATH_MAX) return {};  // the system has no such file
+  const size_t mark = stored.find(kMark);
+  const std::string path = WithSlashes(PathFromStored(stored));
+  const bool is_there = path.starts_with('/') && IsFile(path);
+  if (mark == 0 && !is_there) return {};
+  const bool is_own = mark != std::string::npos && mark > 0;
+  if (is_there && !is_own) return path;
   if (const auto found = FindBelow(folder, path)) return found;
-  if (path.is_absolute() && IsFile(path)) return path.string();
-  // A project gets a folder of its own beside what was made before its first save, and may have
-  // been moved together with that.
+  if (is_there) return path;
+  // Older versions gave projects a folder of their own beside what was made before their first
+  // save. Both may have been moved together.
   if (!TellsItsSecond(path)) return {};
   return FindBelow(fs::path(folder).parent_path(), path);
 }
 
 std::string PathToStore(const std::string& path, const std::string& folder) {
-  const auto found = FindStoredFile(path, folder);
+  const std::string whole_path = fs::path(path).lexically_normal();  // without a mark by chance
+  const auto found = FindBelow(folder, whole_path);
   std::error_code error;
-  const bool is_other = found && path.starts_with('/') && !fs::equivalent(*found, path, error);
-  return is_other ? "/." + path : path;
+  const bool is_other =
+      found && whole_path.starts_with('/') && !fs::equivalent(*found, whole_path, error);
+  return is_other ? "/." + whole_path : whole_path;
+}
+
+std::string MarkOwnPath(const std::string& path, const std::string& folder) {
+  const bool is_own = !path.starts_with(kMark) && !folder.empty() && path.starts_with(folder + "/");
+  return is_own ? folder + std::string(kMark) + path.substr(folder.size() + 1) : path;
 }
 
 std::string PathFromStored(std::string stored) {
-  if (stored.starts_with(kThisVeryFile)) stored.erase(0, kThisVeryFile.size() - 1);
+  if (const size_t mark = stored.find(kMark); mark != std::string::npos) stored.erase(mark, 2);
   return stored;
 }
 
 std::optional<std::string> LocateStoredFile(DataKind kind, const std::string& stored,
                                             const std::string& folder) {
   if (const auto found = FindStoredFile(stored, folder)) return found;
-  // There are too many of them, and nothing is lost without.
-  const bool may_ask = kind != DataKind::kGrayscaleTake && kind != DataKind::kSceneVideo;
   StoredFileSearch* const search = outermost_search;
-  if (search != nullptr && (search->has_asked_ || !may_ask)) {
-    return search->folder_.empty() ? std::nullopt : FindStoredFile(stored, search->folder_);
+  if (search != nullptr) {
+    for (const std::string& shown : search->shown_folders_) {
+      if (const auto found = FindStoredFile(stored, shown)) return found;
+    }
+    if (search->is_given_up_) return {};
   }
+  // There are too many of them, and nothing is lost without.
+  if (kind == DataKind::kGrayscaleTake || kind == DataKind::kSceneVideo) return {};
   auto chosen = GetHost().LocateFile(kind, fs::path(folder) / WithSlashes(stored).filename());
   if (search != nullptr) {
-    search->has_asked_ = true;
-    if (chosen) search->folder_ = fs::path(*chosen).parent_path();
+    if (chosen) search->shown_folders_.push_back(fs::path(*chosen).parent_path());
+    search->is_given_up_ = !chosen;
   }
   return chosen;
 }

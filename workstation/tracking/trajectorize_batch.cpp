@@ -30,6 +30,22 @@ std::string TrajectoriesPathOf(int take_2d) {
   return path.string() + ".pt3";
 }
 
+// That of the 2D take. Behind it stands a counter, as in the name of the file, where other
+// trajectories are called so.
+std::string TrajectoriesTitleOf(int take_2d) {
+  const std::string title = DocGet2DTakeTitle(take_2d);
+  const auto is_taken = [](const std::string& wanted) {
+    int take = DocGet3DTakeCount(true) - 1;
+    while (take >= 0 && DocGet3DTakeTitle(take) != wanted) --take;
+    return take >= 0;
+  };
+  std::string free_title = title;
+  for (int counter = 1; !title.empty() && is_taken(free_title); ++counter) {
+    free_title = Format("%s(%d)", title.c_str(), counter);
+  }
+  return free_title;
+}
+
 // What a recording or memory holds needs no file.
 bool IsFileMissing(const C2DStreamManager& takes, int take) {
   const bool is_in_memory =
@@ -129,8 +145,8 @@ bool TrajectorizeBatch::OpenTake() {
     return false;
   }
   work_ = std::make_unique<TakeTrajectorizer>(take, std::move(engine), *takes_, options_);
+  const std::string title = TrajectoriesTitleOf(take_);
   takes_->ProcessTake(true, work_->GetStartTime(), work_->GetFrameCount());
-  const std::string title = DocGet2DTakeTitle(take_);
   if (!title.empty()) takes_->SetTakeName(-1, title);
   takes_->SetTakeNotes(-1, DocGet2DTakeComments(take_));
   return true;
@@ -202,8 +218,9 @@ void TrajectorizeBatch::DiscardTake() {
 
 void TrajectorizeBatch::End() {
   is_over_ = true;
-  if (has_made_take_ && !DocIs3DDataActive()) {  // A later take was given up.
-    DocPlay(PlayedData::k3D);
+  if (has_made_take_) {
+    DocPlay(PlayedData::k3D);  // A later take may have been given up.
+    DocFollowPlayedTake();
     ShowChangedTakes();
   }
   if (DocIsCalibrated()) CReconstruct3D::Start();

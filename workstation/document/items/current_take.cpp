@@ -1,10 +1,10 @@
 #include "workstation/document/items/current_take.h"
 
-#include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/document/images_of_take.h"
 #include "workstation/document/items/data_item.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/document/recording_of_take.h"
 #include "workstation/document/take_export.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
@@ -19,13 +19,6 @@ void SelectTrajectoriesOfRecording() {
   if (take >= 0 && !takes.IsModified() && DocGetUndoCount(UndoType::kAny) == 0) {
     takes.SelectTake(take);
   }
-}
-
-// None for a take without one.
-void SelectVideoOf(DataItem take) {
-  const std::string path = TakeFilePath(GetItemTexts(take).path);
-  const auto video = path.empty() ? nullptr : DocFindSceneAVFile(path);
-  video != nullptr ? DocSelectSceneAVFileObject(*video) : void(DocSelectSceneAVFile(-1));
 }
 
 void ResetTrackedModels() {
@@ -63,9 +56,10 @@ bool SetCurrentTake(DataKind kind, int take) {
 
   const WaitCursor wait;
   DocPlay(is_3d ? PlayedData::k3D : PlayedData::k2D);
-  // Before the tracker puts them into the take's first frame, on which it rests. A 2D take that is
-  // chosen while capturing isn't shown yet.
-  if (is_3d || CurrentAppMode == AppMode::kEdit) ResetTrackedModels();
+  // A 2D take that is chosen while capturing isn't shown yet.
+  const bool is_shown = is_3d || CurrentAppMode == AppMode::kEdit;
+  // Before the tracker puts them into the take's first frame, on which it rests.
+  if (is_shown) ResetTrackedModels();
   if (!is_3d) {
     Select2DTakeAndCameras(take);
     SelectTrajectoriesOfRecording();
@@ -76,10 +70,11 @@ bool SetCurrentTake(DataKind kind, int take) {
   } else if (CurrentAppMode == AppMode::kCapture) {
     takes.SeekTime(0);  // no timeline does it there, and its markers are in sight
   }
-  SelectVideoOf({kind, take});
-  const bool has_images = SelectImagesOfCurrentTake();
+  DocFollowPlayedTake();
+  const bool has_video = DocFindSceneAVFile(GetFileOfPlayedTake()) != nullptr;
+  if (is_shown && !has_video) DocSelectSceneAVFile(-1);  // nor any other one
   NoteChange(Change::kTakes);
-  return has_images;
+  return FindImagesOfCurrentTake() >= 0;
 }
 
 void ChooseAppMode(AppMode mode) {

@@ -126,6 +126,7 @@ bool DataCommands::Close(DataKind kind, std::vector<int> indexes, const std::str
   } else {
     RemoveGrayscaleTakes(document, closing);
   }
+  if (kind != DataKind::kGrayscaleTake) DocFollowPlayedTake();
   document.SetModifiedFlag(true);
   return true;
 }

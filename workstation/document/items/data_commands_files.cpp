@@ -123,7 +123,9 @@ void DataCommands::OpenData(DataKind kind) {
     GetHost().ShowMessage(error.what());
   }
   // Each was current while it was read.
-  if (DocGet3DTakeCount(true) > first_3d) document->Get3DTakes()->SelectTake(first_3d);
+  const bool has_3d = DocGet3DTakeCount(true) > first_3d;
+  if (has_3d) document->Get3DTakes()->SelectTake(first_3d);
+  if (has_3d || DocGet2DTakeCount() > first_2d) DocFollowPlayedTake();
   // A face's template brings its own, in which bodies are tracked badly, and which outlasts it.
   if (CurrentCaptureSpace != space && models > 0) {
     GetHost().TellDone("Set up for a face. For bodies choose Fullbody in the menu Volume");

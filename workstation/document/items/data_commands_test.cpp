@@ -283,9 +283,9 @@ TEST_F(DataCommandsTest, TheTrajectoriesOfTheRecordingThatIsPlayedAreSavedAndNoE
   EXPECT_TRUE(ContentOf(folder_ / "copy.pt3") == ContentOf(folder_ / "b.pt3"));
 
   SetCurrentTake(k2DTake, 2);
-  save_as_ = "c.pt3";
-  EXPECT_FALSE(SaveData(kAny, -1, false));
-  EXPECT_THAT(shown_, ElementsAre("There is no trajectory take to save."));
+  save_as_ = "copy of the current ones.pt3";
+  EXPECT_TRUE(SaveData(kAny, -1, false)) << "the recording has none of its own";
+  EXPECT_TRUE(ContentOf(folder_ / "copy of the current ones.pt3") == ContentOf(folder_ / "b.pt3"));
 }
 
 TEST_F(DataCommandsTest, WhoOpensAFaceBesideBodiesIsToldTheWayBackToThem) {
@@ -515,6 +515,26 @@ TEST_F(DataCommandsTest, EditingPlaysTheTakeThatWasChosenWhileCapturing) {
     ChooseAppMode(AppMode::kEdit);
     EXPECT_TRUE(IsPlayedTake(kind, 1));
   }
+}
+
+TEST_F(DataCommandsTest, BehindTrajectoriesStandsTheRecordingThatTheyWereMadeFrom) {
+  OpenTakes(k2DTake, 3);
+  OpenTakes(k3DTake, 3);
+  for (const int take : {2, 0}) {
+    SetCurrentTake(k3DTake, take);
+    EXPECT_EQ(CurrentDataItem(k2DTake), take);
+    EXPECT_EQ(FramesInMemory(k2DTake), 10 * (take + 1));
+  }
+  ChooseAppMode(AppMode::kCapture);
+  SetCurrentTake(k3DTake, 1);
+  ChooseAppMode(AppMode::kEdit);
+  EXPECT_TRUE(IsPlayedTake(k3DTake, 1));
+  EXPECT_EQ(FramesInMemory(k2DTake), 20);
+
+  std::filesystem::remove(folder_ / "c.pt2");
+  SetCurrentTake(k3DTake, 2);
+  EXPECT_TRUE(IsPlayedTake(k3DTake, 2));
+  EXPECT_THAT(shown_, IsEmpty()) << "nobody has asked for the recording";
 }
 
 TEST_F(DataCommandsTest, AFigureStaysWithItsMarkersWhenARecordingIsChosenWhileCapturing) {

@@ -11,13 +11,11 @@
 #include "workstation/data/takes/recording_file.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/file_kinds.h"
-#include "workstation/document/images_of_take.h"
 #include "workstation/document/items/current_take.h"
 #include "workstation/document/items/data_item.h"
 #include "workstation/document/items/model_commands.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/recording_rescue.h"
-#include "workstation/document/scene_video_of_take.h"
 #include "workstation/document/take_command.h"
 #include "workstation/reference-video/calibration_block.h"
 #include "workstation/reference-video/scene_av_sources.h"
@@ -156,8 +154,7 @@ bool ReturnFile(CMoCapDoc& document, const ProjectNotes::NewFile& file) {
 void ShowFirstTake() {
   if (DocGet2DTakeCount() == 0) return;
   Select2DTakeAndCameras(0);
-  SelectImagesOfCurrentTake();
-  if (CurrentAppMode == AppMode::kEdit) SelectSceneVideoOfCurrentTake();
+  DocFollowPlayedTake();
 }
 
 std::string NamesOf(const std::vector<std::string>& paths) {

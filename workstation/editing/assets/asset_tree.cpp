@@ -142,6 +142,23 @@ bool AssetTree::viewportEvent(QEvent* event) {
   return QTreeWidget::viewportEvent(event);
 }
 
+// The files of a recording begin with its date, and only then say which take they are of.
+void AssetTree::drawRow(QPainter* painter, const QStyleOptionViewItem& option,
+                        const QModelIndex& index) const {
+  QStyleOptionViewItem row = option;
+  switch (DataOf(*itemFromIndex(index)).kind) {
+    case AssetKind::k2DTakeFile:
+    case AssetKind::k3DTakeFile:
+    case AssetKind::kGrayscaleTakeFile:
+    case AssetKind::kSceneVideoFile:
+      row.textElideMode = Qt::ElideLeft;
+      break;
+    default:
+      break;
+  }
+  QTreeWidget::drawRow(painter, row, index);
+}
+
 void AssetTree::mouseDoubleClickEvent(QMouseEvent* event) {
   const QPoint at = event->position().toPoint();
   QTreeWidgetItem* const item = itemAt(at);

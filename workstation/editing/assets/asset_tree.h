@@ -36,6 +36,8 @@ class AssetTree : public QTreeWidget {
   void ExpandChildren(AssetItemData data, bool expanded);
 
  protected:
+  void drawRow(QPainter* painter, const QStyleOptionViewItem& option,
+               const QModelIndex& index) const override;
   bool viewportEvent(QEvent* event) override;
   void mouseDoubleClickEvent(QMouseEvent* event) override;
   void startDrag(Qt::DropActions actions) override;

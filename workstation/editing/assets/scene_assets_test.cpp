@@ -195,6 +195,34 @@ TEST_F(SceneFilesTest, ATakeBringsItsVideoAlong) {
   EXPECT_THAT(Files(), ElementsAre("b-2001.avi", "a-2001.avi"));
 }
 
+TEST_F(SceneFilesTest, AVideoWaitsForItsTakeThatWasChosenWhileCapturing) {
+  OpenTakes(DataKind::k2DTake, 2);
+  OpenVideo("a-2001.avi");
+  OpenVideo("b-2001.avi");
+  PlayTakeInScene(DataKind::k2DTake, 0);
+  SetAppMode(AppMode::kCapture);
+  PlayTakeInScene(DataKind::k2DTake, 1);
+  EXPECT_EQ(DocGetActiveSceneAVSource(), nullptr);
+  SetAppMode(AppMode::kEdit);
+  EXPECT_EQ(SelectedVideo(), "b-2001.avi");
+}
+
+// The names of recordings begin with a long date.
+TEST_F(SceneFilesTest, ANarrowTreeStillTellsWhichTakeTheyAreOf) {
+  tree_.resize(200, 600);
+  for (const std::string title : {"Walk", "Jump"}) {
+    DocAddSceneAVFile(folder_ / ("2026-12-29_07-35-00_" + title + "_t01-2001.avi"));
+  }
+  frame_.ShowChanges();
+  const auto picture_of = [&](int video) {
+    const QTreeWidgetItem* const item = tree_.Find({AssetKind::kSceneVideoFile, video});
+    return tree_.viewport()->grab(tree_.visualItemRect(item)).toImage();
+  };
+  tree_.grab();  // lays it out
+  EXPECT_EQ(picture_of(0).size(), picture_of(1).size());
+  EXPECT_NE(picture_of(0), picture_of(1));
+}
+
 TEST_F(SceneFilesTest, TheTimelineFollowsThemOnlyWithoutTakes) {
   SetAppMode(AppMode::kEdit);
   OpenVideo("short.avi", 2);

@@ -9,9 +9,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "workstation/base/mocap_archive.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/time_base.h"
+#include "workstation/document/project_file.h"
 #include "workstation/doors/doc.h"
 #include "workstation/shell/bars/dock_pane.h"
 #include "workstation/shell/bars/mode_bar.h"
@@ -220,6 +222,7 @@ void CMainFrame::ResetSettings() { settings_->NotifyPages(SettingsPage::kAll, tr
 void CMainFrame::SerializeSettings(CMoCapArchive& archive) {
   ShowChanges();  // pages hold settings of the cameras
   settings_->SerializePages(archive);
+  if (archive.IsStoring()) StoreFolderOfProject(archive);
 }
 
 void CMainFrame::ShowAppMode(AppMode mode) { mode_bar_->SetMode(mode); }

@@ -196,7 +196,6 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   WizardFrame* wizard_ = nullptr;  // while one runs
   CProgressDlg progress_;
   CSkeletonShapeDlg shape_dialog_;
-  DataKind chosen_export_kind_ = DataKind::kBvh;  // the last time that the user was asked
   bool file_commands_enabled_ = true;
 
   std::vector<std::pair<QDockWidget*, QRect>> bars_to_float_;

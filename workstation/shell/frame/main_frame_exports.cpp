@@ -1,5 +1,4 @@
 // The commands that make trajectories of recordings, and files for other programs of those.
-#include "workstation/base/text.h"
 #include "workstation/base/timeline_values.h"
 #include "workstation/document/file_kinds.h"
 #include "workstation/document/take_command.h"
@@ -23,11 +22,11 @@ FileRequest MakeExportRequest(DataKind kind, int index, const ExportOptions& opt
                       .options = {.exporting = options}};
   if (kind != DataKind::kAny) {
     request.filters = {*DataFileFilter(kind == DataKind::kSkeletonFbx ? DataKind::kFbx : kind)};
+    if (IsFbx(kind)) request.filters.front().text = "MotionBuilder FBX (*.fbx)";
     return request;
   }
   request.name_decides_kind = true;
   for (const DataKind offered : ExportKinds()) {
-    if (offered == options.type) request.filter = static_cast<int>(request.filters.size());
     request.filters.push_back(*DataFileFilter(offered));
     request.proposals.push_back(ProposeExportPath(offered, index));
   }
@@ -48,14 +47,7 @@ bool CanTrajectorize() {
 void CMainFrame::HandleExportCommands() {
   commands_.Handle(
       Command::kExport,
-      [this] {
-        const int take = FindPlayedTrajectories();
-        if (take >= 0 || DocGet3DTakeCount(true) == 0) {
-          return ExportData(DataKind::kAny, std::max(take, 0));
-        }
-        ShowMessage(Format("\"%s\" needs to be trajectorized before it can be exported.",
-                           DocGet2DTakeTitle(-1).c_str()));
-      },
+      [this] { ExportData(DataKind::kAny, std::max(FindPlayedTrajectories(), 0)); },
       [](CommandState& state) { state.enabled = TakeCommand::IsAllowed(); });
   commands_.Handle(
       Command::kTrajectorize, [this] { Trajectorize(-1); },
@@ -70,7 +62,7 @@ void CMainFrame::ExportData(DataKind kind, int take) {
   }
   const bool chooses_format = kind == DataKind::kAny;
   FileRequest request = MakeExportRequest(
-      kind, take, ProposeTakeExport(chooses_format ? chosen_export_kind_ : kind, take));
+      kind, take, ProposeTakeExport(chooses_format ? ExportKinds().front() : kind, take));
   ExportOptions& options = request.options.exporting;
   bool drops_take = false;
   const auto may_go_on = [&] {
@@ -79,10 +71,7 @@ void CMainFrame::ExportData(DataKind kind, int take) {
   };
   // Once more afterwards, because the panel lets the user choose other takes.
   if (!may_go_on() || !GetPrompt().ChooseFile(request)) return;
-  if (chooses_format) {
-    chosen_export_kind_ = ExportKinds().at(request.filter);
-    options.type = chosen_export_kind_;
-  }
+  if (chooses_format) options.type = ExportKinds().at(request.filter);
   if (!may_go_on()) return;
 
   RunGuarded(

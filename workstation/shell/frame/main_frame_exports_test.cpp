@@ -86,16 +86,17 @@ TEST_F(ExportCommands, ShowOneDialogForAllTakesAndNoneWhenThereIsNothingToDo) {
   EXPECT_THAT(prompt_.told, ElementsAre(HasSubstr("nowhere")));
 }
 
-TEST_F(ExportCommands, ProposeTheTypeThatWasChosenLast) {
+TEST_F(ExportCommands, WriteTheChosenTypeAndProposeTheFirstOneAgain) {
   AddSaved3DTakes();
   prompt_.file_filter = 2;
   prompt_.files = {out_ / "first.fbx"};
   Run(Command::kExport);
+  EXPECT_TRUE(ContentOf(out_ / "first.fbx").starts_with(";"));
   Run(Command::kExport);
   const FileRequest& second = prompt_.file_requests.back();
-  EXPECT_EQ(second.filters.at(second.filter).extensions, std::vector<std::string>{".fbx"});
-  EXPECT_EQ(second.path, folder_ / "fall.fbx");
-  EXPECT_EQ(second.options.exporting.type, DataKind::kFbx);
+  EXPECT_EQ(second.filters.at(second.filter).extensions, std::vector<std::string>{".bvh"});
+  EXPECT_EQ(second.path, folder_ / "fall.bvh");
+  EXPECT_EQ(second.options.exporting.type, DataKind::kBvh);
 }
 
 TEST_F(ExportCommands, WriteTheTrajectoriesOfTheRecordingThatIsPlayed) {
@@ -108,11 +109,9 @@ TEST_F(ExportCommands, WriteTheTrajectoriesOfTheRecordingThatIsPlayed) {
     EXPECT_THAT(prompt_.file_requests.back().proposals, testing::Contains(folder_ / file));
   }
   DocSelect2DTake(2, true);
-  prompt_.file_requests.clear();
   Run(Command::kExport);
-  EXPECT_THAT(prompt_.told, ElementsAre("\"new\" needs to be trajectorized before it can be "
-                                        "exported."));
-  EXPECT_TRUE(prompt_.file_requests.empty());
+  EXPECT_THAT(prompt_.file_requests.back().proposals, testing::Contains(folder_ / "fall.c3d"))
+      << "it has none, and the name says whose are written";
 }
 
 TEST_F(ExportCommands, TellOfNoSuccessWhenATakeCantBeRead) {
