@@ -5,18 +5,9 @@
 #include "workstation/document/recording_of_take.h"
 #include "workstation/doors/doc.h"
 
-namespace {
-
-// Whether the current trajectories were made from the current recording, if there is one.
-bool AreOfRecording() {
-  if (DocGet2DCurrentTakeIndex() < 0) return true;
-  return IsMadeFrom(-1, -1);
-}
-
-}  // namespace
-
 C3DTrackStreamArray* GetEditedTakes() {
   C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
   if (takes == nullptr || takes->IsActive()) return takes;
-  return CurrentAppMode == AppMode::kEdit && AreOfRecording() ? takes : nullptr;
+  const bool are_of_recording = DocGet2DCurrentTakeIndex() < 0 || IsMadeFrom(-1, -1);
+  return CurrentAppMode == AppMode::kEdit && are_of_recording ? takes : nullptr;
 }
