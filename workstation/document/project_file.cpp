@@ -65,7 +65,7 @@ void LoadProjectFile(ProjectFile& project, CMoCapArchive& archive) {
 constexpr std::string_view kFolderEnd = "KDIR";
 
 // Takes it from behind the settings again. Empty when the file is older.
-std::string TakeFolder(std::vector<uint8_t>& settings) {
+std::string TakeOutFormerFolder(std::vector<uint8_t>& settings) {
   const std::string_view text(reinterpret_cast<const char*>(settings.data()), settings.size());
   constexpr size_t kEndSize = sizeof(int32_t) + kFolderEnd.size();
   if (!text.ends_with(kFolderEnd) || text.size() < kEndSize) return {};
@@ -113,7 +113,7 @@ void StoreFolderOfProject(CArchive& archive) {
 }
 
 void MarkOwnFiles(ProjectFile& project, std::vector<uint8_t>& settings) {
-  const std::string folder = TakeFolder(settings);
+  const std::string folder = TakeOutFormerFolder(settings);
   // Programs that wrote so many settings, but not yet the folder, looked beside the project first.
   const bool is_folder_unknown = folder.empty() && HasMoreSettings(settings);
   for (const ProjectFile::List list : ProjectFile::kLists) {
