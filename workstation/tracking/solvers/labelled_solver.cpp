@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "workstation/data/trajectories/track_stream.h"
@@ -14,8 +15,30 @@ constexpr int kMostLabelledIterations = 30;
 constexpr float kRestPullWeight = 1e-5F;
 // Frames that are looked through on either side of a gap.
 constexpr int kLongestBridge = 2000;
+// Metres by which a marker sits elsewhere than the model has it: skin moves, and nobody wears
+// markers to the millimetre.
+constexpr float kMarkerMiss = 0.005F;
+// Radians by which a joint turns from one frame to the next, and by which that changes.
+constexpr float kJointSpeed = 0.03F;
+constexpr float kJointSwing = 0.002F;
+// Radians by which a joint is mostly away from its usual place. A collar bone hardly turns.
+constexpr float kUsualTurn = 0.3F;
+constexpr float kUsualCollarBoneTurn = 0.07F;
+// Frames from one waypoint to the next. A joint doesn't turn so far meanwhile that it could be
+// taken for one that is bent the other way.
+constexpr int kWaypointStep = 8;
 // A frame with many gaps asks for some forty others, and the next one for nearly the same.
 constexpr size_t kMostKeptFrames = 200;
+
+// How far a joint may be from where it would be on the straight way between two frames.
+float GetPlayBetween(int passed, int left) {
+  const float swing = std::min(kJointSwing, kJointSpeed / static_cast<float>(passed + left));
+  return swing * static_cast<float>(passed * left);
+}
+
+// How much a joint is held that may be away by this angle. With more, the markers that are seen
+// would move it too little; with less, some millimetres of one would swing it to and fro.
+float GetHold(float radians) { return kMarkerMiss * kMarkerMiss / (radians * radians); }
 
 }  // namespace
 
@@ -45,6 +68,7 @@ void LabelledSolver::Watch(std::span<const C3DTrackStream* const> tracks) {
     std::ranges::fill(hidden_, HiddenLimb{});
     std::ranges::fill(undetermined_, Silence{});
     solved_as_shown_.clear();
+    checked_waypoints_ = 0;
   }
   if (solved_as_shown_.size() > kMostKeptFrames) solved_as_shown_.clear();
   if (solved_alone_.size() > kMostKeptFrames) solved_alone_.clear();
@@ -53,7 +77,7 @@ void LabelledSolver::Watch(std::span<const C3DTrackStream* const> tracks) {
 // Those frames that a hidden limb is guessed from don't look at others for theirs: they would ask
 // each other for ever.
 std::optional<Posture> LabelledSolver::SolveFrame(int frame, bool guesses_hidden_limbs) {
-  const auto bridge = [&](int bone) -> std::optional<RigidPose> {
+  const auto bridge = [&](int bone) -> std::optional<Expectation> {
     if (rig_.GetGuide(bone) == kNoIndex) return {};
     const bool is_hidden =
         guesses_hidden_limbs && is_jointed_ && (!HasBranches(bone) || CountSeen(bone, frame) == 0);
@@ -61,29 +85,40 @@ std::optional<Posture> LabelledSolver::SolveFrame(int frame, bool guesses_hidden
   };
   const Sightings sightings = GetSightings(frame);
   Posture start(rig_);
-  std::vector<JointPull> pulls = ListRestPulls();
+  std::vector<JointPull> pulls;
   bool is_placed = rig_.IsDetermined(0, sightings);
   if (!is_placed) {
     if (const auto root = bridge(0)) {
-      start.root_position = root->position;
-      start.rotations[0] = root->rotation;
-      pulls.push_back({0, root->rotation, kRestPullWeight});
+      start.root_position = root->pose.position;
+      start.rotations[0] = root->pose.rotation;
+      pulls.push_back({0, root->pose.rotation, kRestPullWeight});
       is_placed = true;
     }
   }
   const auto is_seen = [](const auto& sighting) { return sighting.has_value(); };
   if (!is_placed && !(is_jointed_ && std::ranges::any_of(sightings, is_seen))) return {};
 
-  for (JointPull& pull : pulls) {
-    if (pull.bone == 0 || IsJointShown(pull.bone, frame)) continue;
-    if (const auto joint = bridge(pull.bone)) {
-      start.rotations[pull.bone] = pull.rotation = joint->rotation;
-      // Nobody wears markers to the millimetre. What is left of an upper arm's would take that for
-      // a shoulder that has moved, and the elbow with it; so this counts like a marker there.
-      if (rig_.IsBareCollarBone(pull.bone) && !rig_.IsDetermined(pull.bone, sightings)) {
-        pull.weight = rig_.GetBones()[pull.bone + 1].offset.SquaredLength();
-      }
+  return SolveWith(std::move(start), frame, sightings, std::move(pulls), [&](int bone) {
+    const auto joint = bridge(bone);
+    return joint ? *joint : GoOn(bone, frame);
+  });
+}
+
+// Joints that the frame doesn't show begin where they are expected, and are held there.
+template <typename Expect>
+Posture LabelledSolver::SolveWith(Posture start, int frame, const Sightings& sightings,
+                                  std::vector<JointPull> pulls, Expect expect) {
+  for (const JointPull& at_rest : ListRestPulls()) {
+    const int bone = at_rest.bone;
+    if (IsJointShown(bone, frame)) {
+      pulls.push_back(at_rest);
+      continue;
     }
+    const Expectation joint = expect(bone);
+    start.rotations[bone] = joint.pose.rotation;
+    const float usual_turn = IsCollarBone(bone) ? kUsualCollarBoneTurn : kUsualTurn;
+    pulls.push_back({bone, joint.usual, GetHold(usual_turn)});
+    pulls.push_back({bone, joint.pose.rotation, GetHold(joint.play)});
   }
   start.Update(rig_);
   return SolveFrom(std::move(start), sightings, pulls);
@@ -93,10 +128,35 @@ Posture LabelledSolver::SolveFrom(Posture posture, const Sightings& sightings,
                                   std::span<const JointPull> pulls) {
   PlaceBone(rig_, sightings, 0, posture);
   if (!is_jointed_) return posture;
-  for (int bone = 1; bone < rig_.GetBoneCount(); ++bone) PlaceBone(rig_, sightings, bone, posture);
+  for (int bone = 1; bone < rig_.GetBoneCount(); ++bone) {
+    if (rig_.CountSeen(bone, sightings) == 2 && rig_.GetNeededCount(bone) == 3) {
+      PlaceByTwoOfThree(bone, sightings, posture);
+    } else {
+      PlaceBone(rig_, sightings, bone, posture);
+    }
+  }
   solver_.Solve(rig_, sightings, pulls, kMostLabelledIterations, posture);
   ShareTwists(rig_, posture);
   return posture;
+}
+
+// Two markers would turn the bone over where its joint isn't quite in its place. So a hand only
+// goes along with the forearm, as a head does with the neck, and others point at the middle of the
+// two.
+void LabelledSolver::PlaceByTwoOfThree(int bone, const Sightings& sightings,
+                                       Posture& posture) const {
+  const int parent = rig_.GetParent(bone);
+  if (rig_.GetMarkersOf(parent).empty() && !rig_.IsBareCollarBone(parent)) {
+    const CQuaternion rotation = posture.rotations[bone];
+    PlaceBone(rig_, sightings, bone, posture);
+    posture.rotations[bone] = rotation;
+    posture.Update(rig_);
+    return;
+  }
+  const PointPairs pairs = rig_.GetPairs(bone, sightings);
+  const PointPair middle{(pairs[0].local + pairs[1].local) / 2,
+                         (pairs[0].world + pairs[1].world) / 2};
+  posture.SetWorldRotation(rig_, bone, FitRotation({&middle, 1}, posture.bones[bone]).rotation);
 }
 
 const Posture& LabelledSolver::SolveAlone(int frame) {
@@ -170,11 +230,17 @@ bool LabelledSolver::HasBranches(int limb) const {
   return false;
 }
 
+bool LabelledSolver::IsCollarBone(int bone) const {
+  const int parent = rig_.GetParent(bone);
+  return rig_.IsBareCollarBone(bone) ||
+         (rig_.GetMarkersOf(bone).size() == 2 && parent > 0 && HasBranches(parent));
+}
+
 // --- Between other frames ---
 
 // Of an arm or a leg that is hidden, or partly so, the nearest frames that show more of it know
 // best how it stands. Those that determine it may be far away, as when a marker has fallen off.
-std::optional<RigidPose> LabelledSolver::BridgeHidden(int bone, int frame) {
+std::optional<LabelledSolver::Expectation> LabelledSolver::BridgeHidden(int bone, int frame) {
   const int seen = CountSeen(bone, frame);
   auto& [count, silence] = hidden_[bone];
   if (count != seen) silence = {};
@@ -185,7 +251,7 @@ std::optional<RigidPose> LabelledSolver::BridgeHidden(int bone, int frame) {
       [&](int other) -> const Posture& { return SolveAsShown(other); });
 }
 
-std::optional<RigidPose> LabelledSolver::BridgeUndetermined(int bone, int frame) {
+std::optional<LabelledSolver::Expectation> LabelledSolver::BridgeUndetermined(int bone, int frame) {
   return Bridge(
       bone, frame, undetermined_[bone], [&](int other) { return IsJointShown(bone, other); },
       [&](int other) -> const Posture& { return SolveAlone(other); });
@@ -194,8 +260,10 @@ std::optional<RigidPose> LabelledSolver::BridgeUndetermined(int bone, int frame)
 // Between the nearest frames on both sides that qualify: the bone's rotation in its parent's frame,
 // and the root's position. The frame itself doesn't qualify.
 template <typename Qualifies, typename SolveOther>
-std::optional<RigidPose> LabelledSolver::Bridge(int bone, int frame, Silence& silence,
-                                                Qualifies qualifies, SolveOther solve) {
+std::optional<LabelledSolver::Expectation> LabelledSolver::Bridge(int bone, int frame,
+                                                                  Silence& silence,
+                                                                  Qualifies qualifies,
+                                                                  SolveOther solve) {
   auto& [first, last] = silence;
   if (frame < first || frame > last) first = last = frame;
   const auto reaches_back = [&] { return first > 0 && frame - first < kLongestBridge; };
@@ -210,6 +278,44 @@ std::optional<RigidPose> LabelledSolver::Bridge(int bone, int frame, Silence& si
       before < after ? static_cast<float>(frame - before) / static_cast<float>(after - before) : 0;
   const Posture& from = solve(before);
   const Posture& to = solve(after);
-  return RigidPose{QuaternionSlerp(from.rotations[bone], to.rotations[bone], fraction),
-                   Lerp(from.root_position, to.root_position, fraction)};
+  const CQuaternion rotation = QuaternionSlerp(from.rotations[bone], to.rotations[bone], fraction);
+  const float play = before < after ? GetPlayBetween(frame - before, after - frame)
+                                    : kJointSpeed * static_cast<float>(std::abs(frame - before));
+  return Expectation{
+      {rotation, Lerp(from.root_position, to.root_position, fraction)}, rotation, play};
+}
+
+// --- From frame to frame ---
+
+// Between the waypoints around the frame.
+LabelledSolver::Expectation LabelledSolver::GoOn(int bone, int frame) {
+  const int last = (frame_count_ - 1) / kWaypointStep;
+  const int before = std::min(frame / kWaypointStep, last);
+  const int after = std::min(before + 1, last);
+  FollowTo(after);
+  const float fraction =
+      static_cast<float>(frame % kWaypointStep) / static_cast<float>(kWaypointStep);
+  const CQuaternion rotation = QuaternionSlerp(waypoints_[before].posture.rotations[bone],
+                                               waypoints_[after].posture.rotations[bone], fraction);
+  return {{rotation, {}}, rig_.GetBones()[bone].reference, kJointSpeed};
+}
+
+// They don't look at later frames, so an edit leaves those before it as they are.
+void LabelledSolver::FollowTo(int waypoint) {
+  for (; checked_waypoints_ <= waypoint; ++checked_waypoints_) {
+    const int frame = checked_waypoints_ * kWaypointStep;
+    Sightings sightings = GetSightings(frame);
+    if (checked_waypoints_ < std::ssize(waypoints_)) {
+      if (waypoints_[checked_waypoints_].sightings == sightings) continue;
+      waypoints_.erase(waypoints_.begin() + checked_waypoints_, waypoints_.end());
+    }
+    const bool is_first = waypoints_.empty();
+    const Posture last = is_first ? Posture(rig_) : waypoints_.back().posture;
+    const float play =
+        is_first ? std::numeric_limits<float>::infinity() : kJointSpeed * kWaypointStep;
+    Posture posture = SolveWith(last, frame, sightings, {}, [&](int bone) {
+      return Expectation{{last.rotations[bone], {}}, rig_.GetBones()[bone].reference, play};
+    });
+    waypoints_.push_back({std::move(sightings), std::move(posture)});
+  }
 }

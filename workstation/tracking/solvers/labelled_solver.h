@@ -11,10 +11,11 @@
 
 class C3DTrackStream;
 
-// How a rig stands in the frames of a take. Each begins at rest and so depends on nothing but the
-// take: frames may be solved in any order. Where a frame shows too little of an arm or a leg, that
-// begins between the nearest frames before and after that show more of it; the trunk, between those
-// that show enough. Unless the rig is jointed, only its root is solved.
+// How a rig stands in the frames of a take. That depends on nothing but the take: frames may be
+// solved in any order. Where a frame shows too little of an arm or a leg, that stands between the
+// nearest frames before and after that show more of it; the trunk, between those that show enough.
+// It is held there, the more the nearer they are. Where none is near, as when a marker is missing
+// for good, it goes on from frame to frame. Unless the rig is jointed, only its root is solved.
 //
 // It remembers what it has found out about other frames for as long as their samples stay the same.
 class LabelledSolver {
@@ -43,25 +44,39 @@ class LabelledSolver {
     Posture posture;
   };
 
+  // How a bone stands that the frame at hand doesn't show, as other frames have it.
+  struct Expectation {
+    RigidPose pose;     // its rotation in the parent's frame, and the root's position
+    CQuaternion usual;  // from which it is never far
+    float play = 0;     // radians by which it may have turned since those frames
+  };
+
   void Watch(std::span<const C3DTrackStream* const> tracks);
   std::optional<Posture> SolveFrame(int frame, bool guesses_hidden_limbs);
+  template <typename Expect>
+  Posture SolveWith(Posture start, int frame, const Sightings& sightings,
+                    std::vector<JointPull> pulls, Expect expect);
   Posture SolveFrom(Posture posture, const Sightings& sightings, std::span<const JointPull> pulls);
+  void PlaceByTwoOfThree(int bone, const Sightings& sightings, Posture& posture) const;
   const Posture& SolveAlone(int frame);
   const Posture& SolveAsShown(int frame);
 
   std::optional<CVector3> GetSample(int marker, int frame) const;
   std::vector<JointPull> ListRestPulls() const;
 
-  std::optional<RigidPose> BridgeHidden(int bone, int frame);
-  std::optional<RigidPose> BridgeUndetermined(int bone, int frame);
+  std::optional<Expectation> BridgeHidden(int bone, int frame);
+  std::optional<Expectation> BridgeUndetermined(int bone, int frame);
   template <typename Qualifies, typename SolveOther>
-  std::optional<RigidPose> Bridge(int bone, int frame, Silence& silence, Qualifies qualifies,
-                                  SolveOther solve);
+  std::optional<Expectation> Bridge(int bone, int frame, Silence& silence, Qualifies qualifies,
+                                    SolveOther solve);
+  Expectation GoOn(int bone, int frame);
+  void FollowTo(int waypoint);
 
   bool IsJointShown(int bone, int frame) const;
   bool IsDeterminedAt(int guide, int frame) const;
   int CountSeen(int limb, int frame) const;
   bool HasBranches(int limb) const;
+  bool IsCollarBone(int bone) const;
 
   const Rig& rig_;
   const bool is_jointed_;
@@ -77,4 +92,8 @@ class LabelledSolver {
   // By frame.
   std::map<int, Posture> solved_as_shown_;   // but for what it hides
   std::map<int, SolvedFrame> solved_alone_;  // without a look at others, so it outlives their edits
+  // One frame in every few, each solved from the one before. Only the first of them are known to be
+  // those of the present samples.
+  std::vector<SolvedFrame> waypoints_;
+  int checked_waypoints_ = 0;
 };

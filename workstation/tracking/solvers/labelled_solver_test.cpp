@@ -14,6 +14,44 @@
 
 namespace {
 
+CVector3 PlaceOf(const CSkeleton2& model, const std::string& joint) {
+  return model.GetBones().FindByName(joint)->GetWorldPosition();
+}
+
+// The trajectories of a performer, as labelled in a take.
+class LabelledTake {
+ public:
+  explicit LabelledTake(CSkeleton2& model)
+      : rigged_(model), samples_(rigged_.GetRig().GetMarkerCount()) {
+    for (const C3DTrackStream& track : samples_) tracks_.push_back(&track);
+    BeginAnew();
+  }
+
+  // With a solver that knows nothing of the take.
+  void BeginAnew() { solver_.emplace(rigged_.GetRig(), true); }
+
+  // `see` gives the place of a marker, by its index in the model, and nothing when it is hidden.
+  template <typename See>
+  void AddFrame(int frame, const See& see) {
+    for (int marker = 0; marker < std::ssize(samples_); ++marker) {
+      const std::optional<CVector3> seen = see(rigged_.GetModelIndex(marker));
+      if (seen) samples_[marker].SetAtGrow(frame, C3DTrack(0, *seen));
+    }
+  }
+  // Puts the model into the frame.
+  void Solve(int frame) {
+    const std::optional<Posture> posture = solver_->Solve(tracks_, frame);
+    const std::vector<const C3DMarker*> none(samples_.size());
+    rigged_.Write(posture ? &*posture : nullptr, none);
+  }
+
+ private:
+  RiggedModel rigged_;
+  std::vector<C3DTrackStream> samples_;
+  std::vector<const C3DTrackStream*> tracks_;
+  std::optional<LabelledSolver> solver_;
+};
+
 // Nobody wears markers to the millimetre. What is left of an upper arm's three must not take that
 // for a shoulder that has moved.
 TEST(LabelledSolver, KnowsTheElbowOfAnUpperArmThatHasLostAMarker) {
@@ -33,7 +71,8 @@ TEST(LabelledSolver, KnowsTheElbowOfAnUpperArmThatHasLostAMarker) {
       }
       CBone2& arm = *actor.truth->GetBones().FindByName("LUArm");
       CBone2& forearm = *actor.truth->GetBones().FindByName("LFArm");
-      std::vector<std::vector<CVector3>> markers;  // by frame
+      const std::string lost = arm.GetMarkers()[trial % 3]->GetName();
+      LabelledTake take(*actor.model);
       std::vector<CVector3> elbows;
       for (int frame = 0; frame < kFrames; ++frame) {
         const float time = 0.1F * static_cast<float>(frame);
@@ -42,33 +81,16 @@ TEST(LabelledSolver, KnowsTheElbowOfAnUpperArmThatHasLostAMarker) {
                     false);
         forearm.PointAt(forearm.GetWorldPosition() + CVector3{0.5F, std::cos(2 * time), 1}, false);
         actor.Place({0, 1, 0}, {});
-        markers.emplace_back();
-        for (const auto& marker : actor.truth->GetMarkers()) {
-          markers.back().push_back(marker->position + stage.Scatter(0.003F));
-        }
-        elbows.push_back(forearm.GetWorldPosition());
+        take.AddFrame(frame, [&](int index) -> std::optional<CVector3> {
+          const CBoneMarker& marker = *actor.truth->GetMarker(index);
+          if (frame >= kLost && marker.GetName() == lost) return {};
+          return marker.position + stage.Scatter(0.003F);
+        });
+        elbows.push_back(PlaceOf(*actor.truth, "LFArm"));
       }
-
-      RiggedModel rigged(*actor.model);
-      const std::string lost = arm.GetMarkers()[trial % 3]->GetName();
-      std::vector<C3DTrackStream> samples(rigged.GetRig().GetMarkerCount());
-      std::vector<const C3DTrackStream*> tracks;
-      for (int marker = 0; marker < std::ssize(samples); ++marker) {
-        const int index = rigged.GetModelIndex(marker);
-        const bool is_lost = actor.model->GetMarker(index)->GetName() == lost;
-        for (int frame = 0; frame < (is_lost ? kLost : kFrames); ++frame) {
-          samples[marker].SetAtGrow(frame, C3DTrack(0, markers[frame][index]));
-        }
-        tracks.push_back(&samples[marker]);
-      }
-      LabelledSolver solver(rigged.GetRig(), true);
-      const std::vector<const C3DMarker*> none(rigged.GetRig().GetMarkerCount());
       for (int frame = kLost; frame < kFrames; frame += 5) {
-        const std::optional<Posture> posture = solver.Solve(tracks, frame);
-        ASSERT_TRUE(posture);
-        rigged.Write(&*posture, none);
-        const CBone2& found = *actor.model->GetBones().FindByName("LFArm");
-        misplaced += Distance(found.GetWorldPosition(), elbows[frame]) > 0.05F;
+        take.Solve(frame);
+        misplaced += Distance(PlaceOf(*actor.model, "LFArm"), elbows[frame]) > 0.05F;
         ++solved;
       }
     }
@@ -95,36 +117,117 @@ TEST(LabelledSolver, KeepsALimbOnItsWayWhileMoreOfItIsHiddenForAnInstant) {
     for (int trial = 0; trial < 20; ++trial) {
       Stage stage;
       StageActor& actor = stage.Add(MakeStagePerson());
-      RiggedModel rigged(*actor.model);
-      std::vector<C3DTrackStream> samples(rigged.GetRig().GetMarkerCount());
+      LabelledTake take(*actor.model);
       std::vector<CVector3> places;
       for (int frame = 0; frame < kFrames; ++frame) {
         actor.Dance(static_cast<float>(trial) + static_cast<float>(frame) / 120, {});
-        places.push_back(actor.truth->GetBones().FindByName(joint)->GetWorldPosition());
-        for (int marker = 0; marker < std::ssize(samples); ++marker) {
-          const auto& seen = actor.truth->GetMarker(rigged.GetModelIndex(marker));
+        places.push_back(PlaceOf(*actor.truth, joint));
+        take.AddFrame(frame, [&](int index) -> std::optional<CVector3> {
+          const CBoneMarker& marker = *actor.truth->GetMarker(index);
           const bool is_away = frame > 0 && frame < kFrames - 1 &&
-                               std::ranges::find(away, seen->GetName()) != away.end();
+                               std::ranges::find(away, marker.GetName()) != away.end();
           const bool is_hidden = frame >= kFirstHidden && frame < kEndHidden &&
-                                 std::ranges::find(hidden, seen->GetName()) != hidden.end();
-          if (!is_away && !is_hidden) samples[marker].SetAtGrow(frame, C3DTrack(0, seen->position));
-        }
+                                 std::ranges::find(hidden, marker.GetName()) != hidden.end();
+          if (is_away || is_hidden) return {};
+          return marker.position;
+        });
       }
-      std::vector<const C3DTrackStream*> tracks;
-      for (const C3DTrackStream& track : samples) tracks.push_back(&track);
-      LabelledSolver solver(rigged.GetRig(), true);
-      const std::vector<const C3DMarker*> none(samples.size());
       for (int frame = kFirstHidden; frame < kEndHidden; ++frame) {
-        const std::optional<Posture> posture = solver.Solve(tracks, frame);
-        ASSERT_TRUE(posture);
-        rigged.Write(&*posture, none);
-        const CBone2& found = *actor.model->GetBones().FindByName(joint);
-        summed_error += Distance(found.GetWorldPosition(), places[frame]);
+        take.Solve(frame);
+        summed_error += Distance(PlaceOf(*actor.model, joint), places[frame]);
         ++count;
       }
     }
     EXPECT_LT(summed_error / static_cast<float>(count), 0.005F) << joint;
   }
+}
+
+// Nor does a joint jump where no frame shows all of the arm, because a marker was missing from the
+// start: what is left allows several ways to bend it, and it keeps to one.
+TEST(LabelledSolver, KeepsAnArmSteadyOfWhichAMarkerIsMissingInTheWholeTake) {
+  constexpr int kFrames = 130;
+  const std::string joints[] = {"LUArm", "LFArm", "LHand"};
+  using enum SkeletonTemplate;
+  for (const SkeletonTemplate layout :
+       {kBody34Markers, kBody36Markers, kBody38Markers, kBody45Markers}) {
+    const auto wearer = MakeStagePerson(1, layout);
+    for (const auto& missing : wearer->GetMarkers()) {
+      const std::string bone = missing->GetBone()->GetName();
+      if (bone != "LShoulder" && bone != "LUArm" && bone != "LHand") continue;
+      SCOPED_TRACE(missing->GetName() + " of " + std::to_string(wearer->GetMarkerCount()));
+      Stage stage;
+      StageActor& actor = stage.Add(MakeStagePerson(1, layout));
+      for (const auto& marker : actor.truth->GetMarkers()) {
+        marker->SetLocalPosition(marker->GetLocalPosition() + stage.Scatter(0.005F));
+      }
+      const auto turn = [&](const char* name, const CQuaternion& rotation) {
+        actor.truth->GetBones().FindByName(name)->pose.SetRotation(rotation);
+      };
+      LabelledTake take(*actor.model);
+      std::vector<CVector3> places[std::size(joints)];  // by frame
+      for (int frame = 0; frame < kFrames; ++frame) {
+        // She shrugs and reaches out, with arms that hang down in between.
+        const float time = static_cast<float>(frame) / 60;
+        const float reach = 0.5F - 0.5F * std::cos(3 * time);
+        const CVector3 aim{-0.2F, reach - 1, reach};
+        turn("LShoulder", QuaternionFromVectors({-1, 0, 0}, {-1, 0.3F * reach, 0.1F}));
+        turn("LUArm", QuaternionFromVectors({-1, 0, 0}, Normalized(aim)));
+        turn("LFArm", QuaternionFromVectors({-1, 0, 0}, Normalized({-1, 0, 1.5F - reach})));
+        turn("LHand",
+             QuaternionFromVectors({-1, 0, 0}, Normalized({-1, 0.3F * std::sin(4 * time), 0})));
+        actor.Place({0, 1, 0}, {});
+        take.AddFrame(frame, [&](int index) -> std::optional<CVector3> {
+          const CBoneMarker& marker = *actor.truth->GetMarker(index);
+          if (marker.GetName() == missing->GetName()) return {};
+          return marker.position + stage.Scatter(stage.noise);
+        });
+        for (size_t i = 0; i < std::size(joints); ++i) {
+          places[i].push_back(PlaceOf(*actor.truth, joints[i]));
+        }
+      }
+      int misplaced = 0;
+      int jumps = 0;
+      CVector3 last_misses[std::size(joints)];
+      for (int frame = 0; frame < kFrames; ++frame) {
+        take.Solve(frame);
+        for (size_t i = 0; i < std::size(joints); ++i) {
+          const CVector3 miss = PlaceOf(*actor.model, joints[i]) - places[i][frame];
+          misplaced += miss.Length() > 0.06F;
+          jumps += frame > 0 && Distance(miss, last_misses[i]) > 0.03F;
+          last_misses[i] = miss;
+        }
+      }
+      EXPECT_EQ(jumps, 0);
+      EXPECT_LT(misplaced, kFrames / 20);
+    }
+  }
+}
+
+TEST(LabelledSolver, GoesOnFromFramesAsTheyAreAfterAnEdit) {
+  Stage stage;
+  StageActor& actor = stage.Add(MakeStagePerson());
+  LabelledTake take(*actor.model);
+  const auto add = [&](int frame, float shift) {
+    actor.Dance(static_cast<float>(frame) / 120, {});
+    take.AddFrame(frame, [&](int index) -> std::optional<CVector3> {
+      const CBoneMarker& marker = *actor.truth->GetMarker(index);
+      if (marker.GetName() == "LElbow") return {};
+      return marker.position + CVector3{0, marker.GetName() == "LUArmTop" ? shift : 0, 0};
+    });
+  };
+  const auto solve = [&] {
+    take.Solve(99);
+    return PlaceOf(*actor.model, "LFArm");
+  };
+  for (int frame = 0; frame < 120; ++frame) add(frame, 0);
+  const CVector3 original = solve();
+  for (int frame = 50; frame < 97; ++frame) add(frame, 0.05F);
+  const CVector3 edited = solve();
+  EXPECT_NE(edited, original);
+  take.BeginAnew();
+  EXPECT_EQ(solve(), edited);
+  for (int frame = 50; frame < 97; ++frame) add(frame, 0);
+  EXPECT_EQ(solve(), original);
 }
 
 }  // namespace
