@@ -234,6 +234,10 @@ class Models(ModelsTest):
         for name in ("old.skl", "old.txt"):
             (self.folder / name).write_bytes(model)
         self.record(STUDIO, "walk.pt2")
+        scene = json.loads(STUDIO.read_text())
+        scene["items"] = [item for item in scene["items"] if "person" in item]
+        (self.folder / "alone.json").write_text(json.dumps(scene))
+        self.record(self.folder / "alone.json", "alone.pt2")
 
         for options, word in [
             (("--make-model", "missing.pt2", "--out", "old.rgb"), "missing.pt2"),
@@ -241,6 +245,7 @@ class Models(ModelsTest):
             (("--make-model", *calibrated, "--out", "old.txt"), "old.txt"),
             (("--make-model", *calibrated, "--out", "old.skl"), "no T-pose"),
             (("--make-model", "walk.pt2", "--calibration", STUDIO, "--out", "old.skl"), "no T-pose"),
+            (("--make-model", "alone.pt2", "--calibration", STUDIO, "--out", "old.skl"), "no T-pose (Can Not Find"),
             (("--make-model", *calibrated, "--out", "missing/new.rgb"), "new.rgb"),
             (("--monitor", "--play", *calibrated, "--model", "cut.rgb"), "cut.rgb"),
             (("--monitor", "--play", *calibrated, "--model", "walk.pt2"), "walk.pt2"),

@@ -52,16 +52,18 @@ MadeModel MakeSkeletonOfTake(const std::string& name) {
   constexpr int kMarkers = 36;
   MadeModel made;
   int most_markers = 0;
-  bool has_tried = false;
+  std::map<std::string, int> problems;  // with the numbers of their frames
   VisitFrames([&](const std::shared_ptr<C3DMarkerSet>& markers) {
     most_markers = std::max(most_markers, markers->GetCount());
     if (markers->GetCount() != kMarkers) return true;
-    has_tried = true;
     made = MakeSkeleton(name, *markers);
+    if (made.model == nullptr) ++problems[made.problem];
     return made.model == nullptr;
   });
   if (made.model != nullptr) return made;
-  if (has_tried) return {nullptr, "The take's 36 markers show no T-pose in any frame."};
+  const auto commonest =
+      std::ranges::max_element(problems, {}, [](const auto& problem) { return problem.second; });
+  if (commonest != problems.end()) return {nullptr, commonest->first};
   return {nullptr, Format("The take shows no T-pose: that needs a frame with exactly 36 markers, "
                           "and its frames have up to %d.",
                           most_markers)};
