@@ -340,11 +340,11 @@ TEST_F(TakeBeingRecorded, StaysWithAModelThatHasGotAnotherName) {
   tracks_.BindTakeModels();
   EXPECT_THAT(tracks_.GetTracksOf(other), IsEmpty());
 
-  // Nor when all others are.
+  // When all others are, too, it may be the new skeleton of the first of them.
   hips_.enabled = false;
   prop_.enabled = false;
   tracks_.BindTakeModels();
-  EXPECT_THAT(tracks_.GetTracksOf(other), IsEmpty());
+  EXPECT_EQ(tracks_.GetTracksOf(other)[1], tracks_.GetTrackStream(1));
   other.enabled = false;
   twin_.enabled = true;
   twin_.name = "Hero";
@@ -352,8 +352,8 @@ TEST_F(TakeBeingRecorded, StaysWithAModelThatHasGotAnotherName) {
   EXPECT_EQ(tracks_.GetTracksOf(twin_)[1], tracks_.GetTrackStream(3));
 }
 
-// Models get the ids of those that were closed.
-TEST_F(TakeBeingRecorded, GoesToNobodyWhoWearsHisMarkersOtherwise) {
+// Models get the ids of those that were closed. But who is alone may have been measured anew since.
+TEST_F(TakeBeingRecorded, GoesToSomebodyWithOtherMarkersOnlyWhenNobodyIsKnownByName) {
   const auto wear = [](FakeModel& model, float distance) {
     model.markers[0].world_position = [] { return CVector3(); };
     model.markers[1].world_position = [=] { return CVector3{distance, 0, 0}; };
@@ -378,8 +378,7 @@ TEST_F(TakeBeingRecorded, GoesToNobodyWhoWearsHisMarkersOtherwise) {
     wear(next, 0.185F);
     document_.models.back() = &next;
     tracks_.BindTakeModels();
-    EXPECT_THAT(tracks_.GetTracksOf(next), IsEmpty());
-    EXPECT_EQ(tracks_.FindModelOf(*tracks_.GetTrackStream(first)), nullptr);
+    EXPECT_EQ(tracks_.FindModelOf(*tracks_.GetTrackStream(first)), beside_others ? nullptr : &next);
     document_.models.back() = &prop_;
   }
 }
