@@ -4,6 +4,7 @@
 
 #include "workstation/base/archive.h"
 #include "workstation/base/safe_file.h"
+#include "workstation/base/text.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/doors/doc.h"
 #include "workstation/tracking/files/model_file.h"
@@ -50,9 +51,10 @@ void SavePage::OnLoadPage() {
   if (!is_correction) return;
   SetItemText(
       kOriginalNote,
-      ToQt("\"" + original->GetName() +
-           "\" stays in the project, so the corrected one needs another name. Untick \"Track "
-           "& Visible\" in the menu of the former one, or both look for the same markers."));
+      ToQt(Format("\"%s\" stays in the project, so the corrected one needs another name. "
+                  "Untick \"Track & Visible\" in the menu of the former one, or both look for "
+                  "the same markers.",
+                  original->GetName().c_str())));
 }
 
 void SavePage::OnEnterPage(bool) { name_ = GetModel() != nullptr ? GetModel()->GetName() : ""; }
