@@ -147,6 +147,32 @@ TEST_F(SyncCapture, ATakeThatWaitsForItsTriggerIsNotCalledRecordedAndShowsWhatTh
   EXPECT_EQ(expected_message_, "") << "nobody was told";
 }
 
+// A cable that is touched, or a switch that hiccups, costs nobody his performance.
+TEST_F(SyncCapture, ATakeWaitsForItsTriggerAlsoWhileTheDeviceIsSilent) {
+  constexpr int kHiZSource = 10;
+  Vistrel::CameraManager::X().ApplySyncSettings(
+      {.mode = eSyncMode::kCustom, .recordTriggerSource = kHiZSource});
+  FollowSyncSettings();
+  ASSERT_TRUE(
+      Eventually([] { return !CurrentDocument().Get2DTakes()->GetRecordingStart().has_value(); }));
+  ASSERT_TRUE(SetRecordingState(true));
+  NextGroups(10);
+  Tell("mute 2001");
+  NextGroups(70);
+  EXPECT_EQ(GetTimeInTake(), std::nullopt);
+  Tell("unmute 2001");
+  NextGroups(10);
+  EXPECT_EQ(GetTimeInTake(), std::nullopt);
+  Tell("record 2001 on");
+  EXPECT_TRUE(Eventually([] {
+    WatchCapture();  // brings the device back, when it was away for too long
+    return GetTimeInTake().has_value();
+  }));
+  NextGroups(20);
+  ASSERT_TRUE(SetRecordingState(false));
+  EXPECT_GE(DocGet2DTakeFrameCount(-1), 20);
+}
+
 // Not even the program's own user can know when the signal from outside changes.
 TEST_F(SyncCapture, ATakesTimeFollowsItsFramesWhateverBecomesOfTheRate) {
   constexpr int kLoZSource = 9;

@@ -149,6 +149,9 @@ void KeepVideoInStep() {
 }
 
 void FollowSyncSettings() {
+  if (C2DStreamManager* const takes = CurrentDocument().Get2DTakes()) {
+    takes->SetTriggered(TriggerTimesTakes());
+  }
   if (!MayChangeFrameRate()) {
     CCameraFrameListener::Get().GetSynchroniser().SetTimeStampMode(
         Vistrel::cModuleSync::kFromFrames);

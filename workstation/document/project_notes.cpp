@@ -1,5 +1,8 @@
 #include "workstation/document/project_notes.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <functional>
@@ -7,6 +10,7 @@
 #include <utility>
 
 #include "workstation/base/archive.h"
+#include "workstation/base/folders.h"
 #include "workstation/base/log.h"
 #include "workstation/data/takes/recording_file.h"
 #include "workstation/data/takes/take_file_name.h"
@@ -86,6 +90,20 @@ Kinship KinshipOf(const std::string& noted, const NewFiles& files, const std::st
 }
 
 }  // namespace
+
+ProjectNotes::ProjectNotes() {
+  constexpr off_t kReserve = 1 << 18;  // bytes
+  WithoutFail([&] {
+    reserve_ = open(RecordingFolder().c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    if (reserve_ >= 0 && posix_fallocate(reserve_, 0, kReserve) != 0) UseReserve();
+  });
+}
+
+ProjectNotes::~ProjectNotes() { UseReserve(); }
+
+void ProjectNotes::UseReserve() {
+  if (reserve_ >= 0) close(std::exchange(reserve_, -1));
+}
 
 void ProjectNotes::Add(const std::string& project, const NewFile& file) {
   std::lock_guard guard(lock_);

@@ -27,6 +27,15 @@ class ProjectNotes {
     std::string replaced = {};  // the file whose place it takes in the project; empty for none
   };
 
+  ProjectNotes();
+  ~ProjectNotes();
+  ProjectNotes(const ProjectNotes&) = delete;
+  ProjectNotes& operator=(const ProjectNotes&) = delete;
+
+  // Notes need little room on the disk, and have kept it. To be called when the disk is full and
+  // nobody could be told.
+  void UseReserve();
+
   // A project that has no file yet is called "".
   void Add(const std::string& project, const NewFile& file);
   // Those that ended runs have left of this project, also when its folder was moved or copied since
@@ -40,6 +49,7 @@ class ProjectNotes {
 
  private:
   std::mutex lock_;
+  int reserve_ = -1;                                    // a file without a name
   std::vector<std::shared_ptr<CRecordingFile>> files_;  // under the lock, as what follows
   std::shared_ptr<CRecordingFile> last_;                // of the files, that which is being written
   std::map<std::string, std::shared_ptr<CRecordingFile>> kept_;  // by name

@@ -14,6 +14,7 @@
 #include <utility>
 #include <vector>
 
+#include "av-library/files/avi_repair.h"
 #include "workstation/base/log.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
@@ -61,6 +62,8 @@ using LeftRecording = std::shared_ptr<CRecordingFile>;
 
 // The recording's head says what it holds.
 constexpr std::string_view kChangedFileName = "tempedt.bin";
+// Holds nothing; its title is what was lost.
+constexpr std::string_view kLostChangesName = "templost.bin";
 
 ChangedFile ReadChangedFile(const CRecordingFile& recording) {
   CArchive head(recording.GetHead(), recording.GetPath());
@@ -121,17 +124,15 @@ std::string FolderForLeftFile(const std::string& own_file, const std::string& pr
 }
 
 // Returns the new file's path.
-std::string SaveLeftRecording(const RecordingKind& kind, const ChangedFile& changed,
-                              const LeftRecording& recording) {
-  const uint64_t size = recording->EstimateSize(recording->GetRecordCount());
-  const std::string folder =
-      FolderForLeftFile(changed.own_file, recording->GetProject().value_or(""), size);
+std::string SaveLeftFile(const ChangedFile& changed, const std::string& project, uint64_t size,
+                         const std::function<void(CMoCapArchive&)>& store) {
+  const std::string folder = FolderForLeftFile(changed.own_file, project, size);
   if (!HasRoom(folder, size)) {
     throw ArchiveFileError("There is no room for its take in " + folder + ".");
   }
   SafeFile file(MakeUniqueFileName(folder, changed.name));
   CMoCapArchive archive(file);
-  kind.store(recording, archive);
+  store(archive);
   return file.CommitAsNew();
 }
 
@@ -151,7 +152,7 @@ class RecoveryReport {
   }
   void AddFile(const std::string& recording, const ProjectNotes::NewFile& file) {
     files_.push_back(file.path);
-    if (const auto project = FindProject(recording)) ProjectNotes().Add(*project, file);
+    if (const auto project = FindProject(recording)) notes_.Add(*project, file);
   }
   std::optional<std::string> FindProject(const std::string& recording) const {
     const auto project = projects_of_recordings_.find(recording);
@@ -162,6 +163,10 @@ class RecoveryReport {
     const auto take = takes_of_recordings_.find(recording);
     return take != takes_of_recordings_.end() ? take->second : std::string();
   }
+  void AddLost(const std::string& name) {
+    remarks_.push_back("the last changes to " + name +
+                       " are lost, because no disk had room for them");
+  }
   void AddDamaged(const std::string& path) {
     remarks_.push_back("a damaged recording was put aside as " + path);
   }
@@ -171,6 +176,7 @@ class RecoveryReport {
     remarks_.push_back("the unsaved recording " + path + " stays for the next start (" + why + ")");
   }
 
+  const std::vector<std::string>& GetFiles() const { return files_; }
   std::string AsSentence() const {
     std::string sentence;
     for (size_t i = 0; i < files_.size(); ++i) {
@@ -186,6 +192,7 @@ class RecoveryReport {
   }
 
  private:
+  ProjectNotes notes_;
   std::vector<std::string> files_;
   std::map<std::string, std::string> takes_of_recordings_;
   std::map<std::string, std::optional<std::string>> projects_of_recordings_;
@@ -214,7 +221,11 @@ void RecoverRecording(const RecordingKind& kind, const std::string& path, Recove
       std::string saved_path;
       GetHost().WaitForDisk(
           "What an earlier run has left unsaved is being saved as " + file.name + ".",
-          [&] { saved_path = SaveLeftRecording(kind, file, recording); },
+          [&] {
+            saved_path = SaveLeftFile(file, recording->GetProject().value_or(""),
+                                      recording->EstimateSize(recording->GetRecordCount()),
+                                      [&](CMoCapArchive& take) { kind.store(recording, take); });
+          },
           [&] {
             return static_cast<double>(recording->GetReadCount()) / recording->GetRecordCount();
           });
@@ -253,7 +264,15 @@ void RecoverVideo(VideoRecording& video, RecoveryReport& report) {
                             std::filesystem::file_size(path, error));
       wanted = folder + "/" + std::filesystem::path(wanted).filename().string();
     }
-    report.AddFile(recording, {video.MoveTo(wanted)});
+    GetHost().WaitForDisk(
+        "A video that an earlier run has left is being saved.",
+        [&] {
+          // Other players would see no length of a film whose program was killed.
+          if (!mediaweave::FinishAviFile(path)) LogWarning("%s isn't finished.", path.c_str());
+          wanted = video.MoveTo(wanted);
+        },
+        [] { return 0.0; });
+    report.AddFile(recording, {wanted});
   } catch (const ArchiveError& problem) {
     report.AddWaiting(path, problem.what());
   }
@@ -273,18 +292,41 @@ std::shared_ptr<CRecordingFile> KeepChangedFile(const ChangedFile& file,
   CArchive archive(&head);
   archive.WriteString(file.name);
   archive.WriteString(file.own_file);
-  recording->WriteHead(head);
-  constexpr size_t kMostInRecord = 1 << 20;  // bytes; each has a checksum of its own
-  while (!content.empty()) {
-    const auto part = content.first(std::min(content.size(), kMostInRecord));
-    recording->WriteRecord(part);
-    content = content.subspan(part.size());
+  try {
+    recording->WriteHead(head);
+    constexpr size_t kMostInRecord = 1 << 20;  // bytes; each has a checksum of its own
+    while (!content.empty()) {
+      const auto part = content.first(std::min(content.size(), kMostInRecord));
+      recording->WriteRecord(part);
+      content = content.subspan(part.size());
+    }
+    recording->Sync();
+  } catch (const ArchiveError&) {
+    recording->Discard();  // half of it would become a file at the next start
+    throw;
   }
-  recording->Sync();
   return recording;
 }
 
+std::string SaveChangedFile(const ChangedFile& file, const std::string& project,
+                            std::span<const uint8_t> content) {
+  return SaveLeftFile(file, project, content.size(), [&](CMoCapArchive& archive) {
+    archive.WriteBytes(content.data(), content.size());
+  });
+}
+
+void NoteLostChanges(const ChangedFile& file) {
+  CRecordingFile note(kLostChangesName, file.own_file.empty() ? file.name : file.own_file);
+  note.WriteRecord({});  // or nothing would stay
+  note.Sync();
+}
+
 std::string RecoverRecordings() {
+  std::vector<std::string> files;
+  return RecoverAndListRecordings(files);
+}
+
+std::string RecoverAndListRecordings(std::vector<std::string>& files) {
   RecoveryReport report;
   try {
     for (const RecordingKind& kind : kRecordingKinds) {
@@ -293,9 +335,16 @@ std::string RecoverRecordings() {
       }
     }
     for (const auto& video : VideoRecording::AdoptAll()) RecoverVideo(*video, report);
+    for (const std::string& path : CRecordingFile::List(kLostChangesName)) {
+      if (const LeftRecording note = CRecordingFile::Adopt(path)) {
+        report.AddLost(note->GetTitle());
+        note->Discard();
+      }
+    }
   } catch (const ArchiveError& error) {
     // Without a folder for recordings there are none; whoever wants to record is told then.
     LogWarning("%s", error.what());
   }
+  files = report.GetFiles();
   return report.AsSentence();
 }

@@ -4,6 +4,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <vector>
 
 class C2DStreamManager;
 class CGrayscaleStreamManager;
@@ -27,6 +28,13 @@ struct ChangedFile {
 std::shared_ptr<CRecordingFile> KeepChangedFile(const ChangedFile& file,
                                                 std::span<const uint8_t> content);
 
+// For when there is no room for that: makes its file now, beside its own one or its project if that
+// can be done. Returns the new file's path, or throws an ArchiveError.
+std::string SaveChangedFile(const ChangedFile& file, const std::string& project,
+                            std::span<const uint8_t> content);
+// For when that failed, too: RecoverRecordings tells the user. Throws as the others.
+void NoteLostChanges(const ChangedFile& file);
+
 // For the program's start. Makes takes of the temporary files that ended runs have left behind, up
 // to the last whole frame and beside their projects where that can be done, puts the videos that
 // were recorded with them beside them, and returns one sentence for the user that names them all;
@@ -35,3 +43,5 @@ std::shared_ptr<CRecordingFile> KeepChangedFile(const ChangedFile& file,
 // never deleted. The projects in which all this was done get it when they are opened, see
 // ProjectNotes.
 std::string RecoverRecordings();
+// The same, with the paths that the sentence names.
+std::string RecoverAndListRecordings(std::vector<std::string>& files);

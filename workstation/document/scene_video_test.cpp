@@ -509,6 +509,8 @@ TEST_F(SceneVideos, AndImagesHaveTheirTakesNameWheneverTheProgramDiesAtItsEnd) {
     EXPECT_THAT(FilesIn(Project(), ".grs"), ElementsAre(name + ".grs"));
     EXPECT_THAT(Videos(), ElementsAre(name + "-2001.avi"));
     EXPECT_THAT(Takes(), ElementsAre(name + ".pt2"));
+    EXPECT_GT(std::atof(ProbeOf(name + "-2001.avi", "v", "duration").c_str()), 1)
+        << "other players see no length";
   }
 }
 

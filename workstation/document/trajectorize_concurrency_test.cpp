@@ -4,6 +4,8 @@
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/render_pause.h"
+#include "workstation/document/items/unsaved_changes.h"
+#include "workstation/document/recording_rescue.h"
 #include "workstation/document/testing/takes_2d_for_tests.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/tracking/awaited_progress.h"
@@ -16,6 +18,7 @@ namespace {
 using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
 class Trajectorizing : public PropTakesTest, public AwaitedProgress {
  protected:
@@ -221,6 +224,16 @@ TEST_F(Trajectorizing, EndsBeforeTheDocumentIsEmptied) {
   EXPECT_FALSE(Trajectorize({}));
   EXPECT_EQ(Takes().GetTakeCount(), 0);
   EXPECT_FALSE(GetTracker().IsRunning() || CReconstruct3D::IsRunning());
+}
+
+TEST_F(Trajectorizing, LeavesNoHalfTakeWhenTheProgramIsToldToEnd) {
+  document_->project_notes = std::make_shared<ProjectNotes>();
+  AddTake("first", {});
+  on_position_ = [&](int, int position) {
+    if (position > 0) KeepUnsavedChanges(*document_);
+  };
+  EXPECT_FALSE(Trajectorize({.save = false}));
+  EXPECT_THAT(RecoverRecordings(), Not(HasSubstr(".pt3")));
 }
 
 TEST_F(Trajectorizing, NamesATakeWithoutCalibrationAndGoesOn) {

@@ -106,10 +106,12 @@ bool CMoCapApp::InitInstance(WindowParts& parts, const CMoCapCommandLineInfo& co
 
   // Before a project is opened, which may take seconds when it waits for its cameras.
   ShowWindow();
-  const std::string recovered = RecoverRecordings();
+  std::vector<std::string>& told_files = project_->session.told_files;
+  const std::string recovered = RecoverAndListRecordings(told_files);
   std::string returned;
-  if (command_line.file.empty()) returned = ReturnToProject(project_->document);
+  if (command_line.file.empty()) returned = ReturnToProject(project_->document, told_files);
   const bool is_open = command_line.file.empty() || Open(command_line.file);
+  told_files.clear();
   if (is_open && !is_ending_) {
     RunGuarded(ApplyStartOptions);
     if (SelectCamerasOption && DocGetCameraCount() > 0) {

@@ -14,6 +14,7 @@
 #include "workstation/base/settings.h"
 #include "workstation/base/testing/slow_disk_for_tests.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
+#include "workstation/data/testing/frame_groups_for_tests.h"
 #include "workstation/shell/bars/status_bar.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/shell/testing/parts_for_tests.h"
@@ -221,6 +222,30 @@ TEST(Application, HasTheTakeSavedBeforeItSpeaksOfTheSettings) {
       QTimer::singleShot(200, [] { QCoreApplication::exit(); });
     });
     EXPECT_THAT(user.told, testing::ElementsAre(testing::HasSubstr("settings")));
+  });
+}
+
+TEST(Application, NamesWhatAnEarlierRunHasLeftOnce) {
+  InOwnProcess([] {
+    class EndedProgram : public DocumentAccess {
+      std::optional<std::string> GetProjectFile() override { return ""; }
+    } ended_program;
+    SetCurrentDocument(&ended_program);
+    {
+      C2DStreamManager takes;
+      takes.AddCamera(CCameraBase(0));
+      takes.GetTakeStream().SetRecordedTake("walk", std::time(nullptr));
+      ASSERT_TRUE(takes.NewTake(false));
+      FrameGroupMaker groups;
+      groups.Begin(0).AddCamera(0, 1, {{1, 2, 3}});
+      takes.AddFrameGroup(groups.Get());
+      ASSERT_TRUE(takes.StopRecording());
+    }
+    SetCurrentDocument(nullptr);
+    ScriptedPrompt user;
+    const Workstation workstation(Parsed({}));
+    EXPECT_EQ(DocGet2DTakeCount(), 1);
+    EXPECT_THAT(user.told, testing::ElementsAre(testing::HasSubstr("_walk.pt2")));
   });
 }
 

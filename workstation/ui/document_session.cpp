@@ -46,7 +46,7 @@ bool DocumentSession::Open(std::string path) {
   if (on_opening) on_opening(path);
   if (document_.OnOpenDocument(path)) {
     document_.SetPathName(path);
-    const std::string returned = ReturnToProject(document_);
+    const std::string returned = ReturnToProject(document_, told_files);
     if (!returned.empty()) GetPrompt().Tell(returned);
     return true;
   }

@@ -18,6 +18,8 @@ class DocumentSession {
 
   // Told the path before a project is read, which may take seconds.
   std::function<void(const std::string& path)> on_opening;
+  // What the user is told of anyhow needn't be named again when its project is opened.
+  std::vector<std::string> told_files;
 
   // These first offer to save what has changed. Without a path the user is asked for one.
   bool New();

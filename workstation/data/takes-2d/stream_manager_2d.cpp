@@ -24,15 +24,23 @@ C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::Fra
   if (!live && !capturing_) return kNothingSpecial;
   // Cameras may have come and gone since the take began, but it keeps its slots.
   C2DPointSetArrayStream::GroupContent frame = stream.ReadFrameGroup(group, live_stream_);
-  BridgeLostReport(frame);
   std::shared_ptr<C2DPointSetArray> seen = frame.frame;
 
   std::lock_guard guard(GetLock());
+  BridgeLostReport(frame);
   // The take may have ended meanwhile.
   if (!live && !capturing_) return kNothingSpecial;
-  const C2DPointSetArray::Content content = stream.AddGroupContent(std::move(frame));
   const bool in_memory = take_stream_.GetInMemory();
-  const int captured = in_memory ? take_stream_.GetCount() : take_stream_.GetCapturedCount();
+  const auto count_captured = [&] {
+    return in_memory ? take_stream_.GetCount() : take_stream_.GetCapturedCount();
+  };
+  if (frame.content == C2DPointSetArray::kRecordingOff && !live && !in_memory &&
+      !device_runs_take_ && count_captured() > 0) {
+    // Somebody performs already, and the device only tells that it is there.
+    frame.content = C2DPointSetArray::kPoints;
+  }
+  const C2DPointSetArray::Content content = stream.AddGroupContent(std::move(frame));
+  const int captured = count_captured();
   // A take that begins now will wait for it, too.
   awaits_device_ = content == C2DPointSetArray::kRecordingOff && (live || captured == 0);
   seen_while_waiting_ = awaits_device_ ? seen : nullptr;
@@ -56,11 +64,16 @@ void C2DStreamManager::BridgeLostReport(C2DPointSetArrayStream::GroupContent& gr
   if (group.content == C2DPointSetArray::kRecordingOn ||
       group.content == C2DPointSetArray::kRecordingOff) {
     last_report_ = {group.content, group.frame->GetTimecode()};
+    device_runs_take_ |= capturing_ && group.content == C2DPointSetArray::kRecordingOn;
   } else if (last_report_ && ++last_report_->groups_since <= kMostLost) {
     group.content = last_report_->content;
     group.frame->SetTimecode(last_report_->timecode);
+  } else if (last_report_ && is_triggered_ &&
+             last_report_->content == C2DPointSetArray::kRecordingOff) {
+    group.content = last_report_->content;  // whoever waits for its signal goes on waiting
   } else {
     last_report_.reset();
+    device_runs_take_ = false;
   }
 }
 
@@ -265,6 +278,10 @@ bool C2DStreamManager::NewTake(bool in_memory) {
     return false;
   }
   NoteSetup();
+  {
+    std::lock_guard guard(GetLock());
+    device_runs_take_ = false;
+  }
   BeginCapture();
   return true;
 }
@@ -341,14 +358,20 @@ bool IsDamaged(const std::vector<uint8_t>& camera_block) {
 // Empty when there is none.
 std::string DescribeProblem(const C2DRecordedTake& take, const std::string& path) {
   const std::vector<uint8_t>& camera_block = take.setup.camera_block;
+  const bool needs_calibration = take.complete ? IsDamaged(camera_block) : camera_block.empty();
+  std::string problem;
   if (!take.complete) {
-    return Format("\"%s\" is damaged: only %d of its %d frames are there%s.", path.c_str(),
-                  take.GetFrameCount(), take.GetFrameCount() + take.lost_frames,
-                  camera_block.empty() ? ", without their calibration" : "");
+    problem = Format("\"%s\" is damaged: only %d of its %d frames are there%s.", path.c_str(),
+                     take.GetFrameCount(), take.GetFrameCount() + take.lost_frames,
+                     needs_calibration ? ", without their calibration" : "");
+  } else if (needs_calibration) {
+    problem = "There was a problem loading " + path + ".";
   }
-  if (!IsDamaged(camera_block)) return {};
-  return "There was a problem loading " + path +
-         ".\nTo playback the file, please reload the calibration file(*.cal) from that session.";
+  if (needs_calibration) {
+    problem +=
+        "\nTo playback the file, please reload the calibration file(*.cal) from that session.";
+  }
+  return problem;
 }
 
 }  // namespace

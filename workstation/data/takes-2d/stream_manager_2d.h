@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -151,6 +152,9 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
 
   // Recording.
 
+  // Whether the synchronisation device has an input that begins the takes. Without one it only has
+  // to hear of them, and a take doesn't wait for a device that has gone.
+  void SetTriggered(bool on) { is_triggered_ = on; }
   void PrepareRecording() { takes_.PrepareRecording(); }
   void CommitPendingTake() { takes_.SettleRecording(); }
   // Adds a take and records into it, to the disk or in memory. A take in memory is a scratch take:
@@ -202,7 +206,10 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   bool awaits_device_ = false;  // under the lock, as the next
   std::shared_ptr<C2DPointSetArray> seen_while_waiting_;
 
-  // What the synchronisation device has said last. Only whoever adds frame groups uses it.
+  std::atomic<bool> is_triggered_ = false;
+  bool device_runs_take_ = false;  // it has said "on" within the take, and is there; under the lock
+
+  // What the synchronisation device has said last, under the lock.
   struct DeviceReport {
     C2DPointSetArray::Content content = C2DPointSetArray::kNothing;
     Vistrel::sTimeCode timecode;

@@ -20,6 +20,7 @@
 
 namespace {
 
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -318,7 +319,8 @@ TEST_F(StreamManager2D, AHalfReadTakePlaysButDoesNotReplaceItsFile) {
   const int count = manager_.GetTakeFrameCount(-1);
   EXPECT_THAT(messages_,
               ElementsAre(Format("\"%s\" is damaged: only %d of its 100 frames are there, without "
-                                 "their calibration.",
+                                 "their calibration.\nTo playback the file, please reload the "
+                                 "calibration file(*.cal) from that session.",
                                  (folder_ / "take.pt2").c_str(), count)));
   EXPECT_GT(count, 40);
   ExpectFrames(1, count);
@@ -441,6 +443,47 @@ TEST_F(StreamManager2D, WhatADeviceSaidBeforeTheTakeCountsOnlyWhileItIsThere) {
   ASSERT_TRUE(manager_.NewTake(false));
   for (int i = 0; i < 1100; ++i) EXPECT_EQ(add_group(0.01 * i, {}), 0) << i;
   EXPECT_TRUE(manager_.StopRecording());
+}
+
+TEST_F(StreamManager2D, OnlyADeviceThatBeganATakeEndsItAndItsSilenceBeginsNone) {
+  auto add_groups = [&, time = 0.0](int count, std::optional<bool> recording) mutable {
+    std::vector<int> results;
+    for (int i = 0; i < count; ++i) {
+      groups_.Begin(time += 0.01);
+      groups_.AddCamera(0, 1, {{1, 2, 3}});
+      if (recording) groups_.AddSyncDevice(*recording);
+      results.push_back(manager_.AddFrameGroup(groups_.Get()));
+    }
+    return results;
+  };
+  const auto begin = [&] {
+    manager_.PrepareRecording();
+    ASSERT_TRUE(manager_.NewTake(false));
+  };
+  constexpr int kSilence = 70;  // groups
+  manager_.SetTriggered(true);
+
+  begin();  // with a device that was never there
+  EXPECT_THAT(add_groups(10, {}), Each(0));
+  EXPECT_THAT(add_groups(10, false), Each(0)) << "somebody performs already";
+  EXPECT_TRUE(manager_.StopRecording());
+  EXPECT_EQ(manager_.GetTakeFrameCount(-1), 20);
+  manager_.CommitPendingTake();
+
+  for (const bool is_silent_before : {false, true}) {
+    SCOPED_TRACE(is_silent_before);
+    add_groups(1, false);
+    if (is_silent_before) add_groups(kSilence, {});
+    begin();
+    if (!is_silent_before) add_groups(1, false);
+    EXPECT_THAT(add_groups(kSilence, {}), Each(-1));
+    EXPECT_THAT(add_groups(2, false), Each(-1));
+    EXPECT_THAT(add_groups(2, true), ElementsAre(1, 0));
+    EXPECT_THAT(add_groups(1, false), ElementsAre(-2));
+    EXPECT_TRUE(manager_.StopRecording());
+    EXPECT_EQ(manager_.GetTakeFrameCount(-1), 2);
+    manager_.CommitPendingTake();
+  }
 }
 
 TEST_F(StreamManager2D, ATakeInMemoryIsProvisional) {

@@ -20,6 +20,7 @@
 #include "workstation/reference-video/calibration_block.h"
 #include "workstation/reference-video/scene_av_sources.h"
 #include "workstation/tracking/files/skeleton_array.h"
+#include "workstation/tracking/tracker.h"
 
 namespace {
 
@@ -53,6 +54,20 @@ std::vector<uint8_t> ContentOfItem(CMoCapDoc& document, DataItem item, const std
   return content;
 }
 
+// The disk with the user's recordings is full or away, and his project may lie on another one.
+void KeepElsewhere(CMoCapDoc& document, const ChangedFile& file,
+                   const std::vector<uint8_t>& content) {
+  ProjectNotes& notes = *document.project_notes;
+  notes.UseReserve();
+  try {
+    const std::string& project = document.GetPathName();
+    notes.Add(project, {SaveChangedFile(file, project, content), file.own_file});
+  } catch (const ArchiveError&) {
+    NoteLostChanges(file);
+    throw;
+  }
+}
+
 void KeepItem(CMoCapDoc& document, DataItem item) {
   if (HasUnsavedRecording(item)) return;  // RescueRecordings has it.
   const bool has_changed = IsModelKind(item.kind) ? document.GetSkeletons()->IsModified(item.index)
@@ -69,7 +84,13 @@ void KeepItem(CMoCapDoc& document, DataItem item) {
   }
   const std::vector<uint8_t> content = ContentOfItem(document, item, name);
   if (content.empty()) return;
-  KeepChangedFile({name, own_file}, content);
+  const ChangedFile file{name, own_file};
+  try {
+    KeepChangedFile(file, content);
+  } catch (const ArchiveError& error) {
+    LogWarning("%s", error.what());
+    KeepElsewhere(document, file, content);
+  }
 }
 
 // ---- Returning ----
@@ -172,6 +193,7 @@ std::string NamesOf(const std::vector<std::string>& paths) {
 
 void KeepUnsavedChanges(CMoCapDoc& document) {
   if (!document.project_notes) return;
+  GetTracker().CancelTrajectorize();  // half a take is nobody's work
   for (const DataKind kind : kKeptKinds) {
     for (const int index : ListDataItems(kind)) {
       try {
@@ -185,7 +207,7 @@ void KeepUnsavedChanges(CMoCapDoc& document) {
   document.project_notes.reset();  // they stay on the disk
 }
 
-std::string ReturnToProject(CMoCapDoc& document) {
+std::string ReturnToProject(CMoCapDoc& document, const std::vector<std::string>& told) {
   if (!document.project_notes) return {};
   const int take_3d = DocGet3DCurrentTakeIndex();
   std::vector<std::string> returned;
@@ -200,6 +222,10 @@ std::string ReturnToProject(CMoCapDoc& document) {
   document.SetModifiedFlag(true);
   NoteChange(Change::kProject);
   GetHost().RefreshTimeline();
+  std::erase_if(returned, [&](const std::string& path) {
+    return std::ranges::find(told, path) != told.end();
+  });
+  if (returned.empty()) return {};
   return "The program had ended before the project was saved. It has these files again: " +
          NamesOf(returned) + ".";
 }

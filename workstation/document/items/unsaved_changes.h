@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 class CMoCapDoc;
 
@@ -13,5 +14,6 @@ class CMoCapDoc;
 void KeepUnsavedChanges(CMoCapDoc& document);
 
 // For a project that was just opened or begun: it gets the files back that it had when such an end
-// came. Returns one sentence for the user that tells of them; empty when there are none.
-std::string ReturnToProject(CMoCapDoc& document);
+// came. Returns one sentence for the user that tells of them; empty when there are none but those
+// of which he hears anyhow.
+std::string ReturnToProject(CMoCapDoc& document, const std::vector<std::string>& told = {});

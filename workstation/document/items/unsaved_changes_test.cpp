@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <fstream>
 
+#include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/items/model_commands.h"
 #include "workstation/document/recording_rescue.h"
@@ -247,6 +249,42 @@ TEST_F(UnsavedChanges, EditedTrajectoriesAndModelsComeBackBesideTheirFiles) {
   EXPECT_EQ(DocGetSkeletonTitle(0), "Spinner") << "the old files lie in the project's own folder";
   EXPECT_EQ(BitsOfTracks(), edited);
   EXPECT_THAT(shown_, IsEmpty());
+}
+
+TEST_F(UnsavedChanges, LieBesideTheirFileWhenTheDiskOfTheRecordingsIsFull) {
+  const std::string mount_point = folder_ / "home";
+  std::filesystem::create_directory(mount_point);
+  const SharedSmallDisk home(mount_point, 600'000);
+  if (home.path().empty()) GTEST_SKIP() << "this machine doesn't let us mount a disk";
+  setenv("XDG_CACHE_HOME", home.path().c_str(), 1);
+  document_->project_notes = std::make_shared<ProjectNotes>();
+  const std::string filler = home.path() + "/filler";
+  std::ofstream(filler) << std::string(600'000, 'x');
+
+  DocSetSkeletonTitle(0, "Spinner");
+  KeepUnsavedChanges(*document_);
+  EXPECT_TRUE(std::filesystem::exists(own_folder_ / "body(1).rgb"));
+  EXPECT_THAT(StartAgain(project_), HasSubstr("body(1).rgb")) << "on a disk that is still full";
+  EXPECT_EQ(recovered_, "");
+  ASSERT_EQ(DocGetSkeletonCount(), 1);
+  EXPECT_EQ(DocGetSkeletonTitle(0), "Spinner");
+  document_->project_notes->Discard();
+}
+
+TEST_F(UnsavedChanges, ForWhichNoDiskHasRoomAreToldOfAtTheNextStart) {
+  document_->Get3DTakes()->SelectTake(0);
+  const auto saved = BitsOfTracks();
+  CutGaps(2, {{10, 5}});
+  document_->Get3DTakes()->SetModified(true);
+  {
+    const SmallDisk disks(1000);
+    KeepUnsavedChanges(*document_);
+  }
+  StartAgain(project_);
+  EXPECT_THAT(recovered_, AllOf(HasSubstr("spin.pt3"), HasSubstr("lost")));
+  EXPECT_EQ(BitsOfTracks(), saved);
+  StartAgain(project_);
+  EXPECT_EQ(recovered_, "") << "told once";
 }
 
 }  // namespace
