@@ -6,6 +6,7 @@
 #include "workstation/base/app_mode.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/lumora_camera.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/point_set.h"
 #include "workstation/doors/doc.h"
@@ -58,7 +59,7 @@ int CountDisconnectedCameras() {
   for (int slot = 0; const auto camera = DocGetCamera(slot); ++slot) {
     count += IsDisconnectedCamera(*camera);
   }
-  return count;
+  return count + Recording::Get().IsVideoAway();
 }
 
 bool IsInImageMode(const CCameraBase& camera) {

@@ -20,6 +20,7 @@ GrayscalePicture GetShownPicture(int slot);
 bool IsLiveCamera(const CCameraBase& camera);
 // Whether it is live but its device has gone: a cable was pulled, or the power is off.
 bool IsDisconnectedCamera(const CCameraBase& camera);
+// Also counts a video camera that the running take goes on without.
 int CountDisconnectedCameras();
 
 // Makes a physical camera (-1: all) send its greyscale image, or objects again. While it sends

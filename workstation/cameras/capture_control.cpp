@@ -1,16 +1,11 @@
 #include "workstation/cameras/capture_control.h"
 
 #include <algorithm>
-#include <cmath>
-#include <ctime>
 #include <filesystem>
 #include <optional>
 #include <set>
 
-#include "camera-library/core/toolkit/error.h"
 #include "camera-library/devices/camera_manager.h"
-#include "workstation/base/archive.h"
-#include "workstation/base/log.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_pace.h"
@@ -18,42 +13,11 @@
 #include "workstation/cameras/capture_watch.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
-#include "workstation/cameras/room_for_markers.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/cameras/time_base.h"
-#include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
-#include "workstation/data/takes/take_file_name.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
-
-namespace {
-
-constexpr const char* kFirstTakeTitle = "Take_t01";
-
-std::string next_take_title = kFirstTakeTitle;
-std::string take_title;          // of the take that is being recorded
-std::time_t take_beginning = 0;  // the same
-bool take_is_scratch = false;
-bool take_has_images = false;
-bool take_has_video = false;
-bool take_broke_off = false;                     // known at its end
-bool trigger_never_came = false;                 // the same
-std::optional<RoomForMarkers> room_for_markers;  // none once the others have given way
-bool images_gave_way = false;
-SceneVideo* scene_video = nullptr;
-
-void LeaveRoomForMarkers() {
-  room_for_markers.reset();
-  if (take_has_images) {
-    images_gave_way = true;
-    CurrentDocument().GetGrayscaleTakes()->GetTakeStream().FinishWriter();
-  }
-  if (take_has_video) scene_video->GiveWay();
-}
-
-void EndTake();
-
-}  // namespace
 
 // ---- The frame rate ----
 
@@ -93,9 +57,9 @@ void SetUpFrameTimes() {
 
 // ---- Running ----
 
-bool MayInterruptTake() { return !TakeBeingRecorded || take_is_scratch || GetHost().MayEndTake(); }
+bool MayMaskCameras() { return !TakeBeingRecorded || Recording::Get().IsScratch(); }
 
-bool MayMaskCameras() { return !TakeBeingRecorded || take_is_scratch; }
+bool MayInterruptTake() { return MayMaskCameras() || GetHost().MayEndTake(); }
 
 bool MayChangeCameras() {
   if (MayMaskCameras()) return true;
@@ -111,7 +75,9 @@ bool StartStopAllCameras(bool start) {
     CCameraFrameListener::Get().ExpectFrames();
   } else {
     if (!MayInterruptTake()) return false;
-    if (TakeBeingRecorded) EndTake();
+    // Somebody's countdown may begin another one meanwhile.
+    Recording& recording = Recording::Get();
+    while (recording.Settle() && recording.IsRunning()) recording.End(false);
     // They stop one after the other, and what only some of them have seen would stay in sight.
     pause.emplace();
   }
@@ -133,20 +99,7 @@ bool StartStopAllCameras(bool start) {
   return true;
 }
 
-void FollowScenePreview() {
-  if (scene_video != nullptr) scene_video->Play(CamerasRunning && ScenePreviewEnabled);
-}
-
-void KeepVideoInStep() {
-  if (!TakeBeingRecorded || GetHost().IsWaitingForDisk()) return;
-  if (room_for_markers && !room_for_markers->IsLeft()) LeaveRoomForMarkers();
-  if (!take_has_video) return;
-  // The clock is read last, because whoever has the takes may hold this up.
-  const std::optional<double> start = CurrentDocument().Get2DTakes()->GetRecordingStart();
-  if (!start) return scene_video->FollowTake({});
-  const std::optional<double> now = CCameraFrameListener::Get().GetTimeNow();
-  if (now) scene_video->FollowTake(*now - *start);
-}
+void FollowScenePreview() { Recording::Get().ShowPreview(CamerasRunning && ScenePreviewEnabled); }
 
 void FollowSyncSettings() {
   if (C2DStreamManager* const takes = CurrentDocument().Get2DTakes()) {
@@ -163,247 +116,18 @@ void FollowSyncSettings() {
 
 // ---- Recording ----
 
-namespace {
-
-// Tells the devices, which may show it on an output and then keep their fans still.
-void TellDevicesOfRecording(bool on) {
-  if (!Vistrel::CameraManager::IsActive()) return;
-  try {
-    Vistrel::CameraManager::X().UpdateRecordingBit(on);
-  } catch (const Vistrel::Error& refusal) {
-    LogWarning("A device refused to be told of the recording: %s", refusal.what());
-  }
-}
-
-// The take's times in frames count by this rate. That of an external signal comes with the frames
-// of a synchronisation device; a hub or bar doesn't tell it, so there it is the measured one.
-void SetTakeFrameRate() {
-  if (ExternalSignalSetsFrameRate()) {
-    const auto measured = static_cast<int>(std::lround(DocGet2DMeasuredFrameRate()));
-    if (measured > 0 && !DocGetSyncInputPeriods()) DocSet2DFrameRate(measured);
-    return;
-  }
-  int rate = 0;
-  for (int i = 0; const auto camera = GetPhysicalCamera(i); ++i) {
-    const auto* const bound = dynamic_cast<const CLumoraCam*>(camera.get());
-    if (bound != nullptr) rate = std::max(rate, GetCameraPace(*bound).frames_per_second);
-  }
-  if (rate > 0) DocSet2DFrameRate(rate);
-}
-
-// Returns its path.
-template <typename Takes>
-std::string MakeRecordingFile(Takes* takes) {
-  if (takes == nullptr) return {};
-  takes->GetTakeStream().SetRecordedTake(take_title, take_beginning);
-  return takes->GetTakeStream().PrepareWriter();
-}
-
-// Makes the files that a take is recorded into. Returns the path of that with the points; empty,
-// with a message, when nothing can be recorded.
-std::string MakeRecordingFiles() {
-  std::string path;
-  const auto make = [&] {
-    path = MakeRecordingFile(CurrentDocument().Get2DTakes());
-    if (!take_has_images) return;
-    try {
-      MakeRecordingFile(CurrentDocument().GetGrayscaleTakes());
-    } catch (const ArchiveError&) {
-      // The take has its points all the same, and the user is told when the images begin.
-    }
-  };
-  try {
-    GetHost().WaitForDisk("The take's files are being made.", make, [] { return 0.0; });
-  } catch (const ArchiveError& error) {
-    GetHost().ShowMessage(error.what());
-    return {};
-  }
-  return path;
-}
-
-void GiveUpPreparedTake() {
-  if (take_has_video) {
-    scene_video->StopRecording();
-    scene_video->DropRecordings();
-    FollowScenePreview();
-  }
-  DocClear2DRecordingIndex();
-  DocClearGrayscaleRecordingIndex();
-}
-
-bool BeginTake(bool scratch) {
-  take_broke_off = false;
-  take_title = next_take_title;
-  take_beginning = std::time(nullptr);
-  take_has_images = DocAnyGrayscaleRecordingEnabled();
-  take_has_video = false;
-  room_for_markers.reset();
-  images_gave_way = false;
-  // All that waits for the disk comes first: whoever follows the live markers must not notice.
-  if (!scratch) {
-    const std::string recording = MakeRecordingFiles();
-    if (recording.empty()) return false;
-    room_for_markers.emplace(recording);
-    take_has_video = scene_video != nullptr && SceneVideoRecordingEnabled;
-    if (take_has_video) scene_video->StartRecording(recording);
-  }
-  SetTakeFrameRate();
-  DocPrepare2DRecording();
-  DocPrepareGrayscaleRecording();
-
-  // The time begins anew when everything is ready, so that the take has all frames from the first.
-  const FrameGroupPause pause;
-  if (!DocAdd2DTake(scratch)) {
-    GiveUpPreparedTake();
-    return false;
-  }
-  DocAddGrayscaleTake(scratch);
-  if (!scratch) {  // the assets tree lists it meanwhile
-    DocSet2DTakeTitle(-1, take_title, false);
-    if (take_has_images) DocSetGrayscaleTakeTitle(-1, take_title);
-    NoteChange(Change::kTakes);
-  }
-  TellDevicesOfRecording(true);
-  SetUpFrameTimes();
-  ResetTimeBase();
-  return true;
-}
-
-// A take that can't be saved stays in the document, and the user can try another place. Returns
-// where it is saved, or nothing.
-template <typename Takes>
-std::string SaveCurrentTake(Takes* takes) {
-  if (takes == nullptr) return {};
-  try {
-    takes->SaveTake(-1, takes->GetTakeFilePath(-1));
-    std::string path = TakeFilePath(takes->GetTakeFilePath(-1));
-    // A logout while the disk is waited for would keep nothing of a project that is as it was.
-    CurrentDocument().SetModifiedFlag(true);
-    CurrentDocument().NoteNewFile(path);
-    return path;
-  } catch (const ArchiveError& error) {
-    GetHost().ShowMessage(Format("%s The recording is kept in %s.", error.what(),
-                                 takes->GetRecordingPath(-1).c_str()));
-    return {};
-  }
-}
-
-// Returns the path by which the files of one recording find each other.
-std::string KeepPoints(const std::string& path) {
-  DocSet2DTakeFilePath(-1, path);
-  DocSet2DTakeTitle(-1, take_title, true);  // until it is saved
-  SaveCurrentTake(CurrentDocument().Get2DTakes());
-  return DocGet2DTakeFilePath(-1);
-}
-
-// What was filmed stays also without markers. Returns the files' paths.
-std::vector<std::string> KeepFilms(const std::string& take_path) {
-  std::vector<std::string> films;
-  CGrayscaleStreamManager* const images = CurrentDocument().GetGrayscaleTakes();
-  if (take_has_images && images->HasUnsavedRecording(-1)) {
-    DocSetGrayscaleTakeFilePath(-1,
-                                std::filesystem::path(take_path).replace_extension("grs").string());
-    DocSetGrayscaleTakeTitle(-1, take_title);
-    films.push_back(SaveCurrentTake(images));
-    if (images_gave_way) {
-      GetHost().ShowMessage(
-          Format("The images of %s end before the take, to leave the markers room on the disk.",
-                 take_title.c_str()));
-    }
-  } else {
-    DocDiscardGrayscaleRecordingTake();
-  }
-  if (take_has_video) {
-    films.push_back(scene_video->KeepRecordings(TakeFilePath(take_path)));
-    if (!films.back().empty()) CurrentDocument().NoteNewFile(films.back());
-  }
-  std::erase(films, "");
-  return films;
-}
-
-// Tells the user what there is in place of the take.
-void TellOfMissingPoints(const std::vector<std::string>& films) {
-  std::string text = trigger_never_came
-                         ? "Nothing was recorded: the take waited for the trigger that is chosen "
-                           "under Cameras > Synchronization"
-                         : "No points were detected during capture";
-  for (size_t i = 0; i < films.size(); ++i) {
-    text += (i == 0 ? ". What was filmed lies in " : " and ") + films[i];
-  }
-  GetHost().ShowMessage(films.empty() ? text : text + ".");
-}
-
-void KeepTake() {
-  const bool has_points = DocGet2DTakeFrameCount(-1) > 0;
-  std::string path;
-  GetHost().WaitForDisk(
-      "The take's name is being chosen.",
-      [&] { path = NewRecordingName(take_title, take_beginning) + ".pt2"; }, [] { return 0.0; });
-  // Before the recording goes by which it would find its take.
-  if (take_has_video) scene_video->NoteTake(TakeFilePath(path));
-  if (!has_points) DocDiscard2DRecordingTake();
-  const std::vector<std::string> films = KeepFilms(has_points ? KeepPoints(path) : path);
-  if (has_points || !films.empty()) {
-    CurrentDocument().SetModifiedFlag(true);  // The project's file doesn't know them yet.
-  } else if (next_take_title == CountUpTakeTitle(take_title)) {
-    next_take_title = take_title;
-  }
-  DocClear2DRecordingIndex();
-  DocClearGrayscaleRecordingIndex();
-  if (!has_points) {
-    if (!take_broke_off) TellOfMissingPoints(films);
-  } else if (!CurrentDocument().Get2DTakes()->HasUnsavedRecording(-1)) {
-    GetHost().TellDone("Recorded " + take_title);
-  }
-}
-
-template <typename Takes>
-void EndFrames(Takes* takes) {
-  if (takes != nullptr) takes->EndFrames();
-}
-
-void EndTake() {
-  trigger_never_came = !GetTimeInTake();
-  TakeBeingRecorded = false;
-  ShowCameraStatus();  // before the user is told anything about the take
-  // Both at once, however long the disk has to be waited for.
-  EndFrames(CurrentDocument().Get2DTakes());
-  EndFrames(CurrentDocument().GetGrayscaleTakes());
-  const bool has_all_points = DocStop2DRecording();
-  const bool has_all_images = DocStopGrayscaleRecording();
-  take_broke_off = !has_all_points || (take_has_images && !has_all_images);
-  if (take_has_video) scene_video->StopRecording();
-  TellDevicesOfRecording(false);
-  FollowSyncSettings();  // which begins the time anew
-  if (take_is_scratch) {
-    DocClear2DRecordingIndex();
-    DocClearGrayscaleRecordingIndex();
-  } else {
-    KeepTake();
-  }
-  NoteChange(Change::kTakes);
-}
-
-}  // namespace
-
 bool SetRecordingState(bool on, bool scratch) {
-  if (on == TakeBeingRecorded) return true;
-  if (on) {
-    if (!CamerasRunning || !BeginTake(scratch)) return false;
-    take_is_scratch = scratch;
-    if (!scratch) next_take_title = CountUpTakeTitle(take_title);
-    TakeBeingRecorded = true;
-    if (take_has_video) {
-      const bool has_begun = CurrentDocument().Get2DTakes()->GetRecordingStart().has_value();
-      scene_video->FollowTake(has_begun ? std::optional(0.0) : std::nullopt);
-    }
-    ShowCameraStatus();
-  } else {
-    EndTake();
-    FollowScenePreview();
-  }
-  return true;
+  Recording& recording = Recording::Get();
+  if (recording.Settle()) on ? recording.Begin(scratch) : recording.End();
+  recording.Settle();
+  return !on || recording.IsRunning();
 }
+
+bool HasTakeBrokenOff() { return Recording::Get().HasBrokenOff(); }
+
+void KeepVideoInStep() { Recording::Get().KeepFilmsInStep(); }
+
+void SetSceneVideo(SceneVideo* video) { Recording::Get().SetVideo(video); }
 
 bool TriggerTimesTakes() {
   if (!Vistrel::CameraManager::IsActive()) return false;
@@ -422,19 +146,12 @@ std::optional<double> GetTimeInTake() {
   return TriggerTimesTakes() ? std::nullopt : std::optional(0.0);
 }
 
-bool HasTakeBrokenOff() {
-  const auto has_broken_off = [](const auto* takes) { return takes && takes->HasBrokenOff(); };
-  return take_broke_off || has_broken_off(CurrentDocument().Get2DTakes()) ||
-         has_broken_off(CurrentDocument().GetGrayscaleTakes());
-}
-
 // ---- Names ----
 
-std::string GetNextTakeTitle() { return next_take_title; }
-void SetNextTakeTitle(const std::string& title) { next_take_title = title; }
-void ResetNextTakeTitle() { next_take_title = kFirstTakeTitle; }
-
 namespace {
+
+constexpr const char* kFirstTakeTitle = "Take_t01";
+std::string next_take_title = kFirstTakeTitle;
 
 // "Take_t01" as "Take_t" and 1. A title without a number has 0.
 std::pair<std::string, int> SplitTakeTitle(const std::string& title) {
@@ -446,6 +163,13 @@ std::pair<std::string, int> SplitTakeTitle(const std::string& title) {
 }
 
 }  // namespace
+
+std::string GetNextTakeTitle() { return next_take_title; }
+void SetNextTakeTitle(const std::string& title) {
+  next_take_title = title;
+  Recording::Get().FollowTitle();
+}
+void ResetNextTakeTitle() { next_take_title = kFirstTakeTitle; }
 
 std::string CountUpTakeTitle(const std::string& title) {
   const auto [name, number] = SplitTakeTitle(title);
@@ -460,11 +184,6 @@ void CountOnFromTakes() {
       next_take_title = CountUpTakeTitle(DocGet2DTakeTitle(take));
     }
   }
-}
-
-void SetSceneVideo(SceneVideo* video) {
-  scene_video = video;
-  take_has_video = false;
 }
 
 std::string TakeVideoPath(const std::string& take_path, int source_id) {

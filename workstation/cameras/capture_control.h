@@ -48,8 +48,8 @@ bool ExternalSignalSetsFrameRate();
 // groups' time goes on without a leap.
 void SetUpFrameTimes();
 
-// Titles count up from take to take: "Take_t01", "Take_t02". While one is being recorded, the next
-// one is that of the take after it.
+// Titles count up from take to take: "Take_t01", "Take_t02". The next one is that of the take at
+// hand until it is saved; whoever sets it meanwhile names that take.
 std::string GetNextTakeTitle();
 void SetNextTakeTitle(const std::string& title);
 void ResetNextTakeTitle();
@@ -60,10 +60,15 @@ void CountOnFromTakes();
 // The scene's video sources, as the capture needs them. They record with every take but scratch
 // ones, unless SceneVideoRecordingEnabled is off. Each recording is ended, and then kept or
 // dropped.
+//
+// Devices and disks may be slow: what begins, ends, notes, keeps or drops a recording is called on
+// the thread of DoOnDisk, and everything else on the user interface's.
 class SceneVideo {
  public:
   virtual ~SceneVideo() = default;
   virtual void Play(bool on) = 0;
+  // Before a take begins.
+  virtual void GetReady() {}
   // With the temporary file of the 2D take.
   virtual void StartRecording(const std::string& take_recording) = 0;
   // Whenever somebody looks: the time in the take, in seconds; empty until that begins. The video
@@ -77,7 +82,12 @@ class SceneVideo {
   // The recorded video belongs to this take now and gets its name from it, see TakeVideoPath.
   // Returns the video's path; empty for none.
   virtual std::string KeepRecordings(const std::string& take_path) = 0;
+  // Then lists it among the project's videos. Returns what the user is to be told of it, if
+  // anything.
+  virtual std::string ListRecordings() { return {}; }
   virtual void DropRecordings() = 0;
+  // The take goes on without the camera, which was unplugged.
+  virtual bool IsAway() const { return false; }
 };
 // Null when there are none any more.
 void SetSceneVideo(SceneVideo* video);

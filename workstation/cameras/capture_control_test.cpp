@@ -108,17 +108,20 @@ TEST_F(CaptureControl, LiveFramesGoOnWhileTheDiskMakesTheTakesFile) {
   EXPECT_EQ(DocGet2DTakeFrameCount(-1), 10) << "those from before don't belong to the take";
 }
 
-TEST_F(CaptureControl, TheNextTitleIsNeverThatOfTheRunningTake) {
+// Whoever slates aloud reads it.
+TEST_F(CaptureControl, TheTitleIsThatOfTheRunningTakeUntilItIsSaved) {
   AddActiveCamera(1);
   StartStopAllCameras(true);
   ASSERT_TRUE(SetRecordingState(true));
+  EXPECT_EQ(GetNextTakeTitle(), "Take_t01");
   EXPECT_EQ(DocGet2DTakeTitle(-1), "Take_t01") << "which the assets tree shows meanwhile";
-  EXPECT_EQ(GetNextTakeTitle(), "Take_t02");
   SetNextTakeTitle("Jump");
+  EXPECT_EQ(DocGet2DTakeTitle(-1), "Jump");
   Deliver(5, OnePoint);
   SetRecordingState(false);
-  EXPECT_EQ(DocGet2DTakeTitle(-1), "Take_t01");
-  EXPECT_EQ(GetNextTakeTitle(), "Jump");
+  EXPECT_EQ(DocGet2DTakeTitle(-1), "Jump");
+  EXPECT_THAT(DocGet2DTakeFilePath(-1), EndsWith("_Jump.pt2"));
+  EXPECT_EQ(GetNextTakeTitle(), "Jump01");
 }
 
 TEST_F(CaptureControl, TheHostWaitsWhileTheFilesOfATakeComeAndGo) {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <chrono>
 
-#include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 
 TakeTimer::TakeTimer()
     : TakeTimer([] {
@@ -14,7 +14,7 @@ TakeTimer::TakeTimer()
 
 void TakeTimer::Record(bool on) {
   const bool waits =
-      on && start_delay > 0 && !timed_by_device && CamerasRunning && !TakeBeingRecorded;
+      on && start_delay > 0 && !timed_by_device && CamerasRunning && Recording::Get().IsKept();
   if (!waits) return RecordAtOnce(on);
   if (!begins_at_) begins_at_ = clock_() + start_delay;
 }
@@ -22,15 +22,18 @@ void TakeTimer::Record(bool on) {
 void TakeTimer::RecordAtOnce(bool on) {
   // First of all, because ticks go on while the user reads a message about the take.
   begins_at_.reset();
-  if (on && TakeBeingRecorded) return;
+  Recording& recording = Recording::Get();
+  if (on == recording.IsRunning() || recording.IsChanging()) return;
   ends_at_.reset();
-  if (!SetRecordingState(on, scratch)) return;
   if (on && length > 0 && !timed_by_device) ends_at_ = clock_() + length;
+  on ? recording.Begin(scratch) : recording.End();
 }
 
 void TakeTimer::Tick() {
-  if (!CamerasRunning || TakeBeingRecorded) begins_at_.reset();
-  if (!TakeBeingRecorded) ends_at_.reset();
+  const Recording::State state = Recording::Get().GetState();
+  if (!CamerasRunning || state != Recording::State::kKept) begins_at_.reset();
+  if (state == Recording::State::kKept || state == Recording::State::kEnding) ends_at_.reset();
+  if (state == Recording::State::kPreparing && ends_at_) ends_at_ = clock_() + length;
   if (begins_at_ && clock_() >= *begins_at_) {
     RecordAtOnce(true);
   } else if (ends_at_ && clock_() >= *ends_at_) {

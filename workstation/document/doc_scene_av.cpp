@@ -11,7 +11,7 @@
 #include "workstation/base/text.h"
 #include "workstation/base/timeline_values.h"
 #include "workstation/cameras/capture_control.h"
-#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/takes/take_file_name.h"
@@ -232,7 +232,7 @@ int DocAddSceneAVFile(const std::string& path) {
 
 bool DocSelectSceneAVCamera(int i) {
   SceneAVSources* const sources = SceneAV();
-  if (sources == nullptr || TakeBeingRecorded) return false;
+  if (sources == nullptr || !Recording::Get().IsKept()) return false;
   const std::shared_ptr<CAVCamera> camera = DocGetSceneAVCamera(i);
   const bool is_selected = i == sources->selected_camera && !sources->files_are_source;
   if (i != -1 && (camera == nullptr || is_selected)) return false;
@@ -249,7 +249,7 @@ bool DocSelectSceneAVCamera(int i) {
 
 bool DocSelectSceneAVFile(int i) {
   SceneAVSources* const sources = SceneAV();
-  if (sources == nullptr || TakeBeingRecorded) return false;
+  if (sources == nullptr || !Recording::Get().IsKept()) return false;
   const std::shared_ptr<CAVFile> file = DocGetSceneAVFile(i);
   const bool is_selected = i == sources->selected_file && sources->files_are_source;
   if (i != -1 && (file == nullptr || is_selected)) return false;
@@ -295,14 +295,14 @@ void RefreshTimelineOfImages() {
 
 void DocRemoveSceneAVCamera(int i) {
   SceneAVSources* const sources = SceneAV();
-  if (sources == nullptr || TakeBeingRecorded) return;
+  if (sources == nullptr || !Recording::Get().IsKept()) return;
   RemoveSceneSource(sources->cameras, sources->selected_camera, i);
 }
 
 void DocRemoveSceneAVFile(int i) {
   SceneAVSources* const sources = SceneAV();
   if (i < 0) return DocRemoveAllSceneAVFiles();
-  if (sources == nullptr || TakeBeingRecorded) return;
+  if (sources == nullptr || !Recording::Get().IsKept()) return;
   RemoveSceneSource(sources->files, sources->selected_file, i);
   RefreshTimelineOfImages();
 }

@@ -1,4 +1,4 @@
-#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/document/delegate.h"
@@ -50,10 +50,10 @@ void DocSet2DTakeComments(int take, const std::string& comments, bool mark_modif
 
 bool DocAdd2DTake(bool scratch) { return Delegate(Takes2D(), &Manager2D::NewTake, scratch); }
 void DocSelect2DTake(int take, bool load) {
-  if (!TakeBeingRecorded) Delegate(Takes2D(), &Manager2D::SelectTake, take, load);
+  if (Recording::Get().IsKept()) Delegate(Takes2D(), &Manager2D::SelectTake, take, load);
 }
 void DocReload2DTake() {
-  if (TakeBeingRecorded || Takes2D() == nullptr) return;
+  if (!Recording::Get().IsKept() || Takes2D() == nullptr) return;
   if (DocIs2DDataActive()) Takes2D()->ReloadCurrentTake();
   if (!Takes2D()->IsPlaying()) return;
   SetSynchronisationState(DocGet2DManagerFlag());

@@ -1,4 +1,4 @@
-#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/document/delegate.h"
@@ -51,10 +51,10 @@ bool DocAddGrayscaleTake(bool scratch) {
   return Delegate(GreyTakes(), &GreyManager::AddTake, scratch);
 }
 void DocSelectGrayscaleTake(int take, bool load) {
-  if (!TakeBeingRecorded) Delegate(GreyTakes(), &GreyManager::SelectTake, take, load);
+  if (Recording::Get().IsKept()) Delegate(GreyTakes(), &GreyManager::SelectTake, take, load);
 }
 void DocReloadGrayscaleTake() {
-  if (!TakeBeingRecorded) Delegate(GreyTakes(), &GreyManager::ReloadCurrentTake);
+  if (Recording::Get().IsKept()) Delegate(GreyTakes(), &GreyManager::ReloadCurrentTake);
 }
 void DocRemoveScratchGrayscaleTake() { Delegate(GreyTakes(), &GreyManager::RemoveScratchTake); }
 void DocPrepareGrayscaleRecording() { Delegate(GreyTakes(), &GreyManager::PrepareRecording); }

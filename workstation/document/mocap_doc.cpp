@@ -11,6 +11,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/document/recording_rescue.h"
+#include "workstation/doors/disk_work.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/capture_space.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
@@ -143,11 +144,11 @@ void CMoCapDoc::NoteNewFile(const std::string& path) {
   if (!project_notes) return;
   const bool has_calibration = DataKindOf(path) == DataKind::kCalibration;
   if (has_calibration) former_calibration_.reset();
-  const auto add = [&, has_calibration, notes = project_notes, project = path_] {
+  const auto add = [path, has_calibration, notes = project_notes, project = path_] {
     notes->Add(project, {path});
     if (has_calibration) notes->Keep(kUntitledCalibration, {});
   };
-  GetHost().WaitForDisk("The project's new file is being noted.", add, [] { return 0.0; });
+  DoOnDisk({"The project's new file is being noted.", add});
 }
 
 void CMoCapDoc::NoteSceneCameras() {

@@ -12,6 +12,7 @@
 #include "workstation/cameras/capture_watch.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
@@ -97,7 +98,7 @@ int CMoCapDoc::GetMaxCameraFrameRate() {
 // --- Adding and removing ---
 
 void CMoCapDoc::AddCamera(Camera camera) {
-  if (camera == nullptr || TakeBeingRecorded) return;
+  if (camera == nullptr || !Recording::Get().IsKept()) return;
   const int32_t id = camera->GetId();
   const Camera older = FindCamera(id, false);
   if (older != nullptr && AsBound(camera) == nullptr) camera = older;
@@ -122,7 +123,7 @@ void CMoCapDoc::AddCamera(Camera camera) {
 }
 
 void CMoCapDoc::ActivateCamera(int32_t serial) {
-  if (TakeBeingRecorded || FindCamera(serial, true) != nullptr) return;
+  if (!Recording::Get().IsKept() || FindCamera(serial, true) != nullptr) return;
   Camera camera = FindCamera(serial, false);
   if (camera == nullptr) camera = ConnectCamera(serial);
   if (camera == nullptr) return;
@@ -131,7 +132,7 @@ void CMoCapDoc::ActivateCamera(int32_t serial) {
 }
 
 void CMoCapDoc::RemoveCamera(int32_t id, bool keep_known) {
-  if (TakeBeingRecorded) return;
+  if (!Recording::Get().IsKept()) return;
   if (CLumoraCam* const bound = AsBound(FindCamera(id, false))) {
     CCameraFrameListener::Get().RemoveCamera(*bound);
     keep_known ? bound->Stop() : bound->Release();
@@ -145,7 +146,7 @@ void CMoCapDoc::RemoveCamera(int32_t id, bool keep_known) {
 }
 
 void CMoCapDoc::RemoveActiveCameraAt(int index) {
-  if (TakeBeingRecorded) return;
+  if (!Recording::Get().IsKept()) return;
   if (index >= 0) {
     const Camera camera = GetCamera(index, kAnyCamera, true);
     if (camera != nullptr) RemoveCamera(camera->GetId(), true);

@@ -8,6 +8,7 @@
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/data/scene/calibration_set.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/file_kinds.h"
@@ -131,7 +132,7 @@ void CMoCapDoc::LoadFile(const std::string& path, int index, bool make_current) 
 
 bool CMoCapDoc::SaveFile(const std::string& path, int index) {
   const FileKind kind = KindToStore(path);
-  if (TakeBeingRecorded && IsTake(kind)) {  // which would end there
+  if (!Recording::Get().IsKept() && IsTake(kind)) {  // which would end there
     throw ArchiveError("No take can be saved while one is being recorded.");
   }
   switch (kind) {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/trajectories/track_stream_array.h"
@@ -27,7 +27,7 @@ void DocSet2DTakeDatedFilePath(int take, const std::string& name) {
   Delegate(Points(), &C2DStreamManager::MakeTakeFileName, take, name);
 }
 void DocRemove2DTake(int take, bool remove_entries) {
-  if (TakeBeingRecorded) return;
+  if (!Recording::Get().IsKept()) return;
   Delegate(Points(), &C2DStreamManager::RemoveTake, take, remove_entries);
   if (remove_entries) DocRebuildActiveCameras();
 }
@@ -65,7 +65,7 @@ void DocSetGrayscaleTakeDatedFilePath(int take, const std::string& name) {
   Delegate(Images(), &CGrayscaleStreamManager::SetTakeDatedFilePath, take, name);
 }
 void DocRemoveGrayscaleTake(int take, bool remove_entries) {
-  if (!TakeBeingRecorded)
+  if (Recording::Get().IsKept())
     Delegate(Images(), &CGrayscaleStreamManager::RemoveTake, take, remove_entries);
 }
 void DocRemoveAllGrayscaleTakes() { Delegate(Images(), &CGrayscaleStreamManager::RemoveAllTakes); }

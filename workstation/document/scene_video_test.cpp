@@ -9,6 +9,7 @@
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/base/text.h"
 #include "workstation/calibration-engine/calibration.h"
+#include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/takes/take_file_name.h"
@@ -275,7 +276,9 @@ TEST_F(SceneVideos, GoOnWhenTheirCameraIsPluggedInAgainAndTellWhatIsMissing) {
   };
   Record(true, [&] {
     film();
+    EXPECT_EQ(CountDisconnectedCameras(), 0);
     pull();
+    EXPECT_EQ(CountDisconnectedCameras(), 1) << "at once, as of a marker camera";
     go_on_until([left = 1.5 * kRate]() mutable { return --left < 0; });
     machine_.Mend("Lumora Camera.unplugged");
     film();

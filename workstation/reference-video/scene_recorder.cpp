@@ -10,6 +10,7 @@
 #include "workstation/base/log.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
+#include "workstation/doors/disk_work.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reference-video/av_source.h"
@@ -56,29 +57,36 @@ class SceneRecorder : public SceneVideo {
     on ? Start(*camera) : camera->Stop();
   }
 
+  void GetReady() override { next_camera_ = GetCameraInUse(); }
+
   void StartRecording(const std::string& take_recording) override {
     recording_.reset();
-    const auto camera = GetCameraInUse();
-    if (camera == nullptr) return;
-    recording_ = Recording{camera};
+    if (next_camera_ == nullptr) return;
+    recording_ = std::make_shared<Recording>(Recording{std::exchange(next_camera_, nullptr)});
     WaitForDisk("The take's video is being prepared.",
-                [&] { recording_->has_started = camera->Record(take_recording); });
-    if (!recording_->has_started) {
-      GetHost().TellDone(Format("Recording without \"%s\"", camera->GetName().c_str()));
-    }
+                [&] { recording_->has_started = recording_->camera->Record(take_recording); });
   }
 
   void FollowTake(std::optional<double> take_time) override {
-    if (!recording_ || recording_->gave_way) return;
+    if (!recording_ || recording_->gave_way || recording_->is_starting_again) return;
+    if (!recording_->has_started && !std::exchange(recording_->is_missed, true)) {
+      const char* const name = recording_->camera->GetName().c_str();
+      GetHost().TellDone(Format("Recording without \"%s\"", name));
+    }
     recording_->has_take_begun = take_time.has_value();
-    if (recording_->has_started && recording_->camera->HasFailed()) return TryAgain();
+    if (IsAway()) return TryAgain();
     recording_->camera->FollowTake(take_time);
+  }
+
+  bool IsAway() const override {
+    return recording_ != nullptr && recording_->has_started && !recording_->gave_way &&
+           (recording_->is_starting_again || recording_->camera->HasFailed());
   }
 
   void GiveWay() override {
     if (!recording_ || !recording_->has_started || recording_->gave_way) return;
     recording_->gave_way = true;
-    FinishVideo();
+    DoOnDisk({{}, [this] { FinishVideo(); }});
   }
 
   void StopRecording() override {
@@ -94,15 +102,18 @@ class SceneRecorder : public SceneVideo {
 
   // The take has been saved, so whatever fails here is only told.
   std::string KeepRecordings(const std::string& take_path) override {
-    const std::optional<Recording> recording = std::exchange(recording_, {});
-    if (!recording) return {};
-    const Kept kept = Keep(*recording, take_path);
-    if (!kept.failure.empty()) GetHost().ShowMessage(kept.failure);
-    return kept.path;
+    const auto recording = std::exchange(recording_, nullptr);
+    kept_ = recording ? Keep(*recording, take_path) : Kept();
+    return kept_.path;
+  }
+
+  std::string ListRecordings() override {
+    if (kept_.lies_beside_take) DocAddSceneAVFile(kept_.path);
+    return std::exchange(kept_, {}).failure;
   }
 
   void DropRecordings() override {
-    const std::optional<Recording> recording = std::exchange(recording_, {});
+    const auto recording = std::exchange(recording_, nullptr);
     if (!recording || !recording->video) return;
     WaitForDisk("The video is being deleted.", [&] { recording->video->Discard(); });
   }
@@ -114,10 +125,12 @@ class SceneRecorder : public SceneVideo {
     std::shared_ptr<CAVCamera> camera;
     std::unique_ptr<VideoRecording> video = nullptr;
     bool has_started = false;
+    bool is_missed = false;  // of which the user was told
     bool has_take_begun = false;
     bool gave_way = false;  // ended before the take, to leave the markers room
     bool is_whole = false;  // up to where it ended
     bool was_away = false;  // and shows a still picture meanwhile
+    bool is_starting_again = false;
     Clock::time_point next_try = {};
   };
 
@@ -130,12 +143,16 @@ class SceneRecorder : public SceneVideo {
 
   // The camera was unplugged, and may be back.
   void TryAgain() {
-    constexpr std::chrono::seconds kPause{1};
+    static constexpr std::chrono::seconds kPause{1};
     if (Clock::now() < recording_->next_try) return;
-    recording_->was_away = true;
-    WaitForDisk(Format("\"%s\" is being started again.", recording_->camera->GetName().c_str()),
-                [this] { recording_->camera->ResumeRecording(); });
-    recording_->next_try = Clock::now() + kPause;
+    recording_->was_away = recording_->is_starting_again = true;
+    const char* const name = recording_->camera->GetName().c_str();
+    DoOnDisk({Format("\"%s\" is being started again.", name),
+              [camera = recording_->camera] { camera->ResumeRecording(); },
+              [recording = recording_] {
+                recording->is_starting_again = false;
+                recording->next_try = Clock::now() + kPause;
+              }});
   }
 
   void FinishVideo() {
@@ -148,7 +165,32 @@ class SceneRecorder : public SceneVideo {
   struct Kept {
     std::string path;     // empty without a video
     std::string failure;  // a sentence when something is missing
+    bool lies_beside_take = false;
   };
+
+  // Empty for a video that shows all of the take.
+  static std::string TellWhatIsMissing(const Recording& recording, const std::string& path) {
+    const char* const name = recording.camera->GetName().c_str();
+    if (!recording.is_whole) {
+      return Format(
+          "The video of \"%s\" broke off before the take's end: what there is of it lies "
+          "in %s.",
+          name, path.c_str());
+    }
+    if (recording.gave_way) {
+      return Format(
+          "The video of \"%s\" ended before the take, to leave the markers room on the "
+          "disk: what there is of it lies in %s.",
+          name, path.c_str());
+    }
+    if (recording.was_away) {
+      return Format(
+          "The video of \"%s\" stands still for a part of the take, because the camera "
+          "was away.",
+          name);
+    }
+    return recording.camera->TellMissingSound();
+  }
 
   static Kept Keep(const Recording& recording, const std::string& take_path) {
     const char* const name = recording.camera->GetName().c_str();
@@ -162,30 +204,16 @@ class SceneRecorder : public SceneVideo {
       std::string path = TakeVideoPath(take_path, recording.video->GetSourceId());
       WaitForDisk(Format("The video of \"%s\" is being saved.", name),
                   [&] { path = recording.video->MoveTo(path); });
-      DocAddSceneAVFile(path);
-      if (recording.is_whole && recording.gave_way) {
-        return {path,
-                Format("The video of \"%s\" ended before the take, to leave the markers room on "
-                       "the disk: what there is of it lies in %s.",
-                       name, path.c_str())};
-      }
-      if (recording.is_whole && recording.was_away) {
-        return {path, Format("The video of \"%s\" stands still for a part of the take, because the "
-                             "camera was away.",
-                             name)};
-      }
-      if (recording.is_whole) return {path, recording.camera->TellMissingSound()};
-      return {path,
-              Format("The video of \"%s\" broke off before the take's end: what there is of it "
-                     "lies in %s.",
-                     name, path.c_str())};
+      return {path, TellWhatIsMissing(recording, path), true};
     } catch (const ArchiveError&) {
       return {video, Format("The video of \"%s\" couldn't be put beside the take and lies in %s.",
                             name, video.c_str())};
     }
   }
 
-  std::optional<Recording> recording_;
+  std::shared_ptr<CAVCamera> next_camera_;
+  std::shared_ptr<Recording> recording_;
+  Kept kept_;  // until it is listed
 };
 
 }  // namespace

@@ -17,11 +17,13 @@
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/cameras/start_options.h"
 #include "workstation/cameras/time_base.h"
 #include "workstation/document/items/unsaved_changes.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/recording_rescue.h"
+#include "workstation/doors/disk_work.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/shell/news/help_commands.h"
 #include "workstation/streaming/streaming.h"
@@ -177,6 +179,7 @@ void CMoCapApp::OnDesktopLost() {
   if (running_application == nullptr) return;
   AskNobodyAnyMore();
   SetHost(nullptr);  // the windows are of no use any more
+  SetDiskWorker(nullptr);
   RunGuarded([] { KeepUnsavedChanges(running_application->project_->document); });
 }
 
@@ -186,7 +189,7 @@ void CMoCapApp::OnIdle() {
   if (is_paused && !frame_->IsLiveBehindDialog()) return YieldProcessor();
   PaceFrame();
   // Nobody may have to answer before a take is saved.
-  if (!is_paused && !TakeBeingRecorded && !frame_->IsWaitingForDisk()) TellSettingsProblem();
+  if (!is_paused && Recording::Get().IsKept()) TellSettingsProblem();
 }
 
 void CMoCapApp::TellSettingsProblem() {

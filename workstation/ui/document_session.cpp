@@ -7,6 +7,7 @@
 #include "workstation/base/settings.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/document/items/unsaved_changes.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/replacing.h"
@@ -69,6 +70,7 @@ bool DocumentSession::SaveAs() {
 
 bool DocumentSession::SaveTo(std::string path) {
   GetHost().StopPlayback();
+  Recording::Get().Settle();  // so that the project knows the take that is just being saved
   return RunGuarded([&] {
     if (!document_.SaveFile(path)) throw ArchiveError("Nothing was saved in " + path + ".");
     document_.SetPathName(path);

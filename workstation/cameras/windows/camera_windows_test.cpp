@@ -5,6 +5,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QSpinBox>
 #include <QTreeWidget>
@@ -23,6 +24,7 @@
 #include "workstation/cameras/windows/select_camera_dialog.h"
 #include "workstation/cameras/windows/video_pane.h"
 #include "workstation/data/takes-2d/object_filter.h"
+#include "workstation/doors/disk_work.h"
 #include "workstation/ui/testing/user_for_tests.h"
 #include "workstation/ui/theme.h"
 
@@ -137,6 +139,48 @@ TEST_F(CameraWindows, ADoubleClickBeginsOrEndsATakeOnce) {
     }
     EXPECT_EQ(TakeBeingRecorded, records);
   }
+}
+
+TEST_F(CameraWindows, TheBarSaysThatATakeIsBeingSavedAndDropsWhatIsPressedMeanwhile) {
+  class SlowDisk : public DiskWorker {
+   public:
+    SlowDisk() { SetDiskWorker(this); }
+    ~SlowDisk() override { SetDiskWorker(nullptr); }
+    void Do(DiskWork work) override { works.push_back(std::move(work)); }
+    std::vector<DiskWork> works;
+  } disk;
+  const auto finish_work = [&] {
+    while (!disk.works.empty()) {
+      const DiskWork work = std::exchange(disk.works, {}).front();
+      work.work();
+      work.then();
+    }
+  };
+  CCameraControlDlg bar;
+  bar.Open()->show();
+  bar.RefreshButtons(true);
+  auto* const button = bar.Item<QPushButton>(CaptureBar::kRecordButton);
+  const auto* const time = bar.Item<QLabel>(CCameraControlDlg::kTimeLabel);
+  button->click();
+  finish_work();
+  EXPECT_TRUE(WorkUntil([&] { return time->text().contains("Recording 0:00"); }));
+  EXPECT_EQ(bar.Item<QLineEdit>(CCameraControlDlg::kTitleField)->text(), "Take_t01");
+  DeliverFrame([](size_t) { return std::vector<MarkerDevice::Point>{{100, 50}}; });
+
+  button->setFocus();
+  button->click();
+  EXPECT_TRUE(time->text().contains("Saving…")) << time->text().toStdString();
+  EXPECT_EQ(bar.GetWindow()->window()->focusWidget(), nullptr) << "who would get the next key";
+  EXPECT_NE(button->text(), "End Take");
+  EXPECT_FALSE(button->isEnabled());
+  button->click();
+  finish_work();
+  EXPECT_TRUE(WorkUntil([&] { return button->isEnabled(); }));
+  EXPECT_EQ(bar.GetWindow()->window()->focusWidget(), button);
+  EXPECT_EQ(time->text(), "");
+  EXPECT_EQ(bar.Item<QLineEdit>(CCameraControlDlg::kTitleField)->text(), "Take_t02");
+  EXPECT_FALSE(TakeBeingRecorded);
+  EXPECT_EQ(CountTakeFiles(), 1);
 }
 
 TEST_F(CameraWindows, OfWhatIsSetForTheImageOnlyTheFrameRateLasts) {

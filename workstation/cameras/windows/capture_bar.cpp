@@ -10,7 +10,6 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/capture_watch.h"
 #include "workstation/doors/doc.h"
-#include "workstation/doors/host.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/icons.h"
 #include "workstation/ui/main_window.h"
@@ -78,7 +77,9 @@ void CCameraControlDlg::Build(FormRows& rows) {
     if (!title.isEmpty()) SetNextTakeTitle(title.toStdString());
   };
   rows.Text(kTitleField, "Take", {GetNextTakeTitle, set_title})
-      ->setToolTip("The title of the next take; its number counts up by itself");
+      ->setToolTip(
+          "The title of the take that is being recorded, or of the next one; its number counts up "
+          "by itself");
   rows.Number(kDelayField, "Start Delay", {0, kLongestDelay, "s"}, &take_timer_.start_delay)
       ->setToolTip("From pressing Record until the take begins");
   rows.Number(kLengthField, "Recording Length", {0, kLongestLength, "s"}, &take_timer_.length)
@@ -144,16 +145,11 @@ void CCameraControlDlg::SetRecordingLength(int seconds) {
 // --- Showing ---
 
 void CCameraControlDlg::OnTick() {
-  if (GetHost().IsWaitingForDisk()) return;
   take_timer_.Tick();
   WatchCapture();
-  const auto* const record = Item<QPushButton>(kRecordButton);
-  if (record == nullptr) return;
-  const bool is_busy = TakeBeingRecorded || take_timer_.GetCountdown();
-  const bool says_cancel = record->text() == "Cancel";
-  if (record->isChecked() != is_busy || says_cancel != take_timer_.GetCountdown().has_value()) {
-    Load();
-  }
+  if (Item(kRecordButton) == nullptr) return;
+  const std::pair state(Recording::Get().GetState(), take_timer_.GetCountdown().has_value());
+  if (std::exchange(shown_state_, state) != state) Load();
   ShowTime();
   ShowDisconnected();
 }
@@ -172,12 +168,13 @@ void CCameraControlDlg::OnLoad() {
                                      : "No cameras are in use: Cameras > Select...");
 
   auto* const record = Item<QPushButton>(kRecordButton);
-  record->setEnabled(record_enabled_ && CamerasRunning);
+  EnableRecordButton(record_enabled_ && CamerasRunning && !Recording::Get().IsChanging());
   record->setChecked(is_busy);
   record->setText(counts_down ? "Cancel" : TakeBeingRecorded ? "End Take" : "Record");
   record->setIcon(ThemeIcon(is_busy ? "end-take" : "record-fill"));
 
   ShowItem(kTitleField, shows_title_);
+  EnableItem(kTitleField, Recording::Get().GetState() != Recording::State::kEnding);
   EnableItem(kDelayField, !take_timer_.timed_by_device && !is_busy);
   EnableItem(kLengthField, !take_timer_.timed_by_device && !TakeBeingRecorded);
   const CommandHub* const commands = GetMainCommands();
@@ -193,6 +190,19 @@ void CCameraControlDlg::OnLoad() {
   }
 }
 
+// Whoever ends takes with the space bar can begin the next one with it, too. While the button is
+// disabled, nobody else gets what is typed.
+void CCameraControlDlg::EnableRecordButton(bool enabled) {
+  auto* const record = Item<QPushButton>(kRecordButton);
+  const bool has_focus = record->window()->focusWidget() == record;
+  if (has_focus && !enabled) record->clearFocus();
+  record->setEnabled(enabled);
+  if (enabled && std::exchange(awaits_focus_, false) && !record->window()->focusWidget()) {
+    record->setFocus();
+  }
+  awaits_focus_ |= has_focus && !enabled;
+}
+
 void CCameraControlDlg::ShowTime() {
   QString text;
   if (const auto countdown = take_timer_.GetCountdown()) {
@@ -204,6 +214,8 @@ void CCameraControlDlg::ShowTime() {
     text = !seconds                  ? "  Waiting for the trigger"
            : take_timer_.HasSetEnd() ? "  " + time + " of " + MinutesAndSeconds(take_timer_.length)
                                      : "  Recording " + time;
+  } else if (Recording::Get().IsChanging()) {
+    text = Recording::Get().GetState() == Recording::State::kEnding ? "  Saving…" : "  Preparing…";
   }
   SetItemText(kTimeLabel, text);
 }

@@ -3,6 +3,7 @@
 #include <QString>
 #include <QTimer>
 
+#include "workstation/cameras/recording.h"
 #include "workstation/cameras/take_timer.h"
 #include "workstation/ui/panes.h"
 
@@ -37,11 +38,14 @@ class CCameraControlDlg : public CaptureBar {
   void Build(FormRows& rows) override;
   void OnLoad() override;
   void OnTick();
+  void EnableRecordButton(bool enabled);
   void ShowTime();
   void ShowDisconnected();
 
   TakeTimer take_timer_;
+  std::pair<Recording::State, bool> shown_state_;  // and whether it counted down
   QTimer ticks_;
+  bool awaits_focus_ = false;  // the button that was disabled under somebody's hands
   bool start_enabled_ = false;
   bool record_enabled_ = false;
   bool shows_title_ = true;

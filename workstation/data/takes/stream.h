@@ -362,6 +362,7 @@ class CFileStream : public CStream<T> {
 
   // False when there is no writer.
   bool EndWriter(WriterState how) {
+    std::lock_guard one_by_one(end_lock_);
     {
       std::lock_guard guard(this->lock_);
       if (state_ == WriterState::kNone) return false;
@@ -454,4 +455,5 @@ class CFileStream : public CStream<T> {
   std::shared_ptr<CRecordingFile> prepared_;   // for the next StartWriter, under the lock
   CEvent writer_event_;
   ThreadInfo writer_;
+  std::mutex end_lock_;  // two who end it wait for each other; the writer never takes it
 };

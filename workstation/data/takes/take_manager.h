@@ -14,6 +14,7 @@
 #include "workstation/base/text.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/takes/take_list.h"
+#include "workstation/doors/disk_work.h"
 #include "workstation/doors/host.h"
 
 // What the keepers of all that cameras deliver have in common: a live stream, a stream for the take
@@ -88,6 +89,9 @@ class CTakeManager {
   // The same, once everything is on the disk. False, with a message, when the recording broke off;
   // what was recorded until then is the take.
   bool StopRecording();
+  // The same for whoever has waited for GetTakeStream().StopWriter() himself. Returns what the user
+  // is to be told when the recording broke off, else nothing.
+  std::string SettleRecording();
   // Removes the current take when it is the one that was recorded last.
   void DiscardPendingTake() {
     if (takes_.IsCurrentPending()) RemoveTake(-1, true);
@@ -131,6 +135,18 @@ class CTakeManager {
 
   // Files.
 
+  // Writes the take's file, and nothing but that: whoever wants the disk to be waited for elsewhere
+  // calls MarkTakeSaved then. Returns the file's path, which is another when a recording finds the
+  // name taken that it was given; empty when there is nothing to write. Throws an ArchiveError.
+  std::string WriteTake(int index, const std::string& path,
+                        const std::function<void(CMoCapArchive&)>& store) const;
+  // Of a recording that is being saved, the share that is written.
+  double GetSavedShare(int index) const {
+    const auto& recorded = takes_.Get(index).recorded;
+    if (recorded == nullptr || recorded->recording == nullptr) return 0;
+    return static_cast<double>(recorded->recording->GetReadCount()) /
+           std::max(recorded->recording->GetRecordCount(), 1);
+  }
   // The take now lies in this file and needs its recording no longer.
   void MarkTakeSaved(int index, const std::string& path) {
     Take* const take = takes_.Find(index);
@@ -194,9 +210,8 @@ class CTakeManager {
   // Once no take has it any more, because the window may look at the takes meanwhile.
   static void DeleteRecording(const decltype(Take::recorded)& recorded) {
     if (recorded == nullptr || recorded->recording == nullptr) return;
-    GetHost().WaitForDisk(
-        "The temporary recording is being deleted.", [&] { recorded->recording->Discard(); },
-        [] { return 0.0; });
+    DoOnDisk({"The temporary recording is being deleted.",
+              [recorded] { recorded->recording->Discard(); }});
   }
   int FindScratchTake() const {
     int index = GetTakeCount() - 1;
@@ -230,24 +245,27 @@ bool CTakeManager<Stream, Take>::StopRecording() {
   EndFrames();
   if (!is_ending_) return true;
   const WaitCursor wait;
-  bool complete = true;
   GetHost().WaitForDisk(
       Format("%s is being written to the disk.", recording_noun_),
-      [&] { complete = take_stream_.StopWriter(); },
+      [&] { static_cast<void>(take_stream_.StopWriter()); },
       [this] { return take_stream_.GetWrittenShare(); });
-  is_ending_ = false;
+  const std::string problem = SettleRecording();
+  if (!problem.empty()) GetHost().ShowMessage(problem);
+  return problem.empty();
+}
+
+template <typename Stream, typename Take>
+std::string CTakeManager<Stream, Take>::SettleRecording() {
+  if (!std::exchange(is_ending_, false)) return {};
   const std::string error = take_stream_.GetWriterError();
   const bool is_scratch = take_stream_.GetInMemory();
   const bool has_frames = KeepRecording();
   takes_.Find(-1)->state = is_scratch   ? TakeState::kScratch
                            : has_frames ? TakeState::kUnsaved
                                         : TakeState::kListed;
-  if (!complete) {
-    GetHost().ShowMessage(Format("%s broke off after %d frames%s. %s", recording_noun_,
-                                 GetTakeFrameCount(-1), has_frames ? ", which are kept" : "",
-                                 error.c_str()));
-  }
-  return complete;
+  if (error.empty()) return {};
+  return Format("%s broke off after %d frames%s. %s", recording_noun_, GetTakeFrameCount(-1),
+                has_frames ? ", which are kept" : "", error.c_str());
 }
 
 template <typename Stream, typename Take>
@@ -346,35 +364,34 @@ bool CTakeManager<Stream, Take>::Save(int index, const std::string& path,
   const Take* const take = takes_.Find(index);
   if (take == nullptr) return false;
   if (index == GetCurrentTake()) EndCapture();
-  const std::string target = TakeFilePath(path);
   const bool is_there = take->state == TakeState::kListed && !take->modified;
-  if (is_there && IsSameFile(TakeFilePath(take->path), target)) return true;
-  const bool is_new = take->state == TakeState::kUnsaved && path == take->path;
-  std::string saved_path = path;
-  bool is_stored = false;
-  const auto write = [&] {
-    SafeFile file(target);
-    CMoCapArchive archive(file);
-    archive.take_index = index;
-    store(archive);
-    if (archive.Position() == 0) return;
-    if (is_new) {
-      const std::filesystem::path given(path);
-      saved_path = given.parent_path() / std::filesystem::path(file.CommitAsNew()).filename();
-    } else {
-      file.Commit();
-    }
-    is_stored = true;
-  };
+  if (is_there && IsSameFile(TakeFilePath(take->path), TakeFilePath(path))) return true;
+  std::string saved_path;
+  const auto write = [&] { saved_path = WriteTake(index, path, store); };
   if (take->state == TakeState::kUnsaved && take->recorded->recording != nullptr) {
-    const CRecordingFile& recording = *take->recorded->recording;
-    GetHost().WaitForDisk(Format("%s is being saved.", recording_noun_), write, [&] {
-      return static_cast<double>(recording.GetReadCount()) /
-             std::max(recording.GetRecordCount(), 1);
-    });
+    GetHost().WaitForDisk(Format("%s is being saved.", recording_noun_), write,
+                          [&] { return GetSavedShare(index); });
   } else {
     write();
   }
-  if (is_stored) MarkTakeSaved(index, saved_path);
-  return is_stored;
+  if (!saved_path.empty()) MarkTakeSaved(index, saved_path);
+  return !saved_path.empty();
+}
+
+template <typename Stream, typename Take>
+std::string CTakeManager<Stream, Take>::WriteTake(
+    int index, const std::string& path, const std::function<void(CMoCapArchive&)>& store) const {
+  const Take& take = takes_.Get(index);
+  const bool replaces_nothing = take.state == TakeState::kUnsaved && path == take.path;
+  SafeFile file(TakeFilePath(path));
+  CMoCapArchive archive(file);
+  archive.take_index = takes_.Resolve(index);
+  store(archive);
+  if (archive.Position() == 0) return {};
+  if (!replaces_nothing) {
+    file.Commit();
+    return path;
+  }
+  const std::filesystem::path given(path);
+  return given.parent_path() / std::filesystem::path(file.CommitAsNew()).filename();
 }

@@ -7,7 +7,7 @@
 #include <QSignalBlocker>
 #include <algorithm>
 
-#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/doors/doc.h"
 #include "workstation/reference-video/av_file.h"
 #include "workstation/reference-video/source_settings.h"
@@ -114,7 +114,7 @@ CAVPane::CAVPane()
       [this](CommandState& state) {
         state.checked = !settings_panel_->isHidden();
         // Opening a source closes another, whose recording would end.
-        list_->setEnabled(!TakeBeingRecorded);
+        list_->setEnabled(Recording::Get().IsKept());
       });
   commands_.GetAction(Command::kShowVideoProperties);  // from now on it is updated
 }

@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "camera-library/core/frames/camera_traits.h"
-#include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/lumora_camera.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/cameras/scene_camera.h"
 #include "workstation/doors/doc.h"
 #include "workstation/reference-video/av_file.h"
@@ -370,5 +370,5 @@ void CAVPropertiesDlg::OnValueChanged(PropertyItem* row) {
 }
 
 void CAVPropertiesDlg::LockRowsInTakes() {
-  for (PropertyItem* const row : locked_in_takes_) row->SetReadOnly(TakeBeingRecorded);
+  for (PropertyItem* const row : locked_in_takes_) row->SetReadOnly(!Recording::Get().IsKept());
 }

@@ -47,6 +47,7 @@ CMainFrame::CMainFrame(WindowParts& parts, CommandHub* application_commands)
   CreateBars();
   SetMainWindow(this);
   SetHost(this);
+  SetDiskWorker(this);
   capture_bar_.RefreshButtons(false);
   AddSettingsPages();
 
@@ -67,6 +68,8 @@ CMainFrame::CMainFrame(WindowParts& parts, CommandHub* application_commands)
 }
 
 CMainFrame::~CMainFrame() {
+  SetDiskWorker(nullptr);
+  if (disk_.joinable()) disk_.join();
   wizards_.reset();
   settings_->DestroyPages();  // while they can still reach the window
   capture_bar_.Close();
@@ -110,7 +113,7 @@ void CMainFrame::AddSettingsPages() {
 }
 
 void CMainFrame::closeEvent(QCloseEvent* event) {
-  if (is_closing_ || IsWaitingForDisk()) {
+  if (is_closing_ || disk_waits_ > 0) {
     event->ignore();
     if (is_closing_) return;
     after_disk_wait_.push_back([this] {

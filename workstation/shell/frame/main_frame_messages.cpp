@@ -1,6 +1,8 @@
 #include <QCoreApplication>
 #include <QDeadlineTimer>
+#include <QThread>
 #include <QTimer>
+#include <atomic>
 #include <chrono>
 #include <future>
 #include <thread>
@@ -21,8 +23,8 @@
 
 void CMainFrame::Post(const std::function<void()>& work) {
   const auto handle = [=, this] {
-    // In the middle of a change to the takes, a device must not begin the next one.
-    if (IsWaitingForDisk()) {
+    // In the middle of what somebody does to the document.
+    if (disk_waits_ > 0) {
       after_disk_wait_.push_back([=, this] { Post(work); });
     } else {
       RunGuarded(work);
@@ -32,7 +34,36 @@ void CMainFrame::Post(const std::function<void()>& work) {
 }
 
 void CMainFrame::PostMessage(HostMessage message, int first, int second) {
-  Post([=, this] { SendMessage(message, first, second); });
+  const auto send = [=, this] { SendMessage(message, first, second); };
+  // The status bar is true at any time.
+  if (message != HostMessage::kStatus) return Post(send);
+  QMetaObject::invokeMethod(this, send, Qt::QueuedConnection);
+}
+
+// Most of it is done before anybody could want something in between.
+static constexpr std::chrono::milliseconds kQuickWork{5};
+
+void CMainFrame::Do(DiskWork work) {
+  struct Shared {
+    DiskWork work;
+    std::promise<void> done;
+    std::atomic<bool> is_told = false;
+  };
+  const auto shared = std::make_shared<Shared>();
+  shared->work = std::move(work);
+  const auto tell = [=, this] {
+    if (shared->is_told.exchange(true)) return;
+    --disk_works_;
+    RunGuarded(shared->work.then);
+  };
+  ++disk_works_;
+  disk_ = std::jthread([=, this, former = std::move(disk_)]() mutable {
+    if (former.joinable()) former.join();
+    shared->work.work();
+    shared->done.set_value();
+    QMetaObject::invokeMethod(this, tell, Qt::QueuedConnection);
+  });
+  if (shared->done.get_future().wait_for(kQuickWork) == std::future_status::ready) tell();
 }
 
 // Doesn't leave its events to another loop, because it must see the work done also when the program
@@ -40,11 +71,11 @@ void CMainFrame::PostMessage(HostMessage message, int first, int second) {
 void CMainFrame::WaitForDisk(const std::string& what, const std::function<void()>& work,
                              const std::function<double()>& get_share) {
   using namespace std::chrono_literals;
+  if (QThread::currentThread() != thread()) return work();  // on the disk's thread already
   std::packaged_task<void()> task(work);
   std::future<void> result = task.get_future();
   const std::jthread worker(std::move(task));
-  // Most of it is done before anybody could want something in between.
-  if (result.wait_for(5ms) == std::future_status::ready) return result.get();
+  if (result.wait_for(kQuickWork) == std::future_status::ready) return result.get();
 
   ++disk_waits_;
   ProgressDialog dialog("Please Wait", {});

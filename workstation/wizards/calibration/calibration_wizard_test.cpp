@@ -9,6 +9,7 @@
 
 #include "camera-library/core/math/distortion_model.h"
 #include "workstation/base/settings.h"
+#include "workstation/base/testing/slow_disk_for_tests.h"
 #include "workstation/calibration-modules/testing/wand_rig.h"
 #include "workstation/calibration-modules/wand/wand_module.h"
 #include "workstation/calibration-modules/windows/calibration_dialog.h"
@@ -1136,6 +1137,23 @@ TEST_F(CalibrationWizardTest, CamerasThatWerentPartOfANewFloorStillFitTheOthers)
     EXPECT_TRUE(camera->calibrated) << i;
     EXPECT_LT(Distance(place, ToVector(rig_.cameras[i].position)), 0.01F) << i;
   }
+}
+
+TEST_F(CalibrationWizardTest, ACountdownThatEndsWhileTheMainWindowsTakeIsSavedWaitsForThat) {
+  StartWith({SourcePage::kOneMarkerWand});
+  GoTo(CalPage::kWandCapture);
+  EnterInto(Find(CapturePage::kStartDelay), "2");
+  ASSERT_TRUE(SetRecordingState(true));
+  Wave(5);
+  const SlowDisk disk({}, [] { std::this_thread::sleep_for(std::chrono::milliseconds(300)); });
+  Press(CapturePage::kStartCapture);
+  const auto begin = std::chrono::steady_clock::now();
+  while (std::chrono::steady_clock::now() - begin < std::chrono::milliseconds(1750)) {
+    Wave(1);
+    QApplication::processEvents();
+  }
+  SetRecordingState(false);
+  EXPECT_EQ(DocGet2DTakeCount(), 2);
 }
 
 }  // namespace

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <atomic>
+#include <ctime>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "workstation/cameras/room_for_markers.h"
+#include "workstation/doors/disk_steps.h"
+
+class SceneVideo;
+
+// The take at hand. It alone knows how far that is, and so what may be done: whatever doesn't fit
+// the state does nothing, whoever asks for it and however long the disk takes. For the user
+// interface's thread.
+class Recording {
+ public:
+  enum class State {
+    kKept,       // nothing is going on: the last take lies where it belongs
+    kPreparing,  // its files are being made, and the video cameras started
+    kRunning,    // it has frames, or waits for its trigger: see GetTimeInTake
+    kEnding,     // it has all its frames, and is being saved
+  };
+  static Recording& Get();
+
+  State GetState() const { return state_; }
+  bool IsKept() const { return state_ == State::kKept; }
+  bool IsRunning() const { return state_ == State::kRunning; }
+  bool IsChanging() const { return state_ == State::kPreparing || state_ == State::kEnding; }
+
+  // The steps from one state to the next. They return at once; where the disk has to be waited for,
+  // the rest follows when it is done. See SetRecordingState for what they do, and for whoever wants
+  // to see it done.
+  DiskSteps Begin(bool scratch);
+  DiskSteps End(bool preview_goes_on = true);
+  // Lets a change come to its end, while the window lives on: anything may have happened then.
+  // False when it can't, because it is asked for in the middle of that change.
+  bool Settle() const;
+
+  bool IsScratch() const { return take_.is_scratch; }
+  bool HasBrokenOff() const;
+  // Takes over what the user calls the take while it runs.
+  void FollowTitle() const;
+  // See KeepVideoInStep and FollowScenePreview.
+  void KeepFilmsInStep();
+  void ShowPreview(bool on) const;
+  void SetVideo(SceneVideo* video);
+  bool IsVideoAway() const;
+
+ private:
+  struct Take {
+    std::time_t beginning = 0;
+    bool is_scratch = false;
+    bool has_images = false;
+    bool has_video = false;
+    std::optional<RoomForMarkers> room_for_markers = {};  // none once the others have given way
+    bool images_gave_way = false;
+  };
+
+  void SetState(State state);
+  std::string MakeFiles(const std::string& title) const;
+  bool AddTake(const std::string& title);
+  // What the user is to be told comes among the remarks.
+  DiskSteps Keep(const std::string& title, bool trigger_came, std::vector<std::string>& remarks);
+  DiskSteps KeepImages(const std::string& title, const std::string& take_path,
+                       std::vector<std::string>& films, std::vector<std::string>& remarks);
+
+  std::atomic<State> state_ = State::kKept;
+  Take take_;                    // the last one when there is none
+  bool has_broken_off_ = false;  // known at its end
+  SceneVideo* video_ = nullptr;
+};
