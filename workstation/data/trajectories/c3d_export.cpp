@@ -24,7 +24,7 @@ class ModelFrame {
     const C3DTrackStream* first = tracks.GetTrackStream(0);
     if (!options.in_model_frame || !first) return;
     CModel* const model = tracks.FindModelOf(*first);
-    if (!model || !model->GetRecordingOptions().root_frame) return;
+    if (!model || !model->IsEnabled() || !model->GetRecordingOptions().root_frame) return;
     model_ = model;
     solver_ = DocGetModelSolver();
   }
@@ -35,13 +35,24 @@ class ModelFrame {
   ModelFrame(const ModelFrame&) = delete;
   ModelFrame& operator=(const ModelFrame&) = delete;
 
-  // The identity when positions stay in the world.
-  CMatrix4 FromWorldAt(int frame) const {
-    if (solver_) solver_->SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
-    return model_ ? model_->GetRootMatrix().Inverse() : CMatrix4{};
+  // The identity when positions stay in the world. Empty where too few of the root's markers were
+  // seen to tell where it was; a single such frame is bridged.
+  std::optional<CMatrix4> FromWorldAt(int frame) const {
+    if (!solver_) return CMatrix4{};
+    if (!SolveAt(frame)) {
+      if (frame == 0 || !SolveAt(frame - 1) || !SolveAt(frame + 1)) return {};
+      SolveAt(frame);
+    }
+    return model_->GetRootMatrix().Inverse();
   }
 
  private:
+  // Whether its markers show the root there.
+  bool SolveAt(int frame) const {
+    solver_->SolveSkeletonsAtFrame(frame, CModelSolver::kFromTrajectories);
+    return model_->GetRootBone()->GetSolvedCount() > 0;
+  }
+
   CModel* model_ = nullptr;
   CModelSolver* solver_ = nullptr;
 };
@@ -125,16 +136,17 @@ bool C3DTrackStreamArray::ExportC3D(CArchive& archive, const C3dOptions& options
   C3DWriter writer(archive, header);
   const ModelFrame model_frame(*this, options);
   const auto find_points = [&](int frame) {
-    const CMatrix4 from_world = model_frame.FromWorldAt(frame);
+    const std::optional<CMatrix4> from_world = model_frame.FromWorldAt(frame);
+    if (!from_world) return std::vector<C3DPoint>(header.labels.size());
     std::vector<C3DPoint> points;
     points.reserve(header.labels.size());
     for (const auto& track : Current().tracks) {
       const auto position = FindLabeledPosition(*track, frame);
-      points.push_back(position ? MakePoint(*position, from_world, options) : C3DPoint{});
+      points.push_back(position ? MakePoint(*position, *from_world, options) : C3DPoint{});
     }
     for (int k = 0; k < unlabeled_count; ++k) {
       const C3DTrack* const sample = GetUnlabeledTrack(k)->GetTrack(frame);
-      points.push_back(sample ? MakePoint(sample->position, from_world, options) : C3DPoint{});
+      points.push_back(sample ? MakePoint(sample->position, *from_world, options) : C3DPoint{});
     }
     return points;
   };

@@ -165,6 +165,7 @@ TEST_F(C3DExport, ExpressesPositionsInTheModelsFrame) {
   document_.solve = [&](int frame) {
     solved_last = frame;
     hips.bone.position = {0, 0, static_cast<float>(frame)};
+    hips.bone.solved_count = 3;
   };
   ASSERT_TRUE(Export({.in_model_frame = true}));
   EXPECT_THAT(Show("2"), HasSubstr("2: 20,3000,2000,0")) << "the model doesn't want it";
@@ -181,6 +182,30 @@ TEST_F(C3DExport, ExpressesPositionsInTheModelsFrame) {
   tracks_.BindTakeModels();
   ASSERT_TRUE(Export({.in_model_frame = true}));
   EXPECT_THAT(Show("2"), HasSubstr("2: 20,1000,2000,0"));
+}
+
+// The solver guesses then, and the whole face would drift.
+TEST_F(C3DExport, LeavesFramesEmptyInWhichTheHeadsMarkersDontShowIt) {
+  MakeTake(9);
+  FakeModel head(7, "Hips", {"M000"});
+  head.options.root_frame = true;
+  document_.models = {&head};
+  tracks_.BindTakeModels();
+  document_.solve = [&](int frame) {
+    const bool is_hidden = frame == 0 || frame == 2 || frame == 5 || frame == 6 || frame > 8;
+    head.bone.solved_count = is_hidden ? 0 : 3;
+    head.bone.position = {0, static_cast<float>(frame), 0};
+  };
+  ASSERT_TRUE(Export({.in_model_frame = true}));
+  EXPECT_THAT(Show("0 1 2 3 4 5 6 7 8"), HasSubstr("0: 0,0,0,-1\n"
+                                                   "1: 10,3000,1000,0\n"
+                                                   "2: 20,3000,0,0\n"
+                                                   "3: 30,3000,-1000,0\n"
+                                                   "4: 40,3000,-2000,0\n"
+                                                   "5: 0,0,0,-1\n"
+                                                   "6: 0,0,0,-1\n"
+                                                   "7: 70,3000,-5000,0\n"
+                                                   "8: 80,3000,-6000,0\n"));
 }
 
 TEST_F(C3DExport, IncludesUnlabelledTracksWhenAsked) {
