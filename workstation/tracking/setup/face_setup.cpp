@@ -113,6 +113,7 @@ CBone2& AddFaceSegment(CSkeleton2& face, const C3DMarkerSet& markers) {
       *face.AddBone(std::make_shared<CFaceSegment>(face, head.GetWorldMatrix()), &head);
   segment.AddBoneMarkers(markers);
   segment.CreateFaceSegment(markers, head.GetWorldMatrix());
+  SetFaceFreedom(segment, kLargeFreedom);  // with less, a mouth that opens wide loses its markers
   face.SetTrackCount(1);
   return segment;
 }

@@ -23,7 +23,7 @@ std::optional<SkeletonTemplate> FacePreview(FaceKind kind);
 
 // A face template without segments: its head bone lies amid these markers, with the world's axes.
 std::shared_ptr<CSkeleton2> CreateBareFace(FaceKind kind, const C3DMarkerSet& head_markers);
-// Hangs a segment with these markers on the head, where they are now.
+// Hangs a segment with these markers on the head, where they are now. Its freedom is large.
 CBone2& AddFaceSegment(CSkeleton2& face, const C3DMarkerSet& markers);
 
 // The face template of a standard layout (23, 33 or 37 markers), from a frame that shows the face

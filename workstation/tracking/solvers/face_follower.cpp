@@ -8,7 +8,7 @@ FaceFollower::FaceFollower(const Rig& rig, const RigidPose& root) : RigidBodyFol
     const int bone = rig.GetMarkers()[marker].bone;
     if (bone == 0) continue;
     const CVector3 rest = posture_.bones[0].ToLocal(posture_.markers[marker]);
-    skin_.push_back({marker, rest, rest, rest, rig.GetBones()[bone].reach});
+    skin_.push_back({marker, rest, rest, {}, rig.GetBones()[bone].reach});
   }
 }
 
@@ -19,11 +19,7 @@ void FaceFollower::Repair(FrameAtHand& frame) {
 
 void FaceFollower::Take(FrameAtHand& frame, const Candidate& candidate) {
   RigidBodyFollower::Take(frame, candidate);
-  const RigidPose& head = posture_.bones[0];
-  const RigidPose face = FindFace(frame, head);
-  for (SkinMarker& marker : skin_) {
-    marker.last = marker.rest = head.ToLocal(face.ToWorld(marker.modelled));
-  }
+  for (SkinMarker& marker : skin_) marker.last = marker.rest;
   AssignSkin(frame);
 }
 
@@ -33,7 +29,9 @@ Follower::LongSearch FaceFollower::PlanSearch(const FrameAtHand& /*frame*/) cons
 
 std::optional<int> FaceFollower::CountSupport(const FrameAtHand& frame,
                                               const RigidPose& pose) const {
-  const size_t count = GetCalmSkin(frame, FindFace(frame, pose)).size();
+  // While it is followed, its cap is where it was.
+  const size_t count =
+      (IsFound() ? GetCalmSkin(frame, GetFace(pose)) : FindCalmSkin(frame, pose)).size();
   if (count * 3 < skin_.size()) return {};
   return static_cast<int>(count);
 }
@@ -45,47 +43,69 @@ PointPairs FaceFollower::GetCalmSkin(const FrameAtHand& frame, const RigidPose& 
   for (const SkinMarker& marker : skin_) {
     int nearest = kNoIndex;
     float least = kCalm * kCalm;
-    frame.cloud.ForEachNear(face.ToWorld(marker.modelled), kCalm,
-                            [&](int measurement, float squared) {
-                              if (squared > least || !IsAvailable(frame.cloud, measurement)) return;
-                              least = squared;
-                              nearest = measurement;
-                            });
-    if (nearest != kNoIndex) calm.push_back({marker.modelled, frame.cloud.GetPosition(nearest)});
+    frame.cloud.ForEachNear(face.ToWorld(marker.rest), kCalm, [&](int measurement, float squared) {
+      if (squared > least || !IsAvailable(frame.cloud, measurement)) return;
+      least = squared;
+      nearest = measurement;
+    });
+    if (nearest != kNoIndex) calm.push_back({marker.rest, frame.cloud.GetPosition(nearest)});
   }
   return calm;
 }
 
-RigidPose FaceFollower::FindFace(const FrameAtHand& frame, const RigidPose& head) const {
+bool FaceFollower::ShowsFace(const PointPairs& calm) const {
+  constexpr size_t kAccident = 8;  // so many of a face's markers look like others
+  return calm.size() >= std::max(kAccident, skin_.size() / 2);
+}
+
+PointPairs FaceFollower::FindCalmSkin(const FrameAtHand& frame, const RigidPose& head) const {
   constexpr float kFarthestSlip = 0.025F;  // metres
-  constexpr size_t kAccident = 8;          // so many of a face's markers look like others
-  PointPairs calm = GetCalmSkin(frame, head);
-  const size_t count_in_place = calm.size();
-  if (count_in_place * 3 >= skin_.size() * 2) return head;
+  PointPairs in_place = GetCalmSkin(frame, GetFace(head));
+  if (in_place.size() * 3 >= skin_.size() * 2) return in_place;
 
   // Any calm marker tells how far the cap has slipped; a third of them will do.
-  for (size_t i = 0; i < skin_.size(); i += 3) {
-    const CVector3 place = head.ToWorld(skin_[i].modelled);
-    frame.cloud.ForEachNear(place, kFarthestSlip, [&](int measurement, float) {
-      const CVector3 slip = frame.cloud.GetPosition(measurement) - place;
-      PointPairs moved = GetCalmSkin(frame, {head.rotation, head.position + slip});
-      if (moved.size() > calm.size()) calm = std::move(moved);
-    });
+  PointPairs calm;
+  for (const RigidPose& face : {GetFace(head), head}) {
+    for (size_t i = 0; i < skin_.size(); i += 3) {
+      const CVector3 place = face.ToWorld(skin_[i].rest);
+      frame.cloud.ForEachNear(place, kFarthestSlip, [&](int measurement, float) {
+        const CVector3 slip = frame.cloud.GetPosition(measurement) - place;
+        PointPairs moved = GetCalmSkin(frame, {face.rotation, face.position + slip});
+        if (moved.size() > calm.size()) calm = std::move(moved);
+      });
+    }
   }
-  if (calm.size() < std::max({kAccident, skin_.size() / 2, count_in_place * 3 / 2})) return head;
+  if (!ShowsFace(calm) || calm.size() < in_place.size() * 3 / 2) return in_place;
   // It has turned as well.
-  const PointPairs turned = GetCalmSkin(frame, FitRigid(calm));
-  return FitRigid(turned.size() > calm.size() ? turned : calm);
+  PointPairs turned = GetCalmSkin(frame, FitRigid(calm));
+  return turned.size() > calm.size() ? turned : calm;
+}
+
+RigidPose FaceFollower::GetFace(const RigidPose& head) const {
+  return {QuaternionProduct(face_in_head_.rotation, head.rotation),
+          head.ToWorld(face_in_head_.position)};
+}
+
+RigidPose FaceFollower::FollowFace(const FrameAtHand& frame) {
+  const RigidPose& head = posture_.bones[0];
+  const PointPairs calm = FindCalmSkin(frame, head);
+  if (ShowsFace(calm)) {
+    const RigidPose face = FitRigid(calm);
+    face_in_head_ = {QuaternionProduct(face.rotation, head.rotation.Conjugate()),
+                     head.ToLocal(face.position)};
+  }
+  return GetFace(head);
 }
 
 void FaceFollower::AssignSkin(FrameAtHand& frame) {
   if (!IsFound()) return;
   const MarkerCloud& cloud = frame.cloud;
-  const RigidPose& head = posture_.bones[0];
+  const RigidPose face = FollowFace(frame);
   std::vector<MarkerOffer> offers;
-  for (const SkinMarker& marker : skin_) {
-    const CVector3 last = head.ToWorld(marker.last);
-    cloud.ForEachNear(head.ToWorld(marker.rest), marker.reach, [&](int measurement, float) {
+  for (SkinMarker& marker : skin_) {
+    marker.rest_place = face.ToWorld(marker.rest);
+    const CVector3 last = face.ToWorld(marker.last);
+    cloud.ForEachNear(marker.rest_place, marker.reach, [&](int measurement, float) {
       if (!cloud.IsFree(measurement)) return;
       const float squared_distance = (cloud.GetPosition(measurement) - last).SquaredLength();
       offers.push_back({squared_distance, &assignment_[marker.index], measurement});
@@ -96,7 +116,7 @@ void FaceFollower::AssignSkin(FrameAtHand& frame) {
 
   for (SkinMarker& marker : skin_) {
     const int measurement = assignment_[marker.index];
-    if (measurement != kNoIndex) marker.last = head.ToLocal(cloud.GetPosition(measurement));
+    if (measurement != kNoIndex) marker.last = face.ToLocal(cloud.GetPosition(measurement));
   }
   Claim(frame.cloud);
 }
@@ -105,7 +125,7 @@ void FaceFollower::AssignSkin(FrameAtHand& frame) {
 void FaceFollower::UncrossSkin(const FrameAtHand& frame) {
   const float radius = static_cast<float>(frame.settings.swap_distance) / 1000;
   const auto stray = [&](const SkinMarker& marker, int measurement) {
-    return posture_.bones[0].ToWorld(marker.rest) - frame.cloud.GetPosition(measurement);
+    return marker.rest_place - frame.cloud.GetPosition(measurement);
   };
   for (auto first = skin_.begin(); first != skin_.end(); ++first) {
     for (auto second = first + 1; second != skin_.end(); ++second) {

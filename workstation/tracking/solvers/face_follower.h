@@ -15,12 +15,12 @@ class FaceFollower : public RigidBodyFollower {
   LongSearch PlanSearch(const FrameAtHand& frame) const override;
 
  private:
-  // Its places are in the head's frame, metres.
+  // Its places are in the face's frame, metres.
   struct SkinMarker {
     int index = 0;
-    CVector3 modelled;  // at rest, as the cap sat when the model was made
-    CVector3 rest;      // as it sits now
+    CVector3 rest;
     CVector3 last;
+    CVector3 rest_place;  // in the world, in this frame
     float reach = 0;
   };
 
@@ -28,10 +28,18 @@ class FaceFollower : public RigidBodyFollower {
   std::optional<int> CountSupport(const FrameAtHand& frame, const RigidPose& pose) const override;
   // Those that are near their rest places when the face stands there, with these places.
   PointPairs GetCalmSkin(const FrameAtHand& frame, const RigidPose& face) const;
-  // How the face stands under this head. Nobody puts on a cap twice in the same place.
-  RigidPose FindFace(const FrameAtHand& frame, const RigidPose& head) const;
+  // Whether they are enough to tell where the face is.
+  bool ShowsFace(const PointPairs& calm) const;
+  // The calm skin under this head, on which the cap may sit elsewhere than it did: nobody puts it
+  // on twice in one place.
+  PointPairs FindCalmSkin(const FrameAtHand& frame, const RigidPose& head) const;
+  // How the face stands under this head, as far as is known.
+  RigidPose GetFace(const RigidPose& head) const;
+  // The same in this frame. Caps slide, while most of a face stays near its rest as it speaks.
+  RigidPose FollowFace(const FrameAtHand& frame);
   void AssignSkin(FrameAtHand& frame);
   void UncrossSkin(const FrameAtHand& frame);
 
   std::vector<SkinMarker> skin_;
+  RigidPose face_in_head_;  // the same frame when the model was made
 };

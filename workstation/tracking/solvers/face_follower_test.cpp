@@ -75,6 +75,28 @@ TEST_F(FaceTracking, TakesNoMarkersOfTheFaceForAHiddenHead) {
   EXPECT_EQ(Chin(*face_.model).tracked_frames, -26);
 }
 
+// Three of a cap of four fit their mirror image as well, and there a marker of the skin may stand
+// for the hidden one.
+TEST_F(FaceTracking, FindsAFaceWhicheverMarkerOfItsCapIsHidden) {
+  WornMarkers worn(SkeletonTemplate::kFace37Markers);
+  const std::vector<CVector3> places(worn.Positions().begin(), worn.Positions().begin() + 4);
+  for (int cap = 0; cap < 100; ++cap) {
+    for (int i = 0; i < 4; ++i) worn.Positions()[i] = places[i] + stage_.Scatter(0.012f);
+    const auto frame = worn.Frame();
+    C3DMarkerSet head;
+    for (int id = 1; id <= 4; ++id) head.Add(frame->FindById(id));
+    Stage stage;
+    stage.noise = stage_.noise;
+    StageActor& face = stage.Add(CreateStandardFace(FaceKind::k37Markers, *frame, head));
+    for (int hidden = 0; hidden < 4; ++hidden) {
+      face.hidden.assign(face.hidden.size(), false);
+      face.hidden[hidden] = true;
+      ModelTracker(stage.GetModels()).Track(*stage.MakeFrame(0));
+      EXPECT_EQ(face.CountRightLabels(), 40) << cap << " without " << hidden;
+    }
+  }
+}
+
 // Caps are taken off for lunch.
 TEST_F(FaceTracking, FindsAFaceUnderACapThatSitsElsewhereThanWhenTheModelWasMade) {
   SlipCap(*face_.truth, {0.008f, -0.007f, 0.008f}, 4);
@@ -82,6 +104,24 @@ TEST_F(FaceTracking, FindsAFaceUnderACapThatSitsElsewhereThanWhenTheModelWasMade
     Track();
     EXPECT_EQ(face_.CountRightLabels(), 40) << frame;
   }
+}
+
+TEST_F(FaceTracking, FollowsAFaceUnderACapThatSlidesAndFindsItWhenThatIsPutOnAnew) {
+  const CVector3 slide{0.008f, -0.014f, 0.005f};
+  for (int frame = 0; frame < 50; ++frame) {
+    SlipCap(*face_.truth, slide / 50, 0.06f);
+    Track();
+    ASSERT_EQ(face_.CountRightLabels(), 40) << frame;
+  }
+  for (int i = 0; i < 3; ++i) face_.hidden[i] = true;
+  Track();
+  EXPECT_FALSE(face_.IsTracked());
+  // Farther from where it was last than from where the model has it.
+  SlipCap(*face_.truth, slide * -1.7f, -3);
+  for (int i = 0; i < 3; ++i) face_.hidden[i] = false;
+  time_ += 1;
+  Track();
+  EXPECT_EQ(face_.CountRightLabels(), 40);
 }
 
 TEST_F(FaceTracking, OfTwoWhoWearOneCapTheOneWhoseFaceFitsIsFound) {
@@ -127,6 +167,36 @@ TEST_F(FaceTracking, KeepsASegmentWithinItsLimits) {
   EXPECT_EQ(chin.GetAssignedCount(), 0);
   EXPECT_EQ(chin.tracked_frames, -1);
   EXPECT_TRUE(face_.IsTracked());
+}
+
+// Of which nobody has said how far its segments move.
+TEST_F(FaceTracking, ACustomFaceOpensItsMouthAsWideAsThePerformer) {
+  const auto frame = WornMarkers(SkeletonTemplate::kFace37Markers).Frame();
+  C3DMarkerSet head;
+  C3DMarkerSet chin;
+  for (int id = 1; id <= 4; ++id) head.Add(frame->FindById(id));
+  for (int id = 39; id <= 41; ++id) chin.Add(frame->FindById(id));
+  const auto custom = CreateBareFace(FaceKind::kCustom, head);
+  const BoneLimits as_made = AddFaceSegment(*custom, chin).limits;
+  for (const BoneLimits& limits : {as_made, BoneLimits{}}) {  // and of older files
+    Stage stage;
+    StageActor& face = stage.Add(custom->Clone());
+    stage.noise = 0;
+    CBone2& segment = Chin(*face.model);
+    segment.limits = limits;
+    ModelTracker tracker(stage.GetModels());
+    for (int millimetres = 0; millimetres <= 30; millimetres += 2) {
+      CVector3 centroid;
+      for (const auto& marker : Chin(*face.truth).GetMarkers()) {
+        const CVector3 opening{0, static_cast<float>(-millimetres) / 1000, 0};
+        marker->SetLocalPosition(marker->GetInitialLocalPosition() + opening);
+        centroid += marker->position / 3;
+      }
+      tracker.Track(*stage.MakeFrame(time_ += 0.01f));
+      ASSERT_EQ(face.CountRightLabels(), 7) << millimetres;
+      EXPECT_LT(Distance(segment.GetFirstChild()->GetWorldPosition(), centroid), 0.001f);
+    }
+  }
 }
 
 }  // namespace

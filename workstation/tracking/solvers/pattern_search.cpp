@@ -12,14 +12,17 @@ namespace {
 class PatternWalk {
  public:
   PatternWalk(const PatternQuery& query, const MarkerCloud& cloud)
-      : query_(query), cloud_(cloud), size_(static_cast<int>(query.pattern.size())) {
+      : query_(query),
+        cloud_(cloud),
+        size_(static_cast<int>(query.pattern.size())),
+        most_count_(std::min(size_, query.most_count)) {
     match_.measurements.assign(size_, kNoIndex);
   }
 
   std::vector<PatternMatch> Run() {
     // The many ways to leave points of a large pattern out would use up all steps.
     if (size_ > kSmallPattern) {
-      fullest_ = size_;
+      fullest_ = most_count_;
       Choose(0, kNoIndex);
     }
     if (found_.empty()) {
@@ -49,7 +52,9 @@ class PatternWalk {
       return;
     }
     bool has_fit = false;
-    if (anchor == kNoIndex) {
+    if (match_.count == most_count_) {
+      // It goes without the others.
+    } else if (anchor == kNoIndex) {
       cloud_.ForEach([&](int measurement) { Try(point, measurement, point); });
     } else {
       const float distance = Distance(query_.pattern[point], query_.pattern[anchor]);
@@ -59,8 +64,8 @@ class PatternWalk {
                            if (squared >= least * least) has_fit |= Try(point, measurement, anchor);
                          });
     }
-    // What keeps its distances to three others is no accident.
-    if (!has_fit || match_.count < 3) Choose(point + 1, anchor);
+    // What keeps its distances to three others is hardly an accident.
+    if (!has_fit || match_.count < 3 || most_count_ < size_) Choose(point + 1, anchor);
   }
 
   bool Try(int point, int measurement, int anchor) {
@@ -95,6 +100,7 @@ class PatternWalk {
   const PatternQuery& query_;
   const MarkerCloud& cloud_;
   const int size_;
+  const int most_count_;
   PatternMatch match_;  // as far as it has got
   std::vector<PatternMatch> found_;
   int fullest_ = 0;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <limits>
 #include <span>
 #include <vector>
 
@@ -21,6 +22,8 @@ struct PatternQuery {
   int slack = 0;
   // Whether a point of the pattern may be this measurement at all.
   std::function<bool(int point, int measurement)> admits;
+  // Looks for no fuller ones, when these have turned out to be accidents.
+  int most_count = std::numeric_limits<int>::max();
 };
 
 // The fullest matches first, and among equals the best. In a cloud so dense that almost anything

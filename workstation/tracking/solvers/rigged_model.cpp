@@ -143,8 +143,11 @@ void RiggedModel::PoseFaceSegment(int segment, const Posture& posture, const Sig
 
   CBone2* const tip = bone.GetFirstChild();
   if (tip == nullptr || rest_centroid == CVector3{}) return;
-  const auto [least, most] = std::minmax(bone.limits.lower_factor, bone.limits.upper_factor);
-  const float stretch = std::clamp(centroid.Length() / rest_centroid.Length(), least, most);
+  float stretch = centroid.Length() / rest_centroid.Length();
+  const BoneLimits& limits = bone.limits;
+  if (limits.lower_factor <= limits.upper_factor) {  // else nobody has set them
+    stretch = std::clamp(stretch, limits.lower_factor, limits.upper_factor);
+  }
   tip->pose.SetPosition(tip->reference.offset * stretch);
 }
 

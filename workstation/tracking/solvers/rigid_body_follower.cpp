@@ -137,11 +137,18 @@ std::vector<RigidBodyFollower::Match> RigidBodyFollower::FindMatches(const Frame
            Distance(cloud.GetPosition(measurement), posture_.root_position) <= size_ + radius;
   };
 
+  // The fullest may all be accidents, as three markers with a stray where a mirror shows the
+  // fourth. The body itself then has one marker less.
   std::vector<Match> matches;
-  for (PatternMatch& match :
-       FindPattern({pattern, kRigidTolerance, std::max(3, (size + 1) / 2), 0, admits}, cloud)) {
-    auto fit = MakeMatch(frame, std::move(match.measurements));
-    if (fit) matches.push_back(*std::move(fit));
+  PatternQuery query{pattern, kRigidTolerance, std::max(3, (size + 1) / 2), 0, admits, size};
+  while (matches.empty() && query.most_count >= query.least_count) {
+    std::vector<PatternMatch> found = FindPattern(query, cloud);
+    if (found.empty()) break;
+    query.most_count = found.front().count - 1;
+    for (PatternMatch& match : found) {
+      auto fit = MakeMatch(frame, std::move(match.measurements));
+      if (fit) matches.push_back(*std::move(fit));
+    }
   }
 
   // Of fits that are alike, as those of a symmetric body are, the one that doesn't flip wins.
@@ -161,8 +168,9 @@ std::optional<RigidBodyFollower::Match> RigidBodyFollower::MakeMatch(
   const PointPairs pairs = GetMatchedPairs(rig_.GetPatternOf(0), measurements, frame.cloud);
   const RigidPose pose = FitRigid(pairs);
   const float error = GetRmsError(pairs, pose);
+  if (error > kRigidTolerance) return {};  // a mirror image, for one
   const std::optional<int> support = CountSupport(frame, pose);
-  if (error > kRigidTolerance || !support) return {};  // a mirror image, for one
+  if (!support) return {};
   return Match{std::move(measurements), static_cast<int>(pairs.size()) + *support, pose, error};
 }
 

@@ -308,7 +308,8 @@ TEST_F(FaceWizardTest, ACustomFaceGetsItsSegmentsTheirFreedomAndAnOrigin) {
     GetSelectList().AddNew(*head.GetChildren()[segment]);
     return WorkUntil([&] { return choice->currentText() == shown; });
   };
-  SetFaceFreedom(*head.GetChildren()[0], kSmallFreedom);
+  EXPECT_EQ(choice->currentText(), "Large") << "as they are made";
+  for (CBone2* const segment : head.GetChildren()) SetFaceFreedom(*segment, kSmallFreedom);
   ASSERT_TRUE(select(1, "Small"));
   PressKey(choice, Qt::Key_End);
   const BoneLimits& chin = head.GetChildren()[1]->limits;

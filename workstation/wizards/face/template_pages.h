@@ -73,5 +73,5 @@ class CFaceWizDOFDlg : public ModelPage {
   void BuildPage(FormRows& rows) override;
   void OnTick() override;
 
-  int choice_ = 1;  // "Medium"
+  int choice_ = 2;  // "Large", as segments are made
 };
