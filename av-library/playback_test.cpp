@@ -148,6 +148,30 @@ TEST_F(Playback, HandsOverAndConvertsAFilesSound) {
   EXPECT_NEAR(OutputOf("ffmpeg -v error -i " + output + " -f s16le -").size() / 2, 44100, 2205);
 }
 
+TEST_F(Playback, AFileMayLackSoundButNotPictures) {
+  const std::string sound = Path("sound.avi");
+  OutputOf("ffmpeg -v error -f lavfi -i sine=d=0.5 " + sound);
+  EXPECT_FALSE(device.SetSource(sound.c_str()));
+  EXPECT_FALSE(device.Play(0, 0, 0));
+
+  MakeNumberedVideo(video, 15);
+  ASSERT_TRUE(device.SetSource(video.c_str())) << Log();
+  const int events = window.Read().graph_events;
+  ASSERT_TRUE(device.Play(0, 0, 0)) << Log();
+  EXPECT_TRUE(window.WaitUntil([&](const Notes& notes) { return notes.graph_events > events; }));
+  EXPECT_EQ(device.GetCurrentFrame(), 14);
+}
+
+TEST_F(Playback, RefusesPicturesThatNoCameraFilms) {
+  OutputOf(
+      "ffmpeg -v error -f lavfi -i nullsrc=s=16000x6300,format=yuvj420p -frames:v 1 -c:v mjpeg " +
+      video);
+  EXPECT_FALSE(device.SetSource(video.c_str()));
+  UseOwnDecoder();
+  EXPECT_FALSE(device.SetSource(video.c_str()));
+  EXPECT_THAT(Log(), HasSubstr("too large"));
+}
+
 TEST_F(Playback, CopesWithSoundThatIsLongerOrShorterThanThePicture) {
   const std::string longer = Path("longer.mkv");
   MakeNumberedVideo(longer, 30, 160, 48, "-f lavfi -i sine=d=1.5 -c:v mjpeg -c:a pcm_s16le", "30");

@@ -19,6 +19,14 @@ constexpr std::chrono::milliseconds kLoudspeakerLimit{500};
 // A loudspeaker needs a file's sound a little before its time. A microphone's comes after it.
 constexpr GstClockTimeDiff kFileSoundAhead = 100 * GST_MSECOND;
 constexpr GstClockTimeDiff kLiveSoundDelay = 200 * GST_MSECOND;
+// Three times what an 8K camera films. Greater pictures would only take the memory and the time
+// that a running capture needs.
+constexpr int64_t kMostPixels = 100'000'000;
+
+bool IsTooLarge(const GstCaps* type) {
+  const PictureSize size = SizeOf(type);
+  return int64_t{size.width} * size.height > kMostPixels;
+}
 
 // The renderer would take a damaged frame's empty sample for an error. A gap keeps the picture.
 void PassOverDamagedFrames(GstElement* decoder) {
@@ -164,7 +172,7 @@ Result MediaGraph::ConnectFile(const std::string& path, std::vector<Ref<GstEleme
     decoders_.push_back(std::move(decoder));
   }
   const auto needs_decoding = +[](GstElement*, GstPad*, GstCaps* type, MediaGraph* graph) {
-    return gboolean(graph->DecoderFor(type) == nullptr);
+    return gboolean(!IsTooLarge(type) && graph->DecoderFor(type) == nullptr);
   };
   const auto on_stream =
       +[](GstElement*, GstPad* stream, MediaGraph* graph) { graph->OnFileStream(stream); };
@@ -202,6 +210,10 @@ void MediaGraph::OnFileStream(GstPad* stream) {
   if (kind == "audio/x-raw") {
     file_has_sound_ = true;
     if (sound_converter_) gst_pad_link(stream, PadOf(sound_converter_.get(), "sink").get());
+    return;
+  }
+  if (IsTooLarge(type.get())) {
+    log_.Log("The video's pictures are too large.");
     return;
   }
   GstElement* decoder = DecoderFor(type.get());
@@ -264,9 +276,10 @@ void MediaGraph::OnSoundDue(GstBuffer* sound, GstPad* pad) {
 
 void MediaGraph::RunSoundDevices(bool on) {
   if (microphone_) microphone_->Device().Run(on);
+  if (!loudspeaker_) return;
   // A file that is read as fast as it can be has no sound to listen to.
   const bool is_heard = on && !muted_ && (is_live_ || uses_clock_);
-  if (loudspeaker_) loudspeaker_->Device().Run(is_heard);
+  loudspeaker_->Device().Run(is_heard);
   // Nothing of a file's sound should be missed.
   if (is_heard && !is_live_) loudspeaker_->Device().WaitForStart(kLoudspeakerLimit);
 }
