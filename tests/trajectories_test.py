@@ -139,6 +139,18 @@ def write_frames(path, scene, truth, rate):
     path.write_bytes(take_2d.write_take(9, "walk", "", 1, duration, cameras, rate, frames))
 
 
+def write_character(path):
+    """One with a single bone and no mesh, whom nobody leads."""
+    def text(words):
+        return b"\xff\xfe\xff" + bytes([len(words)]) + words.encode("utf-16-le")
+
+    upright = (0, 0, 0, 0, 0, 0, 1)
+    path.write_bytes(b"KSKL" + struct.pack("<i", 8) + 2 * text("") + struct.pack("<3i", 1, 14, 1) + text("Hero") +
+                     text("") + struct.pack("<3f2i", 1, 1, 1, 1, 1) + text("Hip") +
+                     struct.pack("<i11f3i22fi", 0, *upright, 0, 0, 0, 0, -1, -1, 0, *upright, 1, 1, 1,
+                                 1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1))
+
+
 class Trajectories(CameraRoadTest):
 
     def run_program(self, name, *options):
@@ -412,6 +424,7 @@ class Trajectories(CameraRoadTest):
         self.make_model("prop.rgb", SCENES / "rigid-body.json")
         self.write_take("prop.pt2", SCENES / "rigid-body.json", 20)
         (self.folder / "cut.skl").write_bytes((self.folder / "person.skl").read_bytes()[:500])
+        write_character(self.folder / "hero.skl")
         write_frames(self.folder / "empty.pt2", STUDIO, [], FRAME_RATE)
         older = [self.folder / name for name in ("old.pt3", "old.bvh", "old.txt")]
         for path in older:
@@ -421,10 +434,12 @@ class Trajectories(CameraRoadTest):
         take = ["prop.pt2", "--calibration", STUDIO]
         for options, words in [(["missing.pt2"], "missing.pt2"),
                                (["prop.pt2"], "calibration"),
+                               (["prop.pt2", "--calibration", "person.skl"], "person.skl.* is no calibration"),
                                (["empty.pt2", "--calibration", STUDIO], "no frames"),
                                ([*take, "--model", "cut.skl"], "cut.skl"),
                                ([*take, "--out", "old.txt"], "old.txt"),
                                ([*take, "--model", "prop.rgb", "--out", "old.bvh"], "needs a skeleton"),
+                               ([*take, "--model", "hero.skl", "--out", "old.bvh"], "needs a skeleton"),
                                ([*take, "--out", "nowhere/new.c3d"], "nowhere")]:
             with self.subTest(words):
                 result = self.run_program("trajectorize", "--out", "old.pt3", *options)

@@ -6,6 +6,7 @@
 #include "tools/common/scene_file.h"
 #include "workstation/base/archive.h"
 #include "workstation/data/scene/camera_base.h"
+#include "workstation/document/file_kinds.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/reconstruction/point_cloud_engine.h"
 
@@ -64,7 +65,12 @@ void UseSceneCameras(CMoCapDoc& document, const std::string& path) {
 }  // namespace
 
 void UseCalibration(CMoCapDoc& document, const std::string& path) {
-  path.ends_with(".cal") ? document.LoadFile(path) : UseSceneCameras(document, path);
+  const DataKind kind = DataKindOf(path);
+  if (kind == DataKind::kCalibration) return document.LoadFile(path);
+  if (kind != DataKind::kAny) {
+    throw ArchiveDataError("\"" + path + "\" is no calibration (.cal) or scene (JSON).");
+  }
+  UseSceneCameras(document, path);
 }
 
 StoredCalibResult CalibrationOfVideoCamera(const CameraModel& model) {

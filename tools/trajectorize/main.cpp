@@ -50,11 +50,13 @@ Options ReadOptions(CommandLine& line) {
   return options;
 }
 
-// The enabled skeletons' places among the document's models.
+// Their places among the document's models. A character wears no markers, and nobody is here whom
+// it could repeat.
 std::vector<int> FindSkeletons() {
   std::vector<int> skeletons;
   for (int index = 0; const auto model = DocHoldSkeleton(index); ++index) {
-    if (!model->IsRigidBody() && !model->IsFaceTemplate()) skeletons.push_back(index);
+    const bool is_skeleton = !model->IsRigidBody() && !model->IsFaceTemplate();
+    if (is_skeleton && model->marker_driven) skeletons.push_back(index);
   }
   return skeletons;
 }
@@ -63,7 +65,8 @@ std::vector<int> FindSkeletons() {
 void CheckOutput(const std::string& path) {
   const DataKind kind = DataKindOf(path);
   if (kind == DataKind::kBvh && FindSkeletons().empty()) {
-    throw ArchiveDataError("\"" + path + "\" needs a skeleton: name one with --model.");
+    throw ArchiveDataError("\"" + path +
+                           "\" needs a skeleton with markers: name one with --model.");
   }
   if (kind != DataKind::k3DTake && kind != DataKind::kC3d && kind != DataKind::kBvh &&
       kind != DataKind::kFbx) {
