@@ -106,8 +106,6 @@ void MoveSource(CAVSource& source, const CVector3& position) {
   CMatrix4 transform = source.GetTransform();
   transform.SetTranslation(position);
   source.SetTransform(transform);
-  if (source.IsFile()) return;
-  // A live source stands where its camera does.
   CCameraBase& camera = source.GetCalibrationCamera();
   camera.pose = transform;
   camera.position = position;

@@ -37,7 +37,7 @@ void SetAudioSource(CAVSource& source, const std::string& name);
 void RestoreDeviceSettings(CAVSource& source);
 std::vector<std::string> ListAudioSources();
 
-// In metres; it looks where it did.
+// A video camera, in metres; it looks where it did.
 void MoveSource(CAVSource& source, const CVector3& position);
 
 // The webcams that the scene doesn't have yet.

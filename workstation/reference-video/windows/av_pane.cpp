@@ -45,7 +45,8 @@ void FillSettings(PropertyItem& category, CAVSource& source) {
   category.AddDecimal("FieldOfView", &source.field_of_view, "%0.3f")
       .SetSlider(0, 180)
       .SetUnit("°")
-      .SetDescription("Field Of View (or View Angle) (degrees).");
+      .SetDescription("Field Of View (or View Angle) (degrees).")
+      .SetReadOnly(source.IsFile());
   category.AddSpin("X offset", &source.x_offset, "%0.3f")
       .SetUnit("m")
       .SetDescription("X offset of video plane (in world coords).");

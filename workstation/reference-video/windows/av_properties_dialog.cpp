@@ -138,6 +138,7 @@ void CAVPropertiesDlg::AddPlacementRows(PropertyItem& settings) {
         settings.AddDecimal(QString(letter), transform.GetTranslation().*coordinate, "%0.3f");
     row.SetUnit("m").SetDescription(
         QString("Physical %1 position of camera in world coordinates (meters).").arg(letter));
+    row.SetReadOnly(source_->IsFile());  // the scene is seen from where it was filmed
     changes_[&row] = [this, coordinate](const PropertyItem& changed) {
       CVector3 position = source_->GetTransform().GetTranslation();
       position.*coordinate = static_cast<float>(changed.GetValue());
@@ -186,6 +187,7 @@ void CAVPropertiesDlg::AddSourceRows() {
   PropertyItem& field_of_view =
       settings.AddDecimal("FieldOfView", &source.field_of_view, "%0.3f").SetSlider(0, 180);
   field_of_view.SetUnit("°").SetDescription("Field Of View (or View Angle) (degrees).");
+  field_of_view.SetReadOnly(source.IsFile());
   changes_[&field_of_view] = [](const PropertyItem&) {
     CurrentDocument().SetModifiedFlag(true);  // a project keeps it, as it keeps the place
   };

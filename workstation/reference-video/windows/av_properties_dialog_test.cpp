@@ -2,6 +2,7 @@
 
 #include "tools/simulated-video/testing/simulated_video.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
+#include "workstation/reference-video/av_file.h"
 #include "workstation/reference-video/scene_av_sources.h"
 #include "workstation/reference-video/source_settings.h"
 #include "workstation/reference-video/unseen_window.h"
@@ -128,6 +129,14 @@ TEST_F(SourceProperties, AWebcamIsPlacedByHandAndKeepsItsIdWhenItIsReset) {
   DocRemoveSceneAVCamera(0);
   dialog_.ClearTargetIfGone();
   EXPECT_FALSE(grid_.Sees("X"));
+}
+
+TEST_F(SourceProperties, AVideoFileCannotBeMovedAwayFromWhereItWasFilmed) {
+  dialog_.ShowSource(std::make_shared<CAVFile>());
+  dialog_.show();
+  for (const char* row : {"X", "Y", "Z", "FieldOfView"}) {
+    EXPECT_TRUE(grid_.Row(row).IsReadOnly()) << row;
+  }
 }
 
 TEST_F(SourceProperties, OnlyOtherDevicesThanThoseOfTheSceneAreOffered) {
