@@ -577,16 +577,19 @@ TEST_F(SettingsPages, ModelsGoOnRepeatingAnotherOneInTheReopenedProject) {
     DocHoldSkeleton(i)->GetRootBone()->Translate({static_cast<float>(i), 1, 0});
     DocHoldSkeleton(i)->GetRootBone()->ApplyRotation(QuaternionFromAxis({0, 1, 0}, 0.1F * i));
   }
-  const auto repeat = [] {
-    CSkeleton2& anna = *DocHoldSkeleton(0);
-    anna.GetRootBone()->SetPosePosition({0.3F, 0.9F, 1});
-    BoneOf(anna, SegmentCode::kRightThigh).SetRotation(QuaternionFromAxis({1, 0, 0}, -1));
-    RetargetFrom(anna);
+  const auto get_knees = [] {
     std::vector<CVector3> knees;
     for (const auto& model : DocHoldSkeletons()) {
       knees.push_back(BoneOf(*model, SegmentCode::kRightShin).GetWorldPosition());
     }
     return knees;
+  };
+  const auto repeat = [&] {
+    CSkeleton2& anna = *DocHoldSkeleton(0);
+    anna.GetRootBone()->SetPosePosition({0.3F, 0.9F, 1});
+    BoneOf(anna, SegmentCode::kRightThigh).SetRotation(QuaternionFromAxis({1, 0, 0}, -1));
+    RetargetFrom(anna);
+    return get_knees();
   };
   const std::vector<CVector3> knees = repeat();
   Save();
@@ -599,6 +602,9 @@ TEST_F(SettingsPages, ModelsGoOnRepeatingAnotherOneInTheReopenedProject) {
   BeginAnew();
   Open();
   ASSERT_EQ(DocGetSkeletonCount(), 4);
+  const std::vector<CVector3> opened = get_knees();
+  RetargetFrom(*DocHoldSkeleton(0));
+  EXPECT_THAT(opened, testing::Pointwise(IsNear(), get_knees())) << "before any frame comes";
   EXPECT_THAT(repeat(), testing::Pointwise(IsNear(), knees));
   EXPECT_TRUE(DocHoldSkeleton(0)->marker_driven);
   EXPECT_FALSE(DocHoldSkeleton(1)->marker_driven) << "He has markers, but repeats her.";

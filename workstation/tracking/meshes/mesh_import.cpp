@@ -116,10 +116,29 @@ bool ImportPart(const aiMesh& mesh, const FramesByName& frames, MeshPart& part) 
   return true;
 }
 
+// The library takes the comma of "1,0" for a decimal one, unless a blank follows it.
+std::string WithBlanksBehindCommas(std::string_view text) {
+  std::string result;
+  result.reserve(text.size() + text.size() / 8);
+  bool is_quoted = false;
+  for (const char letter : text) {
+    if (letter == '"') is_quoted = !is_quoted;
+    if (letter == '\n') is_quoted = false;
+    result += letter;
+    if (letter == ',' && !is_quoted) result += ' ';
+  }
+  return result;
+}
+
 }  // namespace
 
 std::optional<MeshFile> ImportMesh(std::string_view bytes) {
   if (!bytes.starts_with("xof ")) return {};  // or the library would try its other formats
+  constexpr std::string_view kHeadOfText = "xof 0303txt ";  // the digits are the format's version
+  std::string text;
+  if (bytes.substr(0, kHeadOfText.size()).ends_with("txt ")) {
+    bytes = text = WithBlanksBehindCommas(bytes);
+  }
   Assimp::Importer importer;
   const aiScene* scene = importer.ReadFileFromMemory(bytes.data(), bytes.size(), kImportSteps, "x");
   if (scene == nullptr || scene->mRootNode == nullptr) return {};

@@ -28,7 +28,7 @@ TEST(ReadMeshFile, GivesTheFilesOwnNumbers) {
   WriteContent(folder / "a.x",
                "xof 0303txt 0032\n"
                "Frame First { FrameTransformMatrix {"
-               " 0.0,0.0,-1.0,0.0, 0.0,1.0,0.0,0.0, 1.0,0.0,0.0,0.0, 1.0,2.0,3.0,1.0;; }\n"
+               " 0.0,0.0,-1.0,0.0, 0,1,0,0,1,0,0,0,1,2,3,1;; }\n"
                " Frame K\xE4se { Mesh { 3; 0.0;0.0;5.0;, 0.0;1.0;5.0;, 1.0;0.0;5.0;; 1; 3;0,1,2;;\n"
                "  MeshTextureCoords { 3; 0.0;0.25;, 0.0;0.0;, 1.0;1.0;; } } } }\n"
                "Frame Second { }\n");

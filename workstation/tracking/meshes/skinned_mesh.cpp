@@ -35,14 +35,16 @@ const MeshPart& FindFrameMesh(const MeshFile& file) {
                                    [&](const MeshPart& part) { return ranks[part.frame + 1]; });
 }
 
-// Of the first mesh, with all its materials.
-float HeightOfCharacter(const MeshFile& file) {
+// Of the first mesh, with all its materials: as it lies in the file, or where a pose puts it.
+float HeightOfCharacter(const MeshFile& file, const FramePose* pose = nullptr) {
   const MeshPart& first = FindFrameMesh(file);
   float lowest = std::numeric_limits<float>::max();
   float highest = std::numeric_limits<float>::lowest();
+  std::vector<MeshVertex> posed;
   for (const MeshPart& part : file.parts) {
     if (part.frame != first.frame || part.name != first.name) continue;
-    for (const MeshVertex& vertex : part.vertices) {
+    if (pose != nullptr) SkinPart(part, *pose, posed);
+    for (const MeshVertex& vertex : pose != nullptr ? posed : part.vertices) {
       lowest = std::min(lowest, vertex.position.y);
       highest = std::max(highest, vertex.position.y);
     }
@@ -53,6 +55,19 @@ float HeightOfCharacter(const MeshFile& file) {
 }  // namespace
 
 void CSkinnedMesh::LoadFromFile(const std::string& path) {
+  LoadMesh(path);
+  StandAtFullHeight();
+}
+
+// The frames may turn the mesh's axes, or bring it to other units.
+void CSkinnedMesh::StandAtFullHeight() {
+  constexpr float kFlat = 1e-5F;  // metres, of what lies on the floor
+  const FramePose pose = PoseFrames(true);
+  const float height = HeightOfCharacter(*mesh_, &pose);
+  if (height > kFlat) SetScale(GetScale() * kHeight / height);
+}
+
+void CSkinnedMesh::LoadMesh(const std::string& path) {
   auto file = std::make_unique<const MeshFile>(ReadMeshFile(path));
   if (!file->has_normals) {
     throw ArchiveDataError(Format("The mesh \"%s\" has no normals.", path.c_str()));

@@ -19,7 +19,7 @@
 //   for (const MeshPart& part : character->GetMesh()->parts) SkinPart(part, pose, vertices);
 class CSkinnedMesh : public CSkeleton2 {
  public:
-  static constexpr float kHeight = 1.8F;  // metres, at a scale of 1
+  static constexpr float kHeight = 1.8F;  // metres, of a new one
 
   SceneItemType GetTypeCode() const override { return SceneItemType::kSkinnedMesh; }
 
@@ -40,6 +40,8 @@ class CSkinnedMesh : public CSkeleton2 {
  private:
   struct BoneRecord;
 
+  void LoadMesh(const std::string& path);
+  void StandAtFullHeight();
   void BuildBones(const std::vector<SegmentCode>& codes);
   // From the mesh's units to metres.
   CMatrix4 GetWholeScale() const;
@@ -51,7 +53,9 @@ class CSkinnedMesh : public CSkeleton2 {
   void ApplyBoneRecord(const CArchive& archive, const BoneRecord& record);
 
   std::unique_ptr<const MeshFile> mesh_;
-  float mesh_scale_ = 1;                  // makes it kHeight tall
+  // From the height of the mesh alone, to kHeight. Stored characters count on that, so what their
+  // frames add to it is in the model's own scale.
+  float mesh_scale_ = 1;
   std::vector<int32_t> frame_bone_ids_;   // for each frame; 0 where it has no bone
   std::map<int32_t, CMatrix4> bindings_;  // by a bone's id: its frame in the reference pose
 };

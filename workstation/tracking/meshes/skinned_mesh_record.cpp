@@ -84,7 +84,7 @@ void CSkinnedMesh::LoadStoredMesh(const std::string& model_path) {
   const std::optional<std::string> path = FindMeshFile(mesh_path, model_path);
   if (!path) return;
   try {
-    LoadFromFile(*path);
+    LoadMesh(*path);
   } catch (const ArchiveError& error) {
     GetHost().ShowMessage(std::string(error.what()) + " The character is shown without it.");
   }

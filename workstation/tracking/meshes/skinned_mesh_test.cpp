@@ -134,6 +134,27 @@ TEST_F(CharacterTest, IsStoredWholeAlsoWhileItsMeshIsMissing) {
   EXPECT_LT(LargestMove(Skin(*hero_), Skin(*beside_mesh)), kTolerance);
 }
 
+TEST_F(CharacterTest, IsAsTallAsAPersonWhateverItsFramesMakeOfTheMesh) {
+  WriteContent(folder_ / "hero.x",
+               "xof 0303txt 0032\n"
+               "Frame Turned { FrameTransformMatrix {"
+               " 2.5,0.0,0.0,0.0, 0.0,0.0,2.5,0.0, 0.0,2.5,0.0,0.0, 0.0,0.0,0.0,1.0;; }\n"
+               " Mesh { 3; 0.0;0.0;0.0;, 0.0;9.0;90.0;, 9.0;0.0;0.0;; 1; 3;0,1,2;;\n"
+               "  MeshNormals { 1; 0.0;0.0;-1.0;; 1; 3;0,0,0;; } } }\n");
+  hero_ = std::make_shared<CSkinnedMesh>();
+  hero_->LoadFromFile(folder_ / "hero.x");
+  const auto expect_highest_at = [&](const CVector3& place) {
+    const CVector3 highest = std::ranges::max(Skin(*hero_), {}, &CVector3::y);
+    EXPECT_LT(Distance(highest, place), kTolerance * place.y) << highest.y;
+  };
+  expect_highest_at({0, 1.8F, 0.18F});
+
+  hero_->SetScale(1);  // as it was stored by versions that measured the mesh alone
+  WriteModelFile(folder_ / "hero.skl", {"", "", hero_});
+  hero_ = Reopen(folder_ / "hero.skl");
+  expect_highest_at({0, 45, 4.5F});
+}
+
 TEST_F(CharacterTest, RefusesADamagedRecord) {
   hero_ = std::make_shared<CSkinnedMesh>();
   hero_->AddBone(std::make_shared<CBone2>(1, "a"), nullptr);

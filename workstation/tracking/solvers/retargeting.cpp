@@ -103,7 +103,7 @@ CSkeleton2* RetargetingOfProject::Find(Models models, const EndOfLink& end) {
 }
 
 void RetargetingOfProject::Resume(Models models) {
-  std::erase_if(waiting_, [&](const Link& link) {
+  const size_t linked = std::erase_if(waiting_, [&](const Link& link) {
     const CSkeleton2* const leader = Find(models, link.source);
     const CSkeleton2* const repeater = Find(models, link.target);
     if (leader == nullptr || repeater == nullptr) return false;
@@ -116,6 +116,8 @@ void RetargetingOfProject::Resume(Models models) {
     target->GetOwner()->SetRetargetScaled(link.is_scaled != 0);
     return true;
   });
+  // The next frame may be long in coming.
+  if (linked > 0) RetargetAll(models);
 }
 
 void RetargetingOfProject::Serialize(CArchive& archive, Models models) {

@@ -79,8 +79,11 @@ TEST(Retargeting, WhoIsBackDoesNotTakeARepeaterFromWhomTheUserGaveHimTo) {
     model = MakeStagePerson();
     model->SetName(name);
   }
+  const CVector3 place = {1, 1, 0};
+  ben->GetRootBone()->SetPosePosition(place);
   load(meanwhile, models);
   EXPECT_EQ(get_leaders(), (std::pair<size_t, size_t>(0, 1))) << "reopened";
+  EXPECT_LT(Distance(troll->GetRootPosition(), place), 1e-4f) << "before any other frame comes";
 }
 
 }  // namespace
