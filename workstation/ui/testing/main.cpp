@@ -11,7 +11,7 @@ int main(int argc, char** argv) {
   testing::InitGoogleMock(&argc, argv);
   if (GTEST_FLAG_GET(list_tests)) return RUN_ALL_TESTS();  // which needs no display
 
-  const TestFolder home;
+  static const TestFolder home;  // goes also when a test ends its process by exit()
   setenv("HOME", home.path().c_str(), 1);
   for (const char* name :
        {"XDG_CONFIG_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME", "XDG_DATA_HOME"}) {
