@@ -1,7 +1,7 @@
 // What the road from the network or from USB to the frame groups costs: 24 cameras that see 200
 // markers each, from the datagrams or blocks through decoding, modules and grouping to a consumer
 // that reads every marker. One thread does it all, so the time per iteration is the processor time
-// of one group. Budget in object mode: less than 1 ms, and no allocation once the cameras run.
+// of one group.
 
 #include <benchmark/benchmark.h>
 
@@ -15,6 +15,7 @@
 #include <thread>
 #include <vector>
 
+#include "benchmarks/budget.h"
 #include "camera-library/core/frames/frame.h"
 #include "camera-library/core/modules/frame_group.h"
 #include "camera-library/core/modules/module_sync.h"
@@ -187,6 +188,7 @@ void BringGroups(benchmark::State& state, int camera_count, int markers, Model..
   for (int i = 0; i < kWarmUp; ++i) bring_one_group();
 
   const std::int64_t allocations_before = allocations;
+  const auto start = std::chrono::steady_clock::now();
   for (auto _ : state) {
     if (!bring_one_group()) {
       state.SkipWithError("a group is missing or incomplete");
@@ -196,7 +198,8 @@ void BringGroups(benchmark::State& state, int camera_count, int markers, Model..
   const std::int64_t allocated = allocations - allocations_before;
   state.counters["groups/s"] =
       benchmark::Counter(static_cast<double>(state.iterations()), benchmark::Counter::kIsRate);
-  state.counters["allocations"] = static_cast<double>(allocated);
+  if (markers > 0) ReportMeanAtMost(state, start, 1);
+  ReportAtMost(state, "allocations", static_cast<double>(allocated), 0);
   synchroniser.RemoveAllCameras();
 }
 

@@ -1,9 +1,6 @@
 // The rigid-body and the facial wizard by mouse clicks in the whole program, in front of simulated
 // cameras. Run it from the project's root, as the wizard-benchmark; with a folder as its argument
 // it saves a picture of every page there, in place of the measurements that take long.
-//
-// Budgets: no swapped label in live tracking; an origin that was put on a marker within 2 mm of it;
-// a face identification under 100 ms; memory flat.
 
 #include <QListWidget>
 #include <QTreeWidget>
@@ -142,9 +139,9 @@ class ModelOperator : public WizardOperator {
       if (origin) origin_error = std::max(origin_error, Distance(root, frame[*origin]));
     }
     state.counters["live_looks"] = looks;
-    state.counters["looks_with_a_swap"] = swapped;
+    ReportAtMost(state, "looks_with_a_swap", swapped, 0);
     state.counters["mean_labelled"] = labelled / looks;
-    if (origin) state.counters["worst_origin_mm"] = 1000 * origin_error;
+    if (origin) ReportAtMost(state, "worst_origin_mm", 1000 * origin_error, 2);
   }
 
   void Report(benchmark::State& state) const {
@@ -225,7 +222,7 @@ void StandardFace(benchmark::State& state) {
     if (!CreateStandardFace(kind, *frame, *GetSelectedMarkers(*frame))) {
       return state.SkipWithError("the face isn't identified");
     }
-    state.counters["identification_ms"] = static_cast<double>(clock.nsecsElapsed()) / 1e6;
+    ReportAtMost(state, "identification_ms", static_cast<double>(clock.nsecsElapsed()) / 1e6, 100);
     user.Click(CFaceWizCreateDlg::kCreate);
     state.counters["segments"] = std::ssize(user.Face().GetRootBone()->GetChildren());
     std::vector<int> places;
@@ -293,7 +290,7 @@ void TwentyRuns(benchmark::State& state) {
       return PeakMegabytes();
     };
     const double memory = repeat(2);
-    state.counters["memory_growth_MB"] = repeat(20) - memory;
+    ReportAtMost(state, "memory_growth_MB", repeat(20) - memory, kMostGrowth);
     user.Report(state);
   }
 }

@@ -1,10 +1,11 @@
-// What it costs to export a long take as FBX with markers, actor and nulls. The budget: 12,000
-// frames of one person in less than 15 s, with less than 50 MB of added memory.
+// What it costs to export a long take as FBX with markers, actor and nulls.
 
 #include <benchmark/benchmark.h>
 
+#include <chrono>
 #include <filesystem>
 
+#include "benchmarks/budget.h"
 #include "benchmarks/process_usage.h"
 #include "workstation/base/testing/test_folder.h"
 #include "workstation/document/mocap_doc.h"
@@ -22,8 +23,11 @@ void ExportPersonAsFbx(benchmark::State& state) {
   AddDancingTake("dance", person, static_cast<int>(state.range(0)), 100);
 
   const double memory_before = PeakMegabytes();
+  const auto start = std::chrono::steady_clock::now();
   for (auto _ : state) Export3DTakes(0, ProposeTakeExport(DataKind::kFbx, 0), path);
-  state.counters["added_memory_MB"] = PeakMegabytes() - memory_before;
+  const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+  ReportAtMost(state, "export_s", time.count(), 15);
+  ReportAtMost(state, "added_memory_MB", PeakMegabytes() - memory_before, 50);
   state.counters["file_MB"] = static_cast<double>(std::filesystem::file_size(path)) / 1e6;
 }
 BENCHMARK(ExportPersonAsFbx)

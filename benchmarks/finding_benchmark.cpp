@@ -1,11 +1,11 @@
 // How well performers are found in a room where bodies hide markers: the share of the frames with
 // half of the markers in which somebody is tracked who comes and goes five times in three minutes.
-// It should be 97 % with eight cameras or twelve.
 
 #include <benchmark/benchmark.h>
 
 #include <random>
 
+#include "benchmarks/budget.h"
 #include "tools/common/testing/room_scripts.h"
 #include "workstation/tracking/model_tracker.h"
 
@@ -34,7 +34,7 @@ void ComeAndGoFiveTimes(benchmark::State& state) {
       tracked += FindWearer(*model) == 0;
     }
   }
-  state.counters["tracked_%"] = 100 * tracked / shown;
+  ReportAtLeast(state, "tracked_%", 100 * tracked / shown, 97);
 }
 BENCHMARK(ComeAndGoFiveTimes)
     ->ArgNames({"cameras", "lost_markers"})

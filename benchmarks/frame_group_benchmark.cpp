@@ -1,12 +1,14 @@
 // What it costs to bring the frames of many cameras together: 24 cameras that see 200 markers each,
 // from the decoded frame to the group that its consumer has released. The time per iteration is the
-// processor time of one group; at 250 groups per second it must stay far below 4 ms.
+// processor time of one group, of which 250 come in a second.
 
 #include <benchmark/benchmark.h>
 
 #include <memory>
 #include <vector>
 
+#include "benchmarks/budget.h"
+#include "benchmarks/process_usage.h"
 #include "camera-library/core/modules/module_sync.h"
 #include "camera-library/core/testing/sync_test_camera.h"
 
@@ -50,6 +52,7 @@ void GroupFrames(benchmark::State& state) {
   }
 
   int id = 0;
+  const double start = ProcessorSeconds();
   for (auto _ : state) {
     ++id;
     for (auto& camera : cameras) camera->Post(id, id * kPeriod);
@@ -60,6 +63,8 @@ void GroupFrames(benchmark::State& state) {
     }
     benchmark::DoNotOptimize(Consume(*group));
   }
+  constexpr double kMostMs = 0.4;  // a tenth of the time until the next group
+  ReportAtMost(state, "group_ms", 1000 * (ProcessorSeconds() - start) / id, kMostMs);
   state.SetItemsProcessed(state.iterations() * kCameras);
   synchroniser.RemoveAllCameras();
 }

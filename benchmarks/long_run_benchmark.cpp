@@ -8,10 +8,8 @@
 // With "slow" behind the minutes, the client's link carries 1 Mbit/s, and the disk is one that
 // sleeps before it makes a file and needs seconds before data has reached it.
 //
-// Budgets: every group that was sent recorded, with the points of all cameras; memory, threads and
-// open files flat after the first take; every frame tracked, and the window never kept waiting for
-// more than 100 ms, slow or not; from the last camera's datagram to the packet on the wire 4
-// ms at the median and 8 ms at the 99th percentile.
+// Memory, threads and open files, which it prints after every take, should be flat after the first
+// one. The delay is from the last camera's datagram to the packet on the wire.
 
 #include <cmath>
 #include <cstdlib>
@@ -21,6 +19,7 @@
 #include <string_view>
 #include <thread>
 
+#include "benchmarks/budget.h"
 #include "benchmarks/running_window.h"
 #include "camera-library/core/frames/frame.h"
 #include "camera-library/core/modules/camera_module.h"
@@ -180,8 +179,8 @@ class TimedSender final : public FrameSender {
   void Report(benchmark::State& state) {
     if (delays_.empty()) return state.SkipWithError("nothing was streamed");
     std::ranges::sort(delays_);
-    state.counters["median_delay_ms"] = delays_[delays_.size() / 2];
-    state.counters["99%_delay_ms"] = delays_[delays_.size() * 99 / 100];
+    ReportAtMost(state, "median_delay_ms", delays_[delays_.size() / 2], 4);
+    ReportAtMost(state, "99%_delay_ms", delays_[delays_.size() * 99 / 100], 8);
     state.counters["sent_frames"] = static_cast<double>(delays_.size());
     const std::chrono::duration<double> time = last_sent_ - *first_sent_;
     state.counters["tracked_frames/s"] = static_cast<double>(delays_.size()) / time.count();
@@ -260,9 +259,9 @@ void CheckTakes(benchmark::State& state, int cameras, const std::vector<int>& re
   }
   state.counters["takes"] = DocGet2DTakeCount();
   state.counters["recorded_groups"] = recorded;
-  state.counters["lost_groups"] = lost;
-  state.counters["groups_without_a_camera"] = partial;
-  state.counters["groups_of_several_instants"] = mixed;
+  ReportAtMost(state, "lost_groups", lost, 0);
+  ReportAtMost(state, "groups_without_a_camera", partial, 0);
+  ReportAtMost(state, "groups_of_several_instants", mixed, 0);
 }
 
 void ADayInTheStudio(benchmark::State& state) {
@@ -322,7 +321,7 @@ void ADayInTheStudio(benchmark::State& state) {
       wait.Count();
       PrintUsage("after take " + std::to_string(minute / 2 + 1));
     }
-    state.counters["longest_wait_ms"] = static_cast<double>(wait.longest_ms);
+    ReportAtMost(state, "longest_wait_ms", static_cast<double>(wait.longest_ms), 100);
     state.counters["drawn_frames/s"] = workstation.GetPane().frames / (60.0 * minutes);
     GetTracker().SetFrameSender(nullptr);
     listener.closeWriteChannel();

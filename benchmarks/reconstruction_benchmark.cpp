@@ -1,7 +1,6 @@
 // What it costs to turn the cameras' centroids into markers with identities. At 200 frames a second
-// there are 5 ms for everything, so the budget of a frame is 0.8 ms at the median for 24 cameras
-// and 200 markers, 2 ms for 48 and 500, and 3 ms for 64 and 500; and 15 ms for the first one. Up to
-// four processors share the work; with "taskset -c 0" it is done on one.
+// there are 5 ms for everything. Up to four processors share the work; with "taskset -c 0" it is
+// done on one.
 //
 // Markers move up to 3 m/s at 200 frames a second; every camera also sees three stray points. Of
 // the markers that three cameras saw, none should be missed.
@@ -13,6 +12,7 @@
 #include <memory>
 #include <vector>
 
+#include "benchmarks/budget.h"
 #include "workstation/reconstruction/point_cloud_engine.h"
 #include "workstation/reconstruction/testing/studio_for_tests.h"
 
@@ -26,6 +26,11 @@ SyntheticStudio::Setup SetupOf(const benchmark::State& state) {
           .markers = static_cast<int>(state.range(1)),
           .visible = static_cast<double>(state.range(2)) / 100,
           .noise = static_cast<double>(state.range(3)) / 10};
+}
+
+double MostMilliseconds(const benchmark::State& state) {
+  if (state.range(1) <= 200) return state.range(0) <= 24 ? 0.8 : 2;
+  return state.range(0) <= 48 ? 2 : 3;
 }
 
 // One frame after the other, as they come from the cameras.
@@ -51,7 +56,7 @@ void Follow(benchmark::State& state) {
     score.Count(studio.GetMarkers(frame), *frames[frame], *markers);
   }
   std::sort(times.begin(), times.end());
-  state.counters["median_ms"] = times[times.size() / 2];
+  ReportAtMost(state, "median_ms", times[times.size() / 2], MostMilliseconds(state));
   state.counters["99%_ms"] = times[times.size() * 99 / 100];
   state.counters["found_%"] = 100 * score.GetFound();
   state.counters["missed_%"] = 100 * score.GetMissed();
@@ -79,12 +84,16 @@ void Begin(benchmark::State& state) {
   const std::vector<CCameraParam> cameras = studio.GetCameraParams();
   const auto frame = studio.MakeFrame(0);
   PointCloudEngine engine;
+  double longest = 0;
   for (auto _ : state) {
-    state.PauseTiming();
     engine.SetCameras(cameras);
-    state.ResumeTiming();
+    const auto start = Clock::now();
     benchmark::DoNotOptimize(engine.Reconstruct(*frame));
+    const double time = Milliseconds(Clock::now() - start).count();
+    state.SetIterationTime(time / 1000);
+    longest = std::max(longest, time);
   }
+  ReportAtMost(state, "longest_ms", longest, 15);
 }
 BENCHMARK(Begin)
     ->ArgNames({"cameras", "markers", "visible_%", "noise_px/10"})
@@ -93,6 +102,7 @@ BENCHMARK(Begin)
     ->Args({48, 200, 60, 1})
     ->Args({48, 500, 60, 1})
     ->Args({64, 500, 60, 1})
+    ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 
 }  // namespace

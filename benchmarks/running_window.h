@@ -10,6 +10,7 @@
 #include <fstream>
 #include <nlohmann/json.hpp>
 
+#include "benchmarks/budget.h"
 #include "benchmarks/desktop.h"
 #include "benchmarks/process_usage.h"
 #include "workstation/base/timeline_values.h"
@@ -48,13 +49,14 @@ class Workstation {
 
   CountingPane& GetPane() { return static_cast<CountingPane&>(*parts_.scene_pane); }
 
-  void Measure(benchmark::State& state) {
+  void Measure(benchmark::State& state, double least_frame_rate) {
     RunFor(kWarmUp);
     const double memory = PeakMegabytes();
     GetPane().frames = 0;
     RunFor(kMeasured);
-    state.counters["frames/s"] = GetPane().frames / static_cast<double>(kMeasured.count());
-    state.counters["memory_growth_MB"] = PeakMegabytes() - memory;
+    const double frame_rate = GetPane().frames / static_cast<double>(kMeasured.count());
+    ReportAtLeast(state, "frames/s", frame_rate, least_frame_rate);
+    ReportAtMost(state, "memory_growth_MB", PeakMegabytes() - memory, 10);
   }
 
   // From the timeline's first frame on, without looping.
@@ -74,8 +76,9 @@ class Workstation {
     TogglePlayback(PlayDirection::kForward);
     application_.Run();
     const double seconds = static_cast<double>(clock.elapsed()) / 1000;
+    const double nominal = static_cast<double>(frames) / speed;
     state.counters["played_s"] = seconds;
-    state.counters["nominal_s"] = static_cast<double>(frames) / speed;
+    ReportAtMost(state, "off_time_%", 100 * std::abs(seconds / nominal - 1), 5);
     state.counters["frames/s"] = GetPane().frames / seconds;
   }
 

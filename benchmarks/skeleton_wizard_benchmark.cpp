@@ -1,9 +1,6 @@
 // The skeleton wizard by mouse clicks in the whole program, in front of simulated cameras and a
 // performer in each of the three suits. Run it from the project's root, as the wizard-benchmark;
 // with a folder as its argument it also saves a picture of every page there.
-//
-// Budgets: no marker on a wrong bone; limbs within 20 mm of their lengths; no swapped label in live
-// tracking; a look for the T-pose under 1 ms; memory flat.
 
 #include <map>
 
@@ -219,7 +216,7 @@ void TrackLive(benchmark::State& state, SkeletonOperator& user, std::chrono::sec
     labelled += look.labelled;
   }
   state.counters["live_looks"] = looks;
-  state.counters["looks_with_a_swap"] = untrue;
+  ReportAtMost(state, "looks_with_a_swap", untrue, 0);
   state.counters["mean_labelled"] = labelled / looks;
 }
 
@@ -235,9 +232,9 @@ void Performer(benchmark::State& state) {
     }
     user.RecordTPose();
     user.FitAndAssign();
-    state.counters["on_wrong_bones"] = user.truth.Label(user.Skeleton());
-    state.counters["worst_limb_mm"] = 1000 * user.truth.WorstLimbError(user.Skeleton());
-    state.counters["look_us"] = TimeOneLook(user.Skeleton());
+    ReportAtMost(state, "on_wrong_bones", user.truth.Label(user.Skeleton()), 0);
+    ReportAtMost(state, "worst_limb_mm", 1000 * user.truth.WorstLimbError(user.Skeleton()), 20);
+    ReportAtMost(state, "look_us", TimeOneLook(user.Skeleton()), 1000);
     user.ReviewAndSave();
     if (picture_folder.isEmpty()) TrackLive(state, user, std::chrono::seconds(state.range(1)));
     user.PictureEditing();
@@ -270,7 +267,7 @@ void TwentyRuns(benchmark::State& state) {
       return PeakMegabytes();
     };
     const double memory = repeat(2);
-    state.counters["memory_growth_MB"] = repeat(20) - memory;
+    ReportAtMost(state, "memory_growth_MB", repeat(20) - memory, kMostGrowth);
   }
 }
 

@@ -1,9 +1,6 @@
 // The track editor with 100 trajectories of 60,000 frames, and a graph of 1,500 x 400 pixels:
 //
 //   tools/build/on-test-display build/release/bin/track-editor-benchmark
-//
-// Budgets: opening, filling 10,000 gaps and undoing that, a second each; a redraw, 30 ms with 36
-// tracks over 500 frames and 200 ms with 10 over the whole take; the lines of all tracks, 200 MB.
 
 #include <benchmark/benchmark.h>
 
@@ -11,6 +8,7 @@
 #include <cmath>
 #include <random>
 
+#include "benchmarks/budget.h"
 #include "benchmarks/desktop.h"
 #include "benchmarks/process_usage.h"
 #include "workstation/document/items/current_take.h"
@@ -19,6 +17,8 @@
 #include "workstation/shell/timeline/time_frame_bar.h"
 
 namespace {
+
+using Clock = std::chrono::steady_clock;
 
 constexpr int kTracks = 100;
 constexpr int kFrames = 60'000;
@@ -79,19 +79,23 @@ class LongTake : private Host {
 void OpenWithAllTracksShown(benchmark::State& state) {
   LongTake take;
   const double memory = PeakMegabytes();
+  const Clock::time_point start = Clock::now();
   for (auto _ : state) take.Open(kTracks);
-  state.counters["lines_MB"] = PeakMegabytes() - memory;
+  ReportMeanAtMost(state, start, 1000);
+  ReportAtMost(state, "lines_MB", PeakMegabytes() - memory, 200);
 }
 
-void RedrawGraph(benchmark::State& state, int tracks, int frames) {
+void RedrawGraph(benchmark::State& state, int tracks, int frames, double most_ms) {
   LongTake take;
   take.Open(tracks);
   int shift = 0;
+  const Clock::time_point start = Clock::now();
   for (auto _ : state) {
     shift = 1 - shift;  // other frames, so that the curves are drawn anew
     take.bar.SetViewRange(shift, frames - 1 + shift, false);
     take.GetEditor().GetGraph().grab();
   }
+  ReportMeanAtMost(state, start, most_ms);
 }
 
 void FillAllGaps(benchmark::State& state, bool measures_undo) {
@@ -101,17 +105,19 @@ void FillAllGaps(benchmark::State& state, bool measures_undo) {
   const auto fill = [] { FillGaps({10, GapFill::kLinear, TrackChoice::kAll}); };
   if (measures_undo) fill();
   QApplication::processEvents();
+  const Clock::time_point start = Clock::now();
   for (auto _ : state) {
     measures_undo ? DocUndo() : fill();
     QApplication::processEvents();  // the list of gaps follows
   }
+  ReportMeanAtMost(state, start, 1000);
 }
 
 BENCHMARK(OpenWithAllTracksShown)->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(RedrawGraph, 36_tracks_500_frames, 36, 500)
+BENCHMARK_CAPTURE(RedrawGraph, 36_tracks_500_frames, 36, 500, 30)
     ->Iterations(50)
     ->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(RedrawGraph, 10_tracks_whole_take, 10, kFrames)
+BENCHMARK_CAPTURE(RedrawGraph, 10_tracks_whole_take, 10, kFrames, 200)
     ->Iterations(10)
     ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(FillAllGaps, fill, false)->Iterations(1)->Unit(benchmark::kMillisecond);

@@ -1,6 +1,5 @@
-// What it costs to follow models through 3D frames, on one core. The budgets: 0.3 ms a frame for
-// one person of 36 markers; five persons and ten rigid bodies among 250 markers keep 200 frames a
-// second for a minute, without memory growing.
+// What it costs to follow models through 3D frames, on one core: one person of 36 markers, or five
+// persons and ten rigid bodies among 250 markers, for a minute at 200 frames a second.
 //
 // The persons dance, noise is 0.3 mm, and markers go missing at random.
 
@@ -9,15 +8,37 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <vector>
 
-#include "benchmarks/crowd.h"
+#include "benchmarks/budget.h"
 #include "workstation/tracking/model_tracker.h"
 #include "workstation/tracking/solvers/testing/stage_for_tests.h"
 
 namespace {
 
 constexpr float kFrameRate = 200;
+
+// Persons of 36 markers and then rigid bodies of 4, no two of one size.
+void AddCrowd(Stage& stage, int persons, int bodies) {
+  for (int i = 0; i < persons; ++i) stage.Add(MakeStagePerson(1 - 0.04f * static_cast<float>(i)));
+  for (int i = 0; i < bodies; ++i) stage.Add(MakeStageProp(1 + 0.1f * static_cast<float>(i)));
+}
+
+// The persons dance in a ring, and the bodies tumble around them.
+void MoveCrowd(Stage& stage, int persons, float time) {
+  for (int i = 0; i < std::ssize(stage.actors); ++i) {
+    const auto number = static_cast<float>(i);
+    if (i < persons) {
+      stage.actors[i].Dance(time,
+                            {1.5f * std::sin(number * 1.26f), 0, 1.5f * std::cos(number * 1.26f)});
+    } else {
+      stage.actors[i].Place(
+          {2 * std::sin(time + number), 0.1f * number, 2 * std::cos(time + number)},
+          QuaternionFromAxis({1, number, 2}, time * 6));
+    }
+  }
+}
 
 // Milliseconds.
 double TimeFrame(benchmark::State& state, ModelTracker& tracker, const C3DMarkerSet& frame) {
@@ -53,11 +74,12 @@ void Follow(benchmark::State& state) {
     }
     if (time <= 1) early_heap = mallinfo2().uordblks;
   }
-  state.counters["heap_growth_kB"] =
-      (static_cast<double>(mallinfo2().uordblks) - static_cast<double>(early_heap)) / 1000;
+  const double heap_growth =
+      static_cast<double>(mallinfo2().uordblks) - static_cast<double>(early_heap);
+  ReportAtMost(state, "heap_growth_kB", heap_growth / 1000, 1000);
   std::sort(times.begin(), times.end());
-  state.counters["median_ms"] = times[times.size() / 2];
-  state.counters["99%_ms"] = times[times.size() * 99 / 100];
+  ReportAtMost(state, "median_ms", times[times.size() / 2], persons == 1 ? 0.3 : 5);
+  ReportAtMost(state, "99%_ms", times[times.size() * 99 / 100], 1000 / kFrameRate);
   state.counters["labelled_%"] = 100 * right / shown;
   state.counters["wrong_%"] = 100 * wrong / shown;
 }

@@ -1,13 +1,5 @@
 // The calibration with the three-marker wand, on one core, from takes of 1,000 accepted groups with
-// 0.1 px of noise and lenses that are up to 2 % off. Times are the processor's. Budgets:
-//
-// - "Ready to Apply" within 2 s for 8 cameras and within 12 s for 24.
-// - A whole take within 15 s at the median. Of 50 takes, 49 with a mean error of at most 0.14 px, a
-//   wand error of at most 0.6 mm, fresh points within 2 mm rms and the scale within 0.15 %; the
-//   worst camera's centre within 35 mm at the median. Also with frames missing; 47 takes of a
-//   volume of 3 m, and 45 in which half-hidden markers are 3 px off. All are sure of the points:
-//   they expect them within 1 mm.
-// - Two minutes of wanding with 24 cameras at 120 groups a second: 0.3 ms a group, 100 MB.
+// 0.1 px of noise and lenses that are up to 2 % off. Times are the processor's.
 
 #include <benchmark/benchmark.h>
 
@@ -18,6 +10,7 @@
 #include <random>
 #include <vector>
 
+#include "benchmarks/budget.h"
 #include "benchmarks/process_usage.h"
 #include "workstation/calibration-modules/testing/live_rig.h"
 #include "workstation/calibration-modules/testing/wand_truth.h"
@@ -48,8 +41,8 @@ void Wanding(benchmark::State& state) {
       seconds += stopwatch.Elapsed();
     }
     state.SetIterationTime(seconds);
-    state.counters["ms_per_group"] = 1000 * seconds / kGroups;
-    state.counters["peak_MB"] = PeakMegabytes();
+    ReportAtMost(state, "ms_per_group", 1000 * seconds / kGroups, 0.3);
+    ReportAtMost(state, "peak_MB", PeakMegabytes(), 100);
   }
 }
 BENCHMARK(Wanding)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
@@ -73,7 +66,7 @@ void ReadyToApply(benchmark::State& state) {
   }
   state.counters["ready"] = ready;
   state.counters["median_s"] = Median(times);
-  state.counters["longest_s"] = std::ranges::max(times);
+  ReportAtMost(state, "longest_s", std::ranges::max(times), cameras <= 8 ? 2 : 12);
 }
 BENCHMARK(ReadyToApply)
     ->Arg(8)
@@ -135,10 +128,11 @@ void WholeTake(benchmark::State& state) {
                 clock->sweeps.load(), result.meanError, result.meanWandErrorMm, errors.fresh_points,
                 result.pointErrorMm, errors.worst_centre, errors.scale);
   }
-  state.counters["within_limits"] = good;
-  state.counters["sure"] = sure;
-  state.counters["median_s"] = Median(times);
-  state.counters["median_centre_mm"] = Median(centres);
+  const int least_good = state.range(2) > 0 ? 45 : state.range(1) > 240 ? 47 : 49;
+  ReportAtLeast(state, "within_limits", good, least_good);
+  ReportAtLeast(state, "sure", sure, kWholeTakes);  // of points within 1 mm
+  ReportAtMost(state, "median_s", Median(times), 15);
+  ReportAtMost(state, "median_centre_mm", Median(centres), 35);
 }
 BENCHMARK(WholeTake)
     ->Args({0, 240, 0})

@@ -1,15 +1,13 @@
 // The calibration from one waved marker, from takes of 60 s with 0.1 px of noise and lenses that
-// are up to 2 % off. Times are the processor's. Budgets:
-//
-// - Of 100 takes in which one of 8 cameras sees something else 40 % of the time, none is wrong and
-//   called a success, and 95 have every camera within 10 mm.
-// - Halls whose cameras see about 40 or 30 % of the samples: the same, within 10 s each.
+// are up to 2 % off: in a ring where one of 8 cameras sees something else 40 % of the time, and in
+// halls whose cameras see about 40 or 30 % of the samples. Times are the processor's.
 
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
 #include <vector>
 
+#include "benchmarks/budget.h"
 #include "benchmarks/process_usage.h"
 #include "workstation/calibration-modules/testing/marker_wave.h"
 #include "workstation/calibration-modules/wand_calibration.h"
@@ -68,10 +66,10 @@ void OneMarker(benchmark::State& state) {
     within_10_mm += miss <= 10;
     wrong += miss > 50;
   }
-  state.counters["within_10_mm"] = within_10_mm;
+  ReportAtLeast(state, "within_10_mm", within_10_mm, 0.95 * seed);
   state.counters["failed"] = failed;
-  state.counters["wrong"] = wrong;
-  state.counters["longest_s"] = longest;
+  ReportAtMost(state, "wrong", wrong, 0);  // and called a success
+  ReportAtMost(state, "longest_s", longest, 10);
 }
 BENCHMARK(OneMarker)->Args({8, 0, 40})->Iterations(100)->UseManualTime()->Unit(benchmark::kSecond);
 BENCHMARK(OneMarker)

@@ -3,8 +3,7 @@
 //
 //   tools/build/in-test-network tools/build/on-test-display build/release/bin/window-benchmark
 //
-// Budgets on the software renderer: idle, 55 to 60.1 frames a second; live, 55 in one view and 40
-// in four; no frame group lost, memory flat. Playback takes its nominal time within 5 %.
+// The rates are those of the software renderer.
 
 #include "benchmarks/running_window.h"
 #include "workstation/cameras/camera_preview.h"
@@ -20,7 +19,7 @@ namespace {
 using Layout = ScenePane::Layout;
 
 void Idle(benchmark::State& state) {
-  for (auto _ : state) Workstation().Measure(state);
+  for (auto _ : state) Workstation().Measure(state, 55);
 }
 
 // The unused ones, and those of every marker.
@@ -35,7 +34,8 @@ void ShowAllRays(Workstation& workstation) {
   }
 }
 
-void Live(benchmark::State& state, Layout layout, int people, bool with_rays) {
+void Live(benchmark::State& state, Layout layout, int people, bool with_rays,
+          double least_frame_rate) {
   for (auto _ : state) {
     const SimulatedStudio studio(people);
     if (studio.project.empty()) return state.SkipWithError("the simulated cameras don't run");
@@ -45,11 +45,11 @@ void Live(benchmark::State& state, Layout layout, int people, bool with_rays) {
     workstation.GetPane().SetLayout(layout);
     if (with_rays) ShowAllRays(workstation);
     SetRecordingState(true);
-    workstation.Measure(state);
+    workstation.Measure(state, least_frame_rate);
     state.counters["tracked_segments"] = GetTracker().GetTrackedSegmentCount();
     SetRecordingState(false);  // else it would ask
     StartStopAllCameras(false);
-    state.counters["lost_groups"] = CountLostGroups();
+    ReportAtMost(state, "lost_groups", CountLostGroups(), 0);
     state.counters["recorded_groups"] = DocGet2DTakeFrameCount(-1);
   }
 }
@@ -84,7 +84,7 @@ void CameraImages(benchmark::State& state) {
     workstation.RunFor(1s);
     for (int i = 0; i < kSceneWindowCount; ++i)
       pane.GetWindow(i).GetCommands().Run(Command{50900 + i});
-    workstation.Measure(state);
+    workstation.Measure(state, 0);
 
     const auto frame = DocGet3DMarkerSet(-1);
     double worst = 0;
@@ -102,7 +102,7 @@ void CameraImages(benchmark::State& state) {
       }
     }
     state.counters["markers"] = frame->GetCount();
-    state.counters["farthest_from_spot_px"] = worst;
+    ReportAtMost(state, "farthest_from_spot_px", worst, 3);
   }
 }
 
@@ -162,7 +162,7 @@ void LoadAndCloseCharacter(benchmark::State& state) {
       return PeakMegabytes();
     };
     const double memory = repeat(10);
-    state.counters["memory_growth_MB"] = repeat(100) - memory;
+    ReportAtMost(state, "memory_growth_MB", repeat(100) - memory, 10);
   }
 }
 
@@ -171,11 +171,13 @@ BENCHMARK(PlayRecordedTake)->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK(PlayThreeMarkersFast)->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK(CameraImages)->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK(Idle)->Iterations(1)->Unit(benchmark::kSecond);
-BENCHMARK_CAPTURE(Live, one_view, Layout::kOne, 1, false)->Iterations(1)->Unit(benchmark::kSecond);
-BENCHMARK_CAPTURE(Live, four_views, Layout::kFour, 1, false)
+BENCHMARK_CAPTURE(Live, one_view, Layout::kOne, 1, false, 55)
     ->Iterations(1)
     ->Unit(benchmark::kSecond);
-BENCHMARK_CAPTURE(Live, five_people_with_rays, Layout::kFour, 5, true)
+BENCHMARK_CAPTURE(Live, four_views, Layout::kFour, 1, false, 40)
+    ->Iterations(1)
+    ->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(Live, five_people_with_rays, Layout::kFour, 5, true, 0)
     ->Iterations(1)
     ->Unit(benchmark::kSecond);
 

@@ -4,11 +4,6 @@
 //   tools/build/in-test-network tools/build/on-test-display build/release/bin/wizard-benchmark
 //
 // With a folder as its argument it also saves a picture of every page there.
-//
-// Budgets: it opens within a second; 50 frames a second and no frame group lost; no stall above
-// 100 ms during a calculation, whose Cancel takes less than a second; memory flat. With three
-// markers the cameras end within 60 mm of the truth and markers within 5 mm rms, with one marker
-// within 25 and 4 mm.
 
 #include <benchmark/benchmark.h>
 
@@ -40,14 +35,15 @@ class Operator : public WizardOperator {
   explicit Operator(const QString& scene)
       : WizardOperator(scene, Command::kCalibrationWizard, "calibration") {}
 
-  // From the lines on, and how true the file is in a new project.
-  void Finish(benchmark::State& state, const QString& route) {
+  // From the lines on, and how true the file is in a new project: by how many millimetres the worst
+  // camera may be off, and the markers at their root mean square.
+  void Finish(benchmark::State& state, const QString& route, double camera_mm, double markers_mm) {
     Picture(route + "-lines");
-    state.counters["lines_frames/s"] = MeasureFrameRate(Wizard().GetViewWindow(0));
+    ReportFrameRate(state, "lines_frames/s", Wizard().GetViewWindow(0));
     AskSimulator({"--tell", "scene " + ScenePath("floor")});
     Click(kNext);
     Click(CCalWizTrackDlg::kSetGroundPlane);
-    state.counters["floor_frames/s"] = MeasureFrameRate(Wizard().GetViewWindow(0));
+    ReportFrameRate(state, "floor_frames/s", Wizard().GetViewWindow(0));
     Picture(route + "-ground-plane");
     Click(kNext);
     Click(CCalWizReviewDlg::kPreview);
@@ -68,8 +64,8 @@ class Operator : public WizardOperator {
       const CVector3 found = DocFindCamera(truth["serial"], true)->position;
       worst = std::max(worst, Distance(found, VectorOf(truth["position"])));
     }
-    state.counters["worst_camera_mm"] = 1000 * worst;
-    state.counters["markers_rms_mm"] = 1000 * MeasureMarkerError();
+    ReportAtMost(state, "worst_camera_mm", 1000 * worst, camera_mm);
+    ReportAtMost(state, "markers_rms_mm", 1000 * MeasureMarkerError(), markers_mm);
     for (const std::string& text : prompt.told) state.SkipWithError(text.c_str());
   }
 
@@ -119,7 +115,7 @@ void ThreeMarkers(benchmark::State& state) {
   using Dialog = cCorvCalibrationDialog;
   for (auto _ : state) {
     Operator user(ScenePath("wand"));
-    state.counters["opens_ms"] = user.Open();
+    ReportAtMost(state, "opens_ms", user.Open(), 1000);
     user.Picture("welcome");
     user.Click(kNext);
     user.Find<QComboBox>(CCalWizDataSourceDlg::kWandSize)->setFocus();
@@ -129,22 +125,21 @@ void ThreeMarkers(benchmark::State& state) {
     user.Picture("capture-volume");
     user.Click(kNext);
     user.Picture("preview");
-    state.counters["preview_frames/s"] =
-        user.MeasureFrameRate(user.Wizard().GetCameraViews().GetWindows()[0]);
+    user.ReportFrameRate(state, "preview_frames/s", user.Wizard().GetCameraViews().GetWindows()[0]);
     user.Click(kNext);
     user.Click(CCalWizCorvCalibDlg::kSaveTake);
     user.Click(Dialog::kStartWanding);
     user.RunFor(picture_folder.isEmpty() ? 30s : 15s);
-    state.counters["lost_groups"] = CountLostWandGroups();
+    ReportAtMost(state, "lost_groups", CountLostWandGroups(), 0);
     user.Picture("three-markers-wanding");
     user.Click(Dialog::kCalculate);
-    state.counters["stall_ms"] = user.RunFor(15s);
+    ReportAtMost(state, "stall_ms", user.RunFor(15s), 100);
     user.Picture("three-markers-solving");
     user.Click(Dialog::kApplyResult);
     user.Picture("three-markers-applied");
     user.prompt.files = {user.PathOf("wand.pt2")};
     user.Click(kNext);
-    user.Finish(state, "three-markers");
+    user.Finish(state, "three-markers", 60, 5);
   }
 }
 
@@ -162,7 +157,7 @@ void OneMarker(benchmark::State& state) {
     user.RunFor(12s);
     user.Picture("one-marker-capture");
     user.WaitFor(kNext);
-    state.counters["lost_groups"] = CountLostWandGroups();
+    ReportAtMost(state, "lost_groups", CountLostWandGroups(), 0);
     user.Click(kNext);
 
     user.Click(Calculation::kStart);
@@ -170,12 +165,12 @@ void OneMarker(benchmark::State& state) {
     clock.start();
     user.Click(Calculation::kCancel);
     user.WaitFor(Calculation::kStart);
-    state.counters["cancel_ms"] = static_cast<double>(clock.elapsed());
+    ReportAtMost(state, "cancel_ms", static_cast<double>(clock.elapsed()), 1000);
     user.Click(Calculation::kStart);
-    state.counters["stall_ms"] = user.WaitFor(Calculation::kStart);
+    ReportAtMost(state, "stall_ms", user.WaitFor(Calculation::kStart), 100);
     user.Picture("one-marker-calculation");
     user.Click(kNext);
-    user.Finish(state, "one-marker");
+    user.Finish(state, "one-marker", 25, 4);
   }
 }
 
@@ -213,7 +208,7 @@ void TwentyRuns(benchmark::State& state) {
     repeat(1, true);
     if (picture_folder.isEmpty()) {
       const double memory = repeat(2, false);
-      state.counters["memory_growth_MB"] = repeat(20, false) - memory;
+      ReportAtMost(state, "memory_growth_MB", repeat(20, false) - memory, kMostGrowth);
       continue;
     }
     InNextDialog([&user](QWidget* dialog) {

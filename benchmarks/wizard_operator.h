@@ -11,6 +11,7 @@
 #include <fstream>
 #include <nlohmann/json.hpp>
 
+#include "benchmarks/budget.h"
 #include "benchmarks/desktop.h"
 #include "camera-library/devices/camera_list.h"
 #include "camera-library/devices/camera_manager.h"
@@ -26,6 +27,8 @@
 using namespace std::chrono_literals;
 using enum CWizardMainDlg::Button;
 using nlohmann::json;
+
+constexpr double kMostGrowth = 10;  // of the memory, in MB over twenty runs
 
 inline QString picture_folder;
 // One for all benchmarks, since no frame reaches a document after its end.
@@ -111,14 +114,14 @@ class WizardOperator : QObject {
     RunFor(1ms);
     return static_cast<double>(clock.elapsed());
   }
-  double MeasureFrameRate(QWidget* window) {
-    if (!picture_folder.isEmpty()) return 0;
+  void ReportFrameRate(benchmark::State& state, const char* figure, QWidget* window) {
+    if (!picture_folder.isEmpty()) return;
     constexpr auto kMeasured = 3s;
     paints_ = 0;
     window->installEventFilter(this);
     RunFor(kMeasured);
     window->removeEventFilter(this);
-    return paints_ / static_cast<double>(kMeasured.count());
+    ReportAtLeast(state, figure, paints_ / static_cast<double>(kMeasured.count()), 50);
   }
 
   // At the least size with which the wizard opens, and at those of usual screens that aren't larger
