@@ -16,7 +16,8 @@ install(FILES ${CMAKE_BINARY_DIR}/70-kinetra.rules DESTINATION lib/udev/rules.d)
 
 # The libraries, with the headers that outside programs may include, and those that these include. Such a
 # program calls find_package(kinetra) and links kinetra::Vistrel, for example. It needs no other package,
-# so the libraries mark those of their public ones as BUILD_INTERFACE.
+# so the libraries mark those of their public ones as BUILD_INTERFACE; cmake/kinetra-config.cmake adds the one that
+# only some programs need.
 function(_kinetra_install_library library)
   file(GLOB_RECURSE waiting CONFIGURE_DEPENDS ${ARGN})
   list(FILTER waiting EXCLUDE REGEX /testing/)
@@ -38,6 +39,11 @@ endfunction()
 _kinetra_install_library(Vistrel camera-library/*.h)
 _kinetra_install_library(Mediaweave av-library/av_device.h av-library/api/*.h)
 _kinetra_install_library(workstation-core
-  workstation/calibration-engine/calibration.h
+  workstation/calibration-engine/calibration.h workstation/calibration-engine/files/calibration_file.h
+  workstation/calibration-engine/files/calibration_profile.h workstation/calibration-engine/files/result_cipher.h
   workstation/streaming/server/skyvel_*.h workstation/streaming/server/socket_errors.h)
-install(EXPORT kinetra NAMESPACE kinetra:: FILE kinetra-config.cmake DESTINATION lib/cmake/kinetra)
+install(EXPORT kinetra NAMESPACE kinetra:: FILE kinetra-targets.cmake DESTINATION lib/cmake/kinetra)
+include(CMakePackageConfigHelpers)
+set(version ${CMAKE_BINARY_DIR}/installed/kinetra-config-version.cmake)
+write_basic_package_version_file(${version} COMPATIBILITY SameMajorVersion)
+install(FILES cmake/kinetra-config.cmake ${version} DESTINATION lib/cmake/kinetra)

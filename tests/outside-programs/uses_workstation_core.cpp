@@ -1,5 +1,5 @@
-// Calibrates six cameras that have seen a waved marker, then streams their error, in pixels, as the
-// position of a marker until the standard input ends.
+// Calibrates six cameras that have seen a waved marker, keeps them in rig.cal, then streams their
+// error, in pixels, as the position of a marker until the standard input ends.
 #include <poll.h>
 #include <unistd.h>
 
@@ -9,6 +9,8 @@
 #include <vector>
 
 #include "workstation/calibration-engine/calibration.h"
+#include "workstation/calibration-engine/files/calibration_file.h"
+#include "workstation/calibration-engine/files/calibration_profile.h"
 #include "workstation/streaming/server/skyvel_server.h"
 
 namespace {
@@ -31,6 +33,23 @@ std::vector<float> Watch(int camera) {
   return pixels;
 }
 
+// Whether the file gives them back.
+bool Keep(const CALIB_RESULT (&results)[kCameras]) {
+  CalibrationProfile rig, kept;
+  rig.settings.resize(1);
+  for (const CALIB_RESULT& result : results) {
+    StoredCalibration calibration;
+    ToStored(result, calibration);
+    rig.cameras.emplace_back().calibration.Set(calibration);
+  }
+  CArchive output("rig.cal", CArchive::store);
+  WriteCalibration(output, rig);
+  output.Close();
+  CArchive input("rig.cal", CArchive::load);
+  ReadCalibration(input, kept);
+  return kept.cameras == rig.cameras;
+}
+
 }  // namespace
 
 int main() {
@@ -43,6 +62,7 @@ int main() {
   CALIB_RESULT results[kCameras] = {};
   const CALIB_OPTION options = {};
   if (Calibrate(kCameras, samples.data(), results, &options) != 1) return EXIT_FAILURE;
+  if (!Keep(results)) return EXIT_FAILURE;
 
   SkyvelServer server;
   if (server.Initialize("127.0.0.1") != 0) return EXIT_FAILURE;
