@@ -394,6 +394,7 @@ Eigen::Vector2d AdjustedCamera::See(const Eigen::Vector3d& point) const {
 }
 
 Eigen::Matrix2Xd AdjustedCamera::Normalize(const Eigen::Matrix2Xd& pixels) const {
+  if (pixels.cols() == 0) return pixels;  // an RMatrix without columns has no rows either
   return NormalizePixels(RMatrix(Eigen::MatrixXd(pixels)), lens).Values().colwise() - offset;
 }
 
