@@ -25,8 +25,9 @@ void TakeTimer::RecordAtOnce(bool on) {
   Recording& recording = Recording::Get();
   if (on == recording.IsRunning() || recording.IsChanging()) return;
   ends_at_.reset();
-  if (on && length > 0 && !timed_by_device) ends_at_ = clock_() + length;
   on ? recording.Begin(scratch) : recording.End();
+  // It may have waited for a webcam.
+  if (on && length > 0 && !timed_by_device) ends_at_ = clock_() + length;
 }
 
 void TakeTimer::Tick() {
@@ -36,7 +37,7 @@ void TakeTimer::Tick() {
   if (state == Recording::State::kPreparing && ends_at_) ends_at_ = clock_() + length;
   if (begins_at_ && clock_() >= *begins_at_) {
     RecordAtOnce(true);
-  } else if (ends_at_ && clock_() >= *ends_at_) {
+  } else if (IsEndDue()) {
     RecordAtOnce(false);
   }
 }

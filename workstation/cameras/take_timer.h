@@ -26,6 +26,8 @@ class TakeTimer {
   std::optional<double> GetCountdown() const;
   // Whether the take that is being recorded will end by itself.
   bool HasSetEnd() const { return ends_at_.has_value(); }
+  // Whether the next Tick ends it.
+  bool IsEndDue() const { return ends_at_ && clock_() >= *ends_at_; }
 
   int start_delay = 0;  // seconds
   int length = 0;       // seconds, 0 for none; counts from the next take on

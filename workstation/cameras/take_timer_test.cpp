@@ -35,6 +35,25 @@ TEST_F(TimedTakes, BeginAfterTheDelayAndAreSavedAfterTheirLength) {
   EXPECT_EQ(CountTakeFiles(), 1);
 }
 
+TEST_F(TimedTakes, HaveTheirWholeLengthHoweverLongAWebcamIsWaitedFor) {
+  struct SlowWebcam : SceneVideo {
+    explicit SlowWebcam(double& time) : now(time) { SetSceneVideo(this); }
+    ~SlowWebcam() override { SetSceneVideo(nullptr); }
+    void GetReady() override { now += 10; }
+    void Play(bool) override {}
+    void StartRecording(const std::string&) override {}
+    void FollowTake(std::optional<double>) override {}
+    void GiveWay() override {}
+    void StopRecording() override {}
+    std::string KeepRecordings(const std::string&) override { return {}; }
+    void DropRecordings() override {}
+    double& now;
+  } const webcam(now_);
+  timer_.RecordAtOnce(true);
+  EXPECT_TRUE(RecordsAt(14.9));
+  EXPECT_FALSE(RecordsAt(15));
+}
+
 TEST_F(TimedTakes, ACountdownEndsWhenItIsCancelledOrTheCamerasStop) {
   timer_.Record(true);
   timer_.Record(false);

@@ -142,6 +142,9 @@ class Host {
     work();
   }
   virtual bool IsWaitingForDisk() const { return false; }
+  // Whether somebody waits so in the middle of what he does to the document. Nobody may begin
+  // anything else then.
+  virtual bool IsHeldUp() const { return false; }
   // Delivered later, on the user interface's thread; any thread may post.
   virtual void PostMessage(HostMessage /*message*/, int /*first*/ = 0, int /*second*/ = 0) {}
   // Handled at once; returns the answer of a message that has one, else 0.

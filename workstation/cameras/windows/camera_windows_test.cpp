@@ -43,6 +43,8 @@ class CameraWindows : public CaptureTest {
     page_.UpdatePage(true);
   }
 
+  bool IsHeldUp() const override { return is_held_up_; }
+
   void Click(int id) { page_.Item<QAbstractButton>(id)->click(); }
   std::vector<uint8_t> Save() {
     std::vector<uint8_t> bytes;
@@ -56,6 +58,7 @@ class CameraWindows : public CaptureTest {
     page_.GetValues().Serialize(archive);
   }
 
+  bool is_held_up_ = false;
   CLumoraCam& first_ = AddActiveCamera(1);
   CLumoraCam& second_ = AddActiveCamera(2);
   Page page_;
@@ -181,6 +184,23 @@ TEST_F(CameraWindows, TheBarSaysThatATakeIsBeingSavedAndDropsWhatIsPressedMeanwh
   EXPECT_EQ(bar.Item<QLineEdit>(CCameraControlDlg::kTitleField)->text(), "Take_t02");
   EXPECT_FALSE(TakeBeingRecorded);
   EXPECT_EQ(CountTakeFiles(), 1);
+}
+
+TEST_F(CameraWindows, ATakeThatEndsByItselfGetsTheTitleThatIsBeingTyped) {
+  CCameraControlDlg bar;
+  bar.Open()->show();
+  bar.RefreshButtons(true);
+  bar.SetRecordingLength(1);
+  bar.Item<QPushButton>(CaptureBar::kRecordButton)->click();
+  DeliverFrame([](size_t) { return std::vector<MarkerDevice::Point>{{100, 50}}; });
+  TypeInto(bar.Item(CCameraControlDlg::kTitleField), "Jump");
+  is_held_up_ = true;
+  const auto later = std::chrono::steady_clock::now() + std::chrono::milliseconds(1200);
+  WorkUntil([later] { return std::chrono::steady_clock::now() > later; });
+  EXPECT_TRUE(TakeBeingRecorded) << "in the middle of what somebody does";
+  is_held_up_ = false;
+  EXPECT_TRUE(WorkUntil([] { return !TakeBeingRecorded; }));
+  EXPECT_EQ(GetNextTakeTitle(), "Jump01");
 }
 
 TEST_F(CameraWindows, OfWhatIsSetForTheImageOnlyTheFrameRateLasts) {

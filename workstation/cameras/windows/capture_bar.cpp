@@ -10,6 +10,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/capture_watch.h"
 #include "workstation/doors/doc.h"
+#include "workstation/doors/host.h"
 #include "workstation/ui/form_rows.h"
 #include "workstation/ui/icons.h"
 #include "workstation/ui/main_window.h"
@@ -123,6 +124,7 @@ void CCameraControlDlg::SetButtonStates(bool start_enabled, bool record_enabled)
 }
 
 void CCameraControlDlg::SetRecording(bool on) {
+  if (!on) Store();
   take_timer_.RecordAtOnce(on);
   Load();
 }
@@ -145,7 +147,10 @@ void CCameraControlDlg::SetRecordingLength(int seconds) {
 // --- Showing ---
 
 void CCameraControlDlg::OnTick() {
-  take_timer_.Tick();
+  if (!GetHost().IsHeldUp()) {
+    if (take_timer_.IsEndDue()) Store();  // a title that is just being typed
+    take_timer_.Tick();
+  }
   WatchCapture();
   if (Item(kRecordButton) == nullptr) return;
   const std::pair state(Recording::Get().GetState(), take_timer_.GetCountdown().has_value());

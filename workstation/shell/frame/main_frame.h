@@ -109,6 +109,7 @@ class CMainFrame : public QMainWindow, public Host, public DiskWorker, private M
                    const std::function<double()>& get_share) override;
   // Also while somebody else waits for it.
   bool IsWaitingForDisk() const override { return disk_waits_ + disk_works_ > 0; }
+  bool IsHeldUp() const override { return disk_waits_ > 0; }
   void Do(DiskWork work) override;
   void PostMessage(HostMessage message, int first = 0, int second = 0) override;
   int SendMessage(HostMessage message, int first = 0, int second = 0) override;
