@@ -438,16 +438,20 @@ void C3DTrackStreamArray::BindTakeModels(int take) {
   });
   const bool knows_names = !model_map_.empty();
   const C3DTakeContent::Tracks& tracks = found->content.tracks;
-  BindRuns(found->content, [&](const C3DTrackStream& track, int count, CModel& model) {
-    // One that has got another name since. The id may be that of a model that was closed.
-    return model.GetId() == track.GetModelId() && model.GetMarkerCount() == count &&
-           !IsNamedAfterAny(track) &&
+  const auto fits = [&](const C3DTrackStream& track, int count, CModel& model) {
+    return model.GetMarkerCount() == count &&
            Fits({std::ranges::find(tracks, &track, &std::unique_ptr<C3DTrackStream>::get),
                  static_cast<size_t>(count)},
                 model);
+  };
+  BindRuns(found->content, [&](const C3DTrackStream& track, int count, CModel& model) {
+    // One that has got another name since. The id may be that of a model that was closed.
+    return model.GetId() == track.GetModelId() && !IsNamedAfterAny(track) &&
+           fits(track, count, model);
   });
   // Beside others that are known by their names, whoever is missing lends his to nobody.
   if (knows_names) return;
+  BindRuns(found->content, fits);
   BindRuns(found->content, [](const C3DTrackStream&, int count, const CModel& model) {
     return model.GetMarkerCount() == count;
   });

@@ -379,6 +379,13 @@ TEST_F(TakeBeingRecorded, GoesToSomebodyWithOtherMarkersOnlyWhenNobodyIsKnownByN
     document_.models.back() = &next;
     tracks_.BindTakeModels();
     EXPECT_EQ(tracks_.FindModelOf(*tracks_.GetTrackStream(first)), beside_others ? nullptr : &next);
+
+    FakeModel same(next.id + 1, "Same", {"a", "b", "c"});  // in new markers
+    wear(same, 0.21F);
+    document_.models.push_back(&same);
+    tracks_.BindTakeModels();
+    EXPECT_EQ(tracks_.FindModelOf(*tracks_.GetTrackStream(first)), beside_others ? nullptr : &same);
+    document_.models.pop_back();
     document_.models.back() = &prop_;
   }
 }
