@@ -54,7 +54,7 @@ void C3DTrackStreamArray::UnloadTake(int take) {
     ForgetFrames(takes_[take]);
   }
   // They hold samples of this take and would put them into the next one.
-  DocClearUndoEntries(UndoType::kAny);
+  DocClearUndoEntries(UndoType::kTrackSample);
 }
 
 void C3DTrackStreamArray::ClearTrajectories() {

@@ -16,7 +16,7 @@ namespace {
 void SelectTrajectoriesOfRecording() {
   C3DTrackStreamArray& takes = *CurrentDocument().Get3DTakes();
   const int take = FindPlayedTrajectories();
-  if (take >= 0 && !takes.IsModified() && DocGetUndoCount(UndoType::kAny) == 0) {
+  if (take >= 0 && !takes.IsModified() && DocGetUndoCount(UndoType::kTrackSample) == 0) {
     takes.SelectTake(take);
   }
 }

@@ -12,7 +12,9 @@
 #include "workstation/document/items/current_take.h"
 #include "workstation/document/testing/take_files_for_tests.h"
 #include "workstation/document/tracks/track_lists.h"
+#include "workstation/document/undo_action.h"
 #include "workstation/editing/testing/track_editor_for_tests.h"
+#include "workstation/tracking/testing/model_samples_for_tests.h"
 
 namespace {
 
@@ -705,7 +707,12 @@ TEST_F(TrackTools, ShowAndChangeTheTrajectoriesOfTheRecordingThatIsPlayed) {
   ASSERT_TRUE(DocIs2DDataActive());
   EXPECT_EQ(list_.topLevelItemCount(), 1);
 
+  // An edit of a model has nothing to do with takes, and outlasts their choice.
+  const int prop = DocAddSkeleton(SampleRigidBody("Bat"));
+  const auto marker = DocHoldSkeleton(prop)->GetMarkers().front();
+  DocPushUndo(std::make_unique<CUndoAction>(std::vector{marker}));
   SetCurrentTake(DataKind::k2DTake, 1);
+  EXPECT_EQ(DocGetUndoCount(UndoType::kBoneMarkers), 1);
   EXPECT_EQ(DocGet3DTakeTitle(-1), "run");
   ASSERT_EQ(list_.topLevelItemCount(), 1);
   list_.SetListItemState(0, true);
