@@ -55,9 +55,12 @@ std::vector<int32_t> CameraIdsOfCalibration(const std::string& path, CamerasOfPr
 
 constexpr char kCalibrationName[] = "untitled";
 
-// Not one that somebody has named.
+// Not one that somebody has named: behind the name stands a counter at most.
 bool IsMadeByAProject(const std::filesystem::path& calibration) {
-  return calibration.filename().string().starts_with(kCalibrationName);
+  const std::string name = calibration.stem();
+  return name.starts_with(kCalibrationName) &&
+         name.find_first_not_of("(0123456789)", std::size(kCalibrationName) - 1) ==
+             std::string::npos;
 }
 
 // Whatever else the cameras are set to.
@@ -126,7 +129,8 @@ ProjectFile::Paths StoreTakesOfProject(
     const ProjectFile::Paths& missing, const std::function<bool(int take)>& has_changed,
     const std::function<bool(int take, const std::string& path)>& save) {
   ProjectFile::Paths paths;
-  for (int take = 0; take < takes.GetTakeCount(); ++take) {
+  const int count = takes.GetTakeCount();  // one that is recorded meanwhile isn't saved here
+  for (int take = 0; take < count; ++take) {
     const std::string name = takes.GetTakeFilePath(take);
     const std::string path = TakeFilePath(name);
     const bool has_place = name.empty() || IsDataFile(path);
@@ -134,7 +138,7 @@ ProjectFile::Paths StoreTakesOfProject(
     if (has_place) takes.SetTakeFilePath(take, path);
   }
   AddMissing(paths, missing);
-  for (int take = 0; take < takes.GetTakeCount(); ++take) {
+  for (int take = 0; take < count; ++take) {
     std::string& path = paths[take];
     const auto save_take = [&](const std::string& file) { return save(take, file); };
     if (!IsPartOfProject(takes, take)) {

@@ -118,8 +118,8 @@ void MarkOwnFiles(ProjectFile& project, std::vector<uint8_t>& settings) {
   const bool is_folder_unknown = folder.empty() && HasMoreSettings(settings);
   for (const ProjectFile::List list : ProjectFile::kLists) {
     for (std::string& path : project.*list) {
-      path = MarkOwnPath(
-          path, is_folder_unknown ? std::filesystem::path(path).parent_path().string() : folder);
+      // Any folder may have been it, so the whole path is tried first, and then shorter ones.
+      path = MarkOwnPath(path, is_folder_unknown ? path.substr(0, path.find('/', 1)) : folder);
     }
   }
 }

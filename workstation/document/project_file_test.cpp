@@ -470,8 +470,10 @@ TEST_F(StudioProject, InACopiedFolderLeavesTheOriginalAlone) {
   DocSetSkeletonFilePath(DocAddSkeleton(SampleRigidBody("Ball")), Here("props/ball.rgb"));
   DocSetSkeletonFilePath(DocAddSkeleton(SampleRigidBody("Cup")), folder_ / "untitled.rgb");
   Save();
-  std::filesystem::copy(folder_ / "here", folder_ / "copy",
-                        std::filesystem::copy_options::recursive);
+  for (const char* const copy : {"copy", "copy/here"}) {  // and a backup within it
+    std::filesystem::copy(folder_ / "here", folder_ / copy,
+                          std::filesystem::copy_options::recursive);
+  }
   ASSERT_TRUE(document_->OnOpenDocument(folder_ / "copy/show.mcp"));
   EXPECT_EQ(DocGet3DTakeFilePath(0), folder_ / "copy/untitled.pt3");
   EXPECT_EQ(DocGetSkeletonFilePath(0), folder_ / "copy/untitled.rgb");

@@ -298,6 +298,14 @@ TEST_F(TakeCalibrations, OfOtherDaysAndProjectsStayInTheirFilesWhenAProjectIsCal
   calibrate_anew();
   save(folder_ / "wednesday/show.mcp");
   EXPECT_TRUE(ContentOf(own) == of_monday) << "opened in another project";
+
+  const std::string similar = folder_ / "monday/untitled monday.cal";
+  std::filesystem::copy(CalibrationAt(3), similar);
+  document_->LoadFile(similar);
+  save(folder_ / "monday/again.mcp");
+  calibrate_anew();
+  save(folder_ / "monday/again.mcp");
+  EXPECT_TRUE(ContentOf(similar) == named) << "also somebody's own name";
 }
 
 TEST_F(TakeCalibrations, AreNotSharedWithAProjectThatWasSavedBesideTheirsWithoutCameras) {

@@ -56,6 +56,11 @@ std::optional<std::string> FindStoredFile(const std::string& stored, const std::
   if (mark == 0 && !is_there) return {};
   const bool is_own = mark != std::string::npos && mark > 0;
   if (is_there && !is_own) return path;
+  // There may be a backup of the whole folder in it.
+  if (is_own) {
+    const fs::path present = folder / WithSlashes(stored.substr(mark + kMark.size()));
+    if (IsFile(present)) return fs::absolute(present).lexically_normal();
+  }
   if (const auto found = FindBelow(folder, path)) return found;
   if (is_there) return path;
   // Older versions gave projects a folder of their own beside what was made before their first
