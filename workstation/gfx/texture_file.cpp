@@ -91,7 +91,11 @@ QImage ReadTextureFile(const QByteArray& content) {
   std::memcpy(packet->data, content.data(), content.size());
   const bool is_decoded = avcodec_send_packet(context.get(), packet.get()) >= 0 &&
                           avcodec_receive_frame(context.get(), frame.get()) >= 0;
-  return is_decoded ? CopyPicture(*frame) : QImage();
+  if (!is_decoded) return {};
+  // Many programs leave the fourth byte of a pixel at 0 and say that none of its bits count.
+  const bool has_alpha = is_dds || (content[17] & 0x0F) != 0;
+  const QImage picture = CopyPicture(*frame);
+  return has_alpha || picture.isNull() ? picture : picture.convertToFormat(QImage::Format_RGB32);
 }
 
 }  // namespace gfx

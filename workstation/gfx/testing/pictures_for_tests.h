@@ -10,12 +10,12 @@ struct TextureFileSample {
   std::string content;
 };
 
-inline std::string TgaFile(char type, const std::string& pixels) {
+inline std::string TgaFile(char type, const std::string& pixels, char alpha_bits = 8) {
   std::string file(18, '\0');
   file[2] = type;
-  file[12] = file[14] = 4;  // width and height
-  file[16] = 32;            // bits of a pixel
-  file[17] = 0x20 | 8;      // the top row first; bits of alpha
+  file[12] = file[14] = 4;                          // width and height
+  file[16] = 32;                                    // bits of a pixel
+  file[17] = static_cast<char>(0x20 | alpha_bits);  // the top row first
   return file + pixels;
 }
 
@@ -36,8 +36,13 @@ inline std::string DdsFile(const std::string& block) {
 inline std::vector<TextureFileSample> TextureFileSamples() {
   const std::string red("\0\0\xFF\xFF", 4);  // blue, green, red, alpha
   std::string pixels;
-  for (int i = 0; i < 16; ++i) pixels += red;
+  std::string unused_alpha;
+  for (int i = 0; i < 16; ++i) {
+    pixels += red;
+    unused_alpha += red.substr(0, 3) + '\0';
+  }
   return {{"plain.tga", TgaFile(2, pixels)},
+          {"without alpha.tga", TgaFile(2, unused_alpha, 0)},
           {"packed.tga", TgaFile(10, "\x8F" + red)},  // sixteen times the same
           {"skin.dds", DdsFile(std::string("\0\xF8\0\0\0\0\0\0", 8))}};
 }
