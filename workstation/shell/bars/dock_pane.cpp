@@ -1,6 +1,8 @@
 #include "workstation/shell/bars/dock_pane.h"
 
 #include <QBoxLayout>
+#include <QScreen>
+#include <algorithm>
 
 #include "workstation/ui/widgets.h"
 
@@ -33,7 +35,12 @@ void DockPane::FloatOrDock() {
   constexpr QPoint kAside(24, 24);
   const QPoint docked_at = mapToGlobal(QPoint());
   setFloating(!isFloating());
-  if (isFloating() && mapToGlobal(QPoint()) == docked_at) move(pos() + kAside);
+  if (!isFloating() || mapToGlobal(QPoint()) != docked_at) return;
+  const QRect free = screen()->availableGeometry();
+  QRect place(pos() + kAside, size());
+  place.moveRight(std::min(place.right(), free.right()));
+  place.setBottom(std::min(place.bottom(), free.bottom()));
+  setGeometry(place);
 }
 
 // A floating panel has no frame of the desktop's, and looks like what is below it.

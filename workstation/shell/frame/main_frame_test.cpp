@@ -4,6 +4,7 @@
 
 #include <QComboBox>
 #include <QLabel>
+#include <QScreen>
 #include <QTabBar>
 #include <QTabWidget>
 #include <QToolButton>
@@ -16,6 +17,7 @@
 #include "workstation/cameras/capture_watch.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
+#include "workstation/shell/bars/dock_pane.h"
 #include "workstation/shell/bars/mode_bar.h"
 #include "workstation/shell/bars/status_bar.h"
 #include "workstation/shell/testing/parts_for_tests.h"
@@ -352,6 +354,13 @@ TEST_F(MainFrameTest, APanelThatIsUndockedHasAnEdgeAndLeavesTheNamesOfTheViewsFr
     }
     button->click();
     QApplication::processEvents();
+  }
+  for (auto* const other : frame_.findChildren<DockPane*>()) {
+    if (!other->isVisible() || other->isFloating()) continue;
+    other->titleBarWidget()->findChild<QToolButton*>()->click();
+    QApplication::processEvents();
+    const QRect free = other->screen()->availableGeometry();
+    EXPECT_LE(other->geometry().right(), free.right()) << other->objectName().toStdString();
   }
 }
 
