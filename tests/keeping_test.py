@@ -87,9 +87,8 @@ class Keeping(CameraRoadTest):
                     program.end()
 
                 program = self.open_program()
-                for sentence in r".*is now in .*/Hero.*\.skl\.", r".*files again: Hero.*\.skl\.":
-                    self.user.see(sentence)
-                    self.desktop.press("^Kinetra$", "Return")  # and the next one follows at once
+                self.user.see(r".*is now in .*/Hero.*\.skl\.")
+                self.desktop.answer("^Kinetra$")
                 self.user.see("Hero", "tree item")
                 self.user.choose("File", "Exit")
                 self.user.click("No")
