@@ -157,7 +157,7 @@ TEST_F(SkeletonWizardTest, WhoGoesBackKeepsWhatStillFits) {
     while (PageId() != page) ASSERT_NO_FATAL_FAILURE(Press(kBack));
   };
   ASSERT_NO_FATAL_FAILURE(GoToHeightPage(WriteTake()));
-  const float neck = Bone(SegmentCode::kHead).GetLength();
+  const float neck = Bone(SegmentCode::kHead).GetOffset().Length();
   ASSERT_NO_FATAL_FAILURE(FitAndAssign("185"));
   go_back_to(SkeletonPage::kFit);
   CBone2& head = Bone(SegmentCode::kHead);
@@ -166,7 +166,8 @@ TEST_F(SkeletonWizardTest, WhoGoesBackKeepsWhatStillFits) {
   go_back_to(SkeletonPage::kLayout);
   while (PageId() != SkeletonPage::kHeight) ASSERT_NO_FATAL_FAILURE(Press(kNext));
   EXPECT_EQ(Shown(kHeight), 185);
-  EXPECT_NEAR(Bone(SegmentCode::kHead).GetLength(), neck * 185 / 180, 0.001F) << "a fresh one";
+  EXPECT_NEAR(Bone(SegmentCode::kHead).GetOffset().Length(), neck * 185 / 180, 0.001F)
+      << "a fresh one";
   EXPECT_EQ(Skeleton().GetMarkerCount(), 0);
 
   // The markers have been measured from bones of another length.
