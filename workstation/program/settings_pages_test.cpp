@@ -435,7 +435,7 @@ TEST_F(SettingsPages, EveryControlReachesTheCamerasItNamesAndComesBackWithThePro
 }
 
 // What changes in a file where the page on formats has other words than the window. Nothing: what
-// was entered is so at first.
+// was entered is so at first. Each of them stands in the window.
 const std::map<std::string, std::string> kInOtherWords{
     {"IR LED Continuous: 1", "Cameras/IR LED Strobed: 0"},
     {"IR LED Strobed: 1", ""},
@@ -448,6 +448,9 @@ const std::map<std::string, std::string> kInOtherWords{
     {"From, to: 12", "Cameras/from: 12"},
     {"From, to: 345", "Cameras/to: 345"},
     {"At least: 44", "Cameras/At least: 0.44"},
+    {"Residual (mm): 21", "Point Cloud/Residual: 21"},
+    {"Min Ray Len (cm): 31", "Point Cloud/Min Ray Len: 31"},
+    {"Max Ray Len (cm): 801", "Point Cloud/Max Ray Len: 801"},
     {"Limit the Volume: 1",
      "Point Cloud/X to: 200; Point Cloud/X from: -200; Point Cloud/Y to: 250; "
      "Point Cloud/Y from: -10; Point Cloud/Z to: 200; Point Cloud/Z from: -200"},
@@ -471,6 +474,7 @@ const std::map<std::string, std::string> kInOtherWords{
     {"Preview: 1", "Display/of Limit, Preview and FOV: windows: (-1, -1, 0)"},
     {"FOV: 1", "Display/of Limit, Preview and FOV: windows: (-1, -1, -1)"},
     {"IP Address:: 127.0.0.1", ""},
+    {"Scale(%): 150", "Stream/Scale: 150"},
     {"Frame Rate:  33%", "Stream/frames left out for each one that is sent: 2"},
     {"Multicast: 1", ""},
     {"Unicast: 1", "Stream/Multicast: 0"}};
@@ -481,6 +485,7 @@ TEST_F(SettingsPages, EveryControlChangesWhatThePageOnFormatsSays) {
                                                    {kTracking, "Tracking"},
                                                    {kDisplay, "Display"},
                                                    {kStream, "Stream"}};
+  auto in_other_words = kInOtherWords;
   std::string files;
   const auto save = [&] {
     user_.files = {folder_ / std::to_string(files.size()) + ".mcp"};
@@ -500,17 +505,14 @@ TEST_F(SettingsPages, EveryControlChangesWhatThePageOnFormatsSays) {
       std::string name = Describe(entry), shown = Show(entry);
       name = name.substr(name.find('/') + 1);
       name = name.substr(0, name.find(", slider"));
-      if (name.ends_with(')')) {  // a unit
-        name.resize(name.find_last_not_of(' ', name.rfind('(') - 1) + 1);
-      }
       if (shown == "on" || shown == "off") shown = shown == "on" ? "1" : "0";
-      const auto words = kInOtherWords.find(name + ": " + shown);
-      expected += words != kInOtherWords.end() ? words->second
-                                               : titles.at(entry.page) + "/" + name + ": " + shown;
+      const auto words = in_other_words.extract(name + ": " + shown);
+      expected += words ? words.mapped() : titles.at(entry.page) + "/" + name + ": " + shown;
       expected += "\n";
     }
     EXPECT_EQ(AskReaderOfThePage(files), expected);
   }
+  EXPECT_THAT(in_other_words, testing::IsEmpty());
 
   // What other panes switch.
   files.clear();
