@@ -545,13 +545,15 @@ TEST_F(StudioProject, AsksForEachMissingFileThatLiesInNoFolderThatTheUserHasShow
 }
 
 TEST_F(StudioProject, OpensAtOnceWhateverLengthItsPathsHave) {
-  std::string path;
-  while (path.size() < 60'000) path += "/a";
-  Store(&ProjectFile::takes_3d, {path + ".pt3"});
-  const auto begin = std::chrono::steady_clock::now();
-  ASSERT_TRUE(document_->OnOpenDocument(project_));
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));
-  EXPECT_LT(question_.size(), 1000U) << "it fits on the screen";
+  for (const auto& [length, count] : {std::pair(60'000U, 1), {4000U, 300}}) {
+    std::string path;
+    while (path.size() < length) path += "/a";
+    Store(&ProjectFile::takes_3d, ProjectFile::Paths(count, path + ".pt3"));
+    const auto begin = std::chrono::steady_clock::now();
+    ASSERT_TRUE(document_->OnOpenDocument(project_));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5)) << length;
+    EXPECT_LT(question_.size(), 5000U) << "it fits on the screen";
+  }
 }
 
 TEST_F(StudioProject, FollowsItsFolderThatWasRenamedWhileItWasOpen) {

@@ -1,5 +1,7 @@
 #include "workstation/doors/stored_files.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <climits>
 #include <filesystem>
@@ -12,9 +14,10 @@ namespace fs = std::filesystem;
 
 StoredFileSearch* outermost_search = nullptr;
 
-bool IsFile(const fs::path& path) {
-  std::error_code error;
-  return fs::is_regular_file(path, error);
+// A search asks for thousands of paths, which the standard library would take apart each time.
+bool IsFile(const std::string& path) {
+  struct stat status;
+  return stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
 }
 
 // It may come from a system that divides folders by backslashes.
@@ -25,8 +28,9 @@ fs::path WithSlashes(std::string path) {
 
 // "/show/takes/walk.pt3" as "show/takes/walk.pt3", "takes/walk.pt3" and "walk.pt3".
 std::optional<std::string> FindBelow(const fs::path& folder, std::string_view path) {
+  const std::string begin = folder / "";
   while (!path.empty()) {
-    if (path.front() != '/' && IsFile(folder / path)) {
+    if (path.front() != '/' && IsFile(begin + std::string(path))) {
       return fs::absolute(folder / path).lexically_normal();
     }
     path.remove_prefix(std::min(path.find('/'), path.size() - 1) + 1);
