@@ -74,16 +74,21 @@ WandTakeCalibration::WandTakeCalibration(const C2DTakeBody& take,
 
   const bool shows_one_marker = Wand(take);
   ThrowIfFailed();
+  const CWandDisplayStore seen = engine_.GetDisplay();
   for (const C2DCamera& entry : take.cameras) {
-    const size_t found =
-        engine_.GetRecentWandSamples(static_cast<int>(entry.serial), kFewestFoundSamples).size();
+    const auto serial = static_cast<int>(entry.serial);
+    const size_t found = engine_.GetRecentWandSamples(serial, kFewestFoundSamples).size();
     if (found == kFewestFoundSamples) continue;
+    const auto camera = std::ranges::find(seen.cameras, serial, &CWandCameraDisplay::serial);
+    const bool saw_several =
+        camera != seen.cameras.end() && std::cmp_greater(camera->doubleCount, found);
     throw WandCalibrationError(
         Format("Camera %u (serial %u) has found the wand in only %zu of the %d samples that it "
                "needs: %s.",
                entry.number, entry.serial, found, kFewestFoundSamples,
                shows_one_marker ? "the take shows one marker, not a wand of three"
-                                : "wave the wand for longer where this camera sees it"));
+               : saw_several ? "it mostly saw several; cover what reflects the wand, like the floor"
+                             : "wave the wand for longer where this camera sees it"));
   }
 }
 

@@ -54,6 +54,14 @@ TEST(WandTake, SaysWhatIsWrongWithIt) {
          }
        },
        "one marker, not a wand of three"},
+      {[](C2DTakeBody& take) {
+         EditSets(take, 1, 0, kFrames, [](CS2DPointSet& set) {
+           for (const s2DPoint& point : std::vector(set.points)) {
+             set.points.push_back({set.GetCount() + 1, point.x, point.y + 200, point.area});
+           }
+         });
+       },
+       "it mostly saw several; cover what reflects"},
       {[](C2DTakeBody& take) { take.cameras[1].width = 800; }, "images of 800 x 832"},
   };
   for (const auto& [change, complaint] : cases) {
