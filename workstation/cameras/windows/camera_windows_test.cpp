@@ -144,6 +144,18 @@ TEST_F(CameraWindows, ADoubleClickBeginsOrEndsATakeOnce) {
   }
 }
 
+TEST_F(CameraWindows, TheBarSaysWhyNoTakeCanBeginWhileTheCamerasAreStopped) {
+  CCameraControlDlg bar;
+  bar.Open();
+  bar.RefreshButtons(true);
+  const auto* const button = bar.Item<QPushButton>(CaptureBar::kRecordButton);
+  EXPECT_EQ(button->toolTip(), "");
+  StartStopAllCameras(false);
+  bar.RefreshButtons(true);
+  EXPECT_FALSE(button->isEnabled());
+  EXPECT_EQ(button->toolTip(), "Takes can be recorded once the cameras run");
+}
+
 TEST_F(CameraWindows, TheBarSaysThatATakeIsBeingSavedAndDropsWhatIsPressedMeanwhile) {
   class SlowDisk : public DiskWorker {
    public:

@@ -177,6 +177,7 @@ void CCameraControlDlg::OnLoad() {
   record->setChecked(is_busy);
   record->setText(counts_down ? "Cancel" : TakeBeingRecorded ? "End Take" : "Record");
   record->setIcon(ThemeIcon(is_busy ? "end-take" : "record-fill"));
+  record->setToolTip(CamerasRunning ? "" : "Takes can be recorded once the cameras run");
 
   ShowItem(kTitleField, shows_title_);
   EnableItem(kTitleField, Recording::Get().GetState() != Recording::State::kEnding);
