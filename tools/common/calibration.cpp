@@ -52,7 +52,7 @@ void UseSceneCameras(CMoCapDoc& document, const std::string& path) {
   std::vector<int32_t> calibrated;
   for (const simulated_cameras::SceneCamera& entry : ReadSceneFile(path).cameras) {
     const auto camera = document.FindCamera(static_cast<int32_t>(entry.serial), true);
-    if (camera == nullptr || HasOtherImages(*camera, entry.model.lens)) continue;
+    if (camera == nullptr || HasOtherImages(camera->Shown(), entry.model.lens)) continue;
     Calibrate(*camera, entry.model);
     calibrated.push_back(camera->GetId());
   }

@@ -57,7 +57,7 @@ void PictureCameras(Sitting& sitting) {
   sitting.ShowPage("Display");
   sitting.LookFrom(kAboveTheStudio, kMiddleOfTheStudio);
   sitting.Save("scene-cameras");
-  const CMatrix4 pose = DocGetCamera(4)->pose;
+  const CMatrix4 pose = DocGetCamera(4)->Shown().pose;
   sitting.LookFrom(TransformPoint({0.25f, 0.15f, -0.6f}, pose), TransformPoint({0, 0, 0.5f}, pose));
   sitting.Save("scene-camera-from-behind");
   sitting.LookFrom(TransformPoint({0.25f, 0.15f, 0.8f}, pose), pose.GetTranslation());
@@ -110,7 +110,7 @@ void PictureBackground(Sitting& sitting) {
 }
 
 void PictureCalibrationLines(Sitting& sitting) {
-  const CCameraBase camera = *DocGetCamera(0);
+  const CCameraBase camera = DocGetCamera(0)->Shown();
   const CROCalibLines::CameraImage image{camera.image_width, camera.image_height, camera.lens};
   const std::vector<CVector3> path = MakeWandPath();
   CROCalibLines& lines = *GetRenderObject<CROCalibLines>();

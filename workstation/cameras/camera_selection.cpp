@@ -17,7 +17,6 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
-#include "workstation/data/scene/live_calibration.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
@@ -81,7 +80,6 @@ std::shared_ptr<CLumoraCam> MakeCamera(int uid) {
 
 std::vector<std::shared_ptr<CLumoraCam>> FindConnectedCameras() {
   const WaitCursor wait;
-  const LiveCalibration live;  // New ones take it over, and a bar may have one to give.
   Vistrel::CameraManager::X().WaitForInitialization();
   std::vector<std::shared_ptr<CLumoraCam>> cameras;
   for (const int uid : ListReadyCameras()) {
@@ -136,7 +134,6 @@ void Activate(const Camera& camera) {
 void UseCameras(const std::vector<Camera>& cameras) {
   if (CamerasRunning && !StartStopAllCameras(false)) return;
   const int frame_rate = FrameRateInUse();
-  DocShowLiveCalibration();  // until the cameras are listed anew
   for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam); ++i) {
     static_cast<CLumoraCam&>(*camera).ShowNumber(false);
   }

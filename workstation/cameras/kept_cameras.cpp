@@ -5,7 +5,6 @@
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/cameras/scene_camera.h"
-#include "workstation/data/scene/live_calibration.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 
 namespace {
@@ -50,20 +49,17 @@ KeptCameras::~KeptCameras() {
 
 void KeptCameras::Restore() const {
   if (SerialsInUse() != in_use_) UseCameras(FindCameras(in_use_));
-  {
-    const LiveCalibration live;
-    if (!settings_.empty()) {
-      CArchive archive(settings_);
-      Cameras cameras = FindMarkerCameras(in_use_);
-      // One that still shows images has not been touched.
-      std::erase_if(cameras, [](const auto& camera) {
-        const auto* const bound = dynamic_cast<const CLumoraCam*>(camera.get());
-        return bound != nullptr && bound->SendsImages();
-      });
-      ApplyCalibrationProfile(*LoadCalibrationProfile(archive), cameras, ProfileUse::kEverything);
-    }
-    calibrations_.Restore();
+  if (!settings_.empty()) {
+    CArchive archive(settings_);
+    Cameras cameras = FindMarkerCameras(in_use_);
+    // One that still shows images has not been touched.
+    std::erase_if(cameras, [](const auto& camera) {
+      const auto* const bound = dynamic_cast<const CLumoraCam*>(camera.get());
+      return bound != nullptr && bound->SendsImages();
+    });
+    ApplyCalibrationProfile(*LoadCalibrationProfile(archive), cameras, ProfileUse::kEverything);
   }
+  calibrations_.Restore();
   if (C2DStreamManager* const takes = CurrentDocument().Get2DTakes(); takes && takes->IsPlaying()) {
     const bool is_same = takes->GetCurrentTake() == shown_take_;
     takes->OpenCalibration(is_same ? opened_for_it_ : std::vector<uint8_t>());

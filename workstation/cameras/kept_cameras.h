@@ -8,9 +8,8 @@
 #include "workstation/data/scene/kept_calibrations.h"
 
 // The live cameras as they are now: which ones are in use, how they are set and masked, and their
-// calibration. For as long as somebody tries out others; meanwhile a project that is saved keeps
-// its calibration file, and cameras that film the scene find markers. For the user interface's
-// thread.
+// calibration. For as long as somebody tries out others; meanwhile a project that is saved gets
+// this one, and cameras that film the scene find markers. For the user interface's thread.
 class KeptCameras {
  public:
   KeptCameras();

@@ -143,7 +143,10 @@ std::optional<std::string> CMoCapDoc::GetProjectFile() {
 void CMoCapDoc::NoteNewFile(const std::string& path) {
   if (!project_notes) return;
   const bool has_calibration = DataKindOf(path) == DataKind::kCalibration;
-  if (has_calibration) former_calibration_.reset();
+  if (has_calibration && kept_calibration_) {
+    kept_calibration_ = ContentOfLiveCalibration();
+    SetModifiedFlag(true);
+  }
   const auto add = [path, has_calibration, notes = project_notes, project = path_] {
     notes->Add(project, {path});
     if (has_calibration) notes->Keep(kUntitledCalibration, {});

@@ -13,7 +13,6 @@
 #include "workstation/cameras/camera_array.h"
 #include "workstation/cameras/camera_profile.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
-#include "workstation/data/scene/calibration_set.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/scene/path_queue.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
@@ -110,8 +109,6 @@ class CMoCapDoc : public DocumentAccess {
   bool IsCalibrated() override;
   void SetCalibrationLoaded(bool loaded) override;
   void TakeOverCalibration(const std::vector<int32_t>& cameras) override;
-  bool ShowLiveCalibration() override;
-  void HideLiveCalibration() override;
   void SetCalibrationProvisional(bool provisional) override;
   void SerializeCameras(CArchive& archive) override;
   // As the project's own: also for cameras that aren't there now. One that replaces another leaves
@@ -182,17 +179,18 @@ class CMoCapDoc : public DocumentAccess {
   void LoadVideo(const CMoCapArchive& archive);
 
   std::vector<std::shared_ptr<CCameraBase>> GetCameras(bool active);
+  // The active ones as they are shown.
+  std::vector<std::shared_ptr<CCameraBase>> GetShownCameras();
   // While a take is played those that would be live, else the active ones.
   std::vector<std::shared_ptr<CCameraBase>> GetLiveCameras();
   // Those that a calibration file lists: the live ones, and calibrated ones that are away or were
   // left out, which fit the others once they are in use again.
   std::vector<std::shared_ptr<CCameraBase>> GetCamerasToStore();
-  std::shared_ptr<CCameraBase> KnowCamera(const C2DCamera& entry);
+  std::shared_ptr<CCameraBase> KnowCamera(const C2DCamera& entry, bool is_of_take);
   // Those of a calibration file, which have what it says of them when they are selected. Under the
   // lock.
   void KnowCameras(const CalibrationProfile& profile);
   void ShowTakeCalibration();
-  void NoteWhetherCalibrated();
   // As a file would hold it; empty when there is none.
   std::vector<uint8_t> ContentOfLiveCalibration();
   void RemoveAllCameras();
@@ -214,15 +212,9 @@ class CMoCapDoc : public DocumentAccess {
   int highest_frame_rate_ = 100;
   std::vector<Vistrel::Camera*> library_cameras_;  // a reference to each
 
-  // The live cameras' calibration while the cameras have that of the take that is played; else they
-  // have it themselves.
-  std::optional<CalibrationSet> live_calibration_;
-  // That of the take, while the cameras have the live one for a moment.
-  std::optional<CalibrationSet> hidden_calibration_;
-  bool calibration_is_provisional_ = false;
-  bool is_calibration_left_out_ = false;  // of the saved project, because it was provisional
-  // From before the provisional one; none when that has got a file of its own.
-  std::optional<std::vector<uint8_t>> former_calibration_;
+  // The live one as a file would hold it, from before somebody began to try out others. A project
+  // that is saved meanwhile gets this one.
+  std::optional<std::vector<uint8_t>> kept_calibration_;
 
   std::mutex periods_lock_;
   std::optional<std::array<uint32_t, 6>> sync_input_periods_;  // under the lock

@@ -6,14 +6,13 @@
 #include "workstation/base/log.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/cameras/capture_watch.h"
-#include "workstation/data/scene/live_calibration.h"
+#include "workstation/data/scene/calibration_set.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 
-// Whose calibration the cameras have; RebuildActiveCameras decides it, together with what they
-// show.
+// Whose calibration the cameras have, and whose is shown. RebuildActiveCameras decides the second.
 
 namespace {
 
@@ -56,34 +55,11 @@ Cameras Without(Cameras cameras, const Cameras& others) {
 
 }  // namespace
 
-bool CMoCapDoc::ShowLiveCalibration() {
-  if (!live_calibration_) return false;
-  hidden_calibration_.emplace(GetCameras(true));
-  live_calibration_->GiveTo(GetCameras(false));
-  live_calibration_.reset();
-  NoteWhetherCalibrated();
-  return true;
-}
-
-void CMoCapDoc::HideLiveCalibration() {
-  if (!hidden_calibration_) return;
-  live_calibration_.emplace(GetCameras(false));
-  hidden_calibration_->GiveTo(GetCameras(true));
-  hidden_calibration_.reset();
-  NoteWhetherCalibrated();
-}
-
-void CMoCapDoc::NoteWhetherCalibrated() {
-  const bool calibrated = IsAnyCalibrated(GetCameras(true));
-  std::lock_guard guard(camera_lock_);
-  active_cameras_.SetCalibrated(calibrated);
-}
-
-// The cameras have the live calibration until now, and keep it when the take has none.
+// The cameras are shown with the live calibration until now, and stay so when the take has none.
 void CMoCapDoc::ShowTakeCalibration() {
   const auto profile = ReadCameraBlock(takes_2d_.GetPlayedCalibration());
   if (!profile) return;
-  const Cameras cameras = GetCameras(true);
+  const Cameras cameras = GetShownCameras();
   const CalibrationSet live(cameras);
   CalibrationSet().GiveTo(cameras);
   if (!ApplyCalibrationProfile(*profile, cameras, ProfileUse::kCalibrationOnly)) {
@@ -96,41 +72,36 @@ void CMoCapDoc::TakeOverCalibration(const std::vector<int32_t>& cameras) {
   std::erase_if(
       others, [&](const auto& camera) { return std::ranges::count(cameras, camera->GetId()) > 0; });
   CalibrationSet().GiveTo(others);
-  live_calibration_.reset();  // They have it.
-  hidden_calibration_.reset();
-  SetCalibrationLoaded(IsAnyCalibrated(GetCameras(true)));
+  const Cameras active = GetCameras(true);
   if (takes_2d_.IsPlaying()) {
     std::vector<uint8_t> block;
-    {
+    if (IsAnyCalibrated(active)) {
       CArchive archive(&block);
-      SerializeCameras(archive);
+      StoreTakeCameras(archive, active, StoreReconstructionSettings());
     }
     takes_2d_.OpenCalibration(std::move(block));
     RebuildActiveCameras();
+  } else {
+    SetCalibrationLoaded(IsAnyCalibrated(active));
   }
   SetModifiedFlag(true);
 }
 
 void CMoCapDoc::SetCalibrationProvisional(bool provisional) {
-  calibration_is_provisional_ = provisional;
-  if (provisional) {
-    former_calibration_ = ContentOfLiveCalibration();
-    return;
-  }
-  if (std::exchange(is_calibration_left_out_, false)) SetModifiedFlag(true);
-  // Until the project is saved, no file has what a wizard has found out for a user who didn't want
-  // one.
-  const auto former = std::exchange(former_calibration_, {});
+  const auto former = std::exchange(kept_calibration_, {});
   const std::vector<uint8_t> content = ContentOfLiveCalibration();
-  const bool is_new = former && !content.empty() && content != *former;
-  // Not by WaitForDisk: its events would meet a wizard that is half gone.
-  if (is_new) project_notes->Keep(kUntitledCalibration, content);
+  if (provisional) {
+    kept_calibration_ = content;
+  } else if (former && content != *former) {
+    SetModifiedFlag(true);
+    // Until the project is saved, no file has what a wizard has found out for a user who didn't
+    // want one. Not by WaitForDisk: its events would meet a wizard that is half gone.
+    if (project_notes) project_notes->Keep(kUntitledCalibration, content);
+  }
 }
 
 std::vector<uint8_t> CMoCapDoc::ContentOfLiveCalibration() {
   std::vector<uint8_t> content;
-  if (!project_notes) return content;
-  const LiveCalibration live;
   if (!IsAnyCalibrated(GetLiveCameras())) return content;
   CMoCapArchive archive(&content, kUntitledCalibration);
   StoreCalibration(archive);
@@ -142,7 +113,7 @@ void CMoCapDoc::SerializeCameras(CArchive& archive) {
   if (archive.IsStoring()) {
     // A take without one is shown with the live cameras'.
     if (IsCalibrated()) {
-      StoreTakeCameras(archive, GetCameras(true), StoreReconstructionSettings());
+      StoreTakeCameras(archive, GetShownCameras(), StoreReconstructionSettings());
     }
     return;
   }
@@ -188,7 +159,6 @@ void CMoCapDoc::KnowCameras(const CalibrationProfile& profile) {
 void CMoCapDoc::LoadCalibration(CMoCapArchive& archive) {
   const auto profile = LoadCalibrationProfile(archive);
   if (!profile) throw ArchiveDataError("\"" + archive.GetFilePath() + "\" is empty.");
-  ShowLiveCalibration();  // The file replaces it.
   Cameras present = GetCameras(true);
   const Cameras live = Without(GetLiveCameras(), present);
   present.insert(present.end(), live.begin(), live.end());
@@ -196,7 +166,6 @@ void CMoCapDoc::LoadCalibration(CMoCapArchive& archive) {
   CalibrationSet().GiveTo(present);
   if (!ApplyCalibrationProfile(*profile, present, ProfileUse::kEverything)) {
     before.GiveTo(present);
-    if (takes_2d_.IsPlaying()) RebuildActiveCameras();
     throw ArchiveDataError("\"" + archive.GetFilePath() +
                            "\" holds no calibration for the present cameras.");
   }
@@ -215,14 +184,11 @@ void CMoCapDoc::LoadCalibration(CMoCapArchive& archive) {
 }
 
 void CMoCapDoc::StoreCalibration(CMoCapArchive& archive) {
-  {
-    const LiveCalibration live;
-    if (const Cameras live_cameras = GetLiveCameras(); IsAnyCalibrated(live_cameras)) {
-      const Cameras cameras = GetCamerasToStore();
-      return StoreCalibrationFile(archive, cameras, StoreReconstructionSettings(),
-                                  IdsOfConnected(Without(cameras, live_cameras)));
-    }
+  if (const Cameras live = GetLiveCameras(); IsAnyCalibrated(live)) {
+    const Cameras cameras = GetCamerasToStore();
+    return StoreCalibrationFile(archive, cameras, StoreReconstructionSettings(),
+                                IdsOfConnected(Without(cameras, live)));
   }
   // Whoever has none can still get that of the take.
-  StoreCalibrationFile(archive, GetCameras(true), StoreReconstructionSettings());
+  StoreCalibrationFile(archive, GetShownCameras(), StoreReconstructionSettings());
 }

@@ -13,6 +13,7 @@
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/cameras/recording.h"
+#include "workstation/data/scene/calibration_set.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
@@ -72,6 +73,14 @@ Camera CMoCapDoc::GetCamera(int n, SceneItemType kind, bool active) {
     if (camera->GetTypeCode() == kind && n-- == 0) return camera;
   }
   return nullptr;
+}
+
+std::vector<Camera> CMoCapDoc::GetShownCameras() {
+  std::vector<Camera> cameras = GetCameras(true);
+  for (Camera& camera : cameras) {
+    if (camera->in_take != nullptr) camera = Camera(camera->in_take);
+  }
+  return cameras;
 }
 
 int CMoCapDoc::GetCameraCount(SceneItemType kind, bool active) {
@@ -166,8 +175,6 @@ void CMoCapDoc::RemoveAllCameras() {
     active_cameras_ = {};
     known_cameras_ = {};
   }
-  live_calibration_.reset();
-  hidden_calibration_.reset();
   // Others may still hold some of them.
   for (const Camera& camera : cameras) {
     if (CLumoraCam* const bound = AsBound(camera)) bound->Release();
@@ -176,23 +183,21 @@ void CMoCapDoc::RemoveAllCameras() {
 }
 
 void CMoCapDoc::RebuildActiveCameras() {
-  ShowLiveCalibration();
-  hidden_calibration_.reset();
   const bool is_take = takes_2d_.IsPlaying();
-  if (is_take) live_calibration_.emplace(GetCameras(false));
   const std::vector<C2DCamera> table = takes_2d_.GetCurrentStream().GetCameras();
+  for (const Camera& camera : GetCameras(false)) camera->in_take.reset();
   {
     std::lock_guard guard(camera_lock_);
     active_cameras_.RemoveAll();
-    for (const C2DCamera& entry : table) active_cameras_.Add(KnowCamera(entry));
+    for (const C2DCamera& entry : table) active_cameras_.Add(KnowCamera(entry, is_take));
   }
   if (is_take) ShowTakeCalibration();
-  SetCalibrationLoaded(IsAnyCalibrated(GetCameras(true)));
+  SetCalibrationLoaded(IsAnyCalibrated(GetShownCameras()));
   IsCalibrated() ? StartReconstruction() : CReconstruct3D::Stop();
 }
 
-// The camera with the serial number, brought in line with the table. Under the lock.
-Camera CMoCapDoc::KnowCamera(const C2DCamera& entry) {
+// The camera with the serial number, shown as the table has it. Under the lock.
+Camera CMoCapDoc::KnowCamera(const C2DCamera& entry, bool is_of_take) {
   const auto id = static_cast<int32_t>(entry.serial);
   Camera camera = known_cameras_.Find(id);
   if (camera == nullptr) {
@@ -201,8 +206,13 @@ Camera CMoCapDoc::KnowCamera(const C2DCamera& entry) {
     known_cameras_.Add(camera);
   }
   camera->number = static_cast<int32_t>(entry.number);
-  camera->image_width = entry.width;
-  camera->image_height = entry.height;
+  const auto set_size = [&entry](CCameraBase& of) {
+    of.image_width = entry.width;
+    of.image_height = entry.height;
+  };
+  const bool is_only_of_takes = !camera->calibrated && AsBound(camera) == nullptr;
+  if (!is_of_take || is_only_of_takes) set_size(*camera);
+  if (is_of_take) set_size(*(camera->in_take = std::make_shared<CCameraBase>(*camera)));
   return camera;
 }
 
@@ -264,7 +274,7 @@ void CMoCapDoc::SetCalibrationLoaded(bool loaded) {
   enum { kNone, kAll, kIncomplete };
   int state = loaded && GetCameraCount(SceneItemType::kLumoraCam, true) > 0 ? kAll : kNone;
   // A camera that a file doesn't know, or that came later, adds nothing to any marker.
-  const std::vector<Camera> cameras = GetCameras(true);
+  const std::vector<Camera> cameras = GetShownCameras();
   const auto calibrated = std::ranges::count_if(cameras, &CCameraBase::calibrated);
   if (state == kAll && calibrated > 0 && calibrated < std::ssize(cameras)) state = kIncomplete;
   ShowStatus(StatusPane::kCalibration, state);

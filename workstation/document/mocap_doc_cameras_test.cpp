@@ -157,8 +157,9 @@ class CalibrationFiles : public DocumentCameras {
   void ExpectCalibrations() {
     EXPECT_TRUE(DocIsCalibrated());
     for (const CCameraBase& expected : cameras_) {
-      const auto camera = DocFindCamera(expected.GetId(), true);
-      ASSERT_NE(camera, nullptr);
+      const auto found = DocFindCamera(expected.GetId(), true);
+      ASSERT_NE(found, nullptr);
+      const CCameraBase* const camera = &found->Shown();
       EXPECT_TRUE(camera->calibrated);
       EXPECT_EQ(camera->calibrated_from_parts, expected.calibrated_from_parts);
       for (int i = 0; i < 4; ++i) {

@@ -8,7 +8,7 @@
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/start_options.h"
-#include "workstation/data/scene/live_calibration.h"
+#include "workstation/data/scene/calibration_set.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/file_kinds.h"
 #include "workstation/document/images_of_take.h"
@@ -42,15 +42,6 @@ std::filesystem::path FolderOfProject(const CMoCapArchive& archive) {
 
 bool HasConnectedCameras() { return DocGetCameraCount(SceneItemType::kLumoraCam) > 0; }
 
-// Empty when the file can't be read.
-std::vector<int32_t> CameraIdsOfCalibration(const std::string& path, CamerasOfProfile which) {
-  std::vector<int32_t> ids;
-  if (!IsDataFile(path)) return ids;
-  CMoCapArchive archive(path, CArchive::load);
-  ReadCameraIdsFromProfile(archive, ids, which);
-  return ids;
-}
-
 // --- Storing ---
 
 constexpr char kCalibrationName[] = "untitled";
@@ -63,22 +54,31 @@ bool IsMadeByAProject(const std::filesystem::path& calibration) {
              std::string::npos;
 }
 
-// Whatever else the cameras are set to.
-bool HoldsCalibrationOf(const std::vector<std::shared_ptr<CCameraBase>>& cameras,
-                        const std::string& path) {
-  std::vector<std::shared_ptr<CCameraBase>> stored;
-  for (const auto& camera : cameras) {
-    stored.push_back(std::make_shared<CCameraBase>(camera->GetId()));
-  }
+using Cameras = std::vector<std::shared_ptr<CCameraBase>>;
+
+// Those of a calibration file, or of what it would hold, by serial number. None when it can't be
+// read.
+template <typename... Source>
+Cameras CamerasIn(const Source&... source) {
+  Cameras cameras;
   try {
-    CMoCapArchive archive(path, CArchive::load);
+    CArchive archive(source...);
     const auto profile = LoadCalibrationProfile(archive);
-    if (!profile) return false;
-    ApplyCalibrationProfile(*profile, stored, ProfileUse::kCalibrationOnly);
+    if (!profile) return {};
+    for (const CameraRecord& record : profile->cameras) {
+      if (record.id.IsSet()) cameras.push_back(std::make_shared<CCameraBase>(record.id.Get()));
+    }
+    ApplyCalibrationProfile(*profile, cameras, ProfileUse::kCalibrationOnly);
   } catch (const ArchiveError&) {
-    return false;
+    return {};
   }
-  return std::ranges::equal(cameras, stored, [](const auto& camera, const auto& other) {
+  std::ranges::sort(cameras, {}, &CCameraBase::GetId);
+  return cameras;
+}
+
+// Whatever else the cameras are set to.
+bool HaveSameCalibration(const Cameras& cameras, const Cameras& others) {
+  return std::ranges::equal(cameras, others, [](const auto& camera, const auto& other) {
     return camera->calibrated == other->calibrated &&
            (!camera->calibrated ||
             std::tie(camera->position, camera->pose, camera->lens, camera->tangential) ==
@@ -205,8 +205,9 @@ void Load3DTakesOfProject(C3DTrackStreamArray& takes, ProjectLoading& loading) {
 }
 
 void ConnectCamerasOfCalibration(const std::string& path) {
-  const std::vector<int32_t> ids = CameraIdsOfCalibration(path, CamerasOfProfile::kInUse);
-  if (ids.empty() || HasConnectedCameras()) return;
+  std::vector<int32_t> ids;
+  CMoCapArchive archive(path, CArchive::load);
+  if (!ReadCameraIdsFromProfile(archive, ids) || HasConnectedCameras()) return;
   SelectCamerasOption ? ApplyStartOptions() : GetHost().SelectCameras(&ids);
 }
 
@@ -334,34 +335,32 @@ ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
                                                       const CMoCapArchive& project,
                                                       const std::string& folder) {
   std::string path = GetCalibrationPath();
-  const std::vector<int32_t> ids = CameraIdsOfCalibration(path, CamerasOfProfile::kAll);
-  const LiveCalibration live;
-  const auto cameras = GetLiveCameras();
+  const std::vector<uint8_t> content =
+      kept_calibration_ ? *kept_calibration_ : ContentOfLiveCalibration();
+  const Cameras stored = CamerasIn(path, CArchive::load), to_store = CamerasIn(content);
   // The file also has the cameras' settings and masks, which only connected ones can tell.
-  const bool is_connected = std::ranges::any_of(cameras, [](const auto& camera) {
+  const bool is_connected = std::ranges::any_of(GetLiveCameras(), [](const auto& camera) {
     return camera->GetTypeCode() == SceneItemType::kLumoraCam;
   });
-  const bool is_file_better = !is_connected && !ids.empty();
-  is_calibration_left_out_ = calibration_is_provisional_;
-  const bool is_new = IsAnyCalibrated(cameras) && !is_file_better && !calibration_is_provisional_;
+  const bool is_new = !to_store.empty() && (is_connected || stored.empty());
   const bool is_saved_as_another = IsDataFile(path_) && !IsSameFile(project.GetFilePath(), path_);
   const bool is_made = IsMadeByAProject(path);
   const bool is_own = is_made && IsSameFile(std::filesystem::path(path).parent_path(), folder);
   // Two projects in one folder would write over each other's.
-  const bool is_shared = is_saved_as_another && is_own && !ids.empty();
+  const bool is_shared = is_saved_as_another && is_own && !stored.empty();
   if (is_new || is_shared) {
-    const auto id = [](const auto& camera) { return camera->GetId(); };
-    const auto to_store = GetCamerasToStore();
     const std::string former = path;
     const std::string new_path =
         MakeUniqueFileName("", folder + "/" + kCalibrationName + ".cal", DataKind::kCalibration);
     // Its own file follows the cameras. What somebody has named, or has made for another project,
     // never gets another calibration.
     const bool stays =
-        is_made ? is_own && !is_saved_as_another : HoldsCalibrationOf(to_store, path);
-    if (!stays || !std::ranges::is_permutation(ids, to_store, {}, {}, id)) path = new_path;
+        is_made ? is_own && !is_saved_as_another : HaveSameCalibration(stored, to_store);
+    const bool has_same_cameras =
+        std::ranges::equal(stored, to_store, {}, &CCameraBase::GetId, &CCameraBase::GetId);
+    if (!stays || !has_same_cameras) path = new_path;
     saving.WriteContent(path, new_path, [&](CMoCapArchive& file) {
-      is_new ? StoreCalibration(file) : CopyFileInto(former, file);
+      is_new ? file.WriteBytes(content.data(), content.size()) : CopyFileInto(former, file);
     });
     std::lock_guard guard(camera_lock_);
     active_cameras_.file_paths = {path};
@@ -456,7 +455,6 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
 void CMoCapDoc::LoadProjectCalibration(CMoCapArchive& archive, bool replaces_another) {
   const auto profile = LoadCalibrationProfile(archive);
   if (!profile) throw ArchiveDataError("It is empty.");
-  ShowLiveCalibration();
   {
     std::lock_guard guard(camera_lock_);
     KnowCameras(*profile);

@@ -1,9 +1,16 @@
 #include <gmock/gmock.h>
 
+#include <cmath>
+#include <functional>
+#include <map>
+#include <random>
+#include <set>
+
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/kept_cameras.h"
 #include "workstation/cameras/scene_camera.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/testing/grayscale_images_for_tests.h"
@@ -12,6 +19,7 @@
 #include "workstation/document/project_file.h"
 #include "workstation/document/recording_rescue.h"
 #include "workstation/document/testing/document_for_tests.h"
+#include "workstation/doors/outside_calls.h"
 
 namespace {
 
@@ -25,7 +33,9 @@ using testing::Pair;
 // cameras.
 class TakeCalibrations : public StudioTest {
  protected:
-  TakeCalibrations() {
+  TakeCalibrations() { SaveCalibrations(); }
+
+  void SaveCalibrations() {
     for (const float height : {3.0F, 2.5F, 2.0F}) {
       const float rise = height - Height();
       for (int slot = 0; const auto camera = DocGetCamera(slot); ++slot) {
@@ -38,7 +48,7 @@ class TakeCalibrations : public StudioTest {
   std::string CalibrationAt(float height) const { return folder_ / Format("%.1f.cal", height); }
   void Calibrate(float height) { document_->LoadFile(CalibrationAt(height)); }
   // Of the first camera, as it is shown.
-  static float Height() { return DocFindCamera(1, true)->position.y; }
+  static float Height() { return DocFindCamera(1, true)->Shown().position.y; }
   static std::vector<std::shared_ptr<CCameraBase>> ListCameras() {
     std::vector<std::shared_ptr<CCameraBase>> cameras;
     for (int slot = 0; auto camera = DocGetCamera(slot); ++slot) {
@@ -339,7 +349,7 @@ TEST_F(TakeCalibrations, OutlastAChoiceOfOtherCamerasWhileATakeIsShown) {
     SetAppMode(AppMode::kEdit);
     ::UseCameras({all.begin(), all.begin() + count});
     EXPECT_EQ(DocGetCameraCount(), 4) << "those of the take";
-    for (const auto& camera : ListCameras()) EXPECT_FLOAT_EQ(camera->position.y, 2);
+    for (const auto& camera : ListCameras()) EXPECT_FLOAT_EQ(camera->Shown().position.y, 2);
     SetAppMode(AppMode::kCapture);
     EXPECT_EQ(DocGetCameraCount(), count);
     for (const auto& camera : ListCameras()) EXPECT_FLOAT_EQ(camera->position.y, 2.5F);
@@ -399,6 +409,163 @@ TEST_F(TakeCalibrations, AreCalledIncompleteWhenAFileLacksACameraInUse) {
   ASSERT_EQ(count_status(kIncomplete), 0);
   document_->LoadFile(of_three);
   EXPECT_GT(count_status(kIncomplete), 0);
+}
+
+TEST_F(TakeCalibrations, AreWhereTheyBelongAfterAnyOrderOfThings) {
+  constexpr int kOrders = 1000, kSteps = 2;  // each begins where the last one has ended
+  using Heights = std::map<int32_t, float>;  // of the calibrated cameras, by serial number
+  const auto heights_of = [](const std::vector<std::shared_ptr<CCameraBase>>& cameras) {
+    Heights heights;
+    for (const auto& camera : cameras) {
+      const CCameraBase& shown = camera->Shown();
+      if (shown.calibrated) heights[camera->GetId()] = std::round(8 * shown.position.y) / 8;
+    }
+    return heights;
+  };
+  const auto heights_in = [&](const std::string& file) {
+    std::vector<std::shared_ptr<CCameraBase>> cameras;
+    for (const int serial : {1, 2, 3}) cameras.push_back(std::make_shared<CCameraBase>(serial));
+    CMoCapArchive archive(file, CArchive::load);
+    ApplyCalibrationProfile(*LoadCalibrationProfile(archive), cameras,
+                            ProfileUse::kCalibrationOnly);
+    return heights_of(cameras);
+  };
+  const auto file_of_project = [&] {
+    CMoCapArchive archive(project_, CArchive::load);
+    ProjectFile project;
+    project.Serialize(archive);
+    return project.calibrations.front();
+  };
+  const auto list_known = [] {
+    std::vector<std::shared_ptr<CCameraBase>> cameras;
+    for (int i = 0; auto camera = DocGetCamera(i, kAnyCamera, false); ++i) {
+      cameras.push_back(std::move(camera));
+    }
+    return cameras;
+  };
+
+  // Three cameras are enough: masks take long to store.
+  StartStopAllCameras(false);
+  DocRemoveCamera(4, false);
+  SaveCalibrations();
+  std::vector<std::string> take_files;
+  std::vector<Heights> takes;
+  for (const float height : {2.0F, 3.0F}) {
+    Calibrate(height);
+    Record();
+    take_files.push_back(TakeFilePath(DocGet2DTakeFilePath(-1)));
+    takes.push_back(heights_of(ListCameras()));
+  }
+  const StoredCalibResult optics[] = {DocFindCamera(1, true)->calib_result,
+                                      DocFindCamera(2, true)->calib_result,
+                                      DocFindCamera(3, true)->calib_result};
+
+  // What should be.
+  Heights live = takes.back();
+  std::set<int32_t> in_use{1, 2, 3};
+  int take = 1;
+  std::optional<Heights> opened;         // for the take
+  std::map<std::string, Heights> files;  // that somebody has named
+  for (const float height : {2.0F, 2.5F, 3.0F}) {
+    files[CalibrationAt(height)] = heights_in(CalibrationAt(height));
+  }
+  Heights saved = live;  // with the project
+  document_->SaveFile(project_);
+
+  for (int order = 0; order < kOrders && !HasFailure(); ++order) {
+    SCOPED_TRACE(order);
+    std::mt19937 random(order);
+    const auto pick = [&](int count) { return static_cast<int>(random() % count); };
+    std::string done;
+
+    const auto is_playing = [] { return CurrentAppMode == AppMode::kEdit; };
+    const auto use_some = [&] {
+      auto cameras = list_known();
+      if (pick(2) == 0) cameras.erase(cameras.begin() + pick(std::ssize(cameras)));
+      ::UseCameras(cameras);
+      std::set<int32_t> serials;
+      for (const auto& camera : cameras) serials.insert(camera->GetId());
+      return serials;
+    };
+    const auto save = [&] {
+      document_->SaveFile(project_);
+      saved = live;
+    };
+    const std::pair<const char*, std::function<void()>> steps[] = {
+        {"open",
+         [&] {
+           const auto file = std::next(files.begin(), pick(std::ssize(files)));
+           document_->LoadFile(file->first);
+           live = file->second;
+           if (is_playing()) opened = live;
+         }},
+        {"play",
+         [&] {
+           const int next = pick(2);
+           SetAppMode(AppMode::kEdit);
+           SetCurrentTake(DataKind::k2DTake, next);
+           if (std::exchange(take, next) != next) opened.reset();
+         }},
+        {"capture", [&] { SetAppMode(AppMode::kCapture); }},
+        {"close",
+         [&] {
+           while (DocGet2DTakeCount() > 0) DocRemove2DTake(0, true);
+           for (const std::string& file : take_files) document_->LoadFile(file);
+           take = 1;
+           opened.reset();
+         }},
+        {"choose", [&] { in_use = use_some(); }},
+        {"calibrate",
+         [&] {
+           const KeptCameras before;
+           if (pick(2) == 0) SetAppMode(AppMode::kCapture);
+           const std::set<int32_t> used = pick(3) == 0 ? use_some() : in_use;
+           const float height = 2 + pick(16) / 8.0F;
+           std::vector<int32_t> ids;
+           Heights tried;
+           for (const int32_t serial : used) {
+             const auto camera = DocFindCamera(serial, false);
+             camera->ApplyCalibResult(optics[serial - 1]);
+             camera->ApplyGroundPlane(CMatrix4(), 1, height - camera->position.y);
+             ids.push_back(serial);
+             tried[serial] = height;
+           }
+           DocTakeOverCalibration(ids);
+           if (pick(3) == 0) save();
+           if (pick(2) == 0) {
+             done += " cancelled";
+             return before.Restore();
+           }
+           in_use = used;
+           live = tried;
+           if (is_playing()) opened = live;
+         }},
+        {"save", save},
+        {"save calibration",
+         [&] {
+           const std::string file = folder_ / Format("named%d.cal", pick(3));
+           document_->SaveFile(file);
+           files[file] = live;
+           if (file == file_of_project()) saved = live;
+         }},
+    };
+    for (int step = 0; step < kSteps && !HasFailure(); ++step) {
+      const auto& [name, run] = steps[pick(std::size(steps))];
+      done += Format("%s%s", done.empty() ? "" : ", ", name);
+      SCOPED_TRACE(done);
+      run();
+      Heights shown = opened.value_or(takes[take]);
+      if (!is_playing()) {
+        shown = live;
+        std::erase_if(shown, [&](const auto& camera) { return !in_use.contains(camera.first); });
+      }
+      EXPECT_EQ(heights_of(ListCameras()), shown);
+      EXPECT_TRUE(document_->IsModified() || saved == live) << "it would be lost";
+    }
+    SCOPED_TRACE(done);
+    for (const auto& [file, heights] : files) EXPECT_EQ(heights_in(file), heights) << file;
+    EXPECT_EQ(heights_in(file_of_project()), saved);
+  }
 }
 
 // --- Images, which take their cameras' slots ---

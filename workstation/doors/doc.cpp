@@ -46,8 +46,6 @@ void DocSetCalibrationLoaded(bool loaded) { CurrentDocument().SetCalibrationLoad
 void DocTakeOverCalibration(const std::vector<int32_t>& cameras) {
   CurrentDocument().TakeOverCalibration(cameras);
 }
-bool DocShowLiveCalibration() { return CurrentDocument().ShowLiveCalibration(); }
-void DocHideLiveCalibration() { CurrentDocument().HideLiveCalibration(); }
 void DocSetCalibrationProvisional(bool provisional) {
   CurrentDocument().SetCalibrationProvisional(provisional);
 }

@@ -65,29 +65,25 @@ void DocActivateCamera(int32_t serial);
 void DocRemoveCamera(int32_t id, bool keep_known);
 // All of them for an index below 0. The document still knows them.
 void DocRemoveActiveCameraAt(int index);
-// Makes the active cameras those of the current 2D stream's camera table, and gives them the
+// Makes the active cameras those of the current 2D stream's camera table, and shows them with the
 // calibration that belongs to it: see "Calibration" below.
 void DocRebuildActiveCameras();
 
 // --- Calibration ---
-// The live cameras own one, and every 2D take its own. The cameras have the one of what is shown,
-// live cameras or a take; DocRebuildActiveCameras alone decides that. A take without a calibration
-// is shown with the live cameras'. Nothing that is done with takes changes the live one.
+// The live cameras own one, and every 2D take its own. A camera always has its live one, and while
+// a take is played also that of the take: see CCameraBase::Shown. A take without a calibration is
+// shown with the live cameras'. Nothing that is done with takes changes the live one.
 
-// Whether the active cameras have a calibration.
+// Whether the active cameras are shown with a calibration.
 bool DocIsCalibrated();
 void DocSetCalibrationLoaded(bool loaded);
 // These cameras have got a new calibration, which is the live cameras' from now on; all others have
 // none. A take that is played is shown with it, too, until another one is.
 void DocTakeOverCalibration(const std::vector<int32_t>& cameras);
-// Gives the cameras the live one also while a take is played, until DocHideLiveCalibration or
-// DocRebuildActiveCameras is called. False when they have it anyhow. See LiveCalibration.
-bool DocShowLiveCalibration();
-void DocHideLiveCalibration();
-// While somebody tries calibrations out, a project that is saved keeps its calibration file as it
-// is, and counts as changed afterwards, whichever calibration stays.
+// While somebody tries calibrations out, a project that is saved gets the one from before. It
+// counts as changed afterwards when another one stays.
 void DocSetCalibrationProvisional(bool provisional);
-// What stands behind a 2D take: the active cameras with the calibration that they have. Reading
+// What stands behind a 2D take: the active cameras with the calibration that is shown. Reading
 // gives it to the take that is played, until another one is; live cameras keep theirs.
 void DocSerializeCameras(CArchive& archive);
 
@@ -378,8 +374,6 @@ class DocumentAccess {
   virtual bool IsCalibrated() { return false; }
   virtual void SetCalibrationLoaded(bool /*loaded*/) {}
   virtual void TakeOverCalibration(const std::vector<int32_t>& cameras);
-  virtual bool ShowLiveCalibration() { return false; }
-  virtual void HideLiveCalibration() {}
   virtual void SetCalibrationProvisional(bool /*provisional*/) {}
   virtual void SerializeCameras(CArchive& /*archive*/) {}
   virtual std::optional<std::array<uint32_t, 6>> GetSyncInputPeriods() { return {}; }

@@ -73,7 +73,7 @@ std::vector<CCameraParam> GetActiveCameraParams() {
   for (int i = 0; i < DocGetCameraCount(); ++i) {
     const std::shared_ptr<CCameraBase> camera = DocGetCamera(i);
     if (camera == nullptr) break;  // the list has just become shorter
-    cameras.emplace_back(*camera);
+    cameras.emplace_back(camera->Shown());
   }
   return cameras;
 }

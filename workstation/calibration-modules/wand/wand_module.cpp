@@ -9,7 +9,6 @@
 #include "camera-library/devices/camera.h"
 #include "workstation/calibration-modules/modules/module_interface.h"
 #include "workstation/calibration-modules/wand/reprojection_error.h"
-#include "workstation/data/scene/live_calibration.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
@@ -190,7 +189,6 @@ std::optional<CWandDisplayStore> cModuleCorvCalibration::StopForResult() {
 
 bool cModuleCorvCalibration::ApplyResult(float residual) {
   const LockedWandEngine engine = GetEngine();
-  const LiveCalibration live;
   if (!engine || !engine->ApplyToCameras(residual)) return false;
   before_.reset();
   const CWandDisplayStore& result = engine->GetDisplay();

@@ -53,8 +53,8 @@ int CCameraWnd::GetObjectCount() const { return points_ != nullptr ? points_->Ge
 QSize CCameraWnd::GetImageSize() const {
   // The size may come from a file.
   constexpr int kLargestSide = 8192;
-  return {std::clamp(camera_->image_width, 1, kLargestSide),
-          std::clamp(camera_->image_height, 1, kLargestSide)};
+  return {std::clamp(camera_->Shown().image_width, 1, kLargestSide),
+          std::clamp(camera_->Shown().image_height, 1, kLargestSide)};
 }
 
 QRectF CCameraWnd::GetImageArea() const {

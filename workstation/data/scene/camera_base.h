@@ -91,6 +91,12 @@ class CCameraBase : public CData {
   // What a file says of the camera that will be connected under this id.
   std::shared_ptr<const CameraRecord> waiting_record;
 
+  // The camera as the take that is played has it: its calibration and the size of its images. Null
+  // while the live cameras are shown. The document gives it and takes it back.
+  std::shared_ptr<CCameraBase> in_take;
+  // For whoever draws or reconstructs. For the user interface's thread.
+  const CCameraBase& Shown() const { return in_take != nullptr ? *in_take : *this; }
+
   CVector3 position;  // metres
   CMatrix4 pose;      // from the camera to the world
   CMatrix4 view;      // from the world to the camera

@@ -1,12 +1,14 @@
 #include "workstation/data/scene/kept_calibrations.h"
 
-#include "workstation/data/scene/live_calibration.h"
+#include <algorithm>
+
+#include "workstation/doors/doc.h"
 
 namespace {
 
-std::vector<std::shared_ptr<CCameraBase>> AllCameras() {
+std::vector<std::shared_ptr<CCameraBase>> ListCameras(bool active) {
   std::vector<std::shared_ptr<CCameraBase>> cameras;
-  for (int i = 0; auto camera = DocGetCamera(i, kAnyCamera, false); ++i) {
+  for (int i = 0; auto camera = DocGetCamera(i, kAnyCamera, active); ++i) {
     cameras.push_back(std::move(camera));
   }
   return cameras;
@@ -14,15 +16,13 @@ std::vector<std::shared_ptr<CCameraBase>> AllCameras() {
 
 }  // namespace
 
-KeptCalibrations::KeptCalibrations() {
-  const LiveCalibration live;
-  calibrations_ = CalibrationSet(AllCameras());
-  document_calibrated_ = DocIsCalibrated();
-}
+KeptCalibrations::KeptCalibrations() : calibrations_(ListCameras(false)) {}
 
 void KeptCalibrations::Restore() const {
-  const bool shows_take = DocShowLiveCalibration();
-  calibrations_.GiveTo(AllCameras());
-  DocSetCalibrationLoaded(document_calibrated_);
-  if (shows_take) DocRebuildActiveCameras();  // It may be shown with this one.
+  calibrations_.GiveTo(ListCameras(false));
+  const auto active = ListCameras(true);
+  // A take may be shown with them.
+  const bool shows_take =
+      std::ranges::any_of(active, [](const auto& camera) { return camera->in_take != nullptr; });
+  shows_take ? DocRebuildActiveCameras() : DocSetCalibrationLoaded(IsAnyCalibrated(active));
 }

@@ -9,12 +9,11 @@ class KeptCalibrations {
   // Of all cameras that the document knows.
   KeptCalibrations();
 
-  // Gives them back bit for bit, by serial number, and the document whether it was calibrated; a
-  // camera that has come since has none afterwards. What is masked and all other settings stay.
+  // Gives them back bit for bit, by serial number; a camera that has come since has none
+  // afterwards. What is masked and all other settings stay.
   // Views and reconstruction are the caller's to refresh.
   void Restore() const;
 
  private:
   CalibrationSet calibrations_;
-  bool document_calibrated_ = false;
 };

@@ -43,7 +43,7 @@ std::vector<CVector3> CameraPositions() {
   std::vector<CVector3> positions;
   for (int i = 0; i < DocGetCameraCount(); ++i) {
     const auto camera = DocGetCamera(i);
-    positions.push_back(camera ? camera->position : CVector3{});
+    positions.push_back(camera ? camera->Shown().position : CVector3{});
   }
   return positions;
 }

@@ -22,11 +22,12 @@ class SelectedCamera final : public CSelectObject {
   std::vector<InfoRow> GetInfo(InfoOptions) const override {
     const std::shared_ptr<CCameraBase> camera = GetCamera();
     if (camera == nullptr) return {};  // cameras go at any time
+    const CCameraBase& shown = camera->Shown();
     return {{"Type", "Lumora Camera"},
             {"ID", std::to_string(GetId())},
-            {"Resolution", Format("%d, %d", camera->image_width, camera->image_height)},
-            PositionRow(camera->position),
-            FieldOfViewRow(camera->field_of_view),
+            {"Resolution", Format("%d, %d", shown.image_width, shown.image_height)},
+            PositionRow(shown.position),
+            FieldOfViewRow(shown.field_of_view),
             {"FPS", std::to_string(camera->GetFrameRate())}};
   }
 

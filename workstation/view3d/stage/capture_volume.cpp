@@ -102,7 +102,7 @@ bool CROCaptureVolume::Update() {
 void CROCaptureVolume::RebuildCoverage() {
   std::vector<ViewPyramid> cameras;
   for (int i = 0; const std::shared_ptr<CCameraBase> camera = DocGetCamera(i); ++i) {
-    if (camera->calibrated) cameras.emplace_back(*camera);
+    if (camera->Shown().calibrated) cameras.emplace_back(camera->Shown());
   }
   const float longest_ray = GetReconstructionSettings().maximum_ray_length / 100.0f;
   const Coverage coverage(cameras, VolumeDisplay.coverage_camera_count,
@@ -115,8 +115,8 @@ void CROCaptureVolume::RebuildPyramids() {
   const float length = CurrentCaptureSpace == CaptureSpace::kFacial ? 1 : kFarthestSight;
   pyramids_.clear();
   for (int i = 0; const std::shared_ptr<CCameraBase> camera = DocGetCamera(i); ++i) {
-    if (!camera->calibrated) continue;
-    pyramids_[camera->GetId()] = MakeSightPyramid(ViewPyramid(*camera), length);
+    if (!camera->Shown().calibrated) continue;
+    pyramids_[camera->GetId()] = MakeSightPyramid(ViewPyramid(camera->Shown()), length);
   }
 }
 

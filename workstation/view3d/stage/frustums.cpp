@@ -33,8 +33,8 @@ void CROView::Draw(gfx::Canvas& canvas, const C3DView& view) {
   for (int i = 0; const std::shared_ptr<CCameraBase> camera = DocGetCamera(i); ++i) {
     if (through != nullptr && through->GetCameraId() == camera->GetId()) continue;
     const int entry = camera->IsVirtual() ? kGlowingBlue : kPlainWhite;
-    glyph_.DrawPyramid(canvas, GlyphMaterial(*camera, entry), camera->pose);
-    glyph_.DrawCameraNumber(canvas, camera->number, camera->pose);
+    glyph_.DrawPyramid(canvas, GlyphMaterial(*camera, entry), camera->Shown().pose);
+    glyph_.DrawCameraNumber(canvas, camera->number, camera->Shown().pose);
   }
   for (const CCustomView* const custom : GetCustomViews()) {
     if (custom->GetId() == view.GetId()) continue;
@@ -56,7 +56,7 @@ std::unique_ptr<CSelectObject> CROView::PickOnRay(const CVector3& origin,
   };
   std::unique_ptr<CSelectObject> picked;
   for (int i = 0; const std::shared_ptr<CCameraBase> camera = DocGetCamera(i); ++i) {
-    if (is_nearer(camera->pose)) picked = CSelectObject::OfCamera(*camera);
+    if (is_nearer(camera->Shown().pose)) picked = CSelectObject::OfCamera(*camera);
   }
   for (const CCustomView* const custom : GetCustomViews()) {
     if (GetSelectList().Find(*custom) < 0 && is_nearer(custom->GetWorldMatrix())) {

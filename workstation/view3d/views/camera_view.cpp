@@ -36,7 +36,7 @@ bool CCameraView::BuildMatrices() {
   }
   const bool films = camera->IsVirtual() && camera->GetTypeCode() == SceneItemType::kLumoraCam;
   name_ = films ? Format("Lumora (%d)", camera_id_) : Format("Camera %d", camera->number);
-  LookThrough(*camera);
+  LookThrough(camera->Shown());
   return true;
 }
 

@@ -1084,15 +1084,15 @@ TEST_F(CalibrationWizardTest, ExitGivesTheCamerasInUseBackAlsoToTheProjectsFile)
   EXPECT_FALSE(std::filesystem::exists(folder_ / "untitled(1).cal"));
 }
 
-TEST_F(CalibrationWizardTest, AProjectThatIsSavedMeanwhileIsNotYetComplete) {
+TEST_F(CalibrationWizardTest, AProjectThatIsSavedMeanwhileHasTheCalibrationFromBefore) {
   CalibrateTruly();
   StartWith({SourcePage::kGroundPlaneOnly});
   document_->SaveFile(folder_ / "project.mcp");
-  document_->SetModifiedFlag(false);
+  const std::string saved = ContentOf(folder_ / "untitled.cal");
   ExitWizard();
-  EXPECT_TRUE(document_->IsModified()) << "no file has the calibration";
+  EXPECT_FALSE(document_->IsModified());
   document_->SaveFile(folder_ / "project.mcp");
-  EXPECT_TRUE(std::filesystem::exists(folder_ / "untitled.cal"));
+  EXPECT_TRUE(!saved.empty() && ContentOf(folder_ / "untitled.cal") == saved);
 }
 
 TEST_F(CalibrationWizardTest, ExitPutsBackTheMarkerSettingsOfACameraThatShowsImages) {

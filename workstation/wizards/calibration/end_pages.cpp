@@ -27,12 +27,12 @@ namespace {
 void LookAtWholeVolume(CWizardMainDlg& frame) {
   CVector3 sum;
   const int count = DocGetCameraCount();
-  for (int i = 0; i < count; ++i) sum = sum + DocGetCamera(i)->position;
+  for (int i = 0; i < count; ++i) sum = sum + DocGetCamera(i)->Shown().position;
   if (count == 0 || !DocIsCalibrated()) return;
   const CVector3 middle = sum / static_cast<float>(count);
   float reach = 1;  // metres
   for (int i = 0; i < count; ++i) {
-    reach = std::max(reach, Distance(DocGetCamera(i)->position, middle));
+    reach = std::max(reach, Distance(DocGetCamera(i)->Shown().position, middle));
   }
   const CVector3 target{middle.x, middle.y / 2, middle.z};
   frame.GetViewWindow(0)->GetViews()[C3DView::kUser]->LookFrom(
@@ -128,7 +128,7 @@ namespace {
 
 bool IsAnyCameraCalibrated() {
   for (int i = 0; const auto camera = DocGetCamera(i); ++i) {
-    if (camera->calibrated) return true;
+    if (camera->Shown().calibrated) return true;
   }
   return false;
 }

@@ -66,8 +66,9 @@ void CCalWizLinesDlg::BuildReviewLines() {
   object->wand_mode = run_->GetMarkerCount();
   object->Set3DLine(0, lines.path);
   for (int i = 0; const auto camera = DocGetCamera(i); ++i) {
-    const CROCalibLines::CameraImage image{camera->image_width, camera->image_height, camera->lens};
-    object->Set2DLine(i, lines.seen[i], image, camera->calibrated_from_parts);
+    const CCameraBase& shown = camera->Shown();
+    const CROCalibLines::CameraImage image{shown.image_width, shown.image_height, shown.lens};
+    object->Set2DLine(i, lines.seen[i], image, shown.calibrated_from_parts);
     object->SetDistortionGrid(i, image);
   }
 }

@@ -19,7 +19,7 @@ class MarkerLocator {
   explicit MarkerLocator(float minimum_ray_length) {
     for (int i = 0; const auto camera = DocGetCamera(i); ++i) {
       serials_.push_back(camera->GetId());
-      cloud_.AddCamera(CCameraParam(*camera));
+      cloud_.AddCamera(CCameraParam(camera->Shown()));
     }
     cloud_.settings = {.residual = 0.01F,
                        .minimum_ray_count = serials_.size() == 2 ? 2 : 3,

@@ -221,7 +221,7 @@ class ProjectWithTakes : public RigidBodyWizardTest {
     ASSERT_EQ(DocGet2DTakeCount(), 3);
   }
   // Of the first camera, as it is shown.
-  static float Height() { return DocGetCamera(0)->position.y; }
+  static float Height() { return DocGetCamera(0)->Shown().position.y; }
   // The live ones stand one metre higher than those of the take, whose height is returned.
   float ShowATakeBesideHigherCameras() {
     ConnectCameras();
