@@ -19,7 +19,9 @@ void FaceFollower::Repair(FrameAtHand& frame) {
 
 void FaceFollower::Take(FrameAtHand& frame, const Candidate& candidate) {
   RigidBodyFollower::Take(frame, candidate);
-  for (SkinMarker& marker : skin_) marker.last = marker.rest;
+  const PointPairs calm = FindCalmSkin(frame, posture_.bones[0]);
+  if (ShowsFace(calm)) MoveFace(calm, 1);
+  ForgetLast();
   AssignSkin(frame);
 }
 
@@ -58,6 +60,10 @@ bool FaceFollower::ShowsFace(const PointPairs& calm) const {
   return calm.size() >= std::max(kAccident, skin_.size() / 2);
 }
 
+bool FaceFollower::IsMostOfSkin(const PointPairs& calm) const {
+  return ShowsFace(calm) && calm.size() * 3 >= skin_.size() * 2;
+}
+
 PointPairs FaceFollower::FindCalmSkin(const FrameAtHand& frame, const RigidPose& head) const {
   constexpr float kFarthestSlip = 0.025F;  // metres
   PointPairs in_place = GetCalmSkin(frame, GetFace(head));
@@ -86,21 +92,37 @@ RigidPose FaceFollower::GetFace(const RigidPose& head) const {
           head.ToWorld(face_in_head_.position)};
 }
 
-RigidPose FaceFollower::FollowFace(const FrameAtHand& frame) {
+void FaceFollower::MoveFace(const PointPairs& calm, float share) {
   const RigidPose& head = posture_.bones[0];
-  const PointPairs calm = FindCalmSkin(frame, head);
-  if (ShowsFace(calm)) {
-    const RigidPose face = FitRigid(calm);
-    face_in_head_ = {QuaternionProduct(face.rotation, head.rotation.Conjugate()),
-                     head.ToLocal(face.position)};
+  const RigidPose face = FitRigid(calm);
+  const CQuaternion rotation = QuaternionProduct(face.rotation, head.rotation.Conjugate());
+  face_in_head_ = {QuaternionSlerp(face_in_head_.rotation, rotation, share),
+                   Lerp(face_in_head_.position, head.ToLocal(face.position), share)};
+}
+
+void FaceFollower::ForgetLast() {
+  for (SkinMarker& marker : skin_) marker.last = marker.rest;
+}
+
+void FaceFollower::FollowFace(const FrameAtHand& frame) {
+  constexpr float kShareOfFrame = 0.05F;  // so that a grimace doesn't take the face along
+  const RigidPose& head = posture_.bones[0];
+  const PointPairs in_place = GetCalmSkin(frame, GetFace(head));
+  if (!IsMostOfSkin(in_place)) {
+    const PointPairs moved = FindCalmSkin(frame, head);
+    if (IsMostOfSkin(moved)) MoveFace(moved, 1);
+    return;
   }
-  return GetFace(head);
+  MoveFace(in_place, kShareOfFrame);
+  // At rest a face shows which marker is which, also when it was found with its mouth open.
+  if (in_place.size() * 10 >= skin_.size() * 9) ForgetLast();
 }
 
 void FaceFollower::AssignSkin(FrameAtHand& frame) {
   if (!IsFound()) return;
   const MarkerCloud& cloud = frame.cloud;
-  const RigidPose face = FollowFace(frame);
+  FollowFace(frame);
+  const RigidPose face = GetFace(posture_.bones[0]);
   std::vector<MarkerOffer> offers;
   for (SkinMarker& marker : skin_) {
     marker.rest_place = face.ToWorld(marker.rest);

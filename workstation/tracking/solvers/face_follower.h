@@ -30,13 +30,19 @@ class FaceFollower : public RigidBodyFollower {
   PointPairs GetCalmSkin(const FrameAtHand& frame, const RigidPose& face) const;
   // Whether they are enough to tell where the face is.
   bool ShowsFace(const PointPairs& calm) const;
+  // Whether few others move, so that nothing but a slipped cap looks like this.
+  bool IsMostOfSkin(const PointPairs& calm) const;
   // The calm skin under this head, on which the cap may sit elsewhere than it did: nobody puts it
   // on twice in one place.
   PointPairs FindCalmSkin(const FrameAtHand& frame, const RigidPose& head) const;
   // How the face stands under this head, as far as is known.
   RigidPose GetFace(const RigidPose& head) const;
-  // The same in this frame. Caps slide, while most of a face stays near its rest as it speaks.
-  RigidPose FollowFace(const FrameAtHand& frame);
+  // Moves it by that share of the way to where these markers have it.
+  void MoveFace(const PointPairs& calm, float share);
+  // Caps slide, while most of a face stays near its rest as it speaks.
+  void FollowFace(const FrameAtHand& frame);
+  // The skin is looked for around its rest places.
+  void ForgetLast();
   void AssignSkin(FrameAtHand& frame);
   void UncrossSkin(const FrameAtHand& frame);
 

@@ -1,5 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <initializer_list>
+#include <string>
+
 #include "workstation/tracking/model_tracker.h"
 #include "workstation/tracking/setup/face_setup.h"
 #include "workstation/tracking/setup/testing/worn_markers.h"
@@ -36,6 +40,21 @@ class FaceTracking : public testing::Test {
     for (const auto& marker : face.GetMarkers()) {
       if (marker->GetBone()->IsRoot()) continue;
       marker->SetWorldPosition(head + Rotated(marker->position - head, turn) + skin_shift);
+    }
+  }
+  // Metres by which the jaw goes down with the lower lip, and the brows go up.
+  void PullFace(float jaw, float brows) {
+    for (const auto& marker : face_.truth->GetMarkers()) {
+      const std::string& name = marker->GetName();
+      const auto is_any = [&](std::initializer_list<const char*> parts) {
+        return std::ranges::any_of(
+            parts, [&](const char* part) { return name.find(part) != std::string::npos; });
+      };
+      CVector3 shift;
+      if (is_any({"LowerLip", "Chin"})) shift = CVector3{0, -1, -0.3f} * jaw;
+      if (is_any({"MouthCorner", "Dimple", "Jaw"})) shift = CVector3{0, -0.5f, -0.1f} * jaw;
+      if (is_any({"Brow", "Forehead"})) shift = CVector3{0, 1, 0} * brows;
+      marker->SetLocalPosition(marker->GetInitialLocalPosition() + shift);
     }
   }
   float GetChinTipError() {
@@ -121,6 +140,24 @@ TEST_F(FaceTracking, FollowsAFaceUnderACapThatSlidesAndFindsItWhenThatIsPutOnAne
   for (int i = 0; i < 3; ++i) face_.hidden[i] = false;
   time_ += 1;
   Track();
+  EXPECT_EQ(face_.CountRightLabels(), 40);
+}
+
+TEST_F(FaceTracking, TakesASurprisedFaceForNoSlippedCap) {
+  for (int frame = 0; frame < 150; ++frame) {
+    const float surprise = (1 - std::cos(static_cast<float>(frame) * 0.04f)) / 2;
+    PullFace(0.032f * surprise, 0.01f * surprise);
+    Track();
+    ASSERT_EQ(face_.CountRightLabels(), 40) << frame;
+  }
+}
+
+TEST_F(FaceTracking, KnowsWhomItFoundSurprisedOnceTheFaceIsCalm) {
+  for (float surprise = 1; surprise > 0; surprise -= 0.01f) {
+    PullFace(0.024f * surprise, 0.012f * surprise);
+    Track();
+    EXPECT_TRUE(surprise < 1 || face_.CountRightLabels() < 40) << "nobody can know them yet";
+  }
   EXPECT_EQ(face_.CountRightLabels(), 40);
 }
 
