@@ -282,9 +282,11 @@ void SelectSceneVideoOfCurrentTake() {
     return;
   }
   const std::shared_ptr<CAVFile> selected = DocGetCurrentSceneAVFile();
-  for (int i = 0; selected != nullptr && i < DocGet2DTakeCount(); ++i) {
-    if (DocFindSceneAVFile(DocGet2DTakeFilePath(i)) == selected) DocSelectSceneAVFile(-1);
-  }
+  const auto leave_that_of = [&](const std::string& take) {
+    if (selected != nullptr && DocFindSceneAVFile(take) == selected) DocSelectSceneAVFile(-1);
+  };
+  for (int i = 0; i < DocGet2DTakeCount(); ++i) leave_that_of(DocGet2DTakeFilePath(i));
+  for (int i = 0; i < DocGet3DTakeCount(true); ++i) leave_that_of(DocGet3DTakeFilePath(i));
 }
 
 void RefreshTimelineOfImages() {

@@ -13,6 +13,41 @@
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 
+namespace {
+
+// How well their names match, 0 for not at all. A title may end with a bracket, too: "walk (slow)"
+// and "walk (fast)" are no two results of one take.
+int MatchNames(int take_3d, int take_2d) {
+  const std::vector<std::string> names =
+      RecordingNamesOf(TakeFilePath(DocGet3DTakeFilePath(take_3d)));
+  if (names.empty()) {
+    const std::string title = DocGet3DTakeTitle(take_3d), recorded = DocGet2DTakeTitle(take_2d);
+    return title == recorded ? 2 : title.starts_with(recorded + "(");
+  }
+  const std::vector<std::string> recording =
+      RecordingNamesOf(TakeFilePath(DocGet2DTakeFilePath(take_2d)));
+  if (recording.empty()) return 0;
+  if (recording.front() == names.front()) return 3;
+  if (recording.front() == names.back()) return 2;
+  return recording.back() == names.back();
+}
+
+// The 2D take that the trajectories were made from, -1 for none. Among equals it is the current
+// one, else the latest.
+int FindRecordingOf(int take_3d) {
+  int best = DocGet2DCurrentTakeIndex();
+  int best_match = best < 0 ? 0 : MatchNames(take_3d, best);
+  for (int take = DocGet2DTakeCount() - 1; take >= 0; --take) {
+    const int match = MatchNames(take_3d, take);
+    if (match <= best_match) continue;
+    best = take;
+    best_match = match;
+  }
+  return best_match > 0 ? best : -1;
+}
+
+}  // namespace
+
 std::string GetFileOfPlayedTake() {
   if (!DocIs3DDataActive()) return DocGet2DTakeFilePath(-1);
   const std::string path = DocGet3DTakeFilePath(-1);
@@ -21,24 +56,15 @@ std::string GetFileOfPlayedTake() {
 }
 
 bool IsMadeFrom(int take_3d, int take_2d) {
-  const std::string path = TakeFilePath(DocGet3DTakeFilePath(take_3d));
-  if (path.empty()) {
-    const std::string title = DocGet3DTakeTitle(take_3d), recorded = DocGet2DTakeTitle(take_2d);
-    return title == recorded || title.starts_with(recorded + "(");
-  }
-  const std::vector<std::string> names = RecordingNamesOf(path);
-  const std::string recording = TakeFilePath(DocGet2DTakeFilePath(take_2d));
-  return std::ranges::find_first_of(names, RecordingNamesOf(recording)) != names.end();
+  const int recording = take_2d < 0 ? DocGet2DCurrentTakeIndex() : take_2d;
+  return recording >= 0 && FindRecordingOf(take_3d) == recording;
 }
 
 void SelectRecordingOfTrajectories() {
   C2DStreamManager* const takes = CurrentDocument().Get2DTakes();
   const int take_3d = DocGet3DCurrentTakeIndex();
-  const int current = DocGet2DCurrentTakeIndex();
-  if (takes == nullptr || take_3d < 0 || (current >= 0 && IsMadeFrom(take_3d, current))) return;
-  int take = DocGet2DTakeCount() - 1;
-  while (take >= 0 && !IsMadeFrom(take_3d, take)) --take;
-  if (take < 0) return;
+  const int take = take_3d < 0 ? -1 : FindRecordingOf(take_3d);
+  if (takes == nullptr || take < 0 || take == DocGet2DCurrentTakeIndex()) return;
   if (CurrentAppMode != AppMode::kEdit) return takes->SelectTake(take, false);
   std::string problem;  // The user has asked for the trajectories, which are there.
   if (!takes->LoadTake(take, &problem)) LogWarning("%s", problem.c_str());

@@ -7,6 +7,7 @@
 #include "workstation/document/items/unsaved_changes.h"
 #include "workstation/document/recording_rescue.h"
 #include "workstation/document/testing/takes_2d_for_tests.h"
+#include "workstation/doors/outside_calls.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/tracking/awaited_progress.h"
 #include "workstation/tracking/files/model_file.h"
@@ -102,6 +103,13 @@ TEST_F(Trajectorizing, ComesWithTheTakesVideoAndGivesEachResultItsOwnName) {
     EXPECT_EQ(DocGetCurrentSceneAVFile(), DocGetSceneAVFile(1));
     EXPECT_EQ(DocGet3DTakeTitle(-1), title);
   }
+
+  DocRemove2DTake(1, true);  // Its trajectories are there still.
+  AddTake("without one", {});
+  AwaitedProgress progress;
+  GetTracker().StartTrajectorize(progress, 1, {});
+  ASSERT_TRUE(progress.Await());
+  EXPECT_EQ(DocGetCurrentSceneAVFile(), nullptr);
 }
 
 TEST_F(Trajectorizing, LeavesMissingInstantsEmptyUnlessGapsAreToBeFilled) {

@@ -48,6 +48,8 @@ void Remove2DTakes(CMoCapDoc& document, const std::vector<int>& takes) {
       if (stays(take) && (take < current || !stays(next))) next = take;
     }
     DocSelect2DTake(next, false);
+    // Once its take has gone, nobody knows whose video it was.
+    if (CurrentAppMode == AppMode::kEdit) SelectSceneVideoOfCurrentTake();
   }
   for (const int take : takes) document.Get2DTakes()->RemoveTake(take, true);
 

@@ -537,6 +537,34 @@ TEST_F(DataCommandsTest, BehindTrajectoriesStandsTheRecordingThatTheyWereMadeFro
   EXPECT_THAT(shown_, IsEmpty()) << "nobody has asked for the recording";
 }
 
+TEST_F(DataCommandsTest, TakesWhoseTitlesDifferOnlyInABracketAreNotTakenForEachOther) {
+  const std::vector<std::string> titles = {"walk", "walk (slow)", "walk (fast)", "walk (slow)(1)"};
+  for (const std::string& title : {titles[0], titles[1], titles[2]}) {
+    to_open_.push_back(Write2DTakeFile(folder_ / title + ".pt2", title, 10));
+  }
+  for (const std::string& title : titles) {
+    to_open_.push_back(Write3DTakeFile(folder_ / title + ".pt3", title, 10));
+  }
+  OpenData(kAny);
+  for (const int take : {2, 1, 0, 2, 3}) {
+    SetCurrentTake(k3DTake, take);
+    EXPECT_EQ(CurrentDataItem(k2DTake), take == 3 ? 1 : take) << titles[take];
+  }
+}
+
+class DataCommandsBesideVideos : public DataCommandsTest {
+  bool ShowSceneVideo(CAVSource&) override { return true; }
+};
+
+TEST_F(DataCommandsBesideVideos, AVideoGoesWithItsRecording) {
+  OpenTakes(k2DTake, 2);
+  DocAddSceneAVFile(folder_ / "b-1.avi");
+  SetCurrentTake(k2DTake, 1);
+  ASSERT_NE(DocGetCurrentSceneAVFile(), nullptr);
+  ASSERT_TRUE(CloseData(k2DTake, 1));
+  EXPECT_EQ(DocGetCurrentSceneAVFile(), nullptr);
+}
+
 TEST_F(DataCommandsTest, AFigureStaysWithItsMarkersWhenARecordingIsChosenWhileCapturing) {
   OpenTakes(k2DTake, 2);
   DocAddSkeleton(SampleRigidBody("Bat"));
