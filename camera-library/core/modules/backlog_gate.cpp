@@ -13,8 +13,7 @@ namespace {
 // behind then is simply too slow.
 constexpr double kLongestCatchUp = 1;
 
-bool HasBacklog(std::span<const SynchronisedCamera> cameras, int free_groups) {
-  if (free_groups < Synchronizer::kCapacity / 2) return true;
+bool HasBacklog(std::span<const SynchronisedCamera> cameras) {
   return std::ranges::any_of(
       cameras, [](const SynchronisedCamera& each) { return each.camera->HasWaitingData(); });
 }
@@ -28,10 +27,11 @@ bool HasRoomForNext(const SynchronisedCamera& camera, std::span<const Synchronis
   const UnmatchedFrames::Entry& oldest = camera.frames[UnmatchedFrames::kOldest];
   if (oldest.frame == nullptr) return true;
   return std::ranges::none_of(cameras, [&](const SynchronisedCamera& other) {
-    // USB cameras' frames are stamped only when their turn comes, so their IDs have to tell.
-    const bool is_behind = other.frames.Known() == 0 ||
-                           other.frames[0].time_stamp < oldest.time_stamp ||
-                           (other.count.CountsAlike() && !other.frames.HasPassed(oldest.id));
+    // USB cameras' frames are stamped only when their turn comes, so their IDs have to tell. Those
+    // of cameras that count otherwise say nothing: each would wait for the other.
+    const bool count_alike = camera.count.CountsAlike() && other.count.CountsAlike();
+    const bool is_behind = other.frames[0].time_stamp < oldest.time_stamp ||
+                           (count_alike && !other.frames.HasPassed(oldest.id));
     return is_behind && other.camera->HasWaitingData();
   });
 }
@@ -40,7 +40,7 @@ bool HasRoomForNext(const SynchronisedCamera& camera, std::span<const Synchronis
 
 bool BacklogGate::HoldsBack(const SynchronisedCamera& camera,
                             std::span<const SynchronisedCamera> cameras, int free_groups) {
-  if (catching_up_ && !HasBacklog(cameras, free_groups)) catching_up_ = false;
+  if (catching_up_ && !HasBacklog(cameras)) catching_up_ = false;
   if (HasRoomForNext(camera, cameras, free_groups)) return false;
   if (!std::exchange(catching_up_, true)) since_.CatchUp();
   return since_.Elapsed() <= kLongestCatchUp;

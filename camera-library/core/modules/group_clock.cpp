@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 namespace Vistrel {
 namespace {
@@ -10,16 +9,9 @@ namespace {
 // Enough to keep two groups apart when real time can't.
 constexpr double kSmallestStep = 1e-6;  // seconds
 
-// How many IDs the counter may be behind the last group, or ahead of it in no time at all, and
-// still be trusted: arrivals differ by how long each camera takes to deliver, and groups come in
-// bursts.
-constexpr int kTrust = 10;
-
-// The same where arrivals have been timing the groups.
-constexpr int kTrustAfterArrivals = 2;
-
-// How long a pause of the computer may be after which the groups catch up with real time.
-constexpr double kLongestPause = 10;  // seconds
+// By how many IDs the counter may be ahead of the time that has really passed: arrivals differ by
+// how long each camera takes to deliver.
+constexpr int kTrust = 2;
 
 // A frame rate that is set a little too high saves up the same in the course of a take. So this
 // part of each group's time is forgotten again, which is little until the groups have caught up.
@@ -29,31 +21,23 @@ constexpr double kForgotten = 0.01;
 
 double GroupClock::FromFrameID(const Reading& reading, double arrival) {
   Align(arrival);
-  const bool was_in_last = reading.before && reading.before->count == Count();
-  const bool counts_otherwise = std::exchange(count_restarted_, false) && started_ && !was_in_last;
   const std::int64_t ids = IDsSinceLast(reading, arrival);
   id_time_ += reading.period * static_cast<double>(ids);
   latest_ = {reading.id, Count() + ids};
 
   const double counted = id_time_ + reading.shutter_delay;
-  const double step = counted - time_;
-  const double half = reading.period / 2;
+  const bool lags = counted - time_ < reading.period / 2;
+  const bool leaps = counted > arrival + best_offset_ + kTrust * reading.period;
   double time = counted;
-  if (started_ && (counts_otherwise || step < half || IsLeap(counted, arrival, reading.period))) {
-    if (!counts_otherwise && ids > 0 && step < half && step > -kTrust * reading.period) {
-      // The last groups were timed by a late arrival. The counter soon catches up.
-      time = time_ + half;
-    } else {
-      time = ByArrival(arrival);
-      id_time_ = time - reading.shutter_delay;
-    }
-  }
-  if (id_time_ + reading.shutter_delay == counted) {
+  if (started_ && (lags || leaps)) {
+    time = ByArrival(arrival);
+    id_time_ = time - reading.shutter_delay;
+  } else {
     offset_ = counted - arrival;
     const double best = best_offset_ - kForgotten * reading.period;
-    best_offset_ = started_ ? std::clamp(best, offset_, offset_ + kLongestPause) : offset_;
+    best_offset_ = started_ ? std::max(best, offset_) : offset_;
   }
-  started_ = from_id_ = true;
+  started_ = true;
   return time_ = time;
 }
 
@@ -61,7 +45,6 @@ double GroupClock::FromArrival(double arrival) {
   Align(arrival);
   time_ = ByArrival(arrival);
   started_ = true;
-  from_id_ = false;
   return time_;
 }
 
@@ -83,12 +66,6 @@ std::int64_t GroupClock::IDsSinceLast(const Reading& reading, double arrival) co
   const double expected = (arrival + offset_ - time_) / reading.period;
   return step +
          range * std::llround((expected - static_cast<double>(step)) / static_cast<double>(range));
-}
-
-// Whether the counter claims more time than has really passed.
-bool GroupClock::IsLeap(double counted, double arrival, double period) const {
-  if (from_id_ && counted - time_ <= kTrust * period) return false;
-  return counted > arrival + best_offset_ + kTrustAfterArrivals * period;
 }
 
 double GroupClock::ByArrival(double arrival) const {

@@ -33,21 +33,16 @@ class GroupClock {
   // The clock that arrivals are read from has started again.
   void RestartArrivals();
 
-  // The cameras count otherwise than before: only the same one's IDs can still be compared.
-  void RestartCount() { count_restarted_ = true; }
-
   // By how many IDs the groups have gone on altogether, up to the last one that had any.
   std::int64_t Count() const { return latest_ ? latest_->count : 0; }
 
  private:
   void Align(double arrival);
   std::int64_t IDsSinceLast(const Reading& reading, double arrival) const;
-  bool IsLeap(double counted, double arrival, double period) const;
   double ByArrival(double arrival) const;
 
   bool started_ = false;
-  double time_ = 0;       // of the last group
-  bool from_id_ = false;  // where it came from
+  double time_ = 0;  // of the last group
 
   // From arrivals to the groups' time, as the counter told it with the last group and with the
   // promptest one of late.
@@ -55,9 +50,8 @@ class GroupClock {
   double best_offset_ = 0;
   bool aligned_ = false;  // the offsets are known
 
-  std::optional<Mark> latest_;    // of any camera
-  bool count_restarted_ = false;  // since then
-  double id_time_ = 0;            // what the counter says, without the shutter delay
+  std::optional<Mark> latest_;  // of any camera
+  double id_time_ = 0;          // what the counter says, without the shutter delay
 };
 
 }  // namespace Vistrel

@@ -15,7 +15,6 @@ struct Instant {
   };
 
   int id = 0;               // of the first frame; the others' agree in the low byte
-  bool counted = true;      // else that camera gives all frames the same ID
   double arrival = 0;       // of the first frame, in seconds
   std::int64_t number = 0;  // of no other instant
   State state = State::kOpen;
@@ -28,14 +27,13 @@ class Instants {
  public:
   Instants() { instants_.reserve(kMost); }
 
-  // The nearest one with this low byte of the frame ID, or with any for UnmatchedFrames::kAnyID,
-  // whatever has become of it. Null when none lies within the tolerance, in seconds.
+  // The latest one with this low byte of the frame ID, or the nearest one of all for
+  // UnmatchedFrames::kAnyID, whatever has become of it. Null when none lies within the tolerance,
+  // in seconds.
   Instant* Find(int id, double arrival, double tolerance);
   // Begins one. Null when a later one is over already. Those that are far apart, in seconds, follow
   // each other as they arrived: the low bytes of their IDs may have come round.
-  Instant* Open(int id, double arrival, double far_apart, bool counted = true);
-  // Gives the last one its true ID when a camera that doesn't count has begun it.
-  Instant* NameUncounted(int id, double arrival, double tolerance);
+  Instant* Open(int id, double arrival, double far_apart);
   // Begins those whose IDs are missing in front of this one, because every camera that counts has
   // lost its frame; they are so many IDs apart. Returns the same instant.
   Instant* FillGapBefore(Instant& instant, int id_step, double far_apart);
@@ -43,8 +41,6 @@ class Instants {
   Instant* FirstOpen();
   // The last one, or null.
   Instant* Newest() { return instants_.empty() ? nullptr : &instants_.back(); }
-  // Forgets all but the last one, which has another ID from now on.
-  void Rename(int id);
   // The cameras have changed their positions.
   void LookAgain();
   void Clear() { instants_.clear(); }

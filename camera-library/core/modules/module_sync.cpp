@@ -38,10 +38,8 @@ constexpr double kClockRestart = 1;
 constexpr double kNearby = 0.7;
 
 // A network may deliver a frame twice, one right after the other. What has the same ID but comes
-// later than this, in seconds, or than this part of the above, is another image of a camera that
-// doesn't count.
-constexpr double kTwice = 0.001;
-constexpr double kTwiceOfNearby = 0.25;
+// later than this, in seconds, is another image of a camera that doesn't count.
+constexpr double kTwice = 0.0006;
 
 // How many frame IDs cameras may be apart while they catch up after a stall.
 constexpr int kLongestBacklog = 16;
@@ -50,9 +48,12 @@ constexpr int kLongestBacklog = 16;
 // those without it no longer count as synchronised.
 constexpr int kPatience = 10;
 
-// After so many groups with an earlier frame of it, a camera isn't just held up or counting at a
-// pace of its own.
+// After so many groups with an earlier frame of it, a camera isn't just held up.
 constexpr int kOutdatedGroups = 50;
+
+// More than any frame is on its way, in seconds. A camera that was switched off meanwhile and
+// counts from zero again is further behind.
+constexpr double kLongestDelay = 1;
 
 // Its IDs don't tell which instants its frames belong to.
 bool PlacesByArrival(const SynchronisedCamera& camera) { return !camera.count.CountsAlike(); }
@@ -61,8 +62,7 @@ bool PlacesByArrival(const SynchronisedCamera& camera) { return !camera.count.Co
 bool DeliversMoreIDs(const SynchronisedCamera& member) {
   const UnmatchedFrames& frames = member.frames;
   const int step = frames.Known() > 1 ? IDsAhead(frames[0].id, frames[1].id) : 0;
-  return step > 0 && step < member.camera->FrameIDStep() && member.camera->IsStarted() &&
-         member.camera->State() != eCameraState::kDisconnected;
+  return step > 0 && step < member.camera->FrameIDStep();
 }
 
 // How far the camera has counted from one of its IDs to the other. One that was switched off and
@@ -71,11 +71,6 @@ int IDsCounted(const FrameCamera& camera, int from, int to) {
   const int unused_bits = 32 - camera.FrameIDBits();
   const auto step = static_cast<std::uint32_t>(to) - static_cast<std::uint32_t>(from);
   return static_cast<std::int32_t>(step << unused_bits) >> unused_bits;
-}
-
-// By how many IDs the camera's next frame may be ahead: more for one that skips some.
-int LongestStep(const SynchronisedCamera& member) {
-  return UnmatchedFrames::kOldest + member.camera->FrameIDStep() - 1;
 }
 
 int TextWidth(const char* text) {
@@ -108,7 +103,6 @@ void cModuleSync::AddCamera(FrameCamera* camera, int user_data) {
   if (members_.empty()) ethernet_counts_.reset();
   members_.push_back(
       {.camera = camera, .user_data = user_data, .count = CountAgreement(MayShareCount(*camera))});
-  instants_.LookAgain();
 }
 
 void cModuleSync::RemoveCamera(FrameCamera* camera) {
@@ -311,7 +305,7 @@ void cModuleSync::File(Member& member, Frame* frame) {
   if (!fits && IsCountOfMost(member)) {
     BeginCount(member);
   } else if (member.count.CountsAlike()) {
-    const bool in_time = JoinInstant(member, 0);
+    const bool in_time = JoinInstant(member);
     if (!in_time) member.frames.Drop(0);
     // One that has waited for its thread says nothing about the camera.
     const double arrival = member.frames[0].time_stamp;
@@ -330,20 +324,16 @@ Instant* cModuleSync::FindInstant(const Member& member, const UnmatchedFrames::E
 }
 
 // False when the frame comes too late, or twice.
-bool cModuleSync::JoinInstant(const Member& member, int age) {
-  const UnmatchedFrames::Entry& entry = member.frames[age];
-  const bool counts = !member.frames.RepeatsID();
-  const double twice = std::min(kTwice, kTwiceOfNearby * Nearby());
-  if (!counts && entry.time_stamp - member.frames[age + 1].time_stamp < twice) return false;
-  Instant* instant = FindInstant(member, entry);
-  if (instant == nullptr && counts) {
-    instant = instants_.NameUncounted(entry.id, entry.time_stamp, Nearby());
+bool cModuleSync::JoinInstant(const Member& member) {
+  const UnmatchedFrames::Entry& entry = member.frames[0];
+  if (member.frames.RepeatsID() && entry.time_stamp - member.frames[1].time_stamp < kTwice) {
+    return false;
   }
+  Instant* instant = FindInstant(member, entry);
   if (instant == nullptr || instant->number == member.last_instant) {
-    instant = instants_.Open(entry.id, entry.time_stamp, FarApart(), counts);
-    const bool some_place_by_arrival = std::ranges::any_of(members_, PlacesByArrival);
-    ids_per_instant_ = some_place_by_arrival ? IDsPerInstant() : 1;
-    if (instant != nullptr && some_place_by_arrival) {
+    instant = instants_.Open(entry.id, entry.time_stamp, FarApart());
+    if (instant != nullptr) {
+      ids_per_instant_ = IDsPerInstant();
       instant = instants_.FillGapBefore(*instant, ids_per_instant_, FarApart());
     }
   }
@@ -369,7 +359,7 @@ void cModuleSync::RestartClock() {
     dropped_id_ = newest->id;
     for (Member& member : members_) {
       const bool counts = member.count.CountsAlike() && !member.frames.RepeatsID();
-      if (member.frames.Known() > 0) member.remnants = counts ? UnmatchedFrames::kDepth : 0;
+      member.remnants = counts ? UnmatchedFrames::kDepth : 0;
     }
   }
   DropFrames();
@@ -413,7 +403,6 @@ bool cModuleSync::FitsCount(const Member& member) {
       std::abs(IDsAhead(ahead, expected)) <= UnmatchedFrames::kOldest) {
     return true;
   }
-  if (ahead > 0 && ahead <= LongestStep(member)) return true;
   return member.count.CountsAlike() && GoesOn(member, ahead);
 }
 
@@ -427,10 +416,9 @@ bool cModuleSync::GoesOn(const Member& member, int ahead) const {
     const UnmatchedFrames::Entry& before = member.frames[age];
     const int step = IDsCounted(*member.camera, before.id, now.id);
     const int lost = IDsBetween(before.time_stamp, now.time_stamp);
-    // A narrow counter may have come round meanwhile.
-    const bool goes_on = (step > 0 && step <= LongestStep(member) + lost) ||
-                         (lost > kLongestBacklog &&
-                          std::abs(IDsCounted(*member.camera, step, lost)) <= kLongestBacklog);
+    // An external signal may be quicker than the rate that is set.
+    const int longest = std::max(UnmatchedFrames::kOldest + lost, member.camera->FrameIDStep());
+    const bool goes_on = step > 0 && step <= longest;
     if (goes_on && std::abs(ahead) <= kLongestBacklog + lost) return true;
   }
   return false;
@@ -444,18 +432,12 @@ bool cModuleSync::IsCountOfMost(const Member& member) const {
   bool is_count_kept = false;
   for (const Member& other : members_) {
     if (&other == &member || other.frames.Known() == 0) continue;
-    const double silence = now.time_stamp - other.frames[0].time_stamp;
-    if (silence > kFarApart) {
-      // Its frames may still wait for its thread.
-      is_count_kept |= other.count.CountsAlike() && other.camera->HasWaitingData();
-      continue;
-    }
-    if (other.camera->IsEthernet() == member.camera->IsEthernet()) {
-      ++others;
-      alike += std::abs(IDsAhead(other.frames[0].id, now.id)) <= UnmatchedFrames::kOldest;
-    }
-    const double interval = std::max(other.frames.Interval(), IDPeriod());  // less in a burst
-    is_count_kept |= other.count.CountsAlike() && silence < UnmatchedFrames::kDepth * interval;
+    const bool is_silent = now.time_stamp - other.frames[0].time_stamp > kFarApart;
+    // Its frames may still wait for its thread.
+    is_count_kept |= other.count.CountsAlike() && (!is_silent || other.camera->HasWaitingData());
+    if (is_silent || other.camera->IsEthernet() != member.camera->IsEthernet()) continue;
+    ++others;
+    alike += std::abs(IDsAhead(other.frames[0].id, now.id)) <= UnmatchedFrames::kOldest;
   }
   // The rarer kind is placed by arrival, whichever of them began.
   if (is_other_kind && 2 * alike >= std::ssize(members_) - 1) return true;
@@ -471,20 +453,8 @@ void cModuleSync::BeginCount(Member& member) {
     for (Member& each : members_) each.count = CountAgreement(MayShareCount(*each.camera));
   }
   member.count = CountAgreement();
-  const UnmatchedFrames::Entry& now = member.frames[0];
-  Instant* const newest = instants_.Newest();
-  if (newest != nullptr && newest->state == Instant::State::kOpen &&
-      std::abs(newest->arrival - now.time_stamp) < Nearby()) {
-    instants_.Rename(now.id);
-    group_clock_.RestartCount();
-    return;
-  }
-  DeliverInstants(newest);
   instants_.Clear();
-  group_clock_.RestartCount();
-  for (int age = UnmatchedFrames::kOldest; age >= 0; --age) {
-    if (member.frames[age].frame != nullptr) JoinInstant(member, age);
-  }
+  JoinInstant(member);
 }
 
 // ---- Groups ----
@@ -535,14 +505,8 @@ cModuleSync::Sight cModuleSync::Look(const Member& member, const Instant& instan
   const UnmatchedFrames& frames = member.frames;
   const bool counts = member.count.CountsAlike() && !frames.RepeatsID();
   const double nearby = Nearby() * (PlacesByArrival(member) ? ids_per_instant_ : 1);
-  int age = UnmatchedFrames::kNotFound;
-  if (counts || member.count.MaySlip()) {
-    age = frames.FindNearest(instant.arrival, frames.RepeatsID() ? Nearby() : FarApart(),
-                             instant.id & 0xFF);
-  }
-  if (age == UnmatchedFrames::kNotFound && !counts) {
-    age = frames.FindNearest(instant.arrival, nearby);
-  }
+  const int age = counts ? frames.FindNearest(instant.arrival, FarApart(), instant.id & 0xFF)
+                         : frames.FindNearest(instant.arrival, nearby);
   if (age != UnmatchedFrames::kNotFound) return {Sight::kHere, age};
   if (!IsExpected(*member.camera, instant.id) && !DeliversMoreIDs(member)) {
     return {Sight::kMissing};
@@ -573,8 +537,7 @@ int cModuleSync::IDsPerInstant() const {
     if (PlacesByArrival(member)) {
       quickest = std::min(quickest, member.frames.Interval());
     } else {
-      const bool skips = !member.frames.RepeatsID() && !DeliversMoreIDs(member);
-      step = std::min(step, skips ? member.camera->FrameIDStep() : 1);
+      step = std::min(step, DeliversMoreIDs(member) ? 1 : member.camera->FrameIDStep());
     }
   }
   return step > 1 && step * Nearby() / kNearby < 1.5 * quickest ? step : 1;
@@ -610,15 +573,25 @@ bool cModuleSync::Post(Instant& instant, const Selection& selection, bool is_who
   for (std::size_t i = 0; i < members_.size(); ++i) {
     if (selection[i] == UnmatchedFrames::kNotFound) continue;
     members_[i].last_instant = instant.number;
-    const int id = members_[i].frames[selection[i]].id, behind = IDsAhead(instant.id, id);
-    if (behind == 0) members_[i].mark = {id, group_clock_.Count()};
-    const bool is_outdated = behind > UnmatchedFrames::kOldest && behind <= kLongestBacklog &&
-                             MayShareCount(*members_[i].camera);
-    members_[i].outdated = is_outdated ? members_[i].outdated + 1 : 0;
+    const int id = members_[i].frames[selection[i]].id;
+    const bool counts_alike = IDsAhead(instant.id, id) == 0;
+    if (counts_alike) members_[i].mark = {id, group_clock_.Count()};
+    NoteLag(members_[i], counts_alike ? 0 : IDsCounted(*members_[i].camera, id, instant.id));
   }
   instant.state = Instant::State::kDelivered;
   PostGroup(*group, mode, arrival, time);
   return true;
+}
+
+// By how many IDs the camera's frame in the latest group is behind the others'. A late camera stays
+// as far behind; one that counts for itself falls back further and further. USB cameras count from
+// when each of them was started, which tells nothing.
+void cModuleSync::NoteLag(Member& member, int lag) {
+  const bool is_late = lag > UnmatchedFrames::kOldest && lag * IDPeriod() < kLongestDelay &&
+                       member.camera->IsEthernet() && MayShareCount(*member.camera);
+  const bool stays = is_late && std::abs(lag - member.lag) <= UnmatchedFrames::kOldest;
+  member.outdated = stays ? member.outdated + 1 : 0;
+  if (!stays) member.lag = lag;
 }
 
 FrameGroup::Modes cModuleSync::ModeOf(const Instant& instant, const Selection& selection,

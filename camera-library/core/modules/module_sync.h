@@ -92,8 +92,8 @@ class cModuleSync final : public cCameraModule {
   // Frames per second; 0 and below are ignored.
   void SetFrameRate(float value);
 
-  // Whether the camera's frames come so late that the others' can't wait for them: the groups have
-  // had frames of earlier instants for a while.
+  // Whether the Ethernet camera's frames come so late that the others' can't wait for them: the
+  // groups have had frames of earlier instants for a while.
   bool IsTooLate(const FrameCamera* camera) const;
 
   // FrameGroup::Modes of the last group.
@@ -132,7 +132,7 @@ class cModuleSync final : public cCameraModule {
   void DropFrames();
 
   Instant* FindInstant(const Member& member, const UnmatchedFrames::Entry& entry);
-  bool JoinInstant(const Member& member, int age);
+  bool JoinInstant(const Member& member);
 
   // The count by which instants are called is that of most cameras.
   bool MayShareCount(const FrameCamera& camera) const;
@@ -153,6 +153,7 @@ class cModuleSync final : public cCameraModule {
   int IDsBetween(double from, double to) const;
   double FarApart() const;  // seconds
 
+  void NoteLag(Member& member, int lag);
   bool Post(Instant& instant, const Selection& selection, bool is_whole = false);
   FrameGroup::Modes ModeOf(const Instant& instant, const Selection& selection, bool is_whole) const;
   std::optional<GroupClock::Reading> ReadCounter(const Instant& instant,

@@ -196,6 +196,43 @@ TEST_F(ModuleSyncTest, HoldsBackACameraWhoseNextFrameWouldCostALateOneItsPartner
   EXPECT_FALSE(Camera(0).IsAhead());
 }
 
+// After a pause, Ethernet cameras' frames still have the time stamps of when they arrived, and USB
+// cameras' begin with now. The counters have nothing in common.
+TEST_F(ModuleSyncTest, NeverHoldsBackTwoCamerasForEachOther) {
+  AddCameras(2);
+  Camera(1).ethernet = true;
+  for (int i = 0; i < UnmatchedFrames::kDepth; ++i) {
+    Camera(0).Post(i, 1.2);
+    Camera(1).Post(100 + i, 1 + i * 0.01);
+  }
+  for (auto& camera : cameras_) camera->has_waiting_data = true;
+  EXPECT_TRUE(Camera(0).IsAhead());
+  EXPECT_FALSE(Camera(1).IsAhead());
+}
+
+// Nobody waits for their partners any more.
+TEST_F(ModuleSyncTest, FramesThatCameTooLateDoNotHoldTheirCameraBack) {
+  sync_.SetAllowIncompleteGroups(true);
+  AddCameras(2);
+  for (int id = 0; id < 30; ++id) {
+    Camera(0).Post(id, 1 + id * 0.01);
+    if (id < 10) Camera(1).Post(id, 1 + id * 0.01);
+    TakeGroups();
+  }
+  for (int id = 10; id < 10 + UnmatchedFrames::kDepth; ++id) Camera(1).Post(id, 1.3);
+  Camera(0).has_waiting_data = true;
+  EXPECT_FALSE(Camera(1).IsAhead());
+}
+
+// Each camera has as many frames as there are groups: the next one would find none.
+TEST_F(ModuleSyncTest, HoldsCamerasBackWhileTheConsumerIsBusy) {
+  AddCameras(2);
+  for (int id = 0; id < Synchronizer::kCapacity; ++id) PostToAll(id, 1 + id * 0.01);
+  EXPECT_TRUE(Camera(0).IsAhead());
+  TakeGroups();
+  EXPECT_FALSE(Camera(0).IsAhead());
+}
+
 TEST_F(ModuleSyncTest, ReclaimsWaitingAndDanglingGroups) {
   AddCameras(2);
   for (int id = 0; id < 4; ++id) PostToAll(id, 1 + id * 0.01);
@@ -220,10 +257,12 @@ TEST_F(ModuleSyncTest, ManagesItsCameras) {
   EXPECT_EQ(sync_.GetCamera(1), &Camera(1));
   EXPECT_EQ(sync_.GetCamera(2), nullptr);
 
-  // Frames that wait for their group move with their camera.
+  // Frames that wait for their group move with their camera, and the group waits for the others.
+  sync_.SetAllowIncompleteGroups(true);
   Camera(2).Post(1, 1);
   FrameCamera* const order[] = {&Camera(1), &Camera(2)};
   sync_.OrderCameras(order);
+  Camera(2).Post(2, 1.01);
   Camera(1).Post(1, 1);
   const auto groups = TakeGroups();
   ASSERT_EQ(groups.size(), 1u);
@@ -466,6 +505,27 @@ TEST_F(CaptureTest, AHiccupOfTheNetworkMixesNoInstants) {
   }
 }
 
+// Its frames come after the others', from far behind, but it counts as it did before.
+TEST_F(CaptureTest, ACameraThatAHiccupPutsLastKeepsItsCount) {
+  constexpr int kHeld = 14;        // frames
+  constexpr double kLate = 0.015;  // seconds, which only the IDs can make good
+  AddCameras(4);
+  Capture({{0, 0, kLate}, {1}, {2}, {3}}, 1);
+  const double end = 2 + kHeld * kPeriod;
+  for (int id = 100; id < 100 + kHeld; ++id) {
+    for (int i = 1; i < 4; ++i) Camera(i).Post(id, end);
+    TakeGroups();
+  }
+  for (int id = 100; id < 100 + kHeld; ++id) Camera(0).Post(id, end + 0.002);
+  TakeGroups();
+  const int next = 100 + kHeld;
+  Capture({{0, next, kLate}, {1, next}, {2, next}, {3, next}}, 1, end + kPeriod);
+  EXPECT_NEAR(groups_.size(), 200, 1);
+  for (const SeenGroup& group : groups_) {
+    ASSERT_EQ(std::ranges::count(group.ids, group.ids[0]), 4) << group.ids[0];
+  }
+}
+
 // The machine stands still in the middle of an instant's frames, and those that follow are lost.
 TEST_F(CaptureTest, AnInstantThatABusyMachineTearsApartStaysOne) {
   AddCameras(8);
@@ -518,17 +578,27 @@ TEST_F(CaptureTest, ASlowerCameraDisturbsNobodyHoweverItCounts) {
 }
 
 TEST_F(CaptureTest, BelievesTheIDsMoreThanWhatACameraSaysItSkips) {
-  AddCameras(8);
-  std::vector<Stream> streams;
-  for (int i = 0; i < 8; ++i) {
-    Camera(i).decimation = i == 0 ? 1 : 2;
-    streams.push_back({.camera = i, .first_id = 100});
+  for (const bool one_is_slower : {false, true}) {  // and counts for itself
+    SCOPED_TRACE(one_is_slower);
+    groups_.clear();
+    cameras_.clear();
+    AddCameras(8);
+    std::vector<Stream> streams;
+    for (int i = 0; i < 8; ++i) {
+      Camera(i).decimation = i == 0 ? 1 : 2;
+      streams.push_back({.camera = i, .first_id = 100});
+    }
+    if (one_is_slower) {
+      streams[0].first_id = 50;
+      streams[0].period = 2 * kPeriod;
+    }
+    Capture(streams, 10);
+    EXPECT_NEAR(groups_.size(), 1000, 1);
+    const auto whole =
+        std::ranges::count_if(groups_, [](const auto& g) { return g.ids.size() == 8; });
+    EXPECT_GE(whole, one_is_slower ? 495 : 997);
+    ExpectSoundTake(0.0125);
   }
-  Capture(streams, 10);
-  EXPECT_NEAR(groups_.size(), 1000, 1);
-  const auto whole =
-      std::ranges::count_if(groups_, [](const auto& g) { return g.ids.size() == 8; });
-  EXPECT_GE(whole, 997);
 }
 
 // Nobody can tell whether true cameras skip IDs for the fastest one, as they should.
@@ -587,6 +657,18 @@ TEST_F(CaptureTest, AFrameThatComesTwiceMakesNoSecondGroup) {
   EXPECT_EQ(groups_.size(), 500u);
   for (const SeenGroup& group : groups_) ASSERT_EQ(group.ids.size(), 3u) << group.FirstArrival();
   ExpectSoundTake(0.005);
+}
+
+TEST_F(CaptureTest, CamerasThatLeaveIDsOutLoseNothingWhenTheSignalIsQuickerThanTheRateThatIsSet) {
+  AddCameras(3);
+  std::vector<Stream> streams;
+  for (int i = 0; i < 3; ++i) {
+    Camera(i).decimation = 8;
+    streams.push_back({.camera = i, .jitter = 0.002, .period = 8 * kPeriod / 2.4, .id_step = 8});
+  }
+  Capture(streams, 10);
+  EXPECT_EQ(groups_.size(), 300u);
+  for (const SeenGroup& group : groups_) ASSERT_EQ(group.ids.size(), 3u) << group.FirstArrival();
 }
 
 TEST_F(CaptureTest, ACounterThatLeapsCostsNoFrame) {
@@ -688,6 +770,25 @@ TEST_F(CaptureTest, WaitsNoLongerForACameraThatStaysSilent) {
   }
 }
 
+TEST_F(CaptureTest, ACameraThatCountsForItselfGoesOnAlone) {
+  AddCameras(3);
+  Capture({{0}, {1}, {2, 500}}, 1);
+  Capture({{2, 600}}, 1, 2);
+  EXPECT_GE(groups_.size(), 180u);
+}
+
+// After a pause, a camera that counts for itself may be the first to deliver.
+TEST_F(CaptureTest, APauseDoesNotMakeTheOthersFollowACameraThatCountsForItself) {
+  AddCameras(3);
+  for (int id = 0; id < 3000; id += 150) {
+    Capture({{0, id, 0.004, 0.001}, {1, id, 0.004, 0.001}, {2, 500 + id, 0, 0.001}}, 1.3,
+            1 + id * kPeriod);
+  }
+  const auto whole =
+      std::ranges::count(groups_, 3, [](const SeenGroup& group) { return std::ssize(group.ids); });
+  EXPECT_GE(whole, 0.98 * 2600);
+}
+
 TEST_F(CaptureTest, LosesNoInstantWhenOnlyACameraThatSkipsIDsIsSilent) {
   AddCameras(3);
   Camera(1).decimation = 2;
@@ -711,11 +812,12 @@ TEST_F(CaptureTest, ReturnsToFrameIDsAlsoWithACameraThatLagsFarBehind) {
 }
 
 TEST_F(CaptureTest, TellsWhichCameraIsTooLateForItsInstants) {
-  for (const double delay : {0.02, 0.034, 0.045, 0.06}) {  // seconds
+  for (const double delay : {0.02, 0.034, 0.045, 0.06, 0.12}) {  // seconds
     SCOPED_TRACE(delay);
     groups_.clear();
     cameras_.clear();
     AddCameras(4);
+    for (auto& camera : cameras_) camera->ethernet = true;
     std::vector<Stream> streams;
     for (int i = 0; i < 4; ++i) streams.push_back({.camera = i, .jitter = 0.002});
     streams[2].phase = delay;
@@ -725,13 +827,69 @@ TEST_F(CaptureTest, TellsWhichCameraIsTooLateForItsInstants) {
     EXPECT_EQ(is_mixed, delay > 0.04);
     for (int i = 0; i < 4; ++i) EXPECT_EQ(sync_.IsTooLate(&Camera(i)), is_mixed && i == 2) << i;
 
-    // Somebody has changed its cable.
+    // Somebody has changed its cable, and then the network became slow.
     for (Stream& stream : streams) stream.first_id = 110;
     streams[2].phase = 0;
     Capture(streams, 1, 2.1);
     EXPECT_FALSE(sync_.IsTooLate(&Camera(2)));
+    for (Stream& stream : streams) stream.first_id = 210;
+    streams[2].phase = delay;
+    Capture(streams, 1, 3.1);
+    EXPECT_EQ(sync_.IsTooLate(&Camera(2)), is_mixed);
     ExpectAllFramesBack();
   }
+}
+
+TEST_F(CaptureTest, TellsALateCameraFromOneThatCountsForItself) {
+  constexpr int kFirst = 5000, kLast = 250;
+  struct Case {
+    const char* what;
+    Stream odd;
+    bool is_late;
+    bool ethernet = true;
+  };
+  const Case kCases[] = {
+      {"a third of a second late", {.camera = 0, .first_id = kFirst, .phase = 0.33}, true},
+      {"so at half the rate",
+       {.camera = 0, .first_id = kFirst, .phase = 0.33, .period = 2 * kPeriod, .id_step = 2},
+       true},
+      {"counts from zero, and the low byte is a little behind",
+       {.camera = 0, .first_id = kFirst % 256 - 7},
+       false},
+      {"counts its own frames, at half the rate",
+       {.camera = 0, .first_id = kFirst, .period = 2 * kPeriod},
+       false},
+      {"on USB, was started after the others",
+       {.camera = 0, .first_id = kFirst - 50},
+       false,
+       false},
+  };
+  for (auto [what, odd, is_late, ethernet] : kCases) {
+    SCOPED_TRACE(what);
+    cameras_.clear();
+    AddCameras(3);
+    for (auto& camera : cameras_) camera->ethernet = ethernet;
+    odd.silent_from = static_cast<int>(kLast * kPeriod / odd.period);  // before the others
+    odd.silent_to = 300;
+    Capture({odd, {1, kFirst}, {2, kFirst}}, 3);
+    EXPECT_EQ(sync_.IsTooLate(&Camera(0)), is_late);
+    EXPECT_FALSE(sync_.IsTooLate(&Camera(1)) || sync_.IsTooLate(&Camera(2)));
+    ExpectAllFramesBack();
+  }
+}
+
+// What it has missed is late, but not what it delivers from then on.
+TEST_F(CaptureTest, ACameraWhoseThreadWasHeldUpIsSynchronousAgainAtOnce) {
+  constexpr double kLate = 0.02;  // seconds
+  AddCameras(3);
+  Capture({{0}, {1}, {2, 0, kLate}}, 1);
+  Capture({{0, 100}, {1, 100}}, 0.5, 2);
+  for (int id = 100; id < 150; ++id) Camera(2).Post(id, 1 + kLate + id * kPeriod);
+  Capture({{0, 150}, {1, 150}, {2, 150, kLate}}, 1, 2.5);
+  const auto whole = std::ranges::count_if(groups_, [](const SeenGroup& group) {
+    return group.ids.size() == 3 && group.mode == FrameGroup::kHardware;
+  });
+  EXPECT_GE(whole, 200);
 }
 
 TEST_F(CaptureTest, GoesOnByFrameIDWithoutADisconnectedCamera) {
@@ -802,7 +960,7 @@ TEST_F(CaptureTest, TakesQuickGreyscaleFramesForNoDuplicates) {
 TEST_F(CaptureTest, GroupsACameraWithoutCountedIDsByArrivalWithoutGaps) {
   AddCameras(3);
   Capture({{0}, {.camera = 1, .id_step = 0}, {2}}, 10);
-  EXPECT_EQ(groups_.size(), 1000u);
+  EXPECT_NEAR(groups_.size(), 1000, 1);  // the first one may be without the others
   EXPECT_LE(LargestStep(), 0.2);
   for (std::size_t i = 1; i < groups_.size(); ++i) {
     EXPECT_LE(groups_[i].FirstArrival() - groups_[i - 1].FirstArrival(), i < 3 ? 0.2 : 0.02) << i;
@@ -811,19 +969,41 @@ TEST_F(CaptureTest, GroupsACameraWithoutCountedIDsByArrivalWithoutGaps) {
 }
 
 TEST_F(CaptureTest, PairsFreeRunningCamerasAtAnyPhase) {
-  for (const double phase : {0.1, 0.4, 0.5, 0.6, 0.9}) {
-    SCOPED_TRACE(phase);
+  const std::pair<double, int> kCases[] = {{0.1, 100}, {0.4, 200}, {0.5, 100},
+                                           {0.6, 200}, {0.9, 100}, {0.7, 11}};
+  for (const auto& [phase, id] : kCases) {
+    SCOPED_TRACE(testing::Message() << "phase " << phase << ", " << id << " next to 7");
     groups_.clear();
     cameras_.clear();
     AddCameras(2);
     Capture({{.camera = 0, .first_id = 7, .jitter = 0.001},
-             {.camera = 1, .first_id = 100, .phase = phase * kPeriod, .jitter = 0.001}},
+             {.camera = 1, .first_id = id, .phase = phase * kPeriod, .jitter = 0.001}},
             5);
+    EXPECT_FALSE(sync_.IsTooLate(&Camera(0)) || sync_.IsTooLate(&Camera(1)));
     EXPECT_NEAR(CountMode(FrameGroup::kSoftware), 490, 10);
     const auto complete = std::count_if(groups_.begin(), groups_.end(),
                                         [](const auto& group) { return group.ids.size() == 2; });
     EXPECT_GE(complete, 475);
     ExpectSoundTake(0.0075);
+  }
+}
+
+TEST_F(CaptureTest, PlacesFramesByArrivalWhateverTheRateOfAnExternalSignal) {
+  for (const double period : {0.033, 0.004}) {
+    SCOPED_TRACE(period);
+    groups_.clear();
+    cameras_.clear();
+    AddCameras(3);
+    const double jitter = 0.1 * period;
+    Capture(
+        {{.camera = 0, .jitter = jitter, .period = period},
+         {.camera = 1, .jitter = jitter, .period = period},
+         {.camera = 2, .phase = 0.4 * period, .jitter = jitter, .period = period, .id_step = 0}},
+        500 * period);
+    const auto whole = std::ranges::count(
+        groups_, 3, [](const SeenGroup& group) { return std::ssize(group.ids); });
+    EXPECT_GE(whole, 490);
+    ExpectAllFramesBack();
   }
 }
 
@@ -892,6 +1072,7 @@ TEST_F(CaptureTest, PlacesTheRarerOfUsbAndEthernetCamerasByArrivalHoweverNearThe
           for (const int i : {0, 1}) EXPECT_NEAR(group.arrivals[i], group.arrivals[2], 0.0045);
           for (const int i : {3, 4}) EXPECT_EQ(group.ids[i], group.ids[2]);
         }
+        for (const auto& camera : cameras_) EXPECT_FALSE(sync_.IsTooLate(camera.get()));
         ExpectAllFramesBack();
         if (HasFailure()) return;
       }
@@ -915,6 +1096,17 @@ TEST_F(CaptureTest, DoesNotLeapWithTheCounters) {
   Capture({{0, 150}, {1, 150}}, 1, 6);  // 50 IDs in no time
   EXPECT_EQ(CountMode(FrameGroup::kHardware), 200);
   ExpectSoundTake(0.005);
+}
+
+TEST_F(CaptureTest, ACameraThatComesBackWithAnotherCountDoesNotMoveTheTime) {
+  AddCameras(3);
+  Capture({{0, 50000}, {1, 50000}, {2, 50000}}, 1);
+  Capture({{1, 50100}, {2, 50100}}, 1, 2);
+  Capture({{0, 50200 % 256}, {1, 50200}, {2, 50200}}, 1, 3);
+  ASSERT_EQ(groups_.size(), 300u);
+  for (int i = 0; i < 300; ++i) {
+    ASSERT_NEAR(groups_[i].time - groups_[0].time, i * kPeriod, 1e-9) << i;
+  }
 }
 
 TEST_F(CaptureTest, KeepsItsTimeWhenCountersLeapLateInATakeWhoseRateIsSetTooHigh) {
@@ -1010,6 +1202,7 @@ TEST_F(StallTest, EachInstantHasItsGroupAndItsTime) {
       {"long, and some cameras' frames need less room", 5, 20, 5},
       {"long, on a network that loses frames", 5, 20, 5, 0.02},
       {"long, and one camera counts otherwise", 5, 20, 5, 0, 100},
+      {"not so long, and one camera counts otherwise", 2, 30, 0, 0, 100},
       {"short, with USB cameras", 0.5, 4, 0, 0, 0, true},
       {"long, with USB cameras", 5, 4, 0, 0, 0, true},
   };
@@ -1047,13 +1240,13 @@ TEST_F(StallTest, EachInstantHasItsGroupAndItsTime) {
 TEST_F(ModuleSyncTest, BeginsAnewWithAFrameOfEveryCamera) {
   sync_.SetAllowIncompleteGroups(true);
   AddCameras(4);
-  for (const int behind : {0, 1}) {  // whole frames that the last camera is late by
-    const int id = 250 + 10 * behind;
+  for (const int behind : {0, 3}) {  // whole frames that the last camera is late by
+    const int id = 250 + 5 * behind;
     for (int i = 0; i < 8; ++i) PostToAll(id - 8 + i, 1 + 0.01 * i);
+    TakeGroups();
     for (int i = 0; i <= behind; ++i) {
       for (int camera = 0; camera < 3; ++camera) Camera(camera).Post(id + i, 1.08 + 0.01 * i);
     }
-    TakeGroups();
     sync_.ResetTimeStamp();
     for (int i = 0; i <= behind; ++i) Camera(3).Post(id + i, 0);
     for (int i = 1; i <= 3; ++i) PostToAll(id + behind + i, 0.01 * i);
@@ -1096,6 +1289,25 @@ TEST_F(CaptureTest, TakesThePeriodOfCamerasThatSetTheirOwnRate) {
   Camera(0).frame_rate = 0;
   sync_.SetFrameRate(200);
   EXPECT_NEAR(capture(21), 0.01, 1e-9);
+}
+
+TEST_F(CaptureTest, GoesOnWhenTheClockStartsAgainWhereOnlyArrivalTells) {
+  AddCameras(2);
+  Capture({{0, 0}, {1, 500}}, 1, 1000);
+  Capture({{0, 100}, {1, 600}}, 1, 0);
+  EXPECT_NEAR(groups_.size(), 200, 8);
+  EXPECT_NEAR(groups_.back().time - groups_.front().time, 2, 0.1);
+}
+
+TEST_F(CaptureTest, GoesOnWithoutALeapWhenTheTimeIsComputedOtherwise) {
+  AddCameras(2);
+  Capture({{0, 5000}, {1, 5000}}, 1);
+  sync_.SetTimeStampMode(cModuleSync::kFromFrames);
+  Capture({{0, 5100}, {1, 5100}}, 1, 2);
+  sync_.SetTimeStampMode(cModuleSync::kFromFrameID);
+  Capture({{0, 5200}, {1, 5200}}, 1, 3);
+  EXPECT_EQ(groups_.size(), 300u);
+  EXPECT_LE(LargestStep(), 0.02);
 }
 
 // Lossy links, cameras that come and go, lag and skip IDs, all at once.

@@ -59,6 +59,7 @@ struct SynchronisedCamera {
   std::int64_t last_instant = 0;  // the number of the last one whose group has a frame of it
   std::optional<GroupClock::Mark> mark = {};  // the last one where it counted like most
   int outdated = 0;  // how many groups in a row have had a frame of an earlier instant
+  int lag = 0;       // by how many IDs, in the group before these
   int overdue = 0;   // how many instants have waited in vain since its latest frame
   int remnants = 0;  // how many of its next frames may belong to instants that were dropped
 };

@@ -18,9 +18,7 @@ void ReleaseFrame(Frame*& frame) {
 void UnmatchedFrames::Add(Frame* frame) {
   newest_ = (newest_ + 1) % kDepth;
   ReleaseFrame(At(0).frame);
-  const double time_stamp =
-      known_ > 0 ? std::max(frame->TimeStamp(), At(1).time_stamp) : frame->TimeStamp();
-  At(0) = {frame, frame->FrameID(), time_stamp};
+  At(0) = {frame, frame->FrameID(), frame->TimeStamp()};
   known_ = std::min(known_ + 1, kDepth);
 }
 
@@ -65,10 +63,7 @@ double UnmatchedFrames::Interval() const {
   for (int i = 0; i < count; ++i) steps[i] = (*this)[i].time_stamp - (*this)[i + 1].time_stamp;
   const auto middle = steps.begin() + count / 2;
   std::nth_element(steps.begin(), middle, steps.begin() + count);
-  const double median = *middle;
-  // The mean is steadier, but a pause spoils it.
-  const double mean = ((*this)[0].time_stamp - (*this)[count].time_stamp) / count;
-  return std::min(mean, 2 * median);
+  return *middle;
 }
 
 }  // namespace Vistrel

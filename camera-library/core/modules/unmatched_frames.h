@@ -27,7 +27,7 @@ class UnmatchedFrames {
   struct Entry {
     Frame* frame = nullptr;  // null when it has gone
     int id = 0;
-    double time_stamp = 0;  // seconds; never less than that of an older frame
+    double time_stamp = 0;  // seconds
   };
 
   // Takes over the caller's reference and releases the frame that has to make room.
