@@ -343,6 +343,10 @@ void Camera::Internal_ResetWindow() {
 }
 
 void Camera::UpdateImageWindow() {
+  if (video_type_ == eVideoMode::kMJPEG && !IsWindowingSupporting()) {  // always the whole imager
+    SetExtents(0, 0, PhysicalPixelWidth() - 1, PhysicalPixelHeight() - 1);
+    return;
+  }
   const Edges window = requested_window_.Extents();
   const int decimation = grayscale_decimation_;
   const bool reduced =

@@ -3,8 +3,10 @@
 #include <unistd.h>
 #include <zlib.h>
 
+#include <algorithm>
 #include <thread>
 
+#include "camera-library/core/frames/bitmap.h"
 #include "camera-library/devices/startup_settings.h"
 #include "camera-library/devices/sync_settings.h"
 #include "tests/usb/testing/usb_bench.h"
@@ -229,6 +231,24 @@ TEST_F(OneCamera, IsInitializedWhenItHasItsImagesThoughAcknowledgementsAreLost) 
   ASSERT_TRUE(
       Eventually([] { return IsListed(kSerial) && CameraManager::X().AreCamerasInitialized(); }));
   EXPECT_EQ(Events("upload", kSerial).size(), 2u);
+}
+
+// The device compresses its whole image.
+TEST_F(OneCamera, ShowsCompressedPicturesWhateverItsWindow) {
+  HeldCamera camera(kSerial);
+  camera.LeaveFramesToOthers();
+  camera->SetWindow(100, 200, 599, 479);
+  camera->SetVideoType(eVideoMode::kMJPEG);
+  camera->Start();
+  EXPECT_TRUE(Shows(*camera, [](Vistrel::Frame& frame) {
+    constexpr int kSide = 832;
+    if (frame.FrameType() != eVideoMode::kMJPEG) return false;
+    Vistrel::Bitmap shown(kSide, kSide, kSide, Vistrel::Bitmap::kDepth8);
+    frame.Rasterize(shown);
+    const std::uint8_t* const image = frame.GetGrayscaleData();
+    const std::uint8_t* const end = image + frame.GetGrayscaleDataSize();
+    return *std::max_element(image, end) > 200 && std::equal(image, end, shown.GetBits());
+  }));
 }
 
 TEST_F(OneCamera, DeliversAsSoonAsARunningOneIsAddedToASynchroniser) {

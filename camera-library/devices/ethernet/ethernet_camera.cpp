@@ -330,6 +330,7 @@ void CameraRev11::Internal_SetVideoType(eVideoMode mode) {
   sent_video_type_ = mode;
   if (to_mjpeg && !was_mjpeg) Internal_SetFrameRateExposureIntensity();
   SendMessage(wire::kVideoType, message_type);
+  UpdateImageWindow();
   if (!to_mjpeg && (was_mjpeg || wanted_mjpeg)) Internal_SetFrameRateExposureIntensity();
 }
 

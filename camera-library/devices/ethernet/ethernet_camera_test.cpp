@@ -62,8 +62,7 @@ class TestCamera : public CameraRev11 {
  public:
   TestCamera() {
     input_ = &input;
-    physical_pixel_width_ = physical_pixel_height_ = kImagePixels;
-    SetExtents(0, 0, kImagePixels - 1, kImagePixels - 1);
+    SetImagerSize(kImagePixels, kImagePixels);
   }
   ~TestCamera() override { StopActivity(); }
 
