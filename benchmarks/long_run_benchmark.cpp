@@ -32,7 +32,7 @@
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_control.h"
-#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/doors/outside_calls.h"
 #include "workstation/streaming/frame_builder.h"
@@ -200,7 +200,7 @@ class TimedSender final : public FrameSender {
 class ReceivedFrames final : public Vistrel::cCameraModule {
  public:
   bool PostFrame(Vistrel::FrameCamera* /*camera*/, Vistrel::Frame* frame) override {
-    if (last_id_ && TakeBeingRecorded) {
+    if (last_id_ && Recording::Get().IsRunning()) {
       ids.push_back(frame->FrameID());
       never_sent += frame->FrameID() - *last_id_ - 1;
     }

@@ -22,6 +22,7 @@
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/frame_listener.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/document/recording_rescue.h"
 #include "workstation/streaming/streaming.h"
 
@@ -107,7 +108,7 @@ bool RunCameras(const Options& options) {
 
   Display display(options);
   if (!StartFollowing(options) || !Start(groups, take.has_value())) return false;
-  while (!interrupted && !display.IsOver() && !HasTakeBrokenOff()) {
+  while (!interrupted && !display.IsOver() && !Recording::Get().HasBrokenOff()) {
     ShowNext(groups, display);
     display.Refresh();
   }

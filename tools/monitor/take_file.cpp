@@ -9,6 +9,7 @@
 #include "workstation/base/safe_file.h"
 #include "workstation/base/take_folder.h"
 #include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/mocap_doc.h"
 
@@ -37,7 +38,7 @@ bool TakeFile::Finish() {
   try {
     const std::string saved_path = Save(TakeFilePath(DocGet2DTakeFilePath(-1)));
     std::fprintf(stderr, "Recorded %d frames into %s\n", frames, saved_path.c_str());
-    return !HasTakeBrokenOff();
+    return !Recording::Get().HasBrokenOff();
   } catch (const ArchiveError&) {
     return false;  // The document tries once more when it is closed, and says what came of it.
   }

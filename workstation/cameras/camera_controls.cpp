@@ -20,16 +20,6 @@ namespace {
 
 using BoundCamera = std::shared_ptr<CLumoraCam>;
 
-std::vector<BoundCamera> GetBoundCameras() {
-  std::vector<BoundCamera> cameras;
-  for (int i = 0; i < DocGetCameraCount(); ++i) {
-    if (auto camera = std::dynamic_pointer_cast<CLumoraCam>(DocGetCamera(i))) {
-      cameras.push_back(std::move(camera));
-    }
-  }
-  return cameras;
-}
-
 bool IsPhysical(const CCameraBase& camera) {
   const auto* const bound = dynamic_cast<const CLumoraCam*>(&camera);
   return bound == nullptr || !bound->IsVirtual();
@@ -42,19 +32,6 @@ std::vector<std::shared_ptr<CCameraBase>> GetPhysicalCameras() {
     if (camera != nullptr && IsPhysical(*camera)) cameras.push_back(std::move(camera));
   }
   return cameras;
-}
-
-// Those of the chosen cameras that have a device.
-std::vector<BoundCamera> Choose(int camera) {
-  std::vector<BoundCamera> chosen;
-  const auto physical = GetPhysicalCameras();
-  for (int i = 0; i < static_cast<int>(physical.size()); ++i) {
-    if (camera != -1 && camera != i) continue;
-    if (auto bound = std::dynamic_pointer_cast<CLumoraCam>(physical[i])) {
-      chosen.push_back(std::move(bound));
-    }
-  }
-  return chosen;
 }
 
 void TellSynchronisation(int exposure, int frame_rate) {
@@ -81,7 +58,7 @@ void ShowExposureRange(int exposure) {
 
 template <typename Range>
 int JoinRanges(int& minimum, int& maximum, Range range) {
-  const auto cameras = Choose(-1);
+  const auto cameras = GetBoundCameras();
   for (const BoundCamera& camera : cameras) {
     int least, most;
     ((*camera).*range)(least, most);
@@ -101,21 +78,31 @@ std::shared_ptr<CCameraBase> GetPhysicalCamera(int camera) {
   return camera >= 0 && camera < static_cast<int>(cameras.size()) ? cameras[camera] : nullptr;
 }
 
+std::vector<BoundCamera> GetBoundCameras(int camera) {
+  std::vector<BoundCamera> chosen;
+  for (int i = 0; const auto& physical : GetPhysicalCameras()) {
+    auto bound = std::dynamic_pointer_cast<CLumoraCam>(physical);
+    if (bound != nullptr && (camera == -1 || camera == i)) chosen.push_back(std::move(bound));
+    ++i;
+  }
+  return chosen;
+}
+
 // ---- Settings ----
 
 CameraSettings GetCommonCameraSettings() {
-  const auto cameras = Choose(-1);
+  const auto cameras = GetBoundCameras();
   return cameras.empty() ? CameraSettings() : cameras.front()->GetSettings();
 }
 
 void SetCameraThreshold(int camera, int value) {
-  for (const BoundCamera& chosen : Choose(camera)) chosen->SetThreshold(value);
+  for (const BoundCamera& chosen : GetBoundCameras(camera)) chosen->SetThreshold(value);
 }
 
 void SetCameraExposure(int camera, int exposure, int frame_rate) {
-  if (Choose(camera).empty()) return;
+  if (GetBoundCameras(camera).empty()) return;
   if (Vistrel::CameraManager::X().ShouldLockCameraExposures()) camera = -1;
-  const auto chosen = Choose(camera);
+  const auto chosen = GetBoundCameras(camera);
   for (const BoundCamera& each : chosen) each->SetExposure(exposure);
   const int applied = chosen.front()->GetSettings().exposure;
   TellSynchronisation(applied, frame_rate);
@@ -123,13 +110,13 @@ void SetCameraExposure(int camera, int exposure, int frame_rate) {
 }
 
 void SetCameraIntensity(int camera, int value) {
-  for (const BoundCamera& chosen : Choose(camera)) chosen->SetIntensity(value);
+  for (const BoundCamera& chosen : GetBoundCameras(camera)) chosen->SetIntensity(value);
 }
 
 void SetCameraFrameRate(int camera, int frames_per_second) {
-  if (Choose(camera).empty() || !MayChangeFrameRate()) return;
+  if (GetBoundCameras(camera).empty() || !MayChangeFrameRate()) return;
   if (Vistrel::CameraManager::X().ShouldForceCameraRateControls()) camera = -1;
-  const auto chosen = Choose(camera);
+  const auto chosen = GetBoundCameras(camera);
   for (const BoundCamera& each : chosen) {
     each->SetFrameRate(frames_per_second);
     each->FitExposure();
@@ -151,23 +138,23 @@ void ApplyFrameRate(int frames_per_second, bool fit_exposures) {
 }
 
 void SetCameraLEDMode(int camera, bool on, bool strobed) {
-  for (const BoundCamera& chosen : Choose(camera)) chosen->SetLEDMode(on, strobed);
+  for (const BoundCamera& chosen : GetBoundCameras(camera)) chosen->SetLEDMode(on, strobed);
 }
 
 void SetCameraNumericLEDs(int camera, bool on) {
-  for (const BoundCamera& chosen : Choose(camera)) chosen->ShowNumber(on);
+  for (const BoundCamera& chosen : GetBoundCameras(camera)) chosen->ShowNumber(on);
 }
 
 void SetCameraIRFilter(int camera, bool on) {
-  for (const BoundCamera& chosen : Choose(camera)) chosen->SetIRFilter(on);
+  for (const BoundCamera& chosen : GetBoundCameras(camera)) chosen->SetIRFilter(on);
 }
 
 void SetCameraHighPower(int camera, bool on) {
-  for (const BoundCamera& chosen : Choose(camera)) chosen->SetHighPower(on);
+  for (const BoundCamera& chosen : GetBoundCameras(camera)) chosen->SetHighPower(on);
 }
 
 void SetCameraVideoType(int camera, int type) {
-  for (const BoundCamera& chosen : Choose(camera)) chosen->SetVideoType(type);
+  for (const BoundCamera& chosen : GetBoundCameras(camera)) chosen->SetVideoType(type);
 }
 
 void ChangeSynchronisation(const Vistrel::sSyncSettings& settings) {
@@ -219,7 +206,7 @@ void BlockVisiblePoints(int camera, const BlockingRectangle* rectangle,
                         std::array<int, 2> margins) {
   constexpr std::chrono::milliseconds kLookingTime{500};
   if (!MayMaskCameras()) return;
-  const auto chosen = Choose(camera);
+  const auto chosen = GetBoundCameras(camera);
   CurrentDocument().SetModifiedFlag(true);  // the project's calibration file holds it
   if (rectangle != nullptr) {
     for (const BoundCamera& each : chosen) each->AddBlockingRectangles({rectangle, 1});
@@ -235,18 +222,18 @@ void BlockVisiblePoints(int camera, const BlockingRectangle* rectangle,
 
 void ClearCameraBlocking(int camera) {
   CurrentDocument().SetModifiedFlag(true);
-  for (const BoundCamera& chosen : Choose(camera)) chosen->ClearBlocking();
+  for (const BoundCamera& chosen : GetBoundCameras(camera)) chosen->ClearBlocking();
 }
 
 // ---- What the cameras can do ----
 
 bool AnyCameraHasFilterSwitch(int camera) {
-  return std::ranges::any_of(Choose(camera),
+  return std::ranges::any_of(GetBoundCameras(camera),
                              [](const BoundCamera& c) { return c->IsFilterSwitchAvailable(); });
 }
 
 bool AnyCameraHasHighPowerMode(int camera) {
-  return std::ranges::any_of(Choose(camera),
+  return std::ranges::any_of(GetBoundCameras(camera),
                              [](const BoundCamera& c) { return c->IsHighPowerModeAvailable(); });
 }
 
@@ -260,7 +247,8 @@ int GetCamerasFrameRateRange(int& minimum, int& maximum) {
 
 bool AreCamerasSynchronised() {
   std::set<int32_t> numbers;
-  return std::ranges::all_of(GetBoundCameras(), [&](const BoundCamera& camera) {
-    return numbers.insert(camera->number).second;
-  });
+  for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam); ++i) {
+    if (!numbers.insert(camera->number).second) return false;
+  }
+  return true;
 }

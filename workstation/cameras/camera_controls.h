@@ -1,6 +1,8 @@
 #pragma once
 
 #include <array>
+#include <memory>
+#include <vector>
 
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/data/scene/camera_base.h"
@@ -16,6 +18,8 @@ struct sSyncSettings;
 // The active cameras that track markers.
 int GetPhysicalCameraCount();
 std::shared_ptr<CCameraBase> GetPhysicalCamera(int camera);
+// Those of them that have a device.
+std::vector<std::shared_ptr<CLumoraCam>> GetBoundCameras(int camera = -1);
 
 // Those of the first physical camera that has a device, as pages and modules show them for all; the
 // usual ones when there is none.

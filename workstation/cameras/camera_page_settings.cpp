@@ -61,16 +61,6 @@ void ApplySetup(const PageSetup& setup, CLumoraCam& camera) {
   camera.ShowNumber(setup.numeric_leds);
 }
 
-// The physical cameras that have a device, by their place; null for the others.
-std::vector<std::shared_ptr<CLumoraCam>> GetPageCameras() {
-  std::vector<std::shared_ptr<CLumoraCam>> cameras;
-  for (int i = 0; const auto camera = GetPhysicalCamera(i); ++i) {
-    const auto bound = std::dynamic_pointer_cast<CLumoraCam>(camera);
-    cameras.push_back(bound != nullptr && bound->GetDevice() != nullptr ? bound : nullptr);
-  }
-  return cameras;
-}
-
 // Their number is 0 when there are no settings.
 void WriteSync(CArchive& block, const std::optional<sSyncSettings>& settings) {
   Core::cSerializer stored(kSyncRecordRoom);
@@ -130,29 +120,20 @@ void CameraPageSettings::FollowCameras() {
 
 std::vector<PageSetup> CameraPageSettings::GetChosenSetups() const {
   std::vector<PageSetup> setups;
-  for (int i = 0; const auto& camera : GetPageCameras()) {
-    const bool is_chosen = selected_camera == 0 || i == GetCameraIndex();
-    if (camera != nullptr && is_chosen) {
-      setups.push_back({camera->GetSettings(), camera->ShowsNumber()});
-    }
-    ++i;
+  for (const auto& camera : GetBoundCameras(GetCameraIndex())) {
+    setups.push_back({camera->GetSettings(), camera->ShowsNumber()});
   }
   return setups;
 }
 
 std::optional<CameraPace> CameraPageSettings::GetPace() const {
-  for (int i = std::max(GetCameraIndex(), 0); const auto camera = GetPhysicalCamera(i); ++i) {
-    const auto* const bound = dynamic_cast<const CLumoraCam*>(camera.get());
-    if (bound != nullptr && bound->GetDevice() != nullptr) return GetCameraPace(*bound);
-    if (selected_camera > 0) break;
-  }
-  return {};
+  const auto cameras = GetBoundCameras(GetCameraIndex());
+  return cameras.empty() ? std::nullopt : std::optional(GetCameraPace(*cameras.front()));
 }
 
 void CameraPageSettings::HandOverWaitingSetups() {
   bool any = false;
-  for (const auto& camera : GetPageCameras()) {
-    if (camera == nullptr) continue;
+  for (const auto& camera : GetBoundCameras()) {
     if (const auto entry = waiting_.extract(camera->GetId())) {
       ApplySetup(entry.mapped(), *camera);
       any = true;

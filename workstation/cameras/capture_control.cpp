@@ -21,7 +21,7 @@
 
 // ---- The frame rate ----
 
-bool MayChangeFrameRate() { return !TakeBeingRecorded; }
+bool MayChangeFrameRate() { return Recording::Get().IsKept(); }
 
 bool ExternalSignalSetsFrameRate() {
   if (!Vistrel::CameraManager::IsActive()) return false;
@@ -37,11 +37,9 @@ void SetUpFrameTimes() {
   // those that follow the chosen rate are timed by the fastest.
   std::set<float> counts;  // IDs per second
   float chosen_count = 0;
-  for (int i = 0; const auto camera = GetPhysicalCamera(i); ++i) {
-    const auto* const bound = dynamic_cast<const CLumoraCam*>(camera.get());
-    if (bound == nullptr) continue;
-    FollowCameraPace(*bound);
-    const CameraPace pace = GetCameraPace(*bound);
+  for (const auto& camera : GetBoundCameras()) {
+    FollowCameraPace(*camera);
+    const CameraPace pace = GetCameraPace(*camera);
     ids_tell_time = ids_tell_time && pace.ids_tell_time;
     if (pace.counts_as_chosen) {
       chosen_count = std::max(chosen_count, pace.ids_per_second);
@@ -57,17 +55,23 @@ void SetUpFrameTimes() {
 
 // ---- Running ----
 
-bool MayMaskCameras() { return !TakeBeingRecorded || Recording::Get().IsScratch(); }
+bool MayMaskCameras() { return Recording::Get().IsKept() || Recording::Get().IsScratch(); }
 
-bool MayInterruptTake() { return MayMaskCameras() || GetHost().MayEndTake(); }
+bool MayInterruptTake() {
+  const Recording& recording = Recording::Get();
+  recording.Settle();
+  return !recording.IsRunning() || recording.IsScratch() || GetHost().MayEndTake();
+}
 
 bool MayChangeCameras() {
+  Recording::Get().Settle();
   if (MayMaskCameras()) return true;
   GetHost().ShowMessage("The main window is recording a take. End it first.");
   return false;
 }
 
 bool StartStopAllCameras(bool start) {
+  Recording& recording = Recording::Get();
   std::optional<FrameGroupPause> pause;
   if (start) {
     DocResumeLiveData();
@@ -76,7 +80,6 @@ bool StartStopAllCameras(bool start) {
   } else {
     if (!MayInterruptTake()) return false;
     // Somebody's countdown may begin another one meanwhile.
-    Recording& recording = Recording::Get();
     while (recording.Settle() && recording.IsRunning()) recording.End(false);
     // They stop one after the other, and what only some of them have seen would stay in sight.
     pause.emplace();
@@ -91,7 +94,7 @@ bool StartStopAllCameras(bool start) {
   CamerasRunning = start && any;
   if (start) SetUpFrameTimes();
   ResetTimeBase();
-  FollowScenePreview();
+  recording.FollowScenePreview();
 
   GetHost().EnableFileButtons(!CamerasRunning);
   ShowCameraStatus();
@@ -99,13 +102,11 @@ bool StartStopAllCameras(bool start) {
   return true;
 }
 
-void FollowScenePreview() { Recording::Get().ShowPreview(CamerasRunning && ScenePreviewEnabled); }
-
 void FollowSyncSettings() {
   if (C2DStreamManager* const takes = CurrentDocument().Get2DTakes()) {
     takes->SetTriggered(TriggerTimesTakes());
   }
-  if (!MayChangeFrameRate()) {
+  if (Recording::Get().IsRunning()) {
     CCameraFrameListener::Get().GetSynchroniser().SetTimeStampMode(
         Vistrel::cModuleSync::kFromFrames);
     return;
@@ -122,12 +123,6 @@ bool SetRecordingState(bool on, bool scratch) {
   recording.Settle();
   return !on || recording.IsRunning();
 }
-
-bool HasTakeBrokenOff() { return Recording::Get().HasBrokenOff(); }
-
-void KeepVideoInStep() { Recording::Get().KeepFilmsInStep(); }
-
-void SetSceneVideo(SceneVideo* video) { Recording::Get().SetVideo(video); }
 
 bool TriggerTimesTakes() {
   if (!Vistrel::CameraManager::IsActive()) return false;

@@ -29,9 +29,6 @@ bool MayMaskCameras();
 // until the next one or until somebody saves it. False when nothing is being recorded now although
 // it should be: the cameras don't run, or the user was told why.
 bool SetRecordingState(bool on, bool scratch = false);
-// Whether the take that is being recorded, or else the last one, has broken off: the disk is full,
-// too slow or at fault. It is to be ended then, which keeps what there is and tells the user why.
-bool HasTakeBrokenOff();
 
 // Whether a signal at the synchronisation device begins and ends the takes.
 bool TriggerTimesTakes();
@@ -58,11 +55,10 @@ std::string CountUpTakeTitle(const std::string& title);
 void CountOnFromTakes();
 
 // The scene's video sources, as the capture needs them. They record with every take but scratch
-// ones, unless SceneVideoRecordingEnabled is off. Each recording is ended, and then kept or
-// dropped.
+// ones, unless SceneVideoRecordingEnabled is off. Each recording is ended and kept, or dropped.
 //
 // Devices and disks may be slow: what begins, ends, notes, keeps or drops a recording is called on
-// the thread of DoOnDisk, and everything else on the user interface's.
+// the thread of Host::DoOnDisk, and everything else on the user interface's.
 class SceneVideo {
  public:
   virtual ~SceneVideo() = default;
@@ -89,17 +85,8 @@ class SceneVideo {
   // The take goes on without the camera, which was unplugged.
   virtual bool IsAway() const { return false; }
 };
-// Null when there are none any more.
-void SetSceneVideo(SceneVideo* video);
 // Of the source with this id: beside the take, "Take_t01-3.avi".
 std::string TakeVideoPath(const std::string& take_path, int source_id);
-
-// To be called now and then. Ends the take's video and its images early when they would take the
-// markers' room on the disk.
-void KeepVideoInStep();
-
-// To be called when ScenePreviewEnabled has changed.
-void FollowScenePreview();
 
 // To be called when the synchronisation settings have changed. The time of a take that is being
 // recorded goes on without a leap, and follows its frames at whatever rate they come now.

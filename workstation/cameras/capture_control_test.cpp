@@ -11,6 +11,7 @@
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"
 #include "workstation/data/testing/grayscale_images_for_tests.h"
@@ -39,13 +40,14 @@ class CaptureControl : public CaptureTest {
   // Behind the message the user sees the status bar.
   void ShowMessage(const std::string& text) override {
     CaptureTest::ShowMessage(text);
+    EXPECT_FALSE(Recording::Get().IsChanging()) << "whoever waits for it would wait for the user";
     const auto is_camera_status = [](const Posted& posted) {
       const auto& [message, pane, state] = posted;
       return message == HostMessage::kStatus && pane == static_cast<int>(StatusPane::kCameras);
     };
     const auto shown = std::ranges::find_if(posted_.rbegin(), posted_.rend(), is_camera_status);
     ASSERT_NE(shown, posted_.rend());
-    EXPECT_EQ(*shown == CameraStatus(3), TakeBeingRecorded) << text;
+    EXPECT_EQ(*shown == CameraStatus(3), Recording::Get().IsRunning()) << text;
   }
 
   std::set<std::string> ListFiles() const {
@@ -55,13 +57,13 @@ class CaptureControl : public CaptureTest {
     }
     return files;
   }
-  void WaitForDisk(const std::string& /*what*/, const std::function<void()>& work,
-                   const std::function<double()>& /*get_share*/) override {
+  void DoOnDisk(std::function<void()> work, std::function<void()> then) override {
     const std::set<std::string> before = ListFiles();
     is_waiting_ = true;
     work();
     is_waiting_ = false;
     std::ranges::set_symmetric_difference(before, ListFiles(), std::back_inserter(waited_for_));
+    then();
   }
 
   bool is_waiting_ = false;
@@ -75,7 +77,7 @@ TEST_F(CaptureControl, RecordsEveryFrameFromTheStartAndSavesTheTake) {
   Deliver(20, OnePoint);
 
   ASSERT_TRUE(SetRecordingState(true));
-  EXPECT_TRUE(TakeBeingRecorded);
+  EXPECT_TRUE(Recording::Get().IsRunning());
   Deliver(500, OnePoint);
   SetRecordingState(false);
   Deliver(5, OnePoint);
@@ -160,6 +162,27 @@ TEST_F(CaptureControl, ATakeWithoutPointsLeavesNothingButAMessage) {
   EXPECT_EQ(GetNextTakeTitle(), "Take_t01");
 }
 
+TEST_F(CaptureControl, ATakeGoesOnWithoutImagesForWhichThereIsNoFile) {
+  AddActiveCamera(1);
+  const ImageDevice device(4001, 64, 48);
+  images_.SetCamera(1, CompressingCamera(device), true);
+  StartStopAllCameras(true);
+  {
+    int files = 0;
+    const std::string recordings = folder_ / "kinetra/recordings";
+    const SlowDisk disk([&] {
+      if (++files != 2) return;
+      std::filesystem::rename(recordings, recordings + " are gone");
+      WriteContent(recordings, "no folder");
+    });
+    ASSERT_TRUE(SetRecordingState(true));
+  }
+  EXPECT_EQ(shown_.size(), 1U);
+  Deliver(5, OnePoint);
+  SetRecordingState(false);
+  EXPECT_EQ(DocGet2DTakeFrameCount(-1), 5);
+}
+
 TEST_F(CaptureControl, NoTakeReplacesAnotherOfTheSameSecondAndTitle) {
   AddActiveCamera(1);
   StartStopAllCameras(true);
@@ -181,7 +204,7 @@ TEST_F(CaptureControl, OnlyTheUserEndsATakeForSomethingElse) {
   may_end_take_ = false;
   UseCameras({});
   EXPECT_FALSE(StartStopAllCameras(false));
-  EXPECT_TRUE(TakeBeingRecorded && CamerasRunning);
+  EXPECT_TRUE(Recording::Get().IsRunning() && CamerasRunning);
   Deliver(5, OnePoint);
   may_end_take_ = true;
   EXPECT_TRUE(StartStopAllCameras(false));
@@ -199,7 +222,7 @@ TEST_F(CaptureControl, StoppingTheCamerasSavesTheTakeFirst) {
   ASSERT_TRUE(SetRecordingState(true));
   Deliver(10, OnePoint);
   StartStopAllCameras(false);
-  EXPECT_FALSE(TakeBeingRecorded);
+  EXPECT_FALSE(Recording::Get().IsRunning());
   EXPECT_EQ(CountTakeFiles(), 1);
 }
 
@@ -265,8 +288,8 @@ TEST_F(CaptureControl, TellsWhatTheCamerasDo) {
 // Writes down what the capture wants of it.
 class VideoDiary : public SceneVideo {
  public:
-  VideoDiary() { SetSceneVideo(this); }
-  ~VideoDiary() override { SetSceneVideo(nullptr); }
+  VideoDiary() { Recording::Get().SetVideo(this); }
+  ~VideoDiary() override { Recording::Get().SetVideo(nullptr); }
   void Play(bool on) override { events.emplace_back(on ? "play" : "stop"); }
   void StartRecording(const std::string& take_recording) override {
     events.emplace_back("record");
@@ -294,7 +317,7 @@ TEST_F(CaptureControl, SceneVideoFollowsTheTakes) {
   SetRecordingState(true);
   EXPECT_TRUE(video.has_take_recording);
   Deliver(3, OnePoint);
-  KeepVideoInStep();
+  Recording::Get().KeepFilmsInStep();
   EXPECT_THAT(video.times, ElementsAre(0, testing::Optional(testing::Ge(0))));
   SetRecordingState(false);
   SetRecordingState(true);
@@ -343,10 +366,10 @@ TEST_F(CaptureControl, ImagesEndBeforeTheyTakeTheMarkersRoomOnTheDisk) {
     groups.Begin(frame * 0.01);
     SetCompressedImage(groups.AddCamera(1, frame, {}), device, 8);
     images_.AddFrameGroup(groups.Get());
-    KeepVideoInStep();
+    Recording::Get().KeepFilmsInStep();
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
   }
-  EXPECT_FALSE(HasTakeBrokenOff());
+  EXPECT_FALSE(Recording::Get().HasBrokenOff());
   SetRecordingState(false);
   EXPECT_THAT(shown_, ElementsAre(testing::HasSubstr("to leave the markers room")));
   EXPECT_EQ(DocGet2DTakeFrameCount(-1), kFrames);
@@ -387,7 +410,7 @@ TEST_F(CaptureControl, SceneVideoFollowsItsTwoSwitches) {
   ScenePreviewEnabled = SceneVideoRecordingEnabled = false;
   StartStopAllCameras(true);
   ScenePreviewEnabled = true;
-  FollowScenePreview();
+  Recording::Get().FollowScenePreview();
   SetRecordingState(true);
   Deliver(3, OnePoint);
   SceneVideoRecordingEnabled = true;  // counts from the next take on

@@ -7,8 +7,6 @@
 
 // The cameras were started for capturing. Changed by StartStopAllCameras only.
 inline std::atomic<bool> CamerasRunning{false};
-// A take is being recorded. Changed by Recording only.
-inline std::atomic<bool> TakeBeingRecorded{false};
 
 // The frames per second that the cameras were last set to.
 inline std::atomic<int> CaptureFrameRate{100};

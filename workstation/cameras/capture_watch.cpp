@@ -13,6 +13,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 
@@ -45,7 +46,7 @@ bool IsInputToBeFollowed() {
 }
 
 // A take that waits for its trigger isn't recorded yet.
-bool IsRecording() { return TakeBeingRecorded && GetTimeInTake().has_value(); }
+bool IsRecording() { return Recording::Get().IsRunning() && GetTimeInTake().has_value(); }
 
 }  // namespace
 
@@ -86,7 +87,7 @@ void WatchCapture() {
   static cPrecisionTimeBase last_look;
   if (!CamerasRunning || last_look.Elapsed() < kPause) return;
   last_look.CatchUp();
-  KeepVideoInStep();
+  Recording::Get().KeepFilmsInStep();
   TakeBackReturnedCameras();
   const CCameraFrameListener::Health health = CCameraFrameListener::Get().GetHealth();
   if (DescribeTrouble(health) != shown_trouble || IsRecording() != shown_recording) {

@@ -13,8 +13,8 @@
 #include "workstation/base/text.h"
 #include "workstation/cameras/camera_pace.h"
 #include "workstation/cameras/camera_profile.h"
-#include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
+#include "workstation/cameras/recording.h"
 
 namespace {
 
@@ -92,7 +92,7 @@ bool CLumoraCam::Rejoin(int uid) {
   ApplySettings(*device);
   CopyMask(*lost, *device);
   if (shows_number_) device->SetNumeric(true, number);
-  if (TakeBeingRecorded) device->Internal_ApplicationRecordingState(true);
+  if (Recording::Get().IsRunning()) device->Internal_ApplicationRecordingState(true);
   {
     std::lock_guard guard(device_lock_);
     device_ = device;

@@ -50,9 +50,8 @@ void SetTakeFrameRate() {
     return;
   }
   int rate = 0;
-  for (int i = 0; const auto camera = GetPhysicalCamera(i); ++i) {
-    const auto* const bound = dynamic_cast<const CLumoraCam*>(camera.get());
-    if (bound != nullptr) rate = std::max(rate, GetCameraPace(*bound).frames_per_second);
+  for (const auto& camera : GetBoundCameras()) {
+    rate = std::max(rate, GetCameraPace(*camera).frames_per_second);
   }
   if (rate > 0) DocSet2DFrameRate(rate);
 }
@@ -62,33 +61,30 @@ void ForgetPreparedTake() {
   DocClearGrayscaleRecordingIndex();
 }
 
-// What is to be said when the take is kept: questions and messages let anything happen.
-void Remark(std::vector<std::string>& remarks, const std::string& text) {
-  if (!text.empty()) remarks.push_back(text);
-}
-
 void NoteFile(const std::string& path) {
   // A logout while the disk is waited for would keep nothing of a project that is as it was.
   CurrentDocument().SetModifiedFlag(true);
   CurrentDocument().NoteNewFile(path);
 }
 
-// A take that can't be saved stays in the document, and the user can try another place.
+// Saves what was recorded under this name. A take without frames goes; one that can't be saved
+// stays in the document, and the user can try another place.
 template <typename Takes>
-DiskSteps SaveCurrentTake(Takes& takes, std::vector<std::string>& remarks) {
-  const int take = takes.GetCurrentTake();
-  std::string path = takes.GetTakeFilePath(take);
-  const auto write = [&] {
-    path = takes.WriteTake(take, path, [&](CMoCapArchive& archive) { takes.Serialize(archive); });
-  };
+DiskSteps KeepTake(Takes& takes, const std::string& name, std::vector<std::string>& files,
+                   std::vector<std::string>& remarks) {
+  if (!takes.HasUnsavedRecording(-1)) {
+    takes.DiscardPendingTake();
+    co_return;
+  }
+  takes.SetTakeFilePath(-1, name);
   try {
-    co_await OnDisk("The recording is being saved.", write,
-                    [&] { return takes.GetSavedShare(take); });
-    takes.MarkTakeSaved(take, path);
-    NoteFile(TakeFilePath(path));
+    bool is_saved = false;
+    const auto store = [&](CMoCapArchive& archive) { takes.Serialize(archive); };
+    co_await takes.Save(-1, name, store, is_saved);
+    NoteFile(files.emplace_back(TakeFilePath(takes.GetTakeFilePath(-1))));
   } catch (const ArchiveError& error) {
-    Remark(remarks, Format("%s The recording is kept in %s.", error.what(),
-                           takes.GetRecordingPath(take).c_str()));
+    remarks.push_back(Format("%s The recording is kept in %s.", error.what(),
+                             takes.GetRecordingPath(-1).c_str()));
   }
 }
 
@@ -112,9 +108,7 @@ Recording& Recording::Get() {
 }
 
 void Recording::SetState(State state) {
-  TakeBeingRecorded = state == State::kRunning;
   state_ = state;
-  state_.notify_all();
   ShowCameraStatus();
 }
 
@@ -143,26 +137,19 @@ DiskSteps Recording::Begin(bool scratch) {
            .is_scratch = scratch,
            .has_images = DocAnyGrayscaleRecordingEnabled(),
            .has_video = has_video};
-  has_broken_off_ = false;
   SetState(State::kPreparing);
-  std::string problem;
+  std::string problem;  // to be told when the window is free again
   bool has_begun = false;
   try {
-    const std::string title = GetNextTakeTitle();
     // All that waits for the disk comes first: whoever follows the live markers must not notice.
-    if (!scratch) {
-      std::string recording;
-      co_await OnDisk("The take's files are being made.", [&] { recording = MakeFiles(title); });
+    const auto prepare = [this, title = GetNextTakeTitle()] {
+      const std::string recording = MakeFiles(title);
       take_.room_for_markers.emplace(recording);
-      if (has_video) co_await OnDisk({}, [&] { video_->StartRecording(recording); });
-    }
-    has_begun = AddTake(title);
-    if (!has_begun && has_video) {
-      co_await OnDisk({}, [this] {
-        video_->StopRecording();
-        video_->DropRecordings();
-      });
-    }
+      if (take_.has_video) video_->StartRecording(recording);
+    };
+    if (!scratch) co_await OnDisk(prepare);
+    has_begun = AddTake(problem);
+    if (!has_begun && has_video) co_await OnDisk([this] { video_->DropRecordings(); });
   } catch (const std::exception& error) {
     problem = error.what();
   }
@@ -177,17 +164,17 @@ DiskSteps Recording::Begin(bool scratch) {
   if (!problem.empty()) GetHost().ShowMessage(problem);
 }
 
-bool Recording::AddTake(const std::string& title) {
+bool Recording::AddTake(std::string& problem) {
   SetTakeFrameRate();
   DocPrepare2DRecording();
   DocPrepareGrayscaleRecording();
   // The time begins anew when everything is ready, so that the take has all frames from the first.
   const FrameGroupPause pause;
-  if (!DocAdd2DTake(take_.is_scratch)) return false;
-  DocAddGrayscaleTake(take_.is_scratch);
+  if (!DocAdd2DTake(take_.is_scratch, &problem)) return false;
+  DocAddGrayscaleTake(take_.is_scratch, &problem);
   if (!take_.is_scratch) {  // the assets tree lists it meanwhile
-    DocSet2DTakeTitle(-1, title, false);
-    if (take_.has_images) DocSetGrayscaleTakeTitle(-1, title);
+    DocSet2DTakeTitle(-1, GetNextTakeTitle(), false);
+    if (take_.has_images) DocSetGrayscaleTakeTitle(-1, GetNextTakeTitle());
     NoteChange(Change::kTakes);
   }
   TellDevicesOfRecording(true);
@@ -209,22 +196,16 @@ DiskSteps Recording::End(bool preview_goes_on) {
   points.EndFrames();
   images.EndFrames();
   TellDevicesOfRecording(false);
-  std::vector<std::string> remarks;
+  std::vector<std::string> remarks;  // to be told when it is kept
   try {
-    const auto finish = [&] {
-      static_cast<void>(points.GetTakeStream().StopWriter());
-      static_cast<void>(images.GetTakeStream().StopWriter());
-    };
-    co_await OnDisk("The recording is being written to the disk.", finish,
-                    [&] { return points.GetTakeStream().GetWrittenShare(); });
-    if (take_.has_video) co_await OnDisk({}, [this] { video_->StopRecording(); });
-    Remark(remarks, points.SettleRecording());
-    Remark(remarks, images.SettleRecording());
-    has_broken_off_ = !remarks.empty();
+    co_await points.EndRecording(remarks);
+    co_await images.EndRecording(remarks);
+    take_.has_broken_off = !remarks.empty();
+    if (take_.has_video) co_await OnDisk([this] { video_->StopRecording(); });
     FollowSyncSettings();  // which begins the time anew
     if (!take_.is_scratch) co_await Keep(title, trigger_came, remarks);
   } catch (const std::exception& error) {
-    Remark(remarks, error.what());
+    remarks.emplace_back(error.what());
   }
   ForgetPreparedTake();
   NoteChange(Change::kTakes);
@@ -237,75 +218,56 @@ DiskSteps Recording::Keep(const std::string& title, bool trigger_came,
                           std::vector<std::string>& remarks) {
   C2DStreamManager& points = *CurrentDocument().Get2DTakes();
   std::string path;
-  co_await OnDisk("The take's name is being chosen.",
-                  [&] { path = NewRecordingName(title, take_.beginning) + ".pt2"; });
-  // Before the recording goes by which it would find its take.
-  if (take_.has_video) co_await OnDisk({}, [&] { video_->NoteTake(TakeFilePath(path)); });
-  const bool has_points = DocGet2DTakeFrameCount(-1) > 0;
-  if (has_points) {
-    DocSet2DTakeFilePath(-1, path);
-    DocSet2DTakeTitle(-1, title, true);  // until it is saved
-    co_await SaveCurrentTake(points, remarks);
-    path = DocGet2DTakeFilePath(-1);  // by which the files of one recording find each other
-  } else {
-    DocDiscard2DRecordingTake();
+  co_await OnDisk([&] {
+    path = NewRecordingName(title, take_.beginning) + ".pt2";
+    // Before the recording goes by which it would find its take.
+    if (take_.has_video) video_->NoteTake(TakeFilePath(path));
+  });
+  const bool has_points = points.HasUnsavedRecording(-1);
+  std::vector<std::string> files;      // What was filmed stays also without points.
+  DocSet2DTakeTitle(-1, title, true);  // until it is saved
+  co_await KeepTake(points, path, files, remarks);
+  // By the name that it has now the files of one recording find each other.
+  if (has_points) path = DocGet2DTakeFilePath(-1);
+  if (take_.has_images) {
+    DocSetGrayscaleTakeTitle(-1, title);
+    co_await KeepTake(*CurrentDocument().GetGrayscaleTakes(),
+                      std::filesystem::path(path).replace_extension("grs"), files, remarks);
+    if (take_.images_gave_way) {
+      remarks.push_back("The images of " + title +
+                        " end before the take, to leave the markers room on the disk.");
+    }
   }
-  std::vector<std::string> films;  // What was filmed stays also without points.
-  co_await KeepImages(title, path, films, remarks);
   if (take_.has_video) {
     std::string film;
-    co_await OnDisk({}, [&] { film = video_->KeepRecordings(TakeFilePath(path)); });
-    Remark(remarks, video_->ListRecordings());
-    if (!film.empty()) NoteFile(films.emplace_back(film));
+    co_await OnDisk([&] { film = video_->KeepRecordings(TakeFilePath(path)); });
+    if (const std::string text = video_->ListRecordings(); !text.empty()) remarks.push_back(text);
+    if (!film.empty()) NoteFile(files.emplace_back(film));
   }
-  if (has_points || !films.empty()) {
+  if (has_points || !files.empty()) {
     CurrentDocument().SetModifiedFlag(true);  // The project's file doesn't know them yet.
     if (GetNextTakeTitle() == title) SetNextTakeTitle(CountUpTakeTitle(title));
   }
-  if (!has_points) {
-    if (!has_broken_off_) Remark(remarks, DescribeMissingPoints(trigger_came, films));
-  } else if (!points.HasUnsavedRecording(-1)) {
+  if (!has_points && !take_.has_broken_off) {
+    remarks.push_back(DescribeMissingPoints(trigger_came, files));
+  } else if (has_points && !points.HasUnsavedRecording(-1)) {
     GetHost().TellDone("Recorded " + title);
-  }
-}
-
-DiskSteps Recording::KeepImages(const std::string& title, const std::string& take_path,
-                                std::vector<std::string>& films,
-                                std::vector<std::string>& remarks) {
-  CGrayscaleStreamManager& images = *CurrentDocument().GetGrayscaleTakes();
-  if (!take_.has_images || !images.HasUnsavedRecording(-1)) {
-    DocDiscardGrayscaleRecordingTake();
-    co_return;
-  }
-  DocSetGrayscaleTakeFilePath(-1,
-                              std::filesystem::path(take_path).replace_extension("grs").string());
-  DocSetGrayscaleTakeTitle(-1, title);
-  co_await SaveCurrentTake(images, remarks);
-  if (!images.HasUnsavedRecording(-1)) films.push_back(TakeFilePath(images.GetTakeFilePath(-1)));
-  if (take_.images_gave_way) {
-    Remark(remarks, "The images of " + title +
-                        " end before the take, to leave the markers room on the disk.");
   }
 }
 
 // ---- For everybody else ----
 
 bool Recording::Settle() const {
-  while (IsChanging()) {
-    if (!HasDiskWorker()) return false;
-    C2DStreamManager& takes = *CurrentDocument().Get2DTakes();
-    GetHost().WaitForDisk(
-        "The recording is being written to the disk.",
-        [this, state = state_.load()] { state_.wait(state); },
-        [&] { return takes.GetTakeStream().GetWrittenShare() + takes.GetSavedShare(-1); });
-  }
-  return true;
+  C2DStreamManager* const takes = CurrentDocument().Get2DTakes();
+  GetHost().WaitUntil(
+      [this] { return !IsChanging(); }, "The recording is being written to the disk.",
+      [=] { return takes->GetTakeStream().GetWrittenShare() + takes->GetSavedShare(-1); });
+  return !IsChanging();
 }
 
 bool Recording::HasBrokenOff() const {
-  const auto has_broken_off = [](const auto* takes) { return takes && takes->HasBrokenOff(); };
-  return has_broken_off_ || has_broken_off(CurrentDocument().Get2DTakes()) ||
-         has_broken_off(CurrentDocument().GetGrayscaleTakes());
+  return take_.has_broken_off || CurrentDocument().Get2DTakes()->HasBrokenOff() ||
+         CurrentDocument().GetGrayscaleTakes()->HasBrokenOff();
 }
 
 void Recording::FollowTitle() const {
@@ -330,8 +292,8 @@ void Recording::KeepFilmsInStep() {
   if (now) video_->FollowTake(*now - *start);
 }
 
-void Recording::ShowPreview(bool on) const {
-  if (video_ != nullptr && !IsChanging()) video_->Play(on);
+void Recording::FollowScenePreview() const {
+  if (video_ != nullptr && !IsChanging()) video_->Play(CamerasRunning && ScenePreviewEnabled);
 }
 
 void Recording::SetVideo(SceneVideo* video) {

@@ -13,7 +13,7 @@ class SceneVideo;
 
 // The take at hand. It alone knows how far that is, and so what may be done: whatever doesn't fit
 // the state does nothing, whoever asks for it and however long the disk takes. For the user
-// interface's thread.
+// interface's thread; any thread may ask for the state.
 class Recording {
  public:
   enum class State {
@@ -39,14 +39,20 @@ class Recording {
   bool Settle() const;
 
   bool IsScratch() const { return take_.is_scratch; }
+  // Whether the take at hand, or else the last one, has broken off: the disk is full, too slow or
+  // at fault. It is to be ended then, which keeps what there is and tells the user why.
   bool HasBrokenOff() const;
   // Takes over what the user calls the take while it runs.
   void FollowTitle() const;
-  // See KeepVideoInStep and FollowScenePreview.
-  void KeepFilmsInStep();
-  void ShowPreview(bool on) const;
+
+  // Null when there are no video sources any more.
   void SetVideo(SceneVideo* video);
   bool IsVideoAway() const;
+  // To be called when ScenePreviewEnabled has changed.
+  void FollowScenePreview() const;
+  // To be called now and then. Ends the take's video and its images early when they would take the
+  // markers' room on the disk.
+  void KeepFilmsInStep();
 
  private:
   struct Take {
@@ -56,18 +62,16 @@ class Recording {
     bool has_video = false;
     std::optional<RoomForMarkers> room_for_markers = {};  // none once the others have given way
     bool images_gave_way = false;
+    bool has_broken_off = false;  // known at its end
   };
 
   void SetState(State state);
   std::string MakeFiles(const std::string& title) const;
-  bool AddTake(const std::string& title);
+  bool AddTake(std::string& problem);
   // What the user is to be told comes among the remarks.
   DiskSteps Keep(const std::string& title, bool trigger_came, std::vector<std::string>& remarks);
-  DiskSteps KeepImages(const std::string& title, const std::string& take_path,
-                       std::vector<std::string>& films, std::vector<std::string>& remarks);
 
   std::atomic<State> state_ = State::kKept;
-  Take take_;                    // the last one when there is none
-  bool has_broken_off_ = false;  // known at its end
+  Take take_;  // the last one when there is none
   SceneVideo* video_ = nullptr;
 };

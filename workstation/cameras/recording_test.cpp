@@ -2,65 +2,50 @@
 
 #include <gmock/gmock.h>
 
-#include <deque>
 #include <random>
-#include <thread>
 
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/capture_watch.h"
 #include "workstation/cameras/take_timer.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"
+#include "workstation/data/testing/grayscale_images_for_tests.h"
 
 namespace {
 
 using State = Recording::State;
 
-// A window in front of a slow disk: what waits for the disk is done when the test says so, and
-// whoever holds up the window lets it live on.
-class SlowDiskTest : public CaptureTest, public DiskWorker {
+// A window in front of a slow disk. Whoever holds it up lets it live on.
+class SlowDiskTest : public CaptureTest {
  protected:
   SlowDiskTest() {
-    SetDiskWorker(this);
+    is_disk_slow_ = true;
     AddActiveCamera(1);
     StartStopAllCameras(true);
   }
-  void TearDown() override {
-    CaptureTest::TearDown();
-    SetDiskWorker(nullptr);
-  }
 
-  void Do(DiskWork work) override { works_.push_back(std::move(work)); }
-  bool FinishWork() {
-    if (works_.empty()) return false;
-    const DiskWork work = std::move(works_.front());
-    works_.pop_front();
-    work.work();
-    work.then();
-    return true;
-  }
-  void WaitForDisk(const std::string& /*what*/, const std::function<void()>& work,
-                   const std::function<double()>& /*get_share*/) override {
-    std::atomic<bool> is_done = false;
-    const std::jthread worker([&] {
-      work();
-      is_done = true;
-    });
-    const auto patience = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-    while (!is_done) {
+  void WaitUntil(const std::function<bool()>& is_done, const std::string& /*what*/,
+                 const std::function<double()>& get_share) override {
+    ++waits_;
+    for (int events = 0; !is_done(); ++events) {
+      get_share();
       if (on_event_) on_event_();
-      if (!FinishWork()) std::this_thread::yield();
-      if (std::chrono::steady_clock::now() < patience) continue;
+      if (FinishWork()) events = 0;
+      if (events < 1000) continue;
       std::fputs("The program hangs for ever.\n", stderr);
       std::_Exit(1);
     }
+    --waits_;
   }
+  bool IsHeldUp() const override { return waits_ > 0; }
 
   // Empty without a report of the synchronisation device.
   void AddGroup(std::optional<bool> trigger = {}) {
     groups_.Begin(time_ += 0.01).AddCamera(0, ++frame_id_ % 256, {{100, 50, 9}});
     if (trigger) groups_.AddSyncDevice(*trigger);
-    takes_.AddFrameGroup(groups_.Get());
+    SetCompressedImage(groups_.AddCamera(1, frame_id_ % 256, {}), device_, 8);
+    const auto result = takes_.AddFrameGroup(groups_.Get());
+    if (result != C2DStreamManager::kNotRecording) images_.AddFrameGroup(groups_.Get());
   }
   std::optional<int> ShownStatus() const {
     for (auto posted = posted_.rbegin(); posted != posted_.rend(); ++posted) {
@@ -72,9 +57,10 @@ class SlowDiskTest : public CaptureTest, public DiskWorker {
     return {};
   }
 
-  std::deque<DiskWork> works_;
+  int waits_ = 0;
   std::function<void()> on_event_;  // while somebody waits
   FrameGroupMaker groups_;
+  ImageDevice device_{4001, 64, 48};
   double time_ = 0;
 };
 
@@ -84,6 +70,7 @@ TEST_F(SlowDiskTest, ATakeGoesThroughItsStatesWhateverIsPressedMeanwhile) {
   const auto press_until_settled = [&] {
     while (recording.IsChanging()) {
       for (const bool on : {true, false, true}) button.Record(on);
+      EXPECT_FALSE(MayMaskCameras() || MayChangeFrameRate());
       ASSERT_TRUE(FinishWork());
     }
   };
@@ -111,7 +98,7 @@ TEST_F(SlowDiskTest, ATakeThatBeginsWhileAnotherIsSavedComesAfterIt) {
     EXPECT_TRUE(SetRecordingState(true, true));
   };
   SetRecordingState(false);
-  EXPECT_TRUE(TakeBeingRecorded && Recording::Get().IsScratch());
+  EXPECT_TRUE(Recording::Get().IsRunning() && Recording::Get().IsScratch());
   EXPECT_EQ(CountTakeFiles(), 1);
 }
 
@@ -127,16 +114,21 @@ TEST_F(SlowDiskTest, NoOrderOfThingsLosesATakeHangsOrSaysSomethingWrong) {
     Vistrel::CameraManager::X().ApplySyncSettings(
         {.mode = eSyncMode::kCustom, .recordTriggerSource = is_triggered ? kTrigger : 13});
     FollowSyncSettings();
+    images_.SetCamera(1, CompressingCamera(device_), order % 3 == 0);
     double now = 0;
     TakeTimer operator_bar([&] { return now; });
     int recorded = 0;  // frames that went into takes
     int saved = 0;     // and those that came out of them
+    int recorded_images = 0, saved_images = 0;
 
     const auto add_group = [&] {
       const bool counts = Recording::Get().IsRunning() && !Recording::Get().IsScratch();
       const int before = takes_.GetTakeStream().GetCapturedCount();
+      const int images_before = images_.GetTakeStream().GetCapturedCount();
       AddGroup(is_triggered && pick(3) > 0 ? std::optional(pick(2) == 0) : std::nullopt);
-      if (counts) recorded += takes_.GetTakeStream().GetCapturedCount() - before;
+      if (!counts) return;
+      recorded += takes_.GetTakeStream().GetCapturedCount() - before;
+      recorded_images += images_.GetTakeStream().GetCapturedCount() - images_before;
     };
     const auto leave_project = [&] {
       if (!MayInterruptTake()) return;
@@ -145,7 +137,11 @@ TEST_F(SlowDiskTest, NoOrderOfThingsLosesATakeHangsOrSaysSomethingWrong) {
       for (int take = 0; take < takes_.GetTakeCount(); ++take) {
         if (!takes_.IsScratchTake(take)) saved += takes_.GetTakeFrameCount(take);
       }
+      for (int take = 0; take < images_.GetTakeCount(); ++take) {
+        if (!images_.IsScratchTake(take)) saved_images += images_.GetTakeFrameCount(take);
+      }
       takes_.RemoveAllTakes();
+      images_.RemoveAllTakes();
     };
     const std::function<void()> timers[] = {
         [&] {
@@ -157,7 +153,7 @@ TEST_F(SlowDiskTest, NoOrderOfThingsLosesATakeHangsOrSaysSomethingWrong) {
           if (CamerasRunning && pick(8) == 0 && MayChangeCameras()) SetRecordingState(true, true);
         },
         [&] {  // a device ends the take
-          if (TakeBeingRecorded && pick(4) == 0) operator_bar.RecordAtOnce(false);
+          if (Recording::Get().IsRunning() && pick(4) == 0) operator_bar.RecordAtOnce(false);
         },
     };
     const std::function<void()> commands[] = {
@@ -168,7 +164,7 @@ TEST_F(SlowDiskTest, NoOrderOfThingsLosesATakeHangsOrSaysSomethingWrong) {
         },
         [&] { StartStopAllCameras(pick(6) > 0); },
         [&] {  // a wizard is cancelled
-          if (takes_.GetTakeStream().GetInMemory()) SetRecordingState(false);
+          if (Recording::Get().IsScratch()) SetRecordingState(false);
         },
         leave_project,
     };
@@ -183,17 +179,23 @@ TEST_F(SlowDiskTest, NoOrderOfThingsLosesATakeHangsOrSaysSomethingWrong) {
       may_end_take_ = pick(3) > 0;
       if (pick(3) == 0) commands[pick(std::size(commands))]();
       timers[pick(std::size(timers))]();
-      add_group();
       if (pick(2) == 0) FinishWork();
-      if (TakeBeingRecorded && is_triggered) continue;  // the watch tells when the trigger comes
-      EXPECT_EQ(ShownStatus(), TakeBeingRecorded ? 3 : CamerasRunning ? 2 : 1) << step;
+      add_group();
+      // Whatever comes of it is shown at once, but the watch sees when the trigger comes.
+      if (is_triggered) ShowCameraStatus();
+      const auto& take = takes_.GetTakeStream();
+      const bool is_recorded =
+          Recording::Get().IsRunning() &&
+          (!is_triggered || (take.GetInMemory() ? take.GetCount() : take.GetCapturedCount()) > 0);
+      EXPECT_EQ(ShownStatus(), is_recorded ? 3 : CamerasRunning ? 2 : 1) << step;
     }
     on_event_ = {};
     may_end_take_ = true;
     leave_project();
     EXPECT_EQ(saved, recorded);
+    EXPECT_EQ(saved_images, recorded_images);
     all_recorded += recorded;
-    EXPECT_FALSE(TakeBeingRecorded || CamerasRunning);
+    EXPECT_FALSE(Recording::Get().IsRunning() || CamerasRunning);
     while (FinishWork()) {
     }
     posted_.clear();

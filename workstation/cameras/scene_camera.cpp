@@ -11,7 +11,7 @@
 #include "workstation/base/text.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_control.h"
-#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
@@ -124,7 +124,7 @@ SceneCameras GetSceneCameras() {
 void SetWaitingSceneCameras(SceneCameras cameras) { waiting = std::move(cameras); }
 
 void LetWaitingSceneCamerasFilm() {
-  if (waiting.empty() || is_paused || TakeBeingRecorded) return;
+  if (waiting.empty() || is_paused || !Recording::Get().IsKept()) return;
   bool any = false;
   for (int slot = 0; const int32_t serial : SerialsInUse()) {
     const auto camera = std::dynamic_pointer_cast<CLumoraCam>(DocFindCamera(serial, false));

@@ -5,6 +5,7 @@
 
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/recording.h"
+#include "workstation/doors/host.h"
 
 TakeTimer::TakeTimer()
     : TakeTimer([] {
@@ -35,11 +36,15 @@ void TakeTimer::Tick() {
   if (!CamerasRunning || state != Recording::State::kKept) begins_at_.reset();
   if (state == Recording::State::kKept || state == Recording::State::kEnding) ends_at_.reset();
   if (state == Recording::State::kPreparing && ends_at_) ends_at_ = clock_() + length;
-  if (begins_at_ && clock_() >= *begins_at_) {
+  if (IsDue(begins_at_)) {
     RecordAtOnce(true);
   } else if (IsEndDue()) {
     RecordAtOnce(false);
   }
+}
+
+bool TakeTimer::IsDue(std::optional<double> time) const {
+  return time && clock_() >= *time && !GetHost().IsHeldUp();
 }
 
 std::optional<double> TakeTimer::GetCountdown() const {

@@ -27,7 +27,7 @@ class TakeTimer {
   // Whether the take that is being recorded will end by itself.
   bool HasSetEnd() const { return ends_at_.has_value(); }
   // Whether the next Tick ends it.
-  bool IsEndDue() const { return ends_at_ && clock_() >= *ends_at_; }
+  bool IsEndDue() const { return IsDue(ends_at_); }
 
   int start_delay = 0;  // seconds
   int length = 0;       // seconds, 0 for none; counts from the next take on
@@ -36,6 +36,9 @@ class TakeTimer {
   bool scratch = false;  // see SetRecordingState
 
  private:
+  // Never in the middle of what somebody does to the document.
+  bool IsDue(std::optional<double> time) const;
+
   Clock clock_;
   std::optional<double> begins_at_;
   std::optional<double> ends_at_;

@@ -1,5 +1,6 @@
 #include "workstation/cameras/take_timer.h"
 
+#include "workstation/cameras/recording.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 
 namespace {
@@ -18,7 +19,7 @@ class TimedTakes : public CaptureTest {
     DeliverFrame([](size_t) { return std::vector<MarkerDevice::Point>{{100, 50}}; });
     now_ = seconds;
     timer_.Tick();
-    return TakeBeingRecorded;
+    return Recording::Get().IsRunning();
   }
 
   double now_ = 0;
@@ -37,8 +38,8 @@ TEST_F(TimedTakes, BeginAfterTheDelayAndAreSavedAfterTheirLength) {
 
 TEST_F(TimedTakes, HaveTheirWholeLengthHoweverLongAWebcamIsWaitedFor) {
   struct SlowWebcam : SceneVideo {
-    explicit SlowWebcam(double& time) : now(time) { SetSceneVideo(this); }
-    ~SlowWebcam() override { SetSceneVideo(nullptr); }
+    explicit SlowWebcam(double& time) : now(time) { Recording::Get().SetVideo(this); }
+    ~SlowWebcam() override { Recording::Get().SetVideo(nullptr); }
     void GetReady() override { now += 10; }
     void Play(bool) override {}
     void StartRecording(const std::string&) override {}

@@ -6,6 +6,7 @@
 #include "camera-library/core/toolkit/precision_time_base.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
+#include "workstation/cameras/recording.h"
 
 namespace {
 
@@ -14,7 +15,7 @@ std::atomic<cPrecisionTimeBase> time_base{cPrecisionTimeBase()};
 }  // namespace
 
 void ResetTimeBase() {
-  if (TakeBeingRecorded) return;
+  if (Recording::Get().IsRunning()) return;
   time_base = cPrecisionTimeBase();
   Vistrel::ResetLibraryTime();
   CCameraFrameListener::Get().ResetTimeStamps();

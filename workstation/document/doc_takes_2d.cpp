@@ -48,7 +48,9 @@ void DocSet2DTakeComments(int take, const std::string& comments, bool mark_modif
   Delegate(Takes2D(), &Manager2D::SetTakeNotes, take, comments, mark_modified);
 }
 
-bool DocAdd2DTake(bool scratch) { return Delegate(Takes2D(), &Manager2D::NewTake, scratch); }
+bool DocAdd2DTake(bool scratch, std::string* message) {
+  return Delegate(Takes2D(), &Manager2D::NewTake, scratch, message);
+}
 void DocSelect2DTake(int take, bool load) {
   if (Recording::Get().IsKept()) Delegate(Takes2D(), &Manager2D::SelectTake, take, load);
 }

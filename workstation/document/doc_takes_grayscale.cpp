@@ -47,8 +47,8 @@ void DocSetGrayscaleTakeComments(int take, const std::string& comments) {
   Delegate(GreyTakes(), &GreyManager::SetTakeComments, take, comments);
 }
 
-bool DocAddGrayscaleTake(bool scratch) {
-  return Delegate(GreyTakes(), &GreyManager::AddTake, scratch);
+bool DocAddGrayscaleTake(bool scratch, std::string* message) {
+  return Delegate(GreyTakes(), &GreyManager::AddTake, scratch, message);
 }
 void DocSelectGrayscaleTake(int take, bool load) {
   if (Recording::Get().IsKept()) Delegate(GreyTakes(), &GreyManager::SelectTake, take, load);

@@ -10,8 +10,8 @@
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/document/recording_rescue.h"
-#include "workstation/doors/disk_work.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/capture_space.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
@@ -30,14 +30,14 @@ CMoCapDoc::CMoCapDoc()
     : title_(kUntitled),
       wand_module_(std::make_unique<cModuleCorvCalibration>()),
       scene_recorder_(MakeSceneRecorder()) {
-  SetSceneVideo(scene_recorder_.get());
+  Recording::Get().SetVideo(scene_recorder_.get());
   DocSetCurrent(*this);
 }
 
 CMoCapDoc::~CMoCapDoc() {
   DeleteContents();
   const FrameGroupPause pause;  // no group is on its way any more
-  SetSceneVideo(nullptr);
+  Recording::Get().SetVideo(nullptr);
   SetCurrentDocument(nullptr);
 }
 
@@ -151,7 +151,7 @@ void CMoCapDoc::NoteNewFile(const std::string& path) {
     notes->Add(project, {path});
     if (has_calibration) notes->Keep(kUntitledCalibration, {});
   };
-  DoOnDisk({"The project's new file is being noted.", add});
+  GetHost().DoOnDisk(add);
 }
 
 void CMoCapDoc::NoteSceneCameras() {

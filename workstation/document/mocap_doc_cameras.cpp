@@ -250,7 +250,7 @@ void CMoCapDoc::TakeBackLibraryCameras() {
     CCameraFrameListener::Get().GetSynchroniser().RemoveCamera(camera);
     camera->Release();
     AddLibraryCamera(back);
-    if (TakeBeingRecorded) back->Internal_ApplicationRecordingState(true);
+    if (Recording::Get().IsRunning()) back->Internal_ApplicationRecordingState(true);
     if (CamerasRunning) back->Start();
   }
 }

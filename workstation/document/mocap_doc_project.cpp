@@ -7,6 +7,7 @@
 #include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/cameras/start_options.h"
 #include "workstation/data/scene/calibration_set.h"
 #include "workstation/data/takes/take_file_name.h"
@@ -440,7 +441,7 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
     CMoCapArchive settings(settings_content, archive.GetFilePath());
     settings.version = archive.version;
     LoadSettingsOfProject(settings);
-    FollowScenePreview();
+    Recording::Get().FollowScenePreview();
   }
   CountOnFromTakes();
   Host& host = GetHost();

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"
 #include "workstation/data/testing/take_2d_format_for_tests.h"
@@ -122,7 +123,7 @@ TEST_F(Project, EmptyingItSavesTheTakeThatIsBeingRecorded) {
   for (int i = 0; i < 10; ++i) Deliver(OwnPoint);
   document_->DeleteContents();
   EXPECT_FALSE(CamerasRunning);
-  EXPECT_FALSE(TakeBeingRecorded);
+  EXPECT_FALSE(Recording::Get().IsRunning());
   EXPECT_EQ(GetNextTakeTitle(), "Take_t01");
 
   std::string saved;

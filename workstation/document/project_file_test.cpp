@@ -14,6 +14,7 @@
 #include "workstation/base/text.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/cameras/start_options.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/file_kinds.h"
@@ -362,7 +363,7 @@ TEST_F(StudioProject, StaysAsItWasWhenItCannotBeSaved) {
   document_->project_title = "Another";
   SetRecordingState(true);
   EXPECT_THROW(document_->SaveFile(project_), ArchiveError);
-  EXPECT_TRUE(TakeBeingRecorded);
+  EXPECT_TRUE(Recording::Get().IsRunning());
   Deliver(Show({0, 1, 0}));
   SetRecordingState(false);
   EXPECT_EQ(ContentOf(project_), before);

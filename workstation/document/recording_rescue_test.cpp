@@ -10,6 +10,7 @@
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"
 #include "workstation/data/testing/grayscale_images_for_tests.h"
 #include "workstation/document/testing/document_for_tests.h"
@@ -86,9 +87,8 @@ class UnsavedRecordings : public DocumentTest {
     return numbers;
   }
 
-  void WaitForDisk(const std::string& what, const std::function<void()>& work,
-                   const std::function<double()>& get_share) override {
-    work();
+  void WaitUntil(const std::function<bool()>& /*is_done*/, const std::string& what,
+                 const std::function<double()>& get_share) override {
     const std::lock_guard guard(waits_lock_);  // some tests are several programs at once
     waits_.emplace_back(what, get_share());
   }
@@ -257,7 +257,7 @@ TEST_F(UnsavedRecordings, ThatBreakOffAreToldAtOnceAndNotAsTheDevicesEnd) {
     const int before = told(RecordingEnd::kBrokenOff);
     Begin(with_images);
     Feed(300);
-    ASSERT_TRUE(Eventually(HasTakeBrokenOff));
+    ASSERT_TRUE(Eventually([] { return Recording::Get().HasBrokenOff(); }));
     Feed(1);
     EXPECT_GT(told(RecordingEnd::kBrokenOff), before);
     EXPECT_EQ(Takes().StopRecording(), with_images);

@@ -12,6 +12,7 @@
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/testing/grayscale_images_for_tests.h"
 #include "workstation/data/testing/scripts_for_tests.h"
@@ -53,18 +54,18 @@ class SceneVideos : public SceneVideoTest {
   std::vector<std::string> Takes() const { return FilesIn(Project(), ".pt2"); }
   std::vector<std::string> LeftVideos() const { return FilesIn(folder_ / "kinetra", ".avi"); }
 
-  void WaitForDisk(const std::string& what, const std::function<void()>& work,
-                   const std::function<double()>& /*get_share*/) override {
-    on_disk_wait_(what);
+  void DoOnDisk(std::function<void()> work, std::function<void()> then) override {
+    on_disk_work_();
     const size_t before = Videos().size();
     const auto begin = std::chrono::steady_clock::now();
     work();
     disk_time_ += std::chrono::steady_clock::now() - begin;
     videos_waited_for_ += Videos().size() - before;
+    then();
   }
   void TellDone(const std::string& text) override { told_ = text; }
   std::string told_;
-  std::function<void(const std::string& what)> on_disk_wait_ = [](const std::string&) {};
+  std::function<void()> on_disk_work_ = [] {};
   size_t videos_waited_for_ = 0;
   std::chrono::steady_clock::duration disk_time_{};  // in which the window lives on
 
@@ -183,13 +184,13 @@ TEST_F(SceneVideos, PlayWheneverTheCamerasRunAndThePreviewIsOn) {
   const CAVCamera& webcam = *DocGetCurrentSceneAVCamera();
   EXPECT_TRUE(DeliversPictures(webcam));
   ScenePreviewEnabled = false;
-  FollowScenePreview();
+  Recording::Get().FollowScenePreview();
   EXPECT_FALSE(webcam.IsPlaying());
   Record();
   EXPECT_FALSE(webcam.IsPlaying());
   EXPECT_THAT(Videos(), ElementsAre(EndsWith("-0.avi")));
   ScenePreviewEnabled = true;
-  FollowScenePreview();
+  Recording::Get().FollowScenePreview();
   EXPECT_TRUE(webcam.IsPlaying());
   ScenePreviewEnabled = false;
   StartStopAllCameras(false);
@@ -227,7 +228,7 @@ TEST_F(SceneVideos, ThatFailCostNoTakeAndOneSentence) {
       {"the disk is full",
        [&] {
          machine_.Mend("Lumora Camera.unplugged");
-         FollowScenePreview();
+         Recording::Get().FollowScenePreview();
          disk.emplace(200'000);
        },
        [&] { film(200'000); }, true},
@@ -261,7 +262,7 @@ TEST_F(SceneVideos, GoOnWhenTheirCameraIsPluggedInAgainAndTellWhatIsMissing) {
     int frames = 0;
     for (; frames < 60 * kRate && !condition(); ++frames) {
       Deliver([](size_t) { return Points{{100, 50}}; });
-      KeepVideoInStep();
+      Recording::Get().KeepFilmsInStep();
       std::this_thread::sleep_for(std::chrono::milliseconds(1000 / kRate));
     }
     return frames;
@@ -312,7 +313,7 @@ TEST_F(SceneVideos, ThatFilledTheDiskAreNotBegunAnewWhenTheirCameraIsPluggedInAg
     ASSERT_TRUE(Eventually([&] { return camera.HasFailed(); }));
     machine_.Mend("Lumora Camera.unplugged");
     for (int i = 0; i < 20; ++i) {
-      KeepVideoInStep();
+      Recording::Get().KeepFilmsInStep();
       std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }
   });
@@ -359,7 +360,7 @@ TEST_F(SceneVideos, EndBeforeTheyTakeTheMarkersRoomOnTheDisk) {
     const auto go_on = [&] {
       Deliver([](size_t) { return Points(100, {100, 50}); });
       ++frames;
-      KeepVideoInStep();
+      Recording::Get().KeepFilmsInStep();
       std::this_thread::sleep_for(std::chrono::milliseconds(10));  // the rate that the film follows
     };
     const auto has_room = [&] { return std::filesystem::space(disk.path()).available > 0; };
@@ -449,10 +450,11 @@ TEST_F(SceneVideos, ForWhichThereWasNoRoomBesideTheirTakeComeThereAtTheNextStart
 
 TEST_F(SceneVideos, FollowTheirTakeAlsoWhenTheProgramDiesBetweenTheTwo) {
   const std::string at_death = folder_ / "at death";
-  on_disk_wait_ = [&](const std::string& what) {
-    if (what.ends_with("is being saved.") && what.starts_with("The video")) {
-      std::filesystem::copy(RecordingFolder(), at_death, std::filesystem::copy_options::recursive);
-    }
+  on_disk_work_ = [&] {
+    const bool is_take_saved = !Takes().empty() && FilesIn(RecordingFolder(), ".bin").empty();
+    if (!is_take_saved || LeftVideos().empty()) return;
+    std::filesystem::remove_all(at_death);
+    std::filesystem::copy(RecordingFolder(), at_death, std::filesystem::copy_options::recursive);
   };
   BeginFilming();
   Record();
@@ -467,7 +469,7 @@ TEST_F(SceneVideos, FollowTheirTakeAlsoWhenTheProgramDiesBetweenTheTwo) {
 
 TEST_F(SceneVideos, AndImagesHaveTheirTakesNameWheneverTheProgramDiesAtItsEnd) {
   const std::string deaths = folder_ / "deaths";
-  std::vector<std::string> moments;
+  int moments = 0;
   const auto copy = [](const std::string& from, const std::string& to) {
     std::filesystem::copy(from, to, std::filesystem::copy_options::recursive);
   };
@@ -485,21 +487,27 @@ TEST_F(SceneVideos, AndImagesHaveTheirTakesNameWheneverTheProgramDiesAtItsEnd) {
     }
     std::this_thread::sleep_for(
         std::chrono::milliseconds(1500));  // so that it ends in another second
-    on_disk_wait_ = [&](const std::string& what) {
-      if (what == "The temporary recording is being deleted.") return;  // there are two of it then
-      const std::string death = deaths + "/" + std::to_string(moments.size());
+    on_disk_work_ = [&] {
+      const auto is_twice = [&](const std::string& extension, const std::string& recording) {
+        return !FilesIn(Project(), extension).empty() &&
+               std::ranges::any_of(FilesIn(RecordingFolder(), ".bin"), [&](const auto& path) {
+                 return std::filesystem::path(path).filename().string().starts_with(recording);
+               });
+      };
+      // Until the temporary recording is deleted.
+      if (is_twice(".pt2", "temppt2") || is_twice(".grs", "tempgs")) return;
+      const std::string death = deaths + "/" + std::to_string(moments++);
       std::filesystem::create_directories(death);
       copy(RecordingFolder(), death + "/recordings");
       copy(Project(), death + "/project");
-      moments.push_back(what);
     };
   });
-  on_disk_wait_ = [](const std::string&) {};
-  ASSERT_GT(moments.size(), 5U);
+  on_disk_work_ = [] {};
+  ASSERT_GT(moments, 5);
   document_->project_notes.reset();
 
-  for (size_t i = 0; i < moments.size(); ++i) {
-    SCOPED_TRACE("when it died: " + moments[i]);
+  for (int i = 0; i < moments; ++i) {
+    SCOPED_TRACE("when it died: " + std::to_string(i));
     document_->OnNewDocument();
     std::filesystem::remove_all(RecordingFolder());
     std::filesystem::remove_all(Project());

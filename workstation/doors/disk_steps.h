@@ -7,13 +7,13 @@
 #include <string>
 #include <utility>
 
-#include "workstation/doors/disk_work.h"
+#include "workstation/doors/host.h"
 
 // What a function returns that has to wait for the disk again and again, but holds nobody up:
 // whoever calls it goes on at its first wait. Another such function can wait for its end.
 //
 //   DiskSteps KeepTake(std::string path) {
-//     co_await OnDisk("The take is being saved.", [&] { Write(path); });
+//     co_await OnDisk([&] { Write(path); });
 //     ShowTake(path);
 //   }
 class DiskSteps {
@@ -44,6 +44,11 @@ class DiskSteps {
   void await_resume() const {
     if (progress_->error) std::rethrow_exception(progress_->error);
   }
+  // The wait of any other function. See Host::WaitUntil.
+  void Wait(const std::string& what, const std::function<double()>& get_share) const {
+    GetHost().WaitUntil([this] { return await_ready(); }, what, get_share);
+    await_resume();
+  }
 
  private:
   explicit DiskSteps(std::shared_ptr<Progress> progress) : progress_(std::move(progress)) {}
@@ -51,13 +56,10 @@ class DiskSteps {
   std::shared_ptr<Progress> progress_;
 };
 
-// One wait. See DiskWork.
+// One wait, for this work. See Host::DoOnDisk.
 class OnDisk {
  public:
-  OnDisk(
-      std::string what, std::function<void()> work,
-      std::function<double()> get_share = [] { return 0.0; })
-      : what_(std::move(what)), work_(std::move(work)), get_share_(std::move(get_share)) {}
+  explicit OnDisk(std::function<void()> work) : work_(std::move(work)) {}
 
   bool await_ready() const { return false; }
   void await_suspend(std::coroutine_handle<> next) {
@@ -68,15 +70,13 @@ class OnDisk {
         error_ = std::current_exception();
       }
     };
-    DoOnDisk({what_, work, next, get_share_});
+    GetHost().DoOnDisk(work, next);
   }
   void await_resume() const {
     if (error_) std::rethrow_exception(error_);
   }
 
  private:
-  const std::string what_;
   const std::function<void()> work_;
-  const std::function<double()> get_share_;
   std::exception_ptr error_;
 };

@@ -128,8 +128,8 @@ void DocSet2DTakeFilePath(int take, const std::string& path);
 void DocSet2DTakeTitle(int take, const std::string& title, bool mark_modified);
 void DocSet2DTakeComments(int take, const std::string& comments, bool mark_modified);
 
-// False, with a message to the user, when nothing can be recorded.
-bool DocAdd2DTake(bool scratch);
+// False, with a message to the user or to whoever asks for it, when nothing can be recorded.
+bool DocAdd2DTake(bool scratch, std::string* message = nullptr);
 void DocRemoveScratch2DTake();
 void DocPrepare2DRecording();
 void DocClear2DRecordingIndex();
@@ -172,7 +172,7 @@ void DocSetGrayscaleTakeFilePath(int take, const std::string& path);
 void DocSetGrayscaleTakeTitle(int take, const std::string& title);
 void DocSetGrayscaleTakeComments(int take, const std::string& comments);
 
-bool DocAddGrayscaleTake(bool scratch);
+bool DocAddGrayscaleTake(bool scratch, std::string* message = nullptr);
 void DocSelectGrayscaleTake(int take, bool load);
 void DocReloadGrayscaleTake();
 void DocRemoveScratchGrayscaleTake();

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "workstation/base/log.h"
+#include "workstation/doors/disk_steps.h"
 
 namespace {
 
@@ -23,6 +24,12 @@ HeadlessHost headless_host;
 std::atomic<Host*> current_host{&headless_host};
 
 }  // namespace
+
+void Host::WaitForDisk(const std::string& what, const std::function<void()>& work,
+                       const std::function<double()>& get_share) {
+  const auto do_it = [&]() -> DiskSteps { co_await OnDisk(work); };
+  do_it().Wait(what, get_share);
+}
 
 Host& GetHost() { return *current_host; }
 void SetHost(Host* host) { current_host = host != nullptr ? host : &headless_host; }

@@ -134,17 +134,25 @@ class Host {
   // Shown while something takes its time; calls may nest.
   virtual void BeginWait() {}
   virtual void EndWait() {}
-  // Returns when the work is done, and throws what it throws. The work waits for the disk, perhaps
-  // for minutes, so a host with windows has another thread do it; meanwhile they go on and show the
-  // share that is done, from 0 to 1. Whatever else is asked for or posted waits for its turn.
-  virtual void WaitForDisk(const std::string& /*what*/, const std::function<void()>& work,
-                           const std::function<double()>& /*get_share*/) {
+  // All that waits for the disk or for a device, perhaps for minutes, is done here: one work after
+  // the other, and after each what is to follow it. A host with windows has another thread do the
+  // work and returns at once. Neither of the two throws. See disk_steps.h for longer ones.
+  virtual void DoOnDisk(
+      std::function<void()> work, std::function<void()> then = [] {}) {
     work();
+    then();
   }
-  virtual bool IsWaitingForDisk() const { return false; }
-  // Whether somebody waits so in the middle of what he does to the document. Nobody may begin
+  // For whoever can't go on before something is done on the disk. Meanwhile the windows live on and
+  // show the share that is done, from 0 to 1; whatever else is asked for or posted waits for its
+  // turn.
+  virtual void WaitUntil(const std::function<bool()>& /*is_done*/, const std::string& /*what*/,
+                         const std::function<double()>& /*get_share*/) {}
+  // Whether somebody waits so, in the middle of what he does to the document. Nobody may begin
   // anything else then.
   virtual bool IsHeldUp() const { return false; }
+  // Both in one: returns when the work is done, and throws what it throws.
+  void WaitForDisk(const std::string& what, const std::function<void()>& work,
+                   const std::function<double()>& get_share);
   // Delivered later, on the user interface's thread; any thread may post.
   virtual void PostMessage(HostMessage /*message*/, int /*first*/ = 0, int /*second*/ = 0) {}
   // Handled at once; returns the answer of a message that has one, else 0.

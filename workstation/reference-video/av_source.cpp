@@ -98,6 +98,7 @@ bool CAVSource::Uninitialize() {
 }
 
 bool CAVSource::Play() {
+  const std::lock_guard in_use(device_lock_);
   playing_ = device_.Play(0, 0, 0);
   return playing_;
 }
@@ -157,6 +158,7 @@ void CAVSource::SetFilmedFrom(const StoredCalibResult& calibration) {
 // --- Recording ---
 
 bool CAVSource::Record(const std::string& take_recording) {
+  const std::lock_guard in_use(device_lock_);
   if (!open_ || IsFile() || recording_) return false;
   try {
     video_ = std::make_unique<VideoRecording>(id_, take_recording);
@@ -183,12 +185,18 @@ bool CAVSource::Record(const std::string& take_recording) {
   return recording_;
 }
 
+bool CAVSource::ResumeRecording() {
+  const std::lock_guard in_use(device_lock_);
+  return recording_ && device_.CanContinueRecording() && device_.Record();
+}
+
 void CAVSource::FollowTake(std::optional<double> take_time) {
   constexpr double kNotSoon = -1e6;  // seconds
   if (recording_) device_.SetRecordingTime(take_time.value_or(kNotSoon));
 }
 
 std::unique_ptr<VideoRecording> CAVSource::StopRecording(bool& whole) {
+  const std::lock_guard in_use(device_lock_);
   {
     const std::lock_guard guard(lock_);
     whole = !HasFailed() && Clock::now() - last_picture_came_ < kLongestPause;

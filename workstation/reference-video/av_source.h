@@ -25,7 +25,7 @@ enum class DeviceProperty : int;
 // one and the latest sound for the 3D windows, and has a camera of its own that says from where it
 // films. The document owns all of them and reaches them through doc.h.
 //
-// For the user interface's thread, or for another one while that waits by Host::WaitForDisk.
+// For the user interface's thread, but what plays and records is called on that of Host::DoOnDisk.
 // Pictures and sound come on the library's threads; what these read or write is atomic or lies
 // under the source's lock. The device is never called under that lock, because stopping waits for
 // the callbacks.
@@ -69,9 +69,7 @@ class CAVSource : public SceneVideoSource {
   bool HasFailed() const { return device_.HasFailed(); }
   // Goes on in the same recording when the device is back, with its last picture until then. One
   // that couldn't be written ends where it is: another would take its place.
-  bool ResumeRecording() {
-    return recording_ && device_.CanContinueRecording() && device_.Record();
-  }
+  bool ResumeRecording();
   // The recording keeps step with a take in which it is this time, in seconds, or which hasn't
   // begun yet.
   void FollowTake(std::optional<double> take_time);
@@ -90,6 +88,9 @@ class CAVSource : public SceneVideoSource {
   int32_t GetID() const { return id_; }
   void SetID(int32_t id) { id_ = id; }
   AVDevice& GetDevice() { return device_; }
+  // The device takes one call at a time. This is held while it begins or ends something, which may
+  // take seconds.
+  std::mutex& GetDeviceLock() { return device_lock_; }
   // Where it stands and how it sees. Always there.
   CCameraBase& GetCalibrationCamera() { return *calibration_camera_; }
   const CCameraBase& GetCalibrationCamera() const { return *calibration_camera_; }
@@ -161,6 +162,7 @@ class CAVSource : public SceneVideoSource {
   using Clock = std::chrono::steady_clock;
 
   AVDevice device_;
+  std::mutex device_lock_;
   std::string name_;
   int32_t id_ = -1;
   bool open_ = false;

@@ -10,7 +10,6 @@
 #include "workstation/base/log.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
-#include "workstation/doors/disk_work.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reference-video/av_source.h"
@@ -18,16 +17,12 @@
 
 namespace {
 
-// Videos are large, and the take may lie on another disk.
-void WaitForDisk(const std::string& what, const std::function<void()>& work) {
-  GetHost().WaitForDisk(what, work, [] { return 0.0; });
-}
-
 bool Start(CAVCamera& camera) {
   bool is_playing = false;
   // A device is only known to be free once its first picture has come.
-  WaitForDisk(Format("\"%s\" is being started.", camera.GetName().c_str()),
-              [&] { is_playing = camera.Play(); });
+  GetHost().WaitForDisk(
+      Format("\"%s\" is being started.", camera.GetName().c_str()),
+      [&] { is_playing = camera.Play(); }, [] { return 0.0; });
   return is_playing;
 }
 
@@ -63,8 +58,7 @@ class SceneRecorder : public SceneVideo {
     recording_.reset();
     if (next_camera_ == nullptr) return;
     recording_ = std::make_shared<Recording>(Recording{std::exchange(next_camera_, nullptr)});
-    WaitForDisk("The take's video is being prepared.",
-                [&] { recording_->has_started = recording_->camera->Record(take_recording); });
+    recording_->has_started = recording_->camera->Record(take_recording);
   }
 
   void FollowTake(std::optional<double> take_time) override {
@@ -86,7 +80,7 @@ class SceneRecorder : public SceneVideo {
   void GiveWay() override {
     if (!recording_ || !recording_->has_started || recording_->gave_way) return;
     recording_->gave_way = true;
-    DoOnDisk({{}, [this] { FinishVideo(); }});
+    GetHost().DoOnDisk([this] { FinishVideo(); });
   }
 
   void StopRecording() override {
@@ -96,8 +90,7 @@ class SceneRecorder : public SceneVideo {
   void NoteTake(const std::string& take_path) override {
     if (!recording_ || !recording_->video) return;
     VideoRecording& video = *recording_->video;
-    WaitForDisk("The video's take is being noted.",
-                [&] { video.NoteDestination(TakeVideoPath(take_path, video.GetSourceId())); });
+    video.NoteDestination(TakeVideoPath(take_path, video.GetSourceId()));
   }
 
   // The take has been saved, so whatever fails here is only told.
@@ -113,9 +106,9 @@ class SceneRecorder : public SceneVideo {
   }
 
   void DropRecordings() override {
+    StopRecording();
     const auto recording = std::exchange(recording_, nullptr);
-    if (!recording || !recording->video) return;
-    WaitForDisk("The video is being deleted.", [&] { recording->video->Discard(); });
+    if (recording && recording->video) recording->video->Discard();
   }
 
  private:
@@ -146,20 +139,15 @@ class SceneRecorder : public SceneVideo {
     static constexpr std::chrono::seconds kPause{1};
     if (Clock::now() < recording_->next_try) return;
     recording_->was_away = recording_->is_starting_again = true;
-    const char* const name = recording_->camera->GetName().c_str();
-    DoOnDisk({Format("\"%s\" is being started again.", name),
-              [camera = recording_->camera] { camera->ResumeRecording(); },
-              [recording = recording_] {
-                recording->is_starting_again = false;
-                recording->next_try = Clock::now() + kPause;
-              }});
+    GetHost().DoOnDisk([camera = recording_->camera] { camera->ResumeRecording(); },
+                       [recording = recording_] {
+                         recording->is_starting_again = false;
+                         recording->next_try = Clock::now() + kPause;
+                       });
   }
 
   void FinishVideo() {
-    // For the last pictures, the compressor and the disk.
-    WaitForDisk("The take's video is being finished.", [this] {
-      recording_->video = recording_->camera->StopRecording(recording_->is_whole);
-    });
+    recording_->video = recording_->camera->StopRecording(recording_->is_whole);
   }
 
   struct Kept {
@@ -201,9 +189,8 @@ class SceneRecorder : public SceneVideo {
                      TellWhyNothingWasFilmed(recording))};
     }
     try {
-      std::string path = TakeVideoPath(take_path, recording.video->GetSourceId());
-      WaitForDisk(Format("The video of \"%s\" is being saved.", name),
-                  [&] { path = recording.video->MoveTo(path); });
+      const std::string path =
+          recording.video->MoveTo(TakeVideoPath(take_path, recording.video->GetSourceId()));
       return {path, TellWhatIsMissing(recording, path), true};
     } catch (const ArchiveError&) {
       return {video, Format("The video of \"%s\" couldn't be put beside the take and lies in %s.",

@@ -23,7 +23,6 @@
 #include "workstation/document/items/unsaved_changes.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/recording_rescue.h"
-#include "workstation/doors/disk_work.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/shell/news/help_commands.h"
 #include "workstation/streaming/streaming.h"
@@ -179,7 +178,6 @@ void CMoCapApp::OnDesktopLost() {
   if (running_application == nullptr) return;
   AskNobodyAnyMore();
   SetHost(nullptr);  // the windows are of no use any more
-  SetDiskWorker(nullptr);
   RunGuarded([] { KeepUnsavedChanges(running_application->project_->document); });
 }
 

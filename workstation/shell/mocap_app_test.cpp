@@ -13,6 +13,7 @@
 #include "workstation/base/folders.h"
 #include "workstation/base/settings.h"
 #include "workstation/base/testing/slow_disk_for_tests.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"
 #include "workstation/shell/bars/status_bar.h"
@@ -156,7 +157,7 @@ TEST(Application, ClosingEndsATakeOnlyWhenTheUserSaysSo) {
     workstation.RecordFrames(5);
     workstation.Run([&] {
       EXPECT_FALSE(GetMainFrame()->close());
-      EXPECT_TRUE(TakeBeingRecorded);
+      EXPECT_TRUE(Recording::Get().IsRunning());
       EXPECT_EQ(workstation.takes.CountFiles(), 0u);
       user.answers = {Answer::kYes, Answer::kCancel, Answer::kNo};
       EXPECT_FALSE(GetMainFrame()->close());
@@ -189,7 +190,7 @@ TEST(Application, ShowsHowFarTheDiskIsWithATakeAndThenDoesWhatElseIsAskedOfIt) {
         workstation.notes.Take();
         GetMainFrame()->PostMessage(HostMessage::kDeviceRecording, 1);
         QTimer::singleShot(100, [&] {
-          EXPECT_FALSE(TakeBeingRecorded);
+          EXPECT_FALSE(Recording::Get().IsRunning());
           EXPECT_FALSE(GetMainFrame()->close());
           EXPECT_THAT(workstation.notes.Take(), testing::Contains("render"));
           disk_works = true;
@@ -198,7 +199,7 @@ TEST(Application, ShowsHowFarTheDiskIsWithATakeAndThenDoesWhatElseIsAskedOfIt) {
       workstation.commands().Run(Command::kRecord);
       EXPECT_EQ(workstation.takes.CountFiles(), 1u);
       EXPECT_EQ(DocGet2DTakeFrameCount(-1), 5);
-      EXPECT_FALSE(TakeBeingRecorded);
+      EXPECT_FALSE(Recording::Get().IsRunning());
     });
     EXPECT_THAT(user.told, testing::ElementsAre("No points were detected during capture"))
         << "the device's take begins before the window closes, and nothing is seen in it";

@@ -11,8 +11,12 @@
 #include "workstation/base/testing/test_folder.h"
 #include "workstation/base/text.h"
 #include "workstation/calibration-modules/testing/fake_sync_device.h"
+#include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/data/greyscale/stream_manager_grayscale.h"
+#include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/testing/scripts_for_tests.h"
+#include "workstation/doors/doc.h"
 #include "workstation/ui/testing/grid_user.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 
@@ -318,16 +322,38 @@ TEST_F(SyncPanel, ADeviceThatNoLongerAnswersIsNoDevice) {
   EXPECT_TRUE(CanApply());
 }
 
+// Takes can be recorded into it.
+class DocumentWithTakes : public DocumentAccess {
+ public:
+  DocumentWithTakes() {
+    SetCurrentDocument(this);
+    CamerasRunning = true;
+  }
+  ~DocumentWithTakes() override {
+    CamerasRunning = false;
+    SetCurrentDocument(nullptr);
+  }
+  C2DStreamManager* Get2DTakes() override { return &takes_; }
+  CGrayscaleStreamManager* GetGrayscaleTakes() override { return &images_; }
+
+ private:
+  C2DStreamManager takes_;
+  CGrayscaleStreamManager images_;
+};
+
 TEST_F(SyncPanel, NothingAppliesDuringATake) {
   FakeSyncDevice& device = FakeSyncDevice::Connect();
   Open(eSyncMode::kCustom);
   ASSERT_TRUE(CanApply());
-  TakeBeingRecorded = true;
-  Apply();  // before the button has noticed
+  DocumentWithTakes document;
+  ASSERT_TRUE(SetRecordingState(true, true));
+  device.applied.clear();  // it was told of the take
+  Apply();                 // before the button has noticed
   dialog_.RefreshStatus();
   EXPECT_FALSE(CanApply());
-  TakeBeingRecorded = false;
   EXPECT_TRUE(device.applied.empty());
+  SetRecordingState(false);
+  device.applied.clear();
   dialog_.RefreshStatus();
   Apply();
   EXPECT_EQ(device.applied.size(), 1U);

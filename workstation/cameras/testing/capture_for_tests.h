@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -14,6 +15,7 @@
 #include <string>
 #include <thread>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 #include "camera-library/devices/camera.h"
@@ -183,6 +185,20 @@ class CaptureTest : public testing::Test, public DocumentAccess, public Host {
     return {};
   }
   void EnableFileButtons(bool enabled) override { files_enabled_ = enabled; }
+  void DoOnDisk(std::function<void()> work, std::function<void()> then) override {
+    works_.emplace_back(std::move(work), std::move(then));
+    while (!is_disk_slow_ && FinishWork()) {
+    }
+  }
+  // What a slow disk has to do is done when the test says so. False when there is nothing.
+  bool FinishWork() {
+    if (works_.empty()) return false;
+    const auto [work, then] = std::move(works_.front());
+    works_.pop_front();
+    work();
+    then();
+    return true;
+  }
 
   int CountTakeFiles() const {
     return static_cast<int>(
@@ -204,6 +220,8 @@ class CaptureTest : public testing::Test, public DocumentAccess, public Host {
 
   std::vector<std::string> shown_;
   std::vector<std::tuple<HostMessage, int, int>> posted_;
+  bool is_disk_slow_ = false;
+  std::deque<std::pair<std::function<void()>, std::function<void()>>> works_;
   bool files_enabled_ = true;
   bool may_end_take_ = true;
 };

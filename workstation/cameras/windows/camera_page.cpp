@@ -11,6 +11,7 @@
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/data/takes-2d/object_filter.h"
 #include "workstation/doors/doc.h"
 #include "workstation/ui/prompt.h"
@@ -99,7 +100,8 @@ void CLMCamParamPageDlg::Build(FormRows& rows) {
   BuildProcessingRows(rows);
   if (!blocking_first_) BuildBlockingRows(rows);
   BuildFilterRows(rows);
-  rows.Check(kScenePreview, "Enable Preview", &ScenePreviewEnabled, FollowScenePreview);
+  rows.Check(kScenePreview, "Enable Preview", &ScenePreviewEnabled,
+             [] { Recording::Get().FollowScenePreview(); });
   rows.Check(kSceneRecording, "Enable Recording", &SceneVideoRecordingEnabled);
   ShowItem(kScenePreview, false);
   ShowItem(kSceneRecording, false);

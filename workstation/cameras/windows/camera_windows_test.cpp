@@ -17,6 +17,7 @@
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/cameras/windows/camera_page.h"
 #include "workstation/cameras/windows/camera_window.h"
@@ -24,7 +25,6 @@
 #include "workstation/cameras/windows/select_camera_dialog.h"
 #include "workstation/cameras/windows/video_pane.h"
 #include "workstation/data/takes-2d/object_filter.h"
-#include "workstation/doors/disk_work.h"
 #include "workstation/ui/testing/user_for_tests.h"
 #include "workstation/ui/theme.h"
 
@@ -114,7 +114,7 @@ TEST_F(CameraWindows, TheFrameRateIsFixedDuringATake) {
   QWidget* const field = page_.Item(Page::kFrameRateNumber);
 
   bar.Item<QPushButton>(CaptureBar::kRecordButton)->click();
-  ASSERT_TRUE(TakeBeingRecorded);
+  ASSERT_TRUE(Recording::Get().IsRunning());
   EnterInto(field, "50");
   EXPECT_EQ(first_.GetFrameRate(), rate);
   EXPECT_TRUE(WorkUntil([&] { return !field->isEnabled(); }));
@@ -140,7 +140,7 @@ TEST_F(CameraWindows, ADoubleClickBeginsOrEndsATakeOnce) {
                         is_down ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
       QApplication::sendEvent(button, &event);
     }
-    EXPECT_EQ(TakeBeingRecorded, records);
+    EXPECT_EQ(Recording::Get().IsRunning(), records);
   }
 }
 
@@ -157,18 +157,9 @@ TEST_F(CameraWindows, TheBarSaysWhyNoTakeCanBeginWhileTheCamerasAreStopped) {
 }
 
 TEST_F(CameraWindows, TheBarSaysThatATakeIsBeingSavedAndDropsWhatIsPressedMeanwhile) {
-  class SlowDisk : public DiskWorker {
-   public:
-    SlowDisk() { SetDiskWorker(this); }
-    ~SlowDisk() override { SetDiskWorker(nullptr); }
-    void Do(DiskWork work) override { works.push_back(std::move(work)); }
-    std::vector<DiskWork> works;
-  } disk;
+  is_disk_slow_ = true;
   const auto finish_work = [&] {
-    while (!disk.works.empty()) {
-      const DiskWork work = std::exchange(disk.works, {}).front();
-      work.work();
-      work.then();
+    while (FinishWork()) {
     }
   };
   CCameraControlDlg bar;
@@ -194,7 +185,7 @@ TEST_F(CameraWindows, TheBarSaysThatATakeIsBeingSavedAndDropsWhatIsPressedMeanwh
   EXPECT_EQ(bar.GetWindow()->window()->focusWidget(), button);
   EXPECT_EQ(time->text(), "");
   EXPECT_EQ(bar.Item<QLineEdit>(CCameraControlDlg::kTitleField)->text(), "Take_t02");
-  EXPECT_FALSE(TakeBeingRecorded);
+  EXPECT_FALSE(Recording::Get().IsRunning());
   EXPECT_EQ(CountTakeFiles(), 1);
 }
 
@@ -209,9 +200,9 @@ TEST_F(CameraWindows, ATakeThatEndsByItselfGetsTheTitleThatIsBeingTyped) {
   is_held_up_ = true;
   const auto later = std::chrono::steady_clock::now() + std::chrono::milliseconds(1200);
   WorkUntil([later] { return std::chrono::steady_clock::now() > later; });
-  EXPECT_TRUE(TakeBeingRecorded) << "in the middle of what somebody does";
+  EXPECT_TRUE(Recording::Get().IsRunning()) << "in the middle of what somebody does";
   is_held_up_ = false;
-  EXPECT_TRUE(WorkUntil([] { return !TakeBeingRecorded; }));
+  EXPECT_TRUE(WorkUntil([] { return !Recording::Get().IsRunning(); }));
   EXPECT_EQ(GetNextTakeTitle(), "Jump01");
 }
 
@@ -544,7 +535,7 @@ TEST_F(CameraWindows, ACameraThatGoesDuringATakeIsShownAndTheTakeGoesOn) {
     QApplication::processEvents();
     return warning->text() == "1 camera disconnected";
   }));
-  EXPECT_TRUE(TakeBeingRecorded);
+  EXPECT_TRUE(Recording::Get().IsRunning());
   for (const int slot : {0, 1}) {
     CCameraWnd window(DocGetCamera(slot), slot, slot, nullptr);
     window.resize(window.GetImageSize());

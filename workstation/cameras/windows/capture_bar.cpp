@@ -9,6 +9,7 @@
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/capture_watch.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/ui/form_rows.h"
@@ -109,7 +110,7 @@ void CCameraControlDlg::OnStartStopCameras() {
 }
 
 void CCameraControlDlg::OnStartStopRecording() {
-  const bool on = !TakeBeingRecorded && !take_timer_.GetCountdown();
+  const bool on = !Recording::Get().IsRunning() && !take_timer_.GetCountdown();
   Store();
   take_timer_.Record(on);
 }
@@ -147,10 +148,8 @@ void CCameraControlDlg::SetRecordingLength(int seconds) {
 // --- Showing ---
 
 void CCameraControlDlg::OnTick() {
-  if (!GetHost().IsHeldUp()) {
-    if (take_timer_.IsEndDue()) Store();  // a title that is just being typed
-    take_timer_.Tick();
-  }
+  if (take_timer_.IsEndDue()) Store();  // a title that is just being typed
+  take_timer_.Tick();
   WatchCapture();
   if (Item(kRecordButton) == nullptr) return;
   const std::pair state(Recording::Get().GetState(), take_timer_.GetCountdown().has_value());
@@ -161,7 +160,7 @@ void CCameraControlDlg::OnTick() {
 
 void CCameraControlDlg::OnLoad() {
   const bool counts_down = take_timer_.GetCountdown().has_value();
-  const bool is_busy = TakeBeingRecorded || counts_down;
+  const bool is_busy = Recording::Get().IsRunning() || counts_down;
 
   auto* const start = Item<QPushButton>(kStartButton);
   start->setEnabled(start_enabled_ || CamerasRunning);
@@ -175,14 +174,14 @@ void CCameraControlDlg::OnLoad() {
   auto* const record = Item<QPushButton>(kRecordButton);
   EnableRecordButton(record_enabled_ && CamerasRunning && !Recording::Get().IsChanging());
   record->setChecked(is_busy);
-  record->setText(counts_down ? "Cancel" : TakeBeingRecorded ? "End Take" : "Record");
+  record->setText(counts_down ? "Cancel" : Recording::Get().IsRunning() ? "End Take" : "Record");
   record->setIcon(ThemeIcon(is_busy ? "end-take" : "record-fill"));
   record->setToolTip(CamerasRunning ? "" : "Takes can be recorded once the cameras run");
 
   ShowItem(kTitleField, shows_title_);
   EnableItem(kTitleField, Recording::Get().GetState() != Recording::State::kEnding);
   EnableItem(kDelayField, !take_timer_.timed_by_device && !is_busy);
-  EnableItem(kLengthField, !take_timer_.timed_by_device && !TakeBeingRecorded);
+  EnableItem(kLengthField, !take_timer_.timed_by_device && !Recording::Get().IsRunning());
   const CommandHub* const commands = GetMainCommands();
   EnableItem(kSynchButton,
              commands != nullptr && commands->GetState(Command::kSynchronization).visible);
@@ -213,7 +212,7 @@ void CCameraControlDlg::ShowTime() {
   QString text;
   if (const auto countdown = take_timer_.GetCountdown()) {
     text = QString("  Recording in %1 s").arg(std::ceil(*countdown));
-  } else if (TakeBeingRecorded) {
+  } else if (Recording::Get().IsRunning()) {
     const std::optional<double> seconds = GetTimeInTake();
     const QString time = MinutesAndSeconds(static_cast<int>(seconds.value_or(0)));
     // Beside a missing camera, a wizard's bar has no room for more than the two times.

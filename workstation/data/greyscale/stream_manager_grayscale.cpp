@@ -106,7 +106,7 @@ void CGrayscaleStreamManager::PrepareRecording() {
   if (live_stream_.HasRecordedCameras()) takes_.PrepareRecording();
 }
 
-bool CGrayscaleStreamManager::AddTake(bool scratch) {
+bool CGrayscaleStreamManager::AddTake(bool scratch, std::string* message) {
   if (!live_stream_.HasRecordedCameras()) return true;
   EndCapture();
   RemoveScratchTake();
@@ -114,7 +114,7 @@ bool CGrayscaleStreamManager::AddTake(bool scratch) {
   try {
     if (!scratch) take_stream_.StartWriter();
   } catch (const ArchiveError& error) {
-    GetHost().ShowMessage(error.what());
+    Tell(error.what(), message);
     return false;
   }
   take_stream_.SetInMemory(scratch);
@@ -169,7 +169,7 @@ void CGrayscaleStreamManager::UnloadTake(bool completely) {
 // Files.
 
 bool CGrayscaleStreamManager::SaveTake(int index, const std::string& path) {
-  return Save(index, path, [this](CMoCapArchive& archive) { StoreTake(archive); });
+  return SaveAndWait(index, path, [this](CMoCapArchive& archive) { StoreTake(archive); });
 }
 
 AviResult CGrayscaleStreamManager::ExportTakeAvi(int index, const std::string& path,

@@ -105,7 +105,7 @@ class CGrayscaleStreamManager final
   void DiscardRecordingTake() { DiscardPendingTake(); }
   // Adds a take and records into it, to the disk or, for a scratch take, in memory. The next new
   // take replaces a scratch take. False, with a message, when nothing can be recorded.
-  bool AddTake(bool scratch);
+  bool AddTake(bool scratch, std::string* message = nullptr);
 
   // Files.
 

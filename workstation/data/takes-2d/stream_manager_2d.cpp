@@ -268,13 +268,13 @@ void C2DStreamManager::OpenCalibration(std::vector<uint8_t> camera_block) {
 
 // Recording.
 
-bool C2DStreamManager::NewTake(bool in_memory) {
+bool C2DStreamManager::NewTake(bool in_memory, std::string* message) {
   EndCapture();
   DiscardRecording();
   try {
     take_stream_.BeginTake(live_stream_.GetCameras(), live_stream_.GetFrameRate(), in_memory);
   } catch (const ArchiveError& error) {
-    GetHost().ShowMessage(error.what());
+    Tell(error.what(), message);
     return false;
   }
   NoteSetup();
@@ -410,7 +410,7 @@ bool C2DStreamManager::SaveTake(int index, const std::string& path, bool include
     // The take is shown with the live cameras' calibration, which becomes its own.
     if (camera_block->empty()) camera_block = PresentCameraBlock();
   }
-  const bool is_saved = Save(index, path, [&](CMoCapArchive& archive) {
+  const bool is_saved = SaveAndWait(index, path, [&](CMoCapArchive& archive) {
     archive.include_in_memory_take = include_in_memory;
     StoreTake(archive, camera_block);
   });

@@ -159,7 +159,7 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   void CommitPendingTake() { takes_.SettleRecording(); }
   // Adds a take and records into it, to the disk or in memory. A take in memory is a scratch take:
   // the next new take replaces it. False, with a message, when nothing can be recorded.
-  bool NewTake(bool in_memory);
+  bool NewTake(bool in_memory, std::string* message = nullptr);
   // Removes the scratch take.
   void DiscardRecording() { RemoveScratchTake(); }
 

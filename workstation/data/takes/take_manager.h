@@ -7,6 +7,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "camera-library/core/frames/time_code.h"
 #include "workstation/base/mocap_archive.h"
@@ -14,7 +15,7 @@
 #include "workstation/base/text.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/takes/take_list.h"
-#include "workstation/doors/disk_work.h"
+#include "workstation/doors/disk_steps.h"
 #include "workstation/doors/host.h"
 
 // What the keepers of all that cameras deliver have in common: a live stream, a stream for the take
@@ -82,16 +83,13 @@ class CTakeManager {
 
   // Nothing more is recorded, although nobody has stopped the recording yet. Any thread may ask.
   bool HasBrokenOff() const { return take_stream_.HasBrokenOff(); }
-  // Back to the live stream: the take has all its frames, which reach the disk by themselves. What
-  // they are going to be is settled by StopRecording, which whoever needs the take calls in any
-  // case.
+  // Back to the live stream: the take has all its frames, which reach the disk by themselves.
   void EndFrames();
-  // The same, once everything is on the disk. False, with a message, when the recording broke off;
-  // what was recorded until then is the take.
+  // The same, until everything is on the disk. When the recording broke off, what was recorded
+  // until then is the take, and what the user is to be told comes among the remarks.
+  DiskSteps EndRecording(std::vector<std::string>& remarks);
+  // The same for whoever needs the take now. False, with a message, when the recording broke off.
   bool StopRecording();
-  // The same for whoever has waited for GetTakeStream().StopWriter() himself. Returns what the user
-  // is to be told when the recording broke off, else nothing.
-  std::string SettleRecording();
   // Removes the current take when it is the one that was recorded last.
   void DiscardPendingTake() {
     if (takes_.IsCurrentPending()) RemoveTake(-1, true);
@@ -135,11 +133,12 @@ class CTakeManager {
 
   // Files.
 
-  // Writes the take's file, and nothing but that: whoever wants the disk to be waited for elsewhere
-  // calls MarkTakeSaved then. Returns the file's path, which is another when a recording finds the
-  // name taken that it was given; empty when there is nothing to write. Throws an ArchiveError.
-  std::string WriteTake(int index, const std::string& path,
-                        const std::function<void(CMoCapArchive&)>& store) const;
+  // Saves what `store` writes of a take; the old file stays until the new one is complete. A
+  // recording that is saved under the name that it was given replaces nothing: when the name is
+  // taken by now, it gets another. `is_saved` stays false when there is nothing to write. Throws an
+  // ArchiveError when the take can't be saved; it is then as it was.
+  DiskSteps Save(int index, std::string path, std::function<void(CMoCapArchive&)> store,
+                 bool& is_saved);
   // Of a recording that is being saved, the share that is written.
   double GetSavedShare(int index) const {
     const auto& recorded = takes_.Get(index).recorded;
@@ -174,11 +173,15 @@ class CTakeManager {
   void EndCapture() {
     if (capturing_ || is_ending_) StopRecording();
   }
-  // Saves what `store` writes of a take; the old file stays until the new one is complete. A
-  // recording that is saved under the name that it was given replaces nothing: when the name is
-  // taken by now, it gets another. False when there is nothing to write. Throws an ArchiveError
-  // when it can't be saved; the take is then as it was.
-  bool Save(int index, const std::string& path, const std::function<void(CMoCapArchive&)>& store);
+  // The same as Save for whoever needs the file now.
+  bool SaveAndWait(int index, const std::string& path,
+                   const std::function<void(CMoCapArchive&)>& store) {
+    bool is_saved = false;
+    Save(index, path, store, is_saved).Wait(Format("%s is being saved.", recording_noun_), [&] {
+      return GetSavedShare(index);
+    });
+    return is_saved;
+  }
 
   // No frame group comes any more, but the recording's file is still being written.
   virtual void OnCaptureEnded() {}
@@ -192,6 +195,10 @@ class CTakeManager {
   // Puts the take's frames into the take stream, from what was recorded or from its file, and calls
   // ShowTakeStream. Nothing when the take has none. Throws when none can be read.
   virtual std::optional<LoadedFrames> LoadFrames(int index) = 0;
+  // Whoever asks for the message tells the user later.
+  static void Tell(const std::string& problem, std::string* message) {
+    if (!problem.empty()) message ? void(*message = problem) : GetHost().ShowMessage(problem);
+  }
   // Another stream is the current one, or it has another take.
   virtual void OnStreamChanged() {}
   // Drops the frames of a stream, and the frames of the current take when that is removed.
@@ -210,8 +217,7 @@ class CTakeManager {
   // Once no take has it any more, because the window may look at the takes meanwhile.
   static void DeleteRecording(const decltype(Take::recorded)& recorded) {
     if (recorded == nullptr || recorded->recording == nullptr) return;
-    DoOnDisk({"The temporary recording is being deleted.",
-              [recorded] { recorded->recording->Discard(); }});
+    GetHost().DoOnDisk([recorded] { recorded->recording->Discard(); });
   }
   int FindScratchTake() const {
     int index = GetTakeCount() - 1;
@@ -224,7 +230,7 @@ class CTakeManager {
   }
 
   const char* const recording_noun_;
-  bool is_ending_ = false;                              // between EndFrames and StopRecording
+  bool is_ending_ = false;                              // from EndFrames to the end of EndRecording
   std::atomic<Stream*> current_stream_{&live_stream_};  // changes under the take stream's lock
 };
 
@@ -241,31 +247,30 @@ void CTakeManager<Stream, Take>::EndFrames() {
 }
 
 template <typename Stream, typename Take>
-bool CTakeManager<Stream, Take>::StopRecording() {
+DiskSteps CTakeManager<Stream, Take>::EndRecording(std::vector<std::string>& remarks) {
   EndFrames();
-  if (!is_ending_) return true;
-  const WaitCursor wait;
-  GetHost().WaitForDisk(
-      Format("%s is being written to the disk.", recording_noun_),
-      [&] { static_cast<void>(take_stream_.StopWriter()); },
-      [this] { return take_stream_.GetWrittenShare(); });
-  const std::string problem = SettleRecording();
-  if (!problem.empty()) GetHost().ShowMessage(problem);
-  return problem.empty();
-}
-
-template <typename Stream, typename Take>
-std::string CTakeManager<Stream, Take>::SettleRecording() {
-  if (!std::exchange(is_ending_, false)) return {};
+  if (is_ending_) co_await OnDisk([this] { static_cast<void>(take_stream_.StopWriter()); });
+  if (!std::exchange(is_ending_, false)) co_return;  // somebody else has waited for it, too
   const std::string error = take_stream_.GetWriterError();
   const bool is_scratch = take_stream_.GetInMemory();
   const bool has_frames = KeepRecording();
   takes_.Find(-1)->state = is_scratch   ? TakeState::kScratch
                            : has_frames ? TakeState::kUnsaved
                                         : TakeState::kListed;
-  if (error.empty()) return {};
-  return Format("%s broke off after %d frames%s. %s", recording_noun_, GetTakeFrameCount(-1),
-                has_frames ? ", which are kept" : "", error.c_str());
+  if (error.empty()) co_return;
+  remarks.push_back(Format("%s broke off after %d frames%s. %s", recording_noun_,
+                           GetTakeFrameCount(-1), has_frames ? ", which are kept" : "",
+                           error.c_str()));
+}
+
+template <typename Stream, typename Take>
+bool CTakeManager<Stream, Take>::StopRecording() {
+  const WaitCursor wait;
+  std::vector<std::string> remarks;
+  EndRecording(remarks).Wait(Format("%s is being written to the disk.", recording_noun_),
+                             [this] { return take_stream_.GetWrittenShare(); });
+  for (const std::string& remark : remarks) GetHost().ShowMessage(remark);
+  return remarks.empty();
 }
 
 template <typename Stream, typename Take>
@@ -298,16 +303,13 @@ bool CTakeManager<Stream, Take>::LoadTake(int index, std::string* message) {
     if (!IsPlaying()) ChangeStream(take_stream_);
     return true;
   }
-  const auto tell = [&](const std::string& problem) {
-    if (!problem.empty()) message ? void(*message = problem) : GetHost().ShowMessage(problem);
-  };
   try {
     if (const std::optional<LoadedFrames> frames = LoadFrames(index)) {
-      tell(frames->problem);
+      Tell(frames->problem, message);
       return frames->complete;
     }
   } catch (const ArchiveError& error) {
-    tell(error.what());
+    Tell(error.what(), message);
   }
   LeaveTake();
   return false;
@@ -358,40 +360,36 @@ void CTakeManager<Stream, Take>::RemoveAllTakes() {
 }
 
 template <typename Stream, typename Take>
-bool CTakeManager<Stream, Take>::Save(int index, const std::string& path,
-                                      const std::function<void(CMoCapArchive&)>& store) {
+DiskSteps CTakeManager<Stream, Take>::Save(int index, std::string path,
+                                           std::function<void(CMoCapArchive&)> store,
+                                           bool& is_saved) {
   index = takes_.Resolve(index);
   const Take* const take = takes_.Find(index);
-  if (take == nullptr) return false;
+  if (take == nullptr) co_return;
   if (index == GetCurrentTake()) EndCapture();
-  const bool is_there = take->state == TakeState::kListed && !take->modified;
-  if (is_there && IsSameFile(TakeFilePath(take->path), TakeFilePath(path))) return true;
-  std::string saved_path;
-  const auto write = [&] { saved_path = WriteTake(index, path, store); };
-  if (take->state == TakeState::kUnsaved && take->recorded->recording != nullptr) {
-    GetHost().WaitForDisk(Format("%s is being saved.", recording_noun_), write,
-                          [&] { return GetSavedShare(index); });
+  is_saved = take->state == TakeState::kListed && !take->modified &&
+             IsSameFile(TakeFilePath(take->path), TakeFilePath(path));
+  if (is_saved) co_return;
+  const bool is_recording = take->state == TakeState::kUnsaved;
+  const bool replaces_nothing = is_recording && path == take->path;
+  const auto write = [&] {
+    SafeFile file(TakeFilePath(path));
+    CMoCapArchive archive(file);
+    archive.take_index = index;
+    store(archive);
+    if (archive.Position() == 0) return;
+    if (replaces_nothing) {
+      const std::string name = std::filesystem::path(file.CommitAsNew()).filename();
+      path = std::filesystem::path(path).parent_path() / name;
+    } else {
+      file.Commit();
+    }
+    is_saved = true;
+  };
+  if (is_recording) {
+    co_await OnDisk(write);
   } else {
     write();
   }
-  if (!saved_path.empty()) MarkTakeSaved(index, saved_path);
-  return !saved_path.empty();
-}
-
-template <typename Stream, typename Take>
-std::string CTakeManager<Stream, Take>::WriteTake(
-    int index, const std::string& path, const std::function<void(CMoCapArchive&)>& store) const {
-  const Take& take = takes_.Get(index);
-  const bool replaces_nothing = take.state == TakeState::kUnsaved && path == take.path;
-  SafeFile file(TakeFilePath(path));
-  CMoCapArchive archive(file);
-  archive.take_index = takes_.Resolve(index);
-  store(archive);
-  if (archive.Position() == 0) return {};
-  if (!replaces_nothing) {
-    file.Commit();
-    return path;
-  }
-  const std::filesystem::path given(path);
-  return given.parent_path() / std::filesystem::path(file.CommitAsNew()).filename();
+  if (is_saved) MarkTakeSaved(index, path);
 }

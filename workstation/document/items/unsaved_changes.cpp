@@ -8,6 +8,7 @@
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/data/takes/recording_file.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/file_kinds.h"
@@ -203,7 +204,10 @@ void KeepUnsavedChanges(CMoCapDoc& document) {
       }
     }
   }
-  RescueRecordings(*document.Get2DTakes(), *document.GetGrayscaleTakes());
+  // What is just being saved would get a second name: the next start has it if it isn't in time.
+  if (Recording::Get().IsKept()) {
+    RescueRecordings(*document.Get2DTakes(), *document.GetGrayscaleTakes());
+  }
   document.project_notes.reset();  // they stay on the disk
 }
 

@@ -11,17 +11,20 @@
 
 namespace {
 
-// The user is logged out while the project's new file is being noted.
+// The user is logged out while the disk works.
 class Logout : public DocumentTest {
  protected:
-  void WaitForDisk(const std::string& what, const std::function<void()>& work,
-                   const std::function<double()>& /*get_share*/) override {
-    if (what != "The project's new file is being noted.") return work();
-    std::jthread disk;
-    if (is_disk_in_time_) disk = std::jthread(work);
-    SetHost(nullptr);  // the windows have gone
-    KeepUnsavedChanges(*document_);
-    SetHost(this);
+  void DoOnDisk(std::function<void()> work, std::function<void()> then) override {
+    const bool is_moment = document_->project_notes && (!is_moment_ || is_moment_());
+    if (!is_moment) return DocumentTest::DoOnDisk(work, then);
+    {
+      std::jthread disk;
+      if (is_disk_in_time_) disk = std::jthread(work);
+      SetHost(nullptr);  // the windows have gone
+      KeepUnsavedChanges(*document_);
+      SetHost(this);
+    }
+    then();
   }
   // What the project gets back.
   std::vector<std::string> TakeNotes() {
@@ -33,6 +36,7 @@ class Logout : public DocumentTest {
   }
 
   bool is_disk_in_time_ = true;
+  std::function<bool()> is_moment_;  // of the logout; at once without one
 };
 
 TEST_F(Logout, ForgetsNoneOfTheProjectsFiles) {
@@ -54,15 +58,32 @@ TEST_F(Logout, ForgetsNoneOfTheProjectsFiles) {
 }
 
 TEST_F(Logout, KeepsATakeInItsProjectThatTheDiskIsTooSlowToNote) {
-  document_->project_notes = std::make_shared<ProjectNotes>();
   is_disk_in_time_ = false;
+  is_moment_ = [this] { return document_->IsModified(); };
   AddDevice(1);
   StartStopAllCameras(true);
   SetRecordingState(true);
   for (int i = 0; i < 5; ++i) Deliver([](size_t) { return Points{{100, 50}}; });
   document_->SetModifiedFlag(false);
+  document_->project_notes = std::make_shared<ProjectNotes>();
   SetRecordingState(false);
   EXPECT_THAT(TakeNotes(), testing::Contains(TakeFilePath(DocGet2DTakeFilePath(-1))));
+}
+
+// It would have two names, and its film another one.
+TEST_F(Logout, LeavesATakeAloneThatIsBeingSaved) {
+  is_moment_ = [this] { return document_->Get2DTakes()->HasUnsavedRecording(-1); };
+  AddDevice(1);
+  StartStopAllCameras(true);
+  SetRecordingState(true);
+  for (int i = 0; i < 5; ++i) Deliver([](size_t) { return Points{{100, 50}}; });
+  document_->project_notes = std::make_shared<ProjectNotes>();
+  SetRecordingState(false);
+  std::vector<std::string> takes;
+  for (const auto& file : std::filesystem::recursive_directory_iterator(folder_.path())) {
+    if (file.path().extension() == ".pt2") takes.push_back(file.path().filename());
+  }
+  EXPECT_THAT(takes, testing::ElementsAre(testing::EndsWith("_Take_t01.pt2")));
 }
 
 }  // namespace

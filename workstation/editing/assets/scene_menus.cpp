@@ -3,6 +3,7 @@
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/cameras/scene_camera.h"
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/document/items/current_take.h"
@@ -76,7 +77,7 @@ AssetMenu MakeVideoDeviceMenu(CFileManagerDlg* pane, AssetItemData device) {
   const auto toggle_preview = [] {
     ScenePreviewEnabled = !ScenePreviewEnabled;
     CurrentDocument().SetModifiedFlag(true);  // a project keeps it
-    FollowScenePreview();
+    Recording::Get().FollowScenePreview();
   };
   return {{33133, "Active", [=] { ToggleSceneSource(*pane, device); }},
           {33134, "Remove", remove},

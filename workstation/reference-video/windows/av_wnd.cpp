@@ -5,9 +5,9 @@
 #include <QTimer>
 #include <chrono>
 #include <cmath>
+#include <mutex>
 
 #include "workstation/base/log.h"
-#include "workstation/doors/host.h"
 #include "workstation/reference-video/av_source.h"
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/theme.h"
@@ -32,10 +32,10 @@ bool CAVWnd::OpenSource(std::shared_ptr<CAVSource> source) {
          source_->Open(source_->GetName(), source_->GetID());
 }
 
-// During a wait for the disk another thread may have the device, which takes one call at a time.
 void CAVWnd::Redraw() {
-  if (GetHost().IsWaitingForDisk()) return;
-  if (source_ && !source_->GetDevice().IsPlaying()) source_->GetDevice().Redraw();
+  if (!source_) return;
+  const std::unique_lock in_use(source_->GetDeviceLock(), std::try_to_lock);
+  if (in_use && !source_->GetDevice().IsPlaying()) source_->GetDevice().Redraw();
 }
 
 // --- For the library ---
@@ -62,8 +62,10 @@ void CAVWnd::resizeEvent(QResizeEvent*) { FitPicture(); }
 
 void CAVWnd::FitPicture() {
   using namespace std::chrono_literals;
-  if (GetHost().IsWaitingForDisk()) return QTimer::singleShot(100ms, this, &CAVWnd::FitPicture);
-  if (source_) source_->GetDevice().ResizeWindow();
+  if (!source_) return;
+  const std::unique_lock in_use(source_->GetDeviceLock(), std::try_to_lock);
+  if (!in_use) return QTimer::singleShot(100ms, this, &CAVWnd::FitPicture);
+  source_->GetDevice().ResizeWindow();
 }
 
 std::optional<QPointF> CAVWnd::ToSource(QPointF point) {

@@ -47,7 +47,6 @@ CMainFrame::CMainFrame(WindowParts& parts, CommandHub* application_commands)
   CreateBars();
   SetMainWindow(this);
   SetHost(this);
-  SetDiskWorker(this);
   capture_bar_.RefreshButtons(false);
   AddSettingsPages();
 
@@ -68,8 +67,6 @@ CMainFrame::CMainFrame(WindowParts& parts, CommandHub* application_commands)
 }
 
 CMainFrame::~CMainFrame() {
-  SetDiskWorker(nullptr);
-  if (disk_.joinable()) disk_.join();
   wizards_.reset();
   settings_->DestroyPages();  // while they can still reach the window
   capture_bar_.Close();

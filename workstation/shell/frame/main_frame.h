@@ -6,7 +6,6 @@
 #include <thread>
 #include <vector>
 
-#include "workstation/doors/disk_work.h"
 #include "workstation/doors/host.h"
 #include "workstation/shell/frame/data_file_commands.h"
 #include "workstation/shell/frame/sync_command.h"
@@ -29,7 +28,7 @@ class StatusPanes;
 // and what the user chooses on to the bar or pane whose business that is.
 //
 // The document must end before it, because the document's threads post messages.
-class CMainFrame : public QMainWindow, public Host, public DiskWorker, private MainWindowAccess {
+class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
  public:
   // Commands that it doesn't handle go to the application's hub.
   CMainFrame(WindowParts& parts, CommandHub* application_commands);
@@ -91,7 +90,7 @@ class CMainFrame : public QMainWindow, public Host, public DiskWorker, private M
 
   // While the disk is busy with a take, or the user thinks about ending one, people go on watching
   // the live picture.
-  bool IsLiveBehindDialog() const { return IsWaitingForDisk() || is_asking_to_end_take_; }
+  bool IsLiveBehindDialog() const { return IsHeldUp() || is_asking_to_end_take_; }
 
   // --- Host ---
 
@@ -105,12 +104,10 @@ class CMainFrame : public QMainWindow, public Host, public DiskWorker, private M
                                               std::string_view preferred) override;
   void BeginWait() override;
   void EndWait() override;
-  void WaitForDisk(const std::string& what, const std::function<void()>& work,
-                   const std::function<double()>& get_share) override;
-  // Also while somebody else waits for it.
-  bool IsWaitingForDisk() const override { return disk_waits_ + disk_works_ > 0; }
+  void DoOnDisk(std::function<void()> work, std::function<void()> then) override;
+  void WaitUntil(const std::function<bool()>& is_done, const std::string& what,
+                 const std::function<double()>& get_share) override;
   bool IsHeldUp() const override { return disk_waits_ > 0; }
-  void Do(DiskWork work) override;
   void PostMessage(HostMessage message, int first = 0, int second = 0) override;
   int SendMessage(HostMessage message, int first = 0, int second = 0) override;
 
@@ -205,9 +202,8 @@ class CMainFrame : public QMainWindow, public Host, public DiskWorker, private M
 
   std::vector<std::pair<QDockWidget*, QRect>> bars_to_float_;
   std::set<Change> changes_;  // to be shown
-  int disk_waits_ = 0;        // that hold up whoever asked for them
-  int disk_works_ = 0;        // that don't
-  std::jthread disk_;         // does the last of these, after those before it
+  int disk_waits_ = 0;        // of which each holds up the one before it
+  std::jthread disk_;         // does the last work, after those before it
   bool is_asking_to_end_take_ = false;
   std::vector<std::function<void()>> after_disk_wait_;  // what was posted meanwhile
   bool is_closing_ = false;

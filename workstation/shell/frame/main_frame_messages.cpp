@@ -1,6 +1,5 @@
 #include <QCoreApplication>
 #include <QDeadlineTimer>
-#include <QThread>
 #include <QTimer>
 #include <atomic>
 #include <chrono>
@@ -11,6 +10,7 @@
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/shell/bars/status_bar.h"
 #include "workstation/shell/bars/status_text_bar.h"
@@ -43,47 +43,36 @@ void CMainFrame::PostMessage(HostMessage message, int first, int second) {
 // Most of it is done before anybody could want something in between.
 static constexpr std::chrono::milliseconds kQuickWork{5};
 
-void CMainFrame::Do(DiskWork work) {
-  struct Shared {
-    DiskWork work;
-    std::promise<void> done;
-    std::atomic<bool> is_told = false;
+void CMainFrame::DoOnDisk(std::function<void()> work, std::function<void()> then) {
+  std::promise<void> done;
+  std::future<void> is_done = done.get_future();
+  const auto is_told = std::make_shared<std::atomic<bool>>(false);
+  const auto tell = [=, then = std::move(then)] {
+    if (!is_told->exchange(true)) RunGuarded(then);
   };
-  const auto shared = std::make_shared<Shared>();
-  shared->work = std::move(work);
-  const auto tell = [=, this] {
-    if (shared->is_told.exchange(true)) return;
-    --disk_works_;
-    RunGuarded(shared->work.then);
-  };
-  ++disk_works_;
-  disk_ = std::jthread([=, this, former = std::move(disk_)]() mutable {
+  disk_ = std::jthread([=, this, work = std::move(work), done = std::move(done),
+                        former = std::move(disk_)]() mutable {
     if (former.joinable()) former.join();
-    shared->work.work();
-    shared->done.set_value();
+    work();
+    done.set_value();
     QMetaObject::invokeMethod(this, tell, Qt::QueuedConnection);
   });
-  if (shared->done.get_future().wait_for(kQuickWork) == std::future_status::ready) tell();
+  if (is_done.wait_for(kQuickWork) == std::future_status::ready) tell();
 }
 
 // Doesn't leave its events to another loop, because it must see the work done also when the program
 // is told to end.
-void CMainFrame::WaitForDisk(const std::string& what, const std::function<void()>& work,
-                             const std::function<double()>& get_share) {
+void CMainFrame::WaitUntil(const std::function<bool()>& is_done, const std::string& what,
+                           const std::function<double()>& get_share) {
   using namespace std::chrono_literals;
-  if (QThread::currentThread() != thread()) return work();  // on the disk's thread already
-  std::packaged_task<void()> task(work);
-  std::future<void> result = task.get_future();
-  const std::jthread worker(std::move(task));
-  if (result.wait_for(kQuickWork) == std::future_status::ready) return result.get();
-
+  if (is_done()) return;
   ++disk_waits_;
   ProgressDialog dialog("Please Wait", {});
   // Nobody should see a dialog flash up after every take.
   const QDeadlineTimer short_wait(500ms);
   QTimer look;
   look.start(10ms);
-  while (result.wait_for(0s) != std::future_status::ready) {
+  while (!is_done()) {
     if (short_wait.hasExpired()) {
       if (!dialog.HasWindow()) dialog.OpenDialog(this);
       dialog.SetText(ToQt(what));
@@ -95,10 +84,8 @@ void CMainFrame::WaitForDisk(const std::string& what, const std::function<void()
     QCoreApplication::processEvents(events | QEventLoop::WaitForMoreEvents);
   }
   dialog.Close();
-  if (--disk_waits_ == 0) {
-    for (const auto& post : std::exchange(after_disk_wait_, {})) post();
-  }
-  result.get();
+  if (--disk_waits_ > 0) return;
+  for (const auto& post : std::exchange(after_disk_wait_, {})) post();
 }
 
 int CMainFrame::SendMessage(HostMessage message, int first, int second) {
@@ -160,7 +147,7 @@ void CMainFrame::OnSyncSettingsChanged() {
 }
 
 void CMainFrame::OnDeviceRecording(bool on) {
-  if (on != TakeBeingRecorded) capture_bar_.SetRecording(on);
+  if (on != Recording::Get().IsRunning()) capture_bar_.SetRecording(on);
 }
 
 int CMainFrame::OnCameraPageMessage(HostMessage message, int first, int second) {

@@ -9,6 +9,7 @@
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/shell/frame/window_parts.h"
 #include "workstation/shell/frame/wizard_frame.h"
 #include "workstation/ui/form_rows.h"
@@ -93,12 +94,12 @@ class PlainCaptureBar : public CaptureBar {
   void Build(FormRows& rows) override {
     rows.Button(kStartButton, "Start", [] { StartStopAllCameras(!CamerasRunning); })
         ->setCheckable(true);
-    rows.Button(kRecordButton, "Record", [] { SetRecordingState(!TakeBeingRecorded); })
+    rows.Button(kRecordButton, "Record", [] { SetRecordingState(!Recording::Get().IsRunning()); })
         ->setCheckable(true);
   }
   void OnLoad() override {
     Item<QPushButton>(kStartButton)->setChecked(CamerasRunning);
-    Item<QPushButton>(kRecordButton)->setChecked(TakeBeingRecorded);
+    Item<QPushButton>(kRecordButton)->setChecked(Recording::Get().IsRunning());
   }
 };
 

@@ -17,6 +17,7 @@
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/cameras/windows/select_camera_dialog.h"
 #include "workstation/data/takes/recording_file.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
@@ -365,9 +366,9 @@ TEST_F(CalibrationWizardTest, ATakeOfTheMainWindowIsRecordedOnWhateverTheWanding
   GoTo(CalPage::kWandModule);
   ASSERT_TRUE(SetRecordingState(true));
   Wand();
-  EXPECT_TRUE(TakeBeingRecorded);
+  EXPECT_TRUE(Recording::Get().IsRunning());
   Press(WandDialog::kReset);
-  EXPECT_TRUE(TakeBeingRecorded);
+  EXPECT_TRUE(Recording::Get().IsRunning());
   SetRecordingState(false);
   EXPECT_GE(DocGet2DTakeFrameCount(-1), 300);
 }
@@ -464,7 +465,7 @@ TEST_F(CalibrationWizardTest, ClosingTheProgramAsksOnceAboutATakeBesideTheWizard
   ASSERT_TRUE(SetRecordingState(true));
   Wave(5);
   EXPECT_FALSE(main_->close());
-  EXPECT_TRUE(TakeBeingRecorded);
+  EXPECT_TRUE(Recording::Get().IsRunning());
   EXPECT_EQ(PageId(), CalPage::kWandModule);
   prompt_.answers = {Answer::kYes, Answer::kYes};
   EXPECT_TRUE(main_->close());
@@ -838,7 +839,7 @@ TEST_F(CalibrationWizardTest, ExitLosesNothingWhereverItComes) {
     ASSERT_EQ(PageId(), 0);
     EXPECT_TRUE(GetCalibrations() == before);
     EXPECT_TRUE(DocIsCalibrated() && CReconstruct3D::IsRunning());
-    EXPECT_FALSE(CamerasRunning || TakeBeingRecorded || DocGetWandModule()->GetEngine());
+    EXPECT_FALSE(CamerasRunning || Recording::Get().IsRunning() || DocGetWandModule()->GetEngine());
     EXPECT_EQ(DocGet2DTakeCount(), 0);
     EXPECT_EQ(GetReconstructionSettings().residual, ReconstructionSettings().residual);
     EXPECT_EQ(GetCaptureVolumeLimits(), CaptureVolumeLimits{});
@@ -1153,7 +1154,7 @@ TEST_F(CalibrationWizardTest, ACountdownThatEndsWhileTheMainWindowsTakeIsSavedWa
     QApplication::processEvents();
   }
   SetRecordingState(false);
-  EXPECT_EQ(DocGet2DTakeCount(), 2);
+  EXPECT_TRUE(WorkUntil([] { return DocGet2DTakeCount() == 2; }));
 }
 
 }  // namespace

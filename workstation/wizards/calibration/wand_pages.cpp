@@ -8,6 +8,7 @@
 #include "workstation/calibration-modules/windows/calibration_dialog.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/lumora_camera.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/cameras/time_base.h"
 #include "workstation/cameras/windows/video_pane.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
@@ -55,7 +56,6 @@ CCalWizWandCaptureDlg::CCalWizWandCaptureDlg(CWizardMainDlg& frame,
                                              std::shared_ptr<CalibrationRun> run)
     : CWizardPageDlg(CalPage::kWandCapture, frame, WandPageSetup(CalPage::kCalculation)),
       run_(std::move(run)) {
-  countdown_.setSingleShot(true);
   ticks_.setInterval(1000 / kWandTicksPerSecond);
 }
 
@@ -80,7 +80,6 @@ void CCalWizWandCaptureDlg::BuildPage(FormRows& rows) {
   rows.Check(kSaveTake, "Save Calibration Point", &saves_take_)
       ->setToolTip("Keeps the capture in a file, to calibrate from it later");
 
-  QObject::connect(&countdown_, &QTimer::timeout, rows.Edited([this] { StartCapture(); }));
   QObject::connect(&ticks_, &QTimer::timeout, rows.Edited([this] { OnTick(); }));
 }
 
@@ -116,11 +115,13 @@ void CCalWizWandCaptureDlg::StartCountdown() {
   captured_ = false;
   frame_.GetCameraViews().ClearImageModes(-1);
   if (start_delay_ == 0) return StartCapture();
-  countdown_.start(start_delay_ * 1000);
+  countdown_.setRemainingTime(start_delay_ * 1000);
+  ticks_.start();
   SetState(State::kWaiting);
 }
 
 void CCalWizWandCaptureDlg::StartCapture() {
+  ticks_.stop();
   if (!MayChangeCameras()) return SetState(State::kReady);
   EraseWandPaths(frame_);
   frame_.SetCamerasRunning(true);
@@ -132,12 +133,16 @@ void CCalWizWandCaptureDlg::StartCapture() {
 }
 
 void CCalWizWandCaptureDlg::OnTick() {
+  if (GetHost().IsHeldUp()) return;  // as TakeTimer does
+  if (state_ == State::kWaiting) {
+    if (countdown_.hasExpired()) StartCapture();
+    return;
+  }
   // The main window's commands can end the recording, too.
-  if (!TakeBeingRecorded || GetCaptureTime() >= GetDuration()) Stop();
+  if (!Recording::Get().IsRunning() || GetCaptureTime() >= GetDuration()) Stop();
 }
 
 void CCalWizWandCaptureDlg::Stop() {
-  countdown_.stop();
   ticks_.stop();
   if (state_ != State::kCapturing) return SetState(State::kReady);
   EndScratchTake();

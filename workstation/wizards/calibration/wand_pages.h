@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDeadlineTimer>
 #include <QPointer>
 #include <QTimer>
 #include <memory>
@@ -47,7 +48,7 @@ class CCalWizWandCaptureDlg : public CWizardPageDlg {
   int speed_ = 1;        // its place in the list
   bool saves_take_ = false;
   bool captured_ = false;  // and not saved yet
-  QTimer countdown_;
+  QDeadlineTimer countdown_;
   QTimer ticks_;
 };
 

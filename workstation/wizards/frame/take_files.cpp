@@ -3,6 +3,7 @@
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/ui/prompt.h"
@@ -50,7 +51,7 @@ std::optional<C2DTakeBody> LoadWizardTake(const std::string& path) {
 bool HasScratchTake() { return CurrentDocument().Get2DTakes()->HasScratchTake(); }
 
 void EndScratchTake() {
-  if (CurrentDocument().Get2DTakes()->GetTakeStream().GetInMemory()) SetRecordingState(false);
+  if (Recording::Get().IsScratch()) SetRecordingState(false);
 }
 
 void RemoveScratchTakes() {

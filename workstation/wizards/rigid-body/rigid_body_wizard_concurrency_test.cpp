@@ -1,3 +1,4 @@
+#include "workstation/cameras/recording.h"
 #include "workstation/tracking/tracker.h"
 #include "workstation/view3d/models/model_scene.h"
 #include "workstation/wizards/testing/rigid_body_wizard_fixture.h"
@@ -38,7 +39,7 @@ TEST_F(RigidBodyWizardThreadsTest, CancelOnAnyPageLeavesNothingBehind) {
     }
     ExitWizard();
     EXPECT_TRUE(GetModelObjects().empty());
-    EXPECT_FALSE(CamerasRunning || TakeBeingRecorded);
+    EXPECT_FALSE(CamerasRunning || Recording::Get().IsRunning());
     EXPECT_EQ(DocGet2DTakeCount() + DocGetSkeletonCount(), 0);
   }
 }

@@ -5,6 +5,7 @@
 
 #include "workstation/base/app_mode.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/cameras/windows/capture_bar.h"
 #include "workstation/data/scene/scene_item.h"
 #include "workstation/doors/doc.h"
@@ -51,19 +52,19 @@ void CapturePage::OnEnterPage(bool) {
 }
 
 void CapturePage::OnTick() {
-  if (TakeBeingRecorded) frame_.DropModelsOfTake();
+  if (Recording::Get().IsRunning()) frame_.DropModelsOfTake();
   frame_.ShowNavigation();
 }
 
 QPushButton* CapturePage::GetNextButton() const {
-  if (HasScratchTake() && !TakeBeingRecorded) return nullptr;
+  if (HasScratchTake() && !Recording::Get().IsRunning()) return nullptr;
   using Bar = CCameraControlDlg;
   return frame_.GetCameraControlBar().Item<QPushButton>(CamerasRunning ? Bar::kRecordButton
                                                                        : Bar::kStartButton);
 }
 
 bool CapturePage::CanLeavePage(bool forward) {
-  if (!forward || TakeBeingRecorded || HasScratchTake()) return true;
+  if (!forward || Recording::Get().IsRunning() || HasScratchTake()) return true;
   GetPrompt().Tell(
       "Nothing has been recorded yet. Start the cameras and press Record, or go back and choose "
       "recorded data.");
@@ -71,7 +72,7 @@ bool CapturePage::CanLeavePage(bool forward) {
 }
 
 void CapturePage::OnLeavePage(bool) {
-  if (TakeBeingRecorded) frame_.DropModelsOfTake();
+  if (Recording::Get().IsRunning()) frame_.DropModelsOfTake();
   frame_.SetCamerasRunning(false);
   frame_.GoToFrame(0);  // a new take is shown from its beginning
 }

@@ -1,3 +1,4 @@
+#include "workstation/cameras/recording.h"
 #include "workstation/tracking/tracker.h"
 #include "workstation/view3d/models/model_scene.h"
 #include "workstation/wizards/testing/skeleton_wizard_fixture.h"
@@ -37,7 +38,7 @@ TEST_F(SkeletonWizardThreadsTest, CancelOnAnyPageLeavesNothingBehind) {
     ExitWizard();
     EXPECT_TRUE(skeleton.expired());
     EXPECT_TRUE(GetModelObjects().empty());
-    EXPECT_FALSE(CamerasRunning || TakeBeingRecorded);
+    EXPECT_FALSE(CamerasRunning || Recording::Get().IsRunning());
     EXPECT_EQ(DocGet2DTakeCount() + DocGetSkeletonCount(), 0);
   }
 }

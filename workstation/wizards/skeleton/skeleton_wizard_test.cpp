@@ -10,6 +10,7 @@
 
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/cameras/scene_camera.h"
 #include "workstation/document/items/current_take.h"
 #include "workstation/document/items/model_commands.h"
@@ -349,7 +350,7 @@ TEST_F(SkeletonWizardTest, ATakeOfTheMainWindowIsRecordedOnWhateverBecomesOfTheW
   Press(kNext);
   EXPECT_EQ(PageId(), SkeletonPage::kTPoseSource);
   ExitWizard();
-  EXPECT_TRUE(TakeBeingRecorded);
+  EXPECT_TRUE(Recording::Get().IsRunning());
   SetRecordingState(false);
   StartStopAllCameras(false);
 
@@ -361,7 +362,7 @@ TEST_F(SkeletonWizardTest, ATakeOfTheMainWindowIsRecordedOnWhateverBecomesOfTheW
   Press(kSaveSkeleton);
   Press(kFinish);
   EXPECT_EQ(PageId(), 0);
-  EXPECT_TRUE(TakeBeingRecorded);
+  EXPECT_TRUE(Recording::Get().IsRunning());
   SetRecordingState(false);
   EXPECT_EQ(DocGet2DTakeTitle(-1), "Take_t02");
 }
@@ -632,7 +633,7 @@ TEST_F(SkeletonEditTest, NoCopyIsLeftWhenTheTakeThatIsBeingRecordedIsToGoOn) {
   }));
   main_->EditSkeleton(0);
   EXPECT_EQ(PageId(), 0);
-  EXPECT_TRUE(TakeBeingRecorded);
+  EXPECT_TRUE(Recording::Get().IsRunning());
   EXPECT_EQ(Wizard().GetWizardModel(CWizardMainDlg::Slot::kSkeleton), nullptr)
       << "the next wizard would put it into the scene";
 }
