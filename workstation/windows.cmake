@@ -33,6 +33,8 @@ foreach(folder ${window_folders})
 endforeach()
 
 target_link_libraries(workstation-gfx-windows PRIVATE PkgConfig::AVCODEC)  # codecs of textures
+find_package(X11 REQUIRED)
+target_link_libraries(workstation-shell-windows PRIVATE X11::X11)
 
 # The icons are part of the program: our own, and the family that the distribution installs.
 find_path(BOOTSTRAP_ICONS folder2-open.svg PATH_SUFFIXES share/bootstrap-icons/svg REQUIRED)

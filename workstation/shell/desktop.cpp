@@ -1,11 +1,24 @@
 #include "workstation/shell/desktop.h"
 
+#include <unistd.h>
+
 #include <cstdio>
 #include <cstdlib>
 
 #include "workstation/gfx/device.h"
 
+// As in Xlib's header, whose macros have everyday names.
+struct _XDisplay;
+extern "C" int (*XSetIOErrorHandler(int (*handler)(_XDisplay*)))(_XDisplay*);
+
 namespace {
+
+// The display has gone, and Xlib ends the process when this returns. So does Qt on the main thread,
+// and two threads that do it at the same time crash.
+int LeaveThatToMainThread(_XDisplay* /*display*/) {
+  while (gettid() != getpid()) pause();
+  return 0;
+}
 
 // Qt would abort, behind a page about its plug-ins.
 void EndWithoutDisplay(QtMsgType type, const QMessageLogContext&, const QString&) {
@@ -21,6 +34,7 @@ void EndWithoutDisplay(QtMsgType type, const QMessageLogContext&, const QString&
 
 std::unique_ptr<QApplication> ConnectToDisplay(int& argc, char** argv) {
   setenv("QT_QPA_PLATFORM", "xcb", 1);
+  XSetIOErrorHandler(LeaveThatToMainThread);  // for the threads of videos
   const QtMessageHandler usual = qInstallMessageHandler(EndWithoutDisplay);
   auto application = std::make_unique<QApplication>(argc, argv);
   qInstallMessageHandler(usual);
