@@ -27,6 +27,8 @@ constexpr float kUsualCollarBoneTurn = 0.07F;
 // Frames from one waypoint to the next. A joint doesn't turn so far meanwhile that it could be
 // taken for one that is bent the other way.
 constexpr int kWaypointStep = 8;
+// Waypoints after which it no longer shows where the first of them began.
+constexpr int kRunUp = 250;
 // A frame with many gaps asks for some forty others, and the next one for nearly the same.
 constexpr size_t kMostKeptFrames = 200;
 
@@ -291,19 +293,25 @@ std::optional<LabelledSolver::Expectation> LabelledSolver::Bridge(int bone, int 
 LabelledSolver::Expectation LabelledSolver::GoOn(int bone, int frame) {
   const int last = (frame_count_ - 1) / kWaypointStep;
   const int before = std::min(frame / kWaypointStep, last);
-  const int after = std::min(before + 1, last);
-  FollowTo(after);
+  const CQuaternion from = FollowTo(before).rotations[bone];
+  const CQuaternion to = FollowTo(std::min(before + 1, last)).rotations[bone];
   const float fraction =
       static_cast<float>(frame % kWaypointStep) / static_cast<float>(kWaypointStep);
-  const CQuaternion rotation = QuaternionSlerp(waypoints_[before].posture.rotations[bone],
-                                               waypoints_[after].posture.rotations[bone], fraction);
-  return {{rotation, {}}, rig_.GetBones()[bone].reference, kJointSpeed};
+  return {{QuaternionSlerp(from, to, fraction), {}}, rig_.GetBones()[bone].reference, kJointSpeed};
 }
 
-// They don't look at later frames, so an edit leaves those before it as they are.
-void LabelledSolver::FollowTo(int waypoint) {
-  for (; checked_waypoints_ <= waypoint; ++checked_waypoints_) {
-    const int frame = checked_waypoints_ * kWaypointStep;
+// Waypoints don't look at later frames, so an edit leaves those before it as they are. Far from
+// those that are known it begins anew, as nobody waits until an hour's take has been followed to
+// its end.
+const Posture& LabelledSolver::FollowTo(int waypoint) {
+  const int first_sure = first_waypoint_ == 0 ? 0 : first_waypoint_ + kRunUp;
+  if (waypoint < first_sure || waypoint > first_waypoint_ + checked_waypoints_ + 2 * kRunUp) {
+    first_waypoint_ = std::max(waypoint - 2 * kRunUp, 0);
+    waypoints_.clear();
+    checked_waypoints_ = 0;
+  }
+  for (; first_waypoint_ + checked_waypoints_ <= waypoint; ++checked_waypoints_) {
+    const int frame = (first_waypoint_ + checked_waypoints_) * kWaypointStep;
     Sightings sightings = GetSightings(frame);
     if (checked_waypoints_ < std::ssize(waypoints_)) {
       if (waypoints_[checked_waypoints_].sightings == sightings) continue;
@@ -318,4 +326,5 @@ void LabelledSolver::FollowTo(int waypoint) {
     });
     waypoints_.push_back({std::move(sightings), std::move(posture)});
   }
+  return waypoints_[waypoint - first_waypoint_].posture;
 }

@@ -70,7 +70,7 @@ class LabelledSolver {
   std::optional<Expectation> Bridge(int bone, int frame, Silence& silence, Qualifies qualifies,
                                     SolveOther solve);
   Expectation GoOn(int bone, int frame);
-  void FollowTo(int waypoint);
+  const Posture& FollowTo(int waypoint);
 
   bool IsJointShown(int bone, int frame) const;
   bool IsDeterminedAt(int guide, int frame) const;
@@ -95,5 +95,6 @@ class LabelledSolver {
   // One frame in every few, each solved from the one before. Only the first of them are known to be
   // those of the present samples.
   std::vector<SolvedFrame> waypoints_;
+  int first_waypoint_ = 0;  // counted from the take's beginning
   int checked_waypoints_ = 0;
 };

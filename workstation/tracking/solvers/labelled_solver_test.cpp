@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ctime>
 #include <optional>
 #include <string>
 #include <vector>
@@ -201,6 +202,33 @@ TEST(LabelledSolver, KeepsAnArmSteadyOfWhichAMarkerIsMissingInTheWholeTake) {
       EXPECT_LT(misplaced, kFrames / 20);
     }
   }
+}
+
+// As after a click near the end of the timeline.
+TEST(LabelledSolver, ShowsAFarFrameAtOnceAndAsItIsWhenTheTakeIsPlayed) {
+  constexpr int kFrames = 24'000;
+  Stage stage;
+  StageActor& actor = stage.Add(MakeStagePerson());
+  LabelledTake take(*actor.model);
+  for (int frame = 0; frame < kFrames; ++frame) {
+    actor.Dance(static_cast<float>(frame) / 120, {});
+    take.AddFrame(frame, [&](int index) -> std::optional<CVector3> {
+      const CBoneMarker& marker = *actor.truth->GetMarker(index);
+      if (marker.GetName() == "LElbow") return {};
+      return marker.position;
+    });
+  }
+  const auto solve = [&](int frame) {
+    take.Solve(frame);
+    return PlaceOf(*actor.model, "LFArm");
+  };
+  const std::clock_t start = std::clock();
+  for (int frame = 0; frame < kFrames; frame += 800) solve(frame);
+  const CVector3 played = solve(kFrames - 1);
+  const std::clock_t jump = std::clock();
+  take.BeginAnew();
+  EXPECT_LT(Distance(solve(kFrames - 1), played), 0.0001F);
+  EXPECT_LT((std::clock() - jump) * 3, jump - start);
 }
 
 TEST(LabelledSolver, GoesOnFromFramesAsTheyAreAfterAnEdit) {
