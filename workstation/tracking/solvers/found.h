@@ -64,20 +64,15 @@ struct BodySighting {
 // keep their distances for as long as that person stands still, and those of a head for ever.
 inline Proof GetProofOfBody(const BodySighting& body) {
   constexpr Proof kNever{std::numeric_limits<int>::max()};
-  const bool is_tight = body.error <= 0.001F;  // the noise of good cameras
   const bool is_whole = body.count >= body.size;
   const bool is_alone = body.strangers < 2;
-  const bool is_in_crowd = body.strangers > 8;
-  if (body.count > 7) return {};
-  if (!is_tight) {
+  if (body.error > 0.001F) {  // the noise of good cameras
     if (body.count < 4 && !is_whole) return kNever;
-    return is_alone ? Proof{} : Proof{5, is_in_crowd ? 1 : 0.1F};
+    return is_alone || body.count > 7 ? Proof{} : Proof{5, 1};
   }
-  if (is_whole && (body.size > 3 || !is_in_crowd)) return {};
-  if (body.count > 3) return is_in_crowd ? Proof{5, 0.5F} : Proof{};
-  if (body.is_at_last_place) return {};
+  const bool is_in_crowd = body.strangers > 8;
+  if (body.count > 3 || body.is_at_last_place || (is_whole && !is_in_crowd)) return {};
   if (is_alone) return {5};
   // Three of many are found on any head.
-  if (body.size > 4) return kNever;
-  return {5, is_in_crowd ? 3 : 0.5F};
+  return body.size > 4 ? kNever : Proof{5, 3};
 }

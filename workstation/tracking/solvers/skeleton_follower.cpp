@@ -116,9 +116,8 @@ void SkeletonFollower::Repair(FrameAtHand& frame) {
       continue;
     }
     if (bone == 0) wants_other_view_ = false;
-    const bool lacks_markers = bone == 0
-                                   ? CountAssigned(assignment_) * 3 < rig_.GetMarkerCount() * 2
-                                   : IsLoose(bone) && HasFreeInReach(frame.cloud, bone);
+    const bool lacks_markers =
+        bone == 0 ? CountAssigned(assignment_) * 3 < rig_.GetMarkerCount() * 2 : IsLoose(bone);
     if (!lacks_markers && !IsStrained(frame.cloud, bone)) continue;
     if (bone == 0) {
       RepairAll(frame);
@@ -137,40 +136,7 @@ bool SkeletonFollower::IsStrained(const MarkerCloud& cloud, int bone) const {
   };
   if (std::ranges::any_of(markers, is_far_off)) return true;
   const float tolerance = rig_.HasSoftSkin(bone) ? kSoftPairTolerance : kBonePairTolerance;
-  if (GetLargestPairError(rig_, bone, assignment_, cloud) > tolerance) return true;
-  if (bone == 0) return false;
-
-  // Two markers that have changed places turn their bone over, and unmarked ones above it share in
-  // that twist.
-  int above = rig_.GetParent(bone);
-  CQuaternion reference = rig_.GetBones()[bone].reference;
-  for (; above != 0 && rig_.GetMarkersOf(above).empty(); above = rig_.GetParent(above)) {
-    reference = QuaternionProduct(reference, rig_.GetBones()[above].reference);
-  }
-  const CQuaternion at_rest = QuaternionProduct(reference, posture_.bones[above].rotation);
-  return TurnBetween(at_rest, posture_.bones[bone].rotation).Length() > kUsualJointTurn;
-}
-
-// Also one that another bone holds loosely.
-bool SkeletonFollower::HasFreeInReach(const MarkerCloud& cloud, int bone) const {
-  float reach = 0;
-  for (const CVector3& offset : rig_.GetPatternOf(bone)) reach = std::max(reach, offset.Length());
-  int top = bone;
-  const auto is_unsure = [&](int other) {
-    return other != 0 && (rig_.GetMarkersOf(other).empty() || IsLoose(other));
-  };
-  for (; is_unsure(rig_.GetParent(top)); top = rig_.GetParent(top)) {
-    reach += rig_.GetBones()[top].offset.Length();
-  }
-
-  bool is_there = false;
-  cloud.ForEachNear(
-      posture_.bones[top].position, reach + kAssignmentRadius, [&](int measurement, float) {
-        const MarkerCloud::Claim& claim = cloud.GetClaim(measurement);
-        const bool is_own = claim.owner == this && rig_.GetMarkers()[claim.marker].bone == bone;
-        is_there = is_there || claim.owner == nullptr || (claim.is_loose && !is_own);
-      });
-  return is_there;
+  return GetLargestPairError(rig_, bone, assignment_, cloud) > tolerance;
 }
 
 std::vector<Availability> SkeletonFollower::ListAvailable(const MarkerCloud& cloud,

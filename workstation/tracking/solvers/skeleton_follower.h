@@ -28,7 +28,6 @@ class SkeletonFollower : public Follower {
 
   // Whether what is assigned to the bone looks like wrong labels.
   bool IsStrained(const MarkerCloud& cloud, int bone) const;
-  bool HasFreeInReach(const MarkerCloud& cloud, int bone) const;
   std::vector<Availability> ListAvailable(const MarkerCloud& cloud, int limb) const;
   void RepairLimb(FrameAtHand& frame, int bone);
   void RepairAll(FrameAtHand& frame);

@@ -24,14 +24,9 @@ constexpr float kLooseJointTolerance = 0.050F;
 
 // The same as kBonePairTolerance where nothing else is known: a step shakes the hip's markers.
 constexpr float kLoosePairTolerance = 0.009F;
-// Radians by which the hip of somebody who stands or walks leans.
-constexpr float kUprightLean = 0.25F;
 
 // Square metres.
 constexpr float kCostOfSquareRadian = 0.005F * 0.005F;
-// Of a shoulder, for each square metre between it and its place at rest: 8 cm count like a missing
-// marker.
-constexpr float kCostOfShiftedShoulder = 0.1F;
 constexpr float kCostOfMetreAway = 0.003F * 0.003F;
 constexpr float kNoCostBound = std::numeric_limits<float>::infinity();
 
@@ -63,20 +58,24 @@ std::vector<SkeletonGuess> SkeletonSearch::FindSkeletons(const CVector3& near, f
   std::vector<SkeletonGuess> found;
   const auto taken = std::ranges::count(available_, kTaken);
   if (std::ssize(available_) - taken < CountOfShare(least_presence)) return found;
-  whole_bones_only_ = false;
-  is_followed_ = std::isfinite(radius);
   // Most people are nearly whole and upright, and quickly found when nothing else is looked for.
-  largest_turn_ = kUsualJointTurn;
-  FindFrom(0, kShareOfWholeSkeleton, near, radius, found);
-  largest_turn_ = kLargestJointTurn;
-  if (found.empty()) FindFrom(0, least_presence, near, radius, found);
+  SearchRules rules{.near = near,
+                    .radius = radius,
+                    .least_share = kShareOfWholeSkeleton,
+                    .largest_turn = kUsualJointTurn,
+                    .is_followed = std::isfinite(radius)};
+  FindFrom(rules, found);
+  rules.least_share = least_presence;
+  rules.largest_turn = kLargestJointTurn;
+  if (found.empty()) FindFrom(rules, found);
   // Two of the hip's markers may be covered, as those of somebody who comes in are by the body.
-  if (found.empty()) FindUpright(least_presence, near, radius, found);
+  if (found.empty()) FindUpright(rules, found);
   // Then the chest may tell, or else the head.
   int other_starts = 2;
   for (int bone = 1; found.empty() && other_starts > 0 && bone < rig_.GetBoneCount(); ++bone) {
     if (rig_.GetMarkersOf(bone).size() < 3) continue;
-    FindFrom(bone, least_presence, near, radius, found);
+    rules.start = bone;
+    FindFrom(rules, found);
     --other_starts;
   }
   std::ranges::sort(found, {}, &SkeletonGuess::cost);
@@ -87,33 +86,24 @@ int SkeletonSearch::CountOfShare(float share) const {
   return static_cast<int>(std::ceil(share * static_cast<float>(rig_.GetMarkerCount()) - 1e-3F));
 }
 
-void SkeletonSearch::FindFrom(int bone, float least_share, const CVector3& near, float radius,
-                              std::vector<SkeletonGuess>& found) {
-  start_ = bone;
-  trials_left_ = kMostBoneTrials;
-  for (const PatternMatch& start : FindStarts(bone, near, radius)) {
+void SkeletonSearch::FindFrom(SearchRules rules, std::vector<SkeletonGuess>& found) {
+  rules.trials_left = kMostBoneTrials;
+  for (const PatternMatch& start : FindStarts(rules)) {
     SkeletonGuess begun{Assignment(rig_.GetMarkerCount(), kNoIndex), Posture(rig_)};
-    if (!BeginAt(bone, start, begun)) continue;
-    for (SkeletonGuess& guess : ListHips(bone, begun)) {
-      GrowWhole(std::move(guess), least_share, near, found);
-    }
+    BeginAt(rules.start, start, begun);
+    for (SkeletonGuess& guess : ListHips(rules, begun)) GrowWhole(rules, std::move(guess), found);
   }
 }
 
-void SkeletonSearch::FindUpright(float least_share, const CVector3& near, float radius,
-                                 std::vector<SkeletonGuess>& found) {
-  start_ = 0;
-  trials_left_ = kMostBoneTrials / 4;
-  for (SkeletonGuess& guess : ListUprightHips(near, radius)) {
-    GrowWhole(std::move(guess), least_share, near, found);
-  }
+void SkeletonSearch::FindUpright(SearchRules rules, std::vector<SkeletonGuess>& found) {
+  rules.trials_left = kMostBoneTrials / 4;
+  for (SkeletonGuess& guess : ListUprightHips(rules)) GrowWhole(rules, std::move(guess), found);
 }
 
-void SkeletonSearch::GrowWhole(SkeletonGuess guess, float least_share, const CVector3& near,
+void SkeletonSearch::GrowWhole(SearchRules& rules, SkeletonGuess guess,
                                std::vector<SkeletonGuess>& found) {
-  const int needed = CountOfShare(least_share);
-  // Markers that the walk down the tree misses may still come with the reassignment.
-  const float bound = static_cast<float>(rig_.GetMarkerCount() - needed + 4) * kMissingMarkerCost +
+  const int needed = CountOfShare(rules.least_share);
+  const float bound = static_cast<float>(rig_.GetMarkerCount() - needed) * kMissingMarkerCost +
                       static_cast<float>(needed) * std::pow(GetLargestSkeletonError(1), 2.0F);
   const auto rival = std::ranges::find_if(found, [&](const SkeletonGuess& other) {
     return IsSamePerson(guess.assignment, other.assignment);
@@ -122,8 +112,8 @@ void SkeletonSearch::GrowWhole(SkeletonGuess guess, float least_share, const CVe
   const float limit = found.empty()          ? bound
                       : rival == found.end() ? found.front().cost + 3 * kMissingMarkerCost
                                              : rival->cost + kMissingMarkerCost;
-  if (!GrowChildren(0, std::min(bound, limit), guess)) return;
-  if (!Complete(near, guess)) return;
+  if (!GrowChildren(rules, 0, std::min(bound, limit), guess)) return;
+  if (!Complete(rules.near, guess)) return;
   if (rival == found.end()) {
     found.push_back(std::move(guess));
   } else if (guess.cost < rival->cost) {
@@ -132,7 +122,7 @@ void SkeletonSearch::GrowWhole(SkeletonGuess guess, float least_share, const CVe
 }
 
 bool SkeletonSearch::Complete(const CVector3& near, SkeletonGuess& guess) {
-  for (int round = 0; round < 3; ++round) Reassign(guess);
+  Reassign(guess);
   guess.cost = GetCost(guess) + kCostOfMetreAway * Distance(guess.posture.root_position, near);
   guess.presence = GetPresence(guess);
   return guess.presence >= kPresenceOfDoubtfulSkeleton;
@@ -152,10 +142,8 @@ bool SkeletonSearch::Renew(const CVector3& near, SkeletonGuess& guess) {
 }
 
 std::optional<SkeletonGuess> SkeletonSearch::FindLimb(int bone, const SkeletonGuess& present) {
-  whole_bones_only_ = true;
-  largest_turn_ = kLargestJointTurn;
-  start_ = 0;
-  trials_left_ = kMostBoneTrials / 10;
+  SearchRules rules{
+      .largest_turn = kLargestJointTurn, .trials_left = kMostBoneTrials / 10, .is_limb = true};
   SkeletonGuess guess = present;
   for (int marker = 0; marker < rig_.GetMarkerCount(); ++marker) {
     // What other bones hold loosely is free for the limb; they get the rest back afterwards.
@@ -168,21 +156,21 @@ std::optional<SkeletonGuess> SkeletonSearch::FindLimb(int bone, const SkeletonGu
     return !std::ranges::equal(match.measurements, rig_.GetMarkersOf(bone), {}, {},
                                [&](int marker) { return present.assignment[marker]; });
   };
-  if (std::ranges::none_of(FindBone(bone, guess), is_new)) return {};
+  if (std::ranges::none_of(FindBone(rules, bone, guess), is_new)) return {};
 
-  GrowLimb(bone, kNoCostBound, guess);
+  GrowLimb(rules, bone, kNoCostBound, guess);
   Reassign(guess);
   return guess;
 }
 
-std::vector<PatternMatch> SkeletonSearch::FindStarts(int bone, const CVector3& near,
-                                                     float radius) const {
+std::vector<PatternMatch> SkeletonSearch::FindStarts(const SearchRules& rules) const {
   const auto admits = [&](int, int measurement) {
-    return available_[measurement] && Distance(cloud_.GetPosition(measurement), near) <= radius;
+    return available_[measurement] &&
+           Distance(cloud_.GetPosition(measurement), rules.near) <= rules.radius;
   };
   std::vector<PatternMatch> starts;
   for (PatternMatch& match :
-       FindPattern({rig_.GetPatternOf(bone), kBonePairTolerance, 3, 1, admits}, cloud_)) {
+       FindPattern({rig_.GetPatternOf(rules.start), kBonePairTolerance, 3, 1, admits}, cloud_)) {
     const auto contains = [&](const PatternMatch& start) { return IsPartOfMatch(match, start); };
     if (std::ranges::none_of(starts, contains)) starts.push_back(std::move(match));
     if (starts.size() == kMostStarts) break;
@@ -192,21 +180,20 @@ std::vector<PatternMatch> SkeletonSearch::FindStarts(int bone, const CVector3& n
 
 // Two markers tell how the hip of somebody stands who is upright. Those come first around whom most
 // other markers are where a body has them.
-std::vector<SkeletonGuess> SkeletonSearch::ListUprightHips(const CVector3& near,
-                                                           float radius) const {
+std::vector<SkeletonGuess> SkeletonSearch::ListUprightHips(const SearchRules& rules) const {
   const std::span<const int> markers = rig_.GetMarkersOf(0);
   const auto admits = [&](int, int measurement) {
-    return available_[measurement] && Distance(cloud_.GetPosition(measurement), near) <= radius;
+    return available_[measurement] &&
+           Distance(cloud_.GetPosition(measurement), rules.near) <= rules.radius;
   };
   std::vector<std::pair<int, SkeletonGuess>> hips;  // each with its support
   for (const PatternMatch& match :
        FindPattern({rig_.GetPatternOf(0), kLoosePairTolerance, 2, 1, admits}, cloud_)) {
-    if (match.count > 2) continue;
     SkeletonGuess guess{Assignment(rig_.GetMarkerCount(), kNoIndex), Posture(rig_)};
     for (size_t i = 0; i < markers.size(); ++i) {
       guess.assignment[markers[i]] = match.measurements[i];
     }
-    if (!StandUpright(guess)) continue;
+    StandUpright(guess);
     const int support = CountSupport(guess.posture);
     if (support * 6 >= rig_.GetMarkerCount()) hips.emplace_back(support, std::move(guess));
   }
@@ -219,34 +206,28 @@ std::vector<SkeletonGuess> SkeletonSearch::ListUprightHips(const CVector3& near,
 }
 
 // Everything between the root and the bone is as at rest.
-bool SkeletonSearch::BeginAt(int bone, const PatternMatch& match, SkeletonGuess& guess) const {
+void SkeletonSearch::BeginAt(int bone, const PatternMatch& match, SkeletonGuess& guess) const {
   const std::span<const int> markers = rig_.GetMarkersOf(bone);
   for (size_t i = 0; i < markers.size(); ++i) guess.assignment[markers[i]] = match.measurements[i];
-  const PointPairs pairs = rig_.GetPairs(bone, cloud_.GetSightings(guess.assignment));
-  const RigidPose fit = FitRigid(pairs);
-  if (GetRmsError(pairs, fit) > kBonePairTolerance) return false;
+  const RigidPose fit = FitRigid(rig_.GetPairs(bone, cloud_.GetSightings(guess.assignment)));
   const RigidPose at_rest = guess.posture.bones[bone];
   const CQuaternion turn = QuaternionProduct(at_rest.rotation.Conjugate(), fit.rotation);
   const RigidPose root{
       QuaternionProduct(guess.posture.bones[0].rotation, turn),
       fit.position - Rotated(at_rest.position - guess.posture.root_position, turn)};
   guess.posture.SetRoot(rig_, root);
-  return true;
 }
 
-// Turns the hip about the vertical until two markers lie as they were seen. False when they can't
-// without leaning.
-bool SkeletonSearch::StandUpright(SkeletonGuess& guess) const {
+// Turns the hip about the vertical until two markers lie as they were seen.
+void SkeletonSearch::StandUpright(SkeletonGuess& guess) const {
   const PointPairs pairs = rig_.GetPairs(0, cloud_.GetSightings(guess.assignment));
   const CQuaternion at_rest = guess.posture.bones[0].rotation;
   const CVector3 across = Rotated(pairs[1].local - pairs[0].local, at_rest);
   const CVector3 seen = pairs[1].world - pairs[0].world;
-  if (std::abs(across.y - seen.y) > kUprightLean * across.Length()) return false;
   const float turn = std::atan2(seen.x, seen.z) - std::atan2(across.x, across.z);
   const CQuaternion rotation =
       QuaternionProduct(at_rest, QuaternionFromAxis(CVector3{0, 1, 0}, turn));
   guess.posture.SetRoot(rig_, FitPosition(pairs, rotation));
-  return true;
 }
 
 // The markers near whose places in this posture something was seen.
@@ -263,10 +244,11 @@ int SkeletonSearch::CountSupport(const Posture& posture) const {
 
 // What the rest may grow from. Begun elsewhere than at the hip, the search needs to know first
 // where that is, for which one or two of its markers are enough.
-std::vector<SkeletonGuess> SkeletonSearch::ListHips(int start, const SkeletonGuess& begun) {
-  if (start == 0) return {begun};
+std::vector<SkeletonGuess> SkeletonSearch::ListHips(SearchRules& rules,
+                                                    const SkeletonGuess& begun) {
+  if (rules.start == 0) return {begun};
   const std::span<const int> markers = rig_.GetMarkersOf(0);
-  const CVector3& joint = begun.posture.bones[start].position;
+  const CVector3& joint = begun.posture.bones[rules.start].position;
   const auto admits = [&](int point, int measurement) {
     const float distance = Distance(begun.posture.markers[markers[point]], joint);
     return available_[measurement] && std::ranges::count(begun.assignment, measurement) == 0 &&
@@ -276,21 +258,20 @@ std::vector<SkeletonGuess> SkeletonSearch::ListHips(int start, const SkeletonGue
   std::vector<SkeletonGuess> hips;
   for (const PatternMatch& match :
        FindPattern({rig_.GetPatternOf(0), kBonePairTolerance, 1, 1, admits}, cloud_)) {
-    if (hips.size() == kMostBoneCandidates || --trials_left_ < 0) break;
+    if (hips.size() == kMostBoneCandidates || --rules.trials_left < 0) break;
     SkeletonGuess guess = begun;
     for (size_t i = 0; i < markers.size(); ++i) {
       guess.assignment[markers[i]] = match.measurements[i];
     }
-    const Sightings sightings = cloud_.GetSightings(guess.assignment);
-    solver_.Solve(rig_, sightings, {}, kSearchIterations, guess.posture);
-    const float squared_errors = GetSquaredErrors(sightings, guess.posture);
-    if (squared_errors <= kLargestMarkerError * kLargestMarkerError)
-      hips.push_back(std::move(guess));
+    solver_.Solve(rig_, cloud_.GetSightings(guess.assignment), {}, kSearchIterations,
+                  guess.posture);
+    hips.push_back(std::move(guess));
   }
   return hips;
 }
 
-std::vector<PatternMatch> SkeletonSearch::FindBone(int bone, const SkeletonGuess& guess) const {
+std::vector<PatternMatch> SkeletonSearch::FindBone(const SearchRules& rules, int bone,
+                                                   const SkeletonGuess& guess) const {
   const Sightings sightings = cloud_.GetSightings(guess.assignment);
   const int known = FindKnownJoint(rig_, sightings, bone);
   const CVector3 joint = guess.posture.bones[known].position;
@@ -304,7 +285,7 @@ std::vector<PatternMatch> SkeletonSearch::FindBone(int bone, const SkeletonGuess
   // So a limb that is looked for on its own takes only what nobody else has.
   const int support = rig_.GetSupport(bone);
   const bool is_joint_sure = support <= 0 || rig_.IsDetermined(support, sightings);
-  const Availability least = whole_bones_only_ && !is_joint_sure ? kFree : kHeldLoosely;
+  const Availability least = rules.is_limb && !is_joint_sure ? kFree : kHeldLoosely;
   std::vector<uint8_t> is_open;
   for (const Availability availability : available_) is_open.push_back(availability >= least);
   for (const int measurement : guess.assignment) {
@@ -317,21 +298,20 @@ std::vector<PatternMatch> SkeletonSearch::FindBone(int bone, const SkeletonGuess
   };
   const int needed = rig_.GetNeededCount(bone);
   // A sure joint stands for a marker that is hidden.
-  const bool is_whole_needed = whole_bones_only_ && !(is_joint_sure && rig_.HasSoftSkin(bone));
+  const bool is_whole_needed = rules.is_limb && !(is_joint_sure && rig_.HasSoftSkin(bone));
   // Behind a hidden bone a single marker may be anybody's.
   const bool is_support_hidden = support > 0 && rig_.CountSeen(support, sightings) == 0;
-  const int fewest = is_followed_ && is_support_hidden ? std::min(needed, 2) : 1;
+  const int fewest = rules.is_followed && is_support_hidden ? std::min(needed, 2) : 1;
   const int least_count = is_whole_needed ? needed : std::max(needed - 1, fewest);
   std::vector<PatternMatch> matches =
       FindPattern({pattern, kBonePairTolerance, least_count, 1, admits}, cloud_);
   // Where muscles move the skin, all markers that fit loosely say more than some that fit well. So
-  // do those that were put on anew: two of a hand's fit as well when it is turned over. But once
-  // somebody is followed, a missing marker is rather hidden, and what fits loosely is a prop's in
-  // that hand.
-  const bool is_newcomer = !whole_bones_only_ && !is_followed_;
-  const float tolerance = rig_.HasSoftSkin(bone)       ? kSoftPairTolerance
-                          : is_newcomer && needed >= 3 ? kWornPairTolerance
-                                                       : kBonePairTolerance;
+  // do those that were put on anew: two of a hand's fit as well when it is turned over. But of a
+  // limb that is looked for on its own a missing marker is rather hidden, and what fits loosely is
+  // a prop's in that hand.
+  const float tolerance = rig_.HasSoftSkin(bone) ? kSoftPairTolerance
+                          : rules.is_limb        ? kBonePairTolerance
+                                                 : kWornPairTolerance;
   if (tolerance > kBonePairTolerance && (matches.empty() || matches.front().count < needed)) {
     const std::vector<PatternMatch> moved =
         FindPattern({pattern, tolerance, needed, 0, admits}, cloud_);
@@ -353,8 +333,9 @@ std::vector<PatternMatch> SkeletonSearch::FindBone(int bone, const SkeletonGuess
   return matches;
 }
 
-bool SkeletonSearch::PutBone(int bone, const PatternMatch& match, SkeletonGuess& guess) {
-  if (--trials_left_ < 0) return false;
+bool SkeletonSearch::PutBone(SearchRules& rules, int bone, const PatternMatch& match,
+                             SkeletonGuess& guess) {
+  if (--rules.trials_left < 0) return false;
   const std::span<const int> markers = rig_.GetMarkersOf(bone);
   for (size_t i = 0; i < markers.size(); ++i) guess.assignment[markers[i]] = match.measurements[i];
   const Sightings sightings = cloud_.GetSightings(guess.assignment);
@@ -371,28 +352,25 @@ bool SkeletonSearch::PutBone(int bone, const PatternMatch& match, SkeletonGuess&
 
   for (int moved = bone; moved != above; moved = rig_.GetParent(moved)) {
     const CVector3 turn = TurnBetween(rig_.GetBones()[moved].reference, posture.rotations[moved]);
-    if (turn.Length() > largest_turn_) return false;
+    if (turn.Length() > rules.largest_turn) return false;
   }
-  return std::ranges::all_of(markers, [&](int marker) {
-    return !sightings[marker] ||
-           Distance(*sightings[marker], posture.markers[marker]) <= kLargestMarkerError;
-  });
+  return true;
 }
 
-bool SkeletonSearch::GrowLimb(int bone, float bound, SkeletonGuess& guess) {
+bool SkeletonSearch::GrowLimb(SearchRules& rules, int bone, float bound, SkeletonGuess& guess) {
   if (rig_.GetGuide(bone) == kNoIndex) return true;
-  if (bone == start_) return GrowChildren(bone, bound, guess);
+  if (bone == rules.start) return GrowChildren(rules, bone, bound, guess);
   const int marker_count = static_cast<int>(rig_.GetMarkersOf(bone).size());
-  if (marker_count == 0) return GrowChildren(bone, bound, guess);
+  if (marker_count == 0) return GrowChildren(rules, bone, bound, guess);
 
-  std::vector<PatternMatch> matches = FindBone(bone, guess);
+  std::vector<PatternMatch> matches = FindBone(rules, bone, guess);
   matches.emplace_back();  // the bone may be hidden altogether
   std::optional<SkeletonGuess> best;
   for (const PatternMatch& match : matches) {
     if (static_cast<float>(marker_count - match.count) * kMissingMarkerCost >= bound) break;
     SkeletonGuess trial = guess;
-    if (match.count > 0 && !PutBone(bone, match, trial)) continue;
-    if (!GrowChildren(bone, bound, trial)) continue;
+    if (match.count > 0 && !PutBone(rules, bone, match, trial)) continue;
+    if (!GrowChildren(rules, bone, bound, trial)) continue;
     bound = GetCost(trial, bone);
     best = std::move(trial);
   }
@@ -400,10 +378,10 @@ bool SkeletonSearch::GrowLimb(int bone, float bound, SkeletonGuess& guess) {
   return best.has_value();
 }
 
-bool SkeletonSearch::GrowChildren(int bone, float bound, SkeletonGuess& guess) {
+bool SkeletonSearch::GrowChildren(SearchRules& rules, int bone, float bound, SkeletonGuess& guess) {
   float cost = GetOwnCost(guess, bone);
   for (int child = bone + 1; child < rig_.GetLimbEnd(bone); child = rig_.GetLimbEnd(child)) {
-    if (cost >= bound || !GrowLimb(child, bound - cost, guess)) return false;
+    if (cost >= bound || !GrowLimb(rules, child, bound - cost, guess)) return false;
     cost += GetCost(guess, child);
   }
   return GetCost(guess, bone) < bound;
@@ -441,14 +419,8 @@ float SkeletonSearch::GetOwnCost(const SkeletonGuess& guess, int bone) const {
                 : (cloud_.GetPosition(measurement) - guess.posture.markers[marker]).SquaredLength();
   }
   if (bone == 0 || rig_.GetGuide(bone) == kNoIndex) return cost;
-  const CQuaternion& reference = rig_.GetBones()[bone].reference;
-  const CQuaternion& rotation = guess.posture.rotations[bone];
-  if (rig_.IsBareCollarBone(bone)) {
-    const CVector3& shoulder = rig_.GetBones()[bone + 1].offset;
-    const CVector3 shift = Rotated(shoulder, rotation) - Rotated(shoulder, reference);
-    cost += kCostOfShiftedShoulder * shift.SquaredLength();
-  }
-  return cost + kCostOfSquareRadian * TurnBetween(reference, rotation).SquaredLength();
+  const CVector3 turn = TurnBetween(rig_.GetBones()[bone].reference, guess.posture.rotations[bone]);
+  return cost + kCostOfSquareRadian * turn.SquaredLength();
 }
 
 // 0 when what was found fits too badly.

@@ -24,6 +24,18 @@ enum Availability : uint8_t {
   kFree,
 };
 
+// What one search looks for, and how long.
+struct SearchRules {
+  CVector3 near = {};  // where the root was, metres
+  float radius = 0;
+  float least_share = 0;     // of the markers
+  float largest_turn = 0;    // of a joint, radians
+  int start = 0;             // the bone at which it begins
+  int trials_left = 0;       // bones that it may still try
+  bool is_followed = false;  // the performer, of whom just another view is wanted
+  bool is_limb = false;      // of somebody who is followed: only whole bones count
+};
+
 // Finds a skeleton, or a limb of it, in any pose among the measurements of one frame.
 class SkeletonSearch {
  public:
@@ -51,28 +63,26 @@ class SkeletonSearch {
  private:
   // Of its markers, rounded up.
   int CountOfShare(float share) const;
-  // Adds those who show about that share of the markers or more, beginning at the bone.
-  void FindFrom(int bone, float least_share, const CVector3& near, float radius,
-                std::vector<SkeletonGuess>& found);
+  // Adds those who grow from the rules' first bone.
+  void FindFrom(SearchRules rules, std::vector<SkeletonGuess>& found);
   // The same from two markers of the hip, for those who stand or walk.
-  void FindUpright(float least_share, const CVector3& near, float radius,
-                   std::vector<SkeletonGuess>& found);
-  void GrowWhole(SkeletonGuess guess, float least_share, const CVector3& near,
-                 std::vector<SkeletonGuess>& found);
+  void FindUpright(SearchRules rules, std::vector<SkeletonGuess>& found);
+  void GrowWhole(SearchRules& rules, SkeletonGuess guess, std::vector<SkeletonGuess>& found);
   // Gives every marker what it can have. False when too few have anything.
   bool Complete(const CVector3& near, SkeletonGuess& guess);
-  std::vector<PatternMatch> FindStarts(int bone, const CVector3& near, float radius) const;
-  bool BeginAt(int bone, const PatternMatch& match, SkeletonGuess& guess) const;
-  std::vector<SkeletonGuess> ListUprightHips(const CVector3& near, float radius) const;
-  bool StandUpright(SkeletonGuess& guess) const;
+  std::vector<PatternMatch> FindStarts(const SearchRules& rules) const;
+  void BeginAt(int bone, const PatternMatch& match, SkeletonGuess& guess) const;
+  std::vector<SkeletonGuess> ListUprightHips(const SearchRules& rules) const;
+  void StandUpright(SkeletonGuess& guess) const;
   int CountSupport(const Posture& posture) const;
-  std::vector<SkeletonGuess> ListHips(int start, const SkeletonGuess& begun);
-  std::vector<PatternMatch> FindBone(int bone, const SkeletonGuess& guess) const;
+  std::vector<SkeletonGuess> ListHips(SearchRules& rules, const SkeletonGuess& begun);
+  std::vector<PatternMatch> FindBone(const SearchRules& rules, int bone,
+                                     const SkeletonGuess& guess) const;
   // False when the bone can't stand like that.
-  bool PutBone(int bone, const PatternMatch& match, SkeletonGuess& guess);
+  bool PutBone(SearchRules& rules, int bone, const PatternMatch& match, SkeletonGuess& guess);
   // Both give up, and return false, when the limb's cost would pass the bound.
-  bool GrowLimb(int bone, float bound, SkeletonGuess& guess);
-  bool GrowChildren(int bone, float bound, SkeletonGuess& guess);
+  bool GrowLimb(SearchRules& rules, int bone, float bound, SkeletonGuess& guess);
+  bool GrowChildren(SearchRules& rules, int bone, float bound, SkeletonGuess& guess);
   void Reassign(SkeletonGuess& guess);
   float GetOwnCost(const SkeletonGuess& guess, int bone) const;
   float GetPresence(const SkeletonGuess& guess) const;
@@ -83,9 +93,4 @@ class SkeletonSearch {
   const MarkerCloud& cloud_;
   const std::vector<Availability> available_;
   PostureSolver& solver_;
-  bool whole_bones_only_ = false;
-  bool is_followed_ = false;  // the performer, of whom just another view is wanted
-  int trials_left_ = 0;
-  int start_ = 0;           // the bone at which the search has begun
-  float largest_turn_ = 0;  // of a joint, radians
 };
