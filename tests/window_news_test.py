@@ -4,12 +4,15 @@ import contextlib
 import http.server
 import pathlib
 import queue
+import re
 import tempfile
 import threading
 import unittest
 
-from camera_road import PATIENCE, Program, run_tests
+from camera_road import PATIENCE, ROOT, Program, run_tests
 from desktop import Desktop
+
+VERSION = re.search(r'"(.*)"', (ROOT / "workstation/base/program_version.h").read_text())[1] + "000"
 
 
 class News(unittest.TestCase):
@@ -44,11 +47,11 @@ class News(unittest.TestCase):
             cleanup.callback(program.end)
 
             self.assertEqual(requests.get(timeout=PATIENCE), (
-                "/update/news/query_url.cgi?camera_serial=0&software_version=1.8.5000.0&software_type=Kinetra"
-                "&camera_count=0&operating_system=unknown_64", "Corvane Kinetra software_version=1.8.5000.0"))
+                f"/update/news/query_url.cgi?camera_serial=0&software_version={VERSION}.0&software_type=Kinetra"
+                "&camera_count=0&operating_system=unknown_64", f"Corvane Kinetra software_version={VERSION}.0"))
             self.assertEqual(requests.get(timeout=PATIENCE), (
-                "/update/version/query_url.cgi?software_type=Kinetra&software_version=1.8.5000",
-                "Corvane Kinetra software_version=1.8.5000"))
+                f"/update/version/query_url.cgi?software_type=Kinetra&software_version={VERSION}",
+                f"Corvane Kinetra software_version={VERSION}"))
             desktop.wait_for("Kinetra")
             program.process.terminate()
             self.assertEqual(program.process.wait(PATIENCE), 0, program.errors())

@@ -1,10 +1,12 @@
 #include "workstation/streaming/request_handler.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <string_view>
 
 #include "workstation/base/app_mode.h"
+#include "workstation/base/program_version.h"
 #include "workstation/base/text.h"
 #include "workstation/base/timeline_values.h"
 #include "workstation/cameras/capture_state.h"
@@ -16,8 +18,13 @@
 namespace {
 
 constexpr std::string_view kWorkstationName = "Kinetra";
-constexpr StreamVersion kWorkstationVersion{1, 8, 5, 0};
 constexpr int32_t kUpAxisY = 1;
+
+StreamVersion GetWorkstationVersion() {
+  StreamVersion version{};
+  std::sscanf(kProgramVersion, "%hhu.%hhu.%hhu", &version[0], &version[1], &version[2]);
+  return version;
+}
 
 float StreamedFrameRate() {
   const double rate = CurrentAppMode == AppMode::kCapture ? CaptureFrameRate : PlaybackSpeed;
@@ -61,7 +68,7 @@ bool AnswerDescriptionsRequest(sPacket& response) {
 int HandleStreamRequest(sPacket* request, sPacket* response, void* /*user_value*/) {
   switch (request->message_id) {
     case kMessageConnect:
-      WriteServerInformation(kWorkstationName, kWorkstationVersion, *response);
+      WriteServerInformation(kWorkstationName, GetWorkstationVersion(), *response);
       return 1;
     case kMessageNamedRequest:
       AnswerNamedRequest(*request, *response);

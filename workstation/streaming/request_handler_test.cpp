@@ -2,10 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <array>
 #include <span>
 
 #include "workstation/base/app_mode.h"
+#include "workstation/base/program_version.h"
 #include "workstation/base/timeline_values.h"
 #include "workstation/streaming/stream_descriptions.h"
 #include "workstation/streaming/testing/streaming_for_tests.h"
@@ -68,10 +70,12 @@ TEST_F(RequestHandlerTest, DescribesEveryModelWhateverTheListsHold) {
   SetStreamingOptions({.rigid_body_data = true});
   ASSERT_EQ(StartStreaming(), "");
   DocUnlistSkeleton(-1, StreamList::kBoth);
+  std::string version = kProgramVersion;
+  std::ranges::replace(version, '.', ',');
   EXPECT_THAT(
       AskIndependentClient(ports_, false, "server descriptions"),
       testing::ElementsAre(
-          "{'name':'Kinetra','application':[1,8,5,0],'protocol':[2,3,0,0]}",
+          "{'name':'Kinetra','application':[" + version + ",0],'protocol':[2,3,0,0]}",
           "[{'type':'marker set','name':'All',"
           "'markers':['Tür_1:A','Tür_1:B','Tür_1:C','Arm:Wrist_out']},"
           "{'type':'rigid body','name':'Tür 1_root','id':65537,'parent':0,'offset':[0.0,0.0,0.0]},"

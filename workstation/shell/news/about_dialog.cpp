@@ -5,6 +5,7 @@
 #include <QPainter>
 #include <QSvgRenderer>
 
+#include "workstation/base/program_version.h"
 #include "workstation/base/resources.h"
 #include "workstation/shell/news/update_queries.h"
 #include "workstation/shell/news/web.h"
@@ -45,7 +46,8 @@ CAboutDlg::CAboutDlg(QWidget* parent) : QDialog(parent) {
   QLabel* const name = MakeLabel("Kinetra");
   name->setFont(Theme::Font(kNameSize, QFont::DemiBold));
   auto* const footer = new QHBoxLayout;
-  footer->addWidget(MakeLabel("Version: 1.8.5\nBuild #15272: Tue May 22, 2012"), 1);
+  footer->addWidget(
+      MakeLabel(QString("Version: %1\nBuild #15272: Tue May 22, 2012").arg(kProgramVersion)), 1);
   if (const QUrl home = GetHomePage(); !home.isEmpty()) {
     footer->addWidget(new HomePageLink(home), 0, Qt::AlignBottom);
   }

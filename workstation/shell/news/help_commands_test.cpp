@@ -11,6 +11,7 @@
 #include <QTextBrowser>
 #include <map>
 
+#include "workstation/base/program_version.h"
 #include "workstation/base/settings.h"
 #include "workstation/base/testing/test_folder.h"
 #include "workstation/shell/frame/main_frame.h"
@@ -150,6 +151,7 @@ TEST_F(HelpMenu, AsksByHttpsUnlessTheSettingSaysOtherwise) {
 }
 
 TEST_F(HelpMenu, OffersNewsAndUpdatesUntilTheyAreDeclined) {
+  const std::string version = std::string(kProgramVersion) + "000.0";
   Serve(kNewsPath, "<NewsInfo><URLVersion>3</URLVersion>");
   ServeUpdate("2.0", Address("/installer"));
   prompt_.answers = {Answer::kNo, Answer::kYes};
@@ -159,7 +161,7 @@ TEST_F(HelpMenu, OffersNewsAndUpdatesUntilTheyAreDeclined) {
                           "New version 2.0 is available. Download the installer now?\n\n" +
                               Address("/installer")));
   EXPECT_THAT(opened_, ElementsAre(Address("/installer")));
-  EXPECT_THAT(requests_[0], HasSubstr("Corvane Kinetra software_version=1.8.5000.0\r\n"));
+  EXPECT_THAT(requests_[0], HasSubstr("Corvane Kinetra software_version=" + version + "\r\n"));
 
   StartUp();
   EXPECT_EQ(prompt_.asked.size(), 1) << "the update again, and declined now";
@@ -177,7 +179,7 @@ TEST_F(HelpMenu, OffersNewsAndUpdatesUntilTheyAreDeclined) {
 
   Run(Command::kCheckForUpdates);
   EXPECT_EQ(opened_.back(),
-            Address("/update/index.html?user_version=1.8.5000.0&user_product=Kinetra"));
+            Address("/update/index.html?user_version=" + version + "&user_product=Kinetra"));
 }
 
 TEST_F(HelpMenu, TurnsACheckOffOnlyWhenThatIsConfirmed) {

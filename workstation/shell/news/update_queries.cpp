@@ -3,6 +3,7 @@
 #include <QString>
 #include <charconv>
 
+#include "workstation/base/program_version.h"
 #include "workstation/base/settings.h"
 #include "workstation/base/text.h"
 #include "workstation/data/scene/camera_base.h"
@@ -12,7 +13,7 @@
 
 namespace {
 
-const std::string kVersionText = "1.8.5000";
+const std::string kVersionText = std::string(kProgramVersion) + "000";
 const std::string kVersionInFourParts = kVersionText + ".0";
 constexpr int kLongestReply = 4096;  // bytes
 constexpr std::string_view kNewsVersionSetting = "LatestNewsVersion";
