@@ -27,14 +27,20 @@ CCameraFrameListener::CCameraFrameListener() {
   synchroniser_.SetAllowIncompleteGroups(true);
   synchroniser_.SetTimeStampMode(Vistrel::cModuleSync::kFromFrameID);
   synchroniser_.AttachListener(this);
+  Start();
+}
+
+CCameraFrameListener::~CCameraFrameListener() {
+  Stop();
+  synchroniser_.RemoveListener(this);
+}
+
+void CCameraFrameListener::Start() {
   worker_.StartThread([this](ThreadInfo& thread) { DeliverGroups(thread); });
 }
 
-CCameraFrameListener::~CCameraFrameListener() { Stop(); }
-
 void CCameraFrameListener::Stop() {
   synchroniser_.RemoveAllCameras();
-  synchroniser_.RemoveListener(this);
   worker_.RequestStop();
   group_event_.Set();
   worker_.StopThread();
@@ -51,6 +57,7 @@ void CCameraFrameListener::AddCamera(const CLumoraCam& camera) {
     known->camera = &camera;
     return;
   }
+  Start();
   synchroniser_.AddCamera(device.get(), static_cast<int>(members_.size()));
   members_.push_back({&camera, device});
   DocAdd2DCamera(camera);

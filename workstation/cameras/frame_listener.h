@@ -33,7 +33,7 @@ class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
   CCameraFrameListener(const CCameraFrameListener&) = delete;
   CCameraFrameListener& operator=(const CCameraFrameListener&) = delete;
 
-  // For the program's end, before the cameras are shut down: no group is delivered ever again.
+  // Before the cameras are shut down. Groups are delivered again from the next AddCamera on.
   void Stop();
 
   // From here on the frames of a bound camera are in the groups and in the document's 2D frames, or
@@ -78,6 +78,7 @@ class CCameraFrameListener final : private Vistrel::cModuleSyncListener {
     cPrecisionTimeBase since_frame = {};  // the latest one came
   };
 
+  void Start();  // unless it runs
   void FrameGroupAvailable() override { group_event_.Set(); }
   void DeliverGroups(ThreadInfo& thread);
   // False when none was waiting.

@@ -4,6 +4,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QSpinBox>
+#include <QTest>
 #include <QTreeWidget>
 #include <QTreeWidgetItemIterator>
 #include <functional>
@@ -176,7 +177,11 @@ TEST_F(ChangesTest, ReachEveryPaneThatShowsThem) {
          GetHost().SendMessage(HostMessage::kDeviceRecording, 1);
          GetHost().SendMessage(HostMessage::kDeviceRecording, 0);
        }},
-      {"stop them", [] { Run(Command::kStartCameras); }},
+      {"stop them",
+       [] {
+         Run(Command::kStartCameras);
+         QTest::qWait(200);  // The Cameras page looks ten times a second whether a take has ended.
+       }},
       {"use one of them", [] { UseCameras({DocGetCamera(1)}); }},
       {"use both", [] { ConnectCameras(); }},
       {"film the scene with one", [] { MakeSceneCamera(0); }},

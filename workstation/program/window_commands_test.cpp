@@ -4,10 +4,13 @@
 #include <string>
 #include <vector>
 
+#include "workstation/base/settings.h"
+#include "workstation/base/text.h"
 #include "workstation/doors/doc.h"
 #include "workstation/program/window_parts.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/shell/mocap_app.h"
+#include "workstation/ui/document_session.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 
 namespace {
@@ -32,6 +35,10 @@ class ImpatientUser : public ScriptedPrompt {
 // Every one that is enabled, in the capture mode and in the edit mode.
 TEST(WindowCommands, AreHarmlessInAnEmptyProject) {
   setenv("VISTREL_NETWORK_ADAPTERS", "127.13.99.1/24", 1);
+  // Projects of other tests are gone.
+  for (int file = 1; file <= DocumentSession::kRecentFileCount; ++file) {
+    GetSettings().SetString(Format("File%d", file), "", "Recent File List");
+  }
   ImpatientUser user;
   CMoCapApp application;
   WindowParts parts = MakeWindowParts();

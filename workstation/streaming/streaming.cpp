@@ -103,6 +103,7 @@ StreamingLifetime::~StreamingLifetime() {
   StopStreaming();
   GetTracker().SetFrameSender(nullptr);
   ServerSlot::Empty();
+  ForgetStreamingSettings();
 }
 
 std::string CreateStreamingServer(const StreamingConnection& connection) {

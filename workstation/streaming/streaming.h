@@ -17,8 +17,8 @@ class CMoCapArchive;
 //   SetStreamingConnection(connection);
 //   if (const std::string problem = StartStreaming(); !problem.empty()) Show(problem);
 
-// Ends the stream when it goes. A program that streams makes one after its document, which the
-// server's thread reads.
+// Ends the stream when it goes, and forgets its settings. A program that streams makes one after
+// its document, which the server's thread reads.
 class StreamingLifetime {
  public:
   StreamingLifetime() = default;

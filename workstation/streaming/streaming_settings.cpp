@@ -6,6 +6,7 @@
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/settings.h"
+#include "workstation/base/settings_block.h"
 #include "workstation/base/text.h"
 
 namespace {
@@ -28,39 +29,21 @@ std::vector<std::string> ReadUsedAddresses() {
   return addresses;
 }
 
-struct CurrentStreamingSettings {
-  CurrentStreamingSettings() {
-    const std::vector<std::string> used = ReadUsedAddresses();
-    connection.local_address = used.empty() ? "" : used.front();
-  }
+StreamingConnection GetFirstConnection() {
+  const std::vector<std::string> used = ReadUsedAddresses();
+  return {.local_address = used.empty() ? "" : used.front()};
+}
 
+struct CurrentStreamingSettings {
   std::mutex lock;  // guards the others, and nothing else is locked under it
   StreamingOptions options;
-  StreamingConnection connection;
+  StreamingConnection connection = GetFirstConnection();
 };
 
 CurrentStreamingSettings& CurrentStreaming() {
   // Never destroyed: threads may still ask while the program ends.
   static auto& settings = *new CurrentStreamingSettings;
   return settings;
-}
-
-// These store a field of the block or load it, as the archive says.
-template <typename Stored, typename Field>
-void ExchangeNumber(CArchive& archive, Field& field) {
-  if (archive.IsStoring()) {
-    archive.Write<Stored>(field);
-  } else {
-    field = static_cast<Field>(archive.Read<Stored>());
-  }
-}
-
-void ExchangeText(CArchive& archive, std::string& field) {
-  if (archive.IsStoring()) {
-    archive.WriteString(field);
-  } else {
-    field = archive.ReadString();
-  }
 }
 
 }  // namespace
@@ -90,6 +73,11 @@ void SetStreamingConnection(const StreamingConnection& connection) {
   CurrentStreaming().connection = connection;
 }
 
+void ForgetStreamingSettings() {
+  SetStreamingOptions({});
+  SetStreamingConnection(GetFirstConnection());
+}
+
 std::vector<std::string> GetLocalAddressChoices() {
   std::vector<std::string> choices = ReadUsedAddresses();
   const std::string present = GetStreamingConnection().local_address;
@@ -110,29 +98,18 @@ void StreamingBlock::Serialize(CMoCapArchive& archive) {
   const auto has = [&](int32_t version) {
     return archive.IsStoring() || archive.version >= version;
   };
-  const auto number = [&](auto& field) { ExchangeNumber<int32_t>(archive, field); };
-
-  number(started);
   if (archive.IsStoring() && connection.local_address.empty()) {
-    archive.WriteString(StreamingConnection::kThisComputer);
-  } else {
-    ExchangeText(archive, connection.local_address);
+    connection.local_address = StreamingConnection::kThisComputer;
   }
-  number(options.scale_percent);
-  number(options.frame_rate_reduction);
-  number(options.right_handed);
-  number(options.marker_positions);
-  number(options.local_marker_positions);
-  number(options.unlabeled_markers);
-  number(options.rigid_body_data);
-  number(options.local_child_data);
-  if (has(kVersionWithBodyMarkers)) number(options.rigid_body_marker_positions);
-  number(options.pause_when_markers_missing);
-  number(options.pause_when_rigid_body_fails);
+  StoredSettings fields(archive, false);
+  fields(started, connection.local_address, options.scale_percent, options.frame_rate_reduction,
+         options.right_handed, options.marker_positions, options.local_marker_positions,
+         options.unlabeled_markers, options.rigid_body_data, options.local_child_data);
+  if (has(kVersionWithBodyMarkers)) fields(options.rigid_body_marker_positions);
+  fields(options.pause_when_markers_missing, options.pause_when_rigid_body_fails);
   if (!has(kVersionWithTransport)) return;
-  ExchangeText(archive, connection.command_port);
-  ExchangeText(archive, connection.data_port);
-  ExchangeNumber<uint8_t>(archive, connection.multicast);
-  ExchangeText(archive, connection.multicast_address);
-  number(options.skeleton_as_rigid_bodies);
+  uint8_t multicast = connection.multicast;
+  fields(connection.command_port, connection.data_port, multicast, connection.multicast_address,
+         options.skeleton_as_rigid_bodies);
+  connection.multicast = multicast != 0;
 }

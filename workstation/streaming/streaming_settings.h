@@ -72,11 +72,13 @@ struct StreamingConnection {
 uint16_t PortOrDefault(const std::string& text, uint16_t default_port);
 
 // The program's own; any thread may read and change them. Options count from the next frame on, a
-// connection from the next start. At first its local address is the one that was used last.
+// connection from the next start.
 StreamingOptions GetStreamingOptions();
 void SetStreamingOptions(const StreamingOptions& options);
 StreamingConnection GetStreamingConnection();
 void SetStreamingConnection(const StreamingConnection& connection);
+// Both are as at first: the local address is the one that was used last, and all else the default.
+void ForgetStreamingSettings();
 
 // The local addresses that the program has streamed from, the latest first. The connection's stands
 // before them when it isn't among them.
