@@ -24,33 +24,43 @@ using PageSetup = CameraPageSettings::Setup;
 using Vistrel::sSyncSettings;
 
 constexpr int32_t kCameraBlockVersion = 3;
-constexpr int32_t kFirstVersionWithSync = 2;
-constexpr int32_t kFirstVersionWithSceneCameras = 3;
-constexpr int32_t kSyncRecordRoom = 256;  // bytes, more than it needs
+constexpr size_t kLeastSetupBytes = 11 * sizeof(int32_t);  // with the serial number
+constexpr int32_t kSyncRecordRoom = 256;                   // bytes, more than it needs
 
-// Stores the setup, or returns the one that is loaded in its place.
-PageSetup SerializeSetup(CArchive& block, PageSetup setup = {}) {
+void SerializeSetup(StoredSettings& fields, PageSetup& setup) {
   CameraSettings& settings = setup.settings;
-  SerializeInt32(block, settings.threshold, settings.exposure, settings.intensity,
-                 settings.frame_rate, settings.video_type, settings.leds_on, settings.leds_strobed,
-                 settings.ir_filter, settings.high_power, setup.numeric_leds);
-  if (block.IsLoading() && settings.frame_rate < 1) {
+  fields(settings.threshold, settings.exposure, settings.intensity, settings.frame_rate,
+         settings.video_type, settings.leds_on, settings.leds_strobed, settings.ir_filter,
+         settings.high_power, setup.numeric_leds);
+  if (fields.archive.IsLoading() && settings.frame_rate < 1) {
     throw ArchiveDataError("The project's camera settings are damaged.");
   }
-  return setup;
 }
 
-SceneCameraSetup SerializeSceneCamera(CArchive& block, SceneCameraSetup setup = {}) {
+void SerializeSetup(StoredSettings& fields, SceneCameraSetup& setup) {
   constexpr int kStrongestDecimation = 8;
-  setup.settings = SerializeSetup(block, {setup.settings}).settings;
-  SerializeInt32(block, setup.settings.agc, setup.settings.aec, setup.gain, setup.image_divisor,
-                 setup.frame_interval, setup.is_recorded);
+  PageSetup shared{setup.settings};
+  SerializeSetup(fields, shared);
+  setup.settings = shared.settings;
+  fields(setup.settings.agc, setup.settings.aec, setup.gain, setup.image_divisor,
+         setup.frame_interval, setup.is_recorded);
   for (const int decimation : {setup.image_divisor, setup.frame_interval}) {
     if (decimation < 0 || decimation > kStrongestDecimation) {
       throw ArchiveDataError("The project's settings of a scene camera are damaged.");
     }
   }
-  return setup;
+}
+
+// By the cameras' serial numbers.
+template <typename Setup>
+void SerializeSetups(StoredSettings& fields, std::map<int32_t, Setup>& setups) {
+  std::vector<std::pair<int32_t, Setup>> entries(setups.begin(), setups.end());
+  entries.resize(fields.Count(entries.size(), kLeastSetupBytes));
+  for (auto& [serial, setup] : entries) {
+    fields(serial);
+    SerializeSetup(fields, setup);
+  }
+  setups = {entries.begin(), entries.end()};
 }
 
 void ApplySetup(const PageSetup& setup, CLumoraCam& camera) {
@@ -61,28 +71,20 @@ void ApplySetup(const PageSetup& setup, CLumoraCam& camera) {
   camera.ShowNumber(setup.numeric_leds);
 }
 
-// Their number is 0 when there are no settings.
-void WriteSync(CArchive& block, const std::optional<sSyncSettings>& settings) {
+// Nothing takes no bytes.
+void SerializeSync(StoredSettings& fields, std::optional<sSyncSettings>& settings) {
   Core::cSerializer stored(kSyncRecordRoom);
   if (settings) settings->Save(stored);
   std::vector<uint8_t> bytes(stored.Size());
   stored.ReadData(bytes.data(), bytes.size());
-  block.WriteCount(bytes.size());
-  block.WriteBytes(bytes.data(), bytes.size());
-}
-
-std::optional<sSyncSettings> ReadSync(CArchive& block) {
-  std::vector<uint8_t> bytes(block.ReadCount(1));
-  if (bytes.empty()) return {};
-  block.ReadBytes(bytes.data(), bytes.size());
-  Core::cSerializer stored(kSyncRecordRoom);
+  bytes.resize(fields.Count(bytes.size(), 1));
+  for (uint8_t& byte : bytes) fields(byte);
+  if (fields.archive.IsStoring() || bytes.empty()) return;
   stored.WriteData(bytes.data(), bytes.size());
-  sSyncSettings settings;
-  settings.Load(stored);
-  if (settings.mode < eSyncMode::kDefault || settings.mode > eSyncMode::kGoggles) {
+  settings.emplace().Load(stored);
+  if (settings->mode < eSyncMode::kDefault || settings->mode > eSyncMode::kGoggles) {
     throw ArchiveDataError("The project's synchronisation is damaged.");
   }
-  return settings;
 }
 
 std::optional<sSyncSettings> GetPresentSync() {
@@ -159,71 +161,43 @@ void CameraPageSettings::HandOverSynchronisation() {
 
 // ---- The project file ----
 
-void CameraPageSettings::Serialize(CArchive& archive) {
-  SerializeSettingsBlock(archive, kCameraBlockVersion, [this](CArchive& block, int32_t version) {
-    block.IsStoring() ? Store(block) : Load(block, version);
-  });
-}
-
-void CameraPageSettings::Store(CArchive& block) const {
-  SerializeSetup(block, shown);
-  const ObjectFilterSettings filter = GetObjectFilterSettings();
-  for (const int32_t value : std::initializer_list<int32_t>{
-           block_border[0], block_border[1], ScenePreviewEnabled, SceneVideoRecordingEnabled,
-           filter.size_filter, filter.minimum_area, filter.maximum_area, filter.roundness_filter}) {
-    block.Write<int32_t>(value);
-  }
-  block.Write<float>(filter.minimum_roundness);
-
-  std::map<int32_t, PageSetup> setups = waiting_;
+// With what all cameras have now. What waits for a camera is newer.
+CameraPageSettings CameraPageSettings::Collect() const {
+  CameraPageSettings page = *this;
   for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam, false); ++i) {
     const auto& bound = static_cast<const CLumoraCam&>(*camera);
-    PageSetup setup{bound.GetMarkerSettings(), bound.ShowsNumber()};
+    Setup setup{bound.GetMarkerSettings(), bound.ShowsNumber()};
     // The display of a camera that isn't in use is dark whatever the user wants.
     if (DocFindCamera(camera->GetId(), true) == nullptr) setup.numeric_leds = shown.numeric_leds;
-    setups.try_emplace(camera->GetId(), setup);
+    page.waiting_.try_emplace(camera->GetId(), setup);
   }
-  block.WriteCount(setups.size());
-  for (const auto& [serial, setup] : setups) {
-    block.Write<int32_t>(serial);
-    SerializeSetup(block, setup);
-  }
-  WriteSync(block, waiting_sync_ ? waiting_sync_ : GetPresentSync());
-  const SceneCameras scene_cameras = GetSceneCameras();
-  block.WriteCount(scene_cameras.size());
-  for (const auto& [serial, setup] : scene_cameras) {
-    block.Write<int32_t>(serial);
-    SerializeSceneCamera(block, setup);
-  }
+  if (!page.waiting_sync_) page.waiting_sync_ = GetPresentSync();
+  return page;
 }
 
-void CameraPageSettings::Load(CArchive& block, int32_t version) {
-  CameraPageSettings loaded;
-  loaded.shown = SerializeSetup(block);
-  for (int& border : loaded.block_border) {
-    border = std::clamp(block.Read<int32_t>(), 0, kWidestBorder);
-  }
-  bool previews_video = false;
-  bool records_video = false;
-  SerializeInt32(block, previews_video, records_video);
-  ObjectFilterSettings filter;
-  SerializeInt32(block, filter.size_filter, filter.minimum_area, filter.maximum_area,
-                 filter.roundness_filter);
-  const float roundness = block.Read<float>();
-  if (std::isfinite(roundness)) filter.minimum_roundness = std::clamp(roundness, 0.01F, 1.0F);
-  for (size_t left = block.ReadCount(sizeof(int32_t)); left > 0; --left) {
-    const int32_t serial = block.Read<int32_t>();
-    loaded.waiting_[serial] = SerializeSetup(block);
-  }
-  if (version >= kFirstVersionWithSync) loaded.waiting_sync_ = ReadSync(block);
-  SceneCameras scene_cameras;
-  const bool tells_scene_cameras = version >= kFirstVersionWithSceneCameras;
-  for (size_t left = tells_scene_cameras ? block.ReadCount(sizeof(int32_t)) : 0; left > 0; --left) {
-    const int32_t serial = block.Read<int32_t>();
-    scene_cameras[serial] = SerializeSceneCamera(block);
-  }
+void CameraPageSettings::Serialize(CArchive& archive) {
+  const bool stores = archive.IsStoring();
+  CameraPageSettings page = stores ? Collect() : CameraPageSettings();
+  SceneCameras scene_cameras = stores ? GetSceneCameras() : SceneCameras();
+  ObjectFilterSettings filter = GetObjectFilterSettings();
+  bool previews_video = ScenePreviewEnabled;
+  bool records_video = SceneVideoRecordingEnabled;
+  SerializeSettingsBlock(archive, kCameraBlockVersion, [&](StoredSettings& fields) {
+    SerializeSetup(fields, page.shown);
+    fields(page.block_border, previews_video, records_video, filter.size_filter,
+           filter.minimum_area, filter.maximum_area, filter.roundness_filter,
+           filter.minimum_roundness);
+    SerializeSetups(fields, page.waiting_);
+    SerializeSync(fields, page.waiting_sync_);
+    SerializeSetups(fields, scene_cameras);
+  });
+  if (stores) return;
 
-  *this = std::move(loaded);
+  for (int& border : page.block_border) border = std::clamp(border, 0, kWidestBorder);
+  float& roundness = filter.minimum_roundness;
+  roundness = std::isfinite(roundness) ? std::clamp(roundness, 0.01F, 1.0F)
+                                       : ObjectFilterSettings().minimum_roundness;
+  *this = std::move(page);
   SetObjectFilterSettings(filter);
   ScenePreviewEnabled = previews_video;
   SceneVideoRecordingEnabled = records_video;

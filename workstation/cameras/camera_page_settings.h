@@ -63,8 +63,7 @@ class CameraPageSettings {
   std::array<int, 2> block_border{2, 2};  // pixels beside and above what is masked
 
  private:
-  void Store(CArchive& block) const;
-  void Load(CArchive& block, int32_t version);
+  CameraPageSettings Collect() const;
   void HandOverWaitingSetups();
   std::vector<Setup> GetChosenSetups() const;
 

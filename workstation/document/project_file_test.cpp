@@ -74,8 +74,8 @@ class StudioProject : public StudioTest {
     if (!has_more) return;
     SerializeReconstructionSettings(archive);
     for (const int32_t size : {0, 0, 4, 12, 8}) {
-      SerializeSettingsBlock(archive, 1, [size](CArchive& block, int32_t) {
-        for (int32_t i = 0; i < size; i += 4) block.Write<int32_t>(0);
+      SerializeSettingsBlock(archive, 1, [size](StoredSettings& fields) {
+        for (int32_t i = 0; i < size; i += 4) fields.archive.Write<int32_t>(0);
       });
     }
   }

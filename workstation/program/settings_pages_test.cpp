@@ -21,6 +21,8 @@
 #include "camera-library/devices/camera_manager.h"
 #include "camera-library/devices/ethernet/ethernet_camera.h"
 #include "camera-library/devices/testing/eventually.h"
+#include "workstation/base/mocap_archive.h"
+#include "workstation/base/settings_block.h"
 #include "workstation/base/testing/test_folder.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/camera_selection.h"
@@ -30,8 +32,10 @@
 #include "workstation/cameras/windows/camera_page.h"
 #include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/document/project_file.h"
 #include "workstation/program/window_parts.h"
 #include "workstation/reconstruction/windows/point_cloud_page.h"
+#include "workstation/shell/bars/settings_tabs.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/shell/mocap_app.h"
 #include "workstation/streaming/windows/stream_page.h"
@@ -431,6 +435,59 @@ TEST_F(SettingsPages, EveryControlReachesTheCamerasItNamesAndComesBackWithThePro
             << reopened[i] << " |\n";
     }
   }
+  EXPECT_THAT(user_.told, testing::IsEmpty());
+}
+
+// As it will be when it has got another setting.
+template <typename Page>
+struct WithAnotherSetting : Page {
+  void SerializeAdditions(StoredSettings& fields) override {
+    Page::SerializeAdditions(fields);
+    fields(another);
+  }
+  int another = 7;
+};
+
+TEST_F(SettingsPages, OpenTheProjectsOfEarlierAndLaterPrograms) {
+  const std::vector<Entry>& round = kRounds.front();
+  BeginAnew();
+  for (const Entry& entry : round) Enter(entry);
+  const Answers entered = ShowAll(round);
+  const auto expect_all_shown = [&] {
+    BeginAnew();
+    Open();
+    const Answers shown = ShowAll(round);
+    for (size_t i = 0; i < round.size(); ++i) EXPECT_EQ(shown[i], entered[i]) << Describe(round[i]);
+  };
+  // The program of December 2026 has saved it after the same entries.
+  std::filesystem::copy_file(
+      std::filesystem::path(__FILE__).parent_path() / "testing/every_setting.mcp", path_);
+  expect_all_shown();
+
+  CToolTabDlg later;
+  std::vector<int*> others;
+  const auto add = [&]<typename Page>(std::unique_ptr<WithAnotherSetting<Page>> page) {
+    others.push_back(&page->another);
+    later.AddPage("", std::move(page));
+  };
+  add(std::make_unique<WithAnotherSetting<Cameras>>());
+  add(std::make_unique<WithAnotherSetting<Cloud>>());
+  add(std::make_unique<WithAnotherSetting<Tracking>>());
+  add(std::make_unique<WithAnotherSetting<Display>>());
+  add(std::make_unique<WithAnotherSetting<Stream>>());
+  const auto serialize = [&](CArchive::Mode mode) {
+    CMoCapArchive archive(path_, mode);
+    ProjectFile().Serialize(archive);
+    later.SerializePages(archive);
+  };
+  BeginAnew();
+  serialize(CArchive::load);
+  for (int* const other : others) EXPECT_EQ(std::exchange(*other, 8), 7);
+  serialize(CArchive::store);
+  for (int* const other : others) *other = 9;
+  serialize(CArchive::load);
+  for (const int* const other : others) EXPECT_EQ(*other, 8);
+  expect_all_shown();
   EXPECT_THAT(user_.told, testing::IsEmpty());
 }
 

@@ -25,13 +25,12 @@ void ResetReconstructionSettings() {
 void SerializeReconstructionSettings(CArchive& archive) {
   ReconstructionSettings settings = GetReconstructionSettings();
   CaptureVolumeLimits limits = GetCaptureVolumeLimits();
-  SerializeSettingsBlock(archive, kReconstructionBlockVersion, [&](CArchive& block, int32_t) {
-    SerializeInt32(block, settings.residual, settings.minimum_ray_count, settings.minimum_angle,
-                   settings.minimum_ray_length, settings.maximum_ray_length,
-                   settings.synchronisation_difference, settings.edge_width,
-                   settings.track_difference, settings.synchronisation,
-                   settings.automatic_synchronisation, limits.x_upper, limits.x_lower,
-                   limits.y_upper, limits.y_lower, limits.z_upper, limits.z_lower);
+  SerializeSettingsBlock(archive, kReconstructionBlockVersion, [&](StoredSettings& fields) {
+    fields(settings.residual, settings.minimum_ray_count, settings.minimum_angle,
+           settings.minimum_ray_length, settings.maximum_ray_length,
+           settings.synchronisation_difference, settings.edge_width, settings.track_difference,
+           settings.synchronisation, settings.automatic_synchronisation, limits.x_upper,
+           limits.x_lower, limits.y_upper, limits.y_lower, limits.z_upper, limits.z_lower);
   });
   if (archive.IsStoring()) return;
   if (settings.synchronisation < Synchronisation{} ||

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/base/settings_block.h"
 #include "workstation/doors/doc.h"
 
 namespace {
@@ -12,7 +13,8 @@ std::vector<uint8_t> BlocksOf(CToolPageDlg& page) {
   std::vector<uint8_t> blocks;
   CMoCapArchive archive(&blocks);
   page.SerializePage(archive);
-  page.SerializeAdditions(archive);
+  StoredSettings fields(archive);
+  page.SerializeAdditions(fields);
   archive.Close();
   return blocks;
 }

@@ -3,8 +3,8 @@
 #include "workstation/doors/host.h"
 #include "workstation/ui/form.h"
 
-class CArchive;
 class CMoCapArchive;
+class StoredSettings;
 
 // A page of the "Settings" panel. Its settings usually live in its subsystem; the page shows,
 // resets and stores them. Enter and Escape never close it, and the main window's keys work on it.
@@ -20,7 +20,7 @@ class CToolPageDlg : public Form {
   virtual void SerializePage(CMoCapArchive& /*archive*/) {}
   // The same for what that block has no room for: older programs take whatever follows its last
   // field for the next page's. These blocks stand behind those of all pages, and may grow.
-  virtual void SerializeAdditions(CArchive& /*block*/) {}
+  virtual void SerializeAdditions(StoredSettings& /*fields*/) {}
 
  protected:
   // The project is modified when its file would have other blocks afterwards.

@@ -7,8 +7,8 @@
 #include "workstation/view3d/objects/floor.h"
 #include "workstation/view3d/objects/scene_state.h"
 
-class CArchive;
 class CMoCapArchive;
+class StoredSettings;
 
 // What a project file keeps of the "Display" page. It is made with the values of a reset. What is
 // "shown" is so in the upper left window when it is stored, and in all four when it is loaded.
@@ -82,8 +82,7 @@ struct DisplayAdditions {
     int tracked = 1;
   };
 
-  // Files from before the models were added have none.
-  void Serialize(CArchive& block);
+  void Serialize(StoredSettings& fields);
 
   int time_code = 0;
   int marker_labels = 0;

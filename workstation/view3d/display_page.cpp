@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/base/settings_block.h"
 #include "workstation/document/items/model_commands.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/stored_files.h"
@@ -366,11 +367,11 @@ void CROParamPageDlg::SerializePage(CMoCapArchive& archive) {
   RebuildTree(false);
 }
 
-void CROParamPageDlg::SerializeAdditions(CArchive& block) {
+void CROParamPageDlg::SerializeAdditions(StoredSettings& fields) {
   DisplayAdditions additions;
   ForMainPane([&] { additions = CollectAdditions(); });
-  additions.Serialize(block);
-  if (block.IsStoring()) return;
+  additions.Serialize(fields);
+  if (fields.archive.IsStoring()) return;
   ApplyAdditions(additions);
   RebuildTree(false);
 }

@@ -20,7 +20,7 @@ class CROParamPageDlg : public CToolPageDlg {
   void UpdatePage(bool reset) override { RebuildTree(reset); }
   // A block that can't be read changes nothing.
   void SerializePage(CMoCapArchive& archive) override;
-  void SerializeAdditions(CArchive& block) override;
+  void SerializeAdditions(StoredSettings& fields) override;
 
   void RebuildTree(bool reset);
   // Lets every listed object stay visible against it.

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/base/settings_block.h"
 #include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/doors/doc.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
@@ -69,13 +70,15 @@ class DisplayPageTest : public RenderObjectsTest {
   Bytes StoreAdditions() {
     Bytes bytes;
     CArchive archive(&bytes);
-    page_.SerializeAdditions(archive);
+    StoredSettings fields(archive);
+    page_.SerializeAdditions(fields);
     archive.Close();
     return bytes;
   }
   void LoadAdditions(const Bytes& bytes) {
     CArchive archive{std::span(bytes)};
-    page_.SerializeAdditions(archive);
+    StoredSettings fields(archive);
+    page_.SerializeAdditions(fields);
     EXPECT_EQ(archive.BytesLeft(), 0u);
   }
   // Numbers, with a text behind each run of them but the last.

@@ -79,6 +79,6 @@ void CToolTabDlg::SerializePages(CMoCapArchive& archive) {
   constexpr int32_t kVersion = 1;
   for (const auto& page : pages_) {
     SerializeSettingsBlock(archive, kVersion,
-                           [&](CArchive& block, int32_t) { page->SerializeAdditions(block); });
+                           [&](StoredSettings& fields) { page->SerializeAdditions(fields); });
   }
 }

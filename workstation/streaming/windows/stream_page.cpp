@@ -12,6 +12,7 @@
 #include <algorithm>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/base/settings_block.h"
 #include "workstation/doors/doc.h"
 #include "workstation/streaming/streaming.h"
 #include "workstation/tracking/model/skeleton.h"
@@ -260,8 +261,12 @@ void COtherParamPageDlg::SerializePage(CMoCapArchive& archive) {
   if (archive.IsLoading()) ShowAnew();
 }
 
-// Others of this version read here who was left out of the stream, in two lists.
-void COtherParamPageDlg::SerializeAdditions(CArchive& block) {
-  if (!block.IsStoring()) return;
-  for (int list = 0; list < 2; ++list) block.WriteCount(0);
+// Older programs have two lists here of who was left out of the stream.
+void COtherParamPageDlg::SerializeAdditions(StoredSettings& fields) {
+  for (int list = 0; list < 2; ++list) {
+    for (size_t left = fields.Count(0, sizeof(int32_t)); left > 0; --left) {
+      int32_t model = 0;
+      fields(model);
+    }
+  }
 }

@@ -11,7 +11,7 @@
 #include <QRadioButton>
 #include <QTreeWidget>
 
-#include "workstation/base/archive.h"
+#include "workstation/base/settings_block.h"
 #include "workstation/base/text.h"
 #include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/doors/outside_calls.h"
@@ -43,7 +43,8 @@ class StreamPageTest : public StreamingTest {
 
   void SerializeSettings(CMoCapArchive& archive) override {
     page_.SerializePage(archive);
-    page_.SerializeAdditions(archive);
+    StoredSettings fields(archive);
+    page_.SerializeAdditions(fields);
   }
   void ResetSettings() override { page_.UpdatePage(true); }
   void OnChange(Change) override { page_.UpdatePage(false); }
@@ -142,12 +143,15 @@ TEST_F(StreamPageTest, ProjectsThatSayWhoIsLeftOutStillOpenAndNewOnesDont) {
   for (const int32_t number : {1, 1, 2, 1, 2}) writer.Write<int32_t>(number);
   writer.Close();
   CArchive reader{std::span(older)};
-  page_.SerializeAdditions(reader);
+  StoredSettings block(reader);
+  page_.SerializeAdditions(block);
+  EXPECT_FALSE(block.HasNext()) << "or a later setting would be read from there";
   EXPECT_EQ(page_.Item<QTreeWidget>(Page::kModelTree)->topLevelItem(0)->checkState(0), Qt::Checked);
 
   std::vector<uint8_t> settings;
   CArchive archive(&settings);
-  page_.SerializeAdditions(archive);
+  StoredSettings fields(archive);
+  page_.SerializeAdditions(fields);
   archive.Close();
   WriteContent(folder_ / "More of Stream", {settings.begin(), settings.end()});
   EXPECT_EQ(AskReaderOfThePage("'" + folder_ / "More of Stream" + "'"), "\n");

@@ -25,9 +25,9 @@ void SetTrackingSettings(const TrackingSettings& settings) {
 
 void SerializeTrackingSettings(CArchive& archive) {
   TrackingSettings settings = GetTrackingSettings();
-  SerializeSettingsBlock(archive, kTrackingBlockVersion, [&](CArchive& block, int32_t) {
-    SerializeInt32(block, settings.fix_swap, settings.swap_distance, settings.fix_flip,
-                   settings.snap_to_cloud, settings.snap_distance, settings.color_status);
+  SerializeSettingsBlock(archive, kTrackingBlockVersion, [&](StoredSettings& fields) {
+    fields(settings.fix_swap, settings.swap_distance, settings.fix_flip, settings.snap_to_cloud,
+           settings.snap_distance, settings.color_status);
   });
   if (archive.IsLoading()) SetTrackingSettings(settings);
 }

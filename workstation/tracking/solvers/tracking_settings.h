@@ -31,7 +31,7 @@ TrackingSettings GetTrackingSettings();
 void SetTrackingSettings(const TrackingSettings& settings);
 
 // Their block in a project file: its version, the length of the rest in bytes, and the settings in
-// their order, all int32. Loading passes over what later versions have added; a damaged block
+// their order, all int32. Loading passes over what later programs have added; a damaged block
 // throws an ArchiveError and changes nothing.
 void SerializeTrackingSettings(CArchive& archive);
 

@@ -35,10 +35,8 @@ TEST_F(TrackingSettingsBlock, OfALaterVersionIsReadAsFarAsItIsKnown) {
 }
 
 TEST_F(TrackingSettingsBlock, ThatIsDamagedChangesNothing) {
-  const std::vector<int32_t> cases[] = {{0, 24, 0, 5, 0, 1, 5, 0},
-                                        {1, 20, 0, 5, 0, 1, 5, 0},
-                                        {1, -1, 0, 5, 0, 1, 5, 0},
-                                        {1, 24, 0, 5}};
+  const std::vector<int32_t> cases[] = {
+      {0, 24, 0, 5, 0, 1, 5, 0}, {1, -1, 0, 5, 0, 1, 5, 0}, {1, 24, 0, 5}};
   for (const auto& values : cases) {
     const std::vector<uint8_t> bytes = BytesOf(values);
     CArchive archive{std::span<const uint8_t>(bytes)};

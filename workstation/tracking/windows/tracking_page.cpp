@@ -3,6 +3,7 @@
 #include <QCheckBox>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/base/settings_block.h"
 #include "workstation/doors/doc.h"
 #include "workstation/tracking/solvers/tracking_settings.h"
 #include "workstation/ui/settings_field.h"
@@ -44,7 +45,6 @@ void CTrackingParamPageDlg::SerializePage(CMoCapArchive& archive) {
   if (archive.IsLoading()) Load();
 }
 
-void CTrackingParamPageDlg::SerializeAdditions(CArchive& block) {
-  if (block.IsLoading() && block.BytesLeft() == 0) return;  // of an older file
-  retargeting_.Serialize(block, DocHoldSkeletons());
+void CTrackingParamPageDlg::SerializeAdditions(StoredSettings& fields) {
+  if (fields.HasNext()) retargeting_.Serialize(fields.archive, DocHoldSkeletons());
 }

@@ -19,7 +19,7 @@ class CTrackingParamPageDlg : public CToolPageDlg {
 
   void UpdatePage(bool reset) override;
   void SerializePage(CMoCapArchive& archive) override;
-  void SerializeAdditions(CArchive& block) override;
+  void SerializeAdditions(StoredSettings& fields) override;
 
  private:
   void Build(FormRows& rows) override;

@@ -4,7 +4,7 @@
 
 #include <QCheckBox>
 
-#include "workstation/base/archive.h"
+#include "workstation/base/settings_block.h"
 #include "workstation/tracking/solvers/tracking_settings.h"
 #include "workstation/ui/testing/user_for_tests.h"
 
@@ -31,7 +31,8 @@ TEST(TrackingPage, EverySwitchCountsAtOnceAndEnablesItsDistance) {
 TEST(TrackingPage, OpensProjectsFromBeforeTheyKeptWhoRepeatsWhom) {
   CTrackingParamPageDlg page;
   CArchive block(std::vector<uint8_t>{}, "older.mcp");
-  EXPECT_NO_THROW(page.SerializeAdditions(block));
+  StoredSettings fields(block);
+  EXPECT_NO_THROW(page.SerializeAdditions(fields));
 }
 
 }  // namespace
