@@ -1,12 +1,10 @@
 #include "workstation/cameras/capture_control.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <optional>
 #include <set>
 
 #include "camera-library/devices/camera_manager.h"
-#include "workstation/base/text.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_pace.h"
 #include "workstation/cameras/capture_state.h"
@@ -139,49 +137,4 @@ std::optional<double> GetTimeInTake() {
   if (start) return std::max(GetCaptureTime() - *start, 0.0);
   // Without a trigger, the device only has yet to say that it was told.
   return TriggerTimesTakes() ? std::nullopt : std::optional(0.0);
-}
-
-// ---- Names ----
-
-namespace {
-
-constexpr const char* kFirstTakeTitle = "Take_t01";
-std::string next_take_title = kFirstTakeTitle;
-
-// "Take_t01" as "Take_t" and 1. A title without a number has 0.
-std::pair<std::string, int> SplitTakeTitle(const std::string& title) {
-  constexpr size_t kMostDigits = 9;  // what is longer is no number of a take
-  const size_t digits_begin = title.find_last_not_of("0123456789") + 1;
-  const size_t number_begin =
-      std::max(digits_begin, title.size() - std::min(title.size(), kMostDigits));
-  return {title.substr(0, number_begin), ParseInt(title.substr(number_begin)).value_or(0)};
-}
-
-}  // namespace
-
-std::string GetNextTakeTitle() { return next_take_title; }
-void SetNextTakeTitle(const std::string& title) {
-  next_take_title = title;
-  Recording::Get().FollowTitle();
-}
-void ResetNextTakeTitle() { next_take_title = kFirstTakeTitle; }
-
-std::string CountUpTakeTitle(const std::string& title) {
-  const auto [name, number] = SplitTakeTitle(title);
-  return Format("%s%02d", name.c_str(), number + 1);
-}
-
-void CountOnFromTakes() {
-  for (int take = 0; take < DocGet2DTakeCount(); ++take) {
-    const auto [name, number] = SplitTakeTitle(DocGet2DTakeTitle(take));
-    const auto [next_name, next_number] = SplitTakeTitle(next_take_title);
-    if (name == next_name && number >= next_number) {
-      next_take_title = CountUpTakeTitle(DocGet2DTakeTitle(take));
-    }
-  }
-}
-
-std::string TakeVideoPath(const std::string& take_path, int source_id) {
-  return Format("%s-%d.avi", std::filesystem::path(take_path).replace_extension().c_str(),
-                source_id);
 }

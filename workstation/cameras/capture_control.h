@@ -45,15 +45,6 @@ bool ExternalSignalSetsFrameRate();
 // groups' time goes on without a leap.
 void SetUpFrameTimes();
 
-// Titles count up from take to take: "Take_t01", "Take_t02". The next one is that of the take at
-// hand until it is saved; whoever sets it meanwhile names that take.
-std::string GetNextTakeTitle();
-void SetNextTakeTitle(const std::string& title);
-void ResetNextTakeTitle();
-std::string CountUpTakeTitle(const std::string& title);
-// For a project that was opened: the next title is none that one of its takes has already.
-void CountOnFromTakes();
-
 // The scene's video sources, as the capture needs them. They record with every take but scratch
 // ones, unless SceneVideoRecordingEnabled is off. Each recording is ended and kept, or dropped.
 //
@@ -85,9 +76,6 @@ class SceneVideo {
   // The take goes on without the camera, which was unplugged.
   virtual bool IsAway() const { return false; }
 };
-// Of the source with this id: beside the take, "Take_t01-3.avi".
-std::string TakeVideoPath(const std::string& take_path, int source_id);
-
 // To be called when the synchronisation settings have changed. The time of a take that is being
 // recorded goes on without a leap, and follows its frames at whatever rate they come now.
 void FollowSyncSettings();

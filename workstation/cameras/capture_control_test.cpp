@@ -13,6 +13,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/recording.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
+#include "workstation/data/takes/take_titles.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"
 #include "workstation/data/testing/grayscale_images_for_tests.h"
 
@@ -117,7 +118,7 @@ TEST_F(CaptureControl, TheTitleIsThatOfTheRunningTakeUntilItIsSaved) {
   ASSERT_TRUE(SetRecordingState(true));
   EXPECT_EQ(GetNextTakeTitle(), "Take_t01");
   EXPECT_EQ(DocGet2DTakeTitle(-1), "Take_t01") << "which the assets tree shows meanwhile";
-  SetNextTakeTitle("Jump");
+  Recording::Get().SetTitle("Jump");
   EXPECT_EQ(DocGet2DTakeTitle(-1), "Jump");
   Deliver(5, OnePoint);
   SetRecordingState(false);
@@ -331,7 +332,6 @@ TEST_F(CaptureControl, SceneVideoFollowsTheTakes) {
   EXPECT_THAT(video.events,
               ElementsAre("play", "record", "end", "keep", "play", "record", "end", "keep alone",
                           "play", "play", "record", "end", "keep", "stop"));
-  EXPECT_EQ(TakeVideoPath("/takes/Take_t01.pt2", 3), "/takes/Take_t01-3.avi");
 }
 
 TEST_F(CaptureControl, SceneVideoWaitsForTheDeviceThatBeginsTheTake) {
@@ -419,20 +419,6 @@ TEST_F(CaptureControl, SceneVideoFollowsItsTwoSwitches) {
   StartStopAllCameras(false);
   ScenePreviewEnabled = true;
   EXPECT_THAT(video.events, ElementsAre("stop", "play", "play", "stop"));
-}
-
-TEST(TakeTitles, CountUp) {
-  const std::pair<const char*, const char*> cases[] = {
-      {"Take_t01", "Take_t02"},
-      {"Take_t09", "Take_t10"},
-      {"Take_t99", "Take_t100"},
-      {"Run9", "Run10"},
-      {"Walk", "Walk01"},
-      {"12", "13"},
-      {"", "01"},
-      {"x12345678901", "x12345678902"},
-  };
-  for (const auto& [title, next] : cases) EXPECT_EQ(CountUpTakeTitle(title), next);
 }
 
 }  // namespace

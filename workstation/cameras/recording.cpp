@@ -21,6 +21,7 @@
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/data/takes/take_titles.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 
@@ -270,9 +271,10 @@ bool Recording::HasBrokenOff() const {
          CurrentDocument().GetGrayscaleTakes()->HasBrokenOff();
 }
 
-void Recording::FollowTitle() const {
+void Recording::SetTitle(const std::string& title) const {
+  SetNextTakeTitle(title);
   if (!IsRunning() || take_.is_scratch) return;
-  DocSet2DTakeTitle(-1, GetNextTakeTitle(), false);
+  DocSet2DTakeTitle(-1, title, false);
   NoteChange(Change::kTakes);
 }
 

@@ -42,8 +42,8 @@ class Recording {
   // Whether the take at hand, or else the last one, has broken off: the disk is full, too slow or
   // at fault. It is to be ended then, which keeps what there is and tells the user why.
   bool HasBrokenOff() const;
-  // Takes over what the user calls the take while it runs.
-  void FollowTitle() const;
+  // What the user calls the take that runs, or else the next one.
+  void SetTitle(const std::string& title) const;
 
   // Null when there are no video sources any more.
   void SetVideo(SceneVideo* video);

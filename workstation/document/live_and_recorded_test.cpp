@@ -6,6 +6,7 @@
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/data/takes/take_titles.h"
 #include "workstation/document/items/current_take.h"
 #include "workstation/document/testing/document_for_tests.h"
 

@@ -11,6 +11,7 @@
 #include "workstation/cameras/start_options.h"
 #include "workstation/data/scene/calibration_set.h"
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/data/takes/take_titles.h"
 #include "workstation/document/file_kinds.h"
 #include "workstation/document/images_of_take.h"
 #include "workstation/document/mocap_doc.h"

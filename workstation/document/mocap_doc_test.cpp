@@ -5,6 +5,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/recording.h"
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/data/takes/take_titles.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"
 #include "workstation/data/testing/take_2d_format_for_tests.h"
 #include "workstation/document/testing/document_for_tests.h"

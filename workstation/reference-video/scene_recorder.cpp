@@ -10,6 +10,7 @@
 #include "workstation/base/log.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_control.h"
+#include "workstation/data/takes/take_file_name.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reference-video/av_source.h"

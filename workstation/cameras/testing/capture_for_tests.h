@@ -30,6 +30,7 @@
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
+#include "workstation/data/takes/take_titles.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 

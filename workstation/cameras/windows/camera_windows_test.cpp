@@ -25,6 +25,7 @@
 #include "workstation/cameras/windows/select_camera_dialog.h"
 #include "workstation/cameras/windows/video_pane.h"
 #include "workstation/data/takes-2d/object_filter.h"
+#include "workstation/data/takes/take_titles.h"
 #include "workstation/ui/testing/user_for_tests.h"
 #include "workstation/ui/theme.h"
 

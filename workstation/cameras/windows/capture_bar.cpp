@@ -10,6 +10,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/capture_watch.h"
 #include "workstation/cameras/recording.h"
+#include "workstation/data/takes/take_titles.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/ui/form_rows.h"
@@ -76,7 +77,7 @@ void CCameraControlDlg::Build(FormRows& rows) {
 
   const auto set_title = [](const std::string& entered) {
     const QString title = QString::fromStdString(entered).trimmed();
-    if (!title.isEmpty()) SetNextTakeTitle(title.toStdString());
+    if (!title.isEmpty()) Recording::Get().SetTitle(title.toStdString());
   };
   rows.Text(kTitleField, "Take", {GetNextTakeTitle, set_title})
       ->setToolTip(

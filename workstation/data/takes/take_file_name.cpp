@@ -44,3 +44,8 @@ bool IsSameFile(const std::string& path, const std::string& other_path) {
   std::error_code error;
   return std::filesystem::equivalent(path, other_path, error);
 }
+
+std::string TakeVideoPath(const std::string& take_path, int source_id) {
+  return Format("%s-%d.avi", std::filesystem::path(take_path).replace_extension().c_str(),
+                source_id);
+}

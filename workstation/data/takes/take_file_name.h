@@ -19,6 +19,9 @@ std::string NewRecordingName(std::string_view title, std::time_t beginning);
 // take folder. Empty for an empty name.
 std::string TakeFilePath(const std::string& name);
 
+// Of the video source with this id: beside the take, "Take_t01-3.avi".
+std::string TakeVideoPath(const std::string& take_path, int source_id);
+
 // By which the other files of a take's recording are found, the likeliest first: the take's path
 // without its extension, and that without the counter of one that was trajectorized more than once,
 // "walk(1).pt3"; but a title may end with a bracket, too. None for a take without a file.

@@ -25,6 +25,7 @@ TEST(TakeFileName, TellsHowTheOtherFilesOfItsRecordingAreCalled) {
   EXPECT_THAT(RecordingNamesOf("/v/walk(1).pt3"), ElementsAre("/v/walk(1)", "/v/walk"));
   EXPECT_THAT(RecordingNamesOf("(1).pt3"), ElementsAre("(1)"));
   EXPECT_THAT(RecordingNamesOf(""), testing::IsEmpty());
+  EXPECT_EQ(TakeVideoPath("/takes/Take_t01.pt2", 3), "/takes/Take_t01-3.avi");
 }
 
 }  // namespace

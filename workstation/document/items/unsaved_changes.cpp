@@ -11,6 +11,7 @@
 #include "workstation/cameras/recording.h"
 #include "workstation/data/takes/recording_file.h"
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/data/takes/take_titles.h"
 #include "workstation/document/file_kinds.h"
 #include "workstation/document/items/current_take.h"
 #include "workstation/document/items/data_item.h"

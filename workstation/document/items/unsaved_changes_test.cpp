@@ -7,6 +7,7 @@
 
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/data/takes/take_titles.h"
 #include "workstation/document/items/model_commands.h"
 #include "workstation/document/recording_rescue.h"
 #include "workstation/document/testing/document_for_tests.h"
