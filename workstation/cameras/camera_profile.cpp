@@ -80,25 +80,26 @@ void RecordMask(const CLumoraCam& camera, CameraRecord& record) {
   }
 }
 
-CameraRecord MakeRecord(const CCameraBase& camera, ProfileUse use) {
+// The calibration may be that of the take that is shown.
+CameraRecord MakeRecord(const CCameraBase& camera, const CCameraBase& calibration, ProfileUse use) {
   CameraRecord record;
   if (use == ProfileUse::kEverything && camera.waiting_record) record = *camera.waiting_record;
   record.id.Set(camera.GetId());
   record.reserved_1.Set(0);
-  if (camera.image_width > 0 && camera.image_height > 0) {
-    record.width.Set(camera.image_width);
-    record.height.Set(camera.image_height);
+  if (calibration.image_width > 0 && calibration.image_height > 0) {
+    record.width.Set(calibration.image_width);
+    record.height.Set(calibration.image_height);
   }
   if (const auto* const bound = dynamic_cast<const CLumoraCam*>(&camera)) {
     RecordSettings(*bound, record);
     if (use == ProfileUse::kEverything) RecordMask(*bound, record);
   }
-  const bool from_parts = camera.calibrated && camera.calibrated_from_parts;
+  const bool from_parts = calibration.calibrated && calibration.calibrated_from_parts;
   record.calibration_form.Set(from_parts ? CameraRecord::kFromParts : CameraRecord::kFromResult);
   if (from_parts) {
-    RecordParts(camera, record);
+    RecordParts(calibration, record);
   } else {
-    record.calibration.Set(std::bit_cast<StoredCalibration>(camera.calib_result));
+    record.calibration.Set(std::bit_cast<StoredCalibration>(calibration.calib_result));
   }
   record.blocking_rectangles.clear();
   for (const BlockingRectangle& r : camera.blocking_rectangles) {
@@ -108,10 +109,14 @@ CameraRecord MakeRecord(const CCameraBase& camera, ProfileUse use) {
 }
 
 void Store(CArchive& archive, CameraList cameras, const SettingsRecord& settings, ProfileUse use,
-           std::vector<int32_t> left_out = {}) {
+           std::vector<int32_t> left_out = {}, bool as_shown = false) {
+  if (cameras.empty())
+    throw ArchiveDataError("There are no cameras whose calibration can be saved.");
   CalibrationProfile profile;
   profile.left_out = std::move(left_out);
-  for (const auto& camera : cameras) profile.cameras.push_back(MakeRecord(*camera, use));
+  for (const auto& camera : cameras) {
+    profile.cameras.push_back(MakeRecord(*camera, as_shown ? camera->Shown() : *camera, use));
+  }
   profile.settings.push_back(settings);
   WriteCalibration(archive, profile);
 }
@@ -120,9 +125,11 @@ void Store(CArchive& archive, CameraList cameras, const SettingsRecord& settings
 
 void StoreCalibrationFile(CArchive& archive, CameraList cameras, const SettingsRecord& settings,
                           std::vector<int32_t> left_out) {
-  if (cameras.empty())
-    throw ArchiveDataError("There are no cameras whose calibration can be saved.");
   Store(archive, cameras, settings, ProfileUse::kEverything, std::move(left_out));
+}
+
+void StoreShownCalibration(CArchive& archive, CameraList cameras, const SettingsRecord& settings) {
+  Store(archive, cameras, settings, ProfileUse::kEverything, {}, true);
 }
 
 void StoreTakeCameras(CArchive& archive, CameraList cameras, const SettingsRecord& settings) {

@@ -21,6 +21,8 @@ using CameraList = std::span<const std::shared_ptr<CCameraBase>>;
 // cameras.
 void StoreCalibrationFile(CArchive& archive, CameraList cameras, const SettingsRecord& settings,
                           std::vector<int32_t> left_out = {});
+// The same with the calibration that the cameras are shown with, be it a take's.
+void StoreShownCalibration(CArchive& archive, CameraList cameras, const SettingsRecord& settings);
 // Writes nothing when there are no cameras.
 void StoreTakeCameras(CArchive& archive, CameraList cameras, const SettingsRecord& settings);
 

@@ -190,5 +190,5 @@ void CMoCapDoc::StoreCalibration(CMoCapArchive& archive) {
                                 IdsOfConnected(Without(cameras, live)));
   }
   // Whoever has none can still get that of the take.
-  StoreCalibrationFile(archive, GetShownCameras(), StoreReconstructionSettings());
+  StoreShownCalibration(archive, GetCameras(true), StoreReconstructionSettings());
 }

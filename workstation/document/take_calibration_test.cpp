@@ -375,6 +375,29 @@ TEST_F(TakeCalibrations, AreMissedWhenTheyAreDamagedAndMendedByOpeningTheFileFro
   EXPECT_FLOAT_EQ(Height(), 2);
 }
 
+TEST_F(TakeCalibrations, HelpOutCamerasWithoutOneWhichKeepTheirSettingsAndMasks) {
+  Record();
+  DocTakeOverCalibration({});
+  auto& camera = static_cast<CLumoraCam&>(*DocFindCamera(1, true));
+  camera.SetThreshold(77);
+  Vistrel::Camera& device = *camera.GetDevice();
+  std::vector<uint8_t> mask(device.BlockingMaskWidth() * device.BlockingMaskHeight());
+  mask[5] = 1;
+  device.SetBlockingMask(mask);
+
+  SetAppMode(AppMode::kEdit);
+  document_->SaveFile(folder_ / "yesterday.cal");
+  SetAppMode(AppMode::kCapture);
+  ASSERT_FALSE(camera.calibrated);
+  camera.SetThreshold(99);
+  document_->LoadFile(folder_ / "yesterday.cal");
+  EXPECT_FLOAT_EQ(Height(), 2);
+  EXPECT_EQ(camera.GetSettings().threshold, 77);
+  std::vector<uint8_t> mask_now(mask.size());
+  device.GetBlockingMask(mask_now);
+  EXPECT_TRUE(mask_now == mask);
+}
+
 TEST_F(TakeCalibrations, AndTheFilesStayAsTheyAreWithoutConnectedCameras) {
   Record();
   Calibrate(2.5F);
