@@ -71,7 +71,7 @@ void TakeOverMarkerCamera(CAVSource& source) {
   constexpr double kLeast = 0.01, kUsual = 46;  // degrees
   CCameraBase& calibration = source.GetCalibrationCamera();
   const std::shared_ptr<CCameraBase> camera = DocFindCamera(source.GetID(), true);
-  if (camera != nullptr) calibration.CopySettings(camera->Shown());
+  if (camera != nullptr) calibration.CopySettings(*camera);
   if (camera == nullptr && !calibration.calibrated) return;  // it was placed by hand
   source.position = calibration.position;
   const double degrees = calibration.field_of_view * 180 / std::numbers::pi;

@@ -152,6 +152,25 @@ TEST_F(SceneVideos, AreRecordedWithEachTakeAndKeepFromWhereTheyWereFilmed) {
   EXPECT_EQ(DocGetActiveSceneAVSource().get(), &camera);
 }
 
+// A marker camera can be a video camera, too.
+TEST_F(SceneVideos, AreFilmedFromWhereTheCameraStandsNowWhicheverTakeWasShownBefore) {
+  const auto calibration = [](float height) {
+    return SyntheticCamera({4, height, 1}, {0, 1, 0}, SyntheticCamera::Optics()).Result();
+  };
+  document_->SetPathName(Project() + "/project.mcp");
+  CLumoraCam& camera = AddDevice(kFilmingId);
+  camera.ApplyCalibResult(calibration(2));
+  DocRebuildActiveCameras();
+  StartStopAllCameras(true);
+  Record();
+  StartStopAllCameras(false);
+  camera.ApplyCalibResult(calibration(3));
+  ASSERT_TRUE(SetAppMode(AppMode::kEdit));
+  ASSERT_EQ(camera.Shown().calib_result, calibration(2));
+  ASSERT_TRUE(DocSelectSceneAVCamera(DocAddSceneAVCamera(kFilming, kFilmingId)));
+  EXPECT_EQ(DocGetCurrentSceneAVCamera()->GetFilmedFrom(), calibration(3));
+}
+
 // As a busy computer does to a webcam.
 TEST_F(SceneVideos, WhosePicturesAreLateDontHoldUpTheWindow) {
   BeginFilming();
