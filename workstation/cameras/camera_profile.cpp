@@ -281,8 +281,7 @@ bool ApplyCalibrationProfile(const CalibrationProfile& profile, CameraList camer
   return calibrated;
 }
 
-bool ReadCameraIdsFromProfile(CArchive& archive, std::vector<int32_t>& ids,
-                              CamerasOfProfile which) {
+bool ReadCameraIdsFromProfile(CArchive& archive, std::vector<int32_t>& ids) {
   ids.clear();
   try {
     const auto profile = LoadCalibrationProfile(archive);
@@ -290,7 +289,6 @@ bool ReadCameraIdsFromProfile(CArchive& archive, std::vector<int32_t>& ids,
     for (const CameraRecord& record : profile->cameras) {
       if (record.id.IsSet()) ids.push_back(record.id.Get());
     }
-    if (which == CamerasOfProfile::kAll) return !ids.empty();
     std::erase_if(ids, [&](int32_t id) { return std::ranges::count(profile->left_out, id) > 0; });
   } catch (const ArchiveError& error) {
     LogWarning("%s", error.what());

@@ -41,7 +41,5 @@ bool ApplyCalibrationProfile(const CalibrationProfile& profile, CameraList camer
 // All but the calibration: the exposure, what is masked and so on.
 void ApplyCameraSettings(const CameraRecord& record, CLumoraCam& camera);
 
-enum class CamerasOfProfile { kAll, kInUse };
-// The cameras of a calibration file. False when it can't be read.
-bool ReadCameraIdsFromProfile(CArchive& archive, std::vector<int32_t>& ids,
-                              CamerasOfProfile which = CamerasOfProfile::kInUse);
+// The cameras of a calibration file that were in use. False when it can't be read.
+bool ReadCameraIdsFromProfile(CArchive& archive, std::vector<int32_t>& ids);

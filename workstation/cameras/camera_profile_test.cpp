@@ -193,12 +193,9 @@ TEST(CameraProfile, ListsTheCamerasOfAFile) {
   EXPECT_TRUE(ReadCameraIdsFromProfile(archive, ids));
   EXPECT_THAT(ids, ElementsAre(101, 102));
   const std::vector<uint8_t> without_one = Stored(TwoCalibratedCameras(), {}, {101});
-  for (const auto& [which, listed] : {std::pair(CamerasOfProfile::kAll, std::vector{101, 102}),
-                                      {CamerasOfProfile::kInUse, std::vector{102}}}) {
-    CArchive with_tail(without_one);
-    EXPECT_TRUE(ReadCameraIdsFromProfile(with_tail, ids, which));
-    EXPECT_EQ(ids, listed);
-  }
+  CArchive with_tail(without_one);
+  EXPECT_TRUE(ReadCameraIdsFromProfile(with_tail, ids));
+  EXPECT_THAT(ids, ElementsAre(102));
   CArchive nothing(std::span<const uint8_t>{});
   EXPECT_FALSE(ReadCameraIdsFromProfile(nothing, ids));
 }
