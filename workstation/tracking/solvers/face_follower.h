@@ -12,6 +12,7 @@ class FaceFollower : public RigidBodyFollower {
 
   void Repair(FrameAtHand& frame) override;
   void Take(FrameAtHand& frame, const Candidate& candidate) override;
+  bool IsSearchSlow() const override { return true; }
   LongSearch PlanSearch(const FrameAtHand& frame) const override;
 
  private:

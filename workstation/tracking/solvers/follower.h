@@ -73,6 +73,8 @@ class Follower {
   virtual void Take(FrameAtHand& frame, const Candidate& candidate);
   // Whether a search takes too long to be made in every frame.
   virtual bool IsSearchCostly() const { return false; }
+  // Whether it takes too long for a live frame, as the next one is on its way.
+  virtual bool IsSearchSlow() const { return IsSearchCostly(); }
   // The same search for another thread, which gives it a copy of the frame: it needs nothing else,
   // even when the follower is gone.
   using LongSearch = std::function<std::vector<Candidate>(const FrameAtHand& frame)>;

@@ -106,8 +106,9 @@ void FrameSolver::SnapToCloud() {
 }
 
 // Rigid bodies search in every frame, unless they and the free measurements are so many that the
-// frames of all others would be late. Skeletons need milliseconds to see that they aren't there.
-// While live frames come, a search party does what takes long.
+// frames of all others would be late. Skeletons need milliseconds to see that they aren't there,
+// and so do faces whose caps are hidden. While live frames come, a search party does what takes
+// long.
 void FrameSolver::SearchLost() {
   constexpr double kAffordableWork = 5e6;  // about half a millisecond
 
@@ -119,7 +120,7 @@ void FrameSolver::SearchLost() {
     free_count -= CountAssigned(follower->GetAssignment());
     if (follower->IsFound()) continue;
     has_lost_one = has_lost_one || follower->WasFound();
-    if (follower->IsSearchCostly()) {
+    if (MustWait(*follower)) {
       costly.push_back(follower);
     } else {
       const auto count = static_cast<double>(follower->GetRig().GetMarkersOf(0).size());
@@ -141,10 +142,9 @@ void FrameSolver::SearchLost() {
   }
   if (are_bodies_quick || (is_due && !frame_.is_live)) {
     // The party may have looked for some of them while they were many.
-    std::erase_if(results,
-                  [](const SearchResult& result) { return !result.follower->IsSearchCostly(); });
+    std::erase_if(results, [&](const SearchResult& result) { return !MustWait(*result.follower); });
     for (Follower* follower : followers_) {
-      if (follower->IsFound() || follower->IsSearchCostly()) continue;
+      if (follower->IsFound() || MustWait(*follower)) continue;
       results.push_back({follower, follower->Search(frame_)});
     }
   }
@@ -166,6 +166,10 @@ void FrameSolver::SearchLost() {
     if (follower->Believes(frame_, awaited)) follower->Take(frame_, *awaited);
   }
   if (frame_.is_live) SendSearchParty(is_party_home, !are_bodies_quick);
+}
+
+bool FrameSolver::MustWait(const Follower& follower) const {
+  return frame_.is_live ? follower.IsSearchSlow() : follower.IsSearchCostly();
 }
 
 // Each performer gets the model that fits best, so whenever somebody may have come, all search in
@@ -210,7 +214,7 @@ std::vector<SearchResult> FrameSolver::TakePartyResults() {
 void FrameSolver::SendSearchParty(bool is_home, bool for_bodies) {
   std::vector<Follower*> wanted;
   for (Follower* follower : followers_) {
-    if (!follower->IsSearchCostly() && !for_bodies) continue;
+    if (!MustWait(*follower) && !for_bodies) continue;
     if (follower->IsFound() && !follower->WantsOtherView()) continue;
     wanted.push_back(follower);
     is_party_urgent_ = is_party_urgent_ || (!follower->IsFound() && follower->WasFound());

@@ -34,6 +34,8 @@ class FrameSolver {
   void FixSwaps();
   void SnapToCloud();
   void SearchLost();
+  // Whether a search for it takes too long for a frame like this one.
+  bool MustWait(const Follower& follower) const;
   void SearchCostlyInTurns(std::span<Follower* const> costly, bool is_due,
                            std::vector<SearchResult>& results);
   std::vector<SearchResult> TakePartyResults();

@@ -10,6 +10,8 @@
 
 #include "camera-library/devices/testing/eventually.h"
 #include "workstation/tracking/model_tracker.h"
+#include "workstation/tracking/setup/face_setup.h"
+#include "workstation/tracking/setup/testing/worn_markers.h"
 #include "workstation/tracking/solvers/frame_solver.h"
 #include "workstation/tracking/solvers/rigid_body_follower.h"
 #include "workstation/tracking/solvers/testing/stage_for_tests.h"
@@ -102,6 +104,37 @@ TEST_F(SearchParty, BringsWhatItHasFoundToTheFrameInWhichItComesBack) {
   for (size_t i = 1; i < models_.size(); ++i) {
     EXPECT_FALSE(models_[i]->GetRootBone()->IsTracked()) << i;
   }
+}
+
+// Among the markers of a face, much looks like its hidden cap.
+TEST_F(SearchParty, LooksForAFaceWhoseCapIsHiddenAndBringsItOnceThatIsSeen) {
+  const auto worn = WornMarkers(SkeletonTemplate::kFace37Markers).Frame();
+  C3DMarkerSet cap;
+  for (int id = 1; id <= 4; ++id) cap.Add(worn->FindById(id));
+  Stage stage;
+  StageActor& face = stage.Add(CreateStandardFace(FaceKind::k37Markers, *worn, cap));
+  int number = 0;
+  const auto track = [&](ModelTracker& tracker, bool is_live) {
+    const auto frame = stage.MakeFrame(static_cast<float>(++number) / 200);
+    if (is_live) frame->arrival = std::chrono::steady_clock::now();
+    const double start = GetThreadSeconds();
+    tracker.Track(*frame);
+    const double seconds = GetThreadSeconds() - start;
+    if (is_live) std::this_thread::sleep_for(1ms);
+    return seconds;
+  };
+  for (int i = 0; i < 4; ++i) face.hidden[i] = true;
+  ModelTracker live(stage.GetModels()), played(stage.GetModels());
+  double live_seconds = 0, played_seconds = 0;
+  for (int i = 0; i < 200; ++i) played_seconds += track(played, false);
+  for (int i = 0; i < 200; ++i) live_seconds += track(live, true);
+  EXPECT_FALSE(face.IsTracked());
+  EXPECT_LT(live_seconds, played_seconds / 3);
+
+  face.Hide("", false);
+  const int last = number + 5000;
+  while (!face.IsTracked() && number < last) track(live, true);
+  EXPECT_EQ(face.CountRightLabels(), 41);
 }
 
 // At 30 frames a second, a runner's markers are so far apart in two of them that each gets a new
