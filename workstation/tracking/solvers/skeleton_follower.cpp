@@ -13,6 +13,7 @@ namespace {
 // since the last frame.
 constexpr float kStillnessWeight = 0.001F;
 constexpr int kTrackingIterations = 3;
+constexpr int kFirstIterations = 10;  // from a guess
 // An upper arm's markers stray by a centimetre from where they are worn, and its shoulder by some
 // from its usual place. So that counts like this part of a marker while a real one is hidden.
 constexpr float kUsualShoulderWeight = 0.2F;
@@ -54,9 +55,19 @@ SkeletonFollower::SkeletonFollower(const Rig& rig, const RigidPose& root)
 void SkeletonFollower::Solve(const FrameAtHand& frame) {
   const Sightings sightings = frame.cloud.GetSightings(assignment_);
   pulls_.clear();
+  // In somebody who was just found, a joint that the markers leave open has only been guessed. Near
+  // its rest an elbow isn't bent the wrong way, and stays so.
+  const bool is_new = !HasBeenFound() || !WasFound();
+  const auto is_open = [&](int bone) {
+    const int support = rig_.GetSupport(bone);
+    return support != kNoIndex &&
+           !(rig_.IsDetermined(bone, sightings) && rig_.IsDetermined(support, sightings));
+  };
   for (int bone = 0; bone < rig_.GetBoneCount(); ++bone) {
     if (rig_.GetGuide(bone) == kNoIndex) continue;
-    pulls_.push_back({bone, last_posture_.rotations[bone], kStillnessWeight});
+    const CQuaternion& likely =
+        is_new && is_open(bone) ? rig_.GetBones()[bone].reference : last_posture_.rotations[bone];
+    pulls_.push_back({bone, likely, kStillnessWeight});
   }
   // What is left of an upper arm's markers tells the shoulder from the elbow only by millimetres:
   // from frame to frame both would drift away.
@@ -66,7 +77,7 @@ void SkeletonFollower::Solve(const FrameAtHand& frame) {
     pulls_.push_back({bone, usual_rotation, kUsualShoulderWeight * squared_length});
   }
   posture_ = last_posture_;
-  solver_.Solve(rig_, sightings, pulls_, kTrackingIterations, posture_);
+  solver_.Solve(rig_, sightings, pulls_, is_new ? kFirstIterations : kTrackingIterations, posture_);
   ShareTwists(rig_, posture_);
   for (auto& [bone, usual_rotation] : collar_bones_) {
     if (!rig_.IsDetermined(bone, sightings)) continue;

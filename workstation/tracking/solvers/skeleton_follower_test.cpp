@@ -404,6 +404,36 @@ TEST_F(SkeletonTracking, KnowsTheElbowOfAnUpperArmThatHasLostAMarker) {
   }
 }
 
+// The other two of the upper arm fit as well when it is turned over.
+TEST_F(SkeletonTracking, SeldomBendsAnElbowTheWrongWayWhoseMarkerWasHiddenFromTheStart) {
+  using enum SkeletonTemplate;
+  for (const SkeletonTemplate layout : {kBody34Markers, kBody38Markers}) {
+    int misplaced = 0;
+    for (int trial = 0; trial < 24; ++trial) {
+      stage_.actors.clear();
+      tracker_.reset();
+      stage_.random.seed(trial);
+      StageActor& actor = stage_.Add(MakeStagePerson(1, layout));
+      CBone2& arm = *actor.truth->GetBones().FindByName("LUArm");
+      for (const auto& marker : arm.GetMarkers()) {
+        marker->SetLocalPosition(marker->GetLocalPosition() + stage_.Scatter(0.005f));
+      }
+      actor.Hide("LElbow");
+      const CVector3 hanging{-0.3f, -1, stage_.Uniform(-0.2f, 0.6f)};
+      arm.PointAt(arm.GetWorldPosition() + hanging, false);
+      CBone2& forearm = *actor.truth->GetBones().FindByName("LFArm");
+      const CVector3 forwards{0, stage_.Uniform(-0.8f, 0.5f), 1};
+      forearm.PointAt(forearm.GetWorldPosition() + forwards, false);
+      actor.Place({0, 1, 0}, {});
+      Stand(30);
+      const CBone2& found = *actor.model->GetBones().FindByName("LFArm");
+      misplaced += actor.CountRightLabels() == actor.shown_count &&
+                   Distance(found.GetWorldPosition(), forearm.GetWorldPosition()) > 0.1f;
+    }
+    EXPECT_LT(misplaced, 5) << static_cast<int>(layout);
+  }
+}
+
 // Those who are away look for their performers in turns, but when some come back they all compare.
 TEST_F(SkeletonTracking, FindsEachOfSeveralAmongManyWhoAreAway) {
   for (int i = 0; i < 8; ++i) stage_.Add(MakeStagePerson(1.06f - 0.03f * static_cast<float>(i)));
