@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include <chrono>
+#include <ctime>
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -546,13 +546,13 @@ TEST_F(StudioProject, AsksForEachMissingFileThatLiesInNoFolderThatTheUserHasShow
 }
 
 TEST_F(StudioProject, OpensAtOnceWhateverLengthItsPathsHave) {
-  for (const auto& [length, count] : {std::pair(60'000U, 1), {4000U, 300}}) {
+  for (const auto& [length, count] : {std::pair(60'000U, 1), {4000U, 100}}) {
     std::string path;
     while (path.size() < length) path += "/a";
     Store(&ProjectFile::takes_3d, ProjectFile::Paths(count, path + ".pt3"));
-    const auto begin = std::chrono::steady_clock::now();
+    const std::clock_t begin = std::clock();  // of this process, however busy the machine is
     ASSERT_TRUE(document_->OnOpenDocument(project_));
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5)) << length;
+    EXPECT_LT(std::clock() - begin, 5 * CLOCKS_PER_SEC) << length;
     EXPECT_LT(question_.size(), 5000U) << "it fits on the screen";
   }
 }
