@@ -62,12 +62,6 @@ void ForgetPreparedTake() {
   DocClearGrayscaleRecordingIndex();
 }
 
-void NoteFile(const std::string& path) {
-  // A logout while the disk is waited for would keep nothing of a project that is as it was.
-  CurrentDocument().SetModifiedFlag(true);
-  CurrentDocument().NoteNewFile(path);
-}
-
 // Saves what was recorded under this name. A take without frames goes; one that can't be saved
 // stays in the document, and the user can try another place.
 template <typename Takes>
@@ -82,7 +76,7 @@ DiskSteps KeepTake(Takes& takes, const std::string& name, std::vector<std::strin
     bool is_saved = false;
     const auto store = [&](CMoCapArchive& archive) { takes.Serialize(archive); };
     co_await takes.Save(-1, name, store, is_saved);
-    NoteFile(files.emplace_back(TakeFilePath(takes.GetTakeFilePath(-1))));
+    files.push_back(TakeFilePath(takes.GetTakeFilePath(-1)));
   } catch (const ArchiveError& error) {
     remarks.push_back(Format("%s The recording is kept in %s.", error.what(),
                              takes.GetRecordingPath(-1).c_str()));
@@ -243,7 +237,7 @@ DiskSteps Recording::Keep(const std::string& title, bool trigger_came,
     std::string film;
     co_await OnDisk([&] { film = video_->KeepRecordings(TakeFilePath(path)); });
     if (const std::string text = video_->ListRecordings(); !text.empty()) remarks.push_back(text);
-    if (!film.empty()) NoteFile(files.emplace_back(film));
+    if (!film.empty()) CurrentDocument().NoteNewFile(files.emplace_back(film));
   }
   if (has_points || !files.empty()) {
     CurrentDocument().SetModifiedFlag(true);  // The project's file doesn't know them yet.

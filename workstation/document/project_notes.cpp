@@ -44,18 +44,6 @@ NewFiles ReadNotes(const CRecordingFile& notes) {
   return files;
 }
 
-bool HaveSameContent(const std::string& path, const std::string& other_path) {
-  const auto read = [](const std::string& file) {
-    CArchive archive(file, CArchive::load);
-    std::vector<uint8_t> content(archive.Size());
-    archive.ReadBytes(content.data(), content.size());
-    return content;
-  };
-  bool is_same = false;
-  WithoutFail([&] { is_same = read(path) == read(other_path); });
-  return is_same;
-}
-
 // Where a file of the noted project lies that belongs to a project in this folder.
 std::optional<std::string> FindNotedFile(const std::string& path, const std::string& noted,
                                          const std::string& folder) {

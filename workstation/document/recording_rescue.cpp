@@ -6,6 +6,8 @@
 #include <atomic>
 #include <cctype>
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <map>
 #include <memory>
 #include <optional>
@@ -45,7 +47,6 @@ void RescueRecordingsOf(Manager& takes, const char* extension) {
       const std::string path = MakeUniqueFileName(TakeFolder(), name);
       takes.SetTakeFilePath(i, path);  // and under its own name it replaces nothing
       if (takes.SaveTake(i, path)) {
-        CurrentDocument().NoteNewFile(takes.GetTakeFilePath(i));
         GetHost().ShowMessage("A recording that wasn't saved yet is now in " +
                               takes.GetTakeFilePath(i) + ".");
       }
@@ -133,6 +134,10 @@ std::string SaveLeftFile(const ChangedFile& changed, const std::string& project,
   SafeFile file(MakeUniqueFileName(folder, changed.name));
   CMoCapArchive archive(file);
   store(archive);
+  archive.Close();
+  // Perhaps the program died when it had saved the take and not yet deleted its recording.
+  const std::string own_name = folder + "/" + changed.name;
+  if (!IsNameFree(own_name) && HaveSameContent(own_name, file.GetTemporaryPath())) return own_name;
   return file.CommitAsNew();
 }
 
@@ -279,6 +284,17 @@ void RecoverVideo(VideoRecording& video, RecoveryReport& report) {
 }
 
 }  // namespace
+
+bool HaveSameContent(const std::string& path, const std::string& other_path) {
+  std::error_code error, other_error;
+  const uintmax_t size = std::filesystem::file_size(path, error);
+  if (size != std::filesystem::file_size(other_path, other_error) || error || other_error) {
+    return false;
+  }
+  std::ifstream file(path, std::ios::binary), other(other_path, std::ios::binary);
+  const std::istreambuf_iterator<char> end;
+  return std::equal(std::istreambuf_iterator(file), end, std::istreambuf_iterator(other), end);
+}
 
 void RescueRecordings(C2DStreamManager& takes, CGrayscaleStreamManager& images) {
   RescueRecordingsOf(takes, "pt2");

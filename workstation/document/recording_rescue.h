@@ -35,6 +35,9 @@ std::string SaveChangedFile(const ChangedFile& file, const std::string& project,
 // For when that failed, too: RecoverRecordings tells the user. Throws as the others.
 void NoteLostChanges(const ChangedFile& file);
 
+// False when one can't be read.
+bool HaveSameContent(const std::string& path, const std::string& other_path);
+
 // For the program's start. Makes takes of the temporary files that ended runs have left behind, up
 // to the last whole frame and beside their projects where that can be done, puts the videos that
 // were recorded with them beside them, and returns one sentence for the user that names them all;

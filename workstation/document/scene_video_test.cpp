@@ -507,14 +507,6 @@ TEST_F(SceneVideos, AndImagesHaveTheirTakesNameWheneverTheProgramDiesAtItsEnd) {
     std::this_thread::sleep_for(
         std::chrono::milliseconds(1500));  // so that it ends in another second
     on_disk_work_ = [&] {
-      const auto is_twice = [&](const std::string& extension, const std::string& recording) {
-        return !FilesIn(Project(), extension).empty() &&
-               std::ranges::any_of(FilesIn(RecordingFolder(), ".bin"), [&](const auto& path) {
-                 return std::filesystem::path(path).filename().string().starts_with(recording);
-               });
-      };
-      // Until the temporary recording is deleted.
-      if (is_twice(".pt2", "temppt2") || is_twice(".grs", "tempgs")) return;
       const std::string death = deaths + "/" + std::to_string(moments++);
       std::filesystem::create_directories(death);
       copy(RecordingFolder(), death + "/recordings");
@@ -539,6 +531,11 @@ TEST_F(SceneVideos, AndImagesHaveTheirTakesNameWheneverTheProgramDiesAtItsEnd) {
     EXPECT_THAT(FilesIn(Project(), ".grs"), ElementsAre(name + ".grs"));
     EXPECT_THAT(Videos(), ElementsAre(name + "-2001.avi"));
     EXPECT_THAT(Takes(), ElementsAre(name + ".pt2"));
+    document_->project_notes = std::make_shared<ProjectNotes>();
+    document_->SetPathName(Project() + "/project.mcp");
+    ReturnToProject(*document_);
+    EXPECT_EQ(DocGet2DTakeCount(), 1);
+    EXPECT_EQ(DocGetGrayscaleTakeCount(), 1);
     EXPECT_GT(std::atof(ProbeOf(name + "-2001.avi", "v", "duration").c_str()), 1)
         << "other players see no length";
   }

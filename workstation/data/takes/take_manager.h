@@ -16,6 +16,7 @@
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/takes/take_list.h"
 #include "workstation/doors/disk_steps.h"
+#include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 
 // What the keepers of all that cameras deliver have in common: a live stream, a stream for the take
@@ -155,7 +156,12 @@ class CTakeManager {
     if (take->state == TakeState::kScratch) return;
     const bool is_in_memory = take == takes_.Find(-1) && !take_stream_.IsEmpty();
     take->state = is_in_memory ? TakeState::kLoaded : TakeState::kListed;
-    DeleteRecording(std::exchange(take->recorded, nullptr));
+    const auto recorded = std::exchange(take->recorded, nullptr);
+    if (recorded == nullptr) return;
+    // First, or the project would miss the take should the program die between the two.
+    CurrentDocument().SetModifiedFlag(true);
+    CurrentDocument().NoteNewFile(TakeFilePath(path));
+    DeleteRecording(recorded);
   }
 
  protected:
