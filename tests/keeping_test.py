@@ -3,7 +3,7 @@
 import subprocess
 import time
 
-from camera_road import PATIENCE, ROOT, SMALL_SCENE, CameraRoadTest, Program, run_tests, wait_until
+from camera_road import PATIENCE, PROGRAMS, ROOT, SMALL_SCENE, CameraRoadTest, Program, run_tests, wait_until
 from desktop import Desktop
 from screen_reader import ScreenReader
 from window_user import MAIN_WINDOW, WindowUser
@@ -24,7 +24,9 @@ class Keeping(CameraRoadTest):
     def open_program(self, *options):
         reader = ScreenReader()
         self.addCleanup(reader.close)
-        program = Program(self.folder, "kinetra", *options, env=self.desktop.environment | reader.environment)
+        libraries = PROGRAMS.resolve().parent / "lib"
+        program = Program(self.folder, "kinetra", *options, env=self.desktop.environment | reader.environment | {
+            "GST_PLUGIN_PATH": str(libraries / "gstreamer"), "GST_REGISTRY": str(self.folder / "gstreamer-registry")})
         self.addCleanup(program.end)
         self.user = WindowUser(self.desktop, reader)
         self.desktop.wait_for("Kinetra$")
@@ -72,6 +74,20 @@ class Keeping(CameraRoadTest):
         self.user.see(".*files again.*Take_t01.pt2.*")
         self.desktop.answer("^Kinetra$")
         self.user.see("Take_t01", "tree item")
+
+    def test_a_logout_while_a_webcam_plays_is_no_crash(self):
+        self.start_cameras(SMALL_SCENE)
+        program = self.open_program("-selectcameras")
+        user = self.user
+        user.choose_for("Scene AV Cameras", "Down", "Down", "Return")
+        user.click("HD Webcam", "list item")
+        user.click("OK")
+        user.see("HD Webcam", "tree item")
+        user.click("Start")
+        user.see("Stop", "check box")
+        time.sleep(1)
+        self.desktop.log_out()
+        self.assertEqual(program.process.wait(PATIENCE), 1, program.errors())
 
     def test_a_model_that_was_never_saved_outlasts_an_ordered_end_and_a_logout(self):
         subprocess.run([ROOT / "tests/write_character.py", "1", self.folder], check=True)

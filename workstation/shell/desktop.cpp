@@ -34,9 +34,9 @@ void EndWithoutDisplay(QtMsgType type, const QMessageLogContext&, const QString&
 
 std::unique_ptr<QApplication> ConnectToDisplay(int& argc, char** argv) {
   setenv("QT_QPA_PLATFORM", "xcb", 1);
-  XSetIOErrorHandler(LeaveThatToMainThread);  // for the threads of videos
   const QtMessageHandler usual = qInstallMessageHandler(EndWithoutDisplay);
   auto application = std::make_unique<QApplication>(argc, argv);
+  XSetIOErrorHandler(LeaveThatToMainThread);  // in place of Qt's; for the threads of videos
   qInstallMessageHandler(usual);
   return application;
 }
