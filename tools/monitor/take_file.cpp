@@ -11,6 +11,7 @@
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/recording.h"
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/data/takes/take_titles.h"
 #include "workstation/document/mocap_doc.h"
 
 namespace fs = std::filesystem;
