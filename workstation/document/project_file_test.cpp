@@ -546,7 +546,12 @@ TEST_F(StudioProject, AsksForEachMissingFileThatLiesInNoFolderThatTheUserHasShow
 }
 
 TEST_F(StudioProject, OpensAtOnceWhateverLengthItsPathsHave) {
-  for (const auto& [length, count] : {std::pair(60'000U, 1), {4000U, 100}}) {
+#ifdef __SANITIZE_ADDRESS__
+  constexpr int kMany = 10;  // It looks at every letter that the system gets.
+#else
+  constexpr int kMany = 100;
+#endif
+  for (const auto& [length, count] : {std::pair(60'000U, 1), {4000U, kMany}}) {
     std::string path;
     while (path.size() < length) path += "/a";
     Store(&ProjectFile::takes_3d, ProjectFile::Paths(count, path + ".pt3"));
