@@ -65,7 +65,8 @@ class SceneVideo {
   virtual void GiveWay() = 0;
   virtual void StopRecording() = 0;
   // The take is being saved there. Should the program die now, its video will come beside it.
-  virtual void NoteTake(const std::string& /*take_path*/) {}
+  // Returns where; empty for none.
+  virtual std::string NoteTake(const std::string& /*take_path*/) { return {}; }
   // The recorded video belongs to this take now and gets its name from it, see TakeVideoPath.
   // Returns the video's path; empty for none.
   virtual std::string KeepRecordings(const std::string& take_path) = 0;

@@ -212,12 +212,14 @@ DiskSteps Recording::End(bool preview_goes_on) {
 DiskSteps Recording::Keep(const std::string& title, bool trigger_came,
                           std::vector<std::string>& remarks) {
   C2DStreamManager& points = *CurrentDocument().Get2DTakes();
-  std::string path;
+  std::string path, film;
   co_await OnDisk([&] {
     path = NewRecordingName(title, take_.beginning) + ".pt2";
     // Before the recording goes by which it would find its take.
-    if (take_.has_video) video_->NoteTake(TakeFilePath(path));
+    if (take_.has_video) film = video_->NoteTake(TakeFilePath(path));
   });
+  // Before it lies there, or the project would miss it should the program die then.
+  if (!film.empty()) CurrentDocument().NoteNewFile(film);
   const bool has_points = points.HasUnsavedRecording(-1);
   std::vector<std::string> files;      // What was filmed stays also without points.
   DocSet2DTakeTitle(-1, title, true);  // until it is saved
@@ -234,7 +236,6 @@ DiskSteps Recording::Keep(const std::string& title, bool trigger_came,
     }
   }
   if (take_.has_video) {
-    std::string film;
     co_await OnDisk([&] { film = video_->KeepRecordings(TakeFilePath(path)); });
     if (const std::string text = video_->ListRecordings(); !text.empty()) remarks.push_back(text);
     if (!film.empty()) CurrentDocument().NoteNewFile(files.emplace_back(film));

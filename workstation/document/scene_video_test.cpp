@@ -536,6 +536,7 @@ TEST_F(SceneVideos, AndImagesHaveTheirTakesNameWheneverTheProgramDiesAtItsEnd) {
     ReturnToProject(*document_);
     EXPECT_EQ(DocGet2DTakeCount(), 1);
     EXPECT_EQ(DocGetGrayscaleTakeCount(), 1);
+    EXPECT_EQ(DocGetSceneAVFileCount(), 1);
     EXPECT_GT(std::atof(ProbeOf(name + "-2001.avi", "v", "duration").c_str()), 1)
         << "other players see no length";
   }

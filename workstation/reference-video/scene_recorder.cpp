@@ -88,10 +88,12 @@ class SceneRecorder : public SceneVideo {
     if (recording_ && !recording_->gave_way) FinishVideo();
   }
 
-  void NoteTake(const std::string& take_path) override {
-    if (!recording_ || !recording_->video) return;
+  std::string NoteTake(const std::string& take_path) override {
+    if (!recording_ || !recording_->video) return {};
     VideoRecording& video = *recording_->video;
-    video.NoteDestination(TakeVideoPath(take_path, video.GetSourceId()));
+    const std::string path = TakeVideoPath(take_path, video.GetSourceId());
+    video.NoteDestination(path);
+    return path;
   }
 
   // The take has been saved, so whatever fails here is only told.
