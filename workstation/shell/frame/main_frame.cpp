@@ -46,6 +46,7 @@ CMainFrame::CMainFrame(WindowParts& parts, CommandHub* application_commands)
   setCentralWidget(view_ = new CMoCapView(scene_, cameras_));
   CreateBars();
   SetMainWindow(this);
+  connect(&disk_look_, &QTimer::timeout, this, &CMainFrame::FollowDisk);
   SetHost(this);
   capture_bar_.RefreshButtons(false);
   AddSettingsPages();

@@ -1,7 +1,10 @@
 #pragma once
 
 #include <QMainWindow>
+#include <QTimer>
+#include <deque>
 #include <functional>
+#include <future>
 #include <set>
 #include <thread>
 #include <vector>
@@ -171,6 +174,8 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   // main_frame_messages.cpp
   // Later, and never in the middle of a change to the takes.
   void Post(const std::function<void()>& work);
+  // Does what is to follow the works that are done.
+  void FollowDisk();
   void OnSyncSettingsChanged();
   void OnDeviceRecording(bool on);
   int OnCameraPageMessage(HostMessage message, int first, int second);
@@ -204,6 +209,12 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   std::set<Change> changes_;  // to be shown
   int disk_waits_ = 0;        // of which each holds up the one before it
   std::jthread disk_;         // does the last work, after those before it
+  struct DiskWork {
+    std::future<void> is_done;
+    std::function<void()> then;
+  };
+  std::deque<DiskWork> disk_works_;  // whose ends haven't been seen
+  QTimer disk_look_;
   bool is_asking_to_end_take_ = false;
   std::vector<std::function<void()>> after_disk_wait_;  // what was posted meanwhile
   bool is_closing_ = false;

@@ -1,9 +1,7 @@
 #include <QCoreApplication>
 #include <QDeadlineTimer>
 #include <QTimer>
-#include <atomic>
 #include <chrono>
-#include <future>
 #include <thread>
 #include <utility>
 
@@ -42,22 +40,34 @@ void CMainFrame::PostMessage(HostMessage message, int first, int second) {
 
 // Most of it is done before anybody could want something in between.
 static constexpr std::chrono::milliseconds kQuickWork{5};
+static constexpr std::chrono::milliseconds kLookAtDisk{10};
 
 void CMainFrame::DoOnDisk(std::function<void()> work, std::function<void()> then) {
   std::promise<void> done;
-  std::future<void> is_done = done.get_future();
-  const auto is_told = std::make_shared<std::atomic<bool>>(false);
-  const auto tell = [=, then = std::move(then)] {
-    if (!is_told->exchange(true)) RunGuarded(then);
-  };
-  disk_ = std::jthread([=, this, work = std::move(work), done = std::move(done),
-                        former = std::move(disk_)]() mutable {
-    if (former.joinable()) former.join();
-    work();
-    done.set_value();
-    QMetaObject::invokeMethod(this, tell, Qt::QueuedConnection);
-  });
-  if (is_done.wait_for(kQuickWork) == std::future_status::ready) tell();
+  disk_works_.push_back({done.get_future(), std::move(then)});
+  disk_ = std::jthread(
+      [work = std::move(work), done = std::move(done), former = std::move(disk_)]() mutable {
+        if (former.joinable()) former.join();
+        work();
+        done.set_value();
+      });
+  disk_look_.start(kLookAtDisk);
+  // Whoever waits for a former one goes on first, but not in the middle of what is done now.
+  if (disk_works_.size() > 1) return;
+  disk_works_.front().is_done.wait_for(kQuickWork);
+  FollowDisk();
+}
+
+void CMainFrame::FollowDisk() {
+  using namespace std::chrono_literals;
+  while (!disk_works_.empty() &&
+         disk_works_.front().is_done.wait_for(0s) == std::future_status::ready) {
+    const auto then = std::move(disk_works_.front().then);
+    disk_works_.pop_front();
+    disk_look_.start(kLookAtDisk);  // Anew: a timer doesn't tick within its own tick.
+    RunGuarded(then);
+  }
+  if (disk_works_.empty()) disk_look_.stop();
 }
 
 // Doesn't leave its events to another loop, because it must see the work done also when the program
@@ -71,7 +81,7 @@ void CMainFrame::WaitUntil(const std::function<bool()>& is_done, const std::stri
   // Nobody should see a dialog flash up after every take.
   const QDeadlineTimer short_wait(500ms);
   QTimer look;
-  look.start(10ms);
+  look.start(kLookAtDisk);
   while (!is_done()) {
     if (short_wait.hasExpired()) {
       if (!dialog.HasWindow()) dialog.OpenDialog(this);
