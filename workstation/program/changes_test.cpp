@@ -15,6 +15,7 @@
 
 #include "workstation/base/testing/test_folder.h"
 #include "workstation/cameras/camera_selection.h"
+#include "workstation/cameras/recording.h"
 #include "workstation/cameras/scene_camera.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/data/testing/scripts_for_tests.h"
@@ -174,14 +175,13 @@ TEST_F(ChangesTest, ReachEveryPaneThatShowsThem) {
       {"start them", [] { Run(Command::kStartCameras); }},
       {"record a take",
        [] {
-         GetHost().SendMessage(HostMessage::kDeviceRecording, 1);
-         GetHost().SendMessage(HostMessage::kDeviceRecording, 0);
-       }},
-      {"stop them",
-       [] {
-         Run(Command::kStartCameras);
+         for (const int on : {1, 0}) {
+           GetHost().SendMessage(HostMessage::kDeviceRecording, on);
+           Recording::Get().Settle();
+         }
          QTest::qWait(200);  // The Cameras page looks ten times a second whether a take has ended.
        }},
+      {"stop them", [] { Run(Command::kStartCameras); }},
       {"use one of them", [] { UseCameras({DocGetCamera(1)}); }},
       {"use both", [] { ConnectCameras(); }},
       {"film the scene with one", [] { MakeSceneCamera(0); }},
