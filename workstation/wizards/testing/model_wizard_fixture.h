@@ -77,15 +77,18 @@ class ModelWizardTest : public WizardTest {
     }));
   }
 
-  // Goes there and waits until the view has its markers.
+  // Goes there and waits until the view has its markers, and not those of a frame just like it:
+  // what is selected of these would be gone with them.
   void ShowFrame(int frame) {
     const std::vector<CVector3> markers = MarkersAt(frame);
     ASSERT_TRUE(WorkUntil([&] {
       Wizard().GoToFrame(frame);
       QThread::msleep(5);
       const auto shown = GetCurrentMarkers();
-      return std::ranges::all_of(
-          markers, [&](const CVector3& place) { return shown->DistanceToNearest(place) < 2e-4F; });
+      return std::abs(shown->GetTimeStamp() - DocGet2DFrameTime(frame)) < 0.5 / kRate &&
+             std::ranges::all_of(markers, [&](const CVector3& place) {
+               return shown->DistanceToNearest(place) < 2e-4F;
+             });
     }));
   }
   // Only the markers at these places in MarkersAt, of the frame that is shown.
