@@ -65,7 +65,11 @@ bool DocumentSession::Save() {
 bool DocumentSession::SaveAs() {
   std::string path = document_.GetPathName();
   if (path.empty()) path = document_.GetTitle() + ".mcp";
-  return DoPromptFileName(path, false) && SaveTo(path);
+  const std::string title = document_.project_title, comments = document_.project_comments;
+  if (DoPromptFileName(path, false) && SaveTo(path)) return true;
+  document_.project_title = title;
+  document_.project_comments = comments;
+  return false;
 }
 
 bool DocumentSession::SaveTo(std::string path) {

@@ -27,6 +27,7 @@ TEST_F(DocumentSessionTest, KeepsChangesUnlessTheyAreSavedOrGivenUp) {
   EXPECT_FALSE(session_.New());
   EXPECT_FALSE(session_.New());  // the file dialog is cancelled
   user_.files = {folder_ / "no/such/folder.mcp"};
+  user_.edit_file_options = [](FileOptions& options) { options.title = "Folder"; };
   EXPECT_FALSE(session_.New());
   EXPECT_EQ(user_.told.size(), 1u);
   EXPECT_EQ(session_.GetTitle(), "Untitled*");
