@@ -20,5 +20,9 @@ void SerializeSettingsBlock(CArchive& archive, int32_t version,
   archive.ReadBytes(bytes.data(), bytes.size());
   CArchive block(bytes, archive.GetFilePath());
   StoredSettings fields(block);
-  content(fields);
+  try {
+    content(fields);
+  } catch (const ArchiveError& error) {
+    throw SettingsBlockError(error.what());
+  }
 }

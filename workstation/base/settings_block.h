@@ -54,6 +54,12 @@ class StoredSettings {
   const bool is_block_;
 };
 
+// What is thrown of a block that is damaged: whatever follows it can be read all the same.
+class SettingsBlockError : public ArchiveDataError {
+ public:
+  using ArchiveDataError::ArchiveDataError;
+};
+
 // A block in a project file: its version, which stays as it is, and its length in bytes, both
 // int32, then the fields. They can't be read beyond it. Throws an ArchiveError when it can't be
 // done.

@@ -156,10 +156,16 @@ TEST_F(StudioProject, IsForBodiesWhenItIsNewAlsoAfterOneOfAFace) {
   const ReconstructionSettings of_bodies =
       ReconstructionSettings::Defaults(CaptureSpace::kFullBody);
   SetCaptureSpace(CaptureSpace::kFacial);
+  SetReconstructionSettings({.residual = 33, .minimum_ray_length = 44});
   document_->OnNewDocument();
   EXPECT_EQ(CurrentCaptureSpace, CaptureSpace::kFullBody);
   EXPECT_EQ(GetReconstructionSettings().residual, of_bodies.residual);
   EXPECT_EQ(GetReconstructionSettings().minimum_ray_length, of_bodies.minimum_ray_length);
+
+  const ReconstructionSettings of_faces = ReconstructionSettings::Defaults(CaptureSpace::kFacial);
+  SetCaptureSpace(CaptureSpace::kFacial);
+  EXPECT_EQ(GetReconstructionSettings().residual, of_faces.residual);
+  EXPECT_EQ(GetReconstructionSettings().minimum_ray_length, of_faces.minimum_ray_length);
 }
 
 TEST_F(StudioProject, KeepsTheTakesThatWereRecordedBeforeItGotAnotherFolder) {

@@ -34,6 +34,7 @@
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/project_file.h"
 #include "workstation/program/window_parts.h"
+#include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/reconstruction/windows/point_cloud_page.h"
 #include "workstation/shell/bars/settings_tabs.h"
 #include "workstation/shell/frame/main_frame.h"
@@ -124,7 +125,8 @@ constexpr auto kTracking = SettingsPage::kTracking;
 constexpr auto kDisplay = SettingsPage::kDisplay;
 constexpr auto kStream = SettingsPage::kStreaming;
 
-// Each round is a project of its own, for controls that share a value.
+// Each round is a project of its own, for controls that share a value. The first one's is also kept
+// as earlier programs have stored it, so later settings belong into the others.
 const std::vector<std::vector<Entry>> kRounds{
     {{kCameras, Cameras::kThresholdNumber, "77", "threshold", "77"},
      {kCameras, Cameras::kFrameRateNumber, "60", "rate", "60", true},
@@ -445,7 +447,9 @@ struct WithAnotherSetting : Page {
     Page::SerializeAdditions(fields);
     fields(another);
   }
+  void OnLoad() override { shown = another; }
   int another = 7;
+  int shown = 0;
 };
 
 TEST_F(SettingsPages, OpenTheProjectsOfEarlierAndLaterPrograms) {
@@ -466,8 +470,10 @@ TEST_F(SettingsPages, OpenTheProjectsOfEarlierAndLaterPrograms) {
 
   CToolTabDlg later;
   std::vector<int*> others;
+  std::vector<const int*> others_shown;
   const auto add = [&]<typename Page>(std::unique_ptr<WithAnotherSetting<Page>> page) {
     others.push_back(&page->another);
+    others_shown.push_back(&page->shown);
     later.AddPage("", std::move(page));
   };
   add(std::make_unique<WithAnotherSetting<Cameras>>());
@@ -486,9 +492,28 @@ TEST_F(SettingsPages, OpenTheProjectsOfEarlierAndLaterPrograms) {
   serialize(CArchive::store);
   for (int* const other : others) *other = 9;
   serialize(CArchive::load);
-  for (const int* const other : others) EXPECT_EQ(*other, 8);
+  for (const int* const shown : others_shown) EXPECT_EQ(*shown, 8);
   expect_all_shown();
   EXPECT_THAT(user_.told, testing::IsEmpty());
+}
+
+TEST_F(SettingsPages, KeepTheirsWhenAnotherPagesAreDamaged) {
+  const std::vector<Entry>& round = kRounds.front();
+  BeginAnew();
+  for (const Entry& entry : round) Enter(entry);
+  const Answers entered = ShowAll(round);
+  ReconstructionSettings settings = GetReconstructionSettings();
+  settings.synchronisation = Synchronisation{99};
+  SetReconstructionSettings(settings);
+  Save();
+  BeginAnew();
+  Open();
+  EXPECT_THAT(user_.told, testing::ElementsAre(testing::HasSubstr("keep their defaults")));
+  const Answers shown = ShowAll(round);
+  for (size_t i = 0; i < round.size(); ++i) {
+    if (round[i].page == kCloud) continue;
+    EXPECT_EQ(shown[i], entered[i]) << Describe(round[i]);
+  }
 }
 
 // What changes in a file where the page on formats has other words than the window. Nothing: what

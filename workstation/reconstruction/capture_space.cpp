@@ -1,21 +1,29 @@
 #include "workstation/reconstruction/capture_space.h"
 
+#include <optional>
+#include <utility>
+
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 
-void SetCaptureSpace(CaptureSpace space) {
-  static ReconstructionSettings of_space[] = {
-      ReconstructionSettings::Defaults(CaptureSpace::kFullBody),
-      ReconstructionSettings::Defaults(CaptureSpace::kFacial)};
-  if (space == CurrentCaptureSpace) return;
+namespace {
 
-  const bool facial = space == CaptureSpace::kFacial;
+// Those of the other space, once the project has been there.
+std::optional<ReconstructionSettings> left_settings;
+
+}  // namespace
+
+void SetCaptureSpace(CaptureSpace space) {
+  if (space == CurrentCaptureSpace) return;
   ReconstructionSettings settings = GetReconstructionSettings();
-  of_space[CurrentCaptureSpace == CaptureSpace::kFacial] = settings;
-  settings.residual = of_space[facial].residual;
-  settings.minimum_ray_length = of_space[facial].minimum_ray_length;
+  const ReconstructionSettings entered =
+      std::exchange(left_settings, settings).value_or(ReconstructionSettings::Defaults(space));
+  settings.residual = entered.residual;
+  settings.minimum_ray_length = entered.minimum_ray_length;
   SetReconstructionSettings(settings);
-  CurrentCaptureSpace = facial ? CaptureSpace::kFacial : CaptureSpace::kFullBody;
+  CurrentCaptureSpace = space;
 
   GetHost().FollowCaptureSpace();
 }
+
+void ForgetOtherCaptureSpace() { left_settings.reset(); }

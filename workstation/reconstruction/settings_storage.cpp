@@ -1,6 +1,7 @@
 #include "workstation/reconstruction/settings_storage.h"
 
 #include "workstation/base/settings_block.h"
+#include "workstation/reconstruction/capture_space.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 
 namespace {
@@ -20,6 +21,7 @@ void AdoptProjectSettings(ReconstructionSettings settings, const CaptureVolumeLi
 
 void ResetReconstructionSettings() {
   AdoptProjectSettings(ReconstructionSettings::Defaults(CurrentCaptureSpace), {});
+  ForgetOtherCaptureSpace();
 }
 
 void SerializeReconstructionSettings(CArchive& archive) {
@@ -35,7 +37,7 @@ void SerializeReconstructionSettings(CArchive& archive) {
   if (archive.IsStoring()) return;
   if (settings.synchronisation < Synchronisation{} ||
       settings.synchronisation > Synchronisation::kLast) {
-    throw ArchiveDataError("The project's point cloud settings are damaged.");
+    throw SettingsBlockError("The project's point cloud settings are damaged.");
   }
   AdoptProjectSettings(settings, limits);
 }

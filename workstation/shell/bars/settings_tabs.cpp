@@ -3,6 +3,7 @@
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QTabWidget>
+#include <optional>
 #include <utility>
 
 #include "workstation/base/mocap_archive.h"
@@ -71,14 +72,27 @@ void CToolTabDlg::NotifyPages(SettingsPage id, bool reset) {
 }
 
 void CToolTabDlg::SerializePages(CMoCapArchive& archive) {
-  for (const auto& page : pages_) {
-    if (archive.IsStoring()) page->Store();
-    page->SerializePage(archive);
+  std::optional<SettingsBlockError> damage;
+  const auto serialize = [&](const auto& work) {
+    for (const auto& page : pages_) {
+      try {
+        work(*page);
+      } catch (const SettingsBlockError& error) {
+        damage = error;  // The other pages have theirs all the same.
+      }
+    }
+  };
+  serialize([&](CToolPageDlg& page) {
+    if (archive.IsStoring()) page.Store();
+    page.SerializePage(archive);
+  });
+  if (archive.IsStoring() || archive.BytesLeft() > 0) {
+    constexpr int32_t kVersion = 1;
+    serialize([&](CToolPageDlg& page) {
+      SerializeSettingsBlock(archive, kVersion,
+                             [&](StoredSettings& fields) { page.SerializeAdditions(fields); });
+      if (archive.IsLoading()) page.Load();
+    });
   }
-  if (archive.IsLoading() && archive.BytesLeft() == 0) return;
-  constexpr int32_t kVersion = 1;
-  for (const auto& page : pages_) {
-    SerializeSettingsBlock(archive, kVersion,
-                           [&](StoredSettings& fields) { page->SerializeAdditions(fields); });
-  }
+  if (damage) throw *damage;
 }
