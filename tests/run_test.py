@@ -1,4 +1,4 @@
-"""./run and the networks of tests, as a newcomer meets them on a machine where nothing is set up."""
+"""./run, and the networks and folders of tests, as a newcomer meets them on a machine where nothing is set up."""
 
 import os
 import re
@@ -97,6 +97,17 @@ class Run(CameraRoadTest):
         holders = [subprocess.Popen([test_network, sys.executable, "-c", hold_a_port], env=self.environment)
                    for _ in range(3)]
         self.assertEqual([holder.wait(PATIENCE) for holder in holders], [0, 0, 0])
+
+    def test_nothing_stays_of_a_test_that_is_killed_with_all_its_programs(self):
+        temporary = self.folder / "temporary files"
+        temporary.mkdir()
+        in_test_folder = ROOT / "tools/build/in-test-folder"
+        test = subprocess.Popen([in_test_folder, "sh", "-c", 'touch "$TMPDIR/file"; sleep 60; true'],
+                                env=self.environment | {"TMPDIR": str(temporary)}, start_new_session=True)
+        wait_until(lambda: list(temporary.glob("*/file")), "the test's file")
+        os.killpg(test.pid, signal.SIGKILL)
+        test.wait()
+        wait_until(lambda: not any(temporary.iterdir()), "the end of the test's folder")
 
 
 if __name__ == "__main__":

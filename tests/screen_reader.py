@@ -6,7 +6,9 @@ import os
 import socket
 import struct
 import subprocess
+import tempfile
 import threading
+import urllib.parse
 
 ROOT = "/org/a11y/atspi/accessible/root"
 ACCESSIBLE, COMPONENT = "org.a11y.atspi.Accessible", "org.a11y.atspi.Component"
@@ -84,7 +86,7 @@ class Client:
     """Somebody on a D-Bus."""
 
     def __init__(self, address):
-        kind, place = address.split(",")[0].removeprefix("unix:").split("=")
+        kind, place = urllib.parse.unquote(address.split(",")[0]).removeprefix("unix:").split("=")
         self._socket = socket.socket(socket.AF_UNIX)
         self._socket.connect(place if kind == "path" else "\0" + place)
         self._socket.sendall(b"\0AUTH EXTERNAL " + str(os.getuid()).encode().hex().encode() + b"\r\nBEGIN\r\n")
@@ -178,7 +180,8 @@ class Registry:
 class ScreenReader:
 
     def __init__(self):
-        self._daemon = subprocess.Popen(["dbus-daemon", "--session", "--nofork", "--nosyslog", "--print-address"],
+        self._daemon = subprocess.Popen(["dbus-daemon", "--session", "--nofork", "--nosyslog", "--print-address",
+                                         f"--address=unix:dir={urllib.parse.quote(tempfile.gettempdir())}"],
                                         stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True)
         address = self._daemon.stdout.readline().strip()
         # For the program whose windows are read.
