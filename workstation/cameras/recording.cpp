@@ -167,15 +167,23 @@ bool Recording::AddTake(std::string& problem) {
   const FrameGroupPause pause;
   if (!DocAdd2DTake(take_.is_scratch, &problem)) return false;
   DocAddGrayscaleTake(take_.is_scratch, &problem);
-  if (!take_.is_scratch) {  // the assets tree lists it meanwhile
-    DocSet2DTakeTitle(-1, GetNextTakeTitle(), false);
+  if (!take_.is_scratch) {
+    GiveTitle();
     if (take_.has_images) DocSetGrayscaleTakeTitle(-1, GetNextTakeTitle());
-    NoteChange(Change::kTakes);
   }
   TellDevicesOfRecording(true);
   SetUpFrameTimes();
   ResetTimeBase();
   return true;
+}
+
+// The assets tree lists the take while it runs, and after a bad end the next start recovers it.
+void Recording::GiveTitle() const {
+  const std::string title = GetNextTakeTitle();
+  DocSet2DTakeTitle(-1, title, false);
+  CurrentDocument().Get2DTakes()->GetTakeStream().SetRecordedTake(title, take_.beginning);
+  CurrentDocument().GetGrayscaleTakes()->GetTakeStream().SetRecordedTake(title, take_.beginning);
+  NoteChange(Change::kTakes);
 }
 
 // ---- The end ----
@@ -268,9 +276,7 @@ bool Recording::HasBrokenOff() const {
 
 void Recording::SetTitle(const std::string& title) const {
   SetNextTakeTitle(title);
-  if (!IsRunning() || take_.is_scratch) return;
-  DocSet2DTakeTitle(-1, title, false);
-  NoteChange(Change::kTakes);
+  if (IsRunning() && !take_.is_scratch) GiveTitle();
 }
 
 void Recording::KeepFilmsInStep() {

@@ -504,6 +504,7 @@ TEST_F(SceneVideos, AndImagesHaveTheirTakesNameWheneverTheProgramDiesAtItsEnd) {
       SetCompressedImage(groups.AddCamera(1, frame, {}), device, 8);
       images.AddFrameGroup(groups.Get());
     }
+    Recording::Get().SetTitle("Second thought");
     std::this_thread::sleep_for(
         std::chrono::milliseconds(1500));  // so that it ends in another second
     on_disk_work_ = [&] {
@@ -528,6 +529,7 @@ TEST_F(SceneVideos, AndImagesHaveTheirTakesNameWheneverTheProgramDiesAtItsEnd) {
     RecoverRecordings();
     ASSERT_FALSE(Takes().empty());
     const std::string name = Takes()[0].substr(0, Takes()[0].size() - 4);
+    EXPECT_THAT(name, EndsWith("Second thought"));
     EXPECT_THAT(FilesIn(Project(), ".grs"), ElementsAre(name + ".grs"));
     EXPECT_THAT(Videos(), ElementsAre(name + "-2001.avi"));
     EXPECT_THAT(Takes(), ElementsAre(name + ".pt2"));

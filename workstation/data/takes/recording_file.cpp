@@ -117,14 +117,9 @@ CRecordingFile::CRecordingFile(std::string_view name, std::string title, std::ti
     : title_(std::move(title)),
       project_(CurrentDocument().GetProjectFile()),
       beginning_(beginning) {
-  std::vector<uint8_t> label;
-  CArchive archive(&label);
-  archive.Write<int64_t>(beginning_);
-  archive.WriteString(title_);
-  if (project_) archive.WriteString(*project_);
   descriptor_ = MakeRecordingFile(name, path_);
   try {
-    Append(Kind::kLabel, label);
+    WriteLabel();
   } catch (...) {
     Discard();
     close(descriptor_);
@@ -227,6 +222,21 @@ void CRecordingFile::Append(Kind kind, Bytes content) {
     }
   }
   end_ += sizeof(front) + content.size();
+}
+
+void CRecordingFile::WriteLabel() {
+  std::vector<uint8_t> label;
+  CArchive archive(&label);
+  archive.Write<int64_t>(beginning_);
+  archive.WriteString(title_);
+  if (project_) archive.WriteString(*project_);
+  Append(Kind::kLabel, label);
+}
+
+void CRecordingFile::WriteTitle(const std::string& title) {
+  if (title == title_) return;
+  title_ = title;
+  WriteLabel();
 }
 
 void CRecordingFile::WriteHead(Bytes head) {

@@ -20,11 +20,11 @@
 // it wasn't left behind.
 //
 // The file only grows, entry by entry and each with its checksum, so that it can be read up to the
-// last whole one wherever it was cut. Of several heads the last one counts.
+// last whole one wherever it was cut. Of several titles or heads the last one counts.
 //
-// One thread writes (see CFileStream). Everything else may be asked at any time, but head and
-// records are there to be read only after the writing has ended. Whatever can't be done throws an
-// ArchiveError.
+// One thread writes (see CFileStream). Everything else may be asked at any time, but title, head
+// and records are there to be read only after the writing has ended. Whatever can't be done throws
+// an ArchiveError.
 class CRecordingFile {
  public:
   using Bytes = std::span<const uint8_t>;
@@ -77,7 +77,8 @@ class CRecordingFile {
   // Keeps the file under a name by which it isn't listed any more.
   void PutAside();
 
-  // For the writing thread. A head is written only when it differs from the last one.
+  // For the writing thread. A title or head is written only when it differs from the last one.
+  void WriteTitle(const std::string& title);
   void WriteHead(Bytes head);
   void WriteRecord(Bytes record);
   // What was written until now lasts through a power cut.
@@ -93,6 +94,7 @@ class CRecordingFile {
 
   void Survey(const std::function<void(double)>& progress);
   void Append(Kind kind, Bytes content);
+  void WriteLabel();
   void CountRecord(uint64_t position, size_t size);
   void ReadEntry(uint64_t position, Entry& entry) const;
   void Read(uint64_t position, void* buffer, size_t length) const;

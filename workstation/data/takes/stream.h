@@ -224,7 +224,7 @@ class CFileStream : public CStream<T> {
     return this->Add(std::move(record));
   }
 
-  // The take of the recordings that begin from now on, should they have to be recovered.
+  // The take that is being recorded, or the next one, should it have to be recovered.
   void SetRecordedTake(const std::string& title, std::time_t beginning) {
     std::lock_guard guard(this->lock_);
     take_title_ = title;
@@ -355,6 +355,11 @@ class CFileStream : public CStream<T> {
     return std::make_shared<CRecordingFile>(recording_name_, title, beginning);
   }
 
+  std::string GetTakeTitle() const {
+    std::lock_guard guard(this->lock_);
+    return take_title_;
+  }
+
   std::shared_ptr<CRecordingFile> TakePreparedRecording() {
     std::lock_guard guard(this->lock_);
     return std::exchange(prepared_, nullptr);
@@ -400,6 +405,7 @@ class CFileStream : public CStream<T> {
 
   void WriteBlock(const std::vector<Record>& block, CRecordingFile& recording) {
     if (block.empty() && recording.GetRecordCount() == 0) return;
+    recording.WriteTitle(GetTakeTitle());
     std::vector<uint8_t> bytes;
     CArchive archive(&bytes);
     WriteHead(archive);

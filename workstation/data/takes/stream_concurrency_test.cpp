@@ -189,6 +189,8 @@ TEST_F(StreamConcurrency, AllThatWasCapturedGoesToTheDiskWhileTheTakeGoesOn) {
   int count = 0;
   for (const int goal : {3, 100, 130}) {
     stream.head = goal;
+    const std::string title = "Take " + std::to_string(goal);
+    stream.SetRecordedTake(title, 7);
     while (count < goal) stream.AddCaptured(std::make_shared<Sample>(Sample{0, count++}));
     ASSERT_TRUE(Eventually([&] { return stream.GetRecordsWritten() == count; }));
     EXPECT_EQ(stream.GetAt(-1)->value, count - 1) << "readers keep the current record";
@@ -198,6 +200,7 @@ TEST_F(StreamConcurrency, AllThatWasCapturedGoesToTheDiskWhileTheTakeGoesOn) {
     const auto left = CRecordingFile::Adopt(folder_ / "left.bin");
     EXPECT_EQ(ValuesIn(*left), CountingTo(count));
     EXPECT_EQ(CArchive(left->GetHead()).Read<int32_t>(), goal);
+    EXPECT_EQ(left->GetTitle(), title);
   }
   EXPECT_TRUE(stream.StopWriter());
   EXPECT_EQ(ValuesIn(*stream.GetRecording()), CountingTo(count));
