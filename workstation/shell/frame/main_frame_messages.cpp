@@ -2,6 +2,7 @@
 #include <QDeadlineTimer>
 #include <QTimer>
 #include <chrono>
+#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -45,12 +46,15 @@ static constexpr std::chrono::milliseconds kLookAtDisk{10};
 void CMainFrame::DoOnDisk(std::function<void()> work, std::function<void()> then) {
   std::promise<void> done;
   disk_works_.push_back({done.get_future(), std::move(then)});
-  disk_ = std::jthread(
-      [work = std::move(work), done = std::move(done), former = std::move(disk_)]() mutable {
-        if (former.joinable()) former.join();
-        work();
-        done.set_value();
-      });
+  try {
+    disk_ = std::jthread([work, done = std::move(done), former = std::move(disk_)]() mutable {
+      if (former.joinable()) former.join();
+      work();
+      done.set_value();
+    });
+  } catch (const std::system_error&) {  // the system has no thread to give
+    work();
+  }
   disk_look_.start(kLookAtDisk);
   // Whoever waits for a former one goes on first, but not in the middle of what is done now.
   if (disk_works_.size() > 1) return;

@@ -183,6 +183,19 @@ TEST_F(MainFrameTest, ShowsStatesThatOtherThreadsPost) {
   EXPECT_EQ(Status(StatusPane::kCalibration), "Calibration Status: Not Calibrated");
 }
 
+TEST_F(MainFrameTest, DoesTheWorkOfTheDiskItselfWhenTheSystemHasNoThreadToGive) {
+  pthread_attr_t usual, none;
+  pthread_getattr_default_np(&usual);
+  pthread_getattr_default_np(&none);
+  pthread_attr_setstacksize(&none, size_t{1} << 50);  // bytes
+  pthread_setattr_default_np(&none);
+  std::vector<std::string> done;
+  EXPECT_NO_THROW(
+      frame_.DoOnDisk([&] { done.push_back("work"); }, [&] { done.push_back("what follows"); }));
+  pthread_setattr_default_np(&usual);
+  EXPECT_THAT(done, ElementsAre("work", "what follows"));
+}
+
 TEST_F(MainFrameTest, NothingPassesForSynchronisedOrReconstructedWithoutFrames) {
   const auto show_all = [] {
     ShowStatus(StatusPane::kSynchronisation, 1);
