@@ -186,7 +186,9 @@ void SkeletonFollower::RepairAll(FrameAtHand& frame) {
 void SkeletonFollower::Reconsider(FrameAtHand& frame, const Candidate& other) {
   const bool is_near =
       Distance(other.posture.root_position, posture_.root_position) <= kRootRepairRadius;
-  if (!is_near || !other.proof.IsImmediate()) return;
+  // One that explains no more may be cheaper only because it bends a crawler's legs less.
+  const bool explains_more = CountAssigned(other.assignment) > CountAssigned(assignment_);
+  if (!is_near || !explains_more || !other.proof.IsImmediate()) return;
   const SkeletonSearch search(rig_, frame.cloud, {}, solver_);
   if (search.GetCost({other.assignment, other.posture}) + kRepairGain <
       search.GetCost({assignment_, posture_})) {

@@ -207,6 +207,50 @@ TEST_F(SkeletonTracking, TakesNoSingleMarkerForAFootWhoseShinIsHidden) {
   EXPECT_LT(wrong, 500);
 }
 
+// The same with somebody who crawls. Where half of a leg is hidden, what is left fits other labels
+// as well, which bend the leg less.
+TEST_F(SkeletonTracking, KeepsTheLabelsOfACrawlersLegsOfWhichHalfIsHidden) {
+  int wrong = 0;
+  for (int trial = 0; trial < 40; ++trial) {
+    stage_.actors.clear();
+    stage_.random.seed(trial);
+    StageActor& crawler = stage_.Add(MakeStagePerson());
+    CBoneMarker& slipped = Marker(*crawler.truth, "WaistFront");
+    slipped.SetLocalPosition(slipped.GetLocalPosition() + CVector3{0.02f, 0, 0});
+    const float stretch = stage_.Uniform(10, 30);
+    const float toes = stage_.Uniform(0, 60);
+    ModelTracker tracker({crawler.model});
+    for (int frame = 0; frame < 240; ++frame) {
+      const float time = static_cast<float>(frame) / 120;
+      const float down = std::min(2 * time, 1.0f);  // from standing
+      const auto about_x = [&](float degrees) {
+        return QuaternionFromAxis({1, 0, 0}, down * degrees * kStageDegree);
+      };
+      for (const std::string side : {"L", "R"}) {
+        const float swing = stretch * std::sin(6 * time + (side == "L" ? 0 : 3.14f));
+        const auto turn = [&](const char* bone, float degrees) {
+          crawler.truth->GetBones().FindByName(side + bone)->pose.SetRotation(about_x(degrees));
+        };
+        turn("Thigh", swing - 85);
+        turn("Shin", 90 - swing);
+        turn("Foot", toes);
+      }
+      crawler.Place({0, 1 - 0.5f * down, 0.6f * time}, about_x(80));
+      if (frame >= 90 && frame % 20 == 0) {
+        for (const auto& marker : crawler.truth->GetMarkers()) {
+          const std::string bone = marker->GetBone()->GetName();
+          const bool is_of_leg =
+              bone.ends_with("Thigh") || bone.ends_with("Shin") || bone.ends_with("Foot");
+          crawler.Hide(marker->GetName(), is_of_leg && stage_.Uniform(0, 1) < 0.5f);
+        }
+      }
+      tracker.Track(*stage_.MakeFrame(time));
+      wrong += crawler.CountWrongLabels();
+    }
+  }
+  EXPECT_LT(wrong, 400);
+}
+
 TEST_F(SkeletonTracking, CountsEachBoneAndLetsUnmarkedOnesTakeTheirParents) {
   StageActor& dancer = stage_.Add(MakeStagePerson());
   Dance(4);
