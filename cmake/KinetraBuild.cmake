@@ -98,8 +98,8 @@ endfunction()
 
 add_custom_target(concurrency-tests)
 
-# One test program from the *_test.cpp files of some folders, every test listed in ctest under the
-# label of its ROOM; the target ROOM-all-tests builds what "./test ROOM" runs.
+# One test program from the *_test.cpp files of some folders, which ctest runs under the label of its
+# ROOM; the target ROOM-all-tests builds what "./test ROOM" runs.
 # Files named *_concurrency_test.cpp go into a program of their own, labelled "concurrency", which
 # is what the thread sanitizer runs. With WINDOWS the tests get a display and Qt's application.
 # PROCESSORS is how many each test keeps busy, so that those that mustn't fall behind aren't held up.
@@ -148,6 +148,17 @@ function(_kinetra_test_program name kind)
   if(KINETRA_SANITIZE)
     set(filter -*OverManySeeds*)
   endif()
-  gtest_discover_tests(${name} TEST_FILTER ${filter} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-    PROPERTIES LABELS ${ARG_ROOM}:${kind} TIMEOUT 900 PROCESSORS ${ARG_PROCESSORS})
+  set(properties LABELS ${ARG_ROOM}:${kind} TIMEOUT 900 PROCESSORS ${ARG_PROCESSORS})
+  if(kind STREQUAL concurrency)  # what threads do first, they do once in a process
+    gtest_discover_tests(${name} TEST_FILTER ${filter} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
+      PROPERTIES ${properties})
+    return()
+  endif()
+  # Most tests take less time than the start of their program, so they share eight of them.
+  foreach(share RANGE 7)
+    add_test(NAME ${name}-${share}
+      COMMAND ${runner} $<TARGET_FILE:${name}> --gtest_brief=1 --gtest_filter=${filter})
+    set_tests_properties(${name}-${share} PROPERTIES ${properties}
+      ENVIRONMENT "GTEST_TOTAL_SHARDS=8;GTEST_SHARD_INDEX=${share}")
+  endforeach()
 endfunction()

@@ -68,6 +68,8 @@ TEST(ScenePaneAtDoubleScale, DrawsTheSameWithTwiceThePixels) {
   QProcess test;
   QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
   environment.insert("QT_SCALE_FACTOR", "2");
+  environment.remove("GTEST_TOTAL_SHARDS");  // or others would have to run it
+  environment.remove("GTEST_SHARD_INDEX");
   test.setProcessEnvironment(environment);
   test.start(QApplication::applicationFilePath(),
              {"--gtest_filter=ScenePaneTest.AMarkerIsAtItsPlace*", "--gtest_color=no"});
