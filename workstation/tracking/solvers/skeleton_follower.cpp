@@ -45,7 +45,7 @@ Candidate MakeCandidate(SkeletonGuess&& guess) {
 }  // namespace
 
 SkeletonFollower::SkeletonFollower(const Rig& rig, const RigidPose& root)
-    : Follower(rig, root, ListAllMarkers(rig)), frames_to_wait_(rig.GetBoneCount()) {
+    : Follower(rig, root, ListAllMarkers(rig)), at_rest_(rig), frames_to_wait_(rig.GetBoneCount()) {
   for (int bone = 0; bone < rig_.GetBoneCount(); ++bone) {
     if (rig_.IsBareCollarBone(bone))
       collar_bones_.push_back({bone, rig_.GetBones()[bone].reference});
@@ -147,7 +147,17 @@ bool SkeletonFollower::IsStrained(const MarkerCloud& cloud, int bone) const {
   };
   if (std::ranges::any_of(markers, is_far_off)) return true;
   const float tolerance = rig_.HasSoftSkin(bone) ? kSoftPairTolerance : kBonePairTolerance;
-  return GetLargestPairError(rig_, bone, assignment_, cloud) > tolerance;
+  if (GetLargestPairError(rig_, bone, assignment_, cloud) > tolerance) return true;
+
+  // Two markers that have changed places turn their bone over. Those above it that have no markers
+  // share in that twist.
+  const int support = rig_.GetSupport(bone);
+  if (support == kNoIndex) return false;
+  const auto turn_in = [&](const Posture& posture) {
+    return QuaternionProduct(posture.bones[bone].rotation,
+                             posture.bones[support].rotation.Conjugate());
+  };
+  return TurnBetween(turn_in(at_rest_), turn_in(posture_)).Length() > kUsualJointTurn;
 }
 
 std::vector<Availability> SkeletonFollower::ListAvailable(const MarkerCloud& cloud,

@@ -38,6 +38,7 @@ class SkeletonFollower : public Follower {
     CQuaternion usual_rotation;
   };
 
+  const Posture at_rest_;
   PostureSolver solver_;
   std::vector<JointPull> pulls_;
   std::vector<int> frames_to_wait_;  // by bone, until it is repaired again

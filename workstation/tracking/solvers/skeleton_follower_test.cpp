@@ -371,6 +371,52 @@ TEST_F(SkeletonTracking, TurnsNoHandOverWhoseMarkersWerePutOnAnew) {
   EXPECT_EQ(turned, 0);
 }
 
+// Its wrist's markers lie as well to the third when they have changed places.
+TEST_F(SkeletonTracking, TurnsAHandBackThatWasTakenTurnedOver) {
+  const auto model = MakeStagePerson();
+  CBoneMarker& tip = Marker(*model, "LHandOut");
+  tip.SetLocalPosition({tip.GetLocalPosition().x, tip.GetLocalPosition().y, 0});
+  StageActor& actor = stage_.Add(model);
+  CBone2& hand = *actor.truth->GetBones().FindByName("LHand");
+  const auto twist = [&](float degrees) {
+    hand.pose.SetRotation(QuaternionFromAxis({1, 0, 0}, degrees * kStageDegree));
+    actor.Place({0, 1, 0}, {});
+    Stand();
+  };
+  twist(130);
+  ASSERT_EQ(actor.CountWrongLabels(), 2) << "the palm looks up as if it looked down";
+  for (float degrees = 130; degrees >= 0; degrees -= 5) twist(degrees);
+  EXPECT_EQ(actor.CountRightLabels(), 36);
+}
+
+// With joints that turn farther than most, the left one's markers nearly fit the right one.
+TEST_F(SkeletonTracking, TakesNeitherOfTwoFoldedArmsForTheOther) {
+  using enum SkeletonTemplate;
+  int exchanged = 0;
+  for (const SkeletonTemplate layout : {kBody34Markers, kBody38Markers}) {
+    for (int trial = 0; trial < 100; ++trial) {
+      Stage stage;
+      stage.random.seed(trial);
+      StageActor& actor = stage.Add(MakeStagePerson(1, layout));
+      for (const auto& marker : actor.truth->GetMarkers()) {
+        marker->SetLocalPosition(marker->GetLocalPosition() + stage.Scatter(0.003f));
+      }
+      const auto point = [&](const char* name, const CVector3& way) {
+        CBone2& bone = *actor.truth->GetBones().FindByName(name);
+        bone.PointAt(bone.GetWorldPosition() + way, false);
+      };
+      point("LUArm", {-0.09f, 0.07f, 0.25f});
+      point("RUArm", {0.09f, 0.07f, 0.25f});
+      point("LFArm", {0.93f, -0.21f, -0.07f});
+      point("RFArm", {-0.93f, -0.21f, -0.07f});
+      actor.Place({0, 1, 0}, {});
+      ModelTracker({actor.model}).Track(*stage.MakeFrame(0));
+      exchanged += actor.CountWrongLabels() > 5;
+    }
+  }
+  EXPECT_LT(exchanged, 10);
+}
+
 // A hidden upper arm swings about the shoulder, which the collar bone keeps in its place, or its
 // markers would fit nowhere when they are back.
 TEST_F(SkeletonTracking, KnowsTheShoulderOfAnUpperArmThatWasHiddenFromTheStart) {
@@ -489,6 +535,30 @@ TEST_F(SkeletonTracking, FindsEachOfSeveralAmongManyWhoAreAway) {
     const bool is_back = i == 2 || i == 5 || i == 6;
     EXPECT_EQ(stage_.actors[i].CountRightLabels(), is_back ? 36 : 0) << i;
     EXPECT_EQ(stage_.actors[i].IsTracked(), is_back) << i;
+  }
+}
+
+// Their models differ by less than the noise, but they are near where they were.
+TEST_F(SkeletonTracking, TwinsWhoWereAwayComeBackAsThemselves) {
+  for (int trial = 0; trial < 12; ++trial) {
+    stage_.actors.clear();
+    tracker_.reset();
+    time_ = 0;
+    stage_.random.seed(trial);
+    for (int i = 0; i < 2; ++i) {
+      const auto model = MakeStagePerson();
+      for (const auto& marker : model->GetMarkers()) {
+        marker->SetLocalPosition(marker->GetLocalPosition() + stage_.Scatter(0.0002f));
+      }
+      stage_.Add(model);
+    }
+    Dance(20);
+    const int right_before = stage_.actors[0].CountRightLabels();
+    for (StageActor& actor : stage_.actors) actor.Hide("");
+    Dance(130);
+    for (StageActor& actor : stage_.actors) actor.Hide("", false);
+    Dance(30);
+    EXPECT_EQ(stage_.actors[0].CountRightLabels(), right_before) << trial;
   }
 }
 

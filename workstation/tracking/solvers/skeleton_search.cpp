@@ -58,7 +58,8 @@ std::vector<SkeletonGuess> SkeletonSearch::FindSkeletons(const CVector3& near, f
   std::vector<SkeletonGuess> found;
   const auto taken = std::ranges::count(available_, kTaken);
   if (std::ssize(available_) - taken < CountOfShare(least_presence)) return found;
-  // Most people are nearly whole and upright, and quickly found when nothing else is looked for.
+  // Most people are nearly whole, with joints that turn little. Looked for first, they are seldom
+  // seen with one arm for the other.
   SearchRules rules{.near = near,
                     .radius = radius,
                     .least_share = kShareOfWholeSkeleton,
@@ -179,7 +180,7 @@ std::vector<PatternMatch> SkeletonSearch::FindStarts(const SearchRules& rules) c
 }
 
 // Two markers tell how the hip of somebody stands who is upright. Those come first around whom most
-// other markers are where a body has them.
+// other markers are where a body has them; with hardly any there, it isn't worth the time.
 std::vector<SkeletonGuess> SkeletonSearch::ListUprightHips(const SearchRules& rules) const {
   const std::span<const int> markers = rig_.GetMarkersOf(0);
   const auto admits = [&](int, int measurement) {
