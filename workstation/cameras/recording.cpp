@@ -150,6 +150,7 @@ DiskSteps Recording::Begin(bool scratch) {
   }
   if (!has_begun) ForgetPreparedTake();
   SetState(has_begun ? State::kRunning : State::kKept);
+  SetTitle(GetNextTakeTitle());
   if (!has_begun) {
     FollowScenePreview();
   } else if (has_video) {
@@ -167,23 +168,10 @@ bool Recording::AddTake(std::string& problem) {
   const FrameGroupPause pause;
   if (!DocAdd2DTake(take_.is_scratch, &problem)) return false;
   DocAddGrayscaleTake(take_.is_scratch, &problem);
-  if (!take_.is_scratch) {
-    GiveTitle();
-    if (take_.has_images) DocSetGrayscaleTakeTitle(-1, GetNextTakeTitle());
-  }
   TellDevicesOfRecording(true);
   SetUpFrameTimes();
   ResetTimeBase();
   return true;
-}
-
-// The assets tree lists the take while it runs, and after a bad end the next start recovers it.
-void Recording::GiveTitle() const {
-  const std::string title = GetNextTakeTitle();
-  DocSet2DTakeTitle(-1, title, false);
-  CurrentDocument().Get2DTakes()->GetTakeStream().SetRecordedTake(title, take_.beginning);
-  CurrentDocument().GetGrayscaleTakes()->GetTakeStream().SetRecordedTake(title, take_.beginning);
-  NoteChange(Change::kTakes);
 }
 
 // ---- The end ----
@@ -276,7 +264,13 @@ bool Recording::HasBrokenOff() const {
 
 void Recording::SetTitle(const std::string& title) const {
   SetNextTakeTitle(title);
-  if (IsRunning() && !take_.is_scratch) GiveTitle();
+  if (!IsRunning() || take_.is_scratch) return;
+  // The assets tree lists the take while it runs, and after a bad end the next start recovers it.
+  DocSet2DTakeTitle(-1, title, false);
+  if (take_.has_images) DocSetGrayscaleTakeTitle(-1, title);
+  CurrentDocument().Get2DTakes()->GetTakeStream().SetRecordedTake(title, take_.beginning);
+  CurrentDocument().GetGrayscaleTakes()->GetTakeStream().SetRecordedTake(title, take_.beginning);
+  NoteChange(Change::kTakes);
 }
 
 void Recording::KeepFilmsInStep() {

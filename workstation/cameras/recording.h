@@ -68,7 +68,6 @@ class Recording {
   void SetState(State state);
   std::string MakeFiles(const std::string& title) const;
   bool AddTake(std::string& problem);
-  void GiveTitle() const;
   // What the user is to be told comes among the remarks.
   DiskSteps Keep(const std::string& title, bool trigger_came, std::vector<std::string>& remarks);
 
