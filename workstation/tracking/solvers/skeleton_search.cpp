@@ -287,12 +287,16 @@ std::vector<PatternMatch> SkeletonSearch::FindBone(const SearchRules& rules, int
   const int support = rig_.GetSupport(bone);
   const bool is_joint_sure = support <= 0 || rig_.IsDetermined(support, sightings);
   const Availability least = rules.is_limb && !is_joint_sure ? kFree : kHeldLoosely;
-  std::vector<uint8_t> is_open;
-  for (const Availability availability : available_) is_open.push_back(availability >= least);
+  const std::span<const CVector3> pattern = rig_.GetPatternOf(bone);
+  float reach = 0;
+  for (const CVector3& point : pattern) reach = std::max(reach, point.Length() + play);
+  std::vector<uint8_t> is_open(cloud_.GetCount());
+  cloud_.ForEachNear(joint, reach, [&](int measurement, float) {
+    is_open[measurement] = available_[measurement] >= least;
+  });
   for (const int measurement : guess.assignment) {
     if (measurement != kNoIndex) is_open[measurement] = false;
   }
-  const std::span<const CVector3> pattern = rig_.GetPatternOf(bone);
   const auto admits = [&](int point, int measurement) {
     return is_open[measurement] && std::abs(Distance(cloud_.GetPosition(measurement), joint) -
                                             pattern[point].Length()) <= play;
@@ -304,6 +308,8 @@ std::vector<PatternMatch> SkeletonSearch::FindBone(const SearchRules& rules, int
   const bool is_support_hidden = support > 0 && rig_.CountSeen(support, sightings) == 0;
   const int fewest = rules.is_followed && is_support_hidden ? std::min(needed, 2) : 1;
   const int least_count = is_whole_needed ? needed : std::max(needed - 1, fewest);
+  // Usually a hidden marker leaves nothing in reach that could be it.
+  if (std::ranges::count(is_open, true) < least_count) return {};
   std::vector<PatternMatch> matches =
       FindPattern({pattern, kBonePairTolerance, least_count, 1, admits}, cloud_);
   // Where muscles move the skin, all markers that fit loosely say more than some that fit well. So
