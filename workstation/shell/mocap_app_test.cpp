@@ -16,6 +16,7 @@
 #include "workstation/cameras/recording.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"
+#include "workstation/document/mocap_doc.h"
 #include "workstation/shell/bars/status_bar.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/shell/testing/parts_for_tests.h"
@@ -191,6 +192,8 @@ TEST(Application, ShowsHowFarTheDiskIsWithATakeAndThenDoesWhatElseIsAskedOfIt) {
         GetMainFrame()->PostMessage(HostMessage::kDeviceRecording, 1);
         QTimer::singleShot(100, [&] {
           EXPECT_FALSE(Recording::Get().IsRunning());
+          EXPECT_EQ(GetMainFrame()->GetStatusPanes().GetText(StatusPane::kCameras),
+                    "Camera Status: Started");
           EXPECT_FALSE(GetMainFrame()->close());
           EXPECT_THAT(workstation.notes.Take(), testing::Contains("render"));
           disk_works = true;
@@ -227,12 +230,18 @@ TEST(Application, HasTheTakeSavedBeforeItSpeaksOfTheSettings) {
 }
 
 TEST(Application, NamesWhatAnEarlierRunHasLeftOnce) {
-  InOwnProcess([] {
-    class EndedProgram : public DocumentAccess {
-      std::optional<std::string> GetProjectFile() override { return ""; }
-    } ended_program;
-    SetCurrentDocument(&ended_program);
+  const auto start_again = [](bool has_project) {
+    const TestFolder folder;
+    const std::string project = has_project ? folder / "show.mcp" : std::string();
+    if (has_project) CMoCapDoc().SaveFile(project);
+    struct EndedProgram : DocumentAccess {
+      explicit EndedProgram(const std::string& file) : project(file) { SetCurrentDocument(this); }
+      ~EndedProgram() override { SetCurrentDocument(nullptr); }
+      std::optional<std::string> GetProjectFile() override { return project; }
+      const std::string project;
+    };
     {
+      const EndedProgram ended_program(project);
       C2DStreamManager takes;
       takes.AddCamera(CCameraBase(0));
       takes.GetTakeStream().SetRecordedTake("walk", std::time(nullptr));
@@ -242,12 +251,13 @@ TEST(Application, NamesWhatAnEarlierRunHasLeftOnce) {
       takes.AddFrameGroup(groups.Get());
       ASSERT_TRUE(takes.StopRecording());
     }
-    SetCurrentDocument(nullptr);
     ScriptedPrompt user;
-    const Workstation workstation(Parsed({}));
+    const Workstation workstation(has_project ? Parsed({project.c_str()}) : Parsed({}));
     EXPECT_EQ(DocGet2DTakeCount(), 1);
     EXPECT_THAT(user.told, testing::ElementsAre(testing::HasSubstr("_walk.pt2")));
-  });
+  };
+  InOwnProcess([&] { start_again(false); });
+  InOwnProcess([&] { start_again(true); });
 }
 
 TEST(Application, DoesNotStartWithAFileThatItCannotOpen) {
