@@ -149,7 +149,7 @@ function(_kinetra_test_program name kind)
     set(filter -*OverManySeeds*)
   endif()
   set(properties LABELS ${ARG_ROOM}:${kind} TIMEOUT 900 PROCESSORS ${ARG_PROCESSORS})
-  if(kind STREQUAL concurrency)  # what threads do first, they do once in a process
+  if(kind STREQUAL "concurrency")  # what threads do first, they do once in a process
     gtest_discover_tests(${name} TEST_FILTER ${filter} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
       PROPERTIES ${properties})
     return()
@@ -157,7 +157,7 @@ function(_kinetra_test_program name kind)
   # Most tests take less time than the start of their program, so they share eight of them.
   foreach(share RANGE 7)
     add_test(NAME ${name}-${share}
-      COMMAND ${runner} $<TARGET_FILE:${name}> --gtest_brief=1 --gtest_filter=${filter})
+      COMMAND ${runner} $<TARGET_FILE:${name}> --gtest_filter=${filter})
     set_tests_properties(${name}-${share} PROPERTIES ${properties}
       ENVIRONMENT "GTEST_TOTAL_SHARDS=8;GTEST_SHARD_INDEX=${share}")
   endforeach()
