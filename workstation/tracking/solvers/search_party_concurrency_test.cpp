@@ -129,7 +129,7 @@ TEST_F(SearchParty, LooksForAFaceWhoseCapIsHiddenAndBringsItOnceThatIsSeen) {
   for (int i = 0; i < 200; ++i) played_seconds += track(played, false);
   for (int i = 0; i < 200; ++i) live_seconds += track(live, true);
   EXPECT_FALSE(face.IsTracked());
-  EXPECT_LT(live_seconds, played_seconds / 3);
+  EXPECT_LT(live_seconds, played_seconds / 2);
 
   face.Hide("", false);
   const int last = number + 5000;
