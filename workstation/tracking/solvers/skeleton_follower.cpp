@@ -63,7 +63,8 @@ void SkeletonFollower::Solve(const FrameAtHand& frame) {
     return support != kNoIndex &&
            !(rig_.IsDetermined(bone, sightings) && rig_.IsDetermined(support, sightings));
   };
-  for (int bone = 0; bone < rig_.GetBoneCount(); ++bone) {
+  // The root isn't held: while most of the hip is hidden, it turns with the chest.
+  for (int bone = 1; bone < rig_.GetBoneCount(); ++bone) {
     if (rig_.GetGuide(bone) == kNoIndex) continue;
     const CQuaternion& likely =
         is_new && is_open(bone) ? rig_.GetBones()[bone].reference : last_posture_.rotations[bone];

@@ -251,6 +251,27 @@ TEST_F(SkeletonTracking, KeepsTheLabelsOfACrawlersLegsOfWhichHalfIsHidden) {
   EXPECT_LT(wrong, 400);
 }
 
+// Else the legs' markers are looked for in wrong places once they come back.
+TEST_F(SkeletonTracking, LetsAHipWithASingleMarkerTurnWithTheChest) {
+  StageActor& turner = stage_.Add(MakeStagePerson());
+  ModelTracker tracker({turner.model});
+  for (int frame = 0; frame < 240; ++frame) {
+    const float time = static_cast<float>(frame) / 120;
+    turner.Place({0, 1, 0}, QuaternionFromAxis({0, 1, 0}, time));
+    if (frame == 20) {
+      for (const auto& marker : turner.truth->GetMarkers()) {
+        const std::string bone = marker->GetBone()->GetName();
+        const bool is_of_leg =
+            bone.ends_with("Thigh") || bone.ends_with("Shin") || bone.ends_with("Foot");
+        turner.Hide(marker->GetName(), is_of_leg || bone == "Hip");
+      }
+      turner.Hide("WaistFront", false);
+    }
+    tracker.Track(*stage_.MakeFrame(time));
+    ASSERT_LT(turner.GetLargestJointError(), 0.02F) << frame;
+  }
+}
+
 TEST_F(SkeletonTracking, CountsEachBoneAndLetsUnmarkedOnesTakeTheirParents) {
   StageActor& dancer = stage_.Add(MakeStagePerson());
   Dance(4);
