@@ -87,20 +87,18 @@ std::optional<Posture> LabelledSolver::SolveFrame(int frame, bool guesses_hidden
   };
   const Sightings sightings = GetSightings(frame);
   Posture start(rig_);
-  std::vector<JointPull> pulls;
   bool is_placed = rig_.IsDetermined(0, sightings);
   if (!is_placed) {
     if (const auto root = bridge(0)) {
       start.root_position = root->pose.position;
       start.rotations[0] = root->pose.rotation;
-      pulls.push_back({0, root->pose.rotation, kRestPullWeight});
       is_placed = true;
     }
   }
   const auto is_seen = [](const auto& sighting) { return sighting.has_value(); };
   if (!is_placed && !(is_jointed_ && std::ranges::any_of(sightings, is_seen))) return {};
 
-  return SolveWith(std::move(start), frame, sightings, std::move(pulls), [&](int bone) {
+  return SolveWith(std::move(start), frame, sightings, [&](int bone) {
     const auto joint = bridge(bone);
     return joint ? *joint : GoOn(bone, frame);
   });
@@ -109,7 +107,8 @@ std::optional<Posture> LabelledSolver::SolveFrame(int frame, bool guesses_hidden
 // Joints that the frame doesn't show begin where they are expected, and are held there.
 template <typename Expect>
 Posture LabelledSolver::SolveWith(Posture start, int frame, const Sightings& sightings,
-                                  std::vector<JointPull> pulls, Expect expect) {
+                                  Expect expect) {
+  std::vector<JointPull> pulls;
   for (const JointPull& at_rest : ListRestPulls()) {
     const int bone = at_rest.bone;
     if (IsJointShown(bone, frame)) {
@@ -128,6 +127,8 @@ Posture LabelledSolver::SolveWith(Posture start, int frame, const Sightings& sig
 
 Posture LabelledSolver::SolveFrom(Posture posture, const Sightings& sightings,
                                   std::span<const JointPull> pulls) {
+  // Since the hip was last seen, the body may have turned round.
+  if (!rig_.IsDetermined(0, sightings)) TurnWithBody(sightings, posture);
   PlaceBone(rig_, sightings, 0, posture);
   if (!is_jointed_) return posture;
   for (int bone = 1; bone < rig_.GetBoneCount(); ++bone) {
@@ -140,6 +141,22 @@ Posture LabelledSolver::SolveFrom(Posture posture, const Sightings& sightings,
   solver_.Solve(rig_, sightings, pulls, kMostLabelledIterations, posture);
   ShareTwists(rig_, posture);
   return posture;
+}
+
+// With the chest, as an arm or a leg says little about it. What is between the two stands as
+// expected.
+void LabelledSolver::TurnWithBody(const Sightings& sightings, Posture& posture) const {
+  for (int bone = 1; bone < rig_.GetBoneCount(); ++bone) {
+    const PointPairs pairs = rig_.GetPairs(bone, sightings);
+    if (pairs.size() < 3 || !HasBranches(bone)) continue;
+    const RigidPose seen = FitRigid(pairs);
+    const RigidPose& expected = posture.bones[bone];
+    const CQuaternion turn = QuaternionProduct(expected.rotation.Conjugate(), seen.rotation);
+    posture.SetRoot(rig_,
+                    {QuaternionProduct(posture.rotations[0], turn),
+                     seen.position - Rotated(expected.position - posture.root_position, turn)});
+    return;
+  }
 }
 
 // Two markers would turn the bone over where its joint isn't quite in its place. So a hand only
@@ -321,7 +338,7 @@ const Posture& LabelledSolver::FollowTo(int waypoint) {
     const Posture last = is_first ? Posture(rig_) : waypoints_.back().posture;
     const float play =
         is_first ? std::numeric_limits<float>::infinity() : kJointSpeed * kWaypointStep;
-    Posture posture = SolveWith(last, frame, sightings, {}, [&](int bone) {
+    Posture posture = SolveWith(last, frame, sightings, [&](int bone) {
       return Expectation{{last.rotations[bone], {}}, rig_.GetBones()[bone].reference, play};
     });
     waypoints_.push_back({std::move(sightings), std::move(posture)});

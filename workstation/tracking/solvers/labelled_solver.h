@@ -54,9 +54,9 @@ class LabelledSolver {
   void Watch(std::span<const C3DTrackStream* const> tracks);
   std::optional<Posture> SolveFrame(int frame, bool guesses_hidden_limbs);
   template <typename Expect>
-  Posture SolveWith(Posture start, int frame, const Sightings& sightings,
-                    std::vector<JointPull> pulls, Expect expect);
+  Posture SolveWith(Posture start, int frame, const Sightings& sightings, Expect expect);
   Posture SolveFrom(Posture posture, const Sightings& sightings, std::span<const JointPull> pulls);
+  void TurnWithBody(const Sightings& sightings, Posture& posture) const;
   void PlaceByTwoOfThree(int bone, const Sightings& sightings, Posture& posture) const;
   const Posture& SolveAlone(int frame);
   const Posture& SolveAsShown(int frame);

@@ -258,4 +258,31 @@ TEST(LabelledSolver, GoesOnFromFramesAsTheyAreAfterAnEdit) {
   EXPECT_EQ(solve(), original);
 }
 
+// The hip is hidden until the take ends, as by a chair, or but for one marker.
+TEST(LabelledSolver, LetsAHiddenHipTurnWithTheChest) {
+  constexpr int kFrames = 200, kFirstHidden = 10;
+  for (const std::string still_seen : {"", "WaistFront"}) {
+    Stage stage;
+    StageActor& turner = stage.Add(MakeStagePerson());
+    LabelledTake take(*turner.model);
+    const auto place = [&](int frame) {
+      turner.Place({0, 1, 0}, QuaternionFromAxis({0, 1, 0}, 0.05F * static_cast<float>(frame)));
+    };
+    for (int frame = 0; frame < kFrames; ++frame) {
+      place(frame);
+      take.AddFrame(frame, [&](int index) -> std::optional<CVector3> {
+        const CBoneMarker& marker = *turner.truth->GetMarker(index);
+        const bool is_hidden = marker.GetBone()->IsRoot() && marker.GetName() != still_seen;
+        if (is_hidden && frame >= kFirstHidden) return {};
+        return marker.position + stage.Scatter(stage.noise);
+      });
+    }
+    for (int frame = kFirstHidden; frame < kFrames; ++frame) {
+      place(frame);
+      take.Solve(frame);
+      ASSERT_LT(turner.GetRootDegreesOff(), 10) << frame << still_seen;
+    }
+  }
+}
+
 }  // namespace
