@@ -68,9 +68,6 @@ TEST_F(SoundServer, LetsAPausedFilePlayOnWithoutIt) {
 }
 
 TEST_F(SoundServer, HoldsNobodyUpWhileItHangs) {
-#ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "GStreamer loses the text of its own message when it gives the server up";
-#endif
   constexpr double kLongest = 8;  // seconds; it would be half a minute for each call
   const std::string output = Path("take.avi");
   OpenCamera(device, "HD Webcam", output);
