@@ -489,19 +489,23 @@ def read_project(path):
     paths = [project.list(project.text) for _ in range(7)]
     captures_face = project.one()
     assert captures_face in (0, 1)
-    settings = Part(project.read())
-    if not settings.getvalue():  # no window has seen it
+    content = project.read()
+    if content.endswith(b"KDIR"):
+        length, = struct.unpack("<i", content[-8:-4])
+        content, folder = content[:-8 - length], content[-8 - length:-8]
+        assert folder.startswith(b"/"), path
+    settings = Part(content)
+    if not content:  # no window has seen it
         return texts, paths, captures_face, None
     pages = {title: settings.table(title) for title in ("Cameras", "Point Cloud", "Tracking", "Display", "Stream")}
-    for title, page in pages.items() if settings.tell() < len(settings.getvalue()) else ():
+    for title, page in pages.items() if settings.tell() < len(content) else ():
         more = settings.block(1)
         if title in ("Tracking", "Display", "Stream"):
             rest = more.table(f"More of {title}")
             assert not page.keys() & rest, title
             page |= rest
         assert not more.read(), title
-    if folder := settings.read():
-        assert struct.unpack("<i4s", folder[-8:]) == (len(folder) - 8, b"KDIR") and folder.startswith(b"/"), path
+    assert not settings.read(), path
     volume = [[pages["Point Cloud"][f"{axis} {end}"] for end in ("from", "to")] for axis in "XYZ"]
     assert all(low < high for low, high in volume) or volume == [[0, 0]] * 3
     if synchronisation := pages["Cameras"]["synchronisation"]:

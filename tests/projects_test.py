@@ -1,12 +1,15 @@
 """A project as its users meet it: what they are asked, what the title says, and what lies in the files afterwards."""
 
 import itertools
+import shutil
 import struct
 import subprocess
 import time
 
 import recalibration_test
 from camera_road import PATIENCE, PROGRAMS, SMALL_SCENE, environment_in, run_tests, wait_until
+from day_test import STUDIO
+from file_reader import read_project
 from window_user import MAIN_WINDOW
 
 SAVED_TITLE = r"[^*]+:: Kinetra"
@@ -32,11 +35,26 @@ class Projects(recalibration_test.Recalibration):
         super().save_project()
         wait_until(lambda: not self.is_marked(), "the mark to go")
 
-    def test_the_mark_tells_what_would_be_lost(self):
-        self.start_cameras(SMALL_SCENE)
-        made = subprocess.run([PROGRAMS / "scene-project", "--scene", SMALL_SCENE], env=environment_in(self.folder),
+    def make_project(self, scene):
+        """The one in which simulated cameras are shown at first."""
+        self.start_cameras(scene)
+        made = subprocess.run([PROGRAMS / "scene-project", "--scene", scene], env=environment_in(self.folder),
                               stdout=subprocess.PIPE, text=True, check=True, timeout=PATIENCE)
-        self.project = type(self.folder)(made.stdout.strip())
+        return type(self.folder)(made.stdout.strip())
+
+    def test_a_copy_of_the_first_project_has_models_of_its_own(self):
+        original = self.make_project(STUDIO)
+        copy = shutil.copytree(original.parent, self.folder / "copy")
+        self.project = copy / original.name
+        program = self.open_program(self.project)
+        self.user.click("OK", window="Select Cameras")
+        self.save_project()
+        _, paths, _, _ = read_project(self.project)
+        self.assertEqual({path.rpartition("/")[0] for kind in paths for path in kind}, {str(copy)})
+        self.quit(program)
+
+    def test_the_mark_tells_what_would_be_lost(self):
+        self.project = self.make_project(SMALL_SCENE)
         program = self.open_program(self.project)
         user = self.user
         user.click("OK", window="Select Cameras")

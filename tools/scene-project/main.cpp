@@ -20,6 +20,7 @@
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/document/project_file.h"
 #include "workstation/doors/doc.h"
 #include "workstation/reconstruction/capture_space.h"
 
@@ -55,7 +56,10 @@ void ConnectAllCameras(const std::string& scene) {
 // The project is opened by the window, with a scene that is a pleasure to look at.
 class ProjectHost final : public TerminalHost {
  public:
-  void SerializeSettings(CMoCapArchive& archive) override { StoreSettingsPages(archive); }
+  void SerializeSettings(CMoCapArchive& archive) override {
+    StoreSettingsPages(archive);
+    StoreFolderOfProject(archive);
+  }
 };
 
 void WriteProject(const std::string& scene, const std::filesystem::path& project) {
