@@ -41,7 +41,8 @@ Instant* Instants::FillGapBefore(Instant& instant, int id_step, double far_apart
   if (place == instants_.begin()) return &instant;
   const Instant before = place[-1], after = instant;
   const int steps = IDsAhead(after.id, before.id);
-  if (steps > UnmatchedFrames::kDepth) return &instant;
+  // Of more than these, nobody has kept the first ones' frames.
+  if (steps - 1 > UnmatchedFrames::kDepth) return &instant;
   for (int i = id_step; i < steps; i += id_step) {
     Open(before.id + i, before.arrival + i * (after.arrival - before.arrival) / steps, far_apart);
   }

@@ -40,7 +40,7 @@ class Instants {
   // The first one that is still open, or null.
   Instant* FirstOpen();
   // The last one, or null.
-  Instant* Newest() { return instants_.empty() ? nullptr : &instants_.back(); }
+  const Instant* Newest() const { return instants_.empty() ? nullptr : &instants_.back(); }
   // The cameras have changed their positions.
   void LookAgain();
   void Clear() { instants_.clear(); }

@@ -37,9 +37,11 @@ constexpr double kClockRestart = 1;
 // frames jitter.
 constexpr double kNearby = 0.7;
 
-// A network may deliver a frame twice, one right after the other. What has the same ID but comes
-// later than this, in seconds, is another image of a camera that doesn't count.
-constexpr double kTwice = 0.0006;
+// A network may deliver a frame twice, with what the other cameras send at that moment in between.
+// What has the same ID but comes later than this, in seconds, or than this part of Nearby(), is
+// another image of a camera that doesn't count.
+constexpr double kTwice = 0.001;
+constexpr double kTwiceOfNearby = 0.25;
 
 // How many frame IDs cameras may be apart while they catch up after a stall.
 constexpr int kLongestBacklog = 16;
@@ -55,8 +57,11 @@ constexpr int kOutdatedGroups = 50;
 // counts from zero again is further behind.
 constexpr double kLongestDelay = 1;
 
-// Its IDs don't tell which instants its frames belong to.
-bool PlacesByArrival(const SynchronisedCamera& camera) { return !camera.count.CountsAlike(); }
+// Its IDs don't tell which instants its frames belong to: it counts otherwise than most, or not at
+// all, as greyscale images may all carry the ID 0.
+bool PlacesByArrival(const SynchronisedCamera& camera) {
+  return !camera.count.CountsAlike() || camera.frames.RepeatsID();
+}
 
 // Whether a running camera delivers IDs that it says it skips. Its frames tell what is true.
 bool DeliversMoreIDs(const SynchronisedCamera& member) {
@@ -295,6 +300,7 @@ void cModuleSync::File(Member& member, Frame* frame) {
 
   // The last moment for the frame that has to make room: until now the others' could still come.
   if (const auto& oldest = member.frames[UnmatchedFrames::kOldest]; oldest.frame != nullptr) {
+    if (!IsCountKept(oldest.time_stamp)) BeginCount(member);
     if (const Instant* instant = FindInstant(member, oldest)) DeliverInstants(instant);
   }
   member.frames.Add(frame);
@@ -305,7 +311,7 @@ void cModuleSync::File(Member& member, Frame* frame) {
   if (!fits && IsCountOfMost(member)) {
     BeginCount(member);
   } else if (member.count.CountsAlike()) {
-    const bool in_time = JoinInstant(member);
+    const bool in_time = !HasComeTwice(member) && JoinInstant(member, member.frames[0]);
     if (!in_time) member.frames.Drop(0);
     // One that has waited for its thread says nothing about the camera.
     const double arrival = member.frames[0].time_stamp;
@@ -315,20 +321,20 @@ void cModuleSync::File(Member& member, Frame* frame) {
   }
 }
 
-// Where the camera doesn't count (greyscale images may all carry the ID 0), only arrival tells its
-// frames apart.
 Instant* cModuleSync::FindInstant(const Member& member, const UnmatchedFrames::Entry& entry) {
-  return member.frames.RepeatsID()
+  return PlacesByArrival(member)
              ? instants_.Find(UnmatchedFrames::kAnyID, entry.time_stamp, Nearby())
              : instants_.Find(entry.id, entry.time_stamp, FarApart());
 }
 
-// False when the frame comes too late, or twice.
-bool cModuleSync::JoinInstant(const Member& member) {
-  const UnmatchedFrames::Entry& entry = member.frames[0];
-  if (member.frames.RepeatsID() && entry.time_stamp - member.frames[1].time_stamp < kTwice) {
-    return false;
-  }
+bool cModuleSync::HasComeTwice(const Member& member) const {
+  const UnmatchedFrames& frames = member.frames;
+  const double twice = std::min(kTwice, kTwiceOfNearby * Nearby());
+  return frames.RepeatsID() && frames[0].time_stamp - frames[1].time_stamp < twice;
+}
+
+// False when the frame comes too late.
+bool cModuleSync::JoinInstant(const Member& member, const UnmatchedFrames::Entry& entry) {
   Instant* instant = FindInstant(member, entry);
   if (instant == nullptr || instant->number == member.last_instant) {
     instant = instants_.Open(entry.id, entry.time_stamp, FarApart());
@@ -358,8 +364,7 @@ void cModuleSync::RestartClock() {
   if (const Instant* const newest = instants_.Newest()) {
     dropped_id_ = newest->id;
     for (Member& member : members_) {
-      const bool counts = member.count.CountsAlike() && !member.frames.RepeatsID();
-      member.remnants = counts ? UnmatchedFrames::kDepth : 0;
+      member.remnants = PlacesByArrival(member) ? 0 : UnmatchedFrames::kDepth;
     }
   }
   DropFrames();
@@ -390,7 +395,7 @@ bool cModuleSync::MayShareCount(const FrameCamera& camera) const {
 
 // Whether the camera's newest ID is about where the count stands. One that is further off couldn't
 // meet the others': they keep four frames.
-bool cModuleSync::FitsCount(const Member& member) {
+bool cModuleSync::FitsCount(const Member& member) const {
   const Instant* const newest = instants_.Newest();
   if (newest == nullptr || !MayShareCount(*member.camera)) return false;
   const UnmatchedFrames::Entry& now = member.frames[0];
@@ -424,29 +429,35 @@ bool cModuleSync::GoesOn(const Member& member, int ahead) const {
   return false;
 }
 
-// Whether more cameras count like this one than otherwise, or nobody else does any more.
+// Whether more cameras count like this one than otherwise.
 bool cModuleSync::IsCountOfMost(const Member& member) const {
   const UnmatchedFrames::Entry& now = member.frames[0];
-  const bool is_other_kind = !MayShareCount(*member.camera);
   int others = 0, alike = 0;
-  bool is_count_kept = false;
   for (const Member& other : members_) {
     if (&other == &member || other.frames.Known() == 0) continue;
     const bool is_silent = now.time_stamp - other.frames[0].time_stamp > kFarApart;
-    // Its frames may still wait for its thread.
-    is_count_kept |= other.count.CountsAlike() && (!is_silent || other.camera->HasWaitingData());
     if (is_silent || other.camera->IsEthernet() != member.camera->IsEthernet()) continue;
     ++others;
     alike += std::abs(IDsAhead(other.frames[0].id, now.id)) <= UnmatchedFrames::kOldest;
   }
   // The rarer kind is placed by arrival, whichever of them began.
-  if (is_other_kind && 2 * alike >= std::ssize(members_) - 1) return true;
+  if (!MayShareCount(*member.camera) && 2 * alike >= std::ssize(members_) - 1) return true;
   // One that counts for itself comes past the others' IDs from time to time.
-  return (2 * alike >= others && member.count.MaySlip()) ||
-         (!is_count_kept && member.frames.Count() == UnmatchedFrames::kDepth);
+  return 2 * alike >= others && member.count.MaySlip();
 }
 
-// From here on the instants are called as this camera calls them.
+// Whether an instant has begun since then, or may still do so because frames wait for the thread of
+// a camera that names them.
+bool cModuleSync::IsCountKept(double since) const {
+  const Instant* const newest = instants_.Newest();
+  return (newest != nullptr && newest->arrival >= since) ||
+         std::ranges::any_of(members_, [](const Member& member) {
+           return member.count.CountsAlike() && member.camera->HasWaitingData();
+         });
+}
+
+// From here on the instants are called as this camera calls them, also those of its frames that
+// have waited for a name.
 void cModuleSync::BeginCount(Member& member) {
   if (ethernet_counts_ != member.camera->IsEthernet()) {
     ethernet_counts_ = member.camera->IsEthernet();
@@ -454,7 +465,9 @@ void cModuleSync::BeginCount(Member& member) {
   }
   member.count = CountAgreement();
   instants_.Clear();
-  JoinInstant(member);
+  for (int age = UnmatchedFrames::kOldest; age >= 0; --age) {
+    if (member.frames[age].frame != nullptr) JoinInstant(member, member.frames[age]);
+  }
 }
 
 // ---- Groups ----
@@ -503,10 +516,10 @@ bool cModuleSync::Deliver(Instant& instant, bool waits) {
 
 cModuleSync::Sight cModuleSync::Look(const Member& member, const Instant& instant) const {
   const UnmatchedFrames& frames = member.frames;
-  const bool counts = member.count.CountsAlike() && !frames.RepeatsID();
-  const double nearby = Nearby() * (PlacesByArrival(member) ? ids_per_instant_ : 1);
-  const int age = counts ? frames.FindNearest(instant.arrival, FarApart(), instant.id & 0xFF)
-                         : frames.FindNearest(instant.arrival, nearby);
+  const bool counts = !PlacesByArrival(member);
+  const double tolerance = counts ? FarApart() : Nearby() * ids_per_instant_;
+  const int id_byte = counts ? instant.id & 0xFF : UnmatchedFrames::kAnyID;
+  const int age = frames.FindNearest(instant.arrival, tolerance, id_byte);
   if (age != UnmatchedFrames::kNotFound) return {Sight::kHere, age};
   if (!IsExpected(*member.camera, instant.id) && !DeliversMoreIDs(member)) {
     return {Sight::kMissing};
@@ -516,8 +529,8 @@ cModuleSync::Sight cModuleSync::Look(const Member& member, const Instant& instan
   // Where only arrival tells, the next frame may come early by half of the tolerance.
   const double since = frames[0].time_stamp - instant.arrival;
   const bool has_passed =
-      counts ? since >= 0 && (frames.HasPassed(instant.id) || since > FarApart())
-             : frames[0].time_stamp + frames.Interval() > instant.arrival + 1.5 * nearby;
+      counts ? since >= 0 && (frames.HasPassed(instant.id) || since > tolerance)
+             : frames[0].time_stamp + frames.Interval() > instant.arrival + 1.5 * tolerance;
   return {has_passed ? Sight::kMissing : Sight::kComing};
 }
 

@@ -132,13 +132,15 @@ class cModuleSync final : public cCameraModule {
   void DropFrames();
 
   Instant* FindInstant(const Member& member, const UnmatchedFrames::Entry& entry);
-  bool JoinInstant(const Member& member);
+  bool HasComeTwice(const Member& member) const;
+  bool JoinInstant(const Member& member, const UnmatchedFrames::Entry& entry);
 
   // The count by which instants are called is that of most cameras.
   bool MayShareCount(const FrameCamera& camera) const;
-  bool FitsCount(const Member& member);
+  bool FitsCount(const Member& member) const;
   bool GoesOn(const Member& member, int ahead) const;
   bool IsCountOfMost(const Member& member) const;
+  bool IsCountKept(double since) const;  // seconds
   void BeginCount(Member& member);
 
   // Delivers what is complete, oldest first. Up to `last` nothing waits any longer.

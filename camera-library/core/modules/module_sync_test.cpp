@@ -652,7 +652,7 @@ TEST_F(CaptureTest, AFrameThatComesTwiceMakesNoSecondGroup) {
   for (int id = 0; id < 500; ++id) {
     const double time = 1 + id * kPeriod;
     Capture({{0, id, 0, 0}, {1, id, 0, 0}, {2, id, 0, 0}}, kPeriod, time);
-    if (id % 7 == 0) Camera(id % 3).Post(id, time + 0.0005);
+    if (id % 7 == 0) Camera(id % 3).Post(id, time + 0.0009);
   }
   EXPECT_EQ(groups_.size(), 500u);
   for (const SeenGroup& group : groups_) ASSERT_EQ(group.ids.size(), 3u) << group.FirstArrival();
@@ -789,6 +789,57 @@ TEST_F(CaptureTest, APauseDoesNotMakeTheOthersFollowACameraThatCountsForItself) 
   EXPECT_GE(whole, 0.98 * 2600);
 }
 
+// Any of them may be the one whose count names the instants.
+TEST_F(CaptureTest, ACamerasSilenceCostsTheOthersNothingWithoutACommonCounter) {
+  constexpr int kInstants = 400;
+  struct Rig {
+    int usb;
+    int ethernet;
+    double rate;  // frames per second
+    bool each_counts_for_itself;
+  };
+  for (const Rig& rig : {Rig{0, 2, 100, true}, Rig{0, 6, 240, true}, Rig{0, 6, 500, true},
+                         Rig{1, 1, 100, false}, Rig{1, 5, 240, false}, Rig{4, 2, 100, false}}) {
+    const int count = rig.usb + rig.ethernet;
+    for (const int silence : {3, 4, 5, 30}) {  // frames
+      for (int silent = 0; silent < count; ++silent) {
+        SCOPED_TRACE(testing::Message()
+                     << rig.usb << " on USB, " << rig.ethernet << " on Ethernet at " << rig.rate
+                     << ", number " << silent << " silent for " << silence);
+        groups_.clear();
+        cameras_.clear();
+        AddCameras(count);
+        sync_.SetFrameRate(static_cast<float>(rig.rate));
+        const double period = 1 / rig.rate;
+        std::vector<Stream> streams;
+        for (int i = 0; i < count; ++i) {
+          Camera(i).ethernet = i >= rig.usb;
+          const int apart = rig.each_counts_for_itself ? 40 * i : Camera(i).ethernet ? 100 : 0;
+          streams.push_back({.camera = i,
+                             .first_id = 1000 + apart,
+                             .phase = i < rig.usb ? 0.2 * period : 0,
+                             .jitter = 0.1 * period,
+                             .period = period});
+        }
+        streams[silent].silent_from = 200;
+        streams[silent].silent_to = 200 + silence;
+        Capture(streams, kInstants * period);
+
+        int frames = 0;
+        for (std::size_t i = 0; i < groups_.size(); ++i) {
+          frames += static_cast<int>(groups_[i].ids.size());
+          if (i == 0) continue;
+          const double step = groups_[i].FirstArrival() - groups_[i - 1].FirstArrival();
+          ASSERT_LT(step, 1.5 * period) << groups_[i].FirstArrival();
+        }
+        // The last ones may still wait.
+        EXPECT_GE(frames, (kInstants - UnmatchedFrames::kDepth) * count - silence);
+        ExpectAllFramesBack();
+      }
+    }
+  }
+}
+
 TEST_F(CaptureTest, LosesNoInstantWhenOnlyACameraThatSkipsIDsIsSilent) {
   AddCameras(3);
   Camera(1).decimation = 2;
@@ -819,8 +870,14 @@ TEST_F(CaptureTest, TellsWhichCameraIsTooLateForItsInstants) {
     AddCameras(4);
     for (auto& camera : cameras_) camera->ethernet = true;
     std::vector<Stream> streams;
-    for (int i = 0; i < 4; ++i) streams.push_back({.camera = i, .jitter = 0.002});
-    streams[2].phase = delay;
+    for (int i = 0; i < 4; ++i) streams.push_back({.camera = i, .jitter = 0.002, .silent_to = 100});
+    const auto hold_up = [&](double seconds) {
+      streams[2].phase = seconds;
+      for (Stream& stream : streams) {  // all end at the same time
+        stream.silent_from = 100 - static_cast<int>(stream.phase / kPeriod);
+      }
+    };
+    hold_up(delay);
     Capture(streams, 1);
     const std::vector<int>& ids = groups_.back().ids;
     const bool is_mixed = std::ranges::count(ids, ids[0]) < 4;
@@ -829,11 +886,11 @@ TEST_F(CaptureTest, TellsWhichCameraIsTooLateForItsInstants) {
 
     // Somebody has changed its cable, and then the network became slow.
     for (Stream& stream : streams) stream.first_id = 110;
-    streams[2].phase = 0;
+    hold_up(0);
     Capture(streams, 1, 2.1);
     EXPECT_FALSE(sync_.IsTooLate(&Camera(2)));
     for (Stream& stream : streams) stream.first_id = 210;
-    streams[2].phase = delay;
+    hold_up(delay);
     Capture(streams, 1, 3.1);
     EXPECT_EQ(sync_.IsTooLate(&Camera(2)), is_mixed);
     ExpectAllFramesBack();

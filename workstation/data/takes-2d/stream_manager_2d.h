@@ -14,8 +14,9 @@
 class CCameraBase;
 
 namespace Vistrel {
+class FrameCamera;
 class FrameGroup;
-}
+}  // namespace Vistrel
 
 struct C2DTakeEntry : TakeEntry {
   int first_frame = 0;  // of the part to be played
@@ -207,9 +208,12 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   std::shared_ptr<C2DPointSetArray> seen_while_waiting_;
 
   std::atomic<bool> is_triggered_ = false;
-  bool device_runs_take_ = false;  // it has said "on" within the take, and is there; under the lock
+  // The synchronisation device that has reported last, only to be compared; under the lock, as the
+  // next two.
+  const Vistrel::FrameCamera* device_ = nullptr;
+  bool device_runs_take_ = false;  // it has said "on" within the take
 
-  // What the synchronisation device has said last, under the lock.
+  // What it has said last.
   struct DeviceReport {
     C2DPointSetArray::Content content = C2DPointSetArray::kNothing;
     Vistrel::sTimeCode timecode;
@@ -217,7 +221,8 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   };
   // Lets it count for a group whose report the network has lost: that must neither begin or end a
   // recording nor leave a frame without its timecode.
-  void BridgeLostReport(C2DPointSetArrayStream::GroupContent& group);
+  void BridgeLostReport(C2DPointSetArrayStream::GroupContent& group,
+                        const Vistrel::FrameCamera* device);
   std::optional<DeviceReport> last_report_;
   FrameQueue<C2DPointSetArray> new_frames_{"The reconstruction"};
 };

@@ -6,6 +6,7 @@
 #include <regex>
 #include <thread>
 
+#include "camera-library/core/frames/frame_camera.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/base/testing/test_folder.h"
@@ -482,6 +483,32 @@ TEST_F(StreamManager2D, OnlyADeviceThatBeganATakeEndsItAndItsSilenceBeginsNone) 
     EXPECT_THAT(add_groups(1, false), ElementsAre(-2));
     EXPECT_TRUE(manager_.StopRecording());
     EXPECT_EQ(manager_.GetTakeFrameCount(-1), 2);
+    manager_.CommitPendingTake();
+  }
+}
+
+// A device that was away for longer comes back as another one. It may have been switched off
+// meanwhile, and then its "off" says nothing about the trigger.
+TEST_F(StreamManager2D, ATakeEndsWithItsTriggerAfterAnySilenceButNotWhenItsDeviceHasGone) {
+  Vistrel::FrameCamera device, device_that_came_back;
+  FrameGroupMaker groups;
+  for (const bool has_gone : {false, true}) {
+    SCOPED_TRACE(has_gone);
+    manager_.SetTriggered(true);
+    manager_.PrepareRecording();
+    ASSERT_TRUE(manager_.NewTake(false));
+    auto add_group = [&, time = 0.0](Vistrel::FrameCamera* reporting, bool recording) mutable {
+      groups.Begin(time += 0.002);
+      groups.AddCamera(0, 1, {{1, 2, 3}});
+      if (reporting != nullptr) groups.AddSyncDevice(recording).SetCamera(reporting);
+      return static_cast<int>(manager_.AddFrameGroup(groups.Get()));
+    };
+    EXPECT_EQ(add_group(&device, true), 1);
+    for (int i = 0; i < 500; ++i) ASSERT_EQ(add_group(nullptr, false), 0) << i;
+    EXPECT_EQ(add_group(has_gone ? &device_that_came_back : &device, false), has_gone ? 0 : -2);
+    EXPECT_EQ(add_group(nullptr, false), has_gone ? 0 : -2) << "its report was lost";
+    EXPECT_TRUE(manager_.StopRecording());
+    EXPECT_EQ(manager_.GetTakeFrameCount(-1), has_gone ? 503 : 501);
     manager_.CommitPendingTake();
   }
 }
