@@ -2,25 +2,52 @@
 
 #include <sys/stat.h>
 
-#include <ctime>
+#include <algorithm>
+#include <cstdint>
 #include <filesystem>
+#include <fstream>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
-#include <tuple>
 
 namespace {
 
-// Its size and when it was written. No inode: network and memory sticks may give others every time.
-using Version = std::tuple<off_t, std::time_t, long>;
+constexpr int64_t kSecond = 1'000'000'000;  // in nanoseconds
 
-std::mutex versions_lock;
-std::map<std::string, Version> versions;  // by path, under the lock
+// No inode: network and memory sticks may give others every time.
+struct Version {
+  off_t size = 0;
+  int64_t written = 0;  // nanoseconds
+
+  bool operator==(const Version&) const = default;
+};
+
+struct KnownFile {
+  Version version;
+  size_t ends = 0;  // see HashOfEnds
+};
+
+std::mutex files_lock;
+std::map<std::string, KnownFile> files;  // by path, under the lock
 
 std::optional<Version> VersionOf(const std::string& path) {
   struct stat status {};
   if (stat(path.c_str(), &status) != 0) return {};
-  return Version(status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
+  return Version{status.st_size, status.st_mtim.tv_sec * kSecond + status.st_mtim.tv_nsec};
+}
+
+// Of all but large takes they are the whole file.
+constexpr off_t kEnd = 1 << 16;  // bytes
+
+size_t HashOfEnds(const std::string& path, off_t size) {
+  std::string ends(std::min(size, 2 * kEnd), '\0');
+  std::ifstream file(path, std::ios::binary);
+  const std::streamsize half = std::ssize(ends) / 2;
+  file.read(ends.data(), half);
+  file.seekg(half - std::ssize(ends), std::ios::end);
+  file.read(ends.data() + half, std::ssize(ends) - half);
+  return std::hash<std::string>()(ends);
 }
 
 // The same for every way that leads to the file.
@@ -30,18 +57,37 @@ std::string KeyOf(const std::string& path) {
   return error ? path : whole.string();
 }
 
+std::optional<KnownFile> FindKnown(const std::string& path) {
+  const std::lock_guard guard(files_lock);
+  const auto known = files.find(KeyOf(path));
+  return known != files.end() ? std::optional(known->second) : std::nullopt;
+}
+
 }  // namespace
 
 void NoteFileVersion(const std::string& path) {
   const std::optional<Version> version = VersionOf(path);
   if (!version) return;
-  const std::lock_guard guard(versions_lock);
-  versions[KeyOf(path)] = *version;
+  const KnownFile file{*version, HashOfEnds(path, version->size)};
+  const std::lock_guard guard(files_lock);
+  files[KeyOf(path)] = file;
 }
 
 bool IsFileChangedByOthers(const std::string& path) {
   const std::optional<Version> version = VersionOf(path);
-  const std::lock_guard guard(versions_lock);
-  const auto known = versions.find(KeyOf(path));
-  return version && known != versions.end() && known->second != *version;
+  const std::optional<KnownFile> known = FindKnown(path);
+  return version && known && known->version != *version;
+}
+
+bool HasFileComeFrom(const std::string& former, const std::string& path, bool is_recording) {
+  const std::optional<Version> version = VersionOf(path);
+  const std::optional<KnownFile> known = FindKnown(former);
+  if (!version || !known || known->version.size != version->size) return false;
+  if (!is_recording && version->size > 2 * kEnd) {
+    // A copy from before the last edit is older. Some disks round to two seconds.
+    const bool is_rounded = version->written % (kSecond / 100) == 0;
+    const int64_t latest = version->written + (is_rounded ? 2 * kSecond : 0);
+    if (latest < known->version.written) return false;
+  }
+  return HashOfEnds(path, version->size) == known->ends;
 }

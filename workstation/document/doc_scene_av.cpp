@@ -7,6 +7,7 @@
 
 #include "workstation/base/app_mode.h"
 #include "workstation/base/archive.h"
+#include "workstation/base/file_version.h"
 #include "workstation/base/log.h"
 #include "workstation/base/text.h"
 #include "workstation/base/timeline_values.h"
@@ -222,6 +223,7 @@ int DocAddSceneAVFile(const std::string& path) {
   if (known >= 0) return known;
   auto file = std::make_shared<CAVFile>();
   file->SetName(name);
+  NoteFileVersion(name);
   file->SetID(ParseAviSourceId(name));
   sources->files.push_back(std::move(file));
   NoteChange(Change::kVideos);

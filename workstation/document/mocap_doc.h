@@ -151,8 +151,8 @@ class CMoCapDoc : public DocumentAccess {
   void ForgetName();
   void LoadProject(CMoCapArchive& archive);
   void StoreProject(CMoCapArchive& archive, ProjectSaving& saving);
-  // The project's folder may have been renamed or moved while it was open. What lay in it is then
-  // known in this one, if the project lies there, too.
+  // The project's folder may have been renamed, or deleted beside a copy, while it was open. What
+  // lay there and lies in this one now belongs to the project from here.
   void FollowMovedFolder(const std::filesystem::path& folder);
   bool SaveProject(const std::string& path);
   // Of the file that the project's calibration was read from or saved in; empty without one.
@@ -173,6 +173,7 @@ class CMoCapDoc : public DocumentAccess {
   void StoreGrayscaleTake(CMoCapArchive& archive);
   void LoadCalibration(CMoCapArchive& archive);
   void StoreCalibration(CMoCapArchive& archive);
+  void StoreLiveCalibration(CMoCapArchive& archive);
   void LoadModel(CMoCapArchive& archive);
   void StoreModel(CMoCapArchive& archive);
   bool SaveModel(const std::string& path, int index);

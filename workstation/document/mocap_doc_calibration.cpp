@@ -102,9 +102,11 @@ void CMoCapDoc::SetCalibrationProvisional(bool provisional) {
 
 std::vector<uint8_t> CMoCapDoc::ContentOfLiveCalibration() {
   std::vector<uint8_t> content;
-  if (!IsAnyCalibrated(GetLiveCameras())) return content;
+  const Cameras live = GetLiveCameras();
+  // While there are none, it is that of those that will be selected.
+  if (!IsAnyCalibrated(live.empty() ? GetCamerasToStore() : live)) return content;
   CMoCapArchive archive(&content, kUntitledCalibration);
-  StoreCalibration(archive);
+  StoreLiveCalibration(archive);
   archive.Close();
   return content;
 }
@@ -183,12 +185,14 @@ void CMoCapDoc::LoadCalibration(CMoCapArchive& archive) {
   CReconstruct3D::ReloadCameras();
 }
 
+void CMoCapDoc::StoreLiveCalibration(CMoCapArchive& archive) {
+  const Cameras cameras = GetCamerasToStore();
+  StoreCalibrationFile(archive, cameras, StoreReconstructionSettings(),
+                       IdsOfConnected(Without(cameras, GetLiveCameras())));
+}
+
 void CMoCapDoc::StoreCalibration(CMoCapArchive& archive) {
-  if (const Cameras live = GetLiveCameras(); IsAnyCalibrated(live)) {
-    const Cameras cameras = GetCamerasToStore();
-    return StoreCalibrationFile(archive, cameras, StoreReconstructionSettings(),
-                                IdsOfConnected(Without(cameras, live)));
-  }
+  if (IsAnyCalibrated(GetLiveCameras())) return StoreLiveCalibration(archive);
   // Whoever has none can still get that of the take.
   StoreShownCalibration(archive, GetCameras(true), StoreReconstructionSettings());
 }

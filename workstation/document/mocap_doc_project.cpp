@@ -3,6 +3,7 @@
 #include <functional>
 #include <tuple>
 
+#include "workstation/base/file_version.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
@@ -30,14 +31,6 @@ bool IsDataFile(const std::string& path) {
   return std::filesystem::is_regular_file(path, error);
 }
 
-// Somebody has removed the file, but not its folder, which may be on a drive that is away. What is
-// in memory is all there is.
-bool HasVanished(const std::string& path) {
-  std::error_code error;
-  return !IsDataFile(path) &&
-         std::filesystem::is_directory(std::filesystem::path(path).parent_path(), error);
-}
-
 std::filesystem::path FolderOfProject(const CMoCapArchive& archive) {
   return std::filesystem::absolute(archive.GetFilePath()).lexically_normal().parent_path();
 }
@@ -45,16 +38,6 @@ std::filesystem::path FolderOfProject(const CMoCapArchive& archive) {
 bool HasConnectedCameras() { return DocGetCameraCount(SceneItemType::kLumoraCam) > 0; }
 
 // --- Storing ---
-
-constexpr char kCalibrationName[] = "untitled";
-
-// Not one that somebody has named: behind the name stands a counter at most.
-bool IsMadeByAProject(const std::filesystem::path& calibration) {
-  const std::string name = calibration.stem();
-  return name.starts_with(kCalibrationName) &&
-         name.find_first_not_of("(0123456789)", std::size(kCalibrationName) - 1) ==
-             std::string::npos;
-}
 
 using Cameras = std::vector<std::shared_ptr<CCameraBase>>;
 
@@ -78,14 +61,19 @@ Cameras CamerasIn(const Source&... source) {
   return cameras;
 }
 
-// Whatever else the cameras are set to.
+// The same cameras, whatever else they are set to.
 bool HaveSameCalibration(const Cameras& cameras, const Cameras& others) {
   return std::ranges::equal(cameras, others, [](const auto& camera, const auto& other) {
-    return camera->calibrated == other->calibrated &&
+    return camera->GetId() == other->GetId() && camera->calibrated == other->calibrated &&
            (!camera->calibrated ||
             std::tie(camera->position, camera->pose, camera->lens, camera->tangential) ==
                 std::tie(other->position, other->pose, other->lens, other->tangential));
   });
+}
+
+// What one project has written for itself stays its own.
+bool IsSavedAsAnother(const CMoCapArchive& project, const std::string& present_project) {
+  return IsDataFile(present_project) && !IsSameFile(project.GetFilePath(), present_project);
 }
 
 // "untitled.pt2", "untitled1.pt2" and so on: the first that is free and that no item has.
@@ -105,6 +93,16 @@ void AddMissing(ProjectFile::Paths& paths, const ProjectFile::Paths& missing) {
   }
 }
 
+// Where an item is written that may be all there is of it: in its own file, or with the project
+// when the folder of that has gone.
+std::string PlaceToWrite(const std::string& path, const std::filesystem::path& folder) {
+  const std::filesystem::path file(path);
+  std::error_code error;
+  return std::filesystem::is_directory(file.parent_path(), error)
+             ? path
+             : MakeUniqueFileName("", folder / file.filename());
+}
+
 // What a wizard has recorded for itself goes with the wizard, also when the user has saved it.
 template <typename Takes>
 bool IsPartOfProject(const Takes& takes, int take) {
@@ -120,15 +118,16 @@ bool HasNoFileYet(const Takes& takes, int take) {
 }
 bool HasNoFileYet(const C3DTrackStreamArray&, int) { return false; }
 
-// Saves the takes that have no file, and those that `has_changed` names. Returns the paths of all
-// that are part of the project, but those that have neither a file nor anything to put into one.
+// Saves the takes that have no file, have changed, or have lost their file while they are in
+// memory. Returns the paths of all that are part of the project, but those that have neither a file
+// nor anything to put into one.
 //
 // A name without a folder belongs to the project's folder, which may be another one from now on, so
 // every take gets its whole path.
 template <typename Takes>
 ProjectFile::Paths StoreTakesOfProject(
     ProjectSaving& saving, Takes& takes, DataKind kind, const std::filesystem::path& folder,
-    const ProjectFile::Paths& missing, const std::function<bool(int take)>& has_changed,
+    const ProjectFile::Paths& missing,
     const std::function<bool(int take, const std::string& path)>& save) {
   ProjectFile::Paths paths;
   const int count = takes.GetTakeCount();  // one that is recorded meanwhile isn't saved here
@@ -142,13 +141,14 @@ ProjectFile::Paths StoreTakesOfProject(
   AddMissing(paths, missing);
   for (int take = 0; take < count; ++take) {
     std::string& path = paths[take];
-    const auto save_take = [&](const std::string& file) { return save(take, file); };
     if (!IsPartOfProject(takes, take)) {
       path.clear();
-    } else if (path.empty()) {
-      path = UntitledPath(folder, kind, paths);
-      if (!saving.Write(path, save_take)) path.clear();
-    } else if (has_changed(take) && saving.Write(path, save_take)) {
+      continue;
+    }
+    const bool is_new = path.empty(), is_lost = !IsDataFile(path) && takes.IsTakeInMemory(take);
+    if (!is_new && !is_lost && !takes.IsTakeModified(take) && !HasNoFileYet(takes, take)) continue;
+    std::string file = is_new ? UntitledPath(folder, kind, paths) : PlaceToWrite(path, folder);
+    if (saving.Write(file, [&](const std::string& target) { return save(take, target); })) {
       path = TakeFilePath(takes.GetTakeFilePath(take));  // a recording may have got another name
     } else if (HasNoFileYet(takes, take)) {
       path.clear();
@@ -163,21 +163,16 @@ ProjectFile::Paths StoreModelsOfProject(ProjectSaving& saving, CMoCapDoc& docume
   ProjectFile::Paths paths;
   for (int i = 0; i < DocGetSkeletonCount(); ++i) {
     const std::string path = DocGetSkeletonFilePath(i);
-    // Two models that were loaded from one file can't both be saved in it.
-    const bool is_own = !path.empty() && std::ranges::none_of(paths, [&](const std::string& other) {
-      return IsSameFile(path, other);
-    });
-    paths.push_back(is_own ? std::filesystem::absolute(path).string() : "");
+    paths.push_back(path.empty() ? path : std::filesystem::absolute(path).string());
   }
   AddMissing(paths, missing);
   for (int i = 0; i < DocGetSkeletonCount(); ++i) {
     std::string& path = paths[i];
-    const bool is_new = path.empty();
-    if (!is_new && !document.GetSkeletons()->IsModified(i) && !HasVanished(path)) continue;
-    if (is_new) path = UntitledPath(folder, KindOfModel(*DocHoldSkeleton(i)), paths);
-    const bool is_saved =
-        saving.Write(path, [&](const std::string& file) { return document.SaveFile(file, i); });
-    if (!is_saved && is_new) path.clear();
+    if (IsDataFile(path) && !document.GetSkeletons()->IsModified(i)) continue;
+    std::string file = path.empty() ? UntitledPath(folder, KindOfModel(*DocHoldSkeleton(i)), paths)
+                                    : PlaceToWrite(path, folder);
+    const auto save = [&](const std::string& target) { return document.SaveFile(target, i); };
+    if (saving.Write(file, save)) path = file;
   }
   return paths;
 }
@@ -240,40 +235,34 @@ bool CMoCapDoc::SaveProject(const std::string& path) {
 
 void CMoCapDoc::FollowMovedFolder(const std::filesystem::path& folder) {
   const std::string former = std::filesystem::path(path_).parent_path().string() + "/";
-  std::error_code error;
-  if (path_.empty() || std::filesystem::exists(former, error)) return;
-  const auto lies_here = [&](const std::string& file) {
-    return IsDataFile(folder / std::filesystem::path(file).filename());
+  const auto follow = [&](const std::string& path, bool is_recording, const auto& use) {
+    if (!path.starts_with(former) || IsDataFile(path)) return;
+    const std::string moved = folder / path.substr(former.size());
+    if (!HasFileComeFrom(path, moved, is_recording)) return;
+    NoteFileVersion(moved);
+    use(moved);
   };
-  // The project's own file may have got another name, but no other project has its takes.
-  bool was_moved = lies_here(path_);
-  for (int take = 0; take < takes_2d_.GetTakeCount(); ++take) {
-    was_moved |= lies_here(takes_2d_.GetTakeFilePath(take));
-  }
-  if (!was_moved) return;
-  const auto follow = [&](const std::string& path, const auto& use) {
-    const std::string moved = path.starts_with(former) ? folder / path.substr(former.size()) : "";
-    if (!moved.empty() && IsDataFile(moved)) use(moved);
-  };
-  const auto follow_takes = [&](auto& takes) {
+  const auto follow_takes = [&](auto& takes, bool are_recordings) {
     for (int take = 0; take < takes.GetTakeCount(); ++take) {
-      follow(TakeFilePath(takes.GetTakeFilePath(take)),
+      follow(TakeFilePath(takes.GetTakeFilePath(take)), are_recordings,
              [&](const std::string& path) { takes.SetTakeFilePath(take, path); });
     }
   };
-  follow_takes(takes_2d_);
-  follow_takes(takes_3d_);
-  follow_takes(grayscale_takes_);
+  follow_takes(takes_2d_, true);
+  follow_takes(takes_3d_, false);
+  follow_takes(grayscale_takes_, true);
   for (int i = 0; i < skeletons_.GetCount(); ++i) {
-    follow(skeletons_.GetEntryFilePath(i), [&](const std::string& path) {
+    follow(skeletons_.GetEntryFilePath(i), false, [&](const std::string& path) {
       skeletons_.IsModified(i) ? skeletons_.SetEntryFilePath(i, path)
                                : skeletons_.MarkSaved(i, path);
     });
   }
   for (const auto& video : scene_av_.files) {
-    follow(video->GetName(), [&](const std::string& path) { video->SetName(path); });
+    follow(video->GetName(), true, [&](const std::string& path) { video->SetName(path); });
   }
-  follow(GetCalibrationPath(), [&](const std::string& path) {
+  follow(scene_calibration_path_, false,
+         [&](const std::string& path) { scene_calibration_path_ = path; });
+  follow(GetCalibrationPath(), false, [&](const std::string& path) {
     std::lock_guard guard(camera_lock_);
     active_cameras_.file_paths = {path};
   });
@@ -287,34 +276,20 @@ void CMoCapDoc::StoreProject(CMoCapArchive& archive, ProjectSaving& saving) {
   project.comments = project_comments;
   project.takes_2d = StoreTakesOfProject(
       saving, takes_2d_, DataKind::k2DTake, folder, missing_files_.takes_2d,
-      [&](int take) {
-        const bool is_in_memory =
-            take == takes_2d_.GetCurrentTake() && !takes_2d_.GetTakeStream().IsEmpty();
-        return takes_2d_.IsTakeModified(take) || takes_2d_.HasUnsavedRecording(take) ||
-               (is_in_memory && HasVanished(TakeFilePath(takes_2d_.GetTakeFilePath(take))));
-      },
       [&](int take, const std::string& path) {
         return SaveTakeWithItsVideos(take, [&] { return takes_2d_.SaveTake(take, path); });
       });
-  project.takes_3d = StoreTakesOfProject(
-      saving, takes_3d_, DataKind::k3DTake, folder, missing_files_.takes_3d,
-      [&](int take) {
-        const bool is_in_memory = take == takes_3d_.GetCurrentTake() && DocGet3DFrameCount(-1) > 0;
-        return takes_3d_.IsTakeModified(take) ||
-               (is_in_memory && HasVanished(TakeFilePath(takes_3d_.GetTakeFilePath(take))));
-      },
-      [&](int take, const std::string& path) {
-        const bool is_given_up =
-            take == takes_3d_.GetCurrentTake() && TakeCommand::AreEditsDeclined();
-        return !is_given_up && takes_3d_.SaveTake(take, path);
-      });
+  project.takes_3d =
+      StoreTakesOfProject(saving, takes_3d_, DataKind::k3DTake, folder, missing_files_.takes_3d,
+                          [&](int take, const std::string& path) {
+                            const bool is_given_up = take == takes_3d_.GetCurrentTake() &&
+                                                     TakeCommand::AreEditsDeclined();
+                            return !is_given_up && takes_3d_.SaveTake(take, path);
+                          });
   project.calibrations = StoreProjectCalibration(saving, archive, folder);
   project.models = StoreModelsOfProject(saving, *this, folder, missing_files_.models);
   project.grayscale_takes = StoreTakesOfProject(
       saving, grayscale_takes_, DataKind::kGrayscaleTake, folder, missing_files_.grayscale_takes,
-      [&](int take) {
-        return grayscale_takes_.IsTakeModified(take) || grayscale_takes_.HasUnsavedRecording(take);
-      },
       [&](int take, const std::string& path) { return grayscale_takes_.SaveTake(take, path); });
   project.scene_video_calibrations = StoreSceneCalibration(saving, archive, folder);
   for (const auto& video : scene_av_.files) project.scene_videos.push_back(video->GetName());
@@ -339,30 +314,18 @@ ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
   std::string path = GetCalibrationPath();
   const std::vector<uint8_t> content =
       kept_calibration_ ? *kept_calibration_ : ContentOfLiveCalibration();
-  const Cameras stored = CamerasIn(path, CArchive::load), to_store = CamerasIn(content);
-  // The file also has the cameras' settings and masks, which only connected ones can tell.
+  const bool is_same = HaveSameCalibration(CamerasIn(path, CArchive::load), CamerasIn(content));
+  const bool keeps_file = is_same && !IsSavedAsAnother(project, path_);
+  // Only connected cameras can have got other settings and masks.
   const bool is_connected = std::ranges::any_of(GetLiveCameras(), [](const auto& camera) {
     return camera->GetTypeCode() == SceneItemType::kLumoraCam;
   });
-  const bool is_new = !to_store.empty() && (is_connected || stored.empty());
-  const bool is_saved_as_another = IsDataFile(path_) && !IsSameFile(project.GetFilePath(), path_);
-  const bool is_made = IsMadeByAProject(path);
-  const bool is_own = is_made && IsSameFile(std::filesystem::path(path).parent_path(), folder);
-  // Two projects in one folder would write over each other's.
-  const bool is_shared = is_saved_as_another && is_own && !stored.empty();
-  if (is_new || is_shared) {
-    const std::string former = path;
+  if (!content.empty() && (!keeps_file || is_connected)) {
     const std::string new_path =
-        MakeUniqueFileName("", folder + "/" + kCalibrationName + ".cal", DataKind::kCalibration);
-    // Its own file follows the cameras. What somebody has named, or has made for another project,
-    // never gets another calibration.
-    const bool stays =
-        is_made ? is_own && !is_saved_as_another : HaveSameCalibration(stored, to_store);
-    const bool has_same_cameras =
-        std::ranges::equal(stored, to_store, {}, &CCameraBase::GetId, &CCameraBase::GetId);
-    if (!stays || !has_same_cameras) path = new_path;
+        MakeUniqueFileName("", folder + "/" + kUntitledCalibration, DataKind::kCalibration);
+    if (!keeps_file) path = new_path;  // No file ever gets another calibration.
     saving.WriteContent(path, new_path, [&](CMoCapArchive& file) {
-      is_new ? file.WriteBytes(content.data(), content.size()) : CopyFileInto(former, file);
+      file.WriteBytes(content.data(), content.size());
     });
     std::lock_guard guard(camera_lock_);
     active_cameras_.file_paths = {path};
@@ -378,7 +341,7 @@ ProjectFile::Paths CMoCapDoc::StoreSceneCalibration(ProjectSaving& saving,
   if (scene_av_.cameras.empty()) return missing_files_.scene_video_calibrations;
   const std::string new_path =
       MakeUniqueFileName("", folder + "/sceneav.cal", DataKind::kCalibration);
-  if (scene_calibration_path_.empty() || !IsSameFile(project.GetFilePath(), path_)) {
+  if (scene_calibration_path_.empty() || IsSavedAsAnother(project, path_)) {
     scene_calibration_path_ = new_path;
   }
   saving.WriteContent(scene_calibration_path_, new_path,

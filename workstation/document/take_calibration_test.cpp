@@ -254,68 +254,75 @@ TEST_F(TakeCalibrations, ReachCamerasThatAreSelectedAfterTheirFileWasOpened) {
   EXPECT_EQ(late->GetSettings().threshold, 77);
 }
 
-TEST_F(TakeCalibrations, OfOtherDaysAndProjectsStayInTheirFilesWhenAProjectIsCalibratedAnew) {
+TEST_F(TakeCalibrations, StayInTheirFilesWhateverProjectIsCalibratedAnew) {
+  const auto files = [this] {
+    std::map<std::string, std::string> contents;
+    for (const auto& file : std::filesystem::recursive_directory_iterator(folder_.path())) {
+      if (file.path().extension() == ".cal") contents[file.path()] = ContentOf(file.path());
+    }
+    return contents;
+  };
   const auto save = [this](const std::string& project) {
     std::filesystem::create_directories(std::filesystem::path(project).parent_path());
     document_->SaveFile(project);
     document_->SetPathName(project);
   };
-  const auto calibrate_anew = [] {
-    for (const auto& camera : ListCameras()) camera->ApplyGroundPlane(CMatrix4(), 1, 0.125F);
+  const auto open = [this](const std::string& project) {
+    ASSERT_TRUE(document_->OnOpenDocument(project));
+    document_->SetPathName(project);
   };
-  const std::string monday = folder_ / "monday/show.mcp", own = folder_ / "monday/untitled.cal";
-  for (int i = 0; i < 2; ++i) {
-    Calibrate(3);
-    save(monday);
-    static_cast<CLumoraCam&>(*DocFindCamera(1, true)).SetThreshold(77);
-    save(monday);
-    CMoCapArchive archive(monday, CArchive::load);
+  const auto file_of = [](const std::string& path) {
+    CMoCapArchive archive(path, CArchive::load);
     ProjectFile project;
     project.Serialize(archive);
-    EXPECT_THAT(project.calibrations, ElementsAre(CalibrationAt(3)))
-        << "it is the same calibration";
-  }
-  const std::string named = ContentOf(CalibrationAt(3));
-  calibrate_anew();
-  save(monday);
-  const std::string former = ContentOf(own);
-  calibrate_anew();
-  save(monday);
-  EXPECT_TRUE(ContentOf(own) != former) << "the project's own follows it";
-  EXPECT_TRUE(ContentOf(CalibrationAt(3)) == named) << "somebody's own name";
-
-  const std::string of_monday = ContentOf(own);
-  for (const char* const next : {"monday/copy.mcp", "tuesday/show.mcp"}) {
-    SCOPED_TRACE(next);
-    ASSERT_TRUE(document_->OnOpenDocument(monday));
-    document_->SetPathName(monday);
-    ConnectCameras();
+    return project.calibrations.at(0);
+  };
+  const auto set_threshold = [](int threshold) {
+    static_cast<CLumoraCam&>(*DocFindCamera(1, true)).SetThreshold(threshold);
+  };
+  // Twice, as each project then has a file of its own.
+  const auto expect_to_change_no_file = [&](const std::string& project) {
+    SCOPED_TRACE(project);
     for (int i = 0; i < 2; ++i) {
-      save(folder_ / next);
-      calibrate_anew();
-      save(folder_ / next);
+      const auto before = files();
+      for (const auto& camera : ListCameras()) camera->ApplyGroundPlane(CMatrix4(), 1, 0.125F);
+      save(project);
+      for (const auto& [file, content] : before) EXPECT_TRUE(ContentOf(file) == content) << file;
     }
     const float height = Height();
-    EXPECT_TRUE(ContentOf(own) == of_monday) << "saved as another project";
-    ASSERT_TRUE(document_->OnOpenDocument(folder_ / next));
+    open(project);
     EXPECT_FLOAT_EQ(DocFindCamera(1, false)->position.y, height);
+    ConnectCameras();
+  };
+
+  const std::string monday = folder_ / "monday/show.mcp";
+  for (const int threshold : {55, 77}) {
+    Calibrate(3);
+    set_threshold(threshold);
+    save(monday);
+    EXPECT_EQ(file_of(monday), CalibrationAt(3)) << "it is the same calibration";
   }
-
-  document_->OnNewDocument();
-  ConnectCameras();
-  document_->LoadFile(own);
-  save(folder_ / "wednesday/show.mcp");
-  calibrate_anew();
-  save(folder_ / "wednesday/show.mcp");
-  EXPECT_TRUE(ContentOf(own) == of_monday) << "opened in another project";
-
-  const std::string similar = folder_ / "monday/untitled monday.cal";
-  std::filesystem::copy(CalibrationAt(3), similar);
-  document_->LoadFile(similar);
-  save(folder_ / "monday/again.mcp");
-  calibrate_anew();
-  save(folder_ / "monday/again.mcp");
-  EXPECT_TRUE(ContentOf(similar) == named) << "also somebody's own name";
+  expect_to_change_no_file(monday);
+  const std::string own = file_of(monday), content = ContentOf(own);
+  for (const char* const next : {"monday/copy.mcp", "tuesday/show.mcp"}) {
+    for (const bool has_cameras : {true, false}) {
+      open(monday);
+      if (has_cameras) ConnectCameras();
+      save(folder_ / next);
+      if (!has_cameras) ConnectCameras();
+      set_threshold(99);
+      save(folder_ / next);
+      EXPECT_TRUE(ContentOf(own) == content) << "also the settings are the other project's";
+      expect_to_change_no_file(folder_ / next);
+    }
+  }
+  for (const char* const next : {"monday/new.mcp", "wednesday/show.mcp"}) {
+    document_->OnNewDocument();
+    ConnectCameras();
+    document_->LoadFile(own);
+    save(folder_ / next);
+    expect_to_change_no_file(folder_ / next);
+  }
 }
 
 TEST_F(TakeCalibrations, AreNotSharedWithAProjectThatWasSavedBesideTheirsWithoutCameras) {

@@ -246,9 +246,10 @@ TEST_F(CGrayscaleStreamManagerTest, ATakeLastsUntilItsLastImage) {
     manager_.SetFrameInterval(0, interval);
     manager_.SetFrameInterval(1, interval);
     Record(251);
-    ASSERT_TRUE(manager_.SaveTake(-1, "take.grs"));
+    const std::string name = std::to_string(interval) + ".grs";
+    ASSERT_TRUE(manager_.SaveTake(-1, name));
     CGrayscaleStreamManager alone;
-    CMoCapArchive archive(folder_ / "take.grs", CArchive::load);
+    CMoCapArchive archive(folder_ / name, CArchive::load);
     ASSERT_TRUE(alone.Serialize(archive));
     EXPECT_NEAR(alone.GetTakeLength(-1), 1000, 4 * interval) << "ten seconds";
   }

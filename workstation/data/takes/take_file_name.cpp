@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <system_error>
 
+#include "workstation/base/archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
 #include "workstation/doors/doc.h"
@@ -43,6 +44,14 @@ std::vector<std::string> RecordingNamesOf(const std::string& take_path) {
 bool IsSameFile(const std::string& path, const std::string& other_path) {
   std::error_code error;
   return std::filesystem::equivalent(path, other_path, error);
+}
+
+void CheckIsNotFileOf(const std::string& take_path, const std::string& title,
+                      const std::string& file) {
+  const std::string path = TakeFilePath(take_path);
+  if (path != file && !IsSameFile(path, file)) return;
+  throw ArchiveDataError("\"" + file + "\" is the file of " +
+                         (title.empty() ? "another take" : title) + ". Choose another name.");
 }
 
 std::string TakeVideoPath(const std::string& take_path, int source_id) {

@@ -5,6 +5,8 @@
 #include <utility>
 #include <vector>
 
+#include "workstation/data/takes/take_file_name.h"
+
 // Where the frames of a take are.
 enum class TakeState {
   kListed,     // in its file only; a take without a file has none
@@ -57,6 +59,14 @@ class TakeList {
     static const Take nothing;
     const Take* const take = Find(index);
     return take != nullptr ? *take : nothing;
+  }
+
+  // Throws when another take lies in the file.
+  void CheckIsNoOthersFile(int index, const std::string& file) const {
+    const Take* const own = Find(index);
+    for (const Take& take : takes_) {
+      if (&take != own) CheckIsNotFileOf(take.path, take.title, file);
+    }
   }
 
   // Adds an empty take at the end. The current take stays the current one.

@@ -76,6 +76,8 @@ class CTakeManager {
   }
   // Whether its file has another title or other notes.
   bool IsTakeModified(int index) const { return takes_.Get(index).modified; }
+  // Whether its frames are elsewhere than in its file, too.
+  bool IsTakeInMemory(int index) const { return takes_.Get(index).state != TakeState::kListed; }
   // In camera frames. As recorded, loaded or told by the take's file, in which case it throws when
   // that can't be read. 0 while a recording is being prepared.
   virtual int GetTakeFrameCount(int index) const = 0;
@@ -373,9 +375,11 @@ DiskSteps CTakeManager<Stream, Take>::Save(int index, std::string path,
   const Take* const take = takes_.Find(index);
   if (take == nullptr) co_return;
   if (index == GetCurrentTake()) EndCapture();
-  is_saved = take->state == TakeState::kListed && !take->modified &&
-             IsSameFile(TakeFilePath(take->path), TakeFilePath(path));
+  const bool is_own =
+      path == take->path || IsSameFile(TakeFilePath(take->path), TakeFilePath(path));
+  is_saved = is_own && take->state == TakeState::kListed && !take->modified;
   if (is_saved) co_return;
+  if (!is_own) takes_.CheckIsNoOthersFile(index, TakeFilePath(path));
   const bool is_recording = take->state == TakeState::kUnsaved;
   const bool replaces_nothing = is_recording && path == take->path;
   const auto write = [&] {

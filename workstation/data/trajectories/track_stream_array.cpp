@@ -143,6 +143,11 @@ bool C3DTrackStreamArray::IsTakeModified(int take) const {
   return found && (found->retitled || (found->loaded && IsModified()));
 }
 
+bool C3DTrackStreamArray::IsTakeInMemory(int take) const {
+  const Take* found = FindTake(take);
+  return found && found->loaded;
+}
+
 bool C3DTrackStreamArray::IsTakeIncomplete(int take) const {
   const Take* found = FindTake(take);
   return found && found->incomplete;

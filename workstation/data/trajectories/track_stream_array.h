@@ -83,6 +83,7 @@ class C3DTrackStreamArray {
   // Whether its name, its notes or its samples differ from those in its file. Unlike samples, the
   // former two stay when the take is unloaded.
   bool IsTakeModified(int take) const;
+  bool IsTakeInMemory(int take) const;
   // Whether its file is damaged, so that only a part of it is in memory.
   bool IsTakeIncomplete(int take) const;
   // The part to be played and exported, in hundredths of a second. False when none is marked.

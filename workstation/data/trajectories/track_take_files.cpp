@@ -136,6 +136,12 @@ bool C3DTrackStreamArray::Serialize(CMoCapArchive& archive) {
 }
 
 bool C3DTrackStreamArray::SaveTake(int take, const std::string& path) {
+  const Take* const own = FindTake(take);
+  if (own && !IsSameFile(TakeFilePath(own->path), TakeFilePath(path))) {
+    for (const Take& other : takes_) {
+      if (&other != own) CheckIsNotFileOf(other.path, other.content.title, TakeFilePath(path));
+    }
+  }
   SafeFile file(TakeFilePath(path));
   CMoCapArchive archive(file);
   archive.take_index = take;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "workstation/base/mocap_archive.h"
+#include "workstation/data/takes/take_file_name.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/capture_space.h"
 #include "workstation/tracking/files/model_file.h"
@@ -131,6 +132,7 @@ std::string CSkeletonArray::GetEntryText(int index) const { return GetEntry(inde
 std::string CSkeletonArray::GetEntrySecondText(int index) const { return GetEntry(index).comments; }
 
 void CSkeletonArray::SetEntryFilePath(int index, const std::string& path) {
+  if (!path.empty()) ForgetFile(path, index);
   std::lock_guard guard(lock_);
   if (!Has(index) || entries_[index].path == path) return;
   entries_[index].path = path;
@@ -225,6 +227,15 @@ std::vector<uint8_t> CSkeletonArray::ContentOf(const Entry& entry) {
   return content;
 }
 
+void CSkeletonArray::ForgetFile(const std::string& path, int but) {
+  for (int i = 0; i < GetCount(); ++i) {
+    const std::string own = GetEntryFilePath(i);
+    if (i == but || (own != path && !IsSameFile(own, path))) continue;
+    SetEntryFilePath(i, "");
+    CurrentDocument().SetModifiedFlag(true);
+  }
+}
+
 void CSkeletonArray::MarkSaved(int index, const std::string& path) {
   SetEntryFilePath(index, path);
   std::vector<uint8_t> content = ContentOf(GetEntry(index));
@@ -246,7 +257,8 @@ void CSkeletonArray::Load(CMoCapArchive& archive) {
         FindMeshFile(model->mesh_path, archive.GetFilePath()).value_or(model->mesh_path);
   }
   const std::string& path = archive.GetFilePath();
-  const int index = Append({model, path, title.empty() ? model->GetName() : title, comments});
+  const int index = Append({model, "", title.empty() ? model->GetName() : title, comments});
+  SetEntryFilePath(index, path);
   GetHost().AddModelToScene(model);
   // With the ids that the model and its views have here.
   if (NamesMesh(path, *model)) MarkSaved(index, path);

@@ -79,6 +79,8 @@ class CSkeletonArray {
   // The same for the character of a ".x" file. It has no path of its own until it is saved, for
   // nothing is ever written to such a file.
   void LoadCharacter(const std::string& path);
+  // The file holds something else now, or that of one index. Whoever else lay there has no file.
+  void ForgetFile(const std::string& path, int but = -1);
   // The model lies in this file now.
   void MarkSaved(int index, const std::string& path);
   // Whether the model, its title or its comments differ from what its file holds, and for a model

@@ -99,6 +99,7 @@ bool SavePage::SaveModelFile() {
   stored->SetId(FindFreeModelId());
   stored->SetName(name_);
   if (!RunGuarded([&] { WriteModelFile(request.path, {name_, comment_, stored}); })) return false;
+  CurrentDocument().GetSkeletons()->ForgetFile(request.path);  // whether the wizard ends or not
   path_ = request.path;
   return true;
 }

@@ -396,6 +396,7 @@ TEST_F(SkeletonWizardTest, TheTPoseIsSavedAlsoAfterALookAtAnotherTake) {
 
 TEST_F(SkeletonWizardTest, ARecordedTPoseOutlastsARefusedNameAndAFullDisk) {
   DocAddSkeleton(CreateRigidBody("Anna", *FrameAt(0)));
+  ASSERT_TRUE(document_->SaveFile(folder_ / "full.skl", 0));
   DocHoldSkeleton(0)->SetEnabled(false);
   ConnectCameras();
   GoToSourcePage();
@@ -427,6 +428,7 @@ TEST_F(SkeletonWizardTest, ARecordedTPoseOutlastsARefusedNameAndAFullDisk) {
     Press(kFinish);
     EXPECT_THAT(std::exchange(prompt_.told, {}), ElementsAre(HasSubstr(name)));
     EXPECT_EQ(DocGetSkeletonCount(), 1);
+    EXPECT_EQ(DocGetSkeletonFilePath(0).empty(), bytes > 100) << "it holds another one now";
   }
   prompt_.files = {folder_ / "carl.skl", folder_ / "carl.pt2"};
   Press(kFinish);

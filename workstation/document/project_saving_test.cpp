@@ -1,0 +1,152 @@
+#include "workstation/document/project_saving.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <map>
+
+#include "workstation/data/testing/scripts_for_tests.h"
+#include "workstation/document/testing/project_for_tests.h"
+#include "workstation/document/testing/take_files_for_tests.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+// A project that is saved and opened again has what was on the screen, and no other has changed.
+class SavedProject : public StudioProject {
+ protected:
+  using Texts = std::map<std::string, std::string>;
+
+  // The first marker of each model, by the model's name.
+  static Texts Models() {
+    Texts markers;
+    for (const auto& model : DocHoldSkeletons()) {
+      markers[model->GetName()] = model->GetMarker(0)->GetName();
+    }
+    return markers;
+  }
+  // Where the marker of each 3D take is in its last frame, by the take's title.
+  std::map<std::string, float> Trajectories() {
+    std::map<std::string, float> places;
+    C3DTrackStreamArray& takes = *document_->Get3DTakes();
+    for (int take = 0; take < takes.GetTakeCount(); ++take) {
+      EXPECT_TRUE(takes.SelectTake(take));
+      const C3DTrackStream& track = *takes.GetTrackStream(0);
+      places[takes.GetTakeName(take)] = track.GetTrack(track.GetCount() - 1)->position.x;
+    }
+    return places;
+  }
+  // Moves that marker of the current take.
+  void Edit(float x) {
+    C3DTrackStream& track = *document_->Get3DTakes()->GetTrackStream(0);
+    track.SetAtGrow(track.GetCount() - 1, C3DTrack(0.04F, CVector3{x, 2, 3}));
+    track.SetModified(true);
+  }
+  static Texts FilesIn(const fs::path& folder) {
+    Texts files;
+    for (const auto& file : fs::recursive_directory_iterator(folder)) {
+      if (file.is_regular_file()) files[file.path()] = ContentOf(file.path());
+    }
+    return files;
+  }
+  void SaveAs(const std::string& project) {
+    project_ = project;
+    fs::create_directories(fs::path(project).parent_path());
+    Save();
+  }
+  void Open(const std::string& project) {
+    project_ = project;
+    ASSERT_TRUE(document_->OnOpenDocument(project_));
+    document_->SetPathName(project_);
+  }
+};
+
+TEST_F(SavedProject, GivesAModelAnotherFileWhenItsOwnWasGivenAway) {
+  DocAddSkeleton(SampleRigidBody("Bat"));
+  Save();
+  const int corrected = DocAddSkeleton(SampleRigidBody("Bat2"));
+  const std::string file = DocGetSkeletonFilePath(0);
+  ASSERT_TRUE(document_->SaveFile(file, corrected));
+  EXPECT_EQ(DocGetSkeletonFilePath(0), "");
+  EXPECT_TRUE(document_->IsModified()) << "or the model would be lost without a question";
+  Save();
+  const Texts shown = Models();
+  Open(project_);
+  EXPECT_EQ(Models(), shown);
+  EXPECT_EQ(DocGetSkeletonFilePath(1), file);
+}
+
+TEST_F(SavedProject, LetsNoTakeHaveTheFileOfAnother) {
+  RunScript("grayscale_take_format_for_tests.py", "make 1 " + Here("a.grs"));
+  fs::copy(Here("a.grs"), Here("b.grs"));
+  for (const auto& [title, frames] : {std::pair("a", 10), {"b", 20}}) {
+    Write2DTakeFile(Here(std::string(title) + ".pt2"), title, frames);
+    Write3DTakeFile(Here(std::string(title) + ".pt3"), title, frames);
+  }
+  for (const std::string kind : {".pt2", ".pt3", ".grs"}) {
+    SCOPED_TRACE(kind);
+    for (const int take : {0, 1}) document_->LoadFile(Here((take == 0 ? "a" : "b") + kind), take);
+    DocSetGrayscaleTakeTitle(0, "a");
+    const std::string before = ContentOf(Here("a" + kind));
+    try {
+      document_->SaveFile(Here("a" + kind), 1);
+      ADD_FAILURE() << "the other's frames are gone";
+    } catch (const ArchiveError& error) {
+      EXPECT_THAT(error.what(), HasSubstr("a" + kind + "\" is the file of a."));
+    }
+    EXPECT_TRUE(ContentOf(Here("a" + kind)) == before);
+    EXPECT_TRUE(document_->SaveFile(Here("c" + kind), 1));
+    EXPECT_TRUE(document_->SaveFile(Here("b" + kind), 1)) << "nobody's any more";
+  }
+}
+
+TEST_F(SavedProject, IsWholeWhereverItIsSavedOnceItsFolderHasGone) {
+  // Another project, whose files are called the same.
+  DocAddSkeleton(SampleRigidBody("Other"));
+  SaveAs(folder_ / "other/other.mcp");
+  document_->OnNewDocument();
+
+  for (const char* const title : {"walk", "run"}) {
+    document_->LoadFile(Write3DTakeFile(Here(std::string(title) + ".pt3"), title, 5),
+                        DocGet3DTakeCount(true));
+  }
+  DocAddSkeleton(SampleRigidBody("Bat"));
+  UseCameras();
+  SaveAs(Here("show.mcp"));
+  const fs::path here = folder_ / "here";
+  fs::copy(here, folder_ / "backup", fs::copy_options::recursive);
+  DocHoldSkeleton(0)->GetMarker(0)->SetName("Tip");
+  Edit(7);
+  Save();
+  const fs::path safe = folder_ / "safe";
+  fs::copy(here, safe, fs::copy_options::recursive);
+
+  for (const char* const target : {"backup/show.mcp", "other/mine.mcp", "empty/show.mcp"}) {
+    SCOPED_TRACE(target);
+    fs::copy(safe, here, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+    Open(Here("show.mcp"));
+    document_->Get3DTakes()->SelectTake(1);  // "walk" lies in its file only
+    const Texts models = Models();
+    const fs::path folder = (folder_ / target).substr(0, (folder_ / target).rfind('/'));
+    fs::create_directories(folder);
+    Texts before = FilesIn(folder);
+    before.erase(folder_ / target);
+    fs::remove_all(here);
+    SaveAs(folder_ / target);
+    EXPECT_THAT(shown_, IsEmpty());
+    for (const auto& [file, content] : before) EXPECT_TRUE(ContentOf(file) == content) << file;
+
+    answer_ = Answer::kYes;
+    Open(project_);
+    EXPECT_EQ(Models(), models);
+    EXPECT_EQ(Trajectories().at("run"), 7);
+    EXPECT_TRUE(DocFindCamera(1, false)->calibrated);
+    EXPECT_EQ(Trajectories().count("walk"), folder.filename() == "backup") << "as it never changed";
+  }
+}
+
+}  // namespace
