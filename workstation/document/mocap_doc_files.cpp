@@ -128,6 +128,9 @@ void CMoCapDoc::LoadFile(const std::string& path, int index, bool make_current) 
   archive.make_current = make_current;
   NoteFileVersion(path);
   Serialize(archive);
+  SetModifiedFlag(true);
+  // Of a mesh the project has a character, which gets a file of its own.
+  if (KindOf(path) != FileKind::kMesh) NoteNewFile(archive.GetFilePath());
 }
 
 bool CMoCapDoc::SaveFile(const std::string& path, int index) {

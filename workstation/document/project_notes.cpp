@@ -115,7 +115,9 @@ std::vector<ProjectNotes::NewFile> ProjectNotes::TakeUp(const std::string& proje
   };
   std::vector<Found> found;
   std::map<std::string, NewFiles> files_of_projects;  // as some notes only know files elsewhere
-  for (const std::string& path : CRecordingFile::List(kNotesName)) {
+  std::vector<std::string> left;
+  WithoutFail([&] { left = CRecordingFile::List(kNotesName); });
+  for (const std::string& path : left) {
     WithoutFail([&] {
       const auto notes = CRecordingFile::Adopt(path);
       if (notes == nullptr) return;

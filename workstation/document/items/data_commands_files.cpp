@@ -54,8 +54,6 @@ void LoadChosenFiles(CMoCapDoc& document, const std::vector<std::string>& paths)
                       : IsModelKind(kind)         ? DocGetSkeletonCount()
                                                   : 0;
     document.LoadFile(path, index, kind != DataKind::k2DTake || index == first_2d);
-    if (kind != DataKind::kAny) document.NoteNewFile(path);
-    document.SetModifiedFlag(true);
   }
 }
 
@@ -158,7 +156,10 @@ bool DataCommands::WriteItem(DataItem item, const ItemTexts& texts, SaveOrder or
     GetHost().ShowMessage(error.what());
     return false;
   }
-  if (GetItemTexts(item).path != path_before) document.SetModifiedFlag(true);
+  if (const std::string new_path = GetItemTexts(item).path; new_path != path_before) {
+    document.SetModifiedFlag(true);
+    document.NoteNewFile(TakeFilePath(new_path));
+  }
   GetHost().TellDone("Saved " + std::filesystem::path(texts.path).filename().string());
   NoteChange(ChangeOf(item.kind));
   return true;

@@ -131,6 +131,18 @@ TEST_P(TakesOfEitherKind, TheFirstOfSeveralIsCurrentAndItsNeighbourAfterClosing)
   EXPECT_THAT(asked_.back(), testing::EndsWith(" \"untitled\"?"));
 }
 
+TEST_P(TakesOfEitherKind, ATakeThatWasSavedUnderANewNameIsBackAfterAKill) {
+  document_->project_notes = std::make_shared<ProjectNotes>();
+  OpenTakes(kind_, 1);
+  document_->project_notes->Discard();  // as when the project is saved
+  save_as_ = "b" + extension_;
+  ASSERT_TRUE(SaveData(kind_, 0, true));
+  document_->project_notes.reset();
+  const auto noted = ProjectNotes().TakeUp(document_->GetPathName());
+  ASSERT_EQ(noted.size(), 1U);
+  EXPECT_EQ(noted[0].path, folder_ / "b" + extension_);
+}
+
 TEST_P(TakesOfEitherKind, TheOtherKindIsPlayedWhenTheLastOneIsClosed) {
   const DataKind other = kind_ == k2DTake ? k3DTake : k2DTake;
   OpenTakes(other, 1);

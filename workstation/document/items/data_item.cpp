@@ -4,12 +4,14 @@
 
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/project_file.h"
+#include "workstation/reference-video/av_file.h"
 
 namespace {
 
 int CountTakes(DataKind kind) {
   if (kind == DataKind::k2DTake) return DocGet2DTakeCount();
   if (kind == DataKind::k3DTake) return DocGet3DTakeCount(true);
+  if (kind == DataKind::kSceneVideo) return DocGetSceneAVFileCount();
   return kind == DataKind::kGrayscaleTake ? DocGetGrayscaleTakeCount() : 0;
 }
 
@@ -105,6 +107,10 @@ ItemTexts GetItemTexts(DataItem item) {
   }
   if (IsModelKind(item.kind)) {
     return {DocGetSkeletonFilePath(i), DocGetSkeletonTitle(i), DocGetSkeletonComments(i)};
+  }
+  if (item.kind == DataKind::kSceneVideo) {
+    const std::shared_ptr<CAVFile> video = DocGetSceneAVFile(i);
+    return {video != nullptr ? video->GetName() : "", "", ""};
   }
   const CMoCapDoc* const document = GetDocument();
   if (item.kind != DataKind::kProject || document == nullptr) return {};

@@ -6,7 +6,7 @@
 #include "workstation/doors/host.h"
 
 // One thing of the current document that has a file of its own: the project, its calibration, a
-// take or a model. The three kinds of models share one list and its indexes.
+// take, a video or a model. The three kinds of models share one list and its indexes.
 struct DataItem {
   DataKind kind = DataKind::kAny;
   int index = -1;
@@ -25,7 +25,7 @@ AssetGroup AssetGroupOf(DataKind kind);
 // To be noted when one of them has changed.
 Change ChangeOf(DataKind kind);
 
-// The indexes of the takes or models of a kind, ascending.
+// The indexes of the takes, videos or models of a kind, ascending.
 std::vector<int> ListDataItems(DataKind kind);
 // What the index -1 stands for: the current take, or the first model of the kind. -1 for none.
 int CurrentDataItem(DataKind kind);

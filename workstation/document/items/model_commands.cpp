@@ -19,7 +19,7 @@ std::vector<MarkerRenaming::Row> MarkerRowsOf(const CSkeleton2& model) {
   std::vector<MarkerRenaming::Row> rows;
   for (const auto& marker : model.GetMarkers()) {
     const CBone2* const bone = marker->GetBone();
-    rows.push_back({marker->GetName(), bone != nullptr ? bone->GetName() : ""});
+    rows.push_back({marker->GetId(), marker->GetName(), bone != nullptr ? bone->GetName() : ""});
   }
   return rows;
 }
@@ -108,8 +108,7 @@ void GiveModelPlace(int index, int successor) {
   RemoveModels({successor});
 }
 
-MarkerRenaming::MarkerRenaming(std::shared_ptr<CSkeleton2> model)
-    : model_(std::move(model)), first_rows_(MarkerRowsOf(*model_)) {}
+MarkerRenaming::MarkerRenaming(std::shared_ptr<CSkeleton2> model) : model_(std::move(model)) {}
 
 DataKind MarkerRenaming::GetFileKind() const {
   if (model_->IsFaceTemplate()) return DataKind::kFaceTemplate;
@@ -118,26 +117,26 @@ DataKind MarkerRenaming::GetFileKind() const {
 
 std::vector<MarkerRenaming::Row> MarkerRenaming::GetRows() const { return MarkerRowsOf(*model_); }
 
-bool MarkerRenaming::Rename(int marker, const std::string& name) {
+bool MarkerRenaming::Rename(int32_t marker, const std::string& name) {
   const std::lock_guard guard(model_->GetLock());
-  CBoneMarker* const found = model_->GetMarker(marker);
+  CBoneMarker* const found = model_->FindMarkerById(marker);
   if (found == nullptr || found->GetName() == name) return false;
+  first_names_.try_emplace(marker, found->GetName());
   found->SetName(name);
   model_->BumpReaders();
   CurrentDocument().SetModifiedFlag(true);
-  return changed_ = true;
-}
-
-void MarkerRenaming::TakeNames(const std::vector<Row>& rows) {
-  for (int marker = 0; const Row& row : rows) Rename(marker++, row.name);
+  return true;
 }
 
 void MarkerRenaming::LoadNames(const std::string& path) {
-  TakeNames(MarkerRowsOf(*ReadModelFile(path).model));
-  changed_ = true;
+  const std::vector<Row> rows = GetRows(), named = MarkerRowsOf(*ReadModelFile(path).model);
+  // Another model's markers are known by their order alone.
+  for (size_t i = 0; i < std::min(rows.size(), named.size()); ++i) {
+    Rename(rows[i].marker, named[i].name);
+  }
 }
 
 void MarkerRenaming::RestoreNames() {
-  TakeNames(first_rows_);
-  changed_ = false;
+  for (const auto& [marker, name] : first_names_) Rename(marker, name);
+  first_names_.clear();
 }

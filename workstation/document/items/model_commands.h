@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -28,6 +30,7 @@ void GiveModelPlace(int index, int successor);
 class MarkerRenaming {
  public:
   struct Row {
+    int32_t marker;  // its id
     std::string name;
     std::string bone;
   };
@@ -40,18 +43,15 @@ class MarkerRenaming {
   // One for each marker, in the model's order.
   std::vector<Row> GetRows() const;
 
-  // False when there is no such marker or that is its name.
-  bool Rename(int marker, const std::string& name);
+  // False when the model has no marker with this id any more, or that is its name.
+  bool Rename(int32_t marker, const std::string& name);
   // Those of a model file's markers, as far as both have any. Throws an ArchiveError, with the
   // names as they were, when it can't be read.
   void LoadNames(const std::string& path);
-  bool IsChanged() const { return changed_; }
+  bool IsChanged() const { return !first_names_.empty(); }
   void RestoreNames();
 
  private:
-  void TakeNames(const std::vector<Row>& rows);
-
   const std::shared_ptr<CSkeleton2> model_;
-  const std::vector<Row> first_rows_;
-  bool changed_ = false;
+  std::map<int32_t, std::string> first_names_;  // of the markers that got another one, by id
 };

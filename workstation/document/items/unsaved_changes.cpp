@@ -28,9 +28,9 @@ namespace {
 
 // In this order, because a system that shuts down doesn't wait for long: of recorded takes, which
 // may be huge, only titles and comments can have changed.
-constexpr DataKind kKeptKinds[] = {DataKind::kSkeleton,     DataKind::kRigidBody,
-                                   DataKind::kFaceTemplate, DataKind::k3DTake,
-                                   DataKind::k2DTake,       DataKind::kGrayscaleTake};
+constexpr DataKind kKeptKinds[] = {
+    DataKind::kSkeleton, DataKind::kRigidBody,     DataKind::kFaceTemplate, DataKind::k3DTake,
+    DataKind::k2DTake,   DataKind::kGrayscaleTake, DataKind::kSceneVideo};
 
 // ---- Keeping ----
 
@@ -76,7 +76,7 @@ void KeepItem(CMoCapDoc& document, DataItem item) {
                                                   : HasUnsavedChanges(item);
   const std::string own_file = OwnFileOf(item);
   if (!has_changed) {
-    // It may have been opened or made since the project was saved.
+    // It may have joined the project since that was saved, and the disk be too slow to note it.
     if (document.IsModified() && !own_file.empty()) document.NoteNewFile(own_file);
     return;
   }
@@ -217,7 +217,8 @@ std::string ReturnToProject(CMoCapDoc& document, const std::vector<std::string>&
   const int take_3d = DocGet3DCurrentTakeIndex();
   std::vector<std::string> returned;
   for (const auto& file : document.project_notes->TakeUp(document.GetPathName())) {
-    if (ReturnFile(document, file)) returned.push_back(file.path);
+    const bool is_new = std::ranges::count(returned, file.path) == 0;  // Some are noted twice.
+    if (ReturnFile(document, file) && is_new) returned.push_back(file.path);
   }
   if (returned.empty()) return {};
   // Each 3D take was the current one while it was read.

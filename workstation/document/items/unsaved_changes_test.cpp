@@ -5,12 +5,15 @@
 #include <filesystem>
 #include <fstream>
 
+#include "av-library/testing/video_fixture.h"
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/takes/take_titles.h"
+#include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/document/items/model_commands.h"
 #include "workstation/document/recording_rescue.h"
 #include "workstation/document/testing/document_for_tests.h"
+#include "workstation/document/testing/take_files_for_tests.h"
 #include "workstation/document/testing/tracks_for_tests.h"
 
 namespace {
@@ -185,15 +188,38 @@ TEST_F(UnsavedChanges, VideoCamerasOfTheSceneAreBackAfterAKill) {
   }
 }
 
-TEST_F(UnsavedChanges, WhatWasOpenedSinceTheLastSaveIsBackAfterAnOrderedEnd) {
+TEST_F(UnsavedChanges, WhatWasOpenedSinceTheLastSaveIsBackHoweverTheProgramEnds) {
   std::filesystem::copy_file(own_folder_ / "body.rgb", folder_ / "other.rgb");
-  document_->LoadFile(folder_ / "other.rgb", 1);
-  document_->SetModifiedFlag(true);
-  KeepUnsavedChanges(*document_);
-  EXPECT_THAT(StartAgain(project_), AllOf(HasSubstr("other.rgb"), Not(HasSubstr("body.rgb"))));
-  ASSERT_EQ(DocGetSkeletonCount(), 2);
-  EXPECT_EQ(DocGetSkeletonFilePath(1), folder_ / "other.rgb");
-  EXPECT_EQ(recovered_, "");
+  Write2DTakeFile(folder_ / "walk.pt2", "walk", 5);
+  Write3DTakeFile(folder_ / "run.pt3", "run", 5);
+  RunScript("grayscale_take_format_for_tests.py", "make 1 " + folder_ / "images.grs");
+  MakeNumberedVideo(folder_ / "film.avi", 5);
+  const std::vector<std::string> names = {"other.rgb", "walk.pt2", "run.pt3", "images.grs",
+                                          "film.avi"};
+  for (const bool is_killed : {false, true}) {
+    SCOPED_TRACE(is_killed);
+    for (const std::string& name : names) document_->LoadFile(folder_ / name);
+    EXPECT_TRUE(document_->IsModified());
+    if (!is_killed) KeepUnsavedChanges(*document_);
+    const std::string told = StartAgain(project_);
+    for (const std::string& name : names) EXPECT_THAT(told, HasSubstr(name));
+    EXPECT_THAT(told, Not(HasSubstr("body.rgb")));
+    EXPECT_EQ(recovered_, "");
+    EXPECT_EQ(DocGetSkeletonCount(), 2);
+    EXPECT_EQ(DocGetSkeletonFilePath(1), folder_ / "other.rgb");
+    EXPECT_EQ(DocGet2DTakeCount(), 1);
+    EXPECT_EQ(DocGet3DTakeCount(true), 2);
+    EXPECT_EQ(DocGetGrayscaleTakeCount(), 1);
+    EXPECT_EQ(DocGetSceneAVFileCount(), 1);
+    document_->OnNewDocument();  // the user doesn't want to save it
+    EXPECT_EQ(StartAgain(project_), "");
+  }
+}
+
+TEST_F(UnsavedChanges, KeepNoProjectFromOpeningWhereNothingCanBeKept) {
+  setenv("XDG_CACHE_HOME", "/dev/null/cache", 1);
+  EXPECT_EQ(StartAgain(project_), "");
+  EXPECT_EQ(DocGetSkeletonCount(), 1);
 }
 
 TEST_F(UnsavedChanges, ModelsThatHaveGotFilesSinceTheLastSaveAreBackAfterAKill) {

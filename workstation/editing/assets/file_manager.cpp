@@ -64,7 +64,7 @@ QSize CFileManagerDlg::sizeHint() const { return {220, 540}; }
 void CFileManagerDlg::UpdateTree(AssetGroup group) {
   if (group != AssetGroup::kProject && std::ranges::count(kAssetGroups, group) == 0) return;
   tree_->ShowNode(DescribeAssets(group, cameras_));
-  rename_dialog_->CloseIfModelIsGone();
+  rename_dialog_->FollowModel();
   av_properties_->ClearTargetIfGone();
 }
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <QApplication>
 #include <QDialog>
 #include <QMenu>
 #include <QPushButton>
@@ -12,6 +13,7 @@
 #include "workstation/base/app_mode.h"
 #include "workstation/base/timeline_values.h"
 #include "workstation/data/scene/camera_base.h"
+#include "workstation/document/undo_action.h"
 #include "workstation/editing/testing/assets_for_tests.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
 #include "workstation/tracking/files/model_file.h"
@@ -257,6 +259,34 @@ TEST_F(RenameMarkersetTest, LoadsNamesAndSavesItsOwnModelWhereverThatHasMoved) {
   Press(1659);
   EXPECT_FALSE(dialog_->isVisible());
   EXPECT_EQ(ReadModelFile(folder_ / "saved.rgb").model->GetMarker(3)->GetName(), Names()[3]);
+}
+
+TEST_F(RenameMarkersetTest, LeavesNamesWithTheirMarkersWhateverComesAndGoesMeanwhile) {
+  const auto delete_marker = [&](int place) {
+    CBone2& bone = *model_->GetMarkerBone(place);
+    DocPushUndo(std::make_unique<CUndoAction>(bone));
+    bone.RemoveMarker(model_->GetMarker(place)->GetId());
+  };
+  const auto rename = [&](int row, const char* name) {
+    QEvent activated(QEvent::WindowActivate);
+    QApplication::sendEvent(dialog_, &activated);  // as the user comes back from the scene
+    list_->topLevelItem(row)->setText(0, name);
+  };
+  const std::vector<std::string> without_first(first_names_.begin() + 1, first_names_.end());
+  delete_marker(0);
+  Press(1230);
+  EXPECT_EQ(Names(), without_first);
+  EXPECT_THAT(user_.asked, IsEmpty());
+
+  Choose({{AssetKind::kRigidBody, 1}}, 33206);
+  rename(0, "Tip");
+  DocUndo();
+  rename(3, "End");
+  EXPECT_THAT(Names(), ElementsAre(first_names_[0], "Tip", first_names_[2], "End"));
+  delete_marker(2);
+  user_.answers = {Answer::kYes};
+  Press(1230);
+  EXPECT_THAT(Names(), ElementsAre(first_names_[0], first_names_[1], first_names_[3]));
 }
 
 TEST_F(RenameMarkersetTest, ClosesWhenItsModelGoes) {

@@ -1,12 +1,14 @@
 #include "workstation/editing/assets/rename_markerset_dialog.h"
 
 #include <QBoxLayout>
+#include <QEvent>
 #include <QHeaderView>
 #include <QPushButton>
 #include <QTreeWidget>
 
 #include "workstation/document/items/data_commands.h"
 #include "workstation/doors/doc.h"
+#include "workstation/tracking/model/skeleton.h"
 #include "workstation/ui/prompt.h"
 #include "workstation/ui/qt_text.h"
 #include "workstation/ui/theme.h"
@@ -68,15 +70,26 @@ void CRenameMarkersetDlg::SetModel(int index) {
   show();
 }
 
-void CRenameMarkersetDlg::CloseIfModelIsGone() {
-  if (renaming_ && FindModelIndex(renaming_->GetModel()) < 0) End();
+void CRenameMarkersetDlg::FollowModel() {
+  if (!renaming_) return;
+  const CSkeleton2& model = renaming_->GetModel();
+  if (FindModelIndex(model) < 0) return End();
+  if (model.GetStructureVersion() != shown_structure_) ShowRows();
+}
+
+bool CRenameMarkersetDlg::event(QEvent* event) {
+  // Nobody tells of markers that were added in the scene meanwhile, or came back by Undo.
+  if (event->type() == QEvent::WindowActivate) FollowModel();
+  return QDialog::event(event);
 }
 
 void CRenameMarkersetDlg::ShowRows() {
   Highlight(-1);
   list_->clear();
-  for (const auto& [name, bone] : renaming_->GetRows()) {
+  shown_structure_ = renaming_->GetModel().GetStructureVersion();
+  for (const auto& [marker, name, bone] : renaming_->GetRows()) {
     auto* const row = new QTreeWidgetItem({ToQt(name), ToQt(bone)});
+    row->setData(0, Qt::UserRole, marker);
     row->setFlags(row->flags() | Qt::ItemIsEditable);
     row->setForeground(1, Theme::kDim);
     row->setSizeHint(0, {0, Theme::kControlHeight});  // room for the field that edits it
@@ -85,13 +98,15 @@ void CRenameMarkersetDlg::ShowRows() {
 }
 
 void CRenameMarkersetDlg::OnNameEdited(QTreeWidgetItem& row) {
-  const int marker = list_->indexOfTopLevelItem(&row);
-  if (renaming_ && renaming_->Rename(marker, row.text(0).toStdString())) Highlight(marker);
+  const int marker = row.data(0, Qt::UserRole).toInt();
+  if (renaming_ && renaming_->Rename(marker, row.text(0).toStdString())) {
+    Highlight(list_->indexOfTopLevelItem(&row));
+  }
 }
 
-void CRenameMarkersetDlg::Highlight(int marker) {
+void CRenameMarkersetDlg::Highlight(int place) {
   CROSkeleton* const figure = renaming_ ? FindModelObject(renaming_->GetModel()) : nullptr;
-  if (figure != nullptr) figure->SetHighlightedMarker(marker);
+  if (figure != nullptr) figure->SetHighlightedMarker(place);
 }
 
 void CRenameMarkersetDlg::LoadNames() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QDialog>
+#include <cstdint>
 #include <optional>
 
 #include "workstation/document/items/model_commands.h"
@@ -19,15 +20,19 @@ class CRenameMarkersetDlg : public QDialog {
 
   // Shows it with the markers of the document's model. Nothing happens while it has one.
   void SetModel(int index);
-  // For when the document's models have changed.
-  void CloseIfModelIsGone();
+  // For when the document's models have changed: shows the markers that its model has now, or
+  // closes when that is gone.
+  void FollowModel();
 
   void reject() override {}
+
+ protected:
+  bool event(QEvent* event) override;
 
  private:
   void ShowRows();
   void OnNameEdited(QTreeWidgetItem& row);
-  void Highlight(int marker);
+  void Highlight(int place);
   void LoadNames();
   void Save();
   void Cancel();
@@ -36,4 +41,5 @@ class CRenameMarkersetDlg : public QDialog {
   DataCommands& data_;
   QTreeWidget* const list_;
   std::optional<MarkerRenaming> renaming_;  // while it is open
+  uint64_t shown_structure_ = 0;            // the model's when its markers were listed
 };
