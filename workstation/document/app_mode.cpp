@@ -38,10 +38,9 @@ bool ShowsTake(Takes* takes) {
 }
 
 void BeginPlaying(PlayedData data) {
-  if (data == PlayedData::k3D) SelectRecordingOfTrajectories();
-  DocPlay(PlayedData::k2D);  // Beside a 3D take the 2D take is shown, too.
-  DocReload2DTake();
+  if (data == PlayedData::k3D) ShowRecordingOfTrajectories();
   DocPlay(data);
+  DocReload2DTake();
   if (!SelectImagesOfCurrentTake()) DocReloadGrayscaleTake();
   DocRebuildActiveCameras();
   UseSceneVideoFiles(true);

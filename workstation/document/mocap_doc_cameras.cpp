@@ -7,6 +7,7 @@
 #include "camera-library/devices/camera_list.h"
 #include "camera-library/devices/camera_manager.h"
 #include "workstation/base/log.h"
+#include "workstation/base/timeline_values.h"
 #include "workstation/calibration-modules/wand/wand_module.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/capture_watch.h"
@@ -184,6 +185,11 @@ void CMoCapDoc::RemoveAllCameras() {
 
 void CMoCapDoc::RebuildActiveCameras() {
   const bool is_take = takes_2d_.IsPlaying();
+  if (is_take && !takes_2d_.IsTakeInMemory(-1) && !takes_2d_.GetOpenedCalibration().empty()) {
+    // Without its frames, a take couldn't be saved with the calibration that was opened for it.
+    takes_2d_.ReloadCurrentTake();
+    return DocSetPlaybackTime(CurrentTime);
+  }
   const std::vector<C2DCamera> table = takes_2d_.GetCurrentStream().GetCameras();
   for (const Camera& camera : GetCameras(false)) camera->in_take.reset();
   {
@@ -193,7 +199,13 @@ void CMoCapDoc::RebuildActiveCameras() {
   }
   if (is_take) ShowTakeCalibration();
   SetCalibrationLoaded(IsAnyCalibrated(GetShownCameras()));
-  IsCalibrated() ? StartReconstruction() : CReconstruct3D::Stop();
+  if (!IsCalibrated() || takes_2d_.GetCurrentFrame() == nullptr) {
+    // Nothing would replace the markers of what was shown before.
+    CReconstruct3D::Stop();
+    frames_3d_.RemoveAllFrames();
+    frames_3d_.BumpReaders();
+  }
+  if (IsCalibrated()) StartReconstruction();
 }
 
 // The camera with the serial number, shown as the table has it. Under the lock.

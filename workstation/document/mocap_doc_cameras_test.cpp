@@ -4,7 +4,9 @@
 #include "camera-library/core/toolkit/serializer.h"
 #include "workstation/data/takes-2d/point_set.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"
+#include "workstation/document/items/current_take.h"
 #include "workstation/document/testing/document_for_tests.h"
+#include "workstation/document/testing/takes_2d_for_tests.h"
 #include "workstation/doors/outside_calls.h"
 
 namespace {
@@ -121,6 +123,51 @@ TEST_F(DocumentCameras, EachHasItsSlotInTheFramesAlsoWhenOthersLeave) {
   expect_frame({1, 3, 4});
   DocActivateCamera(2);
   expect_frame({1, 3, 4, 2});
+}
+
+// --- Takes without a calibration ---
+
+class CamerasOfTakes : public PropTakesTest {
+ protected:
+  static int CountMarkers() {
+    const std::shared_ptr<C3DMarkerSet> markers = DocGet3DMarkerSet(-1);
+    return markers != nullptr ? markers->GetCount() : 0;
+  }
+  static bool ShowsMarkers() {
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+    while (CountMarkers() == 0 && std::chrono::steady_clock::now() < limit) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return CountMarkers() > 0;
+  }
+};
+
+TEST_F(CamerasOfTakes, ShowNoMarkersOfTheFormerTakeWithoutACalibration) {
+  const std::string project = folder_ / "plain first.mcp";
+  AddTake("plain", {.is_calibrated = false, .first_serial = 11});
+  document_->SaveFile(project);
+  AddTake("calibrated", {});
+  const std::pair<const char*, std::function<void()>> ways[] = {
+      {"chosen", [] { SetCurrentTake(DataKind::k2DTake, 0); }},
+      {"opened", [&] { document_->LoadFile(folder_ / "plain.pt2", DocGet2DTakeCount()); }},
+      {"played after capturing",
+       [] {
+         SetAppMode(AppMode::kCapture);
+         SetCurrentTake(DataKind::k2DTake, 0);
+         SetAppMode(AppMode::kEdit);
+       }},
+      {"opened with its project", [&] { document_->OnOpenDocument(project); }},
+      {"left over", [] { DocRemove2DTake(1, true); }},
+  };
+  for (const auto& [way, show] : ways) {
+    SCOPED_TRACE(way);
+    if (DocGet2DTakeCount() == 1) AddTake("calibrated", {});
+    SetCurrentTake(DataKind::k2DTake, 1);
+    ASSERT_TRUE(ShowsMarkers());
+    show();
+    EXPECT_EQ(DocGet2DTakeTitle(-1), "plain");
+    EXPECT_EQ(CountMarkers(), 0);
+  }
 }
 
 // --- Calibrations ---

@@ -1,11 +1,14 @@
 #include "workstation/document/recording_of_take.h"
 
 #include <algorithm>
+#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "workstation/base/app_mode.h"
 #include "workstation/base/log.h"
+#include "workstation/base/mocap_archive.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/images_of_take.h"
@@ -46,6 +49,36 @@ int FindRecordingOf(int take_3d) {
   return best_match > 0 ? best : -1;
 }
 
+int FindRecordingOfTrajectories() {
+  const int take_3d = DocGet3DCurrentTakeIndex();
+  return take_3d < 0 ? -1 : FindRecordingOf(take_3d);
+}
+
+// Nothing for a take that has to be loaded: a damaged one, an old one, or one without a
+// calibration, which would get the one that it is shown with when it is saved.
+std::optional<C2DRecordedTake> ReadWithoutFrames(const std::string& path) {
+  try {
+    CMoCapArchive archive(path, CArchive::load);
+    const C2DTakeHeader header = Read2DTakeHeader(archive);
+    C2DRecordedTake take = Read2DTakeWithoutFrames(archive, header);
+    return take.setup.camera_block.empty() ? std::nullopt : std::optional(std::move(take));
+  } catch (const ArchiveError&) {
+    return {};
+  }
+}
+
+// As if the take had been loaded, but for its frames. LoadTake adds them.
+void ShowWithoutFrames(C2DStreamManager& takes, int index, C2DRecordedTake take) {
+  takes.OpenCalibration({});  // which was for the former take
+  takes.LeaveTake();          // else the other one would be loaded now
+  takes.SelectTake(index, false);
+  takes.SetFrameIdSync(take.setup.sync_flag);
+  takes.GetTakeStream().SetSetup(std::move(take.setup));
+  takes.GetTakeStream().SetTake(std::move(take));
+  takes.SetCurrentStream(takes.GetTakeStream());
+  DocRebuildActiveCameras();
+}
+
 }  // namespace
 
 std::string GetFileOfPlayedTake() {
@@ -60,24 +93,35 @@ bool IsMadeFrom(int take_3d, int take_2d) {
   return recording >= 0 && FindRecordingOf(take_3d) == recording;
 }
 
-void SelectRecordingOfTrajectories() {
+void ShowRecordingOfTrajectories() {
   C2DStreamManager* const takes = CurrentDocument().Get2DTakes();
-  const int take_3d = DocGet3DCurrentTakeIndex();
-  const int take = take_3d < 0 ? -1 : FindRecordingOf(take_3d);
-  if (takes == nullptr || take < 0 || take == DocGet2DCurrentTakeIndex()) return;
-  if (CurrentAppMode != AppMode::kEdit) return takes->SelectTake(take, false);
+  if (takes == nullptr) return;
+  const int current = takes->GetCurrentTake();
+  const int own = FindRecordingOfTrajectories();
+  const int take = own >= 0 ? own : current;
+  if (take < 0 || (take == current && takes->IsPlaying())) return;
+  std::optional<C2DRecordedTake> cameras;
+  if (!takes->HasUnsavedRecording(take)) {
+    cameras = ReadWithoutFrames(TakeFilePath(takes->GetTakeFilePath(take)));
+  }
   std::string problem;  // The user has asked for the trajectories, which are there.
-  if (!takes->LoadTake(take, &problem)) LogWarning("%s", problem.c_str());
+  if (cameras) {
+    ShowWithoutFrames(*takes, take, *std::move(cameras));
+  } else if (!takes->LoadTake(take, &problem)) {
+    LogWarning("%s", problem.c_str());
+  }
   GetHost().RefreshViews(CurrentAppMode);
   NoteChange(Change::kCalibrations);
 }
 
 void DocFollowPlayedTake() {
-  // While capturing, a 2D take is only chosen to be played later.
-  if (DocIs3DDataActive()) {
-    SelectRecordingOfTrajectories();
-  } else if (CurrentAppMode != AppMode::kEdit) {
-    return;
+  const bool is_3d = DocIs3DDataActive();
+  if (CurrentAppMode == AppMode::kEdit) {
+    if (is_3d) ShowRecordingOfTrajectories();
+  } else if (is_3d) {
+    DocSelect2DTake(FindRecordingOfTrajectories(), false);
+  } else {
+    return;  // While capturing, a 2D take is only chosen to be played later.
   }
   SelectSceneVideoOfCurrentTake();
   SelectImagesOfCurrentTake();

@@ -9,6 +9,7 @@ std::string GetFileOfPlayedTake();
 // a file they have its title, perhaps with a counter.
 bool IsMadeFrom(int take_3d, int take_2d);
 
-// Makes the 2D take current that the current trajectories were made from, if there is one. In edit
-// mode it is loaded: its cameras are shown beside them.
-void SelectRecordingOfTrajectories();
+// Makes the 2D take current that the current trajectories were made from, if there is one, and
+// shows its cameras beside them. Its frames are loaded when somebody wants to see them: a camera
+// window, or whoever plays the take.
+void ShowRecordingOfTrajectories();

@@ -288,6 +288,21 @@ C2DRecordedTake Read2DTake(CMoCapArchive& archive, const C2DTakeHeader& header) 
   return take;
 }
 
+C2DRecordedTake Read2DTakeWithoutFrames(CMoCapArchive& archive, const C2DTakeHeader& header) {
+  if (header.version < kFirstByFrame) {
+    throw ArchiveDataError("\"" + archive.GetFilePath() + "\" has its frames camera by camera.");
+  }
+  FrameTable table = ReadFrameTable(archive);
+  C2DRecordedTake take;
+  take.cameras = std::move(table.cameras);
+  take.frame_rate = table.frame_rate;
+  const float last_time = ReadLastTime(archive, header.version, table.frame_count);
+  take.duration = table.duration.value_or(last_time);
+  take.setup = {header.sync_flag, std::vector<uint8_t>(archive.BytesLeft())};
+  archive.ReadBytes(take.setup.camera_block.data(), take.setup.camera_block.size());
+  return take;
+}
+
 int Read2DTakeFrameCount(CMoCapArchive& archive) {
   if (archive.version >= kFirstByFrame) {
     return static_cast<int>(ReadFrameTable(archive).frame_count);

@@ -37,8 +37,6 @@ void Select2DTakeAndCameras(int take) {
   if (!loads) return;
   SetSynchronisationState(DocGet2DManagerFlag());
   CReconstruct3D::Start();
-  // Nothing would replace the markers of the former take.
-  if (DocGet2DCurrentFrame() == nullptr) DocRemove3DMarkerFrame(-1);
   GetHost().RefreshViews(CurrentAppMode);
   NoteChange(Change::kCalibrations);
 }

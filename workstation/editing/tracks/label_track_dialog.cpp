@@ -4,6 +4,7 @@
 
 #include "workstation/document/tracks/track_lists.h"
 #include "workstation/document/tracks/track_operations.h"
+#include "workstation/doors/doc.h"
 #include "workstation/editing/tracks/graph_window.h"
 #include "workstation/shell/timeline/time_frame_bar.h"
 #include "workstation/ui/qt_text.h"
@@ -64,8 +65,10 @@ void CLabelTrackDlg::FollowSelection() {
 }
 
 void CLabelTrackDlg::OnLoad() {
-  SetItemText(kSourceNote, source_ == Source::kView ? "Select a marker in the scene."
-                                                    : "Select samples in the graph.");
+  SetItemText(kSourceNote, source_ == Source::kGraph ? "Select samples in the graph."
+                           : DocIs3DDataActive()
+                               ? "Select a marker in the scene."
+                               : "A recording is played. Select samples in the graph.");
   Theme::SetRole(Item(kSourceNote), lacks_selection_ ? Theme::Role::kWarning : Theme::Role::kDim);
 }
 

@@ -479,6 +479,49 @@ TEST_F(TrackTools, LabelFromTheSceneAndFromTheGraph) {
   EXPECT_EQ(Item<QComboBox>(window, CLabelTrackDlg::kTarget)->count(), 2);
 }
 
+TEST_F(TrackTools, LabelNoMarkerThatWasSelectedInAnotherTake) {
+  document_.LoadFile(Write2DTakeFile(folder_ / "walk.pt2", "walk", 200));
+  for (const char* const name : {"a.pt3", "b.pt3"}) {  // of two markers that nobody knows
+    takes_.ProcessTake(true, 0, 10);
+    for (int frame = 0; frame < 10; ++frame) {
+      C3DMarkerSet markers;
+      for (const int id : {1, 2}) {
+        markers.AddMarker(std::make_shared<C3DMarker>(id, CVector3{0, static_cast<float>(id), 0}));
+      }
+      takes_.AddUnlabeledFrame(frame, static_cast<float>(frame) / 100, markers, 0.1F, false);
+    }
+    takes_.ProcessTake(false);
+    takes_.SaveTake(-1, folder_ / name);
+  }
+  const auto pick_first = [] {  // in the scene
+    GetMarkerList().SetListItemState(0, true);
+    GetSelectList().Add(CSelectObject::OfMarker(C3DMarker(1, {})));
+  };
+  QDialog* const window = OpenLabel();
+  const auto* const note = Item<QLabel>(window, CLabelTrackDlg::kSourceNote);
+  const std::pair<DataKind, int> former_takes[] = {{DataKind::k3DTake, 0}, {DataKind::k2DTake, 0}};
+  for (const auto& [kind, take] : former_takes) {
+    SetCurrentTake(kind, take);
+    pick_first();
+    SetCurrentTake(DataKind::k3DTake, 1);
+    ASSERT_EQ(list_.topLevelItemCount(), 2);
+    EXPECT_THAT(GetSelectedMarkerIds(), IsEmpty());
+    Item<QComboBox>(window, CLabelTrackDlg::kTarget)->setCurrentIndex(3);
+    const std::vector<TrackBits> before = BitsOfTracks();
+    Press(window, CLabelTrackDlg::kLabel);
+    EXPECT_TRUE(BitsOfTracks() == before);
+    EXPECT_EQ(note->text(), "Select a marker in the scene.");
+    pick_first();
+    Press(window, CLabelTrackDlg::kLabel);
+    EXPECT_FALSE(BitsOfTracks() == before);
+    EXPECT_TRUE(frame_.GetCommands().Run(Command::kUndo));
+  }
+  SetCurrentTake(DataKind::k2DTake, 0);
+  pick_first();
+  Press(window, CLabelTrackDlg::kLabel);
+  EXPECT_EQ(note->text(), "A recording is played. Select samples in the graph.");
+}
+
 TEST_F(TrackTools, DrawOnlyWhileATrackIsChosenAndNoOtherToolCame) {
   ShowRamp(200);
   const auto draws = [&] {

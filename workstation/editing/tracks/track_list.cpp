@@ -3,6 +3,7 @@
 #include <QContextMenuEvent>
 #include <QMenu>
 #include <QScopedValueRollback>
+#include <utility>
 
 #include "workstation/data/trajectories/track_stream.h"
 #include "workstation/document/tracks/track_lists.h"
@@ -52,9 +53,10 @@ TrackList::TrackList(CGraphWnd& graph) : graph_(graph) {
 }
 
 void TrackList::Fill() {
-  // The markers of the old rows would pass for those of the new ones.
-  for (int row = 0; row < labelled_count_; ++row) {
-    if (IsChecked(row)) SelectMarker(row, false);
+  // Markers of another take, or of a recording, would pass for those of the trajectories.
+  const bool showed_trajectories = std::exchange(shows_trajectories_, DocIs3DDataActive());
+  if (showed_trajectories || shows_trajectories_) {
+    for (const int32_t id : GetSelectedMarkerIds()) SelectMarker(id - 1, false);
   }
   labelled_count_ = 0;
   clear();

@@ -44,4 +44,5 @@ class TrackList : public QTreeWidget {
   CGraphWnd& graph_;
   int labelled_count_ = 0;
   bool is_following_pick_ = false;
+  bool shows_trajectories_ = false;  // in the scene; else a recording's markers are selected there
 };
