@@ -41,17 +41,19 @@ class RequestReader : public InputReader, private StreamingTest {
   }
 
   Depth Read(std::span<const uint8_t> input) override {
-    constexpr size_t kMostInDatagram = 65'507;  // bytes
-    if (input.size() < sPacket::kHeaderSize || input.size() > kMostInDatagram) {
-      return Depth::kRefused;  // never answered
-    }
     client_.SendBytes({reinterpret_cast<const char*>(input.data()), input.size()});
-    const ReceivedPacket answer = client_.Receive();
-    return answer.message_id == kMessageUnrecognised ? Depth::kPartly : Depth::kWhole;
+    // Not everything is answered. But once another client has its answer, the server is done with
+    // the input.
+    other_client_.Ask(kMessageConnect);
+    const int answer = client_.Receive(0).message_id;
+    if (answer == -1) return Depth::kRefused;
+    return answer == kMessageUnrecognised ? Depth::kPartly : Depth::kWhole;
   }
 
  private:
   void TestBody() override {}
+
+  const RawClient other_client_{ports_.command};
 };
 
 }  // namespace
