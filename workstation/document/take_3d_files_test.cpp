@@ -83,6 +83,23 @@ TEST_F(Take3DFiles, ADancerWhoComesInLateWaitsAtTheEntranceInBvh) {
   ExpectTrackedJoints(Export(100, 0, kFrames), 0, kEntrance);
 }
 
+// Everything else is in plain view, also before the frames that are asked for.
+TEST_F(Take3DFiles, BvhHoldsADancerWhoseHipIsHidden) {
+  for (const auto& marker : dancer_.truth->GetRootBone()->GetMarkers()) {
+    dancer_.Hide(marker->GetName());
+  }
+  Record();
+  const BvhText text = Export(100, 20, kFrames);
+  for (int frame = 20; frame < kFrames; ++frame) {
+    dancer_.Dance(static_cast<float>(frame) / 100, {});
+    const auto places = text.GetPlaces(frame - 20);
+    for (const auto& bone : dancer_.truth->GetBones()) {
+      ASSERT_LT(Distance(places.at(bone->GetName()), PlaceInBvh(bone->GetWorldPosition())), 3)
+          << bone->GetName() << " in frame " << frame;
+    }
+  }
+}
+
 TEST_F(Take3DFiles, ASavedTakeIsPlayedWhenItIsOpened) {
   Record();
   EXPECT_FALSE(DocSave3DTake(-1, folder_ / "dance.pt3"));

@@ -1,5 +1,6 @@
 #include "workstation/tracking/take_poses.h"
 
+#include <algorithm>
 #include <mutex>
 #include <vector>
 
@@ -54,12 +55,11 @@ void TakePoses::Solve(int sample) const {
 
 int TakePoses::FindFirstSighting(CSkeleton2& model) const {
   if (!model.marker_driven) return 0;
-  CBone2& root = *model.GetRootBone();
-  root.ClearSolvedCount();
+  const auto is_seen = [](const auto& bone) { return bone->GetSolvedCount() > 0; };
   int sample = 0;
   for (; sample < samples_.GetCount(); ++sample) {
     SolveModelsAt(samples_.GetAt(sample).before);
-    if (root.GetSolvedCount() > 0) break;
+    if (std::ranges::any_of(model.GetBones(), is_seen)) break;
   }
   return sample;
 }
