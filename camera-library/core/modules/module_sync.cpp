@@ -299,19 +299,27 @@ void cModuleSync::File(Member& member, Frame* frame) {
   }
 
   // The last moment for the frame that has to make room: until now the others' could still come.
-  if (const auto& oldest = member.frames[UnmatchedFrames::kOldest]; oldest.frame != nullptr) {
-    if (!IsCountKept(oldest.time_stamp)) BeginCount(member);
+  // Four at once have been held up, and by their arrival nobody can tell where they belong.
+  const UnmatchedFrames::Entry& oldest = member.frames[UnmatchedFrames::kOldest];
+  const bool at_once = frame->TimeStamp() - oldest.time_stamp < IDPeriod();
+  if (oldest.frame != nullptr && (member.count.CountsAlike() || !at_once)) {
+    const Instant* const newest = instants_.Newest();
+    if (newest == nullptr || newest->arrival < oldest.time_stamp) BeginCount(member);
     if (const Instant* instant = FindInstant(member, oldest)) DeliverInstants(instant);
   }
   member.frames.Add(frame);
   member.overdue = 0;
+  if (HasComeTwice(member)) {
+    member.frames.Drop(0);
+    return;
+  }
 
   const bool fits = FitsCount(member);
   member.count.Note(fits);
   if (!fits && IsCountOfMost(member)) {
     BeginCount(member);
   } else if (member.count.CountsAlike()) {
-    const bool in_time = !HasComeTwice(member) && JoinInstant(member, member.frames[0]);
+    const bool in_time = JoinInstant(member, member.frames[0]);
     if (!in_time) member.frames.Drop(0);
     // One that has waited for its thread says nothing about the camera.
     const double arrival = member.frames[0].time_stamp;
@@ -330,7 +338,8 @@ Instant* cModuleSync::FindInstant(const Member& member, const UnmatchedFrames::E
 bool cModuleSync::HasComeTwice(const Member& member) const {
   const UnmatchedFrames& frames = member.frames;
   const double twice = std::min(kTwice, kTwiceOfNearby * Nearby());
-  return frames.RepeatsID() && frames[0].time_stamp - frames[1].time_stamp < twice;
+  return frames.HasSameIDAgain() &&
+         (!frames.RepeatsID() || frames[0].time_stamp - frames[1].time_stamp < twice);
 }
 
 // False when the frame comes too late.
@@ -444,16 +453,6 @@ bool cModuleSync::IsCountOfMost(const Member& member) const {
   if (!MayShareCount(*member.camera) && 2 * alike >= std::ssize(members_) - 1) return true;
   // One that counts for itself comes past the others' IDs from time to time.
   return 2 * alike >= others && member.count.MaySlip();
-}
-
-// Whether an instant has begun since then, or may still do so because frames wait for the thread of
-// a camera that names them.
-bool cModuleSync::IsCountKept(double since) const {
-  const Instant* const newest = instants_.Newest();
-  return (newest != nullptr && newest->arrival >= since) ||
-         std::ranges::any_of(members_, [](const Member& member) {
-           return member.count.CountsAlike() && member.camera->HasWaitingData();
-         });
 }
 
 // From here on the instants are called as this camera calls them, also those of its frames that

@@ -140,7 +140,6 @@ class cModuleSync final : public cCameraModule {
   bool FitsCount(const Member& member) const;
   bool GoesOn(const Member& member, int ahead) const;
   bool IsCountOfMost(const Member& member) const;
-  bool IsCountKept(double since) const;  // seconds
   void BeginCount(Member& member);
 
   // Delivers what is complete, oldest first. Up to `last` nothing waits any longer.

@@ -840,6 +840,55 @@ TEST_F(CaptureTest, ACamerasSilenceCostsTheOthersNothingWithoutACommonCounter) {
   }
 }
 
+// Also one that comes later than the next camera's.
+TEST_F(CaptureTest, ACountedFrameThatComesTwiceMakesNoSecondGroupHoweverLate) {
+  for (const int apart : {0, 40}) {
+    groups_.clear();
+    cameras_.clear();
+    AddCameras(3);
+    sync_.SetFrameRate(500);
+    for (int id = 0; id < 500; ++id) {
+      const double time = 1 + id * 0.002;
+      for (int i = 0; i < 3; ++i) Camera(i).Post(id + i * apart, time);
+      if (id % 7 == 3) Camera(id % 3).Post(id + id % 3 * apart, time + 0.0009);
+      for (SeenGroup& group : TakeGroups()) groups_.push_back(std::move(group));
+    }
+    EXPECT_GE(groups_.size(), 498u);
+    EXPECT_LE(groups_.size(), 500u);
+    ExpectAllFramesBack();
+  }
+}
+
+// The network or its thread has held one camera's frames up, and then they come all at once.
+TEST_F(CaptureTest, WhatWasHeldUpMakesNoGroupsOfItsOwn) {
+  constexpr int kFrames = 400;
+  for (const double rate : {100.0, 240.0, 500.0}) {
+    for (const int held : {10, 24, 60}) {
+      SCOPED_TRACE(testing::Message() << held << " frames at " << rate);
+      groups_.clear();
+      cameras_.clear();
+      AddCameras(4);
+      sync_.SetFrameRate(static_cast<float>(rate));
+      sync_.ResetTimeStamp();
+      for (int id = 0; id < kFrames; ++id) {
+        const double time = 1 + id / rate;
+        for (int i = 0; i < 4; ++i) {
+          if (i == 2 && id >= 100 && id < 100 + held) continue;
+          Camera(i).Post(id, time + i * 1e-4);
+        }
+        for (int late = 100; id == 99 + held && late <= id; ++late) {
+          Camera(2).Post(late, time + 5e-4 + (late - 100) * 2e-5);
+          for (SeenGroup& group : TakeGroups()) groups_.push_back(std::move(group));
+        }
+        for (SeenGroup& group : TakeGroups()) groups_.push_back(std::move(group));
+      }
+      EXPECT_EQ(groups_.size(), static_cast<std::size_t>(kFrames));
+      EXPECT_NEAR(groups_.back().time - groups_.front().time, (kFrames - 1) / rate, 1.5 / rate);
+      ExpectAllFramesBack();
+    }
+  }
+}
+
 TEST_F(CaptureTest, LosesNoInstantWhenOnlyACameraThatSkipsIDsIsSilent) {
   AddCameras(3);
   Camera(1).decimation = 2;

@@ -51,8 +51,12 @@ class UnmatchedFrames {
 
   // Whether the camera has gone on beyond this frame ID, judged by the low byte.
   bool HasPassed(int id) const;
+  // Whether the newest frame has the ID of the one before.
+  bool HasSameIDAgain() const { return known_ > 1 && (*this)[0].id == (*this)[1].id; }
   // Whether the camera repeats one frame ID instead of counting.
-  bool RepeatsID() const { return known_ > 1 && (*this)[0].id == (*this)[1].id; }
+  bool RepeatsID() const {
+    return HasSameIDAgain() && (known_ == 2 || (*this)[1].id == (*this)[2].id);
+  }
   // The time in seconds from one frame to the next, whatever pause may lie between them; 0 when it
   // isn't known yet.
   double Interval() const;

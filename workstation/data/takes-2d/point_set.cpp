@@ -92,7 +92,8 @@ void C2DPointSetArray::Rearrange(const std::vector<int>& new_slots, int slot_cou
 }
 
 C2DPointSetArray::Content C2DPointSetArray::FromFrameGroup(const Vistrel::FrameGroup& group,
-                                                           std::optional<float>& lock_frequency) {
+                                                           std::optional<float>& lock_frequency,
+                                                           const Vistrel::FrameCamera*& device) {
   const ObjectFilterSettings filter = GetObjectFilterSettings();
   const bool hardware_synchronised = group.Mode() == Vistrel::FrameGroup::kHardware;
   SetTimeStamp(group.TimeStamp());
@@ -101,6 +102,7 @@ C2DPointSetArray::Content C2DPointSetArray::FromFrameGroup(const Vistrel::FrameG
   for (int i = 0; i < group.Count(); ++i) {
     const HeldFrame frame(group.GetFrame(i));
     if (frame->IsSynchInfoValid()) {
+      device = frame->GetCamera();
       content = frame->IsRecording() ? kRecordingOn : kRecordingOff;
       if (frame->IsExternalLocked()) lock_frequency = frame->LockFrequency();
       if (frame->IsTimeCodeValid()) timecode_ = frame->TimeCode();

@@ -12,8 +12,9 @@
 class CArchive;
 
 namespace Vistrel {
+class FrameCamera;
 class FrameGroup;
-}
+}  // namespace Vistrel
 
 // The centroid of a blob in a camera's image.
 struct s2DPoint {
@@ -90,8 +91,10 @@ class C2DPointSetArray {
   };
   // Fills the frame's slots with the blobs that pass the object filter. A camera's slot is the
   // value that was registered for it; cameras without a slot are left out. When a synchronisation
-  // device is locked to an external signal, lock_frequency gets its rate in Hz.
-  Content FromFrameGroup(const Vistrel::FrameGroup& group, std::optional<float>& lock_frequency);
+  // device is locked to an external signal, lock_frequency gets its rate in Hz. Gives the device
+  // that has reported, too, if there is one.
+  Content FromFrameGroup(const Vistrel::FrameGroup& group, std::optional<float>& lock_frequency,
+                         const Vistrel::FrameCamera*& device);
 
   // One frame as a take stores it, its time counted from the start time.
   void Store(CArchive& archive, double start_time) const;

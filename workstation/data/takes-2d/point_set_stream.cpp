@@ -36,7 +36,7 @@ C2DPointSetArrayStream::GroupContent C2DPointSetArrayStream::ReadFrameGroup(
   const std::shared_ptr<const C2DCameraTable> group_cameras = slots.GetCameraTable();
   GroupContent result;
   result.frame = std::make_shared<C2DPointSetArray>(static_cast<int>(group_cameras->size()));
-  result.content = result.frame->FromFrameGroup(group, result.lock_frequency);
+  result.content = result.frame->FromFrameGroup(group, result.lock_frequency, result.device);
   std::shared_ptr<const C2DCameraTable> cameras = GetCameraTable();
   if (cameras != group_cameras && *cameras != *group_cameras) {
     result.frame->Rearrange(FindSlots(*group_cameras, *cameras), static_cast<int>(cameras->size()));

@@ -43,6 +43,8 @@ class C2DPointSetArrayStream final : public CFileStream<C2DPointSetArray> {
     Record frame;
     C2DPointSetArray::Content content = C2DPointSetArray::kNothing;
     std::optional<float> lock_frequency;  // Hz
+    // The synchronisation device that has reported, if any; only to be compared.
+    const Vistrel::FrameCamera* device = nullptr;
   };
   GroupContent ReadFrameGroup(const Vistrel::FrameGroup& group) {
     return ReadFrameGroup(group, *this);

@@ -28,12 +28,13 @@ class PointSet : public testing::Test {
   C2DPointSetArray::Content Read(int slot_count) {
     frame_ = C2DPointSetArray(slot_count);
     lock_frequency_.reset();
-    return frame_.FromFrameGroup(groups_.Get(), lock_frequency_);
+    return frame_.FromFrameGroup(groups_.Get(), lock_frequency_, device_);
   }
 
   FrameGroupMaker groups_;
   C2DPointSetArray frame_;
   std::optional<float> lock_frequency_;
+  const Vistrel::FrameCamera* device_ = nullptr;
 };
 
 TEST_F(PointSet, EveryCameraHasItsOwnSlotWhoeverIsMissing) {

@@ -5,8 +5,6 @@
 #include <stdexcept>
 #include <utility>
 
-#include "camera-library/core/frames/frame.h"
-#include "camera-library/core/modules/frame_group.h"
 #include "workstation/base/file_version.h"
 #include "workstation/base/log.h"
 #include "workstation/base/mocap_archive.h"
@@ -15,25 +13,11 @@
 #include "workstation/calibration-engine/files/calibration_file.h"
 #include "workstation/calibration-engine/files/calibration_profile.h"
 #include "workstation/data/scene/camera_base.h"
-#include "workstation/data/takes/held_frame.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 
 // Frames.
-
-namespace {
-
-// The synchronisation device that reports in the group, or null.
-const Vistrel::FrameCamera* FindSyncDevice(const Vistrel::FrameGroup& group) {
-  for (int i = 0; i < group.Count(); ++i) {
-    const HeldFrame frame(group.GetFrame(i));
-    if (frame->IsSynchInfoValid()) return frame->GetCamera();
-  }
-  return nullptr;
-}
-
-}  // namespace
 
 C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::FrameGroup& group) {
   C2DPointSetArrayStream& stream = GetCurrentStream();
@@ -42,10 +26,9 @@ C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::Fra
   // Cameras may have come and gone since the take began, but it keeps its slots.
   C2DPointSetArrayStream::GroupContent frame = stream.ReadFrameGroup(group, live_stream_);
   std::shared_ptr<C2DPointSetArray> seen = frame.frame;
-  const Vistrel::FrameCamera* const device = FindSyncDevice(group);
 
   std::lock_guard guard(GetLock());
-  BridgeLostReport(frame, device);
+  BridgeLostReport(frame);
   // The take may have ended meanwhile.
   if (!live && !capturing_) return kNothingSpecial;
   const bool in_memory = take_stream_.GetInMemory();
@@ -76,16 +59,16 @@ C2DStreamManager::GroupResult C2DStreamManager::AddFrameGroup(const Vistrel::Fra
   return kNothingSpecial;
 }
 
-void C2DStreamManager::BridgeLostReport(C2DPointSetArrayStream::GroupContent& group,
-                                        const Vistrel::FrameCamera* device) {
+void C2DStreamManager::BridgeLostReport(C2DPointSetArrayStream::GroupContent& group) {
   // A device that is silent for longer says nothing about the present. Times don't tell: they begin
   // anew with each take.
   constexpr int kMostLost = 50;
   if (group.content == C2DPointSetArray::kRecordingOn ||
       group.content == C2DPointSetArray::kRecordingOff) {
-    last_report_ = {group.content, group.frame->GetTimecode()};
     // One that had gone comes back as another, and may have been switched off meanwhile.
-    if (std::exchange(device_, device) != device) device_runs_take_ = false;
+    const bool is_another = std::exchange(device_, group.device) != group.device;
+    if (is_another && !last_report_) device_runs_take_ = false;
+    last_report_ = {group.content, group.frame->GetTimecode()};
     device_runs_take_ |= capturing_ && group.content == C2DPointSetArray::kRecordingOn;
   } else if (last_report_ && ++last_report_->groups_since <= kMostLost) {
     group.content = last_report_->content;

@@ -221,8 +221,7 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   };
   // Lets it count for a group whose report the network has lost: that must neither begin or end a
   // recording nor leave a frame without its timecode.
-  void BridgeLostReport(C2DPointSetArrayStream::GroupContent& group,
-                        const Vistrel::FrameCamera* device);
+  void BridgeLostReport(C2DPointSetArrayStream::GroupContent& group);
   std::optional<DeviceReport> last_report_;
   FrameQueue<C2DPointSetArray> new_frames_{"The reconstruction"};
 };
