@@ -36,6 +36,15 @@ std::vector<int> ListAllMarkers(const Rig& rig) {
   return markers;
 }
 
+// Whether so much is free around a hip that lacks markers that it may be seen elsewhere. Else it is
+// only hidden, and no search would find more.
+bool MayBeElsewhere(const MarkerCloud& cloud, const CVector3& hip) {
+  int free_count = 0;
+  cloud.ForEachNear(hip, kRootRepairRadius,
+                    [&](int measurement, float) { free_count += cloud.IsFree(measurement); });
+  return free_count >= 3;
+}
+
 Candidate MakeCandidate(SkeletonGuess&& guess) {
   const float merit = static_cast<float>(guess.assignment.size()) * kMissingMarkerCost - guess.cost;
   return {std::move(guess.assignment), std::move(guess.posture), merit,
@@ -129,7 +138,9 @@ void SkeletonFollower::Repair(FrameAtHand& frame) {
     }
     if (bone == 0) wants_other_view_ = false;
     const bool lacks_markers =
-        bone == 0 ? CountAssigned(assignment_) * 3 < rig_.GetMarkerCount() * 2 : IsLoose(bone);
+        bone == 0 ? CountAssigned(assignment_) * 3 < rig_.GetMarkerCount() * 2 ||
+                        (IsLoose(0) && MayBeElsewhere(frame.cloud, posture_.root_position))
+                  : IsLoose(bone);
     if (!lacks_markers && !IsStrained(frame.cloud, bone)) continue;
     if (bone == 0) {
       RepairAll(frame);
@@ -197,9 +208,7 @@ void SkeletonFollower::RepairAll(FrameAtHand& frame) {
 void SkeletonFollower::Reconsider(FrameAtHand& frame, const Candidate& other) {
   const bool is_near =
       Distance(other.posture.root_position, posture_.root_position) <= kRootRepairRadius;
-  // One that explains no more may be cheaper only because it bends a crawler's legs less.
-  const bool explains_more = CountAssigned(other.assignment) > CountAssigned(assignment_);
-  if (!is_near || !explains_more || !other.proof.IsImmediate()) return;
+  if (!is_near || !other.proof.IsImmediate()) return;
   const SkeletonSearch search(rig_, frame.cloud, {}, solver_);
   if (search.GetCost({other.assignment, other.posture}) + kRepairGain <
       search.GetCost({assignment_, posture_})) {

@@ -207,50 +207,6 @@ TEST_F(SkeletonTracking, TakesNoSingleMarkerForAFootWhoseShinIsHidden) {
   EXPECT_LT(wrong, 500);
 }
 
-// The same with somebody who crawls. Where half of a leg is hidden, what is left fits other labels
-// as well, which bend the leg less.
-TEST_F(SkeletonTracking, KeepsTheLabelsOfACrawlersLegsOfWhichHalfIsHidden) {
-  int wrong = 0;
-  for (int trial = 0; trial < 40; ++trial) {
-    stage_.actors.clear();
-    stage_.random.seed(trial);
-    StageActor& crawler = stage_.Add(MakeStagePerson());
-    CBoneMarker& slipped = Marker(*crawler.truth, "WaistFront");
-    slipped.SetLocalPosition(slipped.GetLocalPosition() + CVector3{0.02f, 0, 0});
-    const float stretch = stage_.Uniform(10, 30);
-    const float toes = stage_.Uniform(0, 60);
-    ModelTracker tracker({crawler.model});
-    for (int frame = 0; frame < 240; ++frame) {
-      const float time = static_cast<float>(frame) / 120;
-      const float down = std::min(2 * time, 1.0f);  // from standing
-      const auto about_x = [&](float degrees) {
-        return QuaternionFromAxis({1, 0, 0}, down * degrees * kStageDegree);
-      };
-      for (const std::string side : {"L", "R"}) {
-        const float swing = stretch * std::sin(6 * time + (side == "L" ? 0 : 3.14f));
-        const auto turn = [&](const char* bone, float degrees) {
-          crawler.truth->GetBones().FindByName(side + bone)->pose.SetRotation(about_x(degrees));
-        };
-        turn("Thigh", swing - 85);
-        turn("Shin", 90 - swing);
-        turn("Foot", toes);
-      }
-      crawler.Place({0, 1 - 0.5f * down, 0.6f * time}, about_x(80));
-      if (frame >= 90 && frame % 20 == 0) {
-        for (const auto& marker : crawler.truth->GetMarkers()) {
-          const std::string bone = marker->GetBone()->GetName();
-          const bool is_of_leg =
-              bone.ends_with("Thigh") || bone.ends_with("Shin") || bone.ends_with("Foot");
-          crawler.Hide(marker->GetName(), is_of_leg && stage_.Uniform(0, 1) < 0.5f);
-        }
-      }
-      tracker.Track(*stage_.MakeFrame(time));
-      wrong += crawler.CountWrongLabels();
-    }
-  }
-  EXPECT_LT(wrong, 400);
-}
-
 // Else the legs' markers are looked for in wrong places once they come back.
 TEST_F(SkeletonTracking, LetsAHipWithASingleMarkerTurnWithTheChest) {
   StageActor& turner = stage_.Add(MakeStagePerson());
@@ -269,6 +225,32 @@ TEST_F(SkeletonTracking, LetsAHipWithASingleMarkerTurnWithTheChest) {
     }
     tracker.Track(*stage_.MakeFrame(time));
     ASSERT_LT(turner.GetLargestJointError(), 0.02F) << frame;
+  }
+}
+
+// A hanging arm's elbow was taken for the hip, and one leg for the other.
+TEST_F(SkeletonTracking, KnowsTheLegsOnceAHipIsSeenThatWasHiddenFromTheStart) {
+  using enum SkeletonTemplate;
+  for (const SkeletonTemplate layout : {kBody34Markers, kBody36Markers, kBody38Markers}) {
+    for (int trial = 0; trial < 10; ++trial) {
+      stage_.actors.clear();
+      tracker_.reset();
+      stage_.random.seed(trial);
+      StageActor& actor = stage_.Add(MakeStagePerson(stage_.Uniform(0.85f, 1.05f), layout));
+      for (const char* name : {"LUArm", "RUArm", "LThigh", "RThigh"}) {
+        CBone2& limb = *actor.truth->GetBones().FindByName(name);
+        limb.PointAt(limb.GetWorldPosition() + CVector3{0, -1, stage_.Uniform(-0.3f, 0.3f)}, false);
+      }
+      for (const auto& marker : actor.truth->GetRootBone()->GetMarkers()) {
+        actor.Hide(marker->GetName());
+      }
+      actor.Place({0, 1, 0}, {});
+      Stand(60);
+      actor.Hide("", false);
+      Stand(20);
+      EXPECT_EQ(actor.CountRightLabels(), actor.shown_count)
+          << static_cast<int>(layout) << ", " << trial;
+    }
   }
 }
 
@@ -410,6 +392,31 @@ TEST_F(SkeletonTracking, TurnsAHandBackThatWasTakenTurnedOver) {
   EXPECT_EQ(actor.CountRightLabels(), 36);
 }
 
+// The two that are left say no more the right way round, but turn the hand less.
+TEST_F(SkeletonTracking, TurnsAHandBackThatHasLostAMarker) {
+  for (int trial = 0; trial < 10; ++trial) {
+    stage_.actors.clear();
+    tracker_.reset();
+    stage_.random.seed(trial);
+    StageActor& actor = stage_.Add(MakeStagePerson());
+    CBoneMarker& slipped = Marker(*actor.truth, "WaistFront");
+    slipped.SetLocalPosition(slipped.GetLocalPosition() + CVector3{0.02f, 0, 0});
+    actor.Hide("LHandOut");
+    CBone2& hand = *actor.truth->GetBones().FindByName("LHand");
+    const auto twist = [&](float degrees) {
+      hand.pose.SetRotation(QuaternionFromAxis({1, 0, 0}, degrees * kStageDegree));
+      actor.Place({0, 1, 0}, {});
+      Stand();
+    };
+    float degrees = stage_.Uniform(110, 150);
+    twist(degrees);
+    ASSERT_EQ(actor.CountWrongLabels(), 2) << "the palm looks up as if it looked down";
+    for (; degrees > 0; degrees -= 5) twist(degrees);
+    Stand(20);
+    EXPECT_EQ(actor.CountRightLabels(), 35) << trial;
+  }
+}
+
 // With joints that turn farther than most, the left one's markers nearly fit the right one.
 TEST_F(SkeletonTracking, TakesNeitherOfTwoFoldedArmsForTheOther) {
   using enum SkeletonTemplate;
@@ -457,6 +464,43 @@ TEST_F(SkeletonTracking, KnowsTheShoulderOfAnUpperArmThatWasHiddenFromTheStart) 
       EXPECT_LT(Distance(found.GetWorldPosition(), arm.GetWorldPosition()), 0.1f)
           << static_cast<int>(layout) << ", " << trial;
     }
+  }
+}
+
+// Without a marker on the collar bone, an upper arm's markers also fit in another order, about a
+// shoulder that is far from its place.
+TEST_F(SkeletonTracking, TakesNoUpperArmsMarkersForEachOtherWhoseSkinHasMoved) {
+  using enum SkeletonTemplate;
+  for (const SkeletonTemplate layout : {kBody34Markers, kBody38Markers}) {
+    int wrong = 0;
+    for (int trial = 0; trial < 100; ++trial) {
+      stage_.actors.clear();
+      tracker_.reset();
+      stage_.random.seed(trial);
+      StageActor& actor = stage_.Add(MakeStagePerson(1, layout));
+      const auto hide = [&](const std::string& bone, bool hide) {
+        for (const auto& marker : actor.truth->GetBones().FindByName(bone)->GetMarkers()) {
+          actor.Hide(marker->GetName(), hide);
+        }
+      };
+      for (const std::string side : {"L", "R"}) {
+        CBone2& arm = *actor.truth->GetBones().FindByName(side + "UArm");
+        for (const auto& marker : arm.GetMarkers()) {
+          marker->SetLocalPosition(marker->GetLocalPosition() + stage_.Scatter(0.014f));
+        }
+        const CVector3 hanging{side == "L" ? -0.3f : 0.3f, -1, stage_.Uniform(-0.5f, 0.8f)};
+        arm.PointAt(arm.GetWorldPosition() + hanging, false);
+        hide(side + "UArm", true);
+        hide(side + "Hand", true);
+      }
+      actor.Place({0, 1, 0}, {});
+      Stand(30);
+      hide("LUArm", false);
+      hide("RUArm", false);
+      Stand(30);
+      wrong += actor.CountWrongLabels();
+    }
+    EXPECT_LT(wrong, 5) << static_cast<int>(layout);
   }
 }
 

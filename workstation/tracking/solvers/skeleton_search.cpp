@@ -27,6 +27,9 @@ constexpr float kLoosePairTolerance = 0.009F;
 
 // Square metres.
 constexpr float kCostOfSquareRadian = 0.005F * 0.005F;
+// Of a shoulder, for each square metre between it and its place at rest: 8 cm count like a missing
+// marker.
+constexpr float kCostOfShiftedShoulder = 0.1F;
 constexpr float kCostOfMetreAway = 0.003F * 0.003F;
 constexpr float kNoCostBound = std::numeric_limits<float>::infinity();
 
@@ -426,8 +429,14 @@ float SkeletonSearch::GetOwnCost(const SkeletonGuess& guess, int bone) const {
                 : (cloud_.GetPosition(measurement) - guess.posture.markers[marker]).SquaredLength();
   }
   if (bone == 0 || rig_.GetGuide(bone) == kNoIndex) return cost;
-  const CVector3 turn = TurnBetween(rig_.GetBones()[bone].reference, guess.posture.rotations[bone]);
-  return cost + kCostOfSquareRadian * turn.SquaredLength();
+  const CQuaternion& reference = rig_.GetBones()[bone].reference;
+  const CQuaternion& rotation = guess.posture.rotations[bone];
+  if (rig_.IsBareCollarBone(bone)) {
+    const CVector3& shoulder = rig_.GetBones()[bone + 1].offset;
+    const CVector3 shift = Rotated(shoulder, rotation) - Rotated(shoulder, reference);
+    cost += kCostOfShiftedShoulder * shift.SquaredLength();
+  }
+  return cost + kCostOfSquareRadian * TurnBetween(reference, rotation).SquaredLength();
 }
 
 // 0 when what was found fits too badly.
