@@ -20,9 +20,6 @@ namespace {
 
 using Serials = std::set<std::uint32_t>;
 
-// States of StatusPane::kCameras.
-constexpr int kStarted = 2, kRecording = 3;
-
 // The frames that have reached this computer, whatever became of them.
 class ArrivedFrames final : public Vistrel::cCameraModule {
  public:
@@ -294,12 +291,13 @@ TEST_F(TroubledCapture, TheStatusBarClaimsNothingWhenNothingComes) {
   constexpr auto kSync = StatusPane::kSynchronisation;
   Connect("small");
   StartStopAllCameras(true);
-  EXPECT_TRUE(Watch([&] { return IsShown(kSync, 1) && IsShown(StatusPane::kCameras, kStarted); }));
+  EXPECT_TRUE(
+      Watch([&] { return IsShown(kSync, 1) && IsShown(StatusPane::kCameras, kCamerasStarted); }));
   for (const sim::SceneCamera& camera : scene_.cameras) {
     Tell("mute " + std::to_string(camera.serial));
   }
   const int all_missing =
-      kStarted + kMissingCamera * static_cast<int>(scene_.cameras.size()) + kNothingComes;
+      kCamerasStarted + kMissingCamera * static_cast<int>(scene_.cameras.size()) + kNothingComes;
   EXPECT_TRUE(
       Watch([&] { return IsShown(kSync, 0) && IsShown(StatusPane::kCameras, all_missing); }));
 }
@@ -315,7 +313,7 @@ TEST_F(TroubledCapture, ACameraThatComesBackJoinsTheRunningTake) {
     Watch(1);
     Tell("mute 1003");
     EXPECT_TRUE(Watch([&] { return camera.GetDevice()->IsDisconnected(); }));
-    const int is_missing = kRecording + kMissingCamera + kMissingNumber * camera.number;
+    const int is_missing = kCamerasRecording + kMissingCamera + kMissingNumber * camera.number;
     EXPECT_TRUE(Watch([&] { return IsShown(StatusPane::kCameras, is_missing); }));
     Tell("unmute 1003");
     EXPECT_TRUE(Watch([&] { return !camera.GetDevice()->IsDisconnected(); }));
@@ -325,7 +323,7 @@ TEST_F(TroubledCapture, ACameraThatComesBackJoinsTheRunningTake) {
       return frame != nullptr && frame->GetAt(2) != nullptr;
     }));
     EXPECT_TRUE(WatchFrames(1001, 180));
-    EXPECT_TRUE(IsShown(StatusPane::kCameras, kRecording));
+    EXPECT_TRUE(IsShown(StatusPane::kCameras, kCamerasRecording));
   });
   ExpectWhole(60, {1003});
 

@@ -8,7 +8,6 @@
 #include "workstation/base/file_problem.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/take_folder.h"
-#include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/recording.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/takes/take_titles.h"

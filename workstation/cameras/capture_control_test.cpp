@@ -12,6 +12,7 @@
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/recording.h"
+#include "workstation/cameras/scene_video.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/data/takes/take_titles.h"
 #include "workstation/data/testing/frame_groups_for_tests.h"

@@ -19,8 +19,6 @@
 
 namespace {
 
-enum CameraStatus : int { kNoCameras = 0, kStopped = 1, kStarted = 2, kRecording = 3 };
-
 // What the status bar was told last; nothing of the groups since the cameras were started or
 // stopped.
 int shown_trouble = 0;  // as ShowCameraStatus tells it
@@ -73,9 +71,9 @@ std::optional<int> FindReadyDevice(const Vistrel::DeviceSnapshot& present, int s
 void ShowCameraStatus() {
   const bool present = DocGetCameraCount(SceneItemType::kLumoraCam) > 0;
   shown_recording = IsRecording();
-  const int state = shown_recording  ? kRecording
-                    : CamerasRunning ? kStarted
-                    : present        ? kStopped
+  const int state = shown_recording  ? kCamerasRecording
+                    : CamerasRunning ? kCamerasStarted
+                    : present        ? kCamerasStopped
                                      : kNoCameras;
   shown_in_step.reset();
   shown_trouble = CamerasRunning ? DescribeTrouble(CCameraFrameListener::Get().GetHealth()) : 0;

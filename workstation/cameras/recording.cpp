@@ -17,6 +17,7 @@
 #include "workstation/cameras/capture_watch.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
+#include "workstation/cameras/scene_video.h"
 #include "workstation/cameras/time_base.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"

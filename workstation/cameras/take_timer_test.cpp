@@ -1,6 +1,7 @@
 #include "workstation/cameras/take_timer.h"
 
 #include "workstation/cameras/recording.h"
+#include "workstation/cameras/scene_video.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 
 namespace {

@@ -11,7 +11,6 @@
 #include "workstation/base/log.h"
 #include "workstation/base/text.h"
 #include "workstation/base/timeline_values.h"
-#include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/recording.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"

@@ -38,9 +38,6 @@ std::string DocGet2DTakeTitle(int take) {
 std::string DocGet2DTakeComments(int take) {
   return Delegate(Takes2D(), &Manager2D::GetTakeNotes, take);
 }
-void DocSet2DTakeFilePath(int take, const std::string& path) {
-  Delegate(Takes2D(), &Manager2D::SetTakeFilePath, take, path);
-}
 void DocSet2DTakeTitle(int take, const std::string& title, bool mark_modified) {
   Delegate(Takes2D(), &Manager2D::SetTakeName, take, title, mark_modified);
 }
@@ -70,7 +67,6 @@ void DocPrepare2DRecording() {
   Delegate(Takes2D(), &Manager2D::PrepareRecording);
 }
 void DocClear2DRecordingIndex() { Delegate(Takes2D(), &Manager2D::CommitPendingTake); }
-void DocDiscard2DRecordingTake() { Delegate(Takes2D(), &Manager2D::DiscardPendingTake); }
 bool DocStop2DRecording() { return Delegate(Takes2D(), &Manager2D::StopRecording); }
 
 // The cameras' images go by the same slots as their points.

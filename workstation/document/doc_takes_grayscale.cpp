@@ -37,9 +37,6 @@ std::string DocGetGrayscaleTakeTitle(int take) {
 std::string DocGetGrayscaleTakeComments(int take) {
   return Delegate(GreyTakes(), &GreyManager::GetTakeComments, take);
 }
-void DocSetGrayscaleTakeFilePath(int take, const std::string& path) {
-  Delegate(GreyTakes(), &GreyManager::SetTakeFilePath, take, path);
-}
 void DocSetGrayscaleTakeTitle(int take, const std::string& title) {
   Delegate(GreyTakes(), &GreyManager::SetTakeTitle, take, title);
 }
@@ -59,9 +56,6 @@ void DocReloadGrayscaleTake() {
 void DocRemoveScratchGrayscaleTake() { Delegate(GreyTakes(), &GreyManager::RemoveScratchTake); }
 void DocPrepareGrayscaleRecording() { Delegate(GreyTakes(), &GreyManager::PrepareRecording); }
 void DocClearGrayscaleRecordingIndex() { Delegate(GreyTakes(), &GreyManager::CommitRecordingTake); }
-void DocDiscardGrayscaleRecordingTake() {
-  Delegate(GreyTakes(), &GreyManager::DiscardRecordingTake);
-}
 bool DocStopGrayscaleRecording() { return Delegate(GreyTakes(), &GreyManager::StopRecording); }
 
 void DocSetGrayscaleCamera(int slot, const CCameraBase& camera, bool on) {

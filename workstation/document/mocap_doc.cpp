@@ -11,6 +11,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/recording.h"
+#include "workstation/cameras/scene_video.h"
 #include "workstation/data/takes/take_titles.h"
 #include "workstation/document/recording_rescue.h"
 #include "workstation/doors/host.h"

@@ -129,7 +129,7 @@ void CMoCapDoc::AddCamera(Camera camera) {
     CCameraFrameListener::Get().AddCamera(*bound);
     if (CamerasRunning) bound->Start();  // else the others' frames would wait for its
   }
-  ShowStatus(StatusPane::kCameras, GetCameraCount(SceneItemType::kLumoraCam, true) > 0);
+  ShowCameraStatus();
 }
 
 void CMoCapDoc::ActivateCamera(int32_t serial) {
@@ -283,12 +283,14 @@ void CMoCapDoc::SetCalibrationLoaded(bool loaded) {
     std::lock_guard guard(camera_lock_);
     active_cameras_.SetCalibrated(loaded);
   }
-  enum { kNone, kAll, kIncomplete };
-  int state = loaded && GetCameraCount(SceneItemType::kLumoraCam, true) > 0 ? kAll : kNone;
+  const bool present = GetCameraCount(SceneItemType::kLumoraCam, true) > 0;
+  int state = loaded && present ? kCalibrated : kNotCalibrated;
   // A camera that a file doesn't know, or that came later, adds nothing to any marker.
   const std::vector<Camera> cameras = GetShownCameras();
   const auto calibrated = std::ranges::count_if(cameras, &CCameraBase::calibrated);
-  if (state == kAll && calibrated > 0 && calibrated < std::ssize(cameras)) state = kIncomplete;
+  if (state == kCalibrated && calibrated > 0 && calibrated < std::ssize(cameras)) {
+    state = kPartlyCalibrated;
+  }
   ShowStatus(StatusPane::kCalibration, state);
 }
 

@@ -121,7 +121,13 @@ TEST_F(DocumentCameras, EachHasItsSlotInTheFramesAlsoWhenOthersLeave) {
   expect_frame({1, 2, 3, 4});
   DocRemoveCamera(2, true);
   expect_frame({1, 3, 4});
+  const auto stops = [&] {
+    return CountPosted(HostMessage::kStatus, static_cast<int>(StatusPane::kCameras),
+                       kCamerasStopped);
+  };
+  const int stops_before = stops();
   DocActivateCamera(2);
+  EXPECT_EQ(stops(), stops_before) << "the status bar says so, too";
   expect_frame({1, 3, 4, 2});
 }
 

@@ -7,7 +7,6 @@
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
-#include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/recording.h"
 #include "workstation/cameras/start_options.h"
 #include "workstation/data/scene/calibration_set.h"

@@ -23,9 +23,13 @@ CSkeletonArray* Models() { return CurrentDocument().GetSkeletons(); }
 
 int DocGetMaxCameraFrameRate() { return CurrentDocument().GetMaxCameraFrameRate(); }
 
+void DocSet2DTakeFilePath(int take, const std::string& path) {
+  Delegate(Points(), &C2DStreamManager::SetTakeFilePath, take, path);
+}
 void DocSet2DTakeDatedFilePath(int take, const std::string& name) {
   Delegate(Points(), &C2DStreamManager::MakeTakeFileName, take, name);
 }
+void DocDiscard2DRecordingTake() { Delegate(Points(), &C2DStreamManager::DiscardPendingTake); }
 void DocRemove2DTake(int take, bool remove_entries) {
   if (!Recording::Get().IsKept()) return;
   Delegate(Points(), &C2DStreamManager::RemoveTake, take, remove_entries);
@@ -61,8 +65,14 @@ bool DocGetGrayscaleTakeRange(int take, int* first, int* count) {
   *first = *count = 0;
   return Delegate(Images(), &CGrayscaleStreamManager::GetTakeRange, take, *first, *count);
 }
+void DocSetGrayscaleTakeFilePath(int take, const std::string& path) {
+  Delegate(Images(), &CGrayscaleStreamManager::SetTakeFilePath, take, path);
+}
 void DocSetGrayscaleTakeDatedFilePath(int take, const std::string& name) {
   Delegate(Images(), &CGrayscaleStreamManager::SetTakeDatedFilePath, take, name);
+}
+void DocDiscardGrayscaleRecordingTake() {
+  Delegate(Images(), &CGrayscaleStreamManager::DiscardRecordingTake);
 }
 void DocRemoveGrayscaleTake(int take, bool remove_entries) {
   if (Recording::Get().IsKept())

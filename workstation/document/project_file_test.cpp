@@ -16,6 +16,7 @@
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/file_kinds.h"
 #include "workstation/document/testing/project_for_tests.h"
+#include "workstation/doors/outside_calls.h"
 
 namespace {
 

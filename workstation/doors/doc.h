@@ -124,7 +124,6 @@ void DocSet2DTakeRange(int take, int first, int count);
 std::string DocGet2DTakeFilePath(int take);
 std::string DocGet2DTakeTitle(int take);
 std::string DocGet2DTakeComments(int take);
-void DocSet2DTakeFilePath(int take, const std::string& path);
 void DocSet2DTakeTitle(int take, const std::string& title, bool mark_modified);
 void DocSet2DTakeComments(int take, const std::string& comments, bool mark_modified);
 
@@ -133,7 +132,6 @@ bool DocAdd2DTake(bool scratch, std::string* message = nullptr);
 void DocRemoveScratch2DTake();
 void DocPrepare2DRecording();
 void DocClear2DRecordingIndex();
-void DocDiscard2DRecordingTake();
 // False, with a message to the user, when the recording broke off.
 bool DocStop2DRecording();
 
@@ -168,7 +166,6 @@ int DocGetGrayscaleTakeLength(int take);  // its last images' time in frames
 std::string DocGetGrayscaleTakeFilePath(int take);
 std::string DocGetGrayscaleTakeTitle(int take);
 std::string DocGetGrayscaleTakeComments(int take);
-void DocSetGrayscaleTakeFilePath(int take, const std::string& path);
 void DocSetGrayscaleTakeTitle(int take, const std::string& title);
 void DocSetGrayscaleTakeComments(int take, const std::string& comments);
 
@@ -178,7 +175,6 @@ void DocReloadGrayscaleTake();
 void DocRemoveScratchGrayscaleTake();
 void DocPrepareGrayscaleRecording();
 void DocClearGrayscaleRecordingIndex();
-void DocDiscardGrayscaleRecordingTake();
 bool DocStopGrayscaleRecording();
 
 // A slot is the camera's place among the active cameras.

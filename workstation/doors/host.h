@@ -46,12 +46,14 @@ enum class RecordingEnd : int {
 
 // The panes of the status bar, and their states.
 enum class StatusPane : int {
-  kCameras = 61204,         // 0 none, 1 stopped, 2 started, 3 recording
-  kCalibration = 61205,     // 1 when there is one
-  kReconstruction = 61206,  // 1 while it runs
-  kTracking = 61207,        // 1 while it runs
-  kSynchronisation = 61208,
+  kCameras = 61204,          // a CameraState, and what ShowCameraStatus adds to it
+  kCalibration = 61205,      // a CalibrationState
+  kReconstruction = 61206,   // 1 while it runs
+  kTracking = 61207,         // 1 while it runs; the bar itself looks whether it finds anything
+  kSynchronisation = 61208,  // 1 when the cameras keep step
 };
+enum CameraState : int { kNoCameras, kCamerasStopped, kCamerasStarted, kCamerasRecording };
+enum CalibrationState : int { kNotCalibrated, kCalibrated, kPartlyCalibrated };
 
 // The groups of the assets tree.
 enum class AssetGroup : int {

@@ -27,7 +27,9 @@ int DocGetMaxCameraFrameRate();
 
 // --- 2D takes ---
 
+void DocSet2DTakeFilePath(int take, const std::string& path);
 void DocSet2DTakeDatedFilePath(int take, const std::string& name);
+void DocDiscard2DRecordingTake();
 // Does nothing while a take is being recorded.
 void DocRemove2DTake(int take, bool remove_entries);
 
@@ -51,7 +53,9 @@ int DocGet2DFileVersion();
 
 int DocGetGrayscaleTakeFrameCount(int take);
 bool DocGetGrayscaleTakeRange(int take, int* first, int* count);
+void DocSetGrayscaleTakeFilePath(int take, const std::string& path);
 void DocSetGrayscaleTakeDatedFilePath(int take, const std::string& name);
+void DocDiscardGrayscaleRecordingTake();
 // These two do nothing while a take is being recorded.
 void DocRemoveGrayscaleTake(int take, bool remove_entries);
 void DocRemoveAllGrayscaleTakes();

@@ -9,7 +9,7 @@
 #include "workstation/base/archive.h"
 #include "workstation/base/log.h"
 #include "workstation/base/text.h"
-#include "workstation/cameras/capture_control.h"
+#include "workstation/cameras/scene_video.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"

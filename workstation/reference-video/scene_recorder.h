@@ -5,7 +5,7 @@
 class SceneVideo;
 
 // Plays and records the document's current video camera with the marker cameras: see
-// capture_control.h.
+// scene_video.h.
 // From the first on, what the video library has to tell the user goes to the host.
 std::unique_ptr<SceneVideo> MakeSceneRecorder();
 

@@ -7,7 +7,6 @@
 #include "workstation/base/log.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
-#include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/recording.h"
 #include "workstation/data/takes/recording_file.h"
 #include "workstation/data/takes/take_file_name.h"

@@ -1,7 +1,6 @@
 #include "workstation/editing/assets/scene_menus.h"
 
 #include "workstation/base/text.h"
-#include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/recording.h"
 #include "workstation/cameras/scene_camera.h"

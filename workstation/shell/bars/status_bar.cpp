@@ -97,6 +97,7 @@ StatusPanes::StatusPanes() : done_(MakeLabel({}, Theme::Role::kGood)) {
     pane->setObjectName(QString::number(static_cast<int>(id)));
     addWidget(pane);
   };
+  // The words stand in the order of the states.
   add(StatusPane::kCameras, "Camera Status: ",
       {{"No Cameras", kOff},
        {"Stopped", Theme::kWarning},
