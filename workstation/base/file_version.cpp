@@ -1,5 +1,6 @@
 #include "workstation/base/file_version.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -23,9 +24,18 @@ struct Version {
   bool operator==(const Version&) const = default;
 };
 
+// Of a folder. Its inode alone may soon be another's.
+struct FolderId {
+  uint64_t inode = 0;
+  int64_t made = 0;  // nanoseconds
+
+  bool operator==(const FolderId&) const = default;
+};
+
 struct KnownFile {
   Version version;
   size_t ends = 0;  // see HashOfEnds
+  FolderId folder;
 };
 
 std::mutex files_lock;
@@ -35,6 +45,13 @@ std::optional<Version> VersionOf(const std::string& path) {
   struct stat status {};
   if (stat(path.c_str(), &status) != 0) return {};
   return Version{status.st_size, status.st_mtim.tv_sec * kSecond + status.st_mtim.tv_nsec};
+}
+
+FolderId IdOfFolder(const std::string& path) {
+  const std::string folder = std::filesystem::absolute(path).parent_path();
+  struct statx status {};
+  statx(AT_FDCWD, folder.c_str(), 0, STATX_INO | STATX_BTIME, &status);
+  return {status.stx_ino, status.stx_btime.tv_sec * kSecond + status.stx_btime.tv_nsec};
 }
 
 // Of all but large takes they are the whole file.
@@ -59,8 +76,23 @@ std::string KeyOf(const std::string& path) {
 
 std::optional<KnownFile> FindKnown(const std::string& path) {
   const std::lock_guard guard(files_lock);
-  const auto known = files.find(KeyOf(path));
-  return known != files.end() ? std::optional(known->second) : std::nullopt;
+  for (const std::string& key : {KeyOf(path), path}) {
+    if (const auto known = files.find(key); known != files.end()) return known->second;
+  }
+  return {};
+}
+
+// See HasFileComeFrom.
+bool Holds(const std::string& path, const KnownFile& known, bool is_recording) {
+  const std::optional<Version> version = VersionOf(path);
+  if (!version || version->size != known.version.size) return false;
+  if (!is_recording && version->size > 2 * kEnd) {
+    // A copy from before the last edit is older. Some disks round to two seconds.
+    const bool is_rounded = version->written % (kSecond / 100) == 0;
+    const int64_t latest = version->written + (is_rounded ? 2 * kSecond : 0);
+    if (latest < known.version.written) return false;
+  }
+  return HashOfEnds(path, version->size) == known.ends;
 }
 
 }  // namespace
@@ -68,9 +100,10 @@ std::optional<KnownFile> FindKnown(const std::string& path) {
 void NoteFileVersion(const std::string& path) {
   const std::optional<Version> version = VersionOf(path);
   if (!version) return;
-  const KnownFile file{*version, HashOfEnds(path, version->size)};
+  const KnownFile file{*version, HashOfEnds(path, version->size), IdOfFolder(path)};
   const std::lock_guard guard(files_lock);
   files[KeyOf(path)] = file;
+  files[path] = file;  // for when a link on the way there has gone
 }
 
 bool IsFileChangedByOthers(const std::string& path) {
@@ -79,15 +112,15 @@ bool IsFileChangedByOthers(const std::string& path) {
   return version && known && known->version != *version;
 }
 
-bool HasFileComeFrom(const std::string& former, const std::string& path, bool is_recording) {
+bool IsFileGone(const std::string& path) {
   const std::optional<Version> version = VersionOf(path);
+  if (!version) return true;
+  const std::optional<KnownFile> known = FindKnown(path);
+  return known && known->version != *version && known->folder != IdOfFolder(path) &&
+         !Holds(path, *known, false);
+}
+
+bool HasFileComeFrom(const std::string& former, const std::string& path, bool is_recording) {
   const std::optional<KnownFile> known = FindKnown(former);
-  if (!version || !known || known->version.size != version->size) return false;
-  if (!is_recording && version->size > 2 * kEnd) {
-    // A copy from before the last edit is older. Some disks round to two seconds.
-    const bool is_rounded = version->written % (kSecond / 100) == 0;
-    const int64_t latest = version->written + (is_rounded ? 2 * kSecond : 0);
-    if (latest < known->version.written) return false;
-  }
-  return HashOfEnds(path, version->size) == known->ends;
+  return known && Holds(path, *known, is_recording);
 }

@@ -10,6 +10,8 @@
 void NoteFileVersion(const std::string& path);
 // It was noted, and somebody else has written it since. False for a file that isn't there.
 bool IsFileChangedByOthers(const std::string& path);
+// There is none, or another folder has got the name of its own and holds something else.
+bool IsFileGone(const std::string& path);
 // The file holds what was noted of the former one, which may be gone: it was moved or copied here.
 // Of large files only both ends are compared. Recordings never change between them; of others, a
 // file that is older counts as one from before the last edit.

@@ -186,9 +186,10 @@ void CMoCapDoc::LoadCalibration(CMoCapArchive& archive) {
 }
 
 void CMoCapDoc::StoreLiveCalibration(CMoCapArchive& archive) {
-  const Cameras cameras = GetCamerasToStore();
-  StoreCalibrationFile(archive, cameras, StoreReconstructionSettings(),
-                       IdsOfConnected(Without(cameras, GetLiveCameras())));
+  const Cameras cameras = GetCamerasToStore(), live = GetLiveCameras();
+  // While none is in use, nobody has left any out.
+  const Cameras left_out = live.empty() ? live : Without(cameras, live);
+  StoreCalibrationFile(archive, cameras, StoreReconstructionSettings(), IdsOfConnected(left_out));
 }
 
 void CMoCapDoc::StoreCalibration(CMoCapArchive& archive) {

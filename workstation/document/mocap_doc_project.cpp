@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <functional>
 #include <tuple>
+#include <utility>
 
 #include "workstation/base/file_version.h"
 #include "workstation/base/mocap_archive.h"
@@ -70,19 +71,37 @@ bool HaveSameCalibration(const Cameras& cameras, const Cameras& others) {
   });
 }
 
-// What one project has written for itself stays its own.
-bool IsSavedAsAnother(const CMoCapArchive& project, const std::string& present_project) {
-  return IsDataFile(present_project) && !IsSameFile(project.GetFilePath(), present_project);
+// What one project has written for itself stays its own. The folder of the present one may have got
+// another name.
+bool IsSavedAsAnother(const std::filesystem::path& target, std::filesystem::path present) {
+  if (!IsDataFile(present)) present = target.parent_path() / present.filename();
+  return IsDataFile(present) && !IsSameFile(target, present);
 }
 
-// "untitled.pt2", "untitled1.pt2" and so on: the first that is free and that no item has.
-std::string UntitledPath(const std::filesystem::path& folder, DataKind kind,
-                         const ProjectFile::Paths& taken) {
+// The wanted path, or the first with a counter between these that is free and that no item has.
+std::string FreePath(const std::filesystem::path& wanted, const char* before, const char* behind,
+                     const ProjectFile::Paths& taken) {
+  const std::string stem = wanted.parent_path() / wanted.stem();
   for (int counter = 0;; ++counter) {
-    std::string path = folder / "untitled";
-    path.append(counter > 0 ? std::to_string(counter) : "").append(DataFileExtension(kind));
+    const std::string number = counter > 0 ? before + std::to_string(counter) + behind : "";
+    std::string path = stem + number + wanted.extension().string();
     if (IsNameFree(path) && std::ranges::count(taken, path) == 0) return path;
   }
+}
+
+// Where an item is written: in its own file, or under the same name where that has gone, beside the
+// project if its folder has gone, too.
+std::string PlaceToWrite(const std::string& path, DataKind kind,
+                         const std::filesystem::path& folder, const ProjectFile::Paths& taken) {
+  if (path.empty()) {
+    return FreePath(folder / std::string("untitled").append(DataFileExtension(kind)), "", "",
+                    taken);
+  }
+  if (!IsFileGone(path)) return path;
+  const std::filesystem::path file(path);
+  std::error_code error;
+  const bool has_folder = std::filesystem::is_directory(file.parent_path(), error);
+  return FreePath(has_folder ? file : folder / file.filename(), "(", ")", taken);
 }
 
 // But those that the user has opened since then.
@@ -90,16 +109,6 @@ void AddMissing(ProjectFile::Paths& paths, const ProjectFile::Paths& missing) {
   for (const std::string& path : missing) {
     if (std::ranges::count(paths, path) == 0) paths.push_back(path);
   }
-}
-
-// Where an item is written that may be all there is of it: in its own file, or with the project
-// when the folder of that has gone.
-std::string PlaceToWrite(const std::string& path, const std::filesystem::path& folder) {
-  const std::filesystem::path file(path);
-  std::error_code error;
-  return std::filesystem::is_directory(file.parent_path(), error)
-             ? path
-             : MakeUniqueFileName("", folder / file.filename());
 }
 
 // What a wizard has recorded for itself goes with the wizard, also when the user has saved it.
@@ -144,13 +153,14 @@ ProjectFile::Paths StoreTakesOfProject(
       path.clear();
       continue;
     }
-    const bool is_new = path.empty(), is_lost = !IsDataFile(path) && takes.IsTakeInMemory(take);
-    if (!is_new && !is_lost && !takes.IsTakeModified(take) && !HasNoFileYet(takes, take)) continue;
-    std::string file = is_new ? UntitledPath(folder, kind, paths) : PlaceToWrite(path, folder);
+    const bool is_lost = IsFileGone(path) && (path.empty() || takes.IsTakeInMemory(take));
+    if (!is_lost && !takes.IsTakeModified(take) && !HasNoFileYet(takes, take)) continue;
+    const std::string former = std::exchange(path, "");
+    std::string file = PlaceToWrite(former, kind, folder, paths);
     if (saving.Write(file, [&](const std::string& target) { return save(take, target); })) {
       path = TakeFilePath(takes.GetTakeFilePath(take));  // a recording may have got another name
-    } else if (HasNoFileYet(takes, take)) {
-      path.clear();
+    } else if (!HasNoFileYet(takes, take)) {
+      path = former;
     }
   }
   return paths;
@@ -167,11 +177,11 @@ ProjectFile::Paths StoreModelsOfProject(ProjectSaving& saving, CMoCapDoc& docume
   AddMissing(paths, missing);
   for (int i = 0; i < DocGetSkeletonCount(); ++i) {
     std::string& path = paths[i];
-    if (IsDataFile(path) && !document.GetSkeletons()->IsModified(i)) continue;
-    std::string file = path.empty() ? UntitledPath(folder, KindOfModel(*DocHoldSkeleton(i)), paths)
-                                    : PlaceToWrite(path, folder);
+    if (!IsFileGone(path) && !document.GetSkeletons()->IsModified(i)) continue;
+    const std::string former = std::exchange(path, "");
+    std::string file = PlaceToWrite(former, KindOfModel(*DocHoldSkeleton(i)), folder, paths);
     const auto save = [&](const std::string& target) { return document.SaveFile(target, i); };
-    if (saving.Write(file, save)) path = file;
+    path = saving.Write(file, save) ? file : former;
   }
   return paths;
 }
@@ -235,7 +245,7 @@ bool CMoCapDoc::SaveProject(const std::string& path) {
 void CMoCapDoc::FollowMovedFolder(const std::filesystem::path& folder) {
   const std::string former = std::filesystem::path(path_).parent_path().string() + "/";
   const auto follow = [&](const std::string& path, bool is_recording, const auto& use) {
-    if (!path.starts_with(former) || IsDataFile(path)) return;
+    if (!path.starts_with(former) || !IsFileGone(path)) return;
     const std::string moved = folder / path.substr(former.size());
     if (!HasFileComeFrom(path, moved, is_recording)) return;
     NoteFileVersion(moved);
@@ -311,20 +321,23 @@ ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
                                                       const CMoCapArchive& project,
                                                       const std::string& folder) {
   std::string path = GetCalibrationPath();
+  const std::string former = path;
+  const Cameras stored = IsFileGone(path) ? Cameras() : CamerasIn(path, CArchive::load);
   const std::vector<uint8_t> content =
       kept_calibration_ ? *kept_calibration_ : ContentOfLiveCalibration();
-  const bool is_same = HaveSameCalibration(CamerasIn(path, CArchive::load), CamerasIn(content));
-  const bool keeps_file = is_same && !IsSavedAsAnother(project, path_);
-  // Only connected cameras can have got other settings and masks.
-  const bool is_connected = std::ranges::any_of(GetLiveCameras(), [](const auto& camera) {
-    return camera->GetTypeCode() == SceneItemType::kLumoraCam;
-  });
-  if (!content.empty() && (!keeps_file || is_connected)) {
+  // Only connected cameras can have changed since the file was read.
+  const bool is_new =
+      stored.empty() || std::ranges::any_of(GetLiveCameras(), [](const auto& camera) {
+        return camera->GetTypeCode() == SceneItemType::kLumoraCam;
+      });
+  const bool keeps_file = !IsSavedAsAnother(project.GetFilePath(), path_) &&
+                          (!is_new || HaveSameCalibration(stored, CamerasIn(content)));
+  if (is_new ? !content.empty() : !keeps_file) {
     const std::string new_path =
         MakeUniqueFileName("", folder + "/" + kUntitledCalibration, DataKind::kCalibration);
     if (!keeps_file) path = new_path;  // No file ever gets another calibration.
     saving.WriteContent(path, new_path, [&](CMoCapArchive& file) {
-      file.WriteBytes(content.data(), content.size());
+      is_new ? file.WriteBytes(content.data(), content.size()) : CopyFileInto(former, file);
     });
     std::lock_guard guard(camera_lock_);
     active_cameras_.file_paths = {path};
@@ -340,7 +353,7 @@ ProjectFile::Paths CMoCapDoc::StoreSceneCalibration(ProjectSaving& saving,
   if (scene_av_.cameras.empty()) return missing_files_.scene_video_calibrations;
   const std::string new_path =
       MakeUniqueFileName("", folder + "/sceneav.cal", DataKind::kCalibration);
-  if (scene_calibration_path_.empty() || IsSavedAsAnother(project, path_)) {
+  if (IsFileGone(scene_calibration_path_) || IsSavedAsAnother(project.GetFilePath(), path_)) {
     scene_calibration_path_ = new_path;
   }
   saving.WriteContent(scene_calibration_path_, new_path,

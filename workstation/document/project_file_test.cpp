@@ -523,7 +523,7 @@ TEST_F(StudioProject, FollowsItsRenamedFolderWithItsCalibrationAlsoWithoutCamera
   const std::string calibration = ContentOf(Here("untitled.cal"));
   ASSERT_TRUE(document_->OnOpenDocument(project_));  // and no camera is selected
   std::filesystem::rename(folder_ / "here", folder_ / "monday");
-  project_ = folder_ / "monday/studio.mcp";
+  project_ = folder_ / "monday/show.mcp";
   Save();
   const std::string moved = folder_ / "monday/untitled.cal";
   EXPECT_THAT(Stored().calibrations, ElementsAre(moved));

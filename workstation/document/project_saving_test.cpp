@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <map>
+#include <utility>
 
 #include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/document/testing/project_for_tests.h"
@@ -146,6 +147,90 @@ TEST_F(SavedProject, IsWholeWhereverItIsSavedOnceItsFolderHasGone) {
     EXPECT_EQ(Trajectories().at("run"), 7);
     EXPECT_TRUE(DocFindCamera(1, false)->calibrated);
     EXPECT_EQ(Trajectories().count("walk"), folder.filename() == "backup") << "as it never changed";
+  }
+}
+
+TEST_F(SavedProject, GivesNoItemTheFileOfAnotherWhenBothFoldersHaveGone) {
+  DocAddSkeleton(SampleRigidBody("Anna"));
+  SaveAs(folder_ / "monday/show.mcp");
+  DocAddSkeleton(SampleRigidBody("Bert"));
+  SaveAs(folder_ / "tuesday/show.mcp");  // Anna's file stays where it is
+  ASSERT_EQ(fs::path(DocGetSkeletonFilePath(0)).filename(), "untitled.rgb");
+  ASSERT_EQ(fs::path(DocGetSkeletonFilePath(1)).filename(), "untitled.rgb");
+  for (const char* const folder : {"monday", "tuesday"}) fs::remove_all(folder_ / folder);
+  SaveAs(folder_ / "tuesday/show.mcp");
+  const Texts shown = Models();
+  Open(project_);
+  EXPECT_EQ(Models(), shown);
+}
+
+TEST_F(SavedProject, IsWhatWasShownAlsoWhenAnotherFolderHasGotTheNameOfItsOwn) {
+  DocAddSkeleton(SampleRigidBody("Other"));
+  SaveAs(folder_ / "other/other.mcp");
+  for (const char* const put_there : {"backup", "other"}) {
+    SCOPED_TRACE(put_there);
+    document_->OnNewDocument();
+    fs::create_directories(folder_ / "show");
+    document_->LoadFile(Write3DTakeFile(folder_ / "show/run.pt3", "run", 5));
+    DocAddSkeleton(SampleRigidBody("Bat"));
+    SaveAs(folder_ / "show/show.mcp");
+    fs::copy(folder_ / "show", folder_ / "backup", fs::copy_options::recursive);
+    DocHoldSkeleton(0)->GetMarker(0)->SetName("Tip");
+    Edit(7);
+    Save();
+    const Texts models = Models();
+    fs::remove_all(folder_ / "show");
+    fs::rename(folder_ / put_there, folder_ / "show");
+    const Texts before = FilesIn(folder_ / "show");
+    Save();
+    for (const auto& [file, content] : before) {
+      EXPECT_TRUE(ContentOf(file) == content || file == project_) << file;
+    }
+    Open(project_);
+    EXPECT_EQ(Models(), models);
+    EXPECT_EQ(Trajectories().at("run"), 7);
+  }
+}
+
+TEST_F(SavedProject, HasItsTakesWhenALinkToItsFolderGetsAnotherName) {
+  fs::create_directory_symlink(folder_ / "here", folder_ / "link");
+  for (const char* const title : {"walk", "run"}) {
+    const std::string file = folder_ / "link/" + title + ".pt2";
+    document_->LoadFile(Write2DTakeFile(file, title, 5), DocGet2DTakeCount());
+  }
+  SaveAs(folder_ / "link/show.mcp");
+  Open(project_);
+  fs::rename(folder_ / "link", folder_ / "link2");
+  SaveAs(folder_ / "link2/show.mcp");
+  Open(project_);
+  EXPECT_EQ(DocGet2DTakeCount(), 2);
+}
+
+TEST_F(SavedProject, ChangesNoCamerasOfTheOneWhoseFolderItWasSavedIn) {
+  DocAddSceneAVCamera("Webcam", 0);
+  SaveAs(folder_ / "monday/show.mcp");
+  fs::rename(folder_ / "monday", folder_ / "tuesday");
+  const Texts before = FilesIn(folder_ / "tuesday");
+  DocAddSceneAVCamera("Other", 0);
+  static_cast<CLumoraCam&>(*DocFindCamera(1, true)).SetThreshold(88);
+  SaveAs(folder_ / "tuesday/second.mcp");
+  for (const auto& [file, content] : before) EXPECT_TRUE(ContentOf(file) == content) << file;
+}
+
+// Such as at a desk, where the user presses Cancel in the camera selection.
+TEST_F(SavedProject, OffersTheSameCamerasAfterItWasSavedWithoutAny) {
+  DocFindCamera(4, true)->Reset();  // which the wand has never reached
+  SaveAs(folder_ / "monday/show.mcp");
+  Open(project_);
+  const std::vector<int32_t> offered = std::exchange(offered_, {});
+  EXPECT_EQ(offered.size(), 4U);
+  const ProjectFile::Paths file = Stored().calibrations;
+  Save();
+  EXPECT_EQ(Stored().calibrations, file);
+  for (const char* const next : {"monday/show.mcp", "tuesday/show.mcp"}) {
+    SaveAs(folder_ / next);
+    Open(project_);
+    EXPECT_EQ(std::exchange(offered_, {}), offered) << next;
   }
 }
 
