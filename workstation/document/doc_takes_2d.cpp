@@ -1,3 +1,4 @@
+#include "workstation/base/timeline_values.h"
 #include "workstation/cameras/recording.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
@@ -58,6 +59,13 @@ void DocReload2DTake() {
   SetSynchronisationState(DocGet2DManagerFlag());
   // What the cameras told when they stopped may still be on its way.
   GetHost().PostMessage(HostMessage::kSynchronised, DocGet2DManagerFlag());
+}
+void DocLoadPlayedFrames() {
+  const bool lacks_frames =
+      Takes2D() != nullptr && Takes2D()->IsPlaying() && !Takes2D()->IsTakeInMemory(-1);
+  if (!lacks_frames || GetHost().IsHeldUp()) return;
+  Takes2D()->ReloadCurrentTake();
+  DocSetPlaybackTime(CurrentTime);
 }
 void DocRemoveScratch2DTake() { Delegate(Takes2D(), &Manager2D::DiscardRecording); }
 void DocPrepare2DRecording() {

@@ -79,6 +79,7 @@ void CMoCapDoc::TakeOverCalibration(const std::vector<int32_t>& cameras) {
       CArchive archive(&block);
       StoreTakeCameras(archive, active, StoreReconstructionSettings());
     }
+    DocLoadPlayedFrames();  // without which it couldn't be saved
     takes_2d_.OpenCalibration(std::move(block));
     RebuildActiveCameras();
   } else {
@@ -122,6 +123,7 @@ void CMoCapDoc::SerializeCameras(CArchive& archive) {
   std::vector<uint8_t> block(archive.BytesLeft());
   archive.ReadBytes(block.data(), block.size());
   if (!takes_2d_.IsPlaying() || !ReadCameraBlock(block)) return;
+  DocLoadPlayedFrames();  // without which it couldn't be saved
   takes_2d_.OpenCalibration(std::move(block));
   RebuildActiveCameras();
 }

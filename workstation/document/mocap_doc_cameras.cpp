@@ -7,7 +7,6 @@
 #include "camera-library/devices/camera_list.h"
 #include "camera-library/devices/camera_manager.h"
 #include "workstation/base/log.h"
-#include "workstation/base/timeline_values.h"
 #include "workstation/calibration-modules/wand/wand_module.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/capture_watch.h"
@@ -185,11 +184,6 @@ void CMoCapDoc::RemoveAllCameras() {
 
 void CMoCapDoc::RebuildActiveCameras() {
   const bool is_take = takes_2d_.IsPlaying();
-  if (is_take && !takes_2d_.IsTakeInMemory(-1) && !takes_2d_.GetOpenedCalibration().empty()) {
-    // Without its frames, a take couldn't be saved with the calibration that was opened for it.
-    takes_2d_.ReloadCurrentTake();
-    return DocSetPlaybackTime(CurrentTime);
-  }
   const std::vector<C2DCamera> table = takes_2d_.GetCurrentStream().GetCameras();
   for (const Camera& camera : GetCameras(false)) camera->in_take.reset();
   {

@@ -243,13 +243,15 @@ bool CMoCapDoc::SaveProject(const std::string& path) {
 }
 
 void CMoCapDoc::FollowMovedFolder(const std::filesystem::path& folder) {
-  const std::string former = std::filesystem::path(path_).parent_path().string() + "/";
-  const auto follow = [&](const std::string& path, bool is_recording, const auto& use) {
-    if (!path.starts_with(former) || !IsFileGone(path)) return;
-    const std::string moved = folder / path.substr(former.size());
-    if (!HasFileComeFrom(path, moved, is_recording)) return;
-    NoteFileVersion(moved);
-    use(moved);
+  const std::filesystem::path former = std::filesystem::path(path_).parent_path();
+  const auto follow = [&](const std::filesystem::path& file, bool is_recording, const auto& use) {
+    if (file.empty() || !IsFileGone(file)) return;
+    for (const auto& name : {file.lexically_relative(former), file.filename()}) {
+      const std::string moved = (folder / name).lexically_normal();
+      if (!HasFileComeFrom(file, moved, is_recording)) continue;
+      NoteFileVersion(moved);
+      return use(moved);
+    }
   };
   const auto follow_takes = [&](auto& takes, bool are_recordings) {
     for (int take = 0; take < takes.GetTakeCount(); ++take) {
@@ -322,17 +324,20 @@ ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
                                                       const std::string& folder) {
   std::string path = GetCalibrationPath();
   const std::string former = path;
-  const Cameras stored = IsFileGone(path) ? Cameras() : CamerasIn(path, CArchive::load);
+  const bool has_file = !IsFileGone(path);
   const std::vector<uint8_t> content =
       kept_calibration_ ? *kept_calibration_ : ContentOfLiveCalibration();
-  // Only connected cameras can have changed since the file was read.
-  const bool is_new =
-      stored.empty() || std::ranges::any_of(GetLiveCameras(), [](const auto& camera) {
-        return camera->GetTypeCode() == SceneItemType::kLumoraCam;
-      });
-  const bool keeps_file = !IsSavedAsAnother(project.GetFilePath(), path_) &&
-                          (!is_new || HaveSameCalibration(stored, CamerasIn(content)));
-  if (is_new ? !content.empty() : !keeps_file) {
+  const bool is_connected = std::ranges::any_of(GetLiveCameras(), [](const auto& camera) {
+    return camera->GetTypeCode() == SceneItemType::kLumoraCam;
+  });
+  Cameras stored = has_file ? CamerasIn(path, CArchive::load) : Cameras();
+  // Nobody knows of cameras without a calibration that aren't connected.
+  if (!is_connected) std::erase_if(stored, [](const auto& camera) { return !camera->calibrated; });
+  const bool is_same = content.empty() || HaveSameCalibration(stored, CamerasIn(content));
+  const bool keeps_file = is_same && !IsSavedAsAnother(project.GetFilePath(), path_);
+  // Only connected cameras can have got other settings and masks.
+  const bool is_new = !content.empty() && (is_connected || !is_same);
+  if (is_new || (has_file && !keeps_file)) {
     const std::string new_path =
         MakeUniqueFileName("", folder + "/" + kUntitledCalibration, DataKind::kCalibration);
     if (!keeps_file) path = new_path;  // No file ever gets another calibration.

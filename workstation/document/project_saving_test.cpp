@@ -6,6 +6,7 @@
 #include <map>
 #include <utility>
 
+#include "workstation/cameras/camera_selection.h"
 #include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/document/testing/project_for_tests.h"
 #include "workstation/document/testing/take_files_for_tests.h"
@@ -232,6 +233,31 @@ TEST_F(SavedProject, OffersTheSameCamerasAfterItWasSavedWithoutAny) {
     Open(project_);
     EXPECT_EQ(std::exchange(offered_, {}), offered) << next;
   }
+}
+
+TEST_F(SavedProject, HasTheNewestCalibrationAlsoWhenItsCamerasWereDeselectedSince) {
+  Save();
+  for (int serial = 1; serial <= kCameras; ++serial) {
+    DocFindCamera(serial, true)->ApplyGroundPlane(CMatrix4(), 1, 0.5F);
+  }
+  const float height = DocFindCamera(1, true)->position.y;
+  StartStopAllCameras(false);
+  ::UseCameras({});
+  Save();
+  Open(project_);
+  EXPECT_FLOAT_EQ(DocFindCamera(1, false)->position.y, height);
+}
+
+TEST_F(SavedProject, HasTheTakesWhoseFolderGotAnotherNameBeforeItWasFirstSavedThere) {
+  fs::create_directories(folder_ / "card");
+  for (const char* const title : {"walk", "run"}) {
+    const std::string file = folder_ / "card/" + title + ".pt2";
+    document_->LoadFile(Write2DTakeFile(file, title, 5), DocGet2DTakeCount());
+  }
+  fs::rename(folder_ / "card", folder_ / "monday");
+  SaveAs(folder_ / "monday/show.mcp");
+  Open(project_);
+  EXPECT_EQ(DocGet2DTakeCount(), 2);
 }
 
 }  // namespace

@@ -1,14 +1,11 @@
 #include "workstation/document/recording_of_take.h"
 
 #include <algorithm>
-#include <optional>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "workstation/base/app_mode.h"
 #include "workstation/base/log.h"
-#include "workstation/base/mocap_archive.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/images_of_take.h"
@@ -54,31 +51,6 @@ int FindRecordingOfTrajectories() {
   return take_3d < 0 ? -1 : FindRecordingOf(take_3d);
 }
 
-// Nothing for a take that has to be loaded: a damaged one, an old one, or one without a
-// calibration, which would get the one that it is shown with when it is saved.
-std::optional<C2DRecordedTake> ReadWithoutFrames(const std::string& path) {
-  try {
-    CMoCapArchive archive(path, CArchive::load);
-    const C2DTakeHeader header = Read2DTakeHeader(archive);
-    C2DRecordedTake take = Read2DTakeWithoutFrames(archive, header);
-    return take.setup.camera_block.empty() ? std::nullopt : std::optional(std::move(take));
-  } catch (const ArchiveError&) {
-    return {};
-  }
-}
-
-// As if the take had been loaded, but for its frames. LoadTake adds them.
-void ShowWithoutFrames(C2DStreamManager& takes, int index, C2DRecordedTake take) {
-  takes.OpenCalibration({});  // which was for the former take
-  takes.LeaveTake();          // else the other one would be loaded now
-  takes.SelectTake(index, false);
-  takes.SetFrameIdSync(take.setup.sync_flag);
-  takes.GetTakeStream().SetSetup(std::move(take.setup));
-  takes.GetTakeStream().SetTake(std::move(take));
-  takes.SetCurrentStream(takes.GetTakeStream());
-  DocRebuildActiveCameras();
-}
-
 }  // namespace
 
 std::string GetFileOfPlayedTake() {
@@ -100,14 +72,8 @@ void ShowRecordingOfTrajectories() {
   const int own = FindRecordingOfTrajectories();
   const int take = own >= 0 ? own : current;
   if (take < 0 || (take == current && takes->IsPlaying())) return;
-  std::optional<C2DRecordedTake> cameras;
-  if (!takes->HasUnsavedRecording(take)) {
-    cameras = ReadWithoutFrames(TakeFilePath(takes->GetTakeFilePath(take)));
-  }
   std::string problem;  // The user has asked for the trajectories, which are there.
-  if (cameras) {
-    ShowWithoutFrames(*takes, take, *std::move(cameras));
-  } else if (!takes->LoadTake(take, &problem)) {
+  if (!takes->ShowWithoutFrames(take) && !takes->LoadTake(take, &problem)) {
     LogWarning("%s", problem.c_str());
   }
   GetHost().RefreshViews(CurrentAppMode);

@@ -138,6 +138,9 @@ bool DocStop2DRecording();
 // These do nothing while a take is being recorded, as their twins for greyscale takes.
 void DocSelect2DTake(int take, bool load);
 void DocReload2DTake();
+// Trajectories are played with the cameras of their recording, but without its frames. Whoever
+// needs those has them loaded first.
+void DocLoadPlayedFrames();
 
 // Called by whoever takes a camera's frames in.
 void DocAdd2DCamera(const CCameraBase& camera);

@@ -5,13 +5,10 @@
 #include <QComboBox>
 #include <QEvent>
 
-#include "workstation/base/timeline_values.h"
 #include "workstation/cameras/camera_preview.h"
 #include "workstation/cameras/windows/camera_window.h"
 #include "workstation/data/scene/camera_base.h"
-#include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/doors/doc.h"
-#include "workstation/doors/host.h"
 #include "workstation/ui/widgets.h"
 
 namespace {
@@ -40,14 +37,6 @@ CameraGrid FindLargestGrid(int count, QSize image, QSize room) {
 }
 
 }  // namespace
-
-void LoadPlayedFrames() {
-  C2DStreamManager* const takes = CurrentDocument().Get2DTakes();
-  if (takes == nullptr || !takes->IsPlaying() || takes->IsTakeInMemory(-1)) return;
-  if (GetHost().IsHeldUp()) return;
-  takes->ReloadCurrentTake();
-  DocSetPlaybackTime(CurrentTime);
-}
 
 CVideoPane::CVideoPane()
     : area_(new QWidget),
@@ -110,7 +99,7 @@ void CVideoPane::DestroyWindows() {
 }
 
 bool CVideoPane::SetTime(float /*time*/) {
-  if (isVisible()) LoadPlayedFrames();
+  if (isVisible()) DocLoadPlayedFrames();
   show_all_->setChecked(ShowAll);
   for (CCameraWnd* const window : windows_) window->Refresh();
   return true;

@@ -9,10 +9,6 @@ class QCheckBox;
 class QComboBox;
 class QLabel;
 
-// Trajectories are played with the cameras of their recording, but without its frames. Whoever
-// shows those has them loaded first.
-void LoadPlayedFrames();
-
 // The windows of all physical cameras in a grid, or the chosen one alone. A click chooses a window,
 // a double click switches between the two. There may be several panes.
 class CVideoPane : public CameraPane {

@@ -343,6 +343,27 @@ std::optional<C2DStreamManager::LoadedFrames> C2DStreamManager::LoadFrames(int i
   return ShowTake(index, Read2DTake(archive, header), header.version, archive.GetFilePath());
 }
 
+bool C2DStreamManager::ShowWithoutFrames(int index) {
+  Take* const take = takes_.Find(index);
+  if (take == nullptr || take->state != TakeState::kListed) return false;
+  if (!take->opened_calibration.empty()) return false;  // which only goes into a file with frames
+  const std::string path = TakeFilePath(take->path);
+  C2DTakeHeader header;
+  C2DRecordedTake content;
+  try {
+    CMoCapArchive archive(path, CArchive::load);
+    header = Read2DTakeHeader(archive);
+    content = Read2DTakeWithoutFrames(archive, header);
+  } catch (const ArchiveError&) {
+    return false;
+  }
+  if (content.setup.camera_block.empty()) return false;
+  EndCapture();
+  ShowTake(takes_.Resolve(index), std::move(content), header.version, path);
+  take->LeaveMemory();
+  return true;
+}
+
 namespace {
 
 // Older takes, and those from before the cameras were calibrated, have nothing or something else

@@ -142,6 +142,12 @@ class C2DStreamManager final : public CTakeManager<C2DPointSetArrayStream, C2DTa
   // The time of its last frame in frames, found in the same way.
   int GetTakeLength(int index) const;
 
+  // Plays the take like LoadTake, which adds its frames later: without them its cameras are there
+  // at once. False when it has to be loaded: a recording that isn't saved, a damaged or an old
+  // file, or one without a calibration, which would get the one that it is shown with when it is
+  // saved.
+  bool ShowWithoutFrames(int index);
+
   // Calibration.
 
   // The block with which the take that is played is to be shown: what the user has opened for it,

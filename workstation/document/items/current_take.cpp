@@ -6,7 +6,6 @@
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/recording_of_take.h"
 #include "workstation/document/take_export.h"
-#include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/tracking/model/skeleton.h"
 
@@ -36,7 +35,6 @@ void Select2DTakeAndCameras(int take) {
   DocSelect2DTake(take, loads);
   if (!loads) return;
   SetSynchronisationState(DocGet2DManagerFlag());
-  CReconstruct3D::Start();
   GetHost().RefreshViews(CurrentAppMode);
   NoteChange(Change::kCalibrations);
 }

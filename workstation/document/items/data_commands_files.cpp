@@ -158,7 +158,11 @@ bool DataCommands::WriteItem(DataItem item, const ItemTexts& texts, SaveOrder or
   }
   if (const std::string new_path = GetItemTexts(item).path; new_path != path_before) {
     document.SetModifiedFlag(true);
-    document.NoteNewFile(TakeFilePath(new_path));
+    // Of a model the document has noted it.
+    if (document.project_notes && IsTakeKind(item.kind)) {
+      document.project_notes->Add(document.GetPathName(),
+                                  {TakeFilePath(new_path), TakeFilePath(path_before)});
+    }
   }
   GetHost().TellDone("Saved " + std::filesystem::path(texts.path).filename().string());
   NoteChange(ChangeOf(item.kind));

@@ -141,6 +141,7 @@ TEST_P(TakesOfEitherKind, ATakeThatWasSavedUnderANewNameIsBackAfterAKill) {
   const auto noted = ProjectNotes().TakeUp(document_->GetPathName());
   ASSERT_EQ(noted.size(), 1U);
   EXPECT_EQ(noted[0].path, folder_ / "b" + extension_);
+  EXPECT_EQ(noted[0].replaced, folder_ / "a" + extension_) << "or the project has it twice";
 }
 
 TEST_P(TakesOfEitherKind, TheOtherKindIsPlayedWhenTheLastOneIsClosed) {

@@ -121,7 +121,9 @@ Table DescribeImage(const CGrayscaleView& view) {
 
 Table DescribeRates() {
   Table table;
-  if (DocGetCameraCount() > 0) {
+  // Trajectories may be played without their recording, from which nothing is reconstructed then.
+  const bool has_points = DocIs2DDataActive() || DocGet2DCurrentFrame() != nullptr;
+  if (DocGetCameraCount() > 0 && has_points) {
     table.Add("Point Cloud FPS", QString::number(CReconstruct3D::GetFrameRate()));
     table.Add("Point Count", QString::number(CReconstruct3D::GetPointCount()));
   }

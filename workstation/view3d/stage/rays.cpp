@@ -4,7 +4,6 @@
 #include <set>
 #include <utility>
 
-#include "workstation/cameras/windows/video_pane.h"
 #include "workstation/data/scene/marker_set_3d.h"
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/doors/doc.h"
@@ -23,7 +22,7 @@ void AppendRays(std::vector<gfx::Vertex>& ends, const CMarkerRaySet& rays) {
 
 bool CRORays::Update() {
   if (SelectedRaysMask == 0 && UntrackedRaysMask == 0) return true;
-  if (UntrackedRaysMask != 0) LoadPlayedFrames();  // Trajectories know none.
+  if (UntrackedRaysMask != 0) DocLoadPlayedFrames();  // Trajectories know none.
   const std::vector<int32_t> shown = std::exchange(selected_ids_, GetSelectedMarkerIds());
   const bool stale = selected_ids_ != shown || SceneDirty;
   of_trajectories_ &= DocIs3DDataActive();
