@@ -48,7 +48,7 @@ std::optional<Version> VersionOf(const std::string& path) {
 }
 
 FolderId IdOfFolder(const std::string& path) {
-  const std::string folder = std::filesystem::absolute(path).parent_path();
+  const std::string folder = std::filesystem::path(path).parent_path() / ".";
   struct statx status {};
   statx(AT_FDCWD, folder.c_str(), 0, STATX_INO | STATX_BTIME, &status);
   return {status.stx_ino, status.stx_btime.tv_sec * kSecond + status.stx_btime.tv_nsec};
@@ -75,8 +75,9 @@ std::string KeyOf(const std::string& path) {
 }
 
 std::optional<KnownFile> FindKnown(const std::string& path) {
+  const std::string whole_path = KeyOf(path);
   const std::lock_guard guard(files_lock);
-  for (const std::string& key : {KeyOf(path), path}) {
+  for (const std::string& key : {whole_path, path}) {
     if (const auto known = files.find(key); known != files.end()) return known->second;
   }
   return {};
@@ -101,8 +102,9 @@ void NoteFileVersion(const std::string& path) {
   const std::optional<Version> version = VersionOf(path);
   if (!version) return;
   const KnownFile file{*version, HashOfEnds(path, version->size), IdOfFolder(path)};
+  const std::string whole_path = KeyOf(path);
   const std::lock_guard guard(files_lock);
-  files[KeyOf(path)] = file;
+  files[whole_path] = file;
   files[path] = file;  // for when a link on the way there has gone
 }
 

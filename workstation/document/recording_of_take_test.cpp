@@ -55,7 +55,8 @@ TEST_F(RecordingsOfTrajectories, AreSavedWithTheCalibrationThatWasOpenedBesideTh
   SetCurrentTake(DataKind::k2DTake, 1);
   const float own_height = height();
   for (int slot = 0; const auto camera = DocGetCamera(slot); ++slot) {
-    *camera = camera->Shown();
+    const CCameraBase shown = camera->Shown();  // which is a part of it
+    *camera = shown;
     camera->ApplyGroundPlane(CMatrix4(), 1, 0.5F);
   }
   document_->SaveFile(calibration);
