@@ -317,7 +317,7 @@ TEST_F(TroubledCapture, ACameraThatComesBackJoinsTheRunningTake) {
     EXPECT_TRUE(Watch([&] { return IsShown(StatusPane::kCameras, is_missing); }));
     Tell("unmute 1003");
     EXPECT_TRUE(Watch([&] { return !camera.GetDevice()->IsDisconnected(); }));
-    EXPECT_EQ(camera.GetDevice()->Threshold(), 99);
+    EXPECT_TRUE(Watch([&] { return camera.GetDevice()->Threshold() == 99; }));
     EXPECT_TRUE(Watch([] {
       const auto frame = DocGet2DCurrentFrame();
       return frame != nullptr && frame->GetAt(2) != nullptr;
