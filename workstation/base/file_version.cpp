@@ -83,17 +83,10 @@ std::optional<KnownFile> FindKnown(const std::string& path) {
   return {};
 }
 
-// See HasFileComeFrom.
-bool Holds(const std::string& path, const KnownFile& known, bool is_recording) {
-  const std::optional<Version> version = VersionOf(path);
-  if (!version || version->size != known.version.size) return false;
-  if (!is_recording && version->size > 2 * kEnd) {
-    // A copy from before the last edit is older. Some disks round to two seconds.
-    const bool is_rounded = version->written % (kSecond / 100) == 0;
-    const int64_t latest = version->written + (is_rounded ? 2 * kSecond : 0);
-    if (latest < known.version.written) return false;
-  }
-  return HashOfEnds(path, version->size) == known.ends;
+// Some disks round to two seconds.
+bool IsOlder(const Version& version, const Version& other) {
+  const bool is_rounded = version.written % (kSecond / 100) == 0;
+  return version.written + (is_rounded ? 2 * kSecond : 0) < other.written;
 }
 
 }  // namespace
@@ -118,11 +111,16 @@ bool IsFileGone(const std::string& path) {
   const std::optional<Version> version = VersionOf(path);
   if (!version) return true;
   const std::optional<KnownFile> known = FindKnown(path);
-  return known && known->version != *version && known->folder != IdOfFolder(path) &&
-         !Holds(path, *known, false);
+  return known && known->version != *version && known->folder != IdOfFolder(path);
 }
 
-bool HasFileComeFrom(const std::string& former, const std::string& path, bool is_recording) {
+bool HasFileComeFrom(const std::string& former, const std::string& path, Likeness likeness) {
+  const std::optional<Version> version = VersionOf(path);
   const std::optional<KnownFile> known = FindKnown(former);
-  return known && Holds(path, *known, is_recording);
+  if (!version || !known || version->size != known->version.size) return false;
+  if (version->size > 2 * kEnd) {
+    if (likeness == Likeness::kNotOlder && IsOlder(*version, known->version)) return false;
+    if (likeness == Likeness::kSameTime && *version != known->version) return false;
+  }
+  return HashOfEnds(path, version->size) == known->ends;
 }

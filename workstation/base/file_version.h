@@ -10,9 +10,14 @@
 void NoteFileVersion(const std::string& path);
 // It was noted, and somebody else has written it since. False for a file that isn't there.
 bool IsFileChangedByOthers(const std::string& path);
-// There is none, or another folder has got the name of its own and holds something else.
+// There is none, or another one in a folder that has got the name of its own.
 bool IsFileGone(const std::string& path);
+
+// Of large files only both ends are compared. What else it takes to know them again:
+enum class Likeness {
+  kEnds,      // nothing for recordings, which never change between them
+  kNotOlder,  // an older file is from before the last edit
+  kSameTime,  // and so may a newer one be, copied late; for what could also be written again
+};
 // The file holds what was noted of the former one, which may be gone: it was moved or copied here.
-// Of large files only both ends are compared. Recordings never change between them; of others, a
-// file that is older counts as one from before the last edit.
-bool HasFileComeFrom(const std::string& former, const std::string& path, bool is_recording);
+bool HasFileComeFrom(const std::string& former, const std::string& path, Likeness likeness);

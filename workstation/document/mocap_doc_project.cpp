@@ -153,7 +153,14 @@ ProjectFile::Paths StoreTakesOfProject(
       path.clear();
       continue;
     }
-    const bool is_lost = IsFileGone(path) && (path.empty() || takes.IsTakeInMemory(take));
+    const bool is_in_memory = path.empty() || takes.IsTakeInMemory(take);
+    const bool is_gone = IsFileGone(path);
+    if (is_gone && !is_in_memory && IsDataFile(path)) {
+      saving.TellOf("\"" + path + "\" holds something else now.");
+      path.clear();
+      continue;
+    }
+    const bool is_lost = is_gone && is_in_memory;
     if (!is_lost && !takes.IsTakeModified(take) && !HasNoFileYet(takes, take)) continue;
     const std::string former = std::exchange(path, "");
     std::string file = PlaceToWrite(former, kind, folder, paths);
@@ -244,36 +251,38 @@ bool CMoCapDoc::SaveProject(const std::string& path) {
 
 void CMoCapDoc::FollowMovedFolder(const std::filesystem::path& folder) {
   const std::filesystem::path former = std::filesystem::path(path_).parent_path();
-  const auto follow = [&](const std::filesystem::path& file, bool is_recording, const auto& use) {
+  const auto follow = [&](const std::filesystem::path& file, Likeness likeness, const auto& use) {
     if (file.empty() || !IsFileGone(file)) return;
-    for (const auto& name : {file.lexically_relative(former), file.filename()}) {
+    for (const auto& name : {file, file.lexically_relative(former), file.filename()}) {
       const std::string moved = (folder / name).lexically_normal();
-      if (!HasFileComeFrom(file, moved, is_recording)) continue;
+      if (!HasFileComeFrom(file, moved, likeness)) continue;
       NoteFileVersion(moved);
       return use(moved);
     }
   };
-  const auto follow_takes = [&](auto& takes, bool are_recordings) {
+  const auto follow_takes = [&](auto& takes, Likeness likeness, Likeness likeness_in_memory) {
     for (int take = 0; take < takes.GetTakeCount(); ++take) {
-      follow(TakeFilePath(takes.GetTakeFilePath(take)), are_recordings,
+      follow(TakeFilePath(takes.GetTakeFilePath(take)),
+             takes.IsTakeInMemory(take) ? likeness_in_memory : likeness,
              [&](const std::string& path) { takes.SetTakeFilePath(take, path); });
     }
   };
-  follow_takes(takes_2d_, true);
-  follow_takes(takes_3d_, false);
-  follow_takes(grayscale_takes_, true);
+  follow_takes(takes_2d_, Likeness::kEnds, Likeness::kEnds);
+  follow_takes(takes_3d_, Likeness::kNotOlder, Likeness::kSameTime);
+  follow_takes(grayscale_takes_, Likeness::kEnds, Likeness::kEnds);
   for (int i = 0; i < skeletons_.GetCount(); ++i) {
-    follow(skeletons_.GetEntryFilePath(i), false, [&](const std::string& path) {
+    follow(skeletons_.GetEntryFilePath(i), Likeness::kSameTime, [&](const std::string& path) {
       skeletons_.IsModified(i) ? skeletons_.SetEntryFilePath(i, path)
                                : skeletons_.MarkSaved(i, path);
     });
   }
   for (const auto& video : scene_av_.files) {
-    follow(video->GetName(), true, [&](const std::string& path) { video->SetName(path); });
+    follow(video->GetName(), Likeness::kEnds,
+           [&](const std::string& path) { video->SetName(path); });
   }
-  follow(scene_calibration_path_, false,
+  follow(scene_calibration_path_, Likeness::kSameTime,
          [&](const std::string& path) { scene_calibration_path_ = path; });
-  follow(GetCalibrationPath(), false, [&](const std::string& path) {
+  follow(GetCalibrationPath(), Likeness::kSameTime, [&](const std::string& path) {
     std::lock_guard guard(camera_lock_);
     active_cameras_.file_paths = {path};
   });
@@ -307,7 +316,9 @@ void CMoCapDoc::StoreProject(CMoCapArchive& archive, ProjectSaving& saving) {
   AddMissing(project.scene_videos, missing_files_.scene_videos);
   for (const ProjectFile::List list : ProjectFile::kLists) {
     std::erase(project.*list, "");
-    for (std::string& path : project.*list) path = PathToStore(path, folder);
+    const bool may_change = list == &ProjectFile::takes_3d || list == &ProjectFile::models;
+    const Likeness likeness = may_change ? Likeness::kSameTime : Likeness::kEnds;
+    for (std::string& path : project.*list) path = PathToStore(path, folder, likeness);
   }
   project.capture_space = CurrentCaptureSpace;
   project.Serialize(archive);

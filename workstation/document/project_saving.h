@@ -19,6 +19,9 @@ class ProjectSaving {
   bool WriteContent(std::string& path, const std::string& other_path,
                     const std::function<void(CMoCapArchive&)>& store);
 
+  // Of something that is gone, and that no saving brings back.
+  void TellOf(const std::string& loss) { failures_.Add(loss); }
+
   // Whether everything that has changed lies in its file now.
   bool IsComplete() const { return is_complete_; }
   // To be called when the project itself is written: says what wasn't, if there is anything.

@@ -260,4 +260,77 @@ TEST_F(SavedProject, HasTheTakesWhoseFolderGotAnotherNameBeforeItWasFirstSavedTh
   EXPECT_EQ(DocGet2DTakeCount(), 2);
 }
 
+// The backup was copied once more after the last edit, which lies in the middle of a large file.
+TEST_F(SavedProject, HasTheNewestOfLargeTrajectoriesWhicheverBackupTakesTheirPlace) {
+  constexpr int kMiddle = 25000;
+  for (const std::string target : {"monday", "here"}) {
+    for (const bool is_older : {false, true}) {
+      SCOPED_TRACE(target + (is_older ? ", older" : ""));
+      document_->OnNewDocument();
+      fs::remove_all(folder_ / "monday");
+      fs::create_directories(folder_ / "here");
+      for (const char* const title : {"walk", "run"}) {
+        const std::string file = Here(std::string(title) + ".pt3");
+        document_->LoadFile(Write3DTakeFile(file, title, 2 * kMiddle), DocGet3DTakeCount(true));
+      }
+      SaveAs(Here("show.mcp"));
+      fs::copy(folder_ / "here", folder_ / "monday", fs::copy_options::recursive);
+      C3DTrackStreamArray& takes = *document_->Get3DTakes();
+      takes.GetTrackStream(0)->ReplaceAt(kMiddle, C3DTrack(250, CVector3{7, 2, 3}));
+      takes.GetTrackStream(0)->SetModified(true);
+      Save();
+      for (const char* const name : {"/walk.pt3", "/run.pt3"}) {
+        const auto time = fs::last_write_time(folder_ / "here" + name);
+        fs::last_write_time(folder_ / "monday" + name,
+                            time + std::chrono::hours(is_older ? -1 : 1));
+      }
+      fs::remove_all(folder_ / "here");
+      if (target == "here") fs::rename(folder_ / "monday", folder_ / target);
+      SaveAs(folder_ / target + "/show.mcp");
+      Open(project_);
+      std::map<std::string, float> places;
+      for (int take = 0; take < takes.GetTakeCount(); ++take) {
+        takes.SelectTake(take);
+        places[takes.GetTakeName(take)] = takes.GetTrackStream(0)->GetTrack(kMiddle)->position.x;
+      }
+      EXPECT_EQ(places["run"], 7);
+      EXPECT_EQ(places.count("walk"), !is_older) << "it may be from before an edit";
+    }
+  }
+}
+
+TEST_F(SavedProject, SaysThatFramesAreGoneWhereTheirFileIsAnotherTakesNow) {
+  for (const bool is_retitled : {false, true}) {
+    SCOPED_TRACE(is_retitled);
+    document_->OnNewDocument();
+    shown_.clear();
+    for (const char* const folder : {"card", "other"}) fs::create_directories(folder_ / folder);
+    for (const char* const title : {"walk", "run"}) {
+      const std::string file = folder_ / "card/" + title + ".pt2";
+      document_->LoadFile(Write2DTakeFile(file, title, 5), DocGet2DTakeCount());
+    }
+    Save();
+    if (is_retitled) DocSet2DTakeTitle(0, "stroll", true);
+    Write2DTakeFile(folder_ / "other/walk.pt2", "jump", 9);
+    fs::remove_all(folder_ / "card");
+    fs::rename(folder_ / "other", folder_ / "card");
+    Save();
+    EXPECT_THAT(shown_, ElementsAre(HasSubstr("card/walk.pt2\" holds something else now.")));
+    Open(project_);
+    ASSERT_EQ(DocGet2DTakeCount(), 1);
+    EXPECT_EQ(document_->Get2DTakes()->GetTakeName(0), "run");
+  }
+}
+
+TEST_F(SavedProject, TakesTheCopyBesideItOnceTheTakeThatItWasMadeOfHasGone) {
+  document_->LoadFile(Write2DTakeFile(Here("walk.pt2"), "walk", 5));
+  Save();
+  fs::copy(folder_ / "here", folder_ / "copy", fs::copy_options::recursive);
+  SaveAs(folder_ / "copy/show.mcp");
+  fs::remove_all(folder_ / "here");
+  Open(project_);
+  EXPECT_THAT(sought_, IsEmpty());
+  EXPECT_EQ(DocGet2DTakeCount(), 1);
+}
+
 }  // namespace
