@@ -156,8 +156,8 @@ ProjectFile::Paths StoreTakesOfProject(
     const bool is_in_memory = path.empty() || takes.IsTakeInMemory(take);
     const bool is_gone = IsFileGone(path);
     if (is_gone && !is_in_memory && IsDataFile(path)) {
+      // Another take, or the same in another state, which is the best that there is.
       saving.TellOf("\"" + path + "\" holds something else now.");
-      path.clear();
       continue;
     }
     const bool is_lost = is_gone && is_in_memory;

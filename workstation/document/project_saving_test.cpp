@@ -267,6 +267,8 @@ TEST_F(SavedProject, HasTheNewestOfLargeTrajectoriesWhicheverBackupTakesTheirPla
     for (const bool is_older : {false, true}) {
       SCOPED_TRACE(target + (is_older ? ", older" : ""));
       document_->OnNewDocument();
+      shown_.clear();
+      sought_.clear();
       fs::remove_all(folder_ / "monday");
       fs::create_directories(folder_ / "here");
       for (const char* const title : {"walk", "run"}) {
@@ -294,7 +296,7 @@ TEST_F(SavedProject, HasTheNewestOfLargeTrajectoriesWhicheverBackupTakesTheirPla
         places[takes.GetTakeName(take)] = takes.GetTrackStream(0)->GetTrack(kMiddle)->position.x;
       }
       EXPECT_EQ(places["run"], 7);
-      EXPECT_EQ(places.count("walk"), !is_older) << "it may be from before an edit";
+      EXPECT_EQ(shown_.empty() && sought_.empty(), !is_older) << "It may lack an edit.";
     }
   }
 }
@@ -317,8 +319,7 @@ TEST_F(SavedProject, SaysThatFramesAreGoneWhereTheirFileIsAnotherTakesNow) {
     Save();
     EXPECT_THAT(shown_, ElementsAre(HasSubstr("card/walk.pt2\" holds something else now.")));
     Open(project_);
-    ASSERT_EQ(DocGet2DTakeCount(), 1);
-    EXPECT_EQ(document_->Get2DTakes()->GetTakeName(0), "run");
+    EXPECT_EQ(document_->Get2DTakes()->GetTakeName(0), "jump") << "under its own title";
   }
 }
 
