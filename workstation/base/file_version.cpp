@@ -11,6 +11,9 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <string_view>
+
+#include "workstation/base/text.h"
 
 namespace {
 
@@ -34,7 +37,7 @@ struct FolderId {
 
 struct KnownFile {
   Version version;
-  size_t ends = 0;  // see HashOfEnds
+  size_t content = 0;  // see HashOfContent
   FolderId folder;
 };
 
@@ -54,17 +57,27 @@ FolderId IdOfFolder(const std::string& path) {
   return {status.stx_ino, status.stx_btime.tv_sec * kSecond + status.stx_btime.tv_nsec};
 }
 
-// Of all but large takes they are the whole file.
-constexpr off_t kEnd = 1 << 16;  // bytes
+bool IsRecording(const std::string& path) {
+  const std::string extension = std::filesystem::path(path).extension();
+  return CaselessStringEqual(extension, ".pt2") || CaselessStringEqual(extension, ".grs") ||
+         CaselessStringEqual(extension, ".avi");
+}
 
-size_t HashOfEnds(const std::string& path, off_t size) {
-  std::string ends(std::min(size, 2 * kEnd), '\0');
+// Recordings are the largest files and never change between their ends, so these are enough.
+size_t HashOfContent(const std::string& path, off_t size) {
+  constexpr off_t kBlock = 1 << 16;  // bytes
+  const bool is_recording = IsRecording(path);
   std::ifstream file(path, std::ios::binary);
-  const std::streamsize half = std::ssize(ends) / 2;
-  file.read(ends.data(), half);
-  file.seekg(half - std::ssize(ends), std::ios::end);
-  file.read(ends.data() + half, std::ssize(ends) - half);
-  return std::hash<std::string>()(ends);
+  std::string block(kBlock, '\0');
+  size_t hash = 0;
+  for (off_t place = 0; place < size; place += kBlock) {
+    if (is_recording && place > 0) place = std::max(place, size - kBlock);
+    file.seekg(place);
+    file.read(block.data(), kBlock);
+    const std::string_view content(block.data(), static_cast<size_t>(file.gcount()));
+    hash = 31 * hash + std::hash<std::string_view>()(content);
+  }
+  return hash;
 }
 
 // The same for every way that leads to the file.
@@ -83,18 +96,12 @@ std::optional<KnownFile> FindKnown(const std::string& path) {
   return {};
 }
 
-// Some disks round to two seconds.
-bool IsOlder(const Version& version, const Version& other) {
-  const bool is_rounded = version.written % (kSecond / 100) == 0;
-  return version.written + (is_rounded ? 2 * kSecond : 0) < other.written;
-}
-
 }  // namespace
 
 void NoteFileVersion(const std::string& path) {
   const std::optional<Version> version = VersionOf(path);
   if (!version) return;
-  const KnownFile file{*version, HashOfEnds(path, version->size), IdOfFolder(path)};
+  const KnownFile file{*version, HashOfContent(path, version->size), IdOfFolder(path)};
   const std::string whole_path = KeyOf(path);
   const std::lock_guard guard(files_lock);
   files[whole_path] = file;
@@ -104,23 +111,20 @@ void NoteFileVersion(const std::string& path) {
 bool IsFileChangedByOthers(const std::string& path) {
   const std::optional<Version> version = VersionOf(path);
   const std::optional<KnownFile> known = FindKnown(path);
-  return version && known && known->version != *version;
+  return version && known && known->version != *version && !HasFileComeFrom(path, path);
 }
 
 bool IsFileGone(const std::string& path) {
   const std::optional<Version> version = VersionOf(path);
   if (!version) return true;
-  const std::optional<KnownFile> known = FindKnown(path);
-  return known && known->version != *version && known->folder != IdOfFolder(path);
+  if (!IsFileChangedByOthers(path)) return false;
+  const KnownFile known = *FindKnown(path);
+  return version->written < known.version.written || known.folder != IdOfFolder(path);
 }
 
-bool HasFileComeFrom(const std::string& former, const std::string& path, Likeness likeness) {
+bool HasFileComeFrom(const std::string& former, const std::string& path) {
   const std::optional<Version> version = VersionOf(path);
   const std::optional<KnownFile> known = FindKnown(former);
-  if (!version || !known || version->size != known->version.size) return false;
-  if (version->size > 2 * kEnd) {
-    if (likeness == Likeness::kNotOlder && IsOlder(*version, known->version)) return false;
-    if (likeness == Likeness::kSameTime && *version != known->version) return false;
-  }
-  return HashOfEnds(path, version->size) == known->ends;
+  return version && known && version->size == known->version.size &&
+         HashOfContent(path, version->size) == known->content;
 }

@@ -251,38 +251,41 @@ bool CMoCapDoc::SaveProject(const std::string& path) {
 
 void CMoCapDoc::FollowMovedFolder(const std::filesystem::path& folder) {
   const std::filesystem::path former = std::filesystem::path(path_).parent_path();
-  const auto follow = [&](const std::filesystem::path& file, Likeness likeness, const auto& use) {
+  ProjectFile::Paths taken;  // No take follows into the file of another, which may be saved there.
+  const auto follow = [&](const std::filesystem::path& file, const auto& use) {
     if (file.empty() || !IsFileGone(file)) return;
-    for (const auto& name : {file, file.lexically_relative(former), file.filename()}) {
+    for (const auto& name : {file.lexically_relative(former), file.filename()}) {
       const std::string moved = (folder / name).lexically_normal();
-      if (!HasFileComeFrom(file, moved, likeness)) continue;
+      if (std::ranges::count(taken, moved) > 0 || !HasFileComeFrom(file, moved)) continue;
       NoteFileVersion(moved);
+      taken.push_back(moved);
       return use(moved);
     }
   };
-  const auto follow_takes = [&](auto& takes, Likeness likeness, Likeness likeness_in_memory) {
-    for (int take = 0; take < takes.GetTakeCount(); ++take) {
+  const auto follow_takes = [&](auto& takes) {
+    const int count = takes.GetTakeCount();
+    for (int take = 0; take < count; ++take) {
+      taken.push_back(TakeFilePath(takes.GetTakeFilePath(take)));
+    }
+    for (int take = 0; take < count; ++take) {
       follow(TakeFilePath(takes.GetTakeFilePath(take)),
-             takes.IsTakeInMemory(take) ? likeness_in_memory : likeness,
              [&](const std::string& path) { takes.SetTakeFilePath(take, path); });
     }
   };
-  follow_takes(takes_2d_, Likeness::kEnds, Likeness::kEnds);
-  follow_takes(takes_3d_, Likeness::kNotOlder, Likeness::kSameTime);
-  follow_takes(grayscale_takes_, Likeness::kEnds, Likeness::kEnds);
+  follow_takes(takes_2d_);
+  follow_takes(takes_3d_);
+  follow_takes(grayscale_takes_);
   for (int i = 0; i < skeletons_.GetCount(); ++i) {
-    follow(skeletons_.GetEntryFilePath(i), Likeness::kSameTime, [&](const std::string& path) {
+    follow(skeletons_.GetEntryFilePath(i), [&](const std::string& path) {
       skeletons_.IsModified(i) ? skeletons_.SetEntryFilePath(i, path)
                                : skeletons_.MarkSaved(i, path);
     });
   }
   for (const auto& video : scene_av_.files) {
-    follow(video->GetName(), Likeness::kEnds,
-           [&](const std::string& path) { video->SetName(path); });
+    follow(video->GetName(), [&](const std::string& path) { video->SetName(path); });
   }
-  follow(scene_calibration_path_, Likeness::kSameTime,
-         [&](const std::string& path) { scene_calibration_path_ = path; });
-  follow(GetCalibrationPath(), Likeness::kSameTime, [&](const std::string& path) {
+  follow(scene_calibration_path_, [&](const std::string& path) { scene_calibration_path_ = path; });
+  follow(GetCalibrationPath(), [&](const std::string& path) {
     std::lock_guard guard(camera_lock_);
     active_cameras_.file_paths = {path};
   });
@@ -316,9 +319,7 @@ void CMoCapDoc::StoreProject(CMoCapArchive& archive, ProjectSaving& saving) {
   AddMissing(project.scene_videos, missing_files_.scene_videos);
   for (const ProjectFile::List list : ProjectFile::kLists) {
     std::erase(project.*list, "");
-    const bool may_change = list == &ProjectFile::takes_3d || list == &ProjectFile::models;
-    const Likeness likeness = may_change ? Likeness::kSameTime : Likeness::kEnds;
-    for (std::string& path : project.*list) path = PathToStore(path, folder, likeness);
+    for (std::string& path : project.*list) path = PathToStore(path, folder);
   }
   project.capture_space = CurrentCaptureSpace;
   project.Serialize(archive);

@@ -17,6 +17,7 @@ namespace fs = std::filesystem;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Pair;
 
 // A project that is saved and opened again has what was on the screen, and no other has changed.
 class SavedProject : public StudioProject {
@@ -168,9 +169,10 @@ TEST_F(SavedProject, GivesNoItemTheFileOfAnotherWhenBothFoldersHaveGone) {
 TEST_F(SavedProject, IsWhatWasShownAlsoWhenAnotherFolderHasGotTheNameOfItsOwn) {
   DocAddSkeleton(SampleRigidBody("Other"));
   SaveAs(folder_ / "other/other.mcp");
-  for (const char* const put_there : {"backup", "other"}) {
+  for (const char* const put_there : {"backup", "other", "files of the backup"}) {
     SCOPED_TRACE(put_there);
     document_->OnNewDocument();
+    fs::remove_all(folder_ / "backup");
     fs::create_directories(folder_ / "show");
     document_->LoadFile(Write3DTakeFile(folder_ / "show/run.pt3", "run", 5));
     DocAddSkeleton(SampleRigidBody("Bat"));
@@ -180,8 +182,16 @@ TEST_F(SavedProject, IsWhatWasShownAlsoWhenAnotherFolderHasGotTheNameOfItsOwn) {
     Edit(7);
     Save();
     const Texts models = Models();
-    fs::remove_all(folder_ / "show");
-    fs::rename(folder_ / put_there, folder_ / "show");
+    if (fs::exists(folder_ / put_there)) {
+      fs::remove_all(folder_ / "show");
+      fs::rename(folder_ / put_there, folder_ / "show");
+    } else {
+      for (const auto& [file, content] : FilesIn(folder_ / "backup")) {
+        const fs::path present = fs::path(folder_ / "show") / fs::path(file).filename();
+        fs::copy_file(file, present, fs::copy_options::overwrite_existing);
+        fs::last_write_time(present, fs::last_write_time(file) - std::chrono::hours(1));
+      }
+    }
     const Texts before = FilesIn(folder_ / "show");
     Save();
     for (const auto& [file, content] : before) {
@@ -260,50 +270,43 @@ TEST_F(SavedProject, HasTheTakesWhoseFolderGotAnotherNameBeforeItWasFirstSavedTh
   EXPECT_EQ(DocGet2DTakeCount(), 2);
 }
 
-// The backup was copied once more after the last edit, which lies in the middle of a large file.
+// The backup is as large, differs in the middle only, and was copied once more after the edit.
 TEST_F(SavedProject, HasTheNewestOfLargeTrajectoriesWhicheverBackupTakesTheirPlace) {
   constexpr int kMiddle = 25000;
   for (const std::string target : {"monday", "here"}) {
-    for (const bool is_older : {false, true}) {
-      SCOPED_TRACE(target + (is_older ? ", older" : ""));
-      document_->OnNewDocument();
-      shown_.clear();
-      sought_.clear();
-      fs::remove_all(folder_ / "monday");
-      fs::create_directories(folder_ / "here");
-      for (const char* const title : {"walk", "run"}) {
-        const std::string file = Here(std::string(title) + ".pt3");
-        document_->LoadFile(Write3DTakeFile(file, title, 2 * kMiddle), DocGet3DTakeCount(true));
-      }
-      SaveAs(Here("show.mcp"));
-      fs::copy(folder_ / "here", folder_ / "monday", fs::copy_options::recursive);
-      C3DTrackStreamArray& takes = *document_->Get3DTakes();
-      takes.GetTrackStream(0)->ReplaceAt(kMiddle, C3DTrack(250, CVector3{7, 2, 3}));
-      takes.GetTrackStream(0)->SetModified(true);
-      Save();
-      for (const char* const name : {"/walk.pt3", "/run.pt3"}) {
-        const auto time = fs::last_write_time(folder_ / "here" + name);
-        fs::last_write_time(folder_ / "monday" + name,
-                            time + std::chrono::hours(is_older ? -1 : 1));
-      }
-      fs::remove_all(folder_ / "here");
-      if (target == "here") fs::rename(folder_ / "monday", folder_ / target);
-      SaveAs(folder_ / target + "/show.mcp");
-      Open(project_);
-      std::map<std::string, float> places;
-      for (int take = 0; take < takes.GetTakeCount(); ++take) {
-        takes.SelectTake(take);
-        places[takes.GetTakeName(take)] = takes.GetTrackStream(0)->GetTrack(kMiddle)->position.x;
-      }
-      EXPECT_EQ(places["run"], 7);
-      EXPECT_EQ(shown_.empty() && sought_.empty(), !is_older) << "It may lack an edit.";
+    SCOPED_TRACE(target);
+    document_->OnNewDocument();
+    fs::create_directories(folder_ / "here");
+    for (const char* const title : {"walk", "run"}) {
+      const std::string file = Here(std::string(title) + ".pt3");
+      document_->LoadFile(Write3DTakeFile(file, title, 2 * kMiddle), DocGet3DTakeCount(true));
     }
+    SaveAs(Here("show.mcp"));
+    fs::copy(folder_ / "here", folder_ / "monday", fs::copy_options::recursive);
+    C3DTrackStreamArray& takes = *document_->Get3DTakes();
+    takes.GetTrackStream(0)->ReplaceAt(kMiddle, C3DTrack(250, CVector3{7, 2, 3}));
+    takes.GetTrackStream(0)->SetModified(true);
+    Save();
+    const auto time = fs::last_write_time(Here("run.pt3")) + std::chrono::seconds(1);
+    fs::last_write_time(folder_ / "monday/run.pt3", time);
+    fs::remove_all(folder_ / "here");
+    if (target == "here") fs::rename(folder_ / "monday", folder_ / target);
+    SaveAs(folder_ / target + "/show.mcp");
+    Open(project_);
+    std::map<std::string, float> places;
+    for (int take = 0; take < takes.GetTakeCount(); ++take) {
+      takes.SelectTake(take);
+      places[takes.GetTakeName(take)] = takes.GetTrackStream(0)->GetTrack(kMiddle)->position.x;
+    }
+    EXPECT_THAT(places, ElementsAre(Pair("run", 7), Pair("walk", 1)));
+    EXPECT_THAT(shown_, IsEmpty());
+    fs::remove_all(folder_ / "monday");
   }
 }
 
 TEST_F(SavedProject, SaysThatFramesAreGoneWhereTheirFileIsAnotherTakesNow) {
-  for (const bool is_retitled : {false, true}) {
-    SCOPED_TRACE(is_retitled);
+  for (const std::string next : {"Save", "Retitle and save", "Play"}) {
+    SCOPED_TRACE(next);
     document_->OnNewDocument();
     shown_.clear();
     for (const char* const folder : {"card", "other"}) fs::create_directories(folder_ / folder);
@@ -312,10 +315,11 @@ TEST_F(SavedProject, SaysThatFramesAreGoneWhereTheirFileIsAnotherTakesNow) {
       document_->LoadFile(Write2DTakeFile(file, title, 5), DocGet2DTakeCount());
     }
     Save();
-    if (is_retitled) DocSet2DTakeTitle(0, "stroll", true);
     Write2DTakeFile(folder_ / "other/walk.pt2", "jump", 9);
     fs::remove_all(folder_ / "card");
     fs::rename(folder_ / "other", folder_ / "card");
+    if (next == "Retitle and save") DocSet2DTakeTitle(0, "stroll", true);
+    if (next == "Play") document_->Get2DTakes()->LoadTake(0);
     Save();
     EXPECT_THAT(shown_, ElementsAre(HasSubstr("card/walk.pt2\" holds something else now.")));
     Open(project_);
@@ -323,15 +327,25 @@ TEST_F(SavedProject, SaysThatFramesAreGoneWhereTheirFileIsAnotherTakesNow) {
   }
 }
 
-TEST_F(SavedProject, TakesTheCopyBesideItOnceTheTakeThatItWasMadeOfHasGone) {
-  document_->LoadFile(Write2DTakeFile(Here("walk.pt2"), "walk", 5));
-  Save();
-  fs::copy(folder_ / "here", folder_ / "copy", fs::copy_options::recursive);
-  SaveAs(folder_ / "copy/show.mcp");
-  fs::remove_all(folder_ / "here");
-  Open(project_);
-  EXPECT_THAT(sought_, IsEmpty());
-  EXPECT_EQ(DocGet2DTakeCount(), 1);
+// It was moved there by hand.
+TEST_F(SavedProject, LeavesTheOnlyFramesOfATakeInTheFileOfAnother) {
+  for (const std::string kind : {".pt2", ".pt3"}) {
+    SCOPED_TRACE(kind);
+    document_->OnNewDocument();
+    fs::create_directories(folder_ / "card");
+    const std::string anna = folder_ / "card/walk" + kind, bert = Here("walk") + kind;
+    const auto write = kind == ".pt2" ? Write2DTakeFile : Write3DTakeFile;
+    document_->LoadFile(write(anna, "Anna", 5), 0);
+    document_->LoadFile(write(bert, "Bert", 9), 1);
+    DocSet2DTakeTitle(1, "Bert Miller", true);
+    DocSet3DTakeTitle(1, "Bert Miller");
+    const std::string frames = ContentOf(anna);
+    fs::last_write_time(anna, fs::last_write_time(anna) - std::chrono::hours(1));
+    fs::rename(anna, bert);
+    Save();
+    EXPECT_TRUE(ContentOf(bert) == frames);
+    EXPECT_TRUE(fs::exists(Here("walk(1)") + kind)) << "Bert's";
+  }
 }
 
 }  // namespace

@@ -73,13 +73,12 @@ std::optional<std::string> FindStoredFile(const std::string& stored, const std::
   return FindBelow(fs::path(folder).parent_path(), path);
 }
 
-std::string PathToStore(const std::string& path, const std::string& folder, Likeness likeness) {
+std::string PathToStore(const std::string& path, const std::string& folder) {
   const std::string whole_path = fs::path(path).lexically_normal();  // without a mark by chance
   const auto found = FindBelow(folder, whole_path);
   std::error_code error;
-  const bool is_other = found && whole_path.starts_with('/') &&
-                        !fs::equivalent(*found, whole_path, error) &&
-                        !HasFileComeFrom(whole_path, *found, likeness);
+  const bool is_other =
+      found && whole_path.starts_with('/') && !fs::equivalent(*found, whole_path, error);
   return is_other ? "/." + whole_path : whole_path;
 }
 

@@ -4,7 +4,6 @@
 #include <string>
 #include <vector>
 
-#include "workstation/base/file_version.h"
 #include "workstation/doors/host.h"
 
 // Where a path leads that a project or a model has stored, for a file that it needs.
@@ -14,9 +13,8 @@
 // if the name tells the second in which the file was made. Nothing when there is no file.
 std::optional<std::string> FindStoredFile(const std::string& stored, const std::string& folder);
 // How to store the path of a file, so that FindStoredFile finds this one. Where the folder has
-// another file of the same name that isn't a copy of it, the path begins with "/./", and then only
-// that very file counts.
-std::string PathToStore(const std::string& path, const std::string& folder, Likeness likeness);
+// another file of the same name, the path begins with "/./", and then only that very file counts.
+std::string PathToStore(const std::string& path, const std::string& folder);
 // For a stored path, and the folder in which it was stored: what lay there is looked for in the
 // present folder first. That may be a copy, whose files are meant while the original still has its.
 std::string MarkOwnPath(const std::string& path, const std::string& folder);

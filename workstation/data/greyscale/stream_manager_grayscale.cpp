@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <mutex>
 
-#include "workstation/base/file_version.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/data/scene/camera_base.h"
@@ -145,7 +144,7 @@ std::optional<CGrayscaleStreamManager::LoadedFrames> CGrayscaleStreamManager::Lo
   if (take.recorded != nullptr) return ShowTake(index, take.recorded->LoadSets(), "");
   if (take.path.empty()) return {};
   CMoCapArchive archive(TakeFilePath(take.path), CArchive::load);
-  NoteFileVersion(archive.GetFilePath());
+  NoteTakeFile(archive.GetFilePath());
   ReadGrayscaleTakeHeader(archive);
   return ShowTake(index, ReadGrayscaleTakeBody(archive), archive.GetFilePath());
 }

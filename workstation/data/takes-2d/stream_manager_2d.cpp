@@ -5,7 +5,6 @@
 #include <stdexcept>
 #include <utility>
 
-#include "workstation/base/file_version.h"
 #include "workstation/base/log.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
@@ -338,7 +337,7 @@ std::optional<C2DStreamManager::LoadedFrames> C2DStreamManager::LoadFrames(int i
   }
   if (take.path.empty()) return {};
   CMoCapArchive archive(TakeFilePath(take.path), CArchive::load);
-  NoteFileVersion(archive.GetFilePath());
+  NoteTakeFile(archive.GetFilePath());
   const C2DTakeHeader header = Read2DTakeHeader(archive);
   return ShowTake(index, Read2DTake(archive, header), header.version, archive.GetFilePath());
 }

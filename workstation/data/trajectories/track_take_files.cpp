@@ -2,7 +2,6 @@
 #include <mutex>
 #include <utility>
 
-#include "workstation/base/file_version.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/data/takes/take_file_name.h"
@@ -76,7 +75,7 @@ void C3DTrackStreamArray::LoadCurrentTake() {
   Take* take = FindTake(-1);
   if (!take || take->path.empty()) return;
   CMoCapArchive archive(TakeFilePath(take->path), CArchive::load);
-  NoteFileVersion(archive.GetFilePath());
+  NoteTakeFile(archive.GetFilePath());
   C3DTakeContent content;
   const std::exception_ptr damage = LoadWhatThereIs(content, archive);
   content.title = take->content.title;
