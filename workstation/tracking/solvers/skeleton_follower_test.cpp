@@ -9,6 +9,12 @@ namespace {
 
 class SkeletonTracking : public testing::Test {
  protected:
+  // On an empty stage, with chances of its own.
+  void BeginTrial(int trial) {
+    stage_.actors.clear();
+    tracker_.reset();
+    stage_.random.seed(trial);
+  }
   // One frame of the dance, with the actors side by side.
   void Dance(int frames = 1) {
     if (tracker_ == nullptr) tracker_ = std::make_unique<ModelTracker>(stage_.GetModels());
@@ -233,9 +239,7 @@ TEST_F(SkeletonTracking, KnowsTheLegsOnceAHipIsSeenThatWasHiddenFromTheStart) {
   using enum SkeletonTemplate;
   for (const SkeletonTemplate layout : {kBody34Markers, kBody36Markers, kBody38Markers}) {
     for (int trial = 0; trial < 10; ++trial) {
-      stage_.actors.clear();
-      tracker_.reset();
-      stage_.random.seed(trial);
+      BeginTrial(trial);
       StageActor& actor = stage_.Add(MakeStagePerson(stage_.Uniform(0.85f, 1.05f), layout));
       for (const char* name : {"LUArm", "RUArm", "LThigh", "RThigh"}) {
         CBone2& limb = *actor.truth->GetBones().FindByName(name);
@@ -354,9 +358,7 @@ TEST_F(SkeletonTracking, TurnsNoHandOverWhoseMarkersWerePutOnAnew) {
   int turned = 0;
   for (const SkeletonTemplate layout : {kBody36Markers, kBody45Markers}) {
     for (int trial = 0; trial < kTrials; ++trial) {
-      stage_.actors.clear();
-      tracker_.reset();
-      stage_.random.seed(trial);
+      BeginTrial(trial);
       StageActor& performer = stage_.Add(MakeStagePerson(1, layout));
       for (const auto& marker : performer.truth->GetMarkers()) {
         marker->SetLocalPosition(marker->GetLocalPosition() + stage_.Scatter(0.004f));
@@ -395,9 +397,7 @@ TEST_F(SkeletonTracking, TurnsAHandBackThatWasTakenTurnedOver) {
 // The two that are left say no more the right way round, but turn the hand less.
 TEST_F(SkeletonTracking, TurnsAHandBackThatHasLostAMarker) {
   for (int trial = 0; trial < 10; ++trial) {
-    stage_.actors.clear();
-    tracker_.reset();
-    stage_.random.seed(trial);
+    BeginTrial(trial);
     StageActor& actor = stage_.Add(MakeStagePerson());
     CBoneMarker& slipped = Marker(*actor.truth, "WaistFront");
     slipped.SetLocalPosition(slipped.GetLocalPosition() + CVector3{0.02f, 0, 0});
@@ -474,9 +474,7 @@ TEST_F(SkeletonTracking, TakesNoUpperArmsMarkersForEachOtherWhoseSkinHasMoved) {
   for (const SkeletonTemplate layout : {kBody34Markers, kBody38Markers}) {
     int wrong = 0;
     for (int trial = 0; trial < 100; ++trial) {
-      stage_.actors.clear();
-      tracker_.reset();
-      stage_.random.seed(trial);
+      BeginTrial(trial);
       StageActor& actor = stage_.Add(MakeStagePerson(1, layout));
       const auto hide = [&](const std::string& bone, bool hide) {
         for (const auto& marker : actor.truth->GetBones().FindByName(bone)->GetMarkers()) {
@@ -538,9 +536,7 @@ TEST_F(SkeletonTracking, KnowsTheElbowOfAnUpperArmThatHasLostAMarker) {
     constexpr int kTrials = 12, kFrames = 400;
     int misplaced = 0;
     for (int trial = 0; trial < kTrials; ++trial) {
-      stage_.actors.clear();
-      tracker_.reset();
-      stage_.random.seed(trial);
+      BeginTrial(trial);
       StageActor& dancer = stage_.Add(MakeStagePerson(1, layout));
       const CBone2& arm = *dancer.truth->GetBones().FindByName("LUArm");
       for (const auto& marker : arm.GetMarkers()) {
@@ -565,9 +561,7 @@ TEST_F(SkeletonTracking, SeldomBendsAnElbowTheWrongWayWhoseMarkerWasHiddenFromTh
   for (const SkeletonTemplate layout : {kBody34Markers, kBody38Markers}) {
     int misplaced = 0;
     for (int trial = 0; trial < 24; ++trial) {
-      stage_.actors.clear();
-      tracker_.reset();
-      stage_.random.seed(trial);
+      BeginTrial(trial);
       StageActor& actor = stage_.Add(MakeStagePerson(1, layout));
       CBone2& arm = *actor.truth->GetBones().FindByName("LUArm");
       for (const auto& marker : arm.GetMarkers()) {
