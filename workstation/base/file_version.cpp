@@ -1,6 +1,5 @@
 #include "workstation/base/file_version.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -17,8 +16,6 @@
 
 namespace {
 
-constexpr int64_t kSecond = 1'000'000'000;  // in nanoseconds
-
 // No inode: network and memory sticks may give others every time.
 struct Version {
   off_t size = 0;
@@ -27,18 +24,9 @@ struct Version {
   bool operator==(const Version&) const = default;
 };
 
-// Of a folder. Its inode alone may soon be another's.
-struct FolderId {
-  uint64_t inode = 0;
-  int64_t made = 0;  // nanoseconds
-
-  bool operator==(const FolderId&) const = default;
-};
-
 struct KnownFile {
   Version version;
   size_t content = 0;  // see HashOfContent
-  FolderId folder;
 };
 
 std::mutex files_lock;
@@ -47,14 +35,7 @@ std::map<std::string, KnownFile> files;  // by path, under the lock
 std::optional<Version> VersionOf(const std::string& path) {
   struct stat status {};
   if (stat(path.c_str(), &status) != 0) return {};
-  return Version{status.st_size, status.st_mtim.tv_sec * kSecond + status.st_mtim.tv_nsec};
-}
-
-FolderId IdOfFolder(const std::string& path) {
-  const std::string folder = std::filesystem::path(path).parent_path() / ".";
-  struct statx status {};
-  statx(AT_FDCWD, folder.c_str(), 0, STATX_INO | STATX_BTIME, &status);
-  return {status.stx_ino, status.stx_btime.tv_sec * kSecond + status.stx_btime.tv_nsec};
+  return Version{status.st_size, status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
 }
 
 bool IsRecording(const std::string& path) {
@@ -101,7 +82,7 @@ std::optional<KnownFile> FindKnown(const std::string& path) {
 void NoteFileVersion(const std::string& path) {
   const std::optional<Version> version = VersionOf(path);
   if (!version) return;
-  const KnownFile file{*version, HashOfContent(path, version->size), IdOfFolder(path)};
+  const KnownFile file{*version, HashOfContent(path, version->size)};
   const std::string whole_path = KeyOf(path);
   const std::lock_guard guard(files_lock);
   files[whole_path] = file;
@@ -114,13 +95,11 @@ bool IsFileChangedByOthers(const std::string& path) {
   return version && known && known->version != *version && !HasFileComeFrom(path, path);
 }
 
-bool IsFileGone(const std::string& path) {
-  const std::optional<Version> version = VersionOf(path);
-  if (!version) return true;
-  if (!IsFileChangedByOthers(path)) return false;
-  const KnownFile known = *FindKnown(path);
-  return version->written < known.version.written || known.folder != IdOfFolder(path);
+std::string DescribeChangeByOthers(const std::string& path) {
+  return IsFileChangedByOthers(path) ? "\"" + path + "\" holds something else now." : "";
 }
+
+bool IsFileGone(const std::string& path) { return !VersionOf(path) || IsFileChangedByOthers(path); }
 
 bool HasFileComeFrom(const std::string& former, const std::string& path) {
   const std::optional<Version> version = VersionOf(path);

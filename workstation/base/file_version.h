@@ -10,8 +10,10 @@
 void NoteFileVersion(const std::string& path);
 // It was noted, and holds something else since. False for a file that isn't there.
 bool IsFileChangedByOthers(const std::string& path);
-// There is none, or an older one, as from a backup, or one in a folder that has got the name of its
-// own.
+// The same as a sentence for the user. Empty when it isn't so.
+std::string DescribeChangeByOthers(const std::string& path);
+// There is none, or it holds something else: what was read or written there lies nowhere else than
+// in memory, if at all.
 bool IsFileGone(const std::string& path);
 // The file holds what was noted of the former one, which may be gone: it was moved or copied here.
 bool HasFileComeFrom(const std::string& former, const std::string& path);

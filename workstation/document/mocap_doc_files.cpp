@@ -89,6 +89,14 @@ FileKind KindToStore(const std::string& path) {
   return kind;
 }
 
+template <typename Takes>
+bool HasTakeIn(const Takes& takes, const std::string& file) {
+  for (int take = 0; take < takes.GetTakeCount(); ++take) {
+    if (TakeFilePath(takes.GetTakeFilePath(take)) == file) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 bool CMoCapDoc::OnOpenDocument(const std::string& path) {
@@ -126,7 +134,12 @@ void CMoCapDoc::LoadFile(const std::string& path, int index, bool make_current) 
   CMoCapArchive archive(std::filesystem::absolute(path), CArchive::load);
   archive.take_index = index;
   archive.make_current = make_current;
-  NoteFileVersion(path);
+  const std::string& file = archive.GetFilePath();
+  const bool is_listed =
+      HasTakeIn(takes_2d_, file) || HasTakeIn(takes_3d_, file) || HasTakeIn(grayscale_takes_, file);
+  const std::string change = is_listed ? DescribeChangeByOthers(file) : "";
+  NoteFileVersion(file);
+  if (!change.empty()) GetHost().ShowMessage(change);
   Serialize(archive);
   SetModifiedFlag(true);
   // Of a mesh the project has a character, which gets a file of its own.

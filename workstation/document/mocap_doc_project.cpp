@@ -83,23 +83,24 @@ std::string FreePath(const std::filesystem::path& wanted, const char* before, co
                      const ProjectFile::Paths& taken) {
   const std::string stem = wanted.parent_path() / wanted.stem();
   for (int counter = 0;; ++counter) {
-    const std::string number = counter > 0 ? before + std::to_string(counter) + behind : "";
+    const std::string number =
+        counter > 0 ? std::string(before).append(std::to_string(counter)) + behind : "";
     std::string path = stem + number + wanted.extension().string();
     if (IsNameFree(path) && std::ranges::count(taken, path) == 0) return path;
   }
 }
 
-// Where an item is written: in its own file, or under the same name where that has gone, beside the
-// project if its folder has gone, too.
+// Where an item is written: in its own file, or under the same name where there is none any more,
+// beside the project if its folder has gone, too.
 std::string PlaceToWrite(const std::string& path, DataKind kind,
                          const std::filesystem::path& folder, const ProjectFile::Paths& taken) {
   if (path.empty()) {
     return FreePath(folder / std::string("untitled").append(DataFileExtension(kind)), "", "",
                     taken);
   }
-  if (!IsFileGone(path)) return path;
   const std::filesystem::path file(path);
   std::error_code error;
+  if (std::filesystem::exists(file, error)) return path;
   const bool has_folder = std::filesystem::is_directory(file.parent_path(), error);
   return FreePath(has_folder ? file : folder / file.filename(), "(", ")", taken);
 }
@@ -109,6 +110,14 @@ void AddMissing(ProjectFile::Paths& paths, const ProjectFile::Paths& missing) {
   for (const std::string& path : missing) {
     if (std::ranges::count(paths, path) == 0) paths.push_back(path);
   }
+}
+
+// For what isn't in memory: another one in its file, or the same in another state, is the best that
+// there is.
+bool TellIfReplaced(ProjectSaving& saving, const std::string& path) {
+  const std::string change = DescribeChangeByOthers(path);
+  if (!change.empty()) saving.TellOf(change);
+  return !change.empty();
 }
 
 // What a wizard has recorded for itself goes with the wizard, also when the user has saved it.
@@ -154,17 +163,13 @@ ProjectFile::Paths StoreTakesOfProject(
       continue;
     }
     const bool is_in_memory = path.empty() || takes.IsTakeInMemory(take);
-    const bool is_gone = IsFileGone(path);
-    if (is_gone && !is_in_memory && IsDataFile(path)) {
-      // Another take, or the same in another state, which is the best that there is.
-      saving.TellOf("\"" + path + "\" holds something else now.");
-      continue;
-    }
-    const bool is_lost = is_gone && is_in_memory;
+    if (!is_in_memory && TellIfReplaced(saving, path)) continue;
+    const bool is_lost = is_in_memory && IsFileGone(path);
     if (!is_lost && !takes.IsTakeModified(take) && !HasNoFileYet(takes, take)) continue;
     const std::string former = std::exchange(path, "");
     std::string file = PlaceToWrite(former, kind, folder, paths);
-    if (saving.Write(file, [&](const std::string& target) { return save(take, target); })) {
+    if (saving.Write(file, FreePath(file, "(", ")", paths),
+                     [&](const std::string& target) { return save(take, target); })) {
       path = TakeFilePath(takes.GetTakeFilePath(take));  // a recording may have got another name
     } else if (!HasNoFileYet(takes, take)) {
       path = former;
@@ -188,7 +193,7 @@ ProjectFile::Paths StoreModelsOfProject(ProjectSaving& saving, CMoCapDoc& docume
     const std::string former = std::exchange(path, "");
     std::string file = PlaceToWrite(former, KindOfModel(*DocHoldSkeleton(i)), folder, paths);
     const auto save = [&](const std::string& target) { return document.SaveFile(target, i); };
-    path = saving.Write(file, save) ? file : former;
+    path = saving.Write(file, FreePath(file, "(", ")", paths), save) ? file : former;
   }
   return paths;
 }
@@ -315,7 +320,10 @@ void CMoCapDoc::StoreProject(CMoCapArchive& archive, ProjectSaving& saving) {
       saving, grayscale_takes_, DataKind::kGrayscaleTake, folder, missing_files_.grayscale_takes,
       [&](int take, const std::string& path) { return grayscale_takes_.SaveTake(take, path); });
   project.scene_video_calibrations = StoreSceneCalibration(saving, archive, folder);
-  for (const auto& video : scene_av_.files) project.scene_videos.push_back(video->GetName());
+  for (const auto& video : scene_av_.files) {
+    project.scene_videos.push_back(video->GetName());
+    TellIfReplaced(saving, video->GetName());
+  }
   AddMissing(project.scene_videos, missing_files_.scene_videos);
   for (const ProjectFile::List list : ProjectFile::kLists) {
     std::erase(project.*list, "");

@@ -603,6 +603,14 @@ TEST_F(StudioProject, AsksBeforeChangedTrajectoriesAreDropped) {
     EXPECT_EQ(takes.IsModified(), answer == Answer::kNo);
     EXPECT_EQ(std::filesystem::exists(Here("walk.pt3")), answer == Answer::kYes);
   }
+
+  question_.clear();
+  EXPECT_TRUE(DocPromptSaveChanges());
+  EXPECT_EQ(question_, "");
+  std::filesystem::remove(Here("walk.pt3"));
+  EXPECT_TRUE(DocPromptSaveChanges());
+  EXPECT_THAT(question_, HasSubstr("walk.pt3\" has gone"));
+  EXPECT_TRUE(std::filesystem::exists(Here("walk.pt3"))) << "its frames were nowhere else";
 }
 
 TEST(ProjectFile, HasTheListsOfItsVersion) {

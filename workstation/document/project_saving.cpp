@@ -33,10 +33,10 @@ bool CanBeReplaced(const std::string& path) {
 
 }  // namespace
 
-bool ProjectSaving::Write(std::string& path,
+bool ProjectSaving::Write(std::string& path, const std::string& other_path,
                           const std::function<bool(const std::string& path)>& write) {
   try {
-    if (const auto target = AskBeforeReplacing(path)) {
+    if (const auto target = AskBeforeReplacing(path, other_path)) {
       if (!write(*target)) return false;
       path = *target;
       return true;
@@ -56,7 +56,7 @@ bool ProjectSaving::WriteContent(std::string& path, const std::string& other_pat
   memory.Close();
   if (Holds(path, content)) return true;
   if (!CanBeReplaced(path)) path = other_path;
-  return Write(path, [&](const std::string& target) {
+  return Write(path, other_path, [&](const std::string& target) {
     SafeFile file(target);
     file.Write({reinterpret_cast<const char*>(content.data()), content.size()});
     file.Commit();

@@ -12,10 +12,12 @@ class CMoCapArchive;
 class ProjectSaving {
  public:
   // Runs the work, which returns false when there is nothing to write. The path is the one of the
-  // item's own file, and then of the file in which it lies now. False when nothing was written.
-  bool Write(std::string& path, const std::function<bool(const std::string& path)>& write);
-  // The same for what needn't be written while the file holds just that. Where the file can't be
-  // replaced, the content goes into the other one.
+  // item's own file, and then of the file in which it lies now: the other one where the user keeps
+  // what another program has written. False when nothing was written.
+  bool Write(std::string& path, const std::string& other_path,
+             const std::function<bool(const std::string& path)>& write);
+  // The same for what needn't be written while the file holds just that. The content also goes into
+  // the other one where the file can't be replaced.
   bool WriteContent(std::string& path, const std::string& other_path,
                     const std::function<void(CMoCapArchive&)>& store);
 

@@ -166,10 +166,24 @@ TEST_F(SavedProject, GivesNoItemTheFileOfAnotherWhenBothFoldersHaveGone) {
   EXPECT_EQ(Models(), shown);
 }
 
+TEST_F(SavedProject, GivesNoItemTheNameOfATakeWhoseFileIsAway) {
+  for (const char* const name : {"run(1)", "run"}) {
+    document_->LoadFile(Write3DTakeFile(Here(name + std::string(".pt3")), name, 5),
+                        DocGet3DTakeCount(true));
+  }
+  fs::remove(Here("run(1).pt3"));
+  WriteContent(Here("run.pt3"), "the other's");
+  answer_ = Answer::kYes;
+  Save();
+  EXPECT_THAT(shown_, IsEmpty());
+  EXPECT_EQ(DocGet3DTakeFilePath(1), Here("run(2).pt3"));
+}
+
 TEST_F(SavedProject, IsWhatWasShownAlsoWhenAnotherFolderHasGotTheNameOfItsOwn) {
   DocAddSkeleton(SampleRigidBody("Other"));
   SaveAs(folder_ / "other/other.mcp");
-  for (const char* const put_there : {"backup", "other", "files of the backup"}) {
+  answer_ = Answer::kYes;  // Both are kept.
+  for (const std::string put_there : {"backup", "other", "old files", "new files"}) {
     SCOPED_TRACE(put_there);
     document_->OnNewDocument();
     fs::remove_all(folder_ / "backup");
@@ -189,7 +203,8 @@ TEST_F(SavedProject, IsWhatWasShownAlsoWhenAnotherFolderHasGotTheNameOfItsOwn) {
       for (const auto& [file, content] : FilesIn(folder_ / "backup")) {
         const fs::path present = fs::path(folder_ / "show") / fs::path(file).filename();
         fs::copy_file(file, present, fs::copy_options::overwrite_existing);
-        fs::last_write_time(present, fs::last_write_time(file) - std::chrono::hours(1));
+        const auto age = std::chrono::hours(put_there == "old files" ? 1 : 0);
+        fs::last_write_time(present, fs::last_write_time(present) - age);
       }
     }
     const Texts before = FilesIn(folder_ / "show");
@@ -273,6 +288,7 @@ TEST_F(SavedProject, HasTheTakesWhoseFolderGotAnotherNameBeforeItWasFirstSavedTh
 // The backup is as large, differs in the middle only, and was copied once more after the edit.
 TEST_F(SavedProject, HasTheNewestOfLargeTrajectoriesWhicheverBackupTakesTheirPlace) {
   constexpr int kMiddle = 25000;
+  answer_ = Answer::kYes;
   for (const std::string target : {"monday", "here"}) {
     SCOPED_TRACE(target);
     document_->OnNewDocument();
@@ -305,7 +321,7 @@ TEST_F(SavedProject, HasTheNewestOfLargeTrajectoriesWhicheverBackupTakesTheirPla
 }
 
 TEST_F(SavedProject, SaysThatFramesAreGoneWhereTheirFileIsAnotherTakesNow) {
-  for (const std::string next : {"Save", "Retitle and save", "Play"}) {
+  for (const std::string next : {"Save", "Retitle and save", "Play", "Open"}) {
     SCOPED_TRACE(next);
     document_->OnNewDocument();
     shown_.clear();
@@ -320,6 +336,7 @@ TEST_F(SavedProject, SaysThatFramesAreGoneWhereTheirFileIsAnotherTakesNow) {
     fs::rename(folder_ / "other", folder_ / "card");
     if (next == "Retitle and save") DocSet2DTakeTitle(0, "stroll", true);
     if (next == "Play") document_->Get2DTakes()->LoadTake(0);
+    if (next == "Open") document_->LoadFile(folder_ / "card/walk.pt2", 2);
     Save();
     EXPECT_THAT(shown_, ElementsAre(HasSubstr("card/walk.pt2\" holds something else now.")));
     Open(project_);
@@ -327,8 +344,21 @@ TEST_F(SavedProject, SaysThatFramesAreGoneWhereTheirFileIsAnotherTakesNow) {
   }
 }
 
+TEST_F(SavedProject, SaysThatAFilmIsAnotherOneNow) {
+  const std::string film = Here("film.avi");
+  WriteContent(film, "monday");
+  DocAddSceneAVFile(film);
+  Save();
+  EXPECT_THAT(shown_, IsEmpty());
+  fs::remove(film);
+  WriteContent(film, "tuesday");
+  Save();
+  EXPECT_THAT(shown_, ElementsAre(HasSubstr("film.avi\" holds something else now.")));
+}
+
 // It was moved there by hand.
 TEST_F(SavedProject, LeavesTheOnlyFramesOfATakeInTheFileOfAnother) {
+  answer_ = Answer::kYes;
   for (const std::string kind : {".pt2", ".pt3"}) {
     SCOPED_TRACE(kind);
     document_->OnNewDocument();

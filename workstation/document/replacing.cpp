@@ -1,17 +1,23 @@
 #include "workstation/document/replacing.h"
 
+#include <filesystem>
+
 #include "workstation/base/archive.h"
 #include "workstation/base/file_version.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
 
 std::optional<std::string> AskBeforeReplacing(const std::string& own_file) {
+  return AskBeforeReplacing(own_file, MakeUniqueFileName("", own_file));
+}
+
+std::optional<std::string> AskBeforeReplacing(const std::string& own_file,
+                                              const std::string& new_file) {
   if (!IsFileChangedByOthers(own_file)) return own_file;
-  const std::string new_file = MakeUniqueFileName("", own_file);
   switch (GetHost().AskYesNoCancel(
       Format("Another program has changed \"%s\" since it was opened here.\n\nKeep that and save "
              "yours as \"%s\"? With \"No\" yours replaces it.",
-             own_file.c_str(), new_file.substr(new_file.rfind('/') + 1).c_str()))) {
+             own_file.c_str(), std::filesystem::path(new_file).filename().c_str()))) {
     case Answer::kYes:
       return new_file;
     case Answer::kNo:
@@ -22,8 +28,9 @@ std::optional<std::string> AskBeforeReplacing(const std::string& own_file) {
   return {};
 }
 
-Answer OfferToSaveIn(const std::string& file, const std::function<void(const std::string&)>& save) {
-  const Answer answer = GetHost().AskYesNoCancel(Format("Save changes to %s?", file.c_str()));
+Answer OfferToSaveIn(const std::string& file, const std::string& question,
+                     const std::function<void(const std::string&)>& save) {
+  const Answer answer = GetHost().AskYesNoCancel(question);
   if (answer != Answer::kYes) return answer;
   try {
     const std::optional<std::string> path = AskBeforeReplacing(file);

@@ -1,6 +1,7 @@
 #include "workstation/document/take_command.h"
 
 #include "workstation/base/archive.h"
+#include "workstation/base/file_version.h"
 #include "workstation/base/text.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/takes/take_file_name.h"
@@ -53,10 +54,15 @@ bool TakeCommand::AreEditsDeclined() {
 
 bool DocPromptSaveChanges() {
   C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
-  if (takes == nullptr || !takes->IsModified() || TakeCommand::AreEditsDeclined()) return true;
+  if (takes == nullptr || TakeCommand::AreEditsDeclined()) return true;
   std::string path = TakeFilePath(DocGetCurrent3DTakeFilePath());
+  if (!takes->IsModified() && (!takes->IsTakeInMemory(-1) || !IsFileGone(path))) return true;
   if (path.empty()) path = MakeUniqueFileName(DocGetTakeFolder(), "Untitled", DataKind::k3DTake);
-  const Answer answer = OfferToSaveIn(path, [takes](const std::string& file) {
+  const std::string question =
+      takes->IsModified() ? "Save changes to " + path + "?"
+                          : "\"" + path + "\" has gone, or holds something else now. Save the " +
+                                "trajectories that are shown?";
+  const Answer answer = OfferToSaveIn(path, question, [takes](const std::string& file) {
     takes->SaveTake(-1, file);
     NoteChange(Change::kTakes);
   });

@@ -144,7 +144,6 @@ std::optional<CGrayscaleStreamManager::LoadedFrames> CGrayscaleStreamManager::Lo
   if (take.recorded != nullptr) return ShowTake(index, take.recorded->LoadSets(), "");
   if (take.path.empty()) return {};
   CMoCapArchive archive(TakeFilePath(take.path), CArchive::load);
-  NoteTakeFile(archive.GetFilePath());
   ReadGrayscaleTakeHeader(archive);
   return ShowTake(index, ReadGrayscaleTakeBody(archive), archive.GetFilePath());
 }

@@ -337,7 +337,6 @@ std::optional<C2DStreamManager::LoadedFrames> C2DStreamManager::LoadFrames(int i
   }
   if (take.path.empty()) return {};
   CMoCapArchive archive(TakeFilePath(take.path), CArchive::load);
-  NoteTakeFile(archive.GetFilePath());
   const C2DTakeHeader header = Read2DTakeHeader(archive);
   return ShowTake(index, Read2DTake(archive, header), header.version, archive.GetFilePath());
 }

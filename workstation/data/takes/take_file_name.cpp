@@ -4,11 +4,9 @@
 #include <system_error>
 
 #include "workstation/base/archive.h"
-#include "workstation/base/file_version.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
 #include "workstation/doors/doc.h"
-#include "workstation/doors/host.h"
 
 std::string DatedTakeFileName(std::string_view title, std::string_view extension,
                               std::time_t time) {
@@ -46,11 +44,6 @@ std::vector<std::string> RecordingNamesOf(const std::string& take_path) {
 bool IsSameFile(const std::string& path, const std::string& other_path) {
   std::error_code error;
   return std::filesystem::equivalent(path, other_path, error);
-}
-
-void NoteTakeFile(const std::string& path) {
-  if (IsFileGone(path)) GetHost().ShowMessage("\"" + path + "\" holds something else now.");
-  NoteFileVersion(path);
 }
 
 void CheckIsNotFileOf(const std::string& take_path, const std::string& title,

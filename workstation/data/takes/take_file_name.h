@@ -30,9 +30,6 @@ std::vector<std::string> RecordingNamesOf(const std::string& take_path);
 // Whether both names lead to one existing file.
 bool IsSameFile(const std::string& path, const std::string& other_path);
 
-// For the file that a take is just being read from. Says so when it is another one by now.
-void NoteTakeFile(const std::string& path);
-
 // Throws when a take is to be saved in the file of another one, whose frames lie nowhere else.
 void CheckIsNotFileOf(const std::string& take_path, const std::string& title,
                       const std::string& file);

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "camera-library/core/frames/time_code.h"
+#include "workstation/base/file_version.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
@@ -312,8 +313,12 @@ bool CTakeManager<Stream, Take>::LoadTake(int index, std::string* message) {
     return true;
   }
   try {
+    const Take& take = takes_.Get(index);
+    const std::string file = take.recorded ? "" : TakeFilePath(take.path);
+    const std::string change = DescribeChangeByOthers(file);
+    NoteFileVersion(file);
     if (const std::optional<LoadedFrames> frames = LoadFrames(index)) {
-      Tell(frames->problem, message);
+      Tell(frames->problem.empty() ? change : frames->problem, message);
       return frames->complete;
     }
   } catch (const ArchiveError& error) {

@@ -2,6 +2,7 @@
 #include <mutex>
 #include <utility>
 
+#include "workstation/base/file_version.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/data/takes/take_file_name.h"
@@ -75,13 +76,15 @@ void C3DTrackStreamArray::LoadCurrentTake() {
   Take* take = FindTake(-1);
   if (!take || take->path.empty()) return;
   CMoCapArchive archive(TakeFilePath(take->path), CArchive::load);
-  NoteTakeFile(archive.GetFilePath());
+  const std::string change = DescribeChangeByOthers(archive.GetFilePath());
+  NoteFileVersion(archive.GetFilePath());
   C3DTakeContent content;
   const std::exception_ptr damage = LoadWhatThereIs(content, archive);
   content.title = take->content.title;
   content.notes = take->content.notes;
   AdoptContent(*take, std::move(content), !damage);
   if (damage) std::rethrow_exception(damage);
+  if (!change.empty()) GetHost().ShowMessage(change);
 }
 
 void C3DTrackStreamArray::AddLoadedTake(CMoCapArchive& archive) {

@@ -56,8 +56,8 @@ bool OfferToSaveModel(int index) {
     path = MakeUniqueFileName(DocGetTakeFolder(), FileNameFromTitle(DocGetSkeletonTitle(index)),
                               KindOfModel(*model));
   }
-  return OfferToSaveIn(path, [&](const std::string& file) { document.SaveFile(file, index); }) !=
-         Answer::kCancel;
+  const auto save = [&](const std::string& file) { document.SaveFile(file, index); };
+  return OfferToSaveIn(path, "Save changes to " + path + "?", save) != Answer::kCancel;
 }
 
 }  // namespace
