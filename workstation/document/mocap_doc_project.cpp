@@ -113,11 +113,13 @@ void AddMissing(ProjectFile::Paths& paths, const ProjectFile::Paths& missing) {
 }
 
 // For what isn't in memory: another one in its file, or the same in another state, is the best that
-// there is.
-bool TellIfReplaced(ProjectSaving& saving, const std::string& path) {
+// there is. Told once, unless there are edits, which don't belong there.
+bool TellIfReplaced(ProjectSaving& saving, const std::string& path, bool has_edits) {
   const std::string change = DescribeChangeByOthers(path);
-  if (!change.empty()) saving.TellOf(change);
-  return !change.empty();
+  if (change.empty()) return false;
+  saving.TellOf(change);
+  if (!has_edits) NoteFileVersion(path);
+  return true;
 }
 
 // What a wizard has recorded for itself goes with the wizard, also when the user has saved it.
@@ -136,8 +138,8 @@ bool HasNoFileYet(const Takes& takes, int take) {
 bool HasNoFileYet(const C3DTrackStreamArray&, int) { return false; }
 
 // Saves the takes that have no file, have changed, or have lost their file while they are in
-// memory. Returns the paths of all that are part of the project, but those that have neither a file
-// nor anything to put into one.
+// memory, but not the one that the user has just given up. Returns the paths of all that are part
+// of the project, but those that have neither a file nor anything to put into one.
 //
 // A name without a folder belongs to the project's folder, which may be another one from now on, so
 // every take gets its whole path.
@@ -145,7 +147,7 @@ template <typename Takes>
 ProjectFile::Paths StoreTakesOfProject(
     ProjectSaving& saving, Takes& takes, DataKind kind, const std::filesystem::path& folder,
     const ProjectFile::Paths& missing,
-    const std::function<bool(int take, const std::string& path)>& save) {
+    const std::function<bool(int take, const std::string& path)>& save, int given_up = -1) {
   ProjectFile::Paths paths;
   const int count = takes.GetTakeCount();  // one that is recorded meanwhile isn't saved here
   for (int take = 0; take < count; ++take) {
@@ -162,8 +164,9 @@ ProjectFile::Paths StoreTakesOfProject(
       path.clear();
       continue;
     }
+    if (take == given_up) continue;
     const bool is_in_memory = path.empty() || takes.IsTakeInMemory(take);
-    if (!is_in_memory && TellIfReplaced(saving, path)) continue;
+    if (!is_in_memory && TellIfReplaced(saving, path, takes.IsTakeModified(take))) continue;
     const bool is_lost = is_in_memory && IsFileGone(path);
     if (!is_lost && !takes.IsTakeModified(take) && !HasNoFileYet(takes, take)) continue;
     const std::string former = std::exchange(path, "");
@@ -307,13 +310,10 @@ void CMoCapDoc::StoreProject(CMoCapArchive& archive, ProjectSaving& saving) {
       [&](int take, const std::string& path) {
         return SaveTakeWithItsVideos(take, [&] { return takes_2d_.SaveTake(take, path); });
       });
-  project.takes_3d =
-      StoreTakesOfProject(saving, takes_3d_, DataKind::k3DTake, folder, missing_files_.takes_3d,
-                          [&](int take, const std::string& path) {
-                            const bool is_given_up = take == takes_3d_.GetCurrentTake() &&
-                                                     TakeCommand::AreEditsDeclined();
-                            return !is_given_up && takes_3d_.SaveTake(take, path);
-                          });
+  project.takes_3d = StoreTakesOfProject(
+      saving, takes_3d_, DataKind::k3DTake, folder, missing_files_.takes_3d,
+      [&](int take, const std::string& path) { return takes_3d_.SaveTake(take, path); },
+      TakeCommand::AreEditsDeclined() ? takes_3d_.GetCurrentTake() : -1);
   project.calibrations = StoreProjectCalibration(saving, archive, folder);
   project.models = StoreModelsOfProject(saving, *this, folder, missing_files_.models);
   project.grayscale_takes = StoreTakesOfProject(
@@ -322,7 +322,7 @@ void CMoCapDoc::StoreProject(CMoCapArchive& archive, ProjectSaving& saving) {
   project.scene_video_calibrations = StoreSceneCalibration(saving, archive, folder);
   for (const auto& video : scene_av_.files) {
     project.scene_videos.push_back(video->GetName());
-    TellIfReplaced(saving, video->GetName());
+    TellIfReplaced(saving, video->GetName(), false);
   }
   AddMissing(project.scene_videos, missing_files_.scene_videos);
   for (const ProjectFile::List list : ProjectFile::kLists) {
@@ -344,7 +344,7 @@ ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
                                                       const std::string& folder) {
   std::string path = GetCalibrationPath();
   const std::string former = path;
-  const bool has_file = !IsFileGone(path);
+  const bool has_file = IsDataFile(path);
   const std::vector<uint8_t> content =
       kept_calibration_ ? *kept_calibration_ : ContentOfLiveCalibration();
   const bool is_connected = std::ranges::any_of(GetLiveCameras(), [](const auto& camera) {
@@ -356,7 +356,7 @@ ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
   const bool is_same = content.empty() || HaveSameCalibration(stored, CamerasIn(content));
   const bool keeps_file = is_same && !IsSavedAsAnother(project.GetFilePath(), path_);
   // Only connected cameras can have got other settings and masks.
-  const bool is_new = !content.empty() && (is_connected || !is_same);
+  const bool is_new = !content.empty() && (is_connected || !is_same || IsFileChangedByOthers(path));
   if (is_new || (has_file && !keeps_file)) {
     const std::string new_path =
         MakeUniqueFileName("", folder + "/" + kUntitledCalibration, DataKind::kCalibration);
@@ -378,7 +378,7 @@ ProjectFile::Paths CMoCapDoc::StoreSceneCalibration(ProjectSaving& saving,
   if (scene_av_.cameras.empty()) return missing_files_.scene_video_calibrations;
   const std::string new_path =
       MakeUniqueFileName("", folder + "/sceneav.cal", DataKind::kCalibration);
-  if (IsFileGone(scene_calibration_path_) || IsSavedAsAnother(project.GetFilePath(), path_)) {
+  if (!IsDataFile(scene_calibration_path_) || IsSavedAsAnother(project.GetFilePath(), path_)) {
     scene_calibration_path_ = new_path;
   }
   saving.WriteContent(scene_calibration_path_, new_path,

@@ -611,6 +611,15 @@ TEST_F(StudioProject, AsksBeforeChangedTrajectoriesAreDropped) {
   EXPECT_TRUE(DocPromptSaveChanges());
   EXPECT_THAT(question_, HasSubstr("walk.pt3\" has gone"));
   EXPECT_TRUE(std::filesystem::exists(Here("walk.pt3"))) << "its frames were nowhere else";
+
+  Save();
+  WriteContent(Here("walk.pt3"), "the other's");
+  answer_ = Answer::kNo;
+  const TakeCommand command;
+  EXPECT_TRUE(DocPromptSaveChanges());
+  question_.clear();
+  Save();
+  EXPECT_EQ(question_, "") << "they are given up";
 }
 
 TEST(ProjectFile, HasTheListsOfItsVersion) {

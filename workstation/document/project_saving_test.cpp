@@ -232,6 +232,21 @@ TEST_F(SavedProject, HasItsTakesWhenALinkToItsFolderGetsAnotherName) {
   EXPECT_EQ(DocGet2DTakeCount(), 2);
 }
 
+TEST_F(SavedProject, AsksBeforeItReplacesTheMasksAndSettingsThatAnotherProgramHasSaved) {
+  Save();
+  const std::string file = Stored().calibrations.at(0), theirs = ContentOf(file);
+  static_cast<CLumoraCam&>(*DocFindCamera(1, true)).SetThreshold(88);
+  Save();
+  const std::string ours = ContentOf(file);
+  for (const bool is_connected : {true, false}) {
+    if (!is_connected) Open(project_);
+    WriteContent(file, is_connected ? theirs : ours);
+    Save();
+    EXPECT_THAT(std::exchange(question_, ""), HasSubstr("Another program has changed"));
+    EXPECT_THAT(Stored().calibrations, ElementsAre(file));
+  }
+}
+
 TEST_F(SavedProject, ChangesNoCamerasOfTheOneWhoseFolderItWasSavedIn) {
   DocAddSceneAVCamera("Webcam", 0);
   SaveAs(folder_ / "monday/show.mcp");
@@ -339,6 +354,8 @@ TEST_F(SavedProject, SaysThatFramesAreGoneWhereTheirFileIsAnotherTakesNow) {
     if (next == "Open") document_->LoadFile(folder_ / "card/walk.pt2", 2);
     Save();
     EXPECT_THAT(shown_, ElementsAre(HasSubstr("card/walk.pt2\" holds something else now.")));
+    Save();
+    EXPECT_EQ(shown_.size(), next == "Retitle and save" ? 2 : 1) << "the title can't be saved";
     Open(project_);
     EXPECT_EQ(document_->Get2DTakes()->GetTakeName(0), "jump") << "under its own title";
   }

@@ -52,11 +52,18 @@ bool TakeCommand::AreEditsDeclined() {
   return outermost_command != nullptr && outermost_command->edits_declined_;
 }
 
+bool HasUnsavedTrajectories() {
+  const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
+  if (takes == nullptr) return false;
+  const bool is_in_memory = takes->IsTakeInMemory(-1);
+  return takes->IsModified() ||
+         (is_in_memory && IsFileGone(TakeFilePath(takes->GetTakeFilePath(-1))));
+}
+
 bool DocPromptSaveChanges() {
+  if (!HasUnsavedTrajectories() || TakeCommand::AreEditsDeclined()) return true;
   C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
-  if (takes == nullptr || TakeCommand::AreEditsDeclined()) return true;
-  std::string path = TakeFilePath(DocGetCurrent3DTakeFilePath());
-  if (!takes->IsModified() && (!takes->IsTakeInMemory(-1) || !IsFileGone(path))) return true;
+  std::string path = TakeFilePath(takes->GetTakeFilePath(-1));
   if (path.empty()) path = MakeUniqueFileName(DocGetTakeFolder(), "Untitled", DataKind::k3DTake);
   const std::string question =
       takes->IsModified() ? "Save changes to " + path + "?"

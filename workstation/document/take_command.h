@@ -23,9 +23,8 @@ class TakeCommand {
   // False, without a word, when that isn't so. Otherwise the playback stops.
   [[nodiscard]] bool Begin();
 
-  // Asks DocPromptSaveChanges while the current 3D take has unsaved edits or has lost its file.
-  // False when the command is to end with everything as it was. After "No" the take stays modified
-  // until it is unloaded.
+  // Asks DocPromptSaveChanges. False when the command is to end with everything as it was. After
+  // "No" the take stays modified until it is unloaded.
   [[nodiscard]] bool MayDrop3DTake();
   // The same unless this take (-1 for the current one) is the one in memory.
   [[nodiscard]] bool MaySelect3DTake(int take);
@@ -50,9 +49,11 @@ class TakeCommand {
   bool edits_declined_ = false;  // kept by the outermost command
 };
 
-// Before whatever would drop the current 3D take: asks whether what only lies in memory is to be
-// saved. False when the user cancels, and, with a message, when saving fails; the take then stays
-// modified.
+// Whether the current 3D take has anything that only lies in memory.
+bool HasUnsavedTrajectories();
+
+// Before whatever would drop the current 3D take: asks whether that is to be saved. False when the
+// user cancels, and, with a message, when saving fails; the take then stays modified.
 bool DocPromptSaveChanges();
 
 // After takes were removed: reads the samples of the 3D take that is now current, when they aren't

@@ -13,10 +13,9 @@ namespace {
 
 // For the track editor, unless edits of the present ones or their Undo would be lost.
 void SelectTrajectoriesOfRecording() {
-  C3DTrackStreamArray& takes = *CurrentDocument().Get3DTakes();
   const int take = FindPlayedTrajectories();
-  if (take >= 0 && !takes.IsModified() && DocGetUndoCount(UndoType::kTrackSample) == 0) {
-    takes.SelectTake(take);
+  if (take >= 0 && !HasUnsavedTrajectories() && DocGetUndoCount(UndoType::kTrackSample) == 0) {
+    CurrentDocument().Get3DTakes()->SelectTake(take);
   }
 }
 

@@ -295,6 +295,11 @@ TEST_F(DataCommandsTest, TheTrajectoriesOfTheRecordingThatIsPlayedAreSavedAndNoE
   EXPECT_TRUE(SaveData(kAny, -1, false));
   EXPECT_TRUE(ContentOf(folder_ / "copy.pt3") == ContentOf(folder_ / "b.pt3"));
 
+  std::filesystem::rename(folder_ / "copy.pt3", folder_ / "away");
+  SetCurrentTake(k2DTake, 0);
+  EXPECT_EQ(DocGet3DCurrentTakeIndex(), 1) << "whose frames would be nowhere";
+  std::filesystem::rename(folder_ / "away", folder_ / "copy.pt3");
+
   SetCurrentTake(k2DTake, 2);
   save_as_ = "copy of the current ones.pt3";
   EXPECT_TRUE(SaveData(kAny, -1, false)) << "the recording has none of its own";
