@@ -83,8 +83,7 @@ std::string FreePath(const std::filesystem::path& wanted, const char* before, co
                      const ProjectFile::Paths& taken) {
   const std::string stem = wanted.parent_path() / wanted.stem();
   for (int counter = 0;; ++counter) {
-    const std::string number =
-        counter > 0 ? std::string(before).append(std::to_string(counter)) + behind : "";
+    const std::string number = counter > 0 ? Format("%s%d%s", before, counter, behind) : "";
     std::string path = stem + number + wanted.extension().string();
     if (IsNameFree(path) && std::ranges::count(taken, path) == 0) return path;
   }
@@ -355,7 +354,7 @@ ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
   if (!is_connected) std::erase_if(stored, [](const auto& camera) { return !camera->calibrated; });
   const bool is_same = content.empty() || HaveSameCalibration(stored, CamerasIn(content));
   const bool keeps_file = is_same && !IsSavedAsAnother(project.GetFilePath(), path_);
-  // Only connected cameras can have got other settings and masks.
+  // Only connected cameras can have got other settings and masks, or the file by another program.
   const bool is_new = !content.empty() && (is_connected || !is_same || IsFileChangedByOthers(path));
   if (is_new || (has_file && !keeps_file)) {
     const std::string new_path =

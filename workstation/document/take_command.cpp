@@ -55,9 +55,8 @@ bool TakeCommand::AreEditsDeclined() {
 bool HasUnsavedTrajectories() {
   const C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
   if (takes == nullptr) return false;
-  const bool is_in_memory = takes->IsTakeInMemory(-1);
-  return takes->IsModified() ||
-         (is_in_memory && IsFileGone(TakeFilePath(takes->GetTakeFilePath(-1))));
+  const std::string path = TakeFilePath(takes->GetTakeFilePath(-1));
+  return takes->IsModified() || (takes->IsTakeInMemory(-1) && IsFileGone(path));
 }
 
 bool DocPromptSaveChanges() {

@@ -314,6 +314,7 @@ bool CTakeManager<Stream, Take>::LoadTake(int index, std::string* message) {
   }
   try {
     const Take& take = takes_.Get(index);
+    // A recording that isn't saved yet is read from elsewhere.
     const std::string file = take.recorded ? "" : TakeFilePath(take.path);
     const std::string change = DescribeChangeByOthers(file);
     NoteFileVersion(file);
