@@ -6,7 +6,7 @@ import signal
 import tempfile
 import unittest
 
-from camera_road import PATIENCE, Program, run_tests
+from camera_road import PATIENCE, Program, environment_in, run_tests
 from desktop import Desktop
 
 
@@ -66,10 +66,14 @@ class Start(unittest.TestCase):
         self.assertEqual(program.errors().count("only until the program ends"), 1)
 
     def test_says_in_one_sentence_what_the_desktop_lacks(self):
-        cases = [("", "--monitor"), (":9999", "--monitor"), (self.open_desktop().display, "OpenGL 3.3")]
-        for display, words in cases:
+        # The software renderer leaves memory behind when it is unloaded, and then no exception can name it.
+        bears_leaks = {"ASAN_OPTIONS": environment_in(self.home)["ASAN_OPTIONS"] + ":detect_leaks=0"}
+        cases = [("", {}, "--monitor"),
+                 (":9999", {}, "--monitor"),
+                 (self.open_desktop().display, {"MESA_GL_VERSION_OVERRIDE": "3.1"} | bears_leaks, "OpenGL 3.3")]
+        for display, env, words in cases:
             with self.subTest(display=display):
-                program = self.start(display, MESA_GL_VERSION_OVERRIDE="3.1")
+                program = self.start(display, **env)
                 self.assertEqual(program.process.wait(PATIENCE), 1)
                 self.assertIn(words, program.errors())
                 self.assertEqual(len(program.errors().splitlines()), 1, program.errors())

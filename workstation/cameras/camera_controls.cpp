@@ -49,7 +49,7 @@ void TellSynchronisation(int exposure, int frame_rate) {
 }
 
 void ShowExposureRange(int exposure) {
-  int minimum, maximum;
+  int minimum = 0, maximum = 0;
   if (GetCamerasExposureRange(minimum, maximum) == 0) return;
   const auto half = [](int value) { return static_cast<uint32_t>(std::clamp(value, 0, 0xFFFF)); };
   GetHost().PostMessage(HostMessage::kExposureRange, exposure,

@@ -17,7 +17,6 @@
 #include "workstation/cameras/capture_watch.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
-#include "workstation/shell/bars/dock_pane.h"
 #include "workstation/shell/bars/mode_bar.h"
 #include "workstation/shell/bars/status_bar.h"
 #include "workstation/shell/testing/parts_for_tests.h"
@@ -368,7 +367,7 @@ TEST_F(MainFrameTest, APanelThatIsUndockedHasAnEdgeAndLeavesTheNamesOfTheViewsFr
     button->click();
     QApplication::processEvents();
   }
-  for (auto* const other : frame_.findChildren<DockPane*>()) {
+  for (auto* const other : frame_.findChildren<QDockWidget*>()) {
     if (!other->isVisible() || other->isFloating()) continue;
     other->titleBarWidget()->findChild<QToolButton*>()->click();
     QApplication::processEvents();
