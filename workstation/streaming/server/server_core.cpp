@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <linux/errqueue.h>
+#include <linux/filter.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -32,6 +33,14 @@ int SendWithoutWaiting(const cSocket& socket, const sPacket& packet, const socka
   return static_cast<int>(sendto(socket.Handle(), &packet, DatagramSize(packet),
                                  MSG_NOSIGNAL | MSG_DONTWAIT,
                                  reinterpret_cast<const sockaddr*>(&receiver), sizeof(receiver)));
+}
+
+// For a socket that nobody reads: what is sent to it would fill its receive buffer, in which the
+// system also keeps the reports of unreachable ports.
+void RefuseDatagrams(int socket) {
+  sock_filter nothing = BPF_STMT(BPF_RET | BPF_K, 0);
+  SetTracedSocketOption(socket, SOL_SOCKET, SO_ATTACH_FILTER, sock_fprog{1, &nothing});
+  while (recv(socket, nullptr, 0, MSG_DONTWAIT) >= 0) continue;  // what has come until then
 }
 
 // What only servers send. The answer to a forged one would go back and forth between two servers,
@@ -257,6 +266,7 @@ int UnicastServerCore::Initialize(const char* local_address, uint16_t command_po
   // would leave no room in one of the usual size for those of the other clients.
   SetTracedSocketOption(GetDataSocket().Handle(), SOL_SOCKET, SO_SNDBUF, kLargeSocketBuffer);
   SetTracedSocketOption(GetDataSocket().Handle(), IPPROTO_IP, IP_RECVERR, 1);
+  RefuseDatagrams(GetDataSocket().Handle());
   StartThreads();
   return 0;
 }

@@ -281,6 +281,15 @@ TEST_F(SkyvelServerTest, ForgetsAClientWhosePortIsGoneWithoutLosingAFrameOfTheOt
   EXPECT_TRUE(Eventually([&] { return deserted.SendPacket(&frame_) == 0; }));
 }
 
+TEST_F(SkyvelServerTest, ForgetsAClientThatHasGoneWhateverIsSentToTheDataPort) {
+  SkyvelServer server(SkyvelServer::kUnicast);
+  ASSERT_EQ(Start(server), 0);
+  RawClient(ports_.command).Ask(kMessageConnect);
+  const RawClient stranger(ports_.data);
+  for (int i = 0; i < 1000; ++i) stranger.Send(kMessageConnect);
+  EXPECT_TRUE(Eventually([&] { return server.SendPacket(&frame_) == 0; }));
+}
+
 TEST_F(SkyvelServerTest, AClientThatComesBackToItsPortIsntTakenForTheOneThatLeft) {
   SkyvelServer server(SkyvelServer::kUnicast);
   ASSERT_EQ(Start(server), 0);
