@@ -72,7 +72,6 @@ std::string DocGet3DTakeTitle(int take) { return Delegate(Takes3D(), &Tracks::Ge
 std::string DocGet3DTakeComments(int take) {
   return Delegate(Takes3D(), &Tracks::GetTakeNotes, take);
 }
-std::string DocGetCurrent3DTakeFilePath() { return DocGet3DTakeFilePath(-1); }
 void DocSet3DTakeTitle(int take, const std::string& title) {
   Delegate(Takes3D(), &Tracks::SetTakeName, take, title);
 }

@@ -98,6 +98,7 @@ bool DocGetGrayscaleImageSize(int slot, int* width, int* height) {
   return Delegate(Images(), &CGrayscaleStreamManager::GetImageSize, slot, *width, *height);
 }
 
+std::string DocGetCurrent3DTakeFilePath() { return DocGet3DTakeFilePath(-1); }
 void DocSelect3DTake(int take) {
   TakeCommand command;
   if (take == DocGet3DCurrentTakeIndex() || !command.Begin() || !command.MayDrop3DTake()) return;

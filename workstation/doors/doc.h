@@ -222,7 +222,6 @@ void DocSet3DTakeRange(int take, int start, int end);
 std::string DocGet3DTakeFilePath(int take);
 std::string DocGet3DTakeTitle(int take);
 std::string DocGet3DTakeComments(int take);
-std::string DocGetCurrent3DTakeFilePath();
 void DocSet3DTakeTitle(int take, const std::string& title);
 void DocSet3DTakeComments(int take, const std::string& comments);
 int DocGet3DFrameRate();

@@ -73,6 +73,7 @@ bool DocGetGrayscaleImageSize(int slot, int* width, int* height);
 
 // --- 3D takes ---
 
+std::string DocGetCurrent3DTakeFilePath();
 // Asks about unsaved edits of the take that is in memory, see TakeCommand. Does nothing while the
 // cameras are live.
 void DocSelect3DTake(int take);

@@ -219,7 +219,7 @@ TEST_F(ExportCommands, TrajectorizeWithTheDialogsOptionsAndEndOnTheLastNewTake) 
   EXPECT_EQ(last_text, "second  2 of 3");
   EXPECT_THAT(prompt_.told, ElementsAre(HasSubstr("gone.pt2")));
   EXPECT_EQ(DocGet3DTakeCount(true), 2);
-  EXPECT_EQ(DocGetCurrent3DTakeFilePath(), folder_ / "second.pt3");
+  EXPECT_EQ(DocGet3DTakeFilePath(-1), folder_ / "second.pt3");
   EXPECT_EQ(DocGet3DFrameRate(), 60);
   EXPECT_TRUE(DocIs3DDataActive());
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/gfx/device.h"
 #include "workstation/tracking/model/skeleton.h"
@@ -18,6 +19,7 @@
 #include "workstation/view3d/pane/status_strip.h"
 #include "workstation/view3d/selection/select_list.h"
 #include "workstation/view3d/stage/capture_volume.h"
+#include "workstation/view3d/stage/rays.h"
 #include "workstation/view3d/views/custom_view.h"
 
 namespace {
@@ -63,6 +65,11 @@ bool C3DPane::RestoreDevice() { return gfx::Device::Get().Restore(); }
 
 bool C3DPane::UpdateFrame(float time, bool clear_scene_changed) {
   CountFrame();
+  // Trajectories know no untracked rays. With the frames come other cameras, and perhaps a message
+  // behind which the scene changes.
+  if (UntrackedRaysMask != 0 && IsRenderObjectTypeInWindow(kAllWindows, RenderType::kRays)) {
+    DocLoadPlayedFrames();
+  }
   // Cameras are switched to images, and takes come and go, in many ways.
   if (ListGrayscaleCameras() != grayscale_cameras_) RefreshGrayscaleViews();
   for (C3DWnd* const window : windows_) window->UpdateFrame(time);

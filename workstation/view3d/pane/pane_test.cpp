@@ -5,7 +5,9 @@
 #include <QProcess>
 #include <QTest>
 
+#include "workstation/base/mocap_archive.h"
 #include "workstation/data/scene/camera_base.h"
+#include "workstation/data/takes-2d/point_set_take.h"
 #include "workstation/reference-video/scene_av_sources.h"
 #include "workstation/ui/controls/timeline_access.h"
 #include "workstation/ui/testing/user_for_tests.h"
@@ -244,6 +246,34 @@ TEST_F(ScenePaneTest, AutomaticRotationGoesOnUntilTheNextClick) {
   const QDeadlineTimer several_steps(100);
   WorkUntil([&] { return several_steps.hasExpired(); });
   EXPECT_EQ(view.GetEye(), eye);
+}
+
+// A marker comes into sight while the user reads a message.
+class PaneBehindMessageTest : public ScenePaneTest {
+  void ShowMessage(const std::string& text) override {
+    ScenePaneTest::ShowMessage(text);
+    AddFrame({{0.5f, 1.3f, 0}});
+  }
+};
+
+TEST_F(PaneBehindMessageTest, APictureBeginsOnceTheFramesForUntrackedRaysAreLoaded) {
+  const std::string path = folder_ / "walk.pt2";
+  C2DRecordedTake take;
+  take.frames = {std::make_shared<C2DPointSetArray>(0)};
+  take.setup.camera_block = {1};  // damaged
+  {
+    CMoCapArchive archive(path, CArchive::store);
+    take.StoreFile(archive, "walk", "");
+  }
+  document_->LoadFile(path, 0, false);
+  ASSERT_TRUE(document_->Get2DTakes()->ShowWithoutFrames(0));
+
+  ShowRenderObjectType(RenderType::kRays, true);
+  GetRenderObject<CRORays>()->SetItemChecked(kAllWindows, CRORays::kUntrackedItem, true);
+  SceneDisplay.information = 0;
+  const QImage picture = DrawFrame();
+  EXPECT_EQ(shown_.size(), 1U);
+  EXPECT_EQ(DrawFrame(), picture);
 }
 
 TEST_F(ScenePaneTest, TheStripCapsTheFrameRate) {

@@ -22,7 +22,6 @@ void AppendRays(std::vector<gfx::Vertex>& ends, const CMarkerRaySet& rays) {
 
 bool CRORays::Update() {
   if (SelectedRaysMask == 0 && UntrackedRaysMask == 0) return true;
-  if (UntrackedRaysMask != 0) DocLoadPlayedFrames();  // Trajectories know none.
   const std::vector<int32_t> shown = std::exchange(selected_ids_, GetSelectedMarkerIds());
   const bool stale = selected_ids_ != shown || SceneDirty;
   of_trajectories_ &= DocIs3DDataActive();
