@@ -1,7 +1,9 @@
 #include "workstation/tracking/meshes/bone_names.h"
 
 #include <algorithm>
+#include <cctype>
 #include <string>
+#include <string_view>
 
 #include "workstation/base/text.h"
 
@@ -55,9 +57,20 @@ std::vector<NamingScheme> MakeNamingSchemes() {
   return {plain, prefixed, fingered};
 }
 
-bool IsFrameNamed(const MeshFrame& frame, const std::string& name, bool part) {
-  return CaselessStringEqual(frame.name, name) ||
-         (part && frame.name.find(name) != std::string::npos);
+// A small letter behind another one: there is a hip in "LHip" and in "my_hip", but none in "Whip".
+bool IsInsideWord(unsigned char letter, unsigned char before) {
+  return std::islower(letter) && std::isalpha(before);
+}
+
+// Case doesn't matter. A part of a longer name begins where a word does.
+bool IsFrameNamed(const MeshFrame& frame, std::string_view name, bool part) {
+  const std::string_view whole = frame.name;
+  if (!part) return CaselessStringEqual(whole, name);
+  for (size_t i = 0; i + name.size() <= whole.size(); ++i) {
+    if (i > 0 && IsInsideWord(whole[i], whole[i - 1])) continue;
+    if (CaselessStringEqual(whole.substr(i, name.size()), name)) return true;
+  }
+  return false;
 }
 
 bool FollowsScheme(std::span<const MeshFrame> frames, const NamingScheme& scheme) {

@@ -57,6 +57,7 @@ float HeightOfCharacter(const MeshFile& file, const FramePose* pose = nullptr) {
 void CSkinnedMesh::LoadFromFile(const std::string& path) {
   LoadMesh(path);
   StandAtFullHeight();
+  FindSole();
 }
 
 // The frames may turn the mesh's axes, or bring it to other units.
@@ -84,8 +85,7 @@ void CSkinnedMesh::LoadMesh(const std::string& path) {
   const float scale = kHeight / HeightOfCharacter(*file);
   mesh_scale_ = std::isnormal(scale) ? scale : 1;
   mesh_ = std::move(file);
-  BuildBones(codes);
-  SetMirrorBones();
+  GetBoneCount() == 0 ? BuildBones(codes) : BindFrames(codes);
 }
 
 void CSkinnedMesh::BuildBones(const std::vector<SegmentCode>& codes) {
@@ -94,7 +94,8 @@ void CSkinnedMesh::BuildBones(const std::vector<SegmentCode>& codes) {
   for (size_t i = 0; i < codes.size(); ++i) {
     if (codes[i] == SegmentCode::kNone) continue;
     const MeshFrame& frame = mesh_->frames[i];
-    CBone2* const parent = frame.parent < 0 ? nullptr : GetBones().FindByCode(codes[frame.parent]);
+    CBone2* const parent =
+        frame.parent < 0 ? nullptr : GetBones().FindById(frame_bone_ids_[frame.parent]);
     const auto bone = std::make_shared<CBone2>(GetBoneCount() + 1, frame.name);
     bone->SetCode(codes[i]);
     bone->tracked_frames = 0;  // it is never searched for, and so never lost
@@ -105,6 +106,23 @@ void CSkinnedMesh::BuildBones(const std::vector<SegmentCode>& codes) {
     frame_bone_ids_[i] = bone->GetId();
     bindings_[bone->GetId()] = bindings[i];
   }
+  SetMirrorBones();
+}
+
+// Stored bones move the frames that they were made of, whatever names would make a bone today. In a
+// mesh that has got other names since, they move the same parts of the body.
+void CSkinnedMesh::BindFrames(const std::vector<SegmentCode>& codes) {
+  frame_bone_ids_.assign(codes.size(), 0);
+  const auto bind = [&](const auto& is_of) {
+    for (const auto& bone : GetBones()) {
+      if (std::ranges::count(frame_bone_ids_, bone->GetId()) > 0) continue;
+      size_t i = 0;
+      while (i < codes.size() && (frame_bone_ids_[i] != 0 || !is_of(i, *bone))) ++i;
+      if (i < codes.size()) frame_bone_ids_[i] = bone->GetId();
+    }
+  };
+  bind([&](size_t i, const CBone2& bone) { return mesh_->frames[i].name == bone.GetName(); });
+  bind([&](size_t i, const CBone2& bone) { return codes[i] == bone.code; });
 }
 
 CMatrix4 CSkinnedMesh::GetWholeScale() const {
@@ -140,4 +158,41 @@ void CSkinnedMesh::CaptureReferencePose() {
     bindings_[frame_bone_ids_[i]] = pose.world_from_frames[i] * file_from_world;
   }
   CSkeleton2::CaptureReferencePose();
+  FindSole();
+}
+
+float CSkinnedMesh::GetAnkleHeight() const {
+  return ankle_height_ ? *ankle_height_ * GetScale() : CSkeleton2::GetAnkleHeight();
+}
+
+// Takes the pose for the reference. What hangs lower than the shoes, as a cape may, doesn't count.
+void CSkinnedMesh::FindSole() {
+  using enum SegmentCode;
+  ankle_height_.reset();
+  const CBone2* const foot = GetBones().FindByCode(kLeftFoot);
+  if (mesh_ == nullptr || foot == nullptr) return;
+  const auto is_of_foot = [&](int32_t frame) {
+    while (frame >= 0 && frame_bone_ids_[frame] == 0) frame = mesh_->frames[frame].parent;
+    if (frame < 0) return false;
+    const SegmentCode code = GetBones().FindById(frame_bone_ids_[frame])->code;
+    return code == kLeftFoot || code == kLeftToes;
+  };
+
+  const float ankle = foot->GetWorldPosition().y;
+  float sole = ankle;
+  const FramePose pose = PoseFrames(true);
+  std::vector<MeshVertex> skinned;
+  for (const MeshPart& part : mesh_->parts) {
+    SkinPart(part, pose, skinned);
+    if (part.skin.empty() && is_of_foot(part.frame)) {
+      for (const MeshVertex& vertex : skinned) sole = std::min(sole, vertex.position.y);
+    }
+    for (const SkinBone& bone : part.skin) {
+      if (!is_of_foot(bone.frame)) continue;
+      for (const SkinBone::Weight& moved : bone.weights) {
+        sole = std::min(sole, skinned[moved.vertex].position.y);
+      }
+    }
+  }
+  if (sole < ankle) ankle_height_ = (ankle - sole) / GetScale();
 }

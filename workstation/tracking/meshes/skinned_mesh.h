@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -37,25 +38,32 @@ class CSkinnedMesh : public CSkeleton2 {
   // character keeps all that is stored.
   void Serialize(CArchive& archive) override;
 
+ protected:
+  float GetAnkleHeight() const override;
+
  private:
   struct BoneRecord;
 
   void LoadMesh(const std::string& path);
   void StandAtFullHeight();
   void BuildBones(const std::vector<SegmentCode>& codes);
+  void BindFrames(const std::vector<SegmentCode>& codes);
   // From the mesh's units to metres.
   CMatrix4 GetWholeScale() const;
   FramePose PoseFrames(bool with_shapes) const;
+  void FindSole();
 
   void StoreRecord(CArchive& archive) const;
   void LoadRecord(CArchive& archive);
   void LoadStoredMesh(const std::string& model_path);
-  void ApplyBoneRecord(const CArchive& archive, const BoneRecord& record);
+  void AddStoredBone(const CArchive& archive, const BoneRecord& record);
 
   std::unique_ptr<const MeshFile> mesh_;
   // From the height of the mesh alone, to kHeight. Stored characters count on that, so what their
   // frames add to it is in the model's own scale.
   float mesh_scale_ = 1;
+  // Of the ankles above the soles at scale 1, when the mesh has feet.
+  std::optional<float> ankle_height_;
   std::vector<int32_t> frame_bone_ids_;   // for each frame; 0 where it has no bone
   std::map<int32_t, CMatrix4> bindings_;  // by a bone's id: its frame in the reference pose
 };

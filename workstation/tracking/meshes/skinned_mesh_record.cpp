@@ -71,13 +71,14 @@ void CSkinnedMesh::LoadRecord(CArchive& archive) {
   std::vector<BoneRecord> records(ReadPartCount(archive, BoneRecord::kLeastBytes));
   for (BoneRecord& record : records) record.Transfer(archive);
 
-  if (!mesh_path.empty()) LoadStoredMesh(archive.GetFilePath());
-  SetName(name);
   const int count = static_cast<int>(records.size());
   for (int place = 0; place < count; ++place) {
-    ApplyBoneRecord(archive, records[place]);
+    AddStoredBone(archive, records[place]);
     if (records[place].code == SegmentCode::kHead) label_bone = std::min(place + 1, count - 1);
   }
+  if (!mesh_path.empty()) LoadStoredMesh(archive.GetFilePath());
+  SetName(name);
+  FindSole();
 }
 
 void CSkinnedMesh::LoadStoredMesh(const std::string& model_path) {
@@ -90,15 +91,12 @@ void CSkinnedMesh::LoadStoredMesh(const std::string& model_path) {
   }
 }
 
-void CSkinnedMesh::ApplyBoneRecord(const CArchive& archive, const BoneRecord& record) {
-  CBone2* bone = GetBones().FindById(record.id);
-  if (bone == nullptr) {
-    CBone2* const parent = GetBones().FindById(record.parent_id);
-    RequireSoundModel(archive, record.id != 0 && (parent != nullptr || record.parent_id == 0));
-    bone = AddBone(std::make_shared<CBone2>(record.id, ""), parent);
-    bone->tracked_frames = 0;
-  }
-  bone->SetName(record.name);
+void CSkinnedMesh::AddStoredBone(const CArchive& archive, const BoneRecord& record) {
+  CBone2* const parent = GetBones().FindById(record.parent_id);
+  RequireSoundModel(archive, record.id != 0 && !GetBones().FindById(record.id) &&
+                                 (parent != nullptr || record.parent_id == 0));
+  CBone2* const bone = AddBone(std::make_shared<CBone2>(record.id, record.name), parent);
+  bone->tracked_frames = 0;
   bone->SetAllPoses(record.pose.offset, record.pose.rotation);
   bone->limits = record.limits;
   bone->shape = record.shape;

@@ -4,6 +4,7 @@
 
 #include <fstream>
 #include <numbers>
+#include <sstream>
 
 #include "workstation/base/archive.h"
 #include "workstation/base/testing/test_folder.h"
@@ -12,6 +13,7 @@
 #include "workstation/tracking/meshes/bone_names.h"
 #include "workstation/tracking/meshes/testing/character_for_tests.h"
 #include "workstation/tracking/solvers/retargeting.h"
+#include "workstation/tracking/testing/model_samples_for_tests.h"
 
 namespace {
 
@@ -98,6 +100,47 @@ TEST_F(CharacterTest, RepeatsTheSkeletonThatItsBonesAreLinkedTo) {
   EXPECT_EQ(CountMisplaced(standing, Skin(*hero_)), 0);
 }
 
+TEST_F(CharacterTest, StandsOnTheFloorWhateverItsBuildAndShoes) {
+  const struct {
+    float performers_legs;  // beside usual ones
+    float shoes;
+  } cases[] = {{1, 1}, {1.7F, 1}, {0.6F, 1}, {1.4F, 4}};
+  for (const auto& [performers_legs, shoes] : cases) {
+    Load();
+    for (const SegmentCode code : {kLeftFoot, kRightFoot}) Bone(code).SetShapeScale({1, 1, shoes});
+    hero_->CaptureReferencePose();
+    const auto person = LoadSkeletonTemplate(SkeletonTemplate::kSkeleton);
+    for (const SegmentCode code : {kLeftThigh, kLeftShin, kRightThigh, kRightShin}) {
+      CBone2& bone = BoneOf(*person, code);
+      bone.SetLength(bone.GetLength() * performers_legs);
+    }
+    for (const auto& bone : person->GetBones()) {
+      if (bone->code >= kHip) bone->AttachBone(Bone(bone->code));
+    }
+    for (const bool aligned : {false, true}) {
+      if (aligned) hero_->ScaleToReferenceSize(person->GetReferenceSize());
+      hero_->SetRetargetScaled(aligned);
+      for (const float bent : {0.0F, 0.7F}) {
+        SCOPED_TRACE(Format("legs %g, aligned %d, bent %g", performers_legs, aligned, bent));
+        person->ResetToReference();
+        for (const SegmentCode code : {kLeftThigh, kRightThigh}) {
+          CBone2& thigh = BoneOf(*person, code);
+          CBone2& shin = *thigh.GetFirstChild();
+          thigh.SetRotation(QuaternionFromAxis({1, 0, 0}, -bent));
+          shin.SetRotation(QuaternionFromAxis({1, 0, 0}, 2 * bent));
+          shin.GetFirstChild()->SetRotation(QuaternionFromAxis({1, 0, 0}, -bent));
+        }
+        constexpr float kAnkle = 0.076F;  // above the floor
+        const float lifted = BoneOf(*person, kLeftFoot).GetWorldPosition().y - kAnkle;
+        CBone2& hip = *person->GetRootBone();
+        hip.SetPosePosition(hip.GetWorldPosition() + CVector3{3, -lifted, -2});
+        RetargetFrom(*person);
+        EXPECT_NEAR(std::ranges::min(Skin(*hero_), {}, &CVector3::y).y, 0, 0.02F);
+      }
+    }
+  }
+}
+
 TEST_F(CharacterTest, KeepsItsLookWhenItsPoseBecomesTheReference) {
   Load();
   hero_->SetScale(0.5F);
@@ -132,6 +175,29 @@ TEST_F(CharacterTest, IsStoredWholeAlsoWhileItsMeshIsMissing) {
   EXPECT_EQ(beside_mesh->mesh_path, folder_ / "Hero.x");
   EXPECT_EQ(beside_mesh->label_bone, 5);
   EXPECT_LT(LargestMove(Skin(*hero_), Skin(*beside_mesh)), kTolerance);
+}
+
+// As it may be that today's program knows more names than the one that stored it.
+TEST_F(CharacterTest, IsStoredWithTheBonesThatItHadWhateverTheirNamesMeanToday) {
+  const std::string mesh = ContentOf(WriteCharacter(folder_.path(), 1));
+  const auto replace = [](std::string text, const std::string& from, const std::string& to) {
+    for (size_t i = 0; (i = text.find(from, i)) != std::string::npos;) {
+      text.replace(i, from.size(), to);
+    }
+    return text;
+  };
+  WriteContent(folder_ / "Hero.x", replace(mesh, "_Thigh", "_Whigh"));
+  hero_ = std::make_shared<CSkinnedMesh>();
+  hero_->LoadFromFile(folder_ / "Hero.x");
+  EXPECT_EQ(hero_->GetBone(3)->code, kUnknown);
+  hero_->GetBone(8)->SetRotation(QuaternionFromAxis({0, 1, 0}, 1));
+  hero_->CaptureReferencePose();
+  WriteModelFile(folder_ / "hero.skl", {"", "", hero_});
+
+  WriteContent(folder_ / "Hero.x", mesh);
+  WriteContent(folder_ / "hero.skl",
+               replace(ContentOf(folder_ / "hero.skl"), {"_\0W", 3}, {"_\0T", 3}));
+  EXPECT_LT(LargestMove(Skin(*hero_), Skin(*Reopen(folder_ / "hero.skl"))), kTolerance);
 }
 
 TEST_F(CharacterTest, IsAsTallAsAPersonWhateverItsFramesMakeOfTheMesh) {
@@ -181,6 +247,12 @@ TEST_F(CharacterTest, NeedsNormalsButNoKnownNames) {
   EXPECT_FALSE(prop.IsRigidBody()) << "it is saved as a character";
   prop.GetBone(0)->Translate({1, 0, 0});
   EXPECT_THAT(Skin(prop), testing::Contains(CVector3{1, 1.8F, 0}));
+
+  WriteContent(folder_ / "prop.x",
+               TriangleFile().insert(17, "Frame Crane {\nFrame Jib {\n") + "}}");
+  CSkinnedMesh crane;
+  crane.LoadFromFile(folder_ / "prop.x");
+  EXPECT_EQ(crane.GetBone(2)->GetParent(), crane.GetBone(1)) << "each hangs on the one above";
 }
 
 TEST(RecogniseSegments, NeedsEveryPartButThePlainSchemesToes) {
@@ -198,6 +270,38 @@ TEST(RecogniseSegments, NeedsEveryPartButThePlainSchemesToes) {
   EXPECT_EQ(codes.back(), kRightFoot);
   frames.pop_back();
   EXPECT_THAT(RecogniseSegments(frames), testing::Each(kUnknown));
+}
+
+// What tools write, and other frames that characters have.
+TEST(RecogniseSegments, KnowsNamesInAnyCaseButNoneInTheMiddleOfAWord) {
+  const auto recognise = [](const std::string& names) {
+    std::vector<MeshFrame> frames;
+    std::istringstream stream(names);
+    for (std::string name; stream >> name;) frames.push_back({name, -1, {}});
+    std::string found;
+    for (const SegmentCode code : RecogniseSegments(frames)) {
+      found += Format("%d ", static_cast<int>(code));
+    }
+    return found;
+  };
+  const std::string biped =
+      "Bip01 Bip01_Footsteps Bip01_Pelvis Bip01_Spine Bip01_Spine1 Bip01_Spine2 Bip01_Neck "
+      "Bip01_Head Bip01_L_Clavicle Bip01_L_UpperArm Bip01_L_Forearm Bip01_L_ForeTwist Bip01_L_Hand "
+      "Bip01_R_Clavicle Bip01_R_UpperArm Bip01_R_Forearm Bip01_R_Hand Bip01_L_Thigh Bip01_L_Calf "
+      "Bip01_L_Foot Bip01_L_Toe0 Bip01_R_Thigh Bip01_R_Calf Bip01_R_Foot Bip01_R_Toe0 Necklace";
+  const std::string codes = "0 0 1 2 2 3 4 5 6 7 8 0 9 10 11 12 13 14 15 16 17 18 19 20 21 0 ";
+  EXPECT_EQ(recognise(biped), codes);
+  std::string lower = biped;
+  for (char& letter : lower) letter = static_cast<char>(std::tolower(letter));
+  EXPECT_EQ(recognise(lower), codes);
+
+  EXPECT_EQ(recognise("BODY hip abdomen chest neck head rCollar rShldr rForearm rHand lCollar "
+                      "lShldr lForearm lHand rThigh rShin rFoot rToe lThigh lShin lFoot lToe "
+                      "hipEnd HIP_2 whip otherHand underfoot smallToe"),
+            "0 1 2 3 4 5 10 11 12 13 6 7 8 9 18 19 20 21 14 15 16 17 1 1 0 0 0 0 ");
+  EXPECT_EQ(recognise("hip ab chest neck head lshoulder luarm lfarm lhand rshoulder ruarm rfarm "
+                      "rhand lthigh lshin lfoot ltoes rthigh rshin rfoot rtoes LHipJoint cable"),
+            "1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20 21 1 0 ");
 }
 
 }  // namespace

@@ -320,21 +320,18 @@ void CSkeleton2::SetScale(float factor) {
 }
 
 float CSkeleton2::GetReferenceSize() const {
-  using enum SegmentCode;
   std::lock_guard guard(lock_);
-  float size = 0;
-  for (const SegmentCode code : {kAbdomen, kChest, kNeck}) {
-    const CBone2* bone = bones_.FindByCode(code);
-    if (bone == nullptr) return 0;
-    size += bone->reference.offset.Length();
-  }
-  for (const SegmentCode code : {kLeftThigh, kLeftShin, kLeftFoot}) {
-    const CBone2* left = bones_.FindByCode(code);
-    const CBone2* right = bones_.FindByCode(MirroredSegment(code));
-    if (left == nullptr || right == nullptr) return 0;
-    size += Distance(ReferenceJoint(*left), ReferenceJoint(*right));
-  }
-  return size;
+  const CBone2* const thigh = bones_.FindByCode(SegmentCode::kLeftThigh);
+  const CBone2* const foot = bones_.FindByCode(SegmentCode::kLeftFoot);
+  if (thigh == nullptr || foot == nullptr) return 0;
+  return Distance(ReferenceJoint(*thigh), ReferenceJoint(*foot));
+}
+
+float CSkeleton2::GetStandingHeight(const CBone2& bone) const {
+  std::lock_guard guard(lock_);
+  const CBone2* const foot = bones_.FindByCode(SegmentCode::kLeftFoot);
+  if (foot == nullptr) return 0;
+  return ReferenceJoint(bone).y - ReferenceJoint(*foot).y + GetAnkleHeight();
 }
 
 void CSkeleton2::ScaleToReferenceSize(float size) {

@@ -168,9 +168,11 @@ class CSkeleton2 : public CData, public CModel, public std::enable_shared_from_t
   const CMatrix4& GetScaleRef() const { return scale_; }
   // Bones and marker offsets grow by the same ratio. A factor that isn't above 0 changes nothing.
   virtual void SetScale(float factor);
-  // The spine and the distances between the hips, the knees and the ankles in the reference pose,
-  // to compare skeletons by; 0 for other models.
+  // The length of its legs in the reference pose, from the hip to the ankle, to compare skeletons
+  // by; 0 for other models.
   float GetReferenceSize() const;
+  // Of a bone's joint above the soles in the reference pose; 0 for a model without feet.
+  float GetStandingHeight(const CBone2& bone) const;
   // Nothing happens unless both sizes are above 0.
   void ScaleToReferenceSize(float size);
 
@@ -206,6 +208,9 @@ class CSkeleton2 : public CData, public CModel, public std::enable_shared_from_t
   std::vector<AttachedView> attached_views;
 
  protected:
+  // Above the soles. All templates have this one.
+  virtual float GetAnkleHeight() const { return 0.076F * GetScale(); }
+
   // The parts of the record that a mesh's record has too.
   void StoreMeshAndScale(CArchive& archive) const;
   void LoadMeshAndScale(CArchive& archive);

@@ -16,6 +16,7 @@ struct RepeatedMotion {
   int32_t bone_id = 0;  // the target's
   CQuaternion turn;     // in the world, since the reference pose
   CVector3 position;
+  float standing_height = 0;  // of the source's joint
 };
 
 CQuaternion GetReferenceWorldRotation(const CBone2& bone) {
@@ -24,12 +25,22 @@ CQuaternion GetReferenceWorldRotation(const CBone2& bone) {
   return QuaternionProduct(bone.reference.rotation, GetReferenceWorldRotation(*parent));
 }
 
+// Legs of another length carry him as much farther or higher, from where each of the two stands.
+CVector3 PlaceOfRoot(const CSkeleton2& target, const CBone2& root, const RepeatedMotion& motion,
+                     float source_size) {
+  const float size = target.GetReferenceSize();
+  if (size <= 0 || source_size <= 0) return motion.position;
+  const float ratio = size / source_size;
+  const float spread = target.IsRetargetScaled() ? 1 : ratio;
+  const float rise = motion.position.y - motion.standing_height;
+  return {motion.position.x * spread, target.GetStandingHeight(root) + rise * ratio,
+          motion.position.z * spread};
+}
+
 void RepeatMotions(CSkeleton2& target, const std::vector<RepeatedMotion>& motions,
                    float source_size) {
   std::lock_guard guard(target.GetLock());
   if (!target.IsEnabled()) return;
-  const float size = target.GetReferenceSize();
-  const bool is_scaled = !target.IsRetargetScaled() && size > 0 && source_size > 0;
 
   StoredPose drag;  // of the root that the bone at hand hangs on
   for (const auto& bone : target.GetBones()) {
@@ -41,8 +52,7 @@ void RepeatMotions(CSkeleton2& target, const std::vector<RepeatedMotion>& motion
       CQuaternion rotation = QuaternionProduct(
           QuaternionProduct(GetReferenceWorldRotation(*bone), motion->turn), drag.rotation);
       if (bone->IsRoot()) {
-        bone->pose.SetPosition(motion->position * (is_scaled ? size / source_size : 1) +
-                               drag.offset);
+        bone->pose.SetPosition(PlaceOfRoot(target, *bone, *motion, source_size) + drag.offset);
       } else {
         rotation = QuaternionProduct(rotation, bone->GetParent()->GetWorldRotation().Conjugate());
       }
@@ -65,7 +75,8 @@ void RetargetFrom(CSkeleton2& source) {
       for (const BoneLink& link : bone->GetAttachedBones()) {
         const CQuaternion turn = QuaternionProduct(GetReferenceWorldRotation(*bone).Conjugate(),
                                                    bone->GetWorldRotation());
-        motions.push_back({link.skeleton.lock(), link.bone_id, turn, bone->GetWorldPosition()});
+        motions.push_back({link.skeleton.lock(), link.bone_id, turn, bone->GetWorldPosition(),
+                           source.GetStandingHeight(*bone)});
       }
     }
     if (motions.empty()) return;
@@ -120,12 +131,22 @@ void RetargetingOfProject::Resume(Models models) {
   if (linked > 0) RetargetAll(models);
 }
 
+// Older programs let people of another build float, and users pulled them to the floor. There they
+// stand by themselves now.
+void RetargetingOfProject::ForgetHeights(Models models) {
+  for (Link& link : waiting_) {
+    const CSkeleton2* const repeater = Find(models, link.target);
+    if (repeater != nullptr && repeater->GetReferenceSize() > 0) link.drag.offset.y = 0;
+  }
+}
+
 void RetargetingOfProject::Serialize(CArchive& archive, Models models) {
   if (archive.IsLoading()) {
     waiting_.clear();
     for (size_t left = archive.ReadCount(1); left > 0; --left) {
       waiting_.emplace_back().Transfer(archive);
     }
+    archive.BytesLeft() > 0 ? void(archive.Read<int32_t>()) : ForgetHeights(models);
     return Resume(models);
   }
   std::vector<Link> links;
@@ -146,4 +167,5 @@ void RetargetingOfProject::Serialize(CArchive& archive, Models models) {
   links.insert(links.end(), waiting_.begin(), waiting_.end());
   archive.WriteCount(links.size());
   for (Link& link : links) link.Transfer(archive);
+  archive.Write<int32_t>(1);  // see ForgetHeights
 }

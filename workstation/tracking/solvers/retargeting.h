@@ -49,6 +49,7 @@ class RetargetingOfProject {
   };
 
   static CSkeleton2* Find(Models models, const EndOfLink& end);
+  void ForgetHeights(Models models);
 
   std::vector<Link> waiting_;
 };

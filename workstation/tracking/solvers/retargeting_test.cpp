@@ -21,8 +21,9 @@ TEST(Retargeting, AnotherBuildWithOtherAxesRepeatsTheTrackedMotion) {
   const struct {
     bool aligned;
     CVector3 drag;
-    float root_scale;
-  } cases[] = {{false, {}, 0.5f}, {true, {}, 1}, {true, {1, 0, 2}, 1}};
+    CVector3 root_scale;  // his feet stay on the floor
+  } cases[] = {
+      {false, {}, {0.5f, 0.5f, 0.5f}}, {true, {}, {1, 0.5f, 1}}, {true, {1, 0, 2}, {1, 0.5f, 1}}};
   float time = 0;
   for (const auto& [aligned, drag, root_scale] : cases) {
     target->SetRetargetScaled(aligned);
@@ -32,9 +33,10 @@ TEST(Retargeting, AnotherBuildWithOtherAxesRepeatsTheTrackedMotion) {
     ASSERT_TRUE(source.IsTracked());
 
     const CVector3 root = source.model->GetRootPosition();
+    const CVector3 scaled = {root.x * root_scale.x, root.y * root_scale.y, root.z * root_scale.z};
     for (int i = 0; i < 24; ++i) {
       const CVector3 expected =
-          root * root_scale + drag + (source.model->GetBone(i)->GetWorldPosition() - root) * 0.5f;
+          scaled + drag + (source.model->GetBone(i)->GetWorldPosition() - root) * 0.5f;
       EXPECT_LT(Distance(target->GetBone(i)->GetWorldPosition(), expected), 1e-4f) << i;
     }
   }
@@ -84,6 +86,32 @@ TEST(Retargeting, WhoIsBackDoesNotTakeARepeaterFromWhomTheUserGaveHimTo) {
   load(meanwhile, models);
   EXPECT_EQ(get_leaders(), (std::pair<size_t, size_t>(0, 1))) << "reopened";
   EXPECT_LT(Distance(troll->GetRootPosition(), place), 1e-4f) << "before any other frame comes";
+}
+
+TEST(Retargeting, WhoWasPulledToTheFloorInAnOlderProjectDoesntSinkIntoIt) {
+  const std::vector<std::shared_ptr<CSkeleton2>> models = {MakeStagePerson(), MakeStagePerson(0.5f),
+                                                           MakeStageProp()};
+  const auto [anna, troll, sword] = std::tie(models[0], models[1], models[2]);
+  for (const auto& repeater : {troll, sword}) {
+    repeater->SetName(repeater == troll ? "Troll" : "Sword");
+    anna->GetRootBone()->AttachBone(*repeater->GetRootBone());
+    repeater->GetRootBone()->Translate(repeater->GetRootPosition() + CVector3{1, -0.5f, 2});
+  }
+  std::vector<uint8_t> stored;
+  CArchive archive(&stored);
+  RetargetingOfProject().Serialize(archive, models);
+
+  for (const float kept : {-0.5f, 0.0f}) {
+    for (const auto& repeater : {troll, sword}) {
+      anna->StopLeading(*repeater);
+      repeater->StopRepeating(*anna);
+    }
+    CArchive project(stored);
+    RetargetingOfProject().Serialize(project, models);
+    EXPECT_LT(Distance(troll->GetRootBone()->drag.offset, {1, kept, 2}), 1e-6f);
+    EXPECT_LT(Distance(sword->GetRootBone()->drag.offset, {1, -0.5f, 2}), 1e-6f);
+    stored.resize(stored.size() - sizeof(int32_t));  // as it ended then
+  }
 }
 
 }  // namespace
