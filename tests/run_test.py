@@ -54,9 +54,12 @@ class Run(CameraRoadTest):
         for way in ("--monitor", "--calibrate", "--simulate", "--change-scene"):
             self.assertIn(way, text)
 
-        code, text = self.complete("--simulate=nowhere")
-        self.assertEqual(code, 2)
-        self.assertRegex(text, r'^There is no scene "nowhere".*small.*studio.*waved-marker.*\n$')
+        for nowhere in (["--simulate=nowhere"], ["--simulate", "nowhere"]):
+            code, text = self.complete(*nowhere)
+            self.assertEqual(code, 2)
+            self.assertRegex(text, r'^There is no scene "nowhere".*small.*studio.*waved-marker.*\n$')
+        for scene in ("wand", ROOT / "tools/simulated-cameras/scenes/wand.json"):
+            self.assertEqual(self.complete("--simulate", scene), (2, "The window takes a scene by --simulate=SCENE.\n"))
 
     def test_a_simulated_run_takes_another_scene_and_refuses_a_second_run(self):
         process, printed = self.start("--simulate=small", "--monitor", "--record", "walk.pt2")

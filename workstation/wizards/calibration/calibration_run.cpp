@@ -47,6 +47,11 @@ void CalibrationRun::SetTake(WandTake take) {
   take_ = std::move(take);
 }
 
+void CalibrationRun::NoteWandResult() {
+  const LockedWandEngine engine = DocGetWandModule()->GetEngine();
+  lacks_floor_ |= engine && engine->IsAccepted() && !engine->GetDisplay().KeepsWorld();
+}
+
 void CalibrationRun::DropSamples() {
   SetTake({});
   DocGetWandModule()->DiscardEngine();

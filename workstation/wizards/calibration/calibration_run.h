@@ -63,10 +63,20 @@ class CalibrationRun {
   const WandTake& GetTake() const { return take_; }
   void SetTake(WandTake take);
   // The cameras have got the calibration that was calculated from the take.
-  void TakeIsCalculated() { awaits_calculation_ = false; }
+  void TakeIsCalculated() {
+    awaits_calculation_ = false;
+    lacks_floor_ = true;
+  }
+  // "Apply Result" was pressed.
+  void NoteWandResult();
 
   // No samples wait for being calculated or applied, nor were such ones dropped.
   bool IsCalibrated() const;
+
+  void FloorIsSet() { lacks_floor_ = false; }
+  // The cameras were calibrated in this run, and their origin is still somewhere in the wave. What
+  // they had before has its floor, also once it is refined.
+  bool LacksFloor() const { return lacks_floor_; }
 
  private:
   void DropSamples();
@@ -76,4 +86,5 @@ class CalibrationRun {
   Cameras cameras_;
   WandTake take_;
   bool awaits_calculation_ = false;
+  bool lacks_floor_ = false;
 };

@@ -683,6 +683,66 @@ TEST_F(CalibrationWizardTest, AsksWhetherAFloorThatWasForgottenIsToBeSet) {
   EXPECT_EQ(prompt_.asked.size(), 2U) << "once it is set";
 }
 
+TEST_F(CalibrationWizardTest, NoNewCalibrationIsLeftWithoutAFloorUnasked) {
+  const auto is_asked = [this](const char* what) {
+    const std::vector<std::string> asked = std::exchange(prompt_.asked, {});
+    return PageId() == CalPage::kGroundPlane && asked.size() == 1 &&
+           asked[0].find(what) != std::string::npos;
+  };
+  SolveThreeMarkers();
+  Press(WandDialog::kApplyResult);
+  GoTo(CalPage::kGroundPlane);
+  Press(kNext);  // and Escape
+  EXPECT_TRUE(is_asked("The floor isn't set yet"));
+  prompt_.answers = {Answer::kYes};
+  Press(kNext);
+  EXPECT_TRUE(is_asked("The floor isn't set yet")) << "there is no L yet by which it could be set";
+  prompt_.answers = {Answer::kNo};
+  Press(kNext);
+  EXPECT_EQ(PageId(), CalPage::kReview);
+  Press(kBack);
+  SetFloor(kTrueL);
+  GoBackTo(CalPage::kLines);
+  prompt_.asked.clear();
+  GoTo(CalPage::kReview);
+  EXPECT_THAT(prompt_.asked, IsEmpty()) << "it is the same calibration";
+
+  GoBackTo(CalPage::kDataSource);
+  ChooseWandSize("400 mm");
+  GoTo(CalPage::kWandModule);
+  ASSERT_TRUE(WorkUntil([&] { return IsSolved(); }));
+  Press(WandDialog::kApplyResult);
+  GoTo(CalPage::kGroundPlane);
+  Press(kNext);
+  EXPECT_TRUE(is_asked("The floor isn't set yet")) << "the former one had it";
+
+  ExitWizard();
+  CaptureOneMarker();
+  Press(kNext);
+  Calculate();
+  GoTo(CalPage::kGroundPlane);
+  prompt_.asked.clear();
+  Press(kNext);
+  EXPECT_TRUE(is_asked("Neither scale nor floor is set yet"));
+}
+
+TEST_F(CalibrationWizardTest, AFormerCalibrationHasItsFloor) {
+  CalibrateTruly();
+  StartWith({SourcePage::kGroundPlaneOnly});
+  GoTo(CalPage::kReview);
+  ExitWizard();
+  prompt_.asked.clear();
+
+  // Also once it is refined.
+  WaveThreeMarkers();
+  const GridUser grid(Find<PropertyGrid>(WandDialog::kSettingsGrid));
+  grid.Choose("Calibration Type", "Refine");
+  Solve();
+  Press(WandDialog::kApplyResult);
+  GoTo(CalPage::kReview);
+  EXPECT_THAT(prompt_.asked, IsEmpty());
+}
+
 TEST_F(CalibrationWizardTest, AnLOfAnotherSizeTellsOfAWrongWand) {
   SolveThreeMarkers();
   Press(WandDialog::kApplyResult);

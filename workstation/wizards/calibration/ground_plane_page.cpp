@@ -231,12 +231,18 @@ void CCalWizTrackDlg::OnEnterPage(bool forward) {
 }
 
 bool CCalWizTrackDlg::CanLeavePage(bool forward) {
-  const bool is_forgotten = forward && accepted_ && !is_set_ && !IsWandInDoubt();
-  if (!is_forgotten || !GetPrompt().Confirm("Set the ground plane by the L before you go on?")) {
-    return true;
-  }
-  SetGroundPlane();
-  return is_set_;
+  const bool can_set = accepted_ && !IsWandInDoubt();
+  if (!forward || !is_live_ || is_set_ || !(can_set || run_->LacksFloor())) return true;
+  const std::string loss =
+      !run_->LacksFloor() ? ""
+      : run_->GetMarkerCount() == 1
+          ? "Neither scale nor floor is set yet: nobody would be found.\n\n"
+          : "The floor isn't set yet: everybody would stand half below it.\n\n";
+  const Answer answer = GetPrompt().Ask(loss + "Set the ground plane by the L before you go on?",
+                                        Prompt::Choices::kYesNoCancel, Answer::kYes);
+  // Where no L lies yet, the page tells what to do.
+  if (answer == Answer::kYes && can_set) SetGroundPlane();
+  return answer == Answer::kNo || is_set_;
 }
 
 void CCalWizTrackDlg::OnLeavePage(bool forward) {
@@ -318,6 +324,7 @@ void CCalWizTrackDlg::SetGroundPlane() {
   if (!triangle) return;
   watch_ = {};
   is_set_ = true;
+  run_->FloorIsSet();
 
   const CMatrix4 floor_from_world = FloorFromWorld(*triangle, first_axis_, second_axis_);
   const float scale =

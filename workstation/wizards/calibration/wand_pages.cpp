@@ -207,10 +207,11 @@ void CCalWizCorvCalibDlg::BuildPage(FormRows& rows) {
     button(Dialog::kBlockVisible)->hide();
     button(Dialog::kBlockVisible)->setEnabled(false);
     button(Dialog::kStartWanding)->setDefault(false);  // Enter presses nothing here
-    for (const int id :
-         {Dialog::kStartWanding, Dialog::kReset, Dialog::kCalculate, Dialog::kApplyResult}) {
+    for (const int id : {Dialog::kStartWanding, Dialog::kReset, Dialog::kCalculate}) {
       QObject::connect(button(id), &QPushButton::clicked, rows.Edited([] {}));
     }
+    QObject::connect(button(Dialog::kApplyResult), &QPushButton::clicked,
+                     rows.Edited([this] { run_->NoteWandResult(); }));
   }
   rows.Check(kSaveTake, "Save Calibration Point", &saves_take_,
              [this] { GetHost().SendMessage(HostMessage::kRecordWandDataIfWanding, saves_take_); })
