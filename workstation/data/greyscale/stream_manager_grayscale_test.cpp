@@ -171,6 +171,18 @@ TEST_F(CGrayscaleStreamManagerTest, SavingWithoutImagesInMemoryCopiesTheFile) {
   EXPECT_TRUE(ContentOf(folder_ / "take.grs") == content);
 }
 
+TEST_F(CGrayscaleStreamManagerTest, TheNameOfADeletedFileIsFreeUnlessMemoryHasWhatItHeld) {
+  for (const std::string name : {"first.grs", "second.grs"}) {
+    Record(10);
+    ASSERT_TRUE(manager_.SaveTake(-1, name));
+  }
+  ASSERT_TRUE(manager_.LoadTake(0));
+  std::filesystem::remove(folder_ / "first.grs");
+  EXPECT_THROW(manager_.SaveTake(1, "first.grs"), ArchiveError) << "nobody would miss the images";
+  ASSERT_TRUE(manager_.LoadTake(1));
+  EXPECT_TRUE(manager_.SaveTake(1, "first.grs"));
+}
+
 TEST_F(CGrayscaleStreamManagerTest, AFullDiskIsReportedAndLeavesWhatWasRecorded) {
   {
     const SmallDisk disk(500'000);

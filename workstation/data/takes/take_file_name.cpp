@@ -46,10 +46,10 @@ bool IsSameFile(const std::string& path, const std::string& other_path) {
   return std::filesystem::equivalent(path, other_path, error);
 }
 
-void CheckIsNotFileOf(const std::string& take_path, const std::string& title,
+void CheckIsNotFileOf(const std::string& take_path, const std::string& title, bool is_in_memory,
                       const std::string& file) {
   const std::string path = TakeFilePath(take_path);
-  if (path != file && !IsSameFile(path, file)) return;
+  if (!IsSameFile(path, file) && !(is_in_memory && path == file)) return;
   throw ArchiveDataError("\"" + file + "\" is the file of " +
                          (title.empty() ? "another take" : title) + ". Choose another name.");
 }

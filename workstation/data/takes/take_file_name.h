@@ -30,6 +30,7 @@ std::vector<std::string> RecordingNamesOf(const std::string& take_path);
 // Whether both names lead to one existing file.
 bool IsSameFile(const std::string& path, const std::string& other_path);
 
-// Throws when a take is to be saved in the file of another one, whose frames lie nowhere else.
-void CheckIsNotFileOf(const std::string& take_path, const std::string& title,
+// Throws when a take is to be saved in the file of another one, whose frames lie nowhere else. The
+// name of a file that was deleted is free, unless memory still has the frames for it.
+void CheckIsNotFileOf(const std::string& take_path, const std::string& title, bool is_in_memory,
                       const std::string& file);

@@ -65,7 +65,8 @@ class TakeList {
   void CheckIsNoOthersFile(int index, const std::string& file) const {
     const Take* const own = Find(index);
     for (const Take& take : takes_) {
-      if (&take != own) CheckIsNotFileOf(take.path, take.title, file);
+      if (&take == own) continue;
+      CheckIsNotFileOf(take.path, take.title, take.state != TakeState::kListed, file);
     }
   }
 

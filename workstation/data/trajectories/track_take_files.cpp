@@ -141,7 +141,8 @@ bool C3DTrackStreamArray::SaveTake(int take, const std::string& path) {
   const Take* const own = FindTake(take);
   if (own && !IsSameFile(TakeFilePath(own->path), TakeFilePath(path))) {
     for (const Take& other : takes_) {
-      if (&other != own) CheckIsNotFileOf(other.path, other.content.title, TakeFilePath(path));
+      if (&other == own) continue;
+      CheckIsNotFileOf(other.path, other.content.title, other.loaded, TakeFilePath(path));
     }
   }
   SafeFile file(TakeFilePath(path));

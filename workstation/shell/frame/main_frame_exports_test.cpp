@@ -224,6 +224,42 @@ TEST_F(ExportCommands, TrajectorizeWithTheDialogsOptionsAndEndOnTheLastNewTake) 
   EXPECT_TRUE(DocIs3DDataActive());
 }
 
+TEST_F(ExportCommands, TrajectorizeAgainWhereFilesWereDeletedAndKeepWhatIsInMemory) {
+  for (const char* const title : {"first", "second", "third"}) AddTake(title, {});
+  const auto trajectorize_all = [this] {
+    AcceptNextDialog();
+    frame_.TrajectorizeAll();
+    ASSERT_TRUE(WorkUntil([] { return QApplication::activeModalWidget() == nullptr; }));
+  };
+  const auto has_files = [this](std::initializer_list<const char*> names) {
+    for (const char* const name : names) {
+      EXPECT_TRUE(std::filesystem::exists(folder_ / name)) << name;
+    }
+  };
+  trajectorize_all();
+  const std::string second = ContentOf(folder_ / "second.pt3");
+  for (const char* const name : {"first.pt3", "third.pt3"}) std::filesystem::remove(folder_ / name);
+  prompt_.answers = {Answer::kNo};
+  trajectorize_all();
+  EXPECT_THAT(prompt_.asked, ElementsAre(HasSubstr("third.pt3\" has gone")));
+  has_files({"first.pt3", "second(1).pt3", "third.pt3"});
+  EXPECT_TRUE(ContentOf(folder_ / "second.pt3") == second);
+
+  // Now somebody has worked on the one that is shown.
+  document_->Get3DTakes()->SetTakeNotes(-1, "by hand");
+  document_->Get3DTakes()->SetModified(true);
+  for (const char* const name : {"first.pt3", "third.pt3"}) std::filesystem::remove(folder_ / name);
+  prompt_.answers = {Answer::kYes};
+  trajectorize_all();
+  EXPECT_THAT(prompt_.asked.back(), HasSubstr("Save changes"));
+  C3DTakeContent saved;
+  CMoCapArchive archive(folder_ / "third.pt3", CArchive::load);
+  saved.Load(archive);
+  EXPECT_EQ(saved.notes, "by hand");
+  has_files({"first.pt3", "second(2).pt3", "third(1).pt3"});
+  EXPECT_THAT(prompt_.told, testing::IsEmpty());
+}
+
 TEST_F(ExportCommands, TabAndMenuEditTheTrajectoriesThatWereChosenWhileCapturing) {
   AddTake("first", {});
   AddSaved3DTakes();
