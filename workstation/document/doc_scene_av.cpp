@@ -101,15 +101,16 @@ void ShowPresentFrame(CAVFile& file) {
 
 // --- Removing ---
 
-// Whoever shows the source lets go of it before it ends.
+// Whoever shows the sources lets go of them before they end.
 template <typename Source>
-void RemoveSceneSource(std::vector<std::shared_ptr<Source>>& sources, int& selected, int i) {
-  const std::shared_ptr<Source> doomed = SceneSourceAt(sources, i);
-  if (doomed == nullptr) return;
-  if (selected == i) selected = -1;
-  if (selected > i) --selected;
-  sources.erase(sources.begin() + i);
-  CloseInHost(doomed);
+void RemoveSceneSources(std::vector<std::shared_ptr<Source>>& sources, int& selected, int first,
+                        int count) {
+  if (first < 0 || first + count > std::ssize(sources)) return;
+  const auto begin = sources.begin() + first;
+  const std::vector<std::shared_ptr<Source>> doomed(begin, begin + count);
+  sources.erase(begin, begin + count);
+  if (selected >= first) selected = selected < first + count ? -1 : selected - count;
+  for (const auto& source : doomed) CloseInHost(source);
   NoteChange(Change::kVideos);
   GetHost().RefreshViews(CurrentAppMode);
 }
@@ -299,14 +300,14 @@ void RefreshTimelineOfImages() {
 void DocRemoveSceneAVCamera(int i) {
   SceneAVSources* const sources = SceneAV();
   if (sources == nullptr || !Recording::Get().IsKept()) return;
-  RemoveSceneSource(sources->cameras, sources->selected_camera, i);
+  RemoveSceneSources(sources->cameras, sources->selected_camera, i, 1);
 }
 
 void DocRemoveSceneAVFile(int i) {
-  SceneAVSources* const sources = SceneAV();
-  if (i < 0) return DocRemoveAllSceneAVFiles();
-  if (sources == nullptr || !Recording::Get().IsKept()) return;
-  RemoveSceneSource(sources->files, sources->selected_file, i);
+  if (!DocHasSceneAVFiles() || !Recording::Get().IsKept()) return;
+  SceneAVSources& sources = *SceneAV();
+  const int count = i < 0 ? DocGetSceneAVFileCount() : 1;
+  RemoveSceneSources(sources.files, sources.selected_file, std::max(i, 0), count);
   RefreshTimelineOfImages();
 }
 
@@ -314,6 +315,4 @@ void DocRemoveAllSceneAVCameras() {
   for (int i = DocGetSceneAVCameraCount(); i > 0; --i) DocRemoveSceneAVCamera(i - 1);
 }
 
-void DocRemoveAllSceneAVFiles() {
-  for (int i = DocGetSceneAVFileCount(); i > 0; --i) DocRemoveSceneAVFile(i - 1);
-}
+void DocRemoveAllSceneAVFiles() { DocRemoveSceneAVFile(-1); }

@@ -64,7 +64,9 @@ class SceneVideos : public SceneVideoTest {
     then();
   }
   void TellDone(const std::string& text) override { told_ = text; }
+  void RefreshViews(AppMode) override { ++view_refreshes_; }
   std::string told_;
+  int view_refreshes_ = 0;
   std::function<void()> on_disk_work_ = [] {};
   size_t videos_waited_for_ = 0;
   std::chrono::steady_clock::duration disk_time_{};  // in which the window lives on
@@ -614,6 +616,19 @@ TEST_F(SceneVideos, AreFoundByTheNameOfTheirTake) {
     const auto found = DocFindSceneAVFile(take);
     EXPECT_EQ(found ? found->GetName() : "", video) << take;
   }
+}
+
+// The views of hundreds of takes' videos take seconds to be made anew after each.
+TEST_F(SceneVideos, CloseTogetherWithASingleLookAtTheViews) {
+  for (const char* const name : {"/v/a.avi", "/v/b.avi", "/v/c.avi", "/v/d.avi"}) {
+    DocAddSceneAVFile(name);
+  }
+  view_refreshes_ = 0;
+  DocRemoveSceneAVFile(1);
+  EXPECT_EQ(DocGetSceneAVFile(1)->GetName(), "/v/c.avi");
+  DocRemoveAllSceneAVFiles();
+  EXPECT_FALSE(DocHasSceneAVFiles());
+  EXPECT_EQ(view_refreshes_, 2);
 }
 
 TEST_F(SceneVideos, AreOpenedLikeOtherData) {

@@ -69,5 +69,10 @@ bool LookAtTrack(int track, const std::function<void(const C3DTrackStream&)>& lo
 }
 
 void SetTrackShown(int track, bool shown) {
-  WithLockedTakes([&](C3DTrackStreamArray& takes) { takes.SetSelected(track, shown); });
+  WithLockedTakes([&](C3DTrackStreamArray& takes) {
+    if (track >= 0) return takes.SetSelected(track, shown);
+    for (int each = 0; FindTrajectory(takes, each) != nullptr; ++each) {
+      takes.SetSelected(each, shown);
+    }
+  });
 }

@@ -22,5 +22,5 @@ std::vector<std::string> ListGaps();
 
 // Under the trajectories' lock. False when there is no such track.
 bool LookAtTrack(int track, const std::function<void(const C3DTrackStream&)>& look);
-// The edits and searches of "shown" tracks go by this.
+// The edits and searches of "shown" tracks go by this. All tracks for one below 0.
 void SetTrackShown(int track, bool shown);

@@ -776,6 +776,30 @@ TEST_F(TrackTools, ShowAndChangeTheTrajectoriesOfTheRecordingThatIsPlayed) {
   EXPECT_EQ(list_.topLevelItemCount(), 1);
 }
 
+// Of a project with hundreds of takes, the window would stand still for as many lists.
+TEST_F(TrackTools, ListTheTracksOfAProjectAsOftenWithManyTakesAsWithFew) {
+  int lists = 0;
+  const QObject watch;
+  QObject::connect(list_.model(), &QAbstractItemModel::modelReset, &watch, [&] { ++lists; });
+  const auto count_lists = [&](int takes) {
+    document_.OnNewDocument();
+    for (int take = 0; take < takes; ++take) {
+      const std::string title = Format("%d of %d", take, takes);
+      document_.LoadFile(Write2DTakeFile(folder_ / title + ".pt2", title, 200));
+      document_.LoadFile(Write3DTakeFile(folder_ / title + ".pt3", title, 200));
+    }
+    const std::string project = folder_ / "a.mcp";
+    EXPECT_TRUE(document_.SaveFile(project));
+    QApplication::processEvents();
+    lists = 0;
+    EXPECT_TRUE(document_.OnOpenDocument(project));
+    QApplication::processEvents();
+    EXPECT_THAT(list_.GetNames(), ElementsAre("Tip"));
+    return lists;
+  };
+  EXPECT_EQ(count_lists(12), count_lists(2));
+}
+
 TEST_F(TrackTools, ShowNoTrajectoriesBesideAnotherRecording) {
   DamagedTake damaged;
   damaged.Add();

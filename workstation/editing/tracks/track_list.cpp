@@ -61,8 +61,8 @@ void TrackList::Fill() {
   labelled_count_ = 0;
   clear();
   QList<QTreeWidgetItem*> items;
+  SetTrackShown(-1, false);
   for (const ListedTrack& track : ListTracks()) {
-    SetTrackShown(static_cast<int>(items.size()), false);
     items << new QTreeWidgetItem(QStringList(ToQt(track.name)));
     items.back()->setCheckState(0, Qt::Unchecked);
     items.back()->setSizeHint(0, {0, Theme::kIconSize + Theme::kStep});

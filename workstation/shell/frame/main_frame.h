@@ -2,6 +2,7 @@
 
 #include <QMainWindow>
 #include <QTimer>
+#include <atomic>
 #include <deque>
 #include <functional>
 #include <future>
@@ -218,6 +219,7 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   bool is_asking_to_end_take_ = false;
   std::vector<std::function<void()>> after_disk_wait_;  // what was posted meanwhile
   bool is_closing_ = false;
+  std::atomic<bool> is_refresh_posted_{false};  // kRefreshTakes, and not handled yet
 };
 
 // Null when there is none.

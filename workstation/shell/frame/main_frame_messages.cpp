@@ -33,6 +33,8 @@ void CMainFrame::Post(const std::function<void()>& work) {
 }
 
 void CMainFrame::PostMessage(HostMessage message, int first, int second) {
+  // Each take of a project asks for it when it is loaded.
+  if (message == HostMessage::kRefreshTakes && is_refresh_posted_.exchange(true)) return;
   const auto send = [=, this] { SendMessage(message, first, second); };
   // The status bar is true at any time.
   if (message != HostMessage::kStatus) return Post(send);
@@ -147,6 +149,7 @@ int CMainFrame::SendMessage(HostMessage message, int first, int second) {
       assets_pane_->RenameMarkerset(second);
       break;
     case kRefreshTakes:
+      is_refresh_posted_ = false;
       commands_.Run(Command::kRefreshTakes);
       break;
     default:
