@@ -67,6 +67,7 @@ void CArchive::OpenForLoading() {
     if (!S_ISREG(status.st_mode)) ThrowFileError("can't be opened", "it isn't a file");
     LockFile();
     size_ = static_cast<uint64_t>(status.st_size);
+    version_reader_ = FileVersionReader(file_path_, status);
   } catch (...) {
     close(descriptor_);
     throw;
@@ -114,6 +115,7 @@ bool CArchive::FillBuffer() {
   } while (count < 0 && errno == EINTR);
   if (count < 0) ThrowFileError("can't be read", FileProblem(errno));
   ahead_ = std::span<const uint8_t>(buffer_).first(static_cast<size_t>(count));
+  version_reader_.Add(fetched_, ahead_);
   fetched_ += ahead_.size();
   return count > 0;
 }
@@ -253,6 +255,11 @@ void CArchive::Rewind() {
   Require(load);
   ahead_ = memory_;
   fetched_ = memory_.size();
+}
+
+void CArchive::NoteFileVersion() {
+  Require(load);
+  if (descriptor_ >= 0) ::NoteFileVersion(file_path_, version_reader_.Complete(descriptor_));
 }
 
 void CArchive::Close() {

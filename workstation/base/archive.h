@@ -11,6 +11,8 @@
 #include <type_traits>
 #include <vector>
 
+#include "workstation/base/file_version.h"
+
 class SafeFile;
 
 // What reading or storing a file throws when it can't go on. The text is one sentence that can be
@@ -56,7 +58,7 @@ concept ArchiveValue =
 class CArchive {
  public:
   enum Mode { load, store };
-  static constexpr size_t kDefaultBufferSize = 1 << 16;
+  static constexpr size_t kDefaultBufferSize = FileVersionReader::kBlock;
 
   // Over a file. Storing writes straight into it, which suits temporary recordings; what a user
   // saves goes through a SafeFile. A file is loaded by any number of archives or stored by one.
@@ -135,6 +137,9 @@ class CArchive {
   void Skip(uint64_t length);
   // Loading only: reads again from the first byte.
   void Rewind();
+  // Loading only: from now on the program knows the file as it was read here, see file_version.h.
+  // To be called by whoever has taken over what it holds, not by those who only look.
+  void NoteFileVersion();
 
   // Hands everything to the system and lets go of the file. Nothing can be read or written
   // afterwards; closing twice is harmless.
@@ -174,6 +179,7 @@ class CArchive {
   std::span<const uint8_t> ahead_;   // fetched and not yet read; empty while storing
   uint64_t fetched_ = 0;             // bytes of the file up to the end of `ahead_`
   uint64_t size_ = 0;                // of the whole file
+  FileVersionReader version_reader_;
 
   // Storing.
   std::span<uint8_t> room_;  // the free end of the buffer; empty while loading

@@ -239,13 +239,17 @@ bool IsNameFree(const std::string& path) {
   return !fs::exists(fs::symlink_status(path, error));
 }
 
-std::string MakeUniqueFileName(const std::string& folder, const std::string& name) {
+std::string MakeUniqueFileName(const std::string& folder, const std::string& name,
+                               const std::vector<std::string>& taken) {
+  const auto is_free = [&taken](const fs::path& path) {
+    return IsNameFree(path) && std::ranges::count(taken, path.string()) == 0;
+  };
   const fs::path wanted(name);
   const fs::path place = folder.empty() ? wanted.parent_path() : fs::path(folder);
   const std::string extension = wanted.extension().string();
   std::string stem = wanted.stem().string();
   fs::path path = place / wanted.filename();
-  if (name.empty() || IsNameFree(path)) return name.empty() ? "" : path.string();
+  if (name.empty() || is_free(path)) return name.empty() ? "" : path.string();
 
   int64_t number = 1;
   const size_t bracket = stem.rfind('(');
@@ -257,6 +261,6 @@ std::string MakeUniqueFileName(const std::string& folder, const std::string& nam
   }
   do {
     path = place / (stem + "(" + std::to_string(number++) + ")" + extension);
-  } while (!IsNameFree(path));
+  } while (!is_free(path));
   return path.string();
 }

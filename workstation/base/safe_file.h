@@ -2,6 +2,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 class CArchive;
 
@@ -79,5 +80,7 @@ bool IsNameFree(const std::string& path);
 
 // The path of a file in the folder whose name is still free: the name itself, or the name with a
 // counter in front of its extension, "walk(1).pt3". A counter that the name has already is counted
-// on. An empty folder means the one that the name carries.
-std::string MakeUniqueFileName(const std::string& folder, const std::string& name);
+// on. An empty folder means the one that the name carries. Some paths may be taken although there
+// is no file yet.
+std::string MakeUniqueFileName(const std::string& folder, const std::string& name,
+                               const std::vector<std::string>& taken = {});

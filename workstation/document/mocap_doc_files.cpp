@@ -117,8 +117,8 @@ bool CMoCapDoc::OnOpenDocument(const std::string& path) {
     // A take that is opened alone must not be saved over the project that it has replaced.
     if (kind != FileKind::kProject || is_new_project) ForgetName();
     host.CreateScene();
-    NoteFileVersion(path);
     if (!is_new_project) Serialize(archive);
+    archive.NoteFileVersion();
   } catch (const ArchiveError& error) {
     // So that what is left is never saved over the former project.
     if (is_emptied) OnNewDocument();
@@ -138,9 +138,9 @@ void CMoCapDoc::LoadFile(const std::string& path, int index, bool make_current) 
   const bool is_listed =
       HasTakeIn(takes_2d_, file) || HasTakeIn(takes_3d_, file) || HasTakeIn(grayscale_takes_, file);
   const std::string change = is_listed ? DescribeChangeByOthers(file) : "";
-  NoteFileVersion(file);
   if (!change.empty()) GetHost().ShowMessage(change);
   Serialize(archive);
+  archive.NoteFileVersion();
   SetModifiedFlag(true);
   // Of a mesh the project has a character, which gets a file of its own.
   if (KindOf(path) != FileKind::kMesh) NoteNewFile(archive.GetFilePath());

@@ -78,14 +78,13 @@ bool IsSavedAsAnother(const std::filesystem::path& target, std::filesystem::path
   return IsDataFile(present) && !IsSameFile(target, present);
 }
 
-// The wanted path, or the first with a counter between these that is free and that no item has.
-std::string FreePath(const std::filesystem::path& wanted, const char* before, const char* behind,
-                     const ProjectFile::Paths& taken) {
-  const std::string stem = wanted.parent_path() / wanted.stem();
+// For an item that has no file yet.
+std::string UntitledPath(DataKind kind, const std::filesystem::path& folder,
+                         const ProjectFile::Paths& taken) {
   for (int counter = 0;; ++counter) {
-    const std::string number = counter > 0 ? Format("%s%d%s", before, counter, behind) : "";
-    std::string path = stem + number + wanted.extension().string();
-    if (IsNameFree(path) && std::ranges::count(taken, path) == 0) return path;
+    const std::string name = "untitled" + (counter > 0 ? std::to_string(counter) : "");
+    const std::string path = folder / (name + std::string(DataFileExtension(kind)));
+    if (MakeUniqueFileName("", path, taken) == path) return path;
   }
 }
 
@@ -93,15 +92,12 @@ std::string FreePath(const std::filesystem::path& wanted, const char* before, co
 // beside the project if its folder has gone, too.
 std::string PlaceToWrite(const std::string& path, DataKind kind,
                          const std::filesystem::path& folder, const ProjectFile::Paths& taken) {
-  if (path.empty()) {
-    return FreePath(folder / std::string("untitled").append(DataFileExtension(kind)), "", "",
-                    taken);
-  }
+  if (path.empty()) return UntitledPath(kind, folder, taken);
   const std::filesystem::path file(path);
   std::error_code error;
   if (std::filesystem::exists(file, error)) return path;
   const bool has_folder = std::filesystem::is_directory(file.parent_path(), error);
-  return FreePath(has_folder ? file : folder / file.filename(), "(", ")", taken);
+  return MakeUniqueFileName(has_folder ? "" : folder, path, taken);
 }
 
 // But those that the user has opened since then.
@@ -170,7 +166,7 @@ ProjectFile::Paths StoreTakesOfProject(
     if (!is_lost && !takes.IsTakeModified(take) && !HasNoFileYet(takes, take)) continue;
     const std::string former = std::exchange(path, "");
     std::string file = PlaceToWrite(former, kind, folder, paths);
-    if (saving.Write(file, FreePath(file, "(", ")", paths),
+    if (saving.Write(file, MakeUniqueFileName("", file, paths),
                      [&](const std::string& target) { return save(take, target); })) {
       path = TakeFilePath(takes.GetTakeFilePath(take));  // a recording may have got another name
     } else if (!HasNoFileYet(takes, take)) {
@@ -195,7 +191,7 @@ ProjectFile::Paths StoreModelsOfProject(ProjectSaving& saving, CMoCapDoc& docume
     const std::string former = std::exchange(path, "");
     std::string file = PlaceToWrite(former, KindOfModel(*DocHoldSkeleton(i)), folder, paths);
     const auto save = [&](const std::string& target) { return document.SaveFile(target, i); };
-    path = saving.Write(file, FreePath(file, "(", ")", paths), save) ? file : former;
+    path = saving.Write(file, MakeUniqueFileName("", file, paths), save) ? file : former;
   }
   return paths;
 }

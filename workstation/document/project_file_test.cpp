@@ -389,6 +389,9 @@ TEST_F(StudioProject, AsksBeforeItReplacesWhatAnotherProgramHasSaved) {
   EXPECT_EQ(ContentOf(take), "the other's");
   EXPECT_THAT(Stored().takes_3d, ElementsAre(Here("untitled(1).pt3")));
   EXPECT_FALSE(document_->IsModified());
+  WriteContent(Here("untitled(1).pt3"), "the other's");
+  Save();
+  EXPECT_THAT(Stored().takes_3d, ElementsAre(Here("untitled(2).pt3")));
 }
 
 TEST_F(StudioProject, InACopiedFolderLeavesTheOriginalAlone) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "workstation/base/file_version.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/text.h"
 #include "workstation/document/file_kinds.h"
@@ -59,10 +58,10 @@ void ProjectLoading::Load(ProjectFile::List list, const std::function<void(CMoCa
   for (int loaded = 0; const std::string& path : project_.*list) {
     try {
       CMoCapArchive archive(path, CArchive::load);
-      NoteFileVersion(path);
       archive.take_index = loaded;
       archive.make_current = loaded == 0;
       load(archive);
+      archive.NoteFileVersion();
       ++loaded;
     } catch (const ArchiveError& error) {
       LeaveOut(list, path, error.what());

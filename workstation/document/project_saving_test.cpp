@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <fstream>
 #include <map>
 #include <utility>
 
@@ -14,9 +15,12 @@
 namespace {
 
 namespace fs = std::filesystem;
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::Ge;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Lt;
 using testing::Pair;
 
 // A project that is saved and opened again has what was on the screen, and no other has changed.
@@ -55,6 +59,29 @@ class SavedProject : public StudioProject {
       if (file.is_regular_file()) files[file.path()] = ContentOf(file.path());
     }
     return files;
+  }
+  // Saves a new project with a model or take of this name, and returns its file.
+  std::string SaveWithOneItem(const std::string& kind, const std::string& name = "ours") {
+    document_->OnNewDocument();
+    const std::string file = Here(name + kind);
+    if (kind == ".rgb") {
+      DocAddSkeleton(SampleRigidBody(name));
+      document_->SaveFile(file, 0);
+    } else {
+      if (kind == ".pt2") Write2DTakeFile(file, name, 5);
+      if (kind == ".pt3") Write3DTakeFile(file, name, 5);
+      const std::string version = name == "ours" ? "1" : "2";
+      if (kind == ".grs") {
+        RunScript("grayscale_take_format_for_tests.py", "make " + version + " " + file);
+      }
+      document_->LoadFile(file);
+    }
+    Save();
+    return file;
+  }
+  static int CountItems() {
+    return DocGetSkeletonCount() + DocGet2DTakeCount() + DocGet3DTakeCount(true) +
+           DocGetGrayscaleTakeCount();
   }
   void SaveAs(const std::string& project) {
     project_ = project;
@@ -244,6 +271,7 @@ TEST_F(SavedProject, AsksBeforeItReplacesTheMasksAndSettingsThatAnotherProgramHa
     Save();
     EXPECT_THAT(std::exchange(question_, ""), HasSubstr("Another program has changed"));
     EXPECT_THAT(Stored().calibrations, ElementsAre(file));
+    EXPECT_TRUE(ContentOf(file) == (is_connected ? theirs : ours));
   }
 }
 
@@ -359,6 +387,52 @@ TEST_F(SavedProject, SaysThatFramesAreGoneWhereTheirFileIsAnotherTakesNow) {
     Open(project_);
     EXPECT_EQ(document_->Get2DTakes()->GetTakeName(0), "jump") << "under its own title";
   }
+}
+
+// Such as on a memory stick that was pulled out too early.
+TEST_F(SavedProject, HasWhatIsShownAlsoAfterItsDamagedFileWasTriedToOpen) {
+  answer_ = Answer::kYes;  // Both are kept.
+  for (const std::string kind : {".rgb", ".pt2", ".pt3", ".grs"}) {
+    SCOPED_TRACE(kind);
+    const std::string file = SaveWithOneItem(kind);
+    WriteContent(file, "damaged");
+    EXPECT_THROW(document_->LoadFile(file, 1), ArchiveError);
+    Save();
+    Open(project_);
+    EXPECT_EQ(CountItems(), 1);
+  }
+}
+
+TEST_F(SavedProject, KeepsWhatAnotherProgramHasSavedWhenTheUserCancels) {
+  for (const std::string kind : {".rgb", ".pt2", ".pt3", ".grs"}) {
+    SCOPED_TRACE(kind);
+    const std::string theirs = ContentOf(SaveWithOneItem(kind, "theirs"));
+    const std::string file = SaveWithOneItem(kind);
+    WriteContent(file, theirs);
+    Save();
+    EXPECT_THAT(std::exchange(question_, ""), HasSubstr("Cancel: keep only theirs"));
+    EXPECT_TRUE(ContentOf(file) == theirs);
+    Open(project_);
+    EXPECT_EQ(CountItems(), 1);
+    EXPECT_THAT(shown_, IsEmpty());
+  }
+}
+
+TEST_F(SavedProject, IsReadOnceWhenItIsOpened) {
+  const auto count_bytes_read = [] {
+    std::ifstream usage("/proc/thread-self/io");
+    std::string name;
+    int64_t bytes = 0;
+    usage >> name >> bytes;
+    return bytes;
+  };
+  const std::string file = Write3DTakeFile(Here("run.pt3"), "run", 100000);
+  document_->LoadFile(file);
+  Save();
+  const int64_t before = count_bytes_read();
+  Open(project_);
+  const int64_t size = static_cast<int64_t>(fs::file_size(file));
+  EXPECT_THAT(count_bytes_read() - before, AllOf(Ge(size), Lt(size * 3 / 2)));
 }
 
 TEST_F(SavedProject, SaysThatAFilmIsAnotherOneNow) {

@@ -15,8 +15,10 @@ std::optional<std::string> AskBeforeReplacing(const std::string& own_file,
                                               const std::string& new_file) {
   if (!IsFileChangedByOthers(own_file)) return own_file;
   switch (GetHost().AskYesNoCancel(
-      Format("Another program has changed \"%s\" since it was opened here.\n\nKeep that and save "
-             "yours as \"%s\"? With \"No\" yours replaces it.",
+      Format("Another program has changed \"%s\" since it was opened here.\n\n"
+             "Yes: keep both, yours as \"%s\".\n"
+             "No: keep only yours.\n"
+             "Cancel: keep only theirs. You see it when you open the project again.",
              own_file.c_str(), std::filesystem::path(new_file).filename().c_str()))) {
     case Answer::kYes:
       return new_file;

@@ -145,7 +145,9 @@ std::optional<CGrayscaleStreamManager::LoadedFrames> CGrayscaleStreamManager::Lo
   if (take.path.empty()) return {};
   CMoCapArchive archive(TakeFilePath(take.path), CArchive::load);
   ReadGrayscaleTakeHeader(archive);
-  return ShowTake(index, ReadGrayscaleTakeBody(archive), archive.GetFilePath());
+  GrayscaleTakeBody body = ReadGrayscaleTakeBody(archive);
+  archive.NoteFileVersion();
+  return ShowTake(index, std::move(body), archive.GetFilePath());
 }
 
 CGrayscaleStreamManager::LoadedFrames CGrayscaleStreamManager::ShowTake(int index,

@@ -338,7 +338,9 @@ std::optional<C2DStreamManager::LoadedFrames> C2DStreamManager::LoadFrames(int i
   if (take.path.empty()) return {};
   CMoCapArchive archive(TakeFilePath(take.path), CArchive::load);
   const C2DTakeHeader header = Read2DTakeHeader(archive);
-  return ShowTake(index, Read2DTake(archive, header), header.version, archive.GetFilePath());
+  C2DRecordedTake content = Read2DTake(archive, header);
+  archive.NoteFileVersion();
+  return ShowTake(index, std::move(content), header.version, archive.GetFilePath());
 }
 
 bool C2DStreamManager::ShowWithoutFrames(int index) {

@@ -317,7 +317,6 @@ bool CTakeManager<Stream, Take>::LoadTake(int index, std::string* message) {
     // A recording that isn't saved yet is read from elsewhere.
     const std::string file = take.recorded ? "" : TakeFilePath(take.path);
     const std::string change = DescribeChangeByOthers(file);
-    NoteFileVersion(file);
     if (const std::optional<LoadedFrames> frames = LoadFrames(index)) {
       Tell(frames->problem.empty() ? change : frames->problem, message);
       return frames->complete;

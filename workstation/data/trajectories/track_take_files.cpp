@@ -77,9 +77,9 @@ void C3DTrackStreamArray::LoadCurrentTake() {
   if (!take || take->path.empty()) return;
   CMoCapArchive archive(TakeFilePath(take->path), CArchive::load);
   const std::string change = DescribeChangeByOthers(archive.GetFilePath());
-  NoteFileVersion(archive.GetFilePath());
   C3DTakeContent content;
   const std::exception_ptr damage = LoadWhatThereIs(content, archive);
+  archive.NoteFileVersion();
   content.title = take->content.title;
   content.notes = take->content.notes;
   AdoptContent(*take, std::move(content), !damage);

@@ -156,7 +156,8 @@ bool DataCommands::WriteItem(DataItem item, const ItemTexts& texts, SaveOrder or
     GetHost().ShowMessage(error.what());
     return false;
   }
-  if (const std::string new_path = GetItemTexts(item).path; new_path != path_before) {
+  const std::string new_path = GetItemTexts(item).path;  // calibrations have none
+  if (new_path != path_before) {
     document.SetModifiedFlag(true);
     // Of a model the document has noted it.
     if (document.project_notes && IsTakeKind(item.kind)) {
@@ -164,7 +165,8 @@ bool DataCommands::WriteItem(DataItem item, const ItemTexts& texts, SaveOrder or
                                   {TakeFilePath(new_path), TakeFilePath(path_before)});
     }
   }
-  GetHost().TellDone("Saved " + std::filesystem::path(texts.path).filename().string());
+  const std::filesystem::path written = new_path.empty() ? path : new_path;
+  GetHost().TellDone("Saved " + written.filename().string());
   NoteChange(ChangeOf(item.kind));
   return true;
 }

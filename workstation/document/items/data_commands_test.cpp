@@ -144,6 +144,20 @@ TEST_P(TakesOfEitherKind, ATakeThatWasSavedUnderANewNameIsBackAfterAKill) {
   EXPECT_EQ(noted[0].replaced, folder_ / "a" + extension_) << "or the project has it twice";
 }
 
+TEST_P(TakesOfEitherKind, WhatAnotherProgramHasSavedIsKeptAndTheNewFileNamed) {
+  OpenTakes(kind_, 1);
+  const std::string file = folder_ / "a" + extension_;
+  WriteContent(file, "theirs");
+  answer_ = Answer::kCancel;
+  EXPECT_FALSE(SaveData(kind_, 0, false));
+  EXPECT_THAT(told_, IsEmpty());
+  answer_ = Answer::kYes;
+  EXPECT_TRUE(SaveData(kind_, 0, false));
+  EXPECT_THAT(told_, ElementsAre("Saved a(1)" + extension_));
+  EXPECT_TRUE(std::filesystem::exists(folder_ / "a(1)" + extension_));
+  EXPECT_EQ(ContentOf(file), "theirs");
+}
+
 TEST_P(TakesOfEitherKind, TheOtherKindIsPlayedWhenTheLastOneIsClosed) {
   const DataKind other = kind_ == k2DTake ? k3DTake : k2DTake;
   OpenTakes(other, 1);
