@@ -1,4 +1,5 @@
 // Opening, seeking, playing, showing and converting files.
+#include <gst/gst.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -11,9 +12,46 @@
 
 namespace {
 
+using ::testing::AllOf;
 using ::testing::ElementsAre;
+using ::testing::Gt;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::Lt;
+
+// Counts what the video decoders of this process take in.
+class DecodedPictures {
+ public:
+  DecodedPictures() {
+    hook_ = g_signal_add_emission_hook(signal_, 0, WatchDecoder, &count_, nullptr);
+  }
+  ~DecodedPictures() { g_signal_remove_emission_hook(signal_, hook_); }
+
+  int Take() { return count_.exchange(0); }
+
+ private:
+  static gboolean WatchDecoder(GSignalInvocationHint*, guint, const GValue* values, void* count) {
+    auto* const filter = static_cast<GstElement*>(g_value_get_object(&values[1]));
+    GstElementFactory* const factory = gst_element_get_factory(filter);
+    if (factory &&
+        gst_element_factory_list_is_type(
+            factory, GST_ELEMENT_FACTORY_TYPE_DECODER | GST_ELEMENT_FACTORY_TYPE_MEDIA_VIDEO)) {
+      GstPad* const input = gst_element_get_static_pad(filter, "sink");
+      const auto note = [](GstPad*, GstPadProbeInfo*, void* pictures) {
+        ++*static_cast<std::atomic<int>*>(pictures);
+        return GST_PAD_PROBE_OK;
+      };
+      if (!input) return TRUE;
+      gst_pad_add_probe(input, GST_PAD_PROBE_TYPE_BUFFER, note, count, nullptr);
+      gst_object_unref(input);
+    }
+    return TRUE;
+  }
+
+  const guint signal_ = g_signal_lookup("element-added", GST_TYPE_BIN);
+  gulong hook_;
+  std::atomic<int> count_ = 0;
+};
 
 class Playback : public VideoFixture {
  protected:
@@ -89,6 +127,43 @@ TEST_F(Playback, SeeksExactlyWhateverTheCodecContainerAndRate) {
     ExpectExactSeeks(60, 30);
     UseOwnDecoder();  // which the later ones use or pass over
   }
+}
+
+TEST_F(Playback, DecodesPicturesThatAreShownOneAfterTheOtherOnlyOnce) {
+  // All hangs on one key frame, and there is more sound than may wait for its time.
+  const std::string film = Path("film.mov");
+  MakeNumberedVideo(film, 250, 160, 48,
+                    "-f lavfi -i sine=r=48000:d=25 -ac 2 -c:v libx264 -pix_fmt yuv420p "
+                    "-c:a pcm_s16le",
+                    "10");
+  DecodedPictures decoded;
+  device.EnableAudioSampleGrabber(true);
+  ASSERT_TRUE(device.SetSource(film.c_str())) << Log();
+  decoded.Take();
+  for (int frame = 0; frame < 200; frame += frame < 150 ? 1 : 2) {
+    ASSERT_TRUE(device.SetCurrentFrame(frame)) << Log();
+    ASSERT_THAT(window.TakeFrames(), ElementsAre(frame));
+    ASSERT_EQ(device.GetCurrentFrame(), frame);
+  }
+  EXPECT_THAT(decoded.Take(), AllOf(Gt(150), Lt(400)));
+
+  // The sound of what is played is there all the same.
+  EXPECT_THAT(window.Read().sound, IsEmpty());
+  PlayToTheEnd(-1, 0, 0);
+  EXPECT_EQ(window.TakeFrames(), Numbers(199, 249));
+  EXPECT_NEAR(window.Read().sound.size() / 96000.0, 5.2, 0.2);
+}
+
+TEST_F(Playback, KnowsWhenReorderedPicturesOfAnAviFileAreShown) {
+  MakeNumberedVideo(video, 60, 160, 48, "-c:v mpeg4 -bf 2 -q:v 3", "25");
+  ASSERT_TRUE(device.SetSource(video.c_str())) << Log();
+  for (int frame = 0; frame < 60; ++frame) {
+    ASSERT_TRUE(device.SetCurrentFrame(frame)) << Log();
+    EXPECT_THAT(window.TakeFrames(), ElementsAre(frame));
+  }
+  const std::string output = Path("converted.avi");
+  EXPECT_EQ(device.Convert(video.c_str(), output.c_str(), kOwnCodec, 0, 0, nullptr, nullptr), 60);
+  EXPECT_EQ(DecodedVideo(output).numbers, Numbers(0, 59));
 }
 
 TEST_F(Playback, FetchesNothingForAVideoThatIsReallyAPlaylist) {
@@ -388,6 +463,44 @@ TEST_F(Playback, ShowsTheSoughtFrameFittedIntoTheWindow) {
   EXPECT_TRUE(display.Eventually([&] { return (display.Row(140)[190] >> 8 & 0xF0) == 0xB0; }));
   EXPECT_TRUE(device.Uninitialize());
   EXPECT_TRUE(display.Eventually([&] { return display.Row(100)[100] == kOwnerColour; }));
+}
+
+TEST_F(Playback, ShowsInterlacedAndUncompressedFilmsInAWindow) {
+  const struct {
+    const char *file, *options;
+    int width, height;
+  } kFilms[] = {
+      {"dv.avi", "-c:v dvvideo -pix_fmt yuv420p", 720, 576},
+      {"mpeg2.mkv", "-c:v mpeg2video -q:v 3 -flags +ildct+ilme", 320, 240},
+      {"h264.mp4", "-c:v libx264 -flags +ildct+ilme -pix_fmt yuv420p", 640, 480},
+      {"top-down.avi", "-vf setsar=1 -c:v rawvideo -pix_fmt bgr24", 322, 48},
+      {"alpha.avi", "-vf setsar=1 -c:v rawvideo -pix_fmt bgra", 322, 48},
+      {"grey.avi", "-c:v rawvideo -pix_fmt gray", 322, 48},
+      {"planes.avi", "-c:v rawvideo -pix_fmt yuv420p", 322, 48},
+  };
+  TestDisplay display;
+  window.handle = display.Show(900, 500, 0x0000FF);
+  for (const auto& [file, options, width, height] : kFilms) {
+    SCOPED_TRACE(file);
+    MakeNumberedVideo(Path(file), 10, width, height, options, "25");
+    window.client = {0, 0, 400, 300};
+    ASSERT_TRUE(device.SetSource(Path(file).c_str())) << Log();
+    ASSERT_TRUE(device.SetCurrentFrame(7)) << Log();
+    EXPECT_EQ(window.TakeFrames().back(), 7);
+    EXPECT_NEAR(window.Read().last_frame[0], 100, 5) << "the bottom row comes first";
+    window.client = {0, 0, 400, 1};
+    device.ResizeWindow();
+    EXPECT_TRUE(device.SetCurrentFrame(8)) << Log();
+    EXPECT_EQ(window.TakeFrames().back(), 8);
+  }
+  EXPECT_TRUE(device.Uninitialize());
+}
+
+// As GStreamer has no colours for them.
+TEST_F(Playback, RefusesAFileNoneOfWhosePicturesCanBeShown) {
+  MakeNumberedVideo(video, 10, 160, 48, "-c:v rawvideo -pix_fmt pal8");
+  EXPECT_FALSE(device.SetSource(video.c_str()));
+  EXPECT_THAT(Log(), HasSubstr("Build from file " + video + " failed."));
 }
 
 }  // namespace

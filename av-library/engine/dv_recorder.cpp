@@ -168,8 +168,9 @@ Result DVRecorder::BuildFilePreviewWriter(const std::string& path) {
     }
     result = OpenQuietly();
   }
+  const bool has_picture = !Failed(result) && graph_->HasPicture();
   const Ref<GstCaps> type(
-      Failed(result) ? nullptr : gst_pad_get_current_caps(PadOf(graph_->VideoTee(), "sink").get()));
+      has_picture ? gst_pad_get_current_caps(PadOf(graph_->VideoTee(), "sink").get()) : nullptr);
   if (!type) {
     log_.PostFailure("Error: Could not connect file source to grabber.",
                      result == kTimeout ? result : kUnknownFileType);

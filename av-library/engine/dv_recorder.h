@@ -97,7 +97,8 @@ class DVRecorder {
   // Pauses a file there. Playing on will end with the stop frame, if that lies ahead. A frame that
   // was dropped when the file was made shows the picture before it.
   Result ShowFrame(long frame);
-  Result SeekTo(long frame);
+  // Where playing will end; none for the file's end.
+  GstClockTime StopTime() const;
   // Whether the picture that stands there belongs to a later frame.
   bool IsPast(long frame) const;
   // The last frame up to this one that has a picture, when this one has none. Empty when there is

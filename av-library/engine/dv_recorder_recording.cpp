@@ -205,7 +205,7 @@ Result DVRecorder::RecordFrom(long frame) {
   if (Failed(result)) return result;
   if (current_frame_ != frame) return kNotFound;
   graph_->Record(writer_, timing_.StartOf(frame));
-  return SeekTo(picture_frame_);
+  return graph_->Seek(timing_.StartOf(picture_frame_), StopTime());
 }
 
 void DVRecorder::InterruptRecording() {

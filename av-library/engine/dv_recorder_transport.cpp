@@ -15,11 +15,10 @@ Result DVRecorder::OpenQuietly() {
   return result;
 }
 
-Result DVRecorder::SeekTo(long frame) {
+GstClockTime DVRecorder::StopTime() const {
   const long last = stop_frame_.value_or(-1);
   const bool has_end = last >= current_frame_ && last <= timing_.last_frame;
-  return graph_->Seek(timing_.StartOf(frame),
-                      has_end ? timing_.MiddleOf(last) : GST_CLOCK_TIME_NONE);
+  return has_end ? timing_.MiddleOf(last) : GST_CLOCK_TIME_NONE;
 }
 
 bool DVRecorder::IsPast(long frame) const { return graph_->Position() > timing_.MiddleOf(frame); }
@@ -31,7 +30,7 @@ Result DVRecorder::ShowFrame(long frame) {
   }
   current_frame_ = picture_frame_ = std::clamp<long>(frame, 0, timing_.last_frame);
   deliver_until_ = ToReferenceTime(timing_.MiddleOf(current_frame_));
-  Result result = SeekTo(current_frame_);
+  Result result = graph_->Show(timing_.StartOf(current_frame_), StopTime());
   deliver_until_ = INT64_MAX;
   // A length that is reckoned from the duration is too great where the sound outlasts the pictures.
   const bool is_beyond_end = result == kNotFound && !timing_.is_counted;
@@ -41,7 +40,7 @@ Result DVRecorder::ShowFrame(long frame) {
     const std::optional<long> found = FindLastPicture(current_frame_);
     if (found && is_beyond_end) timing_.last_frame = int32_t(current_frame_ = *found);
     picture_frame_ = found.value_or(current_frame_);
-    result = SeekTo(picture_frame_);
+    result = graph_->Show(timing_.StartOf(picture_frame_), StopTime());
   }
   can_resume_ = !Failed(result);
   if (Failed(result)) {
@@ -55,7 +54,7 @@ std::optional<long> DVRecorder::FindLastPicture(long frame) {
   const bool was_delivering = deliver_frames_.exchange(false);
   bool is_readable = true;
   const auto has_picture = [&](long earlier) {
-    const Result result = graph_->Seek(timing_.StartOf(earlier), GST_CLOCK_TIME_NONE);
+    const Result result = graph_->Show(timing_.StartOf(earlier), GST_CLOCK_TIME_NONE);
     is_readable = result == kNotFound || !Failed(result);
     return !Failed(result) && !IsPast(frame);
   };
@@ -77,6 +76,11 @@ std::optional<long> DVRecorder::FindLastPicture(long frame) {
 Result DVRecorder::RunGraph(bool waits) {
   if (graph_->HasFailed()) graph_->Halt();
   graph_->UseClock(use_clock_);
+  if (graph_->IsSoundBehind()) {
+    const bool was_delivering = deliver_frames_.exchange(false);  // the picture has been
+    graph_->Seek(timing_.StartOf(picture_frame_), StopTime());
+    deliver_frames_ = was_delivering;
+  }
   const Result result = graph_->Run(waits);
   if (Failed(result) && device_) {
     log_.Log(

@@ -40,6 +40,33 @@ void PassOverDamagedFrames(GstElement* decoder) {
   });
 }
 
+// An AVI file tells when pictures are decoded, not when they are shown. The demultiplexer takes one
+// for the other at each key frame, and where earlier pictures are shown after that, the decoder
+// guesses all later times wrong. H.264 begins anew there, as a rule, and so has the right times.
+void LetDecoderReckonTimes(GstElement* demultiplexer, GstPad* stream, void*) {
+  const Ref<GstCaps> type(gst_pad_get_current_caps(stream));
+  if (type && gst_structure_has_name(gst_caps_get_structure(type.get(), 0), "video/x-h264")) return;
+  const auto forget_time = [is_guessing = false](GstPad*, GstPadProbeInfo* info) mutable {
+    Ref<GstBuffer> picture(gst_pad_probe_info_get_buffer(info));
+    const bool is_key_frame = !GST_BUFFER_FLAG_IS_SET(picture.get(), GST_BUFFER_FLAG_DELTA_UNIT);
+    if (!is_key_frame) is_guessing = !GST_BUFFER_PTS_IS_VALID(picture.get());
+    if (is_key_frame && is_guessing && !GST_BUFFER_IS_DISCONT(picture.get())) {
+      picture.reset(gst_buffer_make_writable(picture.release()));
+      picture->pts = GST_CLOCK_TIME_NONE;
+    }
+    info->data = picture.release();
+    return GST_PAD_PROBE_OK;
+  };
+  AddProbe(demultiplexer, GST_PAD_NAME(stream), GST_PAD_PROBE_TYPE_BUFFER, forget_time);
+}
+
+void WatchForAviFiles(GstBin*, GstElement* filter, void*) {
+  const GstElementFactory* factory = gst_element_get_factory(filter);
+  if (factory && GST_OBJECT_NAME(factory) == std::string_view("avidemux")) {
+    g_signal_connect(filter, "pad-added", G_CALLBACK(LetDecoderReckonTimes), nullptr);
+  }
+}
+
 // decodebin swallows an error that a demultiplexer reports in its very first moment, and then waits
 // for streams that never come.
 bool DemultiplexerGaveUp(GstElement* splitter) {
@@ -158,6 +185,8 @@ Result MediaGraph::ConnectFile(const std::string& path, std::vector<Ref<GstEleme
     return result;
   }
   g_object_set(file.get(), "location", path.c_str(), nullptr);
+  gate_ = Element<PictureGate>::Create("Picture Gate");
+  if (const Result result = AddChain(Pipeline(), {gate_.get()}); Failed(result)) return result;
   for (Ref<GstElement>& decoder : decoders) {
     if (!PadOf(decoder.get(), "sink") || !PadOf(decoder.get(), "src") ||
         Failed(AddChain(Pipeline(), {decoder.get()}))) {
@@ -183,6 +212,7 @@ Result MediaGraph::ConnectFile(const std::string& path, std::vector<Ref<GstEleme
   g_signal_connect(splitter_.get(), "autoplug-continue", G_CALLBACK(needs_decoding), this);
   g_signal_connect(splitter_.get(), "autoplug-select", G_CALLBACK(PlugUnlessItUsesTheNetwork),
                    nullptr);
+  g_signal_connect(splitter_.get(), "element-added", G_CALLBACK(WatchForAviFiles), nullptr);
   g_signal_connect(splitter_.get(), "pad-added", G_CALLBACK(on_stream), this);
   g_signal_connect(splitter_.get(), "no-more-pads", G_CALLBACK(on_all_streams), this);
   return ConnectPictures({});
@@ -220,10 +250,10 @@ void MediaGraph::OnFileStream(GstPad* stream) {
   if (!decoder && kind != "video/x-raw") return;
   std::lock_guard lock(mutex_);
   if (file_has_pictures_) return;
-  const Ref<GstPad> converter = PadOf(picture_converter_.get(), "sink");
-  if (decoder) gst_pad_link(PadOf(decoder, "src").get(), converter.get());
-  file_has_pictures_ = gst_pad_link(stream, decoder ? PadOf(decoder, "sink").get()
-                                                    : converter.get()) == GST_PAD_LINK_OK;
+  file_has_pictures_ =
+      gst_pad_link(stream, PadOf(gate_.get(), "sink").get()) == GST_PAD_LINK_OK &&
+      (decoder ? gst_element_link_many(gate_.get(), decoder, picture_converter_.get(), nullptr)
+               : gst_element_link(gate_.get(), picture_converter_.get()));
 }
 
 Result MediaGraph::AddSound(std::unique_ptr<Microphone> microphone) {
@@ -323,6 +353,8 @@ Result MediaGraph::AddSoundSink(GstElement* sink) {
   if (Failed(result)) {
     DiscardFilter(queue.get());
     DiscardFilter(sink);
+  } else {
+    sound_sinks_.push_back(Hold(sink));
   }
   return result;
 }
@@ -394,11 +426,15 @@ Result MediaGraph::Halt() {
       gst_element_set_state(Pipeline(), GST_STATE_READY) != GST_STATE_CHANGE_FAILURE;
   // A device that was unplugged may be back when it is opened anew.
   if (HasFailed() && device_) gst_element_set_state(device_.get(), GST_STATE_NULL);
+  if (gate_) gst_element_unlink(gate_.get(), picture_converter_.get());
   for (const Ref<GstElement>& decoder : decoders_) {
+    gst_element_unlink(gate_.get(), decoder.get());
     gst_element_unlink(decoder.get(), picture_converter_.get());
   }
   failure_ = kOk;
   has_picture_ = false;
+  stop_ = GST_CLOCK_TIME_NONE;
+  is_sound_behind_ = false;
   std::lock_guard lock(mutex_);
   file_has_pictures_ = false;
   return halted || !IsRunning() ? kOk : kFail;
@@ -434,6 +470,31 @@ Result MediaGraph::Seek(GstClockTime start, GstClockTime stop) {
                         GST_SEEK_TYPE_SET, start, GST_SEEK_TYPE_SET, stop)) {
     return kFail;
   }
+  stop_ = stop;
+  is_sound_behind_ = false;
+  return AwaitPicture();
+}
+
+Result MediaGraph::Show(GstClockTime start, GstClockTime stop) {
+  if (const Result result = Preroll(); Failed(result)) return result;
+  if (stop == stop_ && Element<PictureGate>::Of(gate_.get()).GoOnTo(start)) {
+    PassSoundOver();
+    if (const Result result = AwaitPicture(); result != kNotFound) return result;
+  }
+  return Seek(start, stop);
+}
+
+// Sound that waited for its time would soon hold up the pictures that come from the same file.
+void MediaGraph::PassSoundOver() {
+  if (is_sound_behind_) return;
+  is_sound_behind_ = !sound_sinks_.empty();
+  for (const Ref<GstElement>& sink : sound_sinks_) {
+    gst_element_send_event(
+        sink.get(), gst_event_new_step(GST_FORMAT_BUFFERS, GST_CLOCK_TIME_NONE, 1, TRUE, FALSE));
+  }
+}
+
+Result MediaGraph::AwaitPicture() {
   const Result result = AwaitState(kPrerollLimit);
   return Failed(result) || has_picture_ ? result : kNotFound;
 }

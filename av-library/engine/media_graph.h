@@ -16,6 +16,7 @@
 #include "av-library/engine/microphone.h"
 #include "av-library/engine/video_renderer_window.h"
 #include "av-library/files/avi_writer.h"
+#include "av-library/filters/picture_gate.h"
 #include "av-library/lookup/capture_formats.h"
 
 namespace mediaweave {
@@ -54,11 +55,17 @@ class MediaGraph {
   Result Preroll();
   // Prerolls at `start`; playing will end before `stop`.
   Result Seek(GstClockTime start, GstClockTime stop);
+  // The same for a picture to look at. Those that follow each other cost only their decoding, but
+  // the sound stays behind: before the graph runs, it has to seek.
+  Result Show(GstClockTime start, GstClockTime stop);
+  bool IsSoundBehind() const { return is_sound_behind_; }
   Result Pause();
   // For a device, `waits` a while for its first picture: only then is it known to be free.
   Result Run(bool waits = true);
   bool IsRunning() const;
   bool IsHalted() const;
+  // Since it last sought.
+  bool HasPicture() const { return has_picture_; }
   // Whether no more pictures will come.
   bool HasFailed() const { return failure_ != kOk; }
   // Nanoseconds for which a device has run since it was halted.
@@ -83,6 +90,8 @@ class MediaGraph {
   void OnSoundDue(GstBuffer* sound, GstPad* pad);
   void RunSoundDevices(bool on);
   Result AwaitState(GstClockTime limit);
+  Result AwaitPicture();
+  void PassSoundOver();
 
   EngineLog& log_;
   const bool is_live_;
@@ -90,6 +99,7 @@ class MediaGraph {
   VideoRendererWindow renderer_;
   Ref<GstElement> device_;
   Ref<GstElement> splitter_;
+  Ref<GstElement> gate_;  // of a file
   std::vector<Ref<GstElement>> decoders_;
   Ref<GstElement> picture_converter_;
   Ref<GstElement> video_tee_;
@@ -97,11 +107,14 @@ class MediaGraph {
   Ref<GstElement> sound_format_;
   Ref<GstElement> audio_tee_;
   Ref<GstElement> sound_timer_;
+  std::vector<Ref<GstElement>> sound_sinks_;
   std::unique_ptr<Microphone> microphone_;
   std::unique_ptr<Loudspeaker> loudspeaker_;
   std::optional<GstAudioInfo> settled_format_;
   bool muted_ = false;
   bool uses_clock_ = true;
+  GstClockTime stop_ = GST_CLOCK_TIME_NONE;  // of the last seek
+  bool is_sound_behind_ = false;
 
   std::atomic<Result> failure_ = kOk;
   std::atomic<bool> file_has_sound_ = false;

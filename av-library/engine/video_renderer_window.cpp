@@ -48,12 +48,13 @@ VideoRendererWindow::VideoRendererWindow(uintptr_t owner, bool is_live) {
   }
 
   scaler_ = MakeElement("videoscale");
-  size_filter_ = MakeCapsFilter("video/x-raw");
+  size_filter_ = MakeElement("capsfilter");
   converter_ = MakeElement("videoconvert", "Color Space Converter");
   if (scaler_) g_object_set(scaler_.get(), "add-borders", FALSE, nullptr);
   // A frame that is on its way when the size changes would else end the whole graph.
   if (size_filter_) {
     gst_util_set_object_arg(G_OBJECT(size_filter_.get()), "caps-change-mode", "delayed");
+    SetSize();
   }
   // Nobody here asks for mouse events, so X hands them to the owner.
   g_object_set(sink_.get(), "handle-events", FALSE, "force-aspect-ratio", FALSE,
@@ -85,17 +86,22 @@ void VideoRendererWindow::Close() {
 
 bool VideoRendererWindow::Place(const AVRect& place, PictureSize size) {
   if (!connection_ || !filter_) return false;
-  size = {std::clamp(size.width, 2, 8192), std::clamp(size.height, 2, 8192)};
+  size = {std::clamp(size.width, kLeastSize.width, 8192),
+          std::clamp(size.height, kLeastSize.height, 8192)};
   connection_->Place(picture_, {0, 0, size.width, size.height});
   connection_->Place(frame_, place);
   connection_->Sync();
   if (std::exchange(size_, size) == size) return false;
-  gst_util_set_object_arg(
-      G_OBJECT(size_filter_.get()), "caps",
-      Format("video/x-raw, width=%d, height=%d, pixel-aspect-ratio=1/1", size.width, size.height)
-          .c_str());
+  SetSize();
   Repaint();  // which also tells the sink its window's new size
   return true;
+}
+
+void VideoRendererWindow::SetSize() {
+  gst_util_set_object_arg(
+      G_OBJECT(size_filter_.get()), "caps",
+      Format("video/x-raw, width=%d, height=%d, pixel-aspect-ratio=1/1", size_.width, size_.height)
+          .c_str());
 }
 
 void VideoRendererWindow::DrawAgain() {

@@ -31,6 +31,11 @@ class VideoRendererWindow {
   void Repaint();
 
  private:
+  // An interlaced picture has half of its lines in each field, and the scaler needs one in both.
+  static constexpr PictureSize kLeastSize{2, 2};
+
+  void SetSize();
+
   Ref<GstElement> filter_;
   Ref<GstElement> scaler_;
   Ref<GstElement> size_filter_;
@@ -39,7 +44,7 @@ class VideoRendererWindow {
   std::unique_ptr<XConnection> connection_;
   uintptr_t frame_ = 0;
   uintptr_t picture_ = 0;  // inside the frame
-  PictureSize size_;
+  PictureSize size_ = kLeastSize;
   std::mutex last_picture_lock_;
   Ref<GstSample> last_picture_;  // of a device, unscaled; under the lock
 };

@@ -73,6 +73,7 @@ class TransformFilter {
   // Not called for samples outside the segment.
   virtual Ref<GstBuffer> Transform(Ref<GstBuffer> sample) = 0;
   virtual bool AnswerQuery(GstPad* pad, GstQuery* query);
+  virtual GstFlowReturn Receive(Ref<GstBuffer> sample);
 
   GstElement* element_;
   GstPad* input_;
@@ -80,7 +81,6 @@ class TransformFilter {
   GstSegment segment_;
 
  private:
-  GstFlowReturn Receive(Ref<GstBuffer> sample);
   bool ReceiveEvent(Ref<GstEvent> event);
 
   bool has_type_ = false;
