@@ -231,8 +231,8 @@ void CCalWizTrackDlg::OnEnterPage(bool forward) {
 }
 
 bool CCalWizTrackDlg::CanLeavePage(bool forward) {
-  const bool can_set = accepted_ && !IsWandInDoubt();
-  if (!forward || !is_live_ || is_set_ || !(can_set || run_->LacksFloor())) return true;
+  const auto can_set = [this] { return accepted_ && !IsWandInDoubt(); };
+  if (!forward || !is_live_ || is_set_ || !(can_set() || run_->LacksFloor())) return true;
   const std::string loss =
       !run_->LacksFloor() ? ""
       : run_->GetMarkerCount() == 1
@@ -240,8 +240,8 @@ bool CCalWizTrackDlg::CanLeavePage(bool forward) {
           : "The floor isn't set yet: everybody would stand half below it.\n\n";
   const Answer answer = GetPrompt().Ask(loss + "Set the ground plane by the L before you go on?",
                                         Prompt::Choices::kYesNoCancel, Answer::kYes);
-  // Where no L lies yet, the page tells what to do.
-  if (answer == Answer::kYes && can_set) SetGroundPlane();
+  // The L may have been laid meanwhile. Where none lies yet, the page tells what to do.
+  if (answer == Answer::kYes && can_set()) SetGroundPlane();
   return answer == Answer::kNo || is_set_;
 }
 
