@@ -57,7 +57,6 @@ float HeightOfCharacter(const MeshFile& file, const FramePose* pose = nullptr) {
 void CSkinnedMesh::LoadFromFile(const std::string& path) {
   LoadMesh(path);
   StandAtFullHeight();
-  FindSole();
 }
 
 // The frames may turn the mesh's axes, or bring it to other units.
@@ -94,8 +93,7 @@ void CSkinnedMesh::BuildBones(const std::vector<SegmentCode>& codes) {
   for (size_t i = 0; i < codes.size(); ++i) {
     if (codes[i] == SegmentCode::kNone) continue;
     const MeshFrame& frame = mesh_->frames[i];
-    CBone2* const parent =
-        frame.parent < 0 ? nullptr : GetBones().FindById(frame_bone_ids_[frame.parent]);
+    CBone2* const parent = FindBoneThatMoves(frame.parent);
     const auto bone = std::make_shared<CBone2>(GetBoneCount() + 1, frame.name);
     bone->SetCode(codes[i]);
     bone->tracked_frames = 0;  // it is never searched for, and so never lost
@@ -107,6 +105,12 @@ void CSkinnedMesh::BuildBones(const std::vector<SegmentCode>& codes) {
     bindings_[bone->GetId()] = bindings[i];
   }
   SetMirrorBones();
+}
+
+// Its own, or else that of the nearest frame above.
+CBone2* CSkinnedMesh::FindBoneThatMoves(int32_t frame) const {
+  while (frame >= 0 && frame_bone_ids_[frame] == 0) frame = mesh_->frames[frame].parent;
+  return frame < 0 ? nullptr : GetBones().FindById(frame_bone_ids_[frame]);
 }
 
 // Stored bones move the frames that they were made of, whatever names would make a bone today. In a
@@ -129,7 +133,7 @@ CMatrix4 CSkinnedMesh::GetWholeScale() const {
   return GetScaleRef() * CMatrix4::Scaling({mesh_scale_, mesh_scale_, mesh_scale_});
 }
 
-FramePose CSkinnedMesh::PoseFrames(bool with_shapes) const {
+FramePose CSkinnedMesh::PoseFrames(bool with_shapes, bool in_reference) const {
   std::lock_guard guard(GetLock());
   FramePose pose{{}, GetWholeScale()};
   for (size_t i = 0; i < frame_bone_ids_.size(); ++i) {
@@ -141,8 +145,9 @@ FramePose CSkinnedMesh::PoseFrames(bool with_shapes) const {
     }
     CMatrix4 turn = bindings_.at(bone->GetId());
     turn.SetTranslation({});
-    pose.world_from_frames.push_back((with_shapes ? bone->shape.matrix : CMatrix4()) *
-                                     pose.world_from_file * turn * bone->GetWorldMatrix());
+    pose.world_from_frames.push_back(
+        (with_shapes ? bone->shape.matrix : CMatrix4()) * pose.world_from_file * turn *
+        (in_reference ? bone->GetReferenceMatrix() : bone->GetWorldMatrix()));
   }
   return pose;
 }
@@ -158,29 +163,27 @@ void CSkinnedMesh::CaptureReferencePose() {
     bindings_[frame_bone_ids_[i]] = pose.world_from_frames[i] * file_from_world;
   }
   CSkeleton2::CaptureReferencePose();
-  FindSole();
+  ankle_height_.reset();
 }
 
 float CSkinnedMesh::GetAnkleHeight() const {
-  return ankle_height_ ? *ankle_height_ * GetScale() : CSkeleton2::GetAnkleHeight();
+  if (!ankle_height_) ankle_height_ = MeasureAnkleHeight() / GetScale();
+  return *ankle_height_ * GetScale();
 }
 
-// Takes the pose for the reference. What hangs lower than the shoes, as a cape may, doesn't count.
-void CSkinnedMesh::FindSole() {
+// What hangs lower than the shoes, as a cape may, doesn't count.
+float CSkinnedMesh::MeasureAnkleHeight() const {
   using enum SegmentCode;
-  ankle_height_.reset();
-  const CBone2* const foot = GetBones().FindByCode(kLeftFoot);
-  if (mesh_ == nullptr || foot == nullptr) return;
+  const float usual = 0.089F * GetReferenceSize();  // the scale may hold the mesh's units
+  if (mesh_ == nullptr) return usual;
   const auto is_of_foot = [&](int32_t frame) {
-    while (frame >= 0 && frame_bone_ids_[frame] == 0) frame = mesh_->frames[frame].parent;
-    if (frame < 0) return false;
-    const SegmentCode code = GetBones().FindById(frame_bone_ids_[frame])->code;
-    return code == kLeftFoot || code == kLeftToes;
+    const CBone2* const bone = FindBoneThatMoves(frame);
+    return bone != nullptr && (bone->code == kLeftFoot || bone->code == kLeftToes);
   };
 
-  const float ankle = foot->GetWorldPosition().y;
+  const float ankle = GetBones().FindByCode(kLeftFoot)->GetReferenceMatrix().GetTranslation().y;
   float sole = ankle;
-  const FramePose pose = PoseFrames(true);
+  const FramePose pose = PoseFrames(true, true);
   std::vector<MeshVertex> skinned;
   for (const MeshPart& part : mesh_->parts) {
     SkinPart(part, pose, skinned);
@@ -194,5 +197,5 @@ void CSkinnedMesh::FindSole() {
       }
     }
   }
-  if (sole < ankle) ankle_height_ = (ankle - sole) / GetScale();
+  return sole < ankle ? ankle - sole : usual;
 }

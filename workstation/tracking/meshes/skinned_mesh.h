@@ -40,6 +40,7 @@ class CSkinnedMesh : public CSkeleton2 {
 
  protected:
   float GetAnkleHeight() const override;
+  void OnShapeChanged() override { ankle_height_.reset(); }
 
  private:
   struct BoneRecord;
@@ -48,10 +49,11 @@ class CSkinnedMesh : public CSkeleton2 {
   void StandAtFullHeight();
   void BuildBones(const std::vector<SegmentCode>& codes);
   void BindFrames(const std::vector<SegmentCode>& codes);
+  CBone2* FindBoneThatMoves(int32_t frame) const;
   // From the mesh's units to metres.
   CMatrix4 GetWholeScale() const;
-  FramePose PoseFrames(bool with_shapes) const;
-  void FindSole();
+  FramePose PoseFrames(bool with_shapes, bool in_reference = false) const;
+  float MeasureAnkleHeight() const;
 
   void StoreRecord(CArchive& archive) const;
   void LoadRecord(CArchive& archive);
@@ -62,8 +64,7 @@ class CSkinnedMesh : public CSkeleton2 {
   // From the height of the mesh alone, to kHeight. Stored characters count on that, so what their
   // frames add to it is in the model's own scale.
   float mesh_scale_ = 1;
-  // Of the ankles above the soles at scale 1, when the mesh has feet.
-  std::optional<float> ankle_height_;
-  std::vector<int32_t> frame_bone_ids_;   // for each frame; 0 where it has no bone
-  std::map<int32_t, CMatrix4> bindings_;  // by a bone's id: its frame in the reference pose
+  mutable std::optional<float> ankle_height_;  // at scale 1, once somebody has asked
+  std::vector<int32_t> frame_bone_ids_;        // for each frame; 0 where it has no bone
+  std::map<int32_t, CMatrix4> bindings_;       // by a bone's id: its frame in the reference pose
 };

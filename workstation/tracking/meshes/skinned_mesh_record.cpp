@@ -78,7 +78,6 @@ void CSkinnedMesh::LoadRecord(CArchive& archive) {
   }
   if (!mesh_path.empty()) LoadStoredMesh(archive.GetFilePath());
   SetName(name);
-  FindSole();
 }
 
 void CSkinnedMesh::LoadStoredMesh(const std::string& model_path) {

@@ -22,10 +22,29 @@ using enum SegmentCode;
 class CharacterTest : public testing::Test {
  protected:
   static constexpr float kTolerance = 0.0001F;  // metres
+  static constexpr int kMoreFrames = 3;         // in place of a naming scheme
 
   void Load(int scheme = 0) {
+    const std::string path = WriteCharacter(folder_.path(), scheme % kMoreFrames);
+    if (scheme == kMoreFrames) AddFrames(path);
     hero_ = std::make_shared<CSkinnedMesh>();
-    hero_->LoadFromFile(WriteCharacter(folder_.path(), scheme));
+    hero_->LoadFromFile(path);
+  }
+  // Whose names mean nothing: one above all others, which brings centimetres to metres, and two
+  // between the hip and what hangs on it, each a half turn about a point beside him.
+  static void AddFrames(const std::string& path) {
+    std::string mesh = ContentOf(path);
+    const auto insert = [&](const char* before, const std::string& text) {
+      mesh.insert(mesh.find(before), text);
+    };
+    const auto frame = [](const char* matrix) {
+      return Format("Frame Joint {\nFrameTransformMatrix { %s;; }\n", matrix);
+    };
+    const std::string turned = frame("-1,0,0,0, 0,-1,0,0, 0,0,1,0, 0.3,0.2,0,1");
+    insert("Frame Suit", "}\n}\n");
+    insert("Frame Ab", turned + turned);
+    insert("Frame Hip", frame("0.01,0,0,0, 0,0.01,0,0, 0,0,0.01,0, 0,0,0,1"));
+    WriteContent(path, mesh + "}\n");
   }
   CBone2& Bone(SegmentCode code) { return *hero_->GetBones().FindByCode(code); }
   static void TurnToFront(CBone2& left_forearm) {
@@ -71,12 +90,13 @@ class CharacterTest : public testing::Test {
 };
 
 TEST_F(CharacterTest, StandsUndistortedAndBendsAsCalculatedInEveryNamingScheme) {
-  for (const int scheme : {0, 1, 2}) {
+  for (const int scheme : {0, 1, 2, kMoreFrames}) {
     SCOPED_TRACE(scheme);
     Load(scheme);
     EXPECT_EQ(hero_->GetName(), "Hero");
     EXPECT_EQ(hero_->GetBoneCount(), scheme == 2 ? 23 : 21);  // only that one knows fingers
     EXPECT_EQ(Bone(kChest).GetParent(), &Bone(kAbdomen));
+    EXPECT_EQ(Bone(kLeftThigh).GetParent(), &Bone(kHip));
     EXPECT_EQ(Bone(kLeftToes).GetMirrorBone(), &Bone(kRightToes));
     EXPECT_LT(Distance(Bone(kLeftForearm).GetWorldPosition(), {-0.46F, 1.44F, 0}), kTolerance);
 
@@ -107,8 +127,8 @@ TEST_F(CharacterTest, StandsOnTheFloorWhateverItsBuildAndShoes) {
   } cases[] = {{1, 1}, {1.7F, 1}, {0.6F, 1}, {1.4F, 4}};
   for (const auto& [performers_legs, shoes] : cases) {
     Load();
+    Bone(kLeftShin).SetRotation(QuaternionFromAxis({1, 0, 0}, 1));  // while he gets his shoes
     for (const SegmentCode code : {kLeftFoot, kRightFoot}) Bone(code).SetShapeScale({1, 1, shoes});
-    hero_->CaptureReferencePose();
     const auto person = LoadSkeletonTemplate(SkeletonTemplate::kSkeleton);
     for (const SegmentCode code : {kLeftThigh, kLeftShin, kRightThigh, kRightShin}) {
       CBone2& bone = BoneOf(*person, code);
@@ -139,6 +159,19 @@ TEST_F(CharacterTest, StandsOnTheFloorWhateverItsBuildAndShoes) {
       }
     }
   }
+}
+
+TEST_F(CharacterTest, StandsOnTheFloorAlsoWhileItsMeshIsMissing) {
+  Load(kMoreFrames);
+  const float ankle = Bone(kLeftFoot).GetWorldPosition().y;
+  hero_->mesh_path = "D:\\gone\\Gone.x";
+  WriteModelFile(folder_ / "hero.skl", {"", "", hero_});
+  hero_ = Reopen(folder_ / "hero.skl");
+  ASSERT_EQ(hero_->GetMesh(), nullptr);
+  const auto person = LoadSkeletonTemplate(SkeletonTemplate::kSkeleton);
+  person->GetRootBone()->AttachBone(Bone(kHip));
+  RetargetFrom(*person);
+  EXPECT_NEAR(Bone(kLeftFoot).GetWorldPosition().y, ankle, 0.05F);
 }
 
 TEST_F(CharacterTest, KeepsItsLookWhenItsPoseBecomesTheReference) {

@@ -138,6 +138,12 @@ void CBone2::AttachBone(CBone2& other) {
 
 // --- Pose ---
 
+CMatrix4 CBone2::GetReferenceMatrix() const {
+  CMatrix4 matrix = RotationMatrixFromQuaternion(reference.rotation);
+  matrix.SetTranslation(reference.offset);
+  return parent_ != nullptr ? matrix * parent_->GetReferenceMatrix() : matrix;
+}
+
 CVector3 CBone2::GetPosition() const {
   const auto guard = LockOwner();
   return pose.GetPosition();
@@ -517,6 +523,7 @@ void CBone2::UpdateShapeMatrix() {
   const auto guard = LockOwner();
   shape.matrix = CMatrix4::Scaling(shape.scale) * RotationMatrixFromQuaternion(shape.rotation) *
                  CMatrix4::Translation(shape.position);
+  if (owner_ != nullptr) owner_->OnShapeChanged();
 }
 
 // --- Solving ---

@@ -149,6 +149,8 @@ class CBone2 : public CData, public ModelBone, public std::enable_shared_from_th
   const CMatrix4& GetWorldMatrix() const { return world_; }
   CVector3 GetWorldPosition() const { return world_.GetTranslation(); }
   CQuaternion GetWorldRotation() const { return QuaternionFromMatrix(world_); }
+  // The world matrix while the whole model is in its reference pose.
+  CMatrix4 GetReferenceMatrix() const;
   // In the parent's frame.
   const CVector3& GetOffset() const { return pose.GetPosition(); }
   CVector3 GetPosition() const override;

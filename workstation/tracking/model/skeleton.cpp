@@ -9,20 +9,6 @@
 
 #include "workstation/tracking/model/face_segment.h"
 
-namespace {
-
-// In the world, when the whole model is in its reference pose.
-CVector3 ReferenceJoint(const CBone2& bone) {
-  CVector3 joint = bone.reference.offset;
-  for (const CBone2* above = bone.GetParent(); above != nullptr; above = above->GetParent()) {
-    joint = TransformNormal(joint, RotationMatrixFromQuaternion(above->reference.rotation)) +
-            above->reference.offset;
-  }
-  return joint;
-}
-
-}  // namespace
-
 // Bones and markers that somebody still holds must not point here.
 CSkeleton2::~CSkeleton2() { RemoveAllBones(); }
 
@@ -324,14 +310,16 @@ float CSkeleton2::GetReferenceSize() const {
   const CBone2* const thigh = bones_.FindByCode(SegmentCode::kLeftThigh);
   const CBone2* const foot = bones_.FindByCode(SegmentCode::kLeftFoot);
   if (thigh == nullptr || foot == nullptr) return 0;
-  return Distance(ReferenceJoint(*thigh), ReferenceJoint(*foot));
+  return Distance(thigh->GetReferenceMatrix().GetTranslation(),
+                  foot->GetReferenceMatrix().GetTranslation());
 }
 
 float CSkeleton2::GetStandingHeight(const CBone2& bone) const {
   std::lock_guard guard(lock_);
   const CBone2* const foot = bones_.FindByCode(SegmentCode::kLeftFoot);
   if (foot == nullptr) return 0;
-  return ReferenceJoint(bone).y - ReferenceJoint(*foot).y + GetAnkleHeight();
+  const float ankle = foot->GetReferenceMatrix().GetTranslation().y;
+  return bone.GetReferenceMatrix().GetTranslation().y - ankle + GetAnkleHeight();
 }
 
 void CSkeleton2::ScaleToReferenceSize(float size) {

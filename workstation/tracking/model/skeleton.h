@@ -208,8 +208,10 @@ class CSkeleton2 : public CData, public CModel, public std::enable_shared_from_t
   std::vector<AttachedView> attached_views;
 
  protected:
-  // Above the soles. All templates have this one.
+  // Above the soles in the reference pose, for a model with feet. All templates have this one.
   virtual float GetAnkleHeight() const { return 0.076F * GetScale(); }
+  // A bone's piece of the mesh sits on it in another way.
+  virtual void OnShapeChanged() {}
 
   // The parts of the record that a mesh's record has too.
   void StoreMeshAndScale(CArchive& archive) const;

@@ -14,24 +14,26 @@ namespace {
 struct RepeatedMotion {
   std::shared_ptr<CSkeleton2> target;
   int32_t bone_id = 0;  // the target's
-  CQuaternion turn;     // in the world, since the reference pose
+  // Of the source:
+  SegmentCode code = SegmentCode::kNone;
+  CQuaternion turn;  // in the world, since the reference pose
   CVector3 position;
-  float standing_height = 0;  // of the source's joint
+  float standing_height = 0;
 };
 
 CQuaternion GetReferenceWorldRotation(const CBone2& bone) {
-  const CBone2* const parent = bone.GetParent();
-  if (parent == nullptr) return bone.reference.rotation;
-  return QuaternionProduct(bone.reference.rotation, GetReferenceWorldRotation(*parent));
+  return QuaternionFromMatrix(bone.GetReferenceMatrix());
 }
 
 // Legs of another length carry him as much farther or higher, from where each of the two stands.
+// Who hangs on another part of the body, as on a hand, goes where that is.
 CVector3 PlaceOfRoot(const CSkeleton2& target, const CBone2& root, const RepeatedMotion& motion,
                      float source_size) {
   const float size = target.GetReferenceSize();
   if (size <= 0 || source_size <= 0) return motion.position;
   const float ratio = size / source_size;
   const float spread = target.IsRetargetScaled() ? 1 : ratio;
+  if (root.code != motion.code) return motion.position * spread;
   const float rise = motion.position.y - motion.standing_height;
   return {motion.position.x * spread, target.GetStandingHeight(root) + rise * ratio,
           motion.position.z * spread};
@@ -75,8 +77,8 @@ void RetargetFrom(CSkeleton2& source) {
       for (const BoneLink& link : bone->GetAttachedBones()) {
         const CQuaternion turn = QuaternionProduct(GetReferenceWorldRotation(*bone).Conjugate(),
                                                    bone->GetWorldRotation());
-        motions.push_back({link.skeleton.lock(), link.bone_id, turn, bone->GetWorldPosition(),
-                           source.GetStandingHeight(*bone)});
+        motions.push_back({link.skeleton.lock(), link.bone_id, bone->code, turn,
+                           bone->GetWorldPosition(), source.GetStandingHeight(*bone)});
       }
     }
     if (motions.empty()) return;
@@ -100,7 +102,7 @@ void RetargetAll(std::span<const std::shared_ptr<CSkeleton2>> models) {
 void RetargetingOfProject::Link::Transfer(CArchive& archive) {
   RecordFields fields(archive);
   for (EndOfLink* end : {&source, &target}) fields(end->model, end->model_id, end->bone_id);
-  fields(is_scaled, drag.offset, drag.rotation);
+  fields(flags, drag.offset, drag.rotation);
 }
 
 // Other projects may have given a model's file another id, which so only tells namesakes apart.
@@ -122,22 +124,17 @@ void RetargetingOfProject::Resume(Models models) {
     CBone2* const target = repeater->GetBones().FindById(link.target.bone_id);
     if (source == nullptr || target == nullptr || target->IsAttached()) return true;
     source->AttachBone(*target);
+    // Older programs let people of another build float, and users pulled them to the floor.
+    const bool floated = (link.flags & kStandsOnSoles) == 0 && source->code == target->code &&
+                         leader->GetReferenceSize() > 0 && repeater->GetReferenceSize() > 0;
     const auto guard = target->LockOwner();
     target->drag = link.drag;
-    target->GetOwner()->SetRetargetScaled(link.is_scaled != 0);
+    if (floated) target->drag.offset.y = 0;
+    target->GetOwner()->SetRetargetScaled((link.flags & kIsScaled) != 0);
     return true;
   });
   // The next frame may be long in coming.
   if (linked > 0) RetargetAll(models);
-}
-
-// Older programs let people of another build float, and users pulled them to the floor. There they
-// stand by themselves now.
-void RetargetingOfProject::ForgetHeights(Models models) {
-  for (Link& link : waiting_) {
-    const CSkeleton2* const repeater = Find(models, link.target);
-    if (repeater != nullptr && repeater->GetReferenceSize() > 0) link.drag.offset.y = 0;
-  }
 }
 
 void RetargetingOfProject::Serialize(CArchive& archive, Models models) {
@@ -146,7 +143,6 @@ void RetargetingOfProject::Serialize(CArchive& archive, Models models) {
     for (size_t left = archive.ReadCount(1); left > 0; --left) {
       waiting_.emplace_back().Transfer(archive);
     }
-    archive.BytesLeft() > 0 ? void(archive.Read<int32_t>()) : ForgetHeights(models);
     return Resume(models);
   }
   std::vector<Link> links;
@@ -158,7 +154,7 @@ void RetargetingOfProject::Serialize(CArchive& archive, Models models) {
         if (target == nullptr) continue;
         links.push_back({{model->GetName(), model->GetId(), bone->GetId()},
                          {other->GetName(), other->GetId(), link.bone_id},
-                         other->IsRetargetScaled(),
+                         kStandsOnSoles | (other->IsRetargetScaled() ? kIsScaled : 0),
                          target->drag});
       }
     }
@@ -167,5 +163,4 @@ void RetargetingOfProject::Serialize(CArchive& archive, Models models) {
   links.insert(links.end(), waiting_.begin(), waiting_.end());
   archive.WriteCount(links.size());
   for (Link& link : links) link.Transfer(archive);
-  archive.Write<int32_t>(1);  // see ForgetHeights
 }

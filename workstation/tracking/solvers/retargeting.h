@@ -12,8 +12,9 @@ class CArchive;
 class CSkeleton2;
 
 // Lets the bones that are attached to this model's repeat how those stand now. Each is turned in
-// the world as far from its own reference pose as its source is from its own; a root goes to its
-// source's place too, scaled by the models' sizes unless it was brought to the same size.
+// the world as far from its own reference pose as its source is from its own. A root goes to its
+// source's place too, scaled by the models' sizes unless it was brought to the same size. Where
+// both are the same part of a body, its height counts from how each of them stands on the floor.
 //
 // The caller holds no model's lock.
 void RetargetFrom(CSkeleton2& source);
@@ -39,17 +40,20 @@ class RetargetingOfProject {
     int32_t model_id = 0;
     int32_t bone_id = 0;
   };
+  enum : int32_t {
+    kIsScaled = 1,
+    kStandsOnSoles = 2,  // in all but older projects
+  };
   struct Link {
     EndOfLink source;
     EndOfLink target;
-    int32_t is_scaled = 0;
+    int32_t flags = 0;
     StoredPose drag;
 
     void Transfer(CArchive& archive);
   };
 
   static CSkeleton2* Find(Models models, const EndOfLink& end);
-  void ForgetHeights(Models models);
 
   std::vector<Link> waiting_;
 };

@@ -88,29 +88,66 @@ TEST(Retargeting, WhoIsBackDoesNotTakeARepeaterFromWhomTheUserGaveHimTo) {
   EXPECT_LT(Distance(troll->GetRootPosition(), place), 1e-4f) << "before any other frame comes";
 }
 
+TEST(Retargeting, WhoIsHeldInAHandGoesWhereThatIs) {
+  const auto giant = MakeStagePerson(2);
+  const auto puppet = MakeStagePerson();
+  CBone2& hand = *giant->GetBones().FindByCode(SegmentCode::kLeftHand);
+  hand.AttachBone(*puppet->GetRootBone());
+  for (const bool aligned : {true, false}) {
+    puppet->SetRetargetScaled(aligned);
+    RetargetFrom(*giant);
+    EXPECT_LT(Distance(puppet->GetRootPosition(), hand.GetWorldPosition() * (aligned ? 1 : 0.5f)),
+              1e-4f);
+  }
+}
+
 TEST(Retargeting, WhoWasPulledToTheFloorInAnOlderProjectDoesntSinkIntoIt) {
   const std::vector<std::shared_ptr<CSkeleton2>> models = {MakeStagePerson(), MakeStagePerson(0.5f),
                                                            MakeStageProp()};
   const auto [anna, troll, sword] = std::tie(models[0], models[1], models[2]);
-  for (const auto& repeater : {troll, sword}) {
-    repeater->SetName(repeater == troll ? "Troll" : "Sword");
-    anna->GetRootBone()->AttachBone(*repeater->GetRootBone());
-    repeater->GetRootBone()->Translate(repeater->GetRootPosition() + CVector3{1, -0.5f, 2});
-  }
-  std::vector<uint8_t> stored;
-  CArchive archive(&stored);
-  RetargetingOfProject().Serialize(archive, models);
+  anna->SetName("Anna");
+  troll->SetName("Troll");
+  sword->SetName("Sword");
+  CBone2& hip = *anna->GetRootBone();
+  CBone2& hand = *anna->GetBones().FindByCode(SegmentCode::kLeftHand);
+  const struct {
+    CBone2& source;
+    CSkeleton2& repeater;
+    bool is_old;
+    float kept;
+  } cases[] = {{hip, *troll, true, 0},
+               {hip, *troll, false, -0.5f},
+               {hand, *troll, true, -0.5f},
+               {hip, *sword, true, -0.5f},
+               {*sword->GetRootBone(), *troll, true, -0.5f}};
+  for (const auto& [source, repeater, is_old, kept] : cases) {
+    SCOPED_TRACE(source.GetName() + " leads " + repeater.GetName());
+    CSkeleton2& leader = *source.GetOwner();
+    CBone2& root = *repeater.GetRootBone();
+    source.AttachBone(root);
+    root.Translate(root.GetWorldPosition() + CVector3{1, -0.5f, 2});
+    std::vector<uint8_t> stored;
+    const auto store = [&](RetargetingOfProject& project, RetargetingOfProject::Models present) {
+      stored.clear();
+      CArchive archive(&stored);
+      project.Serialize(archive, present);
+    };
+    RetargetingOfProject project;
+    store(project, models);
+    if (is_old) stored[stored.size() - 8 * 4] = 0;  // where only scaled ones had a 1
+    leader.StopLeading(repeater);
+    repeater.StopRepeating(leader);
 
-  for (const float kept : {-0.5f, 0.0f}) {
-    for (const auto& repeater : {troll, sword}) {
-      anna->StopLeading(*repeater);
-      repeater->StopRepeating(*anna);
+    // It is opened and saved while they are away.
+    for (int i = 0; i < 2; ++i) {
+      CArchive archive(stored);
+      project.Serialize(archive, {});
+      store(project, {});
     }
-    CArchive project(stored);
-    RetargetingOfProject().Serialize(project, models);
-    EXPECT_LT(Distance(troll->GetRootBone()->drag.offset, {1, kept, 2}), 1e-6f);
-    EXPECT_LT(Distance(sword->GetRootBone()->drag.offset, {1, -0.5f, 2}), 1e-6f);
-    stored.resize(stored.size() - sizeof(int32_t));  // as it ended then
+    project.Resume(models);
+    EXPECT_LT(Distance(root.drag.offset, {1, kept, 2}), 1e-6f) << root.drag.offset.y;
+    leader.StopLeading(repeater);
+    repeater.StopRepeating(leader);
   }
 }
 
