@@ -82,6 +82,9 @@ void VideoRendererWindow::Close() {
   // The sink has had the window since before it started, and lets go of it only on its way down.
   gst_element_set_state(sink_.get(), GST_STATE_READY);
   gst_element_set_state(sink_.get(), GST_STATE_NULL);
+  if (!size_filter_) return;
+  // Else it would lose what it has kept of former sizes.
+  gst_util_set_object_arg(G_OBJECT(size_filter_.get()), "caps-change-mode", "immediate");
 }
 
 bool VideoRendererWindow::Place(const AVRect& place, PictureSize size) {
