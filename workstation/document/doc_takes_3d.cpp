@@ -15,6 +15,16 @@ using Tracks = C3DTrackStreamArray;
 Tracks* Takes3D() { return CurrentDocument().Get3DTakes(); }
 C3DMarkerSetStream* Frames() { return CurrentDocument().Get3DFrames(); }
 
+// Another than the current one, -1 for none.
+int FindOtherTakeIn(const Tracks& takes, const std::string& file) {
+  const auto is_it = [&](int take) {
+    return take != takes.GetCurrentTake() && TakeFilePath(takes.GetTakeFilePath(take)) == file;
+  };
+  int take = takes.GetTakeCount() - 1;
+  while (take >= 0 && !is_it(take)) --take;
+  return take;
+}
+
 }  // namespace
 
 // Frames.
@@ -83,7 +93,14 @@ bool DocSave3DTake(int take, const std::string& path) {
   if (take < 0 || path.empty() || Takes3D() == nullptr) return false;
   try {
     const std::string free_path = MakeUniqueFileName("", TakeFilePath(path), DataKind::k3DTake);
-    if (!Takes3D()->SaveTake(-1, free_path)) return false;
+    Tracks& takes = *Takes3D();
+    int former = FindOtherTakeIn(takes, free_path);  // whose frames were deleted with the file
+    if (former >= 0) {
+      takes.SetTakeName(-1, takes.GetTakeName(former));
+      takes.SetTakeNotes(-1, takes.GetTakeNotes(former));
+    }
+    if (!takes.SaveTake(-1, free_path)) return false;
+    for (; former >= 0; former = FindOtherTakeIn(takes, free_path)) takes.RemoveTake(former, false);
     CurrentDocument().NoteNewFile(free_path);
   } catch (const ArchiveError& error) {
     GetHost().ShowMessage(error.what());

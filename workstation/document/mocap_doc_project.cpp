@@ -84,7 +84,7 @@ std::string UntitledPath(DataKind kind, const std::filesystem::path& folder,
   for (int counter = 0;; ++counter) {
     const std::string name = "untitled" + (counter > 0 ? std::to_string(counter) : "");
     const std::string path = folder / (name + std::string(DataFileExtension(kind)));
-    if (MakeUniqueFileName("", path, taken) == path) return path;
+    if (IsNameFree(path) && std::ranges::count(taken, path) == 0) return path;
   }
 }
 
@@ -109,12 +109,11 @@ void AddMissing(ProjectFile::Paths& paths, const ProjectFile::Paths& missing) {
 
 // For what isn't in memory: another one in its file, or the same in another state, is the best that
 // there is. Told once, unless there are edits, which don't belong there.
-bool TellIfReplaced(ProjectSaving& saving, const std::string& path, bool has_edits) {
+void TellIfReplaced(ProjectSaving& saving, const std::string& path, bool has_edits) {
   const std::string change = DescribeChangeByOthers(path);
-  if (change.empty()) return false;
+  if (change.empty()) return;
   saving.TellOf(change);
   if (!has_edits) NoteFileVersion(path);
-  return true;
 }
 
 // What a wizard has recorded for itself goes with the wizard, also when the user has saved it.
@@ -161,9 +160,9 @@ ProjectFile::Paths StoreTakesOfProject(
     }
     if (take == given_up) continue;
     const bool is_in_memory = path.empty() || takes.IsTakeInMemory(take);
-    if (!is_in_memory && TellIfReplaced(saving, path, takes.IsTakeModified(take))) continue;
     const bool is_lost = is_in_memory && IsFileGone(path);
     if (!is_lost && !takes.IsTakeModified(take) && !HasNoFileYet(takes, take)) continue;
+    if (!is_in_memory && IsFileChangedByOthers(path)) continue;
     const std::string former = std::exchange(path, "");
     std::string file = PlaceToWrite(former, kind, folder, paths);
     if (saving.Write(file, MakeUniqueFileName("", file, paths),
@@ -172,6 +171,16 @@ ProjectFile::Paths StoreTakesOfProject(
     } else if (!HasNoFileYet(takes, take)) {
       path = former;
     }
+  }
+  // Of a file that is listed twice, memory may have what isn't saved yet: the user was asked, and
+  // is asked again until it is.
+  ProjectFile::Paths in_memory;
+  for (int take = 0; take < count; ++take) {
+    if (takes.IsTakeInMemory(take)) in_memory.push_back(paths[take]);
+  }
+  for (int take = 0; take < count; ++take) {
+    if (std::ranges::count(in_memory, paths[take]) > 0) continue;
+    TellIfReplaced(saving, paths[take], takes.IsTakeModified(take));
   }
   return paths;
 }

@@ -418,6 +418,42 @@ TEST_F(SavedProject, KeepsWhatAnotherProgramHasSavedWhenTheUserCancels) {
   }
 }
 
+// Whoever opens a file twice has it in the list twice.
+TEST_F(SavedProject, AsksForWhatIsShownUntilItIsSavedAlsoWhenItsFileIsListedTwice) {
+  for (const std::string kind : {".pt2", ".pt3", ".grs"}) {
+    SCOPED_TRACE(kind);
+    const std::string theirs = ContentOf(SaveWithOneItem(kind, "theirs"));
+    const std::string file = SaveWithOneItem(kind);
+    document_->LoadFile(file, 1);
+    WriteContent(file, theirs);
+    for (const Answer answer : {Answer::kCancel, Answer::kYes}) {
+      answer_ = answer;
+      Save();
+      EXPECT_THAT(std::exchange(question_, ""), HasSubstr("Another program has changed"));
+    }
+    EXPECT_TRUE(ContentOf(file) == theirs);
+    EXPECT_TRUE(fs::exists(Here("ours(1)" + kind)));
+    Save();
+    EXPECT_EQ(question_, "");
+  }
+}
+
+TEST_F(SavedProject, AsksNothingOfAFileOfWhichItShowsWhatAnotherProgramHasLeft) {
+  for (const std::string kind : {".pt2", ".pt3", ".grs"}) {
+    SCOPED_TRACE(kind);
+    const std::string file = SaveWithOneItem(kind);
+    document_->OnNewDocument();
+    fs::resize_file(file, fs::file_size(file) - 1);
+    try {
+      document_->LoadFile(file);
+    } catch (const ArchiveError&) {
+    }
+    EXPECT_EQ(CountItems(), 1);
+    Save();
+    EXPECT_EQ(std::exchange(question_, ""), "");
+  }
+}
+
 TEST_F(SavedProject, IsReadOnceWhenItIsOpened) {
   const auto count_bytes_read = [] {
     std::ifstream usage("/proc/thread-self/io");

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr int kBestMatch = 3;
-
 // How well their names match, 0 for not at all. A title may end with a bracket, too: "walk (slow)"
 // and "walk (fast)" are no two results of one take.
 int MatchNames(int take_3d, int take_2d) {
@@ -29,7 +27,7 @@ int MatchNames(int take_3d, int take_2d) {
   const std::vector<std::string> recording =
       RecordingNamesOf(TakeFilePath(DocGet2DTakeFilePath(take_2d)));
   if (recording.empty()) return 0;
-  if (recording.front() == names.front()) return kBestMatch;
+  if (recording.front() == names.front()) return 3;
   if (recording.front() == names.back()) return 2;
   return recording.back() == names.back();
 }
@@ -39,7 +37,7 @@ int MatchNames(int take_3d, int take_2d) {
 int FindRecordingOf(int take_3d) {
   int best = DocGet2DCurrentTakeIndex();
   int best_match = best < 0 ? 0 : MatchNames(take_3d, best);
-  for (int take = DocGet2DTakeCount() - 1; take >= 0 && best_match < kBestMatch; --take) {
+  for (int take = DocGet2DTakeCount() - 1; take >= 0; --take) {
     const int match = MatchNames(take_3d, take);
     if (match <= best_match) continue;
     best = take;

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <tuple>
 
 #include "workstation/base/mocap_archive.h"
 #include "workstation/document/take_export.h"
@@ -110,6 +111,29 @@ TEST_F(Take3DFiles, ASavedTakeIsPlayedWhenItIsOpened) {
   EXPECT_EQ(CurrentAppMode, AppMode::kEdit);
   EXPECT_TRUE(DocIs3DDataActive() && !DocIs2DDataActive());
   EXPECT_EQ(DocGet3DFrameCount(-1), kFrames);
+}
+
+TEST_F(Take3DFiles, ATakeThatIsMadeAgainTakesThePlaceOfTheOneWhoseFileWasDeleted) {
+  const auto make = [this](const std::string& title, const std::string& notes) {
+    Record();
+    document_->Get3DTakes()->SetTakeName(-1, title);
+    document_->Get3DTakes()->SetTakeNotes(-1, notes);
+    return DocSave3DTake(DocGet3DCurrentTakeIndex(), folder_ / title.substr(0, 1));
+  };
+  ASSERT_TRUE(make("first", "the best") && make("second", ""));
+  std::filesystem::remove(folder_ / "f.pt3");
+  ASSERT_TRUE(make("first(1)", "") && make("second(1)", ""));
+  ASSERT_EQ(DocGet3DTakeCount(true), 3);
+  const std::tuple<const char*, const char*, const char*> takes[] = {
+      {"second", "", "s.pt3"}, {"first", "the best", "f.pt3"}, {"second(1)", "", "s(1).pt3"}};
+  for (int take = 0; take < 3; ++take) {
+    const auto& [title, notes, file] = takes[take];
+    ASSERT_TRUE(document_->Get3DTakes()->SelectWholeTake(take));
+    EXPECT_EQ(DocGet3DTakeTitle(take), title);
+    EXPECT_EQ(DocGet3DTakeComments(take), notes);
+    EXPECT_EQ(DocGet3DTakeFilePath(take), folder_ / file);
+    EXPECT_FALSE(document_->Get3DTakes()->IsTakeModified(take)) << "its file says the same";
+  }
 }
 
 TEST_F(Take3DFiles, WhatCannotBeWrittenOrOpenedCostsNothing) {

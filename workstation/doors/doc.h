@@ -345,8 +345,9 @@ void DocRemoveAllSceneAVFiles();
 // folder.
 std::string DocGetTakeFolder();
 // Saves the current 3D take as a new file: the path gets the extension ".pt3", and a counter when
-// it is taken. False for a take below 0 or an empty path, when there is nothing to save, and, with
-// a message, when saving fails; the take then stays modified.
+// it is taken. Another take whose file was deleted there gives it its title and comments, and goes.
+// False for a take below 0 or an empty path, when there is nothing to save, and, with a message,
+// when saving fails; the take then stays modified.
 bool DocSave3DTake(int take, const std::string& path);
 
 // What the document offers behind these functions. Everything has an empty default, so that a test

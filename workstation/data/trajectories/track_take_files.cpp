@@ -90,6 +90,7 @@ void C3DTrackStreamArray::LoadCurrentTake() {
 void C3DTrackStreamArray::AddLoadedTake(CMoCapArchive& archive) {
   C3DTakeContent content;
   const std::exception_ptr damage = LoadWhatThereIs(content, archive);
+  archive.NoteFileVersion();
   Take& take = takes_[NewTake()];
   take.path = archive.GetFilePath();
   const bool has_title = archive.version >= 1;
