@@ -42,8 +42,10 @@ find_package(GTest REQUIRED)
 include(GoogleTest)
 include_directories(${CMAKE_SOURCE_DIR})
 
-# Tests spend their time in the product; optimising them would only cost.
-set(KINETRA_TEST_OPTIONS -O0)
+# Tests spend their time in the product; optimising them would only cost. Some need a library that
+# wants -pthread, and the headers that they share must be compiled alike. GCC 14 takes a reference
+# that a function returns for one to its argument.
+set(KINETRA_TEST_OPTIONS -O0 -pthread -Wno-dangling-reference)
 
 # Headers that are compiled once, for all targets that name them in target_precompile_headers().
 function(kinetra_shared_headers name)

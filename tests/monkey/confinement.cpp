@@ -29,8 +29,8 @@ bool ConfineWritesTo(const std::string& folder) {
       syscall(SYS_landlock_create_ruleset, nullptr, 0, LANDLOCK_CREATE_RULESET_VERSION);
   // Without that right no file could be moved from folder to folder. The first version hasn't it.
   const uint64_t moving = version > 1 ? LANDLOCK_ACCESS_FS_REFER : 0;
-  const landlock_ruleset_attr attributes{
-      .handled_access_fs = kChangesToFolders | LANDLOCK_ACCESS_FS_WRITE_FILE | moving};
+  landlock_ruleset_attr attributes{};  // later versions have other members, too
+  attributes.handled_access_fs = kChangesToFolders | LANDLOCK_ACCESS_FS_WRITE_FILE | moving;
   const auto rules =
       static_cast<int>(syscall(SYS_landlock_create_ruleset, &attributes, sizeof(attributes), 0));
   if (rules < 0) return false;
