@@ -3,6 +3,8 @@
 // Whoever looks at one picture after the other would have each of them sought, and decoded from the
 // last key frame on. So a seek to one that soon follows is answered here: those before it are
 // passed over, and behind the gate all is as after a seek in the file.
+//
+// It also tells GStreamer how the rows of uncompressed pictures really lie.
 #pragma once
 
 #include <gst/video/video.h>

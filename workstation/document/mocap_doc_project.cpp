@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <functional>
+#include <span>
 #include <tuple>
 #include <utility>
 
@@ -131,6 +132,21 @@ bool HasNoFileYet(const Takes& takes, int take) {
 }
 bool HasNoFileYet(const C3DTrackStreamArray&, int) { return false; }
 
+// Of a file that is listed twice, memory may have what isn't saved yet: the user was asked, and is
+// asked again until it is.
+template <typename Takes>
+void TellOfReplacedTakes(ProjectSaving& saving, const Takes& takes,
+                         std::span<const std::string> paths) {
+  ProjectFile::Paths in_memory;
+  for (int take = 0; take < std::ssize(paths); ++take) {
+    if (takes.IsTakeInMemory(take)) in_memory.push_back(paths[take]);
+  }
+  for (int take = 0; take < std::ssize(paths); ++take) {
+    if (std::ranges::count(in_memory, paths[take]) > 0) continue;
+    TellIfReplaced(saving, paths[take], takes.IsTakeModified(take));
+  }
+}
+
 // Saves the takes that have no file, have changed, or have lost their file while they are in
 // memory, but not the one that the user has just given up. Returns the paths of all that are part
 // of the project, but those that have neither a file nor anything to put into one.
@@ -172,16 +188,7 @@ ProjectFile::Paths StoreTakesOfProject(
       path = former;
     }
   }
-  // Of a file that is listed twice, memory may have what isn't saved yet: the user was asked, and
-  // is asked again until it is.
-  ProjectFile::Paths in_memory;
-  for (int take = 0; take < count; ++take) {
-    if (takes.IsTakeInMemory(take)) in_memory.push_back(paths[take]);
-  }
-  for (int take = 0; take < count; ++take) {
-    if (std::ranges::count(in_memory, paths[take]) > 0) continue;
-    TellIfReplaced(saving, paths[take], takes.IsTakeModified(take));
-  }
+  TellOfReplacedTakes(saving, takes, std::span(paths).first(count));
   return paths;
 }
 

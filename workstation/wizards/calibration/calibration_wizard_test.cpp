@@ -194,6 +194,15 @@ class CalibrationWizardTest : public WizardTest {
     return CanPress(WandDialog::kApplyResult) && engine.GetState() >= WandState::kGlobalInitial &&
            engine.GetDisplay().meanWandErrorMm < 1;
   }
+  // And lets it solve the same wave again, up to the floor's page.
+  void CorrectWandSize(const QString& text) {
+    GoBackTo(CalPage::kDataSource);
+    ChooseWandSize(text);
+    GoTo(CalPage::kWandModule);
+    ASSERT_TRUE(WorkUntil([&] { return IsSolved(); }));
+    Press(WandDialog::kApplyResult);
+    GoTo(CalPage::kGroundPlane);
+  }
   void SetFloor(const RigPoints& markers) {
     ASSERT_TRUE(ShowUntil(markers, [&] { return CanPress(FloorPage::kSetGroundPlane); }));
     Press(FloorPage::kSetGroundPlane);
@@ -538,12 +547,7 @@ TEST_F(CalibrationWizardTest, EveryMistakeIsPutRightByGoingBack) {
   GoTo(CalPage::kLines);
   EXPECT_NEAR(MedianWandLength(), 0.25, 0.005);
 
-  GoBackTo(CalPage::kDataSource);
-  ChooseWandSize("500 mm");
-  GoTo(CalPage::kWandModule);
-  ASSERT_TRUE(WorkUntil([&] { return IsSolved(); }));
-  Press(WandDialog::kApplyResult);
-  GoTo(CalPage::kGroundPlane);
+  CorrectWandSize("500 mm");
   EXPECT_TRUE(Text(FloorPage::kAdvice).endsWith("where markers were blocked, lay it elsewhere."));
   SetFloor(kTrueL);
   const auto has_l = [] {
@@ -707,12 +711,7 @@ TEST_F(CalibrationWizardTest, NoNewCalibrationIsLeftWithoutAFloorUnasked) {
   GoTo(CalPage::kReview);
   EXPECT_THAT(prompt_.asked, IsEmpty()) << "it is the same calibration";
 
-  GoBackTo(CalPage::kDataSource);
-  ChooseWandSize("400 mm");
-  GoTo(CalPage::kWandModule);
-  ASSERT_TRUE(WorkUntil([&] { return IsSolved(); }));
-  Press(WandDialog::kApplyResult);
-  GoTo(CalPage::kGroundPlane);
+  CorrectWandSize("400 mm");
   Press(kNext);
   EXPECT_TRUE(is_asked("The floor isn't set yet")) << "the former one had it";
 
