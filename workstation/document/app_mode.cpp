@@ -3,9 +3,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
-#include "workstation/document/images_of_take.h"
-#include "workstation/document/recording_of_take.h"
-#include "workstation/document/scene_video_of_take.h"
+#include "workstation/document/take_command.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reference-video/scene_av_sources.h"
@@ -38,13 +36,8 @@ bool ShowsTake(Takes* takes) {
 }
 
 void BeginPlaying(PlayedData data) {
-  if (data == PlayedData::k3D) ShowRecordingOfTrajectories();
-  DocPlay(data);
-  DocReload2DTake();
-  if (!SelectImagesOfCurrentTake()) DocReloadGrayscaleTake();
-  DocRebuildActiveCameras();
   UseSceneVideoFiles(true);
-  SelectSceneVideoOfCurrentTake();
+  DocPlay(data);
 }
 
 }  // namespace
@@ -57,32 +50,31 @@ void DocResumeLiveData() {
                        !ShowsTake(document.GetGrayscaleTakes());
   if (is_live) return;
   BeginCapturing();
-  GetHost().RefreshViews(CurrentAppMode);
-  NoteChange(Change::kTakes);
+  DocFollowPlayedTake();
 }
 
 namespace {
+
+PlayedData GetDataToPlay() {
+  const bool has_only_3d = DocGet2DTakeCount() == 0 && DocGet3DTakeCount(true) > 0;
+  return has_only_3d ? PlayedData::k3D : PlayedData::k2D;
+}
 
 bool ChangeMode(AppMode mode, PlayedData data) {
   if (mode == CurrentAppMode || CamerasRunning) return false;
   mode == AppMode::kCapture ? BeginCapturing() : BeginPlaying(data);
   CurrentAppMode = mode;
-
-  Host& host = GetHost();
-  host.RefreshViews(mode);
-  host.RefreshTimeline();
-  host.ShowAppMode(mode);
-  NoteChange(Change::kTakes);
+  GetHost().ShowAppMode(mode);
+  DocFollowPlayedTake();  // at once, as the cameras may be started next
   return true;
 }
 
 }  // namespace
 
-bool SetAppMode(AppMode mode) {
-  const bool has_only_3d = DocGet2DTakeCount() == 0 && DocGet3DTakeCount(true) > 0;
-  return ChangeMode(mode, has_only_3d ? PlayedData::k3D : PlayedData::k2D);
-}
+bool SetAppMode(AppMode mode) { return ChangeMode(mode, GetDataToPlay()); }
 
-void DocPlayInEditMode(PlayedData data) {
-  if (!ChangeMode(AppMode::kEdit, data)) DocPlay(data);
+void DocPlayInEditMode(std::optional<PlayedData> data) {
+  const TakeCommand command;
+  const PlayedData played = data ? *data : GetDataToPlay();
+  if (!ChangeMode(AppMode::kEdit, played)) DocPlay(played);
 }

@@ -52,14 +52,6 @@ bool DocAdd2DTake(bool scratch, std::string* message) {
 void DocSelect2DTake(int take, bool load) {
   if (Recording::Get().IsKept()) Delegate(Takes2D(), &Manager2D::SelectTake, take, load);
 }
-void DocReload2DTake() {
-  if (!Recording::Get().IsKept() || Takes2D() == nullptr) return;
-  if (DocIs2DDataActive()) Takes2D()->ReloadCurrentTake();
-  if (!Takes2D()->IsPlaying()) return;
-  SetSynchronisationState(DocGet2DManagerFlag());
-  // What the cameras told when they stopped may still be on its way.
-  GetHost().PostMessage(HostMessage::kSynchronised, DocGet2DManagerFlag());
-}
 void DocLoadPlayedFrames() {
   const bool lacks_frames =
       Takes2D() != nullptr && Takes2D()->IsPlaying() && !Takes2D()->IsTakeInMemory(-1);

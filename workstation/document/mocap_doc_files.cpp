@@ -181,6 +181,7 @@ bool CMoCapDoc::SaveFile(const std::string& path, int index) {
 }
 
 void CMoCapDoc::Serialize(CMoCapArchive& archive) {
+  const TakeCommand command;
   const WaitCursor wait;
   const bool loading = archive.IsLoading();
   const FileKind kind = (loading ? KindToLoad : KindToStore)(archive.GetFilePath());
@@ -229,14 +230,8 @@ void CMoCapDoc::Serialize(CMoCapArchive& archive) {
 // --- 2D takes ---
 
 void CMoCapDoc::Load2DTake(CMoCapArchive& archive) {
-  DocPlay(PlayedData::k2D);
   takes_2d_.Serialize(archive);
-  if (archive.make_current) DocReload2DTake();
-  Host& host = GetHost();
-  host.RefreshViews(CurrentAppMode);
-  SetAppMode(AppMode::kEdit);
-  DocSetPlaybackTime(0);
-  host.RefreshTimeline();
+  DocPlayInEditMode(PlayedData::k2D);
 }
 
 void CMoCapDoc::Store2DTake(CMoCapArchive& archive) { takes_2d_.Serialize(archive); }
@@ -246,8 +241,6 @@ void CMoCapDoc::Store2DTake(CMoCapArchive& archive) { takes_2d_.Serialize(archiv
 void CMoCapDoc::Load3DTake(CMoCapArchive& archive) {
   takes_3d_.Serialize(archive);  // The take in memory goes only when the file has given one.
   DocPlayInEditMode(PlayedData::k3D);
-  DocSetPlaybackTime(0);
-  GetHost().RefreshTimeline();
 }
 
 void CMoCapDoc::Store3DTake(CMoCapArchive& archive) { takes_3d_.Serialize(archive); }

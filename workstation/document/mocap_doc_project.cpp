@@ -215,10 +215,7 @@ ProjectFile::Paths StoreModelsOfProject(ProjectSaving& saving, CMoCapDoc& docume
 // --- Loading ---
 
 void Load2DTakesOfProject(C2DStreamManager& takes, ProjectLoading& loading) {
-  loading.Load(&ProjectFile::takes_2d, [&](CMoCapArchive& archive) {
-    takes.Serialize(archive);
-    DocPlay(PlayedData::k2D);
-  });
+  loading.Load(&ProjectFile::takes_2d, [&](CMoCapArchive& archive) { takes.Serialize(archive); });
 }
 
 void Load3DTakesOfProject(C3DTrackStreamArray& takes, ProjectLoading& loading) {
@@ -231,7 +228,6 @@ void Load3DTakesOfProject(C3DTrackStreamArray& takes, ProjectLoading& loading) {
       if (takes.GetTakeCount() > count) takes.RemoveTake(count, false);
       throw;
     }
-    DocPlay(PlayedData::k3D);
   });
   takes.SelectTake(0);
 }
@@ -424,6 +420,11 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
   loading.Locate(&ProjectFile::scene_video_calibrations, {DataKind::kCalibration});
   loading.Locate(&ProjectFile::scene_videos, {DataKind::kSceneVideo});
 
+  loading.Load(&ProjectFile::scene_video_calibrations, [&](CMoCapArchive& calibration) {
+    scene_av_.cameras.Serialize(calibration, true);
+    scene_calibration_path_ = calibration.GetFilePath();
+  });
+  for (const std::string& video : project.scene_videos) DocAddSceneAVFile(video);
   // All takes and the change of mode come first: cameras that the start options start must not find
   // a take in their way.
   Load2DTakesOfProject(takes_2d_, loading);
@@ -431,21 +432,13 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
   loading.Load(&ProjectFile::grayscale_takes,
                [&](CMoCapArchive& take) { grayscale_takes_.Serialize(take); });
   grayscale_takes_.LoadTake(0);
-  // Where takes were played before, this alone takes over how the cameras were synchronised.
-  if (!SetAppMode(AppMode::kEdit)) DocReload2DTake();
-  SelectImagesOfCurrentTake();
+  DocPlayInEditMode();
 
   loading.Load(&ProjectFile::calibrations, [&](CMoCapArchive& calibration) {
     if (calibration.make_current) ConnectCamerasOfCalibration(calibration.GetFilePath());
     LoadProjectCalibration(calibration);
   });
   loading.Load(&ProjectFile::models, [&](CMoCapArchive& model) { LoadModel(model); });
-  loading.Load(&ProjectFile::scene_video_calibrations, [&](CMoCapArchive& calibration) {
-    scene_av_.cameras.Serialize(calibration, true);
-    scene_calibration_path_ = calibration.GetFilePath();
-  });
-  for (const std::string& video : project.scene_videos) DocAddSceneAVFile(video);
-  if (CurrentAppMode == AppMode::kEdit) SelectSceneVideoOfCurrentTake();
 
   NoteChange(Change::kCameras);  // before the pages load their settings
   if (archive.version >= ProjectFile::kFirstWithSettings) {
@@ -456,10 +449,9 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
     Recording::Get().FollowScenePreview();
   }
   CountOnFromTakes();
-  Host& host = GetHost();
-  host.RefreshViews(CurrentAppMode);
-  DocSetPlaybackTime(0);
-  host.RefreshTimeline();
+  DocFollowPlayedTake();  // before messages come up
+  GetHost().RefreshViews(CurrentAppMode);
+  GetHost().RefreshTimeline();
   has_found_moved_files_ = loading.HasFoundMovedFiles();
   missing_files_ = loading.TellWhatIsMissing();
 }

@@ -30,8 +30,13 @@ void DocSet2DTakeDatedFilePath(int take, const std::string& name) {
   Delegate(Points(), &C2DStreamManager::MakeTakeFileName, take, name);
 }
 void DocDiscard2DRecordingTake() { Delegate(Points(), &C2DStreamManager::DiscardPendingTake); }
+void DocReload2DTake() {
+  const TakeCommand command;
+  if (Recording::Get().IsKept() && DocIs2DDataActive()) Points()->ReloadCurrentTake();
+}
 void DocRemove2DTake(int take, bool remove_entries) {
   if (!Recording::Get().IsKept()) return;
+  const TakeCommand command;
   Delegate(Points(), &C2DStreamManager::RemoveTake, take, remove_entries);
   if (remove_entries) DocRebuildActiveCameras();
 }
@@ -127,7 +132,10 @@ const C3DTrack* DocGet3DTrackSample(int32_t model_id, int marker, int sample) {
   return sample == -1 ? track->GetCurrentTrack() : track->GetTrack(sample);
 }
 
-void DocSet2DDataActive(bool active) { DocPlay(active ? PlayedData::k2D : PlayedData::k3D); }
+void DocSet2DDataActive(bool active) {
+  const TakeCommand command;
+  DocPlay(active ? PlayedData::k2D : PlayedData::k3D);
+}
 void DocSet3DDataActive(bool active) { DocSet2DDataActive(!active); }
 
 CModel* DocGetSkeleton(int index) {

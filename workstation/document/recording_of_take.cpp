@@ -8,10 +8,7 @@
 #include "workstation/base/log.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/data/takes/take_file_name.h"
-#include "workstation/document/images_of_take.h"
-#include "workstation/document/scene_video_of_take.h"
 #include "workstation/doors/doc.h"
-#include "workstation/doors/host.h"
 
 namespace {
 
@@ -67,30 +64,15 @@ bool IsMadeFrom(int take_3d, int take_2d) {
          FindRecordingOf(take_3d) == recording;
 }
 
-void ShowRecordingOfTrajectories() {
-  C2DStreamManager* const takes = CurrentDocument().Get2DTakes();
-  if (takes == nullptr) return;
-  const int current = takes->GetCurrentTake();
+void SelectRecordingOfTrajectories() {
+  C2DStreamManager& takes = *CurrentDocument().Get2DTakes();
+  const int current = takes.GetCurrentTake();
   const int own = FindRecordingOfTrajectories();
   const int take = own >= 0 ? own : current;
-  if (take < 0 || (take == current && takes->IsPlaying())) return;
+  if (CurrentAppMode == AppMode::kCapture) return takes.SelectTake(take, false);
+  if (take < 0 || (take == current && takes.IsPlaying())) return;
   std::string problem;  // The user has asked for the trajectories, which are there.
-  if (!takes->ShowWithoutFrames(take) && !takes->LoadTake(take, &problem)) {
+  if (!takes.ShowWithoutFrames(take) && !takes.LoadTake(take, &problem)) {
     LogWarning("%s", problem.c_str());
   }
-  GetHost().RefreshViews(CurrentAppMode);
-  NoteChange(Change::kCalibrations);
-}
-
-void DocFollowPlayedTake() {
-  const bool is_3d = DocIs3DDataActive();
-  if (CurrentAppMode == AppMode::kEdit) {
-    if (is_3d) ShowRecordingOfTrajectories();
-  } else if (is_3d) {
-    DocSelect2DTake(FindRecordingOfTrajectories(), false);
-  } else {
-    return;  // While capturing, a 2D take is only chosen to be played later.
-  }
-  SelectSceneVideoOfCurrentTake();
-  SelectImagesOfCurrentTake();
 }

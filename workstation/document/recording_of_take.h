@@ -9,7 +9,7 @@ std::string GetFileOfPlayedTake();
 // a file they have its title, perhaps with a counter.
 bool IsMadeFrom(int take_3d, int take_2d);
 
-// Makes the 2D take current that the current trajectories were made from, if there is one, and
-// shows its cameras beside them. Its frames are loaded when somebody wants to see them: a camera
-// window, or whoever plays the take.
-void ShowRecordingOfTrajectories();
+// Makes the 2D take current that the current trajectories were made from, if there is one. In edit
+// mode its cameras are shown beside them. Its frames are loaded when somebody wants to see them: a
+// camera window, or whoever plays the take.
+void SelectRecordingOfTrajectories();

@@ -17,11 +17,6 @@ TakeCommand* outermost_command = nullptr;
 
 }  // namespace
 
-TakeCommand::Shown TakeCommand::Shown::Now() {
-  return {DocGet2DCurrentTakeIndex(), DocGet3DCurrentTakeIndex(), DocGet2DTakeCount(),
-          DocGet3DTakeCount(true), DocIs3DDataActive()};
-}
-
 TakeCommand::TakeCommand() {
   if (outermost_command == nullptr) outermost_command = this;
 }
@@ -29,8 +24,7 @@ TakeCommand::TakeCommand() {
 TakeCommand::~TakeCommand() {
   if (outermost_command != this) return;
   outermost_command = nullptr;
-  if (Shown::Now() == before_) return;
-  GetHost().RefreshTimeline();
+  DocFollowPlayedTake();
   NoteChange(Change::kTakes);
 }
 

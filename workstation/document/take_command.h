@@ -9,7 +9,7 @@
 //   ...  // the work
 //
 // It lives as long as the command. Commands may nest; the user is then still asked only once. When
-// the outermost one ends, the timeline and the tree follow the current takes and the active data.
+// the outermost one ends, everything follows the take that is played now.
 // For the user interface's thread.
 class TakeCommand {
  public:
@@ -35,17 +35,6 @@ class TakeCommand {
  private:
   friend bool DocPromptSaveChanges();
 
-  struct Shown {
-    int take_2d = -1;
-    int take_3d = -1;
-    int count_2d = 0;
-    int count_3d = 0;
-    bool plays_3d = false;
-    static Shown Now();
-    bool operator==(const Shown&) const = default;
-  };
-
-  const Shown before_ = Shown::Now();
   bool edits_declined_ = false;  // kept by the outermost command
 };
 

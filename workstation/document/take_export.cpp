@@ -214,11 +214,9 @@ void Export3DTakes(int take, const ExportOptions& options, const std::string& pa
     }
     return WriteExportFile(own, file, progress);
   };
-  const auto played = [] { return std::pair(DocIs3DDataActive(), DocGet3DCurrentTakeIndex()); };
-  const auto before = played();
+  const TakeCommand command;
   ExportEach(options.type, std::max(take, 0), take < 0 ? DocGet3DTakeCount(true) : take + 1, path,
              watcher, write);
-  if (played() != before) DocFollowPlayedTake();
 }
 
 void ExportModels(const ExportOptions& options, const std::string& path,

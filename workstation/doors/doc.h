@@ -137,7 +137,6 @@ bool DocStop2DRecording();
 
 // These do nothing while a take is being recorded, as their twins for greyscale takes.
 void DocSelect2DTake(int take, bool load);
-void DocReload2DTake();
 // Trajectories are played with the cameras of their recording, but without its frames. Whoever
 // needs those has them loaded first.
 void DocLoadPlayedFrames();
@@ -239,10 +238,14 @@ bool DocIs3DDataActive();
 // Changes between capturing and playing. False when the workstation is in that mode already, and
 // while the cameras run. The 2D takes are played, or the 3D takes where there are no others.
 bool SetAppMode(AppMode mode);
-// Plays this data, and changes to edit mode for it if need be.
-void DocPlayInEditMode(PlayedData data);
-// To be called when another take is played: its video and its images are shown, too, and behind
-// trajectories the recording that they were made from.
+// Plays this data, or what SetAppMode would, and changes to edit mode for it if need be.
+void DocPlayInEditMode(std::optional<PlayedData> data = {});
+// Brings all that shows takes in line with the one that is played: cameras, synchronisation, video,
+// images, timeline and tree, behind trajectories the recording that they were made from, and for
+// the track editor the trajectories of a recording. Nothing happens when they are.
+//
+// The window does this whenever it is idle, and so does each TakeCommand at its end. So whoever
+// makes a take current needs it only to go on with what is shown then.
 void DocFollowPlayedTake();
 // For cameras that are about to start in capture mode, where takes may have been looked at: what
 // the cameras see is shown and streamed again.

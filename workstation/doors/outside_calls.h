@@ -30,7 +30,8 @@ int DocGetMaxCameraFrameRate();
 void DocSet2DTakeFilePath(int take, const std::string& path);
 void DocSet2DTakeDatedFilePath(int take, const std::string& name);
 void DocDiscard2DRecordingTake();
-// Does nothing while a take is being recorded.
+// These two do nothing while a take is being recorded.
+void DocReload2DTake();
 void DocRemove2DTake(int take, bool remove_entries);
 
 // Any thread may call these. What must agree stands between DocLock2DData and DocUnlock2DData;

@@ -185,6 +185,7 @@ void CMoCapApp::OnIdle() {
   // A message may be up in the middle of a change to the document.
   const bool is_paused = QApplication::activeModalWidget() != nullptr;
   if (is_paused && !frame_->IsLiveBehindDialog()) return YieldProcessor();
+  if (!is_paused && !frame_->IsWizardOpen()) RunGuarded(DocFollowPlayedTake);
   PaceFrame();
   // Nobody may have to answer before a take is saved.
   if (!is_paused && Recording::Get().IsKept()) TellSettingsProblem();

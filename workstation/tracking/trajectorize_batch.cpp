@@ -15,6 +15,7 @@
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
+#include "workstation/reconstruction/reconstruction_settings.h"
 #include "workstation/tracking/take_trajectorizer.h"
 #include "workstation/tracking/tracker.h"
 
@@ -134,7 +135,7 @@ bool TrajectorizeBatch::OpenTake() {
     Post([this] { BeginNextTake(); });
     return false;
   }
-  DocReload2DTake();       // tells the reconstruction how the take is synchronised
+  SetSynchronisationState(takes_2d.GetFrameIdSync());
   CReconstruct3D::Stop();  // Loading a take starts it.
 
   const C2DTakeBody take = takes_2d.GetTakeStream().GetTake();

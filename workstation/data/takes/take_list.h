@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "workstation/data/takes/take_file_name.h"
+#include "workstation/data/takes/take_id.h"
 
 // Where the frames of a take are.
 enum class TakeState {
@@ -19,6 +20,7 @@ enum class TakeState {
 
 // What is known of a take of any kind.
 struct TakeEntry {
+  int id = MakeTakeId();
   std::string path;  // of its file, empty before there is one; see TakeFilePath
   std::string title;
   std::string notes;

@@ -71,6 +71,7 @@ class CTakeManager {
 
   int GetTakeCount() const { return takes_.GetCount(); }
   int GetCurrentTake() const { return takes_.GetCurrent(); }  // -1 for none
+  int GetCurrentTakeId() const { return takes_.Find(-1) != nullptr ? takes_.Find(-1)->id : 0; }
   // Does nothing for a take that isn't there.
   void SetTakeFilePath(int index, const std::string& path) {
     if (Take* const take = takes_.Find(index)) take->path = path;

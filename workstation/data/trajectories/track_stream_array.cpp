@@ -23,6 +23,11 @@ const C3DTakeContent& C3DTrackStreamArray::Current() const {
   return take ? take->content : nothing;
 }
 
+int C3DTrackStreamArray::GetCurrentTakeId() const {
+  const Take* const take = FindTake(-1);
+  return take != nullptr ? take->id : 0;
+}
+
 int C3DTrackStreamArray::NewTake() {
   UnloadTake(current_take_);
   std::lock_guard guard(lock_);

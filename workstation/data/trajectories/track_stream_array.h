@@ -13,6 +13,7 @@
 #include "workstation/base/event.h"
 #include "workstation/base/frame_queue.h"
 #include "workstation/data/scene/map_status.h"
+#include "workstation/data/takes/take_id.h"
 #include "workstation/data/trajectories/track_take.h"
 
 class C3DMarkerSet;
@@ -50,6 +51,7 @@ class C3DTrackStreamArray {
 
   int GetTakeCount() const { return static_cast<int>(takes_.size()); }
   int GetCurrentTake() const { return current_take_; }  // -1 for none
+  int GetCurrentTakeId() const;                         // 0 for none
   // Adds an empty take and makes it the current one. Returns its index.
   int NewTake();
   // Reads the take's samples from its file, in place of those of the take that was current; changes
@@ -245,6 +247,7 @@ class C3DTrackStreamArray {
 
  private:
   struct Take {
+    int id = MakeTakeId();
     C3DTakeContent content;
     std::string path;
     int range_start = -1;  // hundredths of a second

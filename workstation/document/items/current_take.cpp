@@ -5,19 +5,10 @@
 #include "workstation/document/items/data_item.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/recording_of_take.h"
-#include "workstation/document/take_export.h"
-#include "workstation/reconstruction/reconstruction_settings.h"
+#include "workstation/document/take_command.h"
 #include "workstation/tracking/model/skeleton.h"
 
 namespace {
-
-// For the track editor, unless edits of the present ones or their Undo would be lost.
-void SelectTrajectoriesOfRecording() {
-  const int take = FindPlayedTrajectories();
-  if (take >= 0 && !HasUnsavedTrajectories() && DocGetUndoCount(UndoType::kTrackSample) == 0) {
-    CurrentDocument().Get3DTakes()->SelectTake(take);
-  }
-}
 
 void ResetTrackedModels() {
   for (const auto& model : DocHoldSkeletons()) {
@@ -28,15 +19,6 @@ void ResetTrackedModels() {
 }
 
 }  // namespace
-
-void Select2DTakeAndCameras(int take) {
-  const bool loads = CurrentAppMode == AppMode::kEdit;
-  DocSelect2DTake(take, loads);
-  if (!loads) return;
-  SetSynchronisationState(DocGet2DManagerFlag());
-  GetHost().RefreshViews(CurrentAppMode);
-  NoteChange(Change::kCalibrations);
-}
 
 bool IsPlayedTake(DataKind kind, int take) {
   return DocIs3DDataActive() == (kind == DataKind::k3DTake) && take == CurrentDataItem(kind);
@@ -56,8 +38,7 @@ bool SetCurrentTake(DataKind kind, int take) {
   // Before the tracker puts them into the take's first frame, on which it rests.
   if (is_shown) ResetTrackedModels();
   if (!is_3d) {
-    Select2DTakeAndCameras(take);
-    SelectTrajectoriesOfRecording();
+    DocSelect2DTake(take, CurrentAppMode == AppMode::kEdit);
   } else if (C3DTrackStreamArray& takes = *CurrentDocument().Get3DTakes();
              !takes.SelectTake(take)) {
     takes.ShowFrameAnew();  // for the models to stand in the former take again

@@ -19,7 +19,3 @@ void SetCurrentGrayscaleTake(int take);
 // The user's change between capturing and playing. It plays the current take, so also a 3D take
 // that was chosen while capturing, where SetAppMode prefers the 2D takes.
 void ChooseAppMode(AppMode mode);
-
-// Makes a 2D take current. In edit mode it is loaded, and the reconstruction and the views get its
-// cameras; a file that can't be read gives a message.
-void Select2DTakeAndCameras(int take);

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "workstation/document/items/current_take.h"
 #include "workstation/document/items/data_commands.h"
 #include "workstation/document/items/model_commands.h"
 #include "workstation/document/mocap_doc.h"
@@ -53,27 +52,19 @@ void Remove2DTakes(CMoCapDoc& document, const std::vector<int>& takes) {
   }
   for (const int take : takes) document.Get2DTakes()->RemoveTake(take, true);
 
-  if (DocGet2DTakeCount() == 0) {
-    if (DocGet3DTakeCount(true) > 0) DocPlay(PlayedData::k3D);
-  } else if (!stays(current) && CurrentAppMode == AppMode::kEdit) {
-    Select2DTakeAndCameras(DocGet2DCurrentTakeIndex());
-  }
+  if (DocGet2DTakeCount() == 0 && DocGet3DTakeCount(true) > 0) DocPlay(PlayedData::k3D);
   DocRemove3DMarkerFrame(-1);
   DocRebuildActiveCameras();  // and with that the reconstruction begins anew
-  GetHost().RefreshViews(CurrentAppMode);
 }
 
 void Remove3DTakes(CMoCapDoc& document, const std::vector<int>& takes) {
   const bool current_goes = std::ranges::count(takes, DocGet3DCurrentTakeIndex()) > 0;
   for (const int take : takes) document.Get3DTakes()->RemoveTake(take, false);
   if (DocGet3DTakeCount(true) == 0) {
-    const bool played_3d = DocIs3DDataActive();
     DocPlay(PlayedData::k2D);
-    if (played_3d && CurrentAppMode == AppMode::kEdit) DocReload2DTake();
   } else if (current_goes) {
     LoadCurrent3DTake();
   }
-  GetHost().RefreshViews(CurrentAppMode);
 }
 
 void RemoveGrayscaleTakes(CMoCapDoc& document, const std::vector<int>& takes) {
@@ -128,7 +119,7 @@ bool DataCommands::Close(DataKind kind, std::vector<int> indexes, const std::str
   } else {
     RemoveGrayscaleTakes(document, closing);
   }
-  if (kind != DataKind::kGrayscaleTake) DocFollowPlayedTake();
+  if (kind != DataKind::kGrayscaleTake) GetHost().RefreshTimeline();
   document.SetModifiedFlag(true);
   return true;
 }

@@ -4,6 +4,7 @@
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
+#include "workstation/base/timeline_values.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/file_kinds.h"
 #include "workstation/document/items/current_take.h"
@@ -79,7 +80,7 @@ bool MakeCurrentForSaving(CMoCapDoc& document, DataItem item, bool select_2d) {
   if (item.kind != DataKind::k2DTake || !select_2d || CurrentAppMode != AppMode::kEdit) return true;
   if (item.index == DocGet2DCurrentTakeIndex()) return true;
   const bool lies_in_file = !DocGet2DTakeFilePath(item.index).empty();
-  Select2DTakeAndCameras(item.index);
+  DocSelect2DTake(item.index, true);
   return !lies_in_file || !document.Get2DTakes()->GetTakeStream().IsEmpty();
 }
 
@@ -121,9 +122,7 @@ void DataCommands::OpenData(DataKind kind) {
     GetHost().ShowMessage(error.what());
   }
   // Each was current while it was read.
-  const bool has_3d = DocGet3DTakeCount(true) > first_3d;
-  if (has_3d) document->Get3DTakes()->SelectTake(first_3d);
-  if (has_3d || DocGet2DTakeCount() > first_2d) DocFollowPlayedTake();
+  if (DocGet3DTakeCount(true) > first_3d) document->Get3DTakes()->SelectTake(first_3d);
   // A face's template brings its own, in which bodies are tracked badly, and which outlasts it.
   if (CurrentCaptureSpace != space && models > 0) {
     GetHost().TellDone("Set up for a face. For bodies choose Fullbody in the menu Volume");
@@ -260,6 +259,7 @@ void DataCommands::SaveAllData(DataKind kind) {
   for (const int take : takes) {
     if (!SaveItem({kind, take}, false, false, SaveOrder::kAmongOthers)) return;
   }
+  DocSetPlaybackTime(CurrentTime);  // the take that is shown may have been away from memory
 }
 
 bool DataCommands::OfferToSave(DataItem take) {

@@ -172,13 +172,6 @@ bool ReturnFile(CMoCapDoc& document, const ProjectNotes::NewFile& file) {
   return present < 0;
 }
 
-// As when a project is opened whose file knows it.
-void ShowFirstTake() {
-  if (DocGet2DTakeCount() == 0) return;
-  Select2DTakeAndCameras(0);
-  DocFollowPlayedTake();
-}
-
 std::string NamesOf(const std::vector<std::string>& paths) {
   constexpr size_t kMostNames = 5;  // after a long day nobody reads more
   std::string names;
@@ -213,6 +206,7 @@ void KeepUnsavedChanges(CMoCapDoc& document) {
 
 std::string ReturnToProject(CMoCapDoc& document, const std::vector<std::string>& told) {
   if (!document.project_notes) return {};
+  const TakeCommand command;
   const int take_3d = DocGet3DCurrentTakeIndex();
   std::vector<std::string> returned;
   for (const auto& file : document.project_notes->TakeUp(document.GetPathName())) {
@@ -222,7 +216,8 @@ std::string ReturnToProject(CMoCapDoc& document, const std::vector<std::string>&
   if (returned.empty()) return {};
   // Each 3D take was the current one while it was read.
   document.Get3DTakes()->SelectTake(std::min(take_3d, DocGet3DTakeCount(true) - 1));
-  if (DocGet2DCurrentTakeIndex() < 0) ShowFirstTake();
+  // As when a project is opened whose file knows it.
+  if (DocGet2DCurrentTakeIndex() < 0) DocSelect2DTake(0, CurrentAppMode == AppMode::kEdit);
   CountOnFromTakes();
   document.SetModifiedFlag(true);
   NoteChange(Change::kProject);

@@ -50,6 +50,7 @@ class CMainFrame : public QMainWindow, public Host, private MainWindowAccess {
   DataCommands& GetDataCommands() { return data_commands_; }
   // Null when its window is gone.
   void SetWizardFrame(WizardFrame* wizard) { wizard_ = wizard; }
+  bool IsWizardOpen() const { return wizard_ != nullptr; }
   // Before the document is emptied. Also ends a take that is recorded beside the wizard. False when
   // the user would rather go on with one of them.
   bool ExitWizard();

@@ -110,7 +110,7 @@ TEST_F(ExportCommands, WriteTheTrajectoriesOfTheRecordingThatIsPlayed) {
   }
   DocSelect2DTake(2, true);
   Run(Command::kExport);
-  EXPECT_THAT(prompt_.file_requests.back().proposals, testing::Contains(folder_ / "fall.c3d"))
+  EXPECT_THAT(prompt_.file_requests.back().proposals, testing::Contains(folder_ / "jump.c3d"))
       << "it has none, and the name says whose are written";
 }
 
@@ -126,7 +126,7 @@ TEST_F(ExportCommands, TellOfNoSuccessWhenATakeCantBeRead) {
 TEST_F(ExportCommands, LeaveTheTimelineWhereItIsUnlessAnotherTakeIsShown) {
   AddSaved3DTakes();
   DocPlay(PlayedData::k3D);
-  frame_.RefreshTimeline();
+  DocFollowPlayedTake();
   Timeline::Get().SetCurrentFrame(7);
   for (const auto& [take, frame] : {std::pair(2, 7), {0, 0}}) {
     prompt_.files = {out_ / "take.c3d"};

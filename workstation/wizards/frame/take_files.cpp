@@ -26,10 +26,7 @@ void MakeTakeCurrent(const std::string& path) {
   for (int take = DocGet2DTakeCount() - 1; take >= 0; --take) {
     if (!IsSameFile(TakeFilePath(DocGet2DTakeFilePath(take)), path)) continue;
     DocSelect2DTake(take, false);
-    DocPlayInEditMode(PlayedData::k2D);
-    DocReload2DTake();
-    GetHost().RefreshViews(CurrentAppMode);
-    return GetHost().RefreshTimeline();
+    return DocPlayInEditMode(PlayedData::k2D);
   }
   GetDocument()->LoadFile(path);
 }
@@ -58,7 +55,7 @@ void RemoveScratchTakes() {
   EndScratchTake();
   DocRemoveScratch2DTake();
   DocRemoveScratchGrayscaleTake();
-  if (CurrentAppMode == AppMode::kEdit) DocReload2DTake();  // with its synchronisation
+  DocFollowPlayedTake();
 }
 
 bool SaveScratchTake(const std::string& dialog_title, const std::string& proposed_name) {

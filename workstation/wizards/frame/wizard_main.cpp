@@ -298,6 +298,7 @@ void CWizardMainDlg::EndRun() {
 
   const bool has_trajectories = CurrentAppMode == AppMode::kEdit && DocGet3DTakeCount(true) > 0;
   if (saved_.shows_trajectories && has_trajectories) DocPlay(PlayedData::k3D);
+  DocFollowPlayedTake();
   main_frame_.RefreshViews(CurrentAppMode);
   main_frame_.RefreshTimeline();
   NoteChange(Change::kProject);  // a wizard may have changed anything
