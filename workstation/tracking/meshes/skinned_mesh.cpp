@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <limits>
 #include <mutex>
+#include <ranges>
 #include <utility>
 
 #include "workstation/base/text.h"
@@ -35,21 +36,82 @@ const MeshPart& FindFrameMesh(const MeshFile& file) {
                                    [&](const MeshPart& part) { return ranks[part.frame + 1]; });
 }
 
-// Of the first mesh, with all its materials: as it lies in the file, or where a pose puts it.
-float HeightOfCharacter(const MeshFile& file, const FramePose* pose = nullptr) {
-  const MeshPart& first = FindFrameMesh(file);
+struct Reach {
   float lowest = std::numeric_limits<float>::max();
   float highest = std::numeric_limits<float>::lowest();
-  std::vector<MeshVertex> posed;
+
+  float GetHeight() const { return highest - lowest; }
+  void Add(const MeshVertex& vertex) {
+    lowest = std::min(lowest, vertex.position.y);
+    highest = std::max(highest, vertex.position.y);
+  }
+};
+
+// As it lies in the file, with all its materials.
+float HeightOfFirstMesh(const MeshFile& file) {
+  const MeshPart& first = FindFrameMesh(file);
+  Reach reach;
   for (const MeshPart& part : file.parts) {
     if (part.frame != first.frame || part.name != first.name) continue;
-    if (pose != nullptr) SkinPart(part, *pose, posed);
-    for (const MeshVertex& vertex : pose != nullptr ? posed : part.vertices) {
-      lowest = std::min(lowest, vertex.position.y);
-      highest = std::max(highest, vertex.position.y);
+    for (const MeshVertex& vertex : part.vertices) reach.Add(vertex);
+  }
+  return reach.GetHeight();
+}
+
+// Of what the frames that count move, where the pose puts it.
+Reach MeasureReach(const MeshFile& file, const FramePose& pose, const auto& counts) {
+  Reach reach;
+  std::vector<MeshVertex> posed;
+  for (const MeshPart& part : file.parts) {
+    SkinPart(part, pose, posed);
+    if (part.skin.empty() && counts(part.frame)) {
+      for (const MeshVertex& vertex : posed) reach.Add(vertex);
+    }
+    for (const SkinBone& bone : part.skin) {
+      if (!counts(bone.frame)) continue;
+      for (const SkinBone::Weight& moved : bone.weights) reach.Add(posed[moved.vertex]);
     }
   }
-  return highest - lowest;
+  return reach;
+}
+
+// The frames that bend a skin, with all that hangs on them; without a skin all frames.
+std::vector<bool> FindFramesOfFigure(const MeshFile& file) {
+  std::vector<bool> found(file.frames.size());
+  for (const MeshPart& part : file.parts) {
+    for (const SkinBone& bone : part.skin) found[bone.frame] = true;
+  }
+  if (std::ranges::count(found, true) == 0) found.flip();
+  for (size_t i = 0; i < found.size(); ++i) {
+    const int32_t parent = file.frames[i].parent;
+    if (parent >= 0 && found[parent]) found[i] = true;
+  }
+  return found;
+}
+
+// A hand, its fingers or what it holds.
+bool IsOfHand(const CBone2* bone) {
+  for (; bone != nullptr; bone = bone->GetParent()) {
+    if (bone->code == SegmentCode::kLeftHand || bone->code == SegmentCode::kRightHand) return true;
+  }
+  return false;
+}
+
+// All frames, and first those of the body: of the uppermost bone that has most others below it.
+// What stands before it in the file, as a mesh or a hat, may be named like a part of it, too.
+std::vector<size_t> SortBodyFirst(const MeshFile& file, const std::vector<int32_t>& bone_ids) {
+  std::vector<size_t> order(bone_ids.size());
+  std::vector<size_t> tops(bone_ids.size());  // the uppermost bone's frame above each, or itself
+  std::vector<int> bone_counts(bone_ids.size());
+  for (size_t i = 0; i < bone_ids.size(); ++i) {
+    const int32_t parent = file.frames[i].parent;
+    order[i] = i;
+    tops[i] = parent >= 0 && bone_ids[tops[parent]] != 0 ? tops[parent] : i;
+    bone_counts[tops[i]] += bone_ids[i] != 0;
+  }
+  const size_t body = std::ranges::max_element(bone_counts) - bone_counts.begin();
+  std::ranges::stable_partition(order, [&](size_t i) { return tops[i] == body; });
+  return order;
 }
 
 }  // namespace
@@ -59,11 +121,20 @@ void CSkinnedMesh::LoadFromFile(const std::string& path) {
   StandAtFullHeight();
 }
 
-// The frames may turn the mesh's axes, or bring it to other units.
+// The frames may turn the mesh's axes, or bring it to other units, and the first of several meshes
+// may be no more than an eye. Walls, and what he holds, may be taller than he is.
 void CSkinnedMesh::StandAtFullHeight() {
   constexpr float kFlat = 1e-5F;  // metres, of what lies on the floor
   const FramePose pose = PoseFrames(true);
-  const float height = HeightOfCharacter(*mesh_, &pose);
+  const std::vector<bool> is_of_figure = FindFramesOfFigure(*mesh_);
+  const auto is_of_body = [&](int32_t frame) {
+    const CBone2* const bone = FindBoneThatMoves(frame);
+    return bone != nullptr && is_of_figure[frame] && !IsOfHand(bone);
+  };
+  float height = MeasureReach(*mesh_, pose, is_of_body).GetHeight();
+  if (height <= kFlat) {  // no bone moves anything
+    height = MeasureReach(*mesh_, pose, [](int32_t) { return true; }).GetHeight();
+  }
   if (height > kFlat) SetScale(GetScale() * kHeight / height);
 }
 
@@ -81,27 +152,31 @@ void CSkinnedMesh::LoadMesh(const std::string& path) {
   std::lock_guard guard(GetLock());
   SetName(std::filesystem::path(path).stem());
   mesh_path = std::filesystem::absolute(path).lexically_normal();
-  const float scale = kHeight / HeightOfCharacter(*file);
+  const float scale = kHeight / HeightOfFirstMesh(*file);
   mesh_scale_ = std::isnormal(scale) ? scale : 1;
   mesh_ = std::move(file);
   GetBoneCount() == 0 ? BuildBones(codes) : BindFrames(codes);
 }
 
+// Ids follow the order of the frames, by which stored bones find theirs also where names are alike.
 void CSkinnedMesh::BuildBones(const std::vector<SegmentCode>& codes) {
   const std::vector<CMatrix4> bindings = mesh_->GetFileFromFrames();
   frame_bone_ids_.assign(codes.size(), 0);
+  int32_t last_id = 0;
   for (size_t i = 0; i < codes.size(); ++i) {
-    if (codes[i] == SegmentCode::kNone) continue;
+    if (codes[i] != SegmentCode::kNone) frame_bone_ids_[i] = ++last_id;
+  }
+  for (const size_t i : SortBodyFirst(*mesh_, frame_bone_ids_)) {
+    if (frame_bone_ids_[i] == 0) continue;
     const MeshFrame& frame = mesh_->frames[i];
     CBone2* const parent = FindBoneThatMoves(frame.parent);
-    const auto bone = std::make_shared<CBone2>(GetBoneCount() + 1, frame.name);
+    const auto bone = std::make_shared<CBone2>(frame_bone_ids_[i], frame.name);
     bone->SetCode(codes[i]);
     bone->tracked_frames = 0;  // it is never searched for, and so never lost
     AddBone(bone, parent);
     // No bone is turned; the turns of the frames stay in their bindings.
     const CVector3 joint = TransformPoint(bindings[i].GetTranslation(), GetWholeScale());
     bone->SetAllPoses(parent != nullptr ? joint - parent->GetWorldPosition() : joint, {});
-    frame_bone_ids_[i] = bone->GetId();
     bindings_[bone->GetId()] = bindings[i];
   }
   SetMirrorBones();
@@ -118,11 +193,12 @@ CBone2* CSkinnedMesh::FindBoneThatMoves(int32_t frame) const {
 void CSkinnedMesh::BindFrames(const std::vector<SegmentCode>& codes) {
   frame_bone_ids_.assign(codes.size(), 0);
   const auto bind = [&](const auto& is_of) {
-    for (const auto& bone : GetBones()) {
-      if (std::ranges::count(frame_bone_ids_, bone->GetId()) > 0) continue;
+    for (const int32_t id : std::views::keys(bindings_)) {
+      if (std::ranges::count(frame_bone_ids_, id) > 0) continue;
+      const CBone2& bone = *GetBones().FindById(id);
       size_t i = 0;
-      while (i < codes.size() && (frame_bone_ids_[i] != 0 || !is_of(i, *bone))) ++i;
-      if (i < codes.size()) frame_bone_ids_[i] = bone->GetId();
+      while (i < codes.size() && (frame_bone_ids_[i] != 0 || !is_of(i, bone))) ++i;
+      if (i < codes.size()) frame_bone_ids_[i] = id;
     }
   };
   bind([&](size_t i, const CBone2& bone) { return mesh_->frames[i].name == bone.GetName(); });
@@ -174,28 +250,14 @@ float CSkinnedMesh::GetAnkleHeight() const {
 // What hangs lower than the shoes, as a cape may, doesn't count.
 float CSkinnedMesh::MeasureAnkleHeight() const {
   using enum SegmentCode;
-  const float usual = 0.089F * GetReferenceSize();  // the scale may hold the mesh's units
+  // The scale may hold the mesh's units.
+  const float usual = kAnkleHeight / kLegLength * GetLegLength();
   if (mesh_ == nullptr) return usual;
   const auto is_of_foot = [&](int32_t frame) {
     const CBone2* const bone = FindBoneThatMoves(frame);
     return bone != nullptr && (bone->code == kLeftFoot || bone->code == kLeftToes);
   };
-
   const float ankle = GetBones().FindByCode(kLeftFoot)->GetReferenceMatrix().GetTranslation().y;
-  float sole = ankle;
-  const FramePose pose = PoseFrames(true, true);
-  std::vector<MeshVertex> skinned;
-  for (const MeshPart& part : mesh_->parts) {
-    SkinPart(part, pose, skinned);
-    if (part.skin.empty() && is_of_foot(part.frame)) {
-      for (const MeshVertex& vertex : skinned) sole = std::min(sole, vertex.position.y);
-    }
-    for (const SkinBone& bone : part.skin) {
-      if (!is_of_foot(bone.frame)) continue;
-      for (const SkinBone::Weight& moved : bone.weights) {
-        sole = std::min(sole, skinned[moved.vertex].position.y);
-      }
-    }
-  }
+  const float sole = MeasureReach(*mesh_, PoseFrames(true, true), is_of_foot).lowest;
   return sole < ankle ? ankle - sole : usual;
 }

@@ -61,8 +61,8 @@ class CSkinnedMesh : public CSkeleton2 {
   void AddStoredBone(const CArchive& archive, const BoneRecord& record);
 
   std::unique_ptr<const MeshFile> mesh_;
-  // From the height of the mesh alone, to kHeight. Stored characters count on that, so what their
-  // frames add to it is in the model's own scale.
+  // From the height of the first mesh alone, to kHeight. Stored characters count on that, so what
+  // their frames and other meshes add to it is in the model's own scale.
   float mesh_scale_ = 1;
   mutable std::optional<float> ankle_height_;  // at scale 1, once somebody has asked
   std::vector<int32_t> frame_bone_ids_;        // for each frame; 0 where it has no bone

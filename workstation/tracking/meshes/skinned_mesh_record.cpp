@@ -74,7 +74,9 @@ void CSkinnedMesh::LoadRecord(CArchive& archive) {
   const int count = static_cast<int>(records.size());
   for (int place = 0; place < count; ++place) {
     AddStoredBone(archive, records[place]);
-    if (records[place].code == SegmentCode::kHead) label_bone = std::min(place + 1, count - 1);
+    // A mesh beside the body may be named like a head, too.
+    const bool is_head = records[place].code == SegmentCode::kHead && records[place].parent_id != 0;
+    if (is_head) label_bone = std::min(place + 1, count - 1);
   }
   if (!mesh_path.empty()) LoadStoredMesh(archive.GetFilePath());
   SetName(name);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <fstream>
 #include <numbers>
 #include <sstream>
@@ -252,6 +253,45 @@ TEST_F(CharacterTest, IsAsTallAsAPersonWhateverItsFramesMakeOfTheMesh) {
   WriteModelFile(folder_ / "hero.skl", {"", "", hero_});
   hero_ = Reopen(folder_ / "hero.skl");
   expect_highest_at({0, 45, 4.5F});
+}
+
+// Before him come a wall that is taller, a chest, and a mask with a name like a part of a body, on
+// whose frame another mesh hangs.
+TEST_F(CharacterTest, HasTheHeightAndTheBonesOfItsBodyWhateverElseIsInItsFile) {
+  const std::string head = "xof 0303txt 0032\n";
+  const std::string wall = TriangleFile().substr(head.size());  // a metre, where he has 0.9
+  const auto named = [&](const char* name) {
+    std::string object = wall;
+    return object.replace(object.find("Only"), 4, name);
+  };
+  std::string mask = named("head_mask");
+  mask.insert(mask.rfind("}\n}"),
+              "SkinWeights { \"Head\"; 3; 0, 1, 2; 1.0, 1.0, 1.0;\n"
+              "0.05,0.0,0.0,0.0, 0.0,0.05,0.0,0.0, 0.0,0.0,0.05,0.0, 0.0,0.0,0.0,1.0;; }\n");
+  mask.insert(mask.rfind('}'), named("Strap"));
+  const struct {
+    const char* frame;
+    float neck;  // to the top of the head, beside his height
+  } cases[] = {{"Frame LHand {\n", 0.11F / 0.9F}, {"Frame Head {\n", 1 / 1.79F}};
+  for (const auto& [frame, neck] : cases) {
+    SCOPED_TRACE(frame);
+    std::string mesh = ContentOf(WriteCharacter(folder_.path()));
+    mesh.insert(mesh.find(frame) + std::strlen(frame), named("Spear"));
+    mesh.insert(head.size(), wall + named("TreasureChest") + mask);
+    WriteContent(folder_ / "Hero.x", mesh);
+    hero_ = std::make_shared<CSkinnedMesh>();
+    hero_->LoadFromFile(folder_ / "Hero.x");
+    EXPECT_EQ(hero_->GetBone(0), &Bone(kHip)) << "from which its motion is exported";
+    EXPECT_EQ(Bone(kHead).GetParent(), &Bone(kNeck));
+    EXPECT_NEAR(Bone(kHead).GetWorldPosition().y, 1.8F * (1 - neck), kTolerance);
+
+    WriteModelFile(folder_ / "hero.skl", {"", "", hero_});
+    const auto reopened = Reopen(folder_ / "hero.skl");
+    EXPECT_EQ(reopened->label_bone, 5);
+    TurnToFront(Bone(kLeftForearm));
+    TurnToFront(BoneOf(*reopened, kLeftForearm));
+    EXPECT_LT(LargestMove(Skin(*hero_), Skin(*reopened)), kTolerance);
+  }
 }
 
 TEST_F(CharacterTest, RefusesADamagedRecord) {

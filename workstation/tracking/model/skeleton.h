@@ -168,9 +168,11 @@ class CSkeleton2 : public CData, public CModel, public std::enable_shared_from_t
   const CMatrix4& GetScaleRef() const { return scale_; }
   // Bones and marker offsets grow by the same ratio. A factor that isn't above 0 changes nothing.
   virtual void SetScale(float factor);
-  // The length of its legs in the reference pose, from the hip to the ankle, to compare skeletons
-  // by; 0 for other models.
+  // The spine and the distances between the hips, the knees and the ankles in the reference pose,
+  // to compare skeletons by; 0 for other models.
   float GetReferenceSize() const;
+  // From the hip to the ankle in the reference pose; 0 for a model without legs.
+  float GetLegLength() const;
   // Of a bone's joint above the soles in the reference pose; 0 for a model without feet.
   float GetStandingHeight(const CBone2& bone) const;
   // Nothing happens unless both sizes are above 0.
@@ -208,8 +210,12 @@ class CSkeleton2 : public CData, public CModel, public std::enable_shared_from_t
   std::vector<AttachedView> attached_views;
 
  protected:
-  // Above the soles in the reference pose, for a model with feet. All templates have this one.
-  virtual float GetAnkleHeight() const { return 0.076F * GetScale(); }
+  // Of all templates at scale 1, in metres: an ankle above the soles, and a leg.
+  static constexpr float kAnkleHeight = 0.076F;
+  static constexpr float kLegLength = 0.86F;
+
+  // Above the soles in the reference pose, for a model with feet.
+  virtual float GetAnkleHeight() const { return kAnkleHeight * GetScale(); }
   // A bone's piece of the mesh sits on it in another way.
   virtual void OnShapeChanged() {}
 

@@ -1,6 +1,7 @@
 #include "workstation/tracking/solvers/retargeting.h"
 
 #include <algorithm>
+#include <cmath>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -28,10 +29,10 @@ CQuaternion GetReferenceWorldRotation(const CBone2& bone) {
 // Legs of another length carry him as much farther or higher, from where each of the two stands.
 // Who hangs on another part of the body, as on a hand, goes where that is.
 CVector3 PlaceOfRoot(const CSkeleton2& target, const CBone2& root, const RepeatedMotion& motion,
-                     float source_size) {
-  const float size = target.GetReferenceSize();
-  if (size <= 0 || source_size <= 0) return motion.position;
-  const float ratio = size / source_size;
+                     float source_legs) {
+  const float legs = target.GetLegLength();
+  if (legs <= 0 || source_legs <= 0) return motion.position;
+  const float ratio = legs / source_legs;
   const float spread = target.IsRetargetScaled() ? 1 : ratio;
   if (root.code != motion.code) return motion.position * spread;
   const float rise = motion.position.y - motion.standing_height;
@@ -40,7 +41,7 @@ CVector3 PlaceOfRoot(const CSkeleton2& target, const CBone2& root, const Repeate
 }
 
 void RepeatMotions(CSkeleton2& target, const std::vector<RepeatedMotion>& motions,
-                   float source_size) {
+                   float source_legs) {
   std::lock_guard guard(target.GetLock());
   if (!target.IsEnabled()) return;
 
@@ -54,7 +55,7 @@ void RepeatMotions(CSkeleton2& target, const std::vector<RepeatedMotion>& motion
       CQuaternion rotation = QuaternionProduct(
           QuaternionProduct(GetReferenceWorldRotation(*bone), motion->turn), drag.rotation);
       if (bone->IsRoot()) {
-        bone->pose.SetPosition(PlaceOfRoot(target, *bone, *motion, source_size) + drag.offset);
+        bone->pose.SetPosition(PlaceOfRoot(target, *bone, *motion, source_legs) + drag.offset);
       } else {
         rotation = QuaternionProduct(rotation, bone->GetParent()->GetWorldRotation().Conjugate());
       }
@@ -66,11 +67,26 @@ void RepeatMotions(CSkeleton2& target, const std::vector<RepeatedMotion>& motion
   target.BumpReaders();
 }
 
+// Older programs let people of another build float or sink. Who was lifted or pulled down since, to
+// the floor or onto a stage, stays there; the others stand on the floor now.
+float LiftSinceOlderProgram(const CBone2& source, const CBone2& target, float lift,
+                            bool is_scaled) {
+  constexpr float kLeast = 0.001F;  // metres, which may come from moving him about the floor
+  const CSkeleton2& leader = *source.GetOwner();
+  const CSkeleton2& repeater = *target.GetOwner();
+  const float leaders_size = leader.GetReferenceSize();
+  const float size = repeater.GetReferenceSize();
+  if (source.code != target.code || leaders_size <= 0 || size <= 0) return lift;
+  if (std::abs(lift) < kLeast) return 0;
+  return lift + leader.GetStandingHeight(source) * (is_scaled ? 1 : size / leaders_size) -
+         repeater.GetStandingHeight(target);
+}
+
 }  // namespace
 
 void RetargetFrom(CSkeleton2& source) {
   std::vector<RepeatedMotion> motions;
-  float source_size = 0;
+  float source_legs = 0;
   {
     std::lock_guard guard(source.GetLock());
     for (const auto& bone : source.GetBones()) {
@@ -82,13 +98,13 @@ void RetargetFrom(CSkeleton2& source) {
       }
     }
     if (motions.empty()) return;
-    source_size = source.GetReferenceSize();
+    source_legs = source.GetLegLength();
   }
 
   std::vector<const CSkeleton2*> done;
   for (const RepeatedMotion& motion : motions) {
     if (motion.target == nullptr || std::ranges::count(done, motion.target.get()) > 0) continue;
-    RepeatMotions(*motion.target, motions, source_size);
+    RepeatMotions(*motion.target, motions, source_legs);
     done.push_back(motion.target.get());
   }
 }
@@ -124,13 +140,14 @@ void RetargetingOfProject::Resume(Models models) {
     CBone2* const target = repeater->GetBones().FindById(link.target.bone_id);
     if (source == nullptr || target == nullptr || target->IsAttached()) return true;
     source->AttachBone(*target);
-    // Older programs let people of another build float, and users pulled them to the floor.
-    const bool floated = (link.flags & kStandsOnSoles) == 0 && source->code == target->code &&
-                         leader->GetReferenceSize() > 0 && repeater->GetReferenceSize() > 0;
+    const bool is_scaled = (link.flags & kIsScaled) != 0;
+    StoredPose drag = link.drag;
+    if ((link.flags & kStandsOnSoles) == 0) {
+      drag.offset.y = LiftSinceOlderProgram(*source, *target, drag.offset.y, is_scaled);
+    }
     const auto guard = target->LockOwner();
-    target->drag = link.drag;
-    if (floated) target->drag.offset.y = 0;
-    target->GetOwner()->SetRetargetScaled((link.flags & kIsScaled) != 0);
+    target->drag = drag;
+    target->GetOwner()->SetRetargetScaled(is_scaled);
     return true;
   });
   // The next frame may be long in coming.

@@ -13,8 +13,9 @@ class CSkeleton2;
 
 // Lets the bones that are attached to this model's repeat how those stand now. Each is turned in
 // the world as far from its own reference pose as its source is from its own. A root goes to its
-// source's place too, scaled by the models' sizes unless it was brought to the same size. Where
-// both are the same part of a body, its height counts from how each of them stands on the floor.
+// source's place too, scaled by the lengths of their legs unless it was brought to the same size.
+// Where both are the same part of a body, its height counts from how each of them stands on the
+// floor.
 //
 // The caller holds no model's lock.
 void RetargetFrom(CSkeleton2& source);

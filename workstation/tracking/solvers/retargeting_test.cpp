@@ -101,7 +101,7 @@ TEST(Retargeting, WhoIsHeldInAHandGoesWhereThatIs) {
   }
 }
 
-TEST(Retargeting, WhoWasPulledToTheFloorInAnOlderProjectDoesntSinkIntoIt) {
+TEST(Retargeting, WhoWasPulledToTheFloorOrOntoAStageInAnOlderProjectStaysThere) {
   const std::vector<std::shared_ptr<CSkeleton2>> models = {MakeStagePerson(), MakeStagePerson(0.5f),
                                                            MakeStageProp()};
   const auto [anna, troll, sword] = std::tie(models[0], models[1], models[2]);
@@ -110,22 +110,29 @@ TEST(Retargeting, WhoWasPulledToTheFloorInAnOlderProjectDoesntSinkIntoIt) {
   sword->SetName("Sword");
   CBone2& hip = *anna->GetRootBone();
   CBone2& hand = *anna->GetBones().FindByCode(SegmentCode::kLeftHand);
+  const float floated = anna->GetStandingHeight(hip) / 2;  // as his hip was as high as hers
   const struct {
     CBone2& source;
     CSkeleton2& repeater;
     bool is_old;
+    bool is_scaled;
+    float lift;
     float kept;
-  } cases[] = {{hip, *troll, true, 0},
-               {hip, *troll, false, -0.5f},
-               {hand, *troll, true, -0.5f},
-               {hip, *sword, true, -0.5f},
-               {*sword->GetRootBone(), *troll, true, -0.5f}};
-  for (const auto& [source, repeater, is_old, kept] : cases) {
+  } cases[] = {{hip, *troll, true, true, -floated, 0},
+               {hip, *troll, true, true, 0.3f - floated, 0.3f},
+               {hip, *troll, true, true, 0, 0},
+               {hip, *troll, true, false, 0.3f, 0.3f},
+               {hip, *troll, false, true, -0.5f, -0.5f},
+               {hand, *troll, true, true, -0.5f, -0.5f},
+               {hip, *sword, true, true, -0.5f, -0.5f},
+               {*sword->GetRootBone(), *troll, true, true, -0.5f, -0.5f}};
+  for (const auto& [source, repeater, is_old, is_scaled, lift, kept] : cases) {
     SCOPED_TRACE(source.GetName() + " leads " + repeater.GetName());
     CSkeleton2& leader = *source.GetOwner();
     CBone2& root = *repeater.GetRootBone();
     source.AttachBone(root);
-    root.Translate(root.GetWorldPosition() + CVector3{1, -0.5f, 2});
+    repeater.SetRetargetScaled(is_scaled);
+    root.Translate(root.GetWorldPosition() + CVector3{1, lift, 2});
     std::vector<uint8_t> stored;
     const auto store = [&](RetargetingOfProject& project, RetargetingOfProject::Models present) {
       stored.clear();
@@ -134,7 +141,7 @@ TEST(Retargeting, WhoWasPulledToTheFloorInAnOlderProjectDoesntSinkIntoIt) {
     };
     RetargetingOfProject project;
     store(project, models);
-    if (is_old) stored[stored.size() - 8 * 4] = 0;  // where only scaled ones had a 1
+    if (is_old) stored[stored.size() - 8 * 4] = is_scaled;
     leader.StopLeading(repeater);
     repeater.StopRepeating(leader);
 

@@ -12,9 +12,6 @@
 
 namespace {
 
-// At 0 its offsets would be lost.
-constexpr float kLeastCharacterScale = 0.01f;
-
 bool IsBoneOfCharacter(const CBone2& bone) {
   return bone.GetOwner()->GetTypeCode() == SceneItemType::kSkinnedMesh;
 }
@@ -181,7 +178,7 @@ class SelectedBone final : public PartOfModel {
     if (bone->modes.polygon_edit) {
       bone->SetShapeScale(scale);
     } else if (bone->IsRoot() && IsBoneOfCharacter(*bone)) {
-      bone->GetOwner()->SetScale(std::max(scale.y, kLeastCharacterScale));
+      bone->GetOwner()->SetScale(scale.y);  // which lets nobody shrink to nothing
     } else {
       return false;
     }

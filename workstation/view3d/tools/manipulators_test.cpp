@@ -358,14 +358,17 @@ TEST_F(ManipulatorsTest, AShapeScalesInPolygonEditModeAndACharacterNeverToNothin
   DragGizmo({0.4f, 0, 0}, {0.5f, 0, 0});
   EXPECT_THAT(root_.shape.scale, IsPointNear(CVector3{start.x * 1.2f, start.y, start.z}, 1e-3));
 
-  const auto character = std::make_shared<StandInCharacter>();
-  CBone2& hips =
-      *character->AddBone(std::make_shared<CBone2>(1, "Hip", CVector3{0, 0.8f, 0}), nullptr);
-  Manipulate(hips, Command::kScaleTool);
-  DragGizmo({0.05f, 0.05f, 0}, {0.05f, 0.15f, 0});
-  EXPECT_NEAR(character->GetScale(), 1.2, 0.02);
-  DragGizmo({0.05f, 0.05f, 0}, {0.05f, -0.7f, 0});
-  EXPECT_FLOAT_EQ(character->GetScale(), 0.01f);
+  for (const float scale : {1.0f, 0.002f}) {  // which may bring a mesh in millimetres to metres
+    const auto character = std::make_shared<StandInCharacter>();
+    character->SetScale(scale);
+    CBone2& hips =
+        *character->AddBone(std::make_shared<CBone2>(1, "Hip", CVector3{0, 0.8f, 0}), nullptr);
+    Manipulate(hips, Command::kScaleTool);
+    DragGizmo({0.05f, 0.05f, 0}, {0.05f, 0.15f, 0});
+    EXPECT_NEAR(character->GetScale(), 1.2 * scale, 0.02 * scale);
+    DragGizmo({0.05f, 0.05f, 0}, {0.05f, -0.7f, 0});
+    EXPECT_GT(character->GetScale(), 0);
+  }
 }
 
 TEST_F(ManipulatorsTest, AMarkerOfACharacterMovesAlone) {
