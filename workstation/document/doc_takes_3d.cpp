@@ -91,21 +91,29 @@ void DocSet3DTakeComments(int take, const std::string& comments) {
 
 bool DocSave3DTake(int take, const std::string& path) {
   if (take < 0 || path.empty() || Takes3D() == nullptr) return false;
+  Tracks& takes = *Takes3D();
+  const auto retitle = [&](const std::string& title, const std::string& notes) {
+    takes.SetTakeName(-1, title);
+    takes.SetTakeNotes(-1, notes);
+  };
+  const std::string title = takes.GetTakeName(-1), notes = takes.GetTakeNotes(-1);
+  bool is_saved = false;
   try {
     const std::string free_path = MakeUniqueFileName("", TakeFilePath(path), DataKind::k3DTake);
-    Tracks& takes = *Takes3D();
     int former = FindOtherTakeIn(takes, free_path);  // whose frames were deleted with the file
-    if (former >= 0) {
-      takes.SetTakeName(-1, takes.GetTakeName(former));
-      takes.SetTakeNotes(-1, takes.GetTakeNotes(former));
+    if (former >= 0) retitle(takes.GetTakeName(former), takes.GetTakeNotes(former));
+    is_saved = takes.SaveTake(-1, free_path);
+    for (; is_saved && former >= 0; former = FindOtherTakeIn(takes, free_path)) {
+      takes.RemoveTake(former, false);
     }
-    if (!takes.SaveTake(-1, free_path)) return false;
-    for (; former >= 0; former = FindOtherTakeIn(takes, free_path)) takes.RemoveTake(former, false);
-    CurrentDocument().NoteNewFile(free_path);
   } catch (const ArchiveError& error) {
     GetHost().ShowMessage(error.what());
+  }
+  if (!is_saved) {
+    retitle(title, notes);
     return false;
   }
+  CurrentDocument().NoteNewFile(takes.GetTakeFilePath(-1));
   NoteChange(Change::kTakes);
   return true;
 }

@@ -92,7 +92,7 @@ FileKind KindToStore(const std::string& path) {
 template <typename Takes>
 bool HasTakeIn(const Takes& takes, const std::string& file) {
   for (int take = 0; take < takes.GetTakeCount(); ++take) {
-    if (TakeFilePath(takes.GetTakeFilePath(take)) == file) return true;
+    if (IsSameFile(TakeFilePath(takes.GetTakeFilePath(take)), file)) return true;
   }
   return false;
 }

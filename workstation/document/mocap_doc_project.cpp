@@ -142,7 +142,8 @@ void TellOfReplacedTakes(ProjectSaving& saving, const Takes& takes,
     if (takes.IsTakeInMemory(take)) in_memory.push_back(paths[take]);
   }
   for (int take = 0; take < std::ssize(paths); ++take) {
-    if (std::ranges::count(in_memory, paths[take]) > 0) continue;
+    const auto is_it = [&](const std::string& path) { return IsSameFile(path, paths[take]); };
+    if (std::ranges::any_of(in_memory, is_it)) continue;
     TellIfReplaced(saving, paths[take], takes.IsTakeModified(take));
   }
 }

@@ -364,7 +364,8 @@ TEST_F(SavedProject, HasTheNewestOfLargeTrajectoriesWhicheverBackupTakesTheirPla
 }
 
 TEST_F(SavedProject, SaysThatFramesAreGoneWhereTheirFileIsAnotherTakesNow) {
-  for (const std::string next : {"Save", "Retitle and save", "Play", "Open"}) {
+  fs::create_directory_symlink(folder_ / "card", folder_ / "link");
+  for (const std::string next : {"Save", "Retitle and save", "Play", "Open", "Open by a link"}) {
     SCOPED_TRACE(next);
     document_->OnNewDocument();
     shown_.clear();
@@ -380,8 +381,9 @@ TEST_F(SavedProject, SaysThatFramesAreGoneWhereTheirFileIsAnotherTakesNow) {
     if (next == "Retitle and save") DocSet2DTakeTitle(0, "stroll", true);
     if (next == "Play") document_->Get2DTakes()->LoadTake(0);
     if (next == "Open") document_->LoadFile(folder_ / "card/walk.pt2", 2);
+    if (next == "Open by a link") document_->LoadFile(folder_ / "link/walk.pt2", 2);
     Save();
-    EXPECT_THAT(shown_, ElementsAre(HasSubstr("card/walk.pt2\" holds something else now.")));
+    EXPECT_THAT(shown_, ElementsAre(HasSubstr("/walk.pt2\" holds something else now.")));
     Save();
     EXPECT_EQ(shown_.size(), next == "Retitle and save" ? 2 : 1) << "the title can't be saved";
     Open(project_);
@@ -403,38 +405,46 @@ TEST_F(SavedProject, HasWhatIsShownAlsoAfterItsDamagedFileWasTriedToOpen) {
   }
 }
 
-TEST_F(SavedProject, KeepsWhatAnotherProgramHasSavedWhenTheUserCancels) {
+TEST_F(SavedProject, KeepsWhatAnotherProgramHasSavedAndStaysOpenWhenTheUserCancels) {
   for (const std::string kind : {".rgb", ".pt2", ".pt3", ".grs"}) {
     SCOPED_TRACE(kind);
     const std::string theirs = ContentOf(SaveWithOneItem(kind, "theirs"));
     const std::string file = SaveWithOneItem(kind);
     WriteContent(file, theirs);
     Save();
-    EXPECT_THAT(std::exchange(question_, ""), HasSubstr("Cancel: keep only theirs"));
+    EXPECT_THAT(std::exchange(question_, ""), HasSubstr("Cancel: don't save now."));
     EXPECT_TRUE(ContentOf(file) == theirs);
+    EXPECT_TRUE(document_->IsModified()) << "or it would be lost without a question";
     Open(project_);
     EXPECT_EQ(CountItems(), 1);
     EXPECT_THAT(shown_, IsEmpty());
   }
 }
 
-// Whoever opens a file twice has it in the list twice.
+// Whoever opens a file twice has it in the list twice, perhaps by two paths.
 TEST_F(SavedProject, AsksForWhatIsShownUntilItIsSavedAlsoWhenItsFileIsListedTwice) {
-  for (const std::string kind : {".pt2", ".pt3", ".grs"}) {
-    SCOPED_TRACE(kind);
-    const std::string theirs = ContentOf(SaveWithOneItem(kind, "theirs"));
-    const std::string file = SaveWithOneItem(kind);
-    document_->LoadFile(file, 1);
-    WriteContent(file, theirs);
-    for (const Answer answer : {Answer::kCancel, Answer::kYes}) {
-      answer_ = answer;
+  fs::create_directory_symlink(folder_ / "here", folder_ / "link");
+  for (const std::string folder : {"here/", "link/"}) {
+    for (const std::string kind : {".pt2", ".pt3", ".grs"}) {
+      SCOPED_TRACE(folder + kind);
+      fs::remove(Here("ours(1)" + kind));
+      const std::string theirs = ContentOf(SaveWithOneItem(kind, "theirs"));
+      const std::string file = SaveWithOneItem(kind);
+      document_->LoadFile(folder_ / (folder + "ours" + kind), 1);
+      DocSet2DTakeTitle(1, "edited", true);
+      DocSet3DTakeTitle(1, "edited");
+      DocSetGrayscaleTakeTitle(1, "edited");
+      WriteContent(file, theirs);
+      for (const Answer answer : {Answer::kCancel, Answer::kYes}) {
+        answer_ = answer;
+        Save();
+        EXPECT_THAT(std::exchange(question_, ""), HasSubstr("Another program has changed"));
+      }
+      EXPECT_TRUE(ContentOf(file) == theirs);
+      EXPECT_TRUE(fs::exists(Here("ours(1)" + kind)));
       Save();
-      EXPECT_THAT(std::exchange(question_, ""), HasSubstr("Another program has changed"));
+      EXPECT_EQ(question_, "");
     }
-    EXPECT_TRUE(ContentOf(file) == theirs);
-    EXPECT_TRUE(fs::exists(Here("ours(1)" + kind)));
-    Save();
-    EXPECT_EQ(question_, "");
   }
 }
 

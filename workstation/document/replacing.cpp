@@ -18,7 +18,7 @@ std::optional<std::string> AskBeforeReplacing(const std::string& own_file,
       Format("Another program has changed \"%s\" since it was opened here.\n\n"
              "Yes: keep both, yours as \"%s\".\n"
              "No: keep only yours.\n"
-             "Cancel: keep only theirs. You see it when you open the project again.",
+             "Cancel: don't save now. The file keeps theirs, yours stays open.",
              own_file.c_str(), std::filesystem::path(new_file).filename().c_str()))) {
     case Answer::kYes:
       return new_file;

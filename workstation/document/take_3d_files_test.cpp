@@ -136,6 +136,21 @@ TEST_F(Take3DFiles, ATakeThatIsMadeAgainTakesThePlaceOfTheOneWhoseFileWasDeleted
   }
 }
 
+TEST_F(Take3DFiles, ATakeThatIsMadeAgainKeepsItsOwnTitleWhileItCannotBeSaved) {
+  const std::string folder = folder_ / "card";
+  std::filesystem::create_directory(folder);
+  Record();
+  document_->Get3DTakes()->SetTakeName(-1, "first");
+  ASSERT_TRUE(DocSave3DTake(0, folder + "/first"));
+  std::filesystem::remove_all(folder);
+  Record();
+  document_->Get3DTakes()->SetTakeName(-1, "first(1)");
+  document_->Get3DTakes()->SetTakeNotes(-1, "with gaps");
+  EXPECT_FALSE(DocSave3DTake(1, folder + "/first"));
+  EXPECT_EQ(DocGet3DTakeTitle(1), "first(1)");
+  EXPECT_EQ(DocGet3DTakeComments(1), "with gaps");
+}
+
 TEST_F(Take3DFiles, WhatCannotBeWrittenOrOpenedCostsNothing) {
   for (const std::string name : {"old.pt3", "old.c3d", "old.bvh"}) {
     CArchive(folder_ / name, CArchive::store).Write<int32_t>(7);

@@ -88,7 +88,7 @@ bool DocumentSession::SaveModified() {
   SetRecordingState(false);
   TakeCommand command;  // while it lasts, edits that were declined aren't saved with the project
   if (!command.MayDrop3DTake()) return false;
-  if (!document_.IsModified()) return true;
+  if (!document_.IsModified() && !IsAnyFileLost()) return true;
   const Answer answer = GetPrompt().Ask("Save changes to " + document_.GetTitle() + "?",
                                         Prompt::Choices::kYesNoCancel, Answer::kYes);
   // What couldn't be written would be lost with the document.

@@ -3,7 +3,11 @@
 #include <gmock/gmock.h>
 
 #include "workstation/base/testing/test_folder.h"
+#include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/document/mocap_doc.h"
+#include "workstation/document/testing/take_files_for_tests.h"
+#include "workstation/tracking/files/model_file.h"
+#include "workstation/tracking/testing/model_samples_for_tests.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 
 namespace {
@@ -51,6 +55,31 @@ TEST_F(DocumentSessionTest, SavesUnderTheChosenNameAndOpensThatAgain) {
   EXPECT_EQ(document_.project_title, "Studio");
   EXPECT_EQ(document_.project_comments, "Second day");
   EXPECT_THAT(user_.asked, testing::IsEmpty());
+}
+
+// Somebody has tidied up the folder meanwhile.
+TEST_F(DocumentSessionTest, AsksBeforeItDropsWhatOnlyMemoryStillHas) {
+  const std::string project = folder_ / "dance.mcp";
+  for (const std::string kind : {".rgb", ".pt2", ".grs"}) {
+    SCOPED_TRACE(kind);
+    document_.OnNewDocument();
+    const std::string file = folder_ / "own" + kind;
+    if (kind == ".rgb") WriteModelFile(file, {"own", "", SampleRigidBody("own")});
+    if (kind == ".pt2") Write2DTakeFile(file, "own", 5);
+    if (kind == ".grs") RunScript("grayscale_take_format_for_tests.py", "make 1 " + file);
+    document_.LoadFile(file);
+    document_.SaveFile(project);
+    document_.SetPathName(project);
+    ASSERT_TRUE(session_.Open(project));
+    ASSERT_THAT(user_.asked, testing::IsEmpty());
+
+    std::filesystem::remove(file);
+    EXPECT_FALSE(session_.New()) << "the user cancels";
+    user_.answers = {Answer::kYes};
+    EXPECT_TRUE(session_.New());
+    EXPECT_TRUE(std::filesystem::exists(file));
+    EXPECT_EQ(std::exchange(user_.asked, {}).size(), 2U);
+  }
 }
 
 TEST_F(DocumentSessionTest, AFileThatIsNotThereLeavesTheProjectAndTheRecentFiles) {

@@ -17,6 +17,7 @@
 #include "workstation/ui/icons.h"
 #include "workstation/ui/main_window.h"
 #include "workstation/ui/prompt.h"
+#include "workstation/ui/qt_text.h"
 #include "workstation/ui/widgets.h"
 
 namespace {
@@ -228,6 +229,5 @@ void CCameraControlDlg::ShowTime() {
 
 void CCameraControlDlg::ShowDisconnected() {
   const int count = CountDisconnectedCameras();
-  const QString text = QString("%1 camera%2 disconnected").arg(count).arg(count == 1 ? "" : "s");
-  SetItemText(kDisconnectedLabel, count > 0 ? text : QString());
+  SetItemText(kDisconnectedLabel, count > 0 ? CountText(count, "camera") + " disconnected" : "");
 }

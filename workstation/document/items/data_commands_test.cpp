@@ -374,6 +374,24 @@ TEST_F(DataCommandsTest, EditsOfAModelAreOfferedForSavingBeforeItIsClosed) {
   EXPECT_EQ(DocGetUndoCount(UndoType::kLastingEdit), 1) << "Undo says that it can't";
 }
 
+TEST_F(DataCommandsTest, WhatOnlyMemoryStillHasIsOfferedForSavingBeforeItIsClosed) {
+  OpenTakes(k2DTake, 1);
+  RunScript("grayscale_take_format_for_tests.py", "make 1 " + folder_ / "a.grs");
+  document_->LoadFile(folder_ / "a.grs");
+  DocAddSkeleton(SampleRigidBody());
+  document_->SaveFile(folder_ / "a.rgb");
+  for (const auto& [kind, name] :
+       {std::pair(k2DTake, "a.pt2"), {kGrayscaleTake, "a.grs"}, {kRigidBody, "a.rgb"}}) {
+    SCOPED_TRACE(name);
+    std::filesystem::remove(folder_ / name);
+    answer_ = Answer::kCancel;
+    EXPECT_FALSE(CloseAllData(kind));
+    answer_ = Answer::kYes;
+    EXPECT_TRUE(CloseAllData(kind));
+    EXPECT_TRUE(std::filesystem::exists(folder_ / name));
+  }
+}
+
 TEST_F(DataCommandsTest, AProjectIsNoDataOfAnotherOne) {
   document_->project_title = "Monday";
   ASSERT_TRUE(document_->SaveFile(folder_ / "monday.mcp"));

@@ -2,6 +2,8 @@
 
 #include <numeric>
 
+#include "workstation/base/file_version.h"
+#include "workstation/document/delegate.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/project_file.h"
 #include "workstation/reference-video/av_file.h"
@@ -34,6 +36,15 @@ void StoreItemTexts(CMoCapDoc& document, DataItem item, const std::string& title
     if (title != DocGetSkeletonTitle(index)) DocSetSkeletonTitle(index, title);
     DocSetSkeletonComments(index, comments);
   }
+}
+
+// What those say who keep the takes of the kind. False for other kinds.
+bool AskTakes(DataKind kind, const auto& question) {
+  CMoCapDoc* const document = GetDocument();
+  if (document == nullptr) return false;
+  if (kind == DataKind::k2DTake) return question(*document->Get2DTakes());
+  if (kind == DataKind::k3DTake) return question(*document->Get3DTakes());
+  return kind == DataKind::kGrayscaleTake && question(*document->GetGrayscaleTakes());
 }
 
 }  // namespace
@@ -117,6 +128,11 @@ ItemTexts GetItemTexts(DataItem item) {
   return {document->GetTitle(), document->project_title, document->project_comments};
 }
 
+std::string OwnFileOf(DataItem item) {
+  const std::string path = GetItemTexts(item).path;
+  return IsModelKind(item.kind) ? path : TakeFilePath(path);
+}
+
 void RetitleItem(DataItem item, const std::string& title, const std::string& comments) {
   CMoCapDoc* const document = GetDocument();
   if (document == nullptr || item.kind == DataKind::kCalibration) return;
@@ -136,12 +152,17 @@ bool HasUnsavedRecording(DataItem take) {
          document->GetGrayscaleTakes()->HasUnsavedRecording(take.index);
 }
 
-bool HasUnsavedChanges(DataItem take) {
-  CMoCapDoc* const document = GetDocument();
-  if (document == nullptr) return false;
-  if (HasUnsavedRecording(take)) return true;
-  if (take.kind == DataKind::k2DTake) return document->Get2DTakes()->IsTakeModified(take.index);
-  if (take.kind == DataKind::k3DTake) return document->Get3DTakes()->IsTakeModified(take.index);
-  return take.kind == DataKind::kGrayscaleTake &&
-         document->GetGrayscaleTakes()->IsTakeModified(take.index);
+bool HasLostFile(DataItem item) {
+  const std::string file = OwnFileOf(item);
+  const auto is_in_memory = [&](const auto& takes) { return takes.IsTakeInMemory(item.index); };
+  return !file.empty() && (IsModelKind(item.kind) || AskTakes(item.kind, is_in_memory)) &&
+         IsFileGone(file);
+}
+
+bool HasUnsavedChanges(DataItem item) {
+  if (HasUnsavedRecording(item) || HasLostFile(item)) return true;
+  if (IsModelKind(item.kind)) {
+    return Delegate(CurrentDocument().GetSkeletons(), &CSkeletonArray::IsModified, item.index);
+  }
+  return AskTakes(item.kind, [&](const auto& takes) { return takes.IsTakeModified(item.index); });
 }

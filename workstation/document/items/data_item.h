@@ -32,10 +32,15 @@ int CurrentDataItem(DataKind kind);
 
 // Empty for an item that isn't there.
 ItemTexts GetItemTexts(DataItem item);
+// Where the file of a take, video or model lies. Empty when it has none.
+std::string OwnFileOf(DataItem item);
 // What is another text than before is an edit of the item and of the project.
 void RetitleItem(DataItem item, const std::string& title, const std::string& comments);
 
 // Of a take: it was recorded and lies in no file of its own yet.
 bool HasUnsavedRecording(DataItem take);
-// That, or it differs from its file.
-bool HasUnsavedChanges(DataItem take);
+// Of a take or model: its file has gone, or holds something else now, and memory still has what lay
+// there.
+bool HasLostFile(DataItem item);
+// Any of that, or it differs from its file.
+bool HasUnsavedChanges(DataItem item);

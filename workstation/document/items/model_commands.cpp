@@ -50,7 +50,7 @@ void HandLinksOver(CSkeleton2& former, CSkeleton2& successor) {
 bool OfferToSaveModel(int index) {
   CMoCapDoc& document = *GetDocument();
   const std::shared_ptr<CSkeleton2> model = DocHoldSkeleton(index);
-  if (model == nullptr || !document.GetSkeletons()->IsModified(index)) return true;
+  if (model == nullptr || !HasUnsavedChanges({KindOfModel(*model), index})) return true;
   std::string path = DocGetSkeletonFilePath(index);
   if (path.empty()) {
     path = MakeUniqueFileName(DocGetTakeFolder(), FileNameFromTitle(DocGetSkeletonTitle(index)),

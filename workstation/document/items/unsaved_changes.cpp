@@ -25,18 +25,13 @@
 
 namespace {
 
-// In this order, because a system that shuts down doesn't wait for long: of recorded takes, which
-// may be huge, only titles and comments can have changed.
+// In this order, because a system that shuts down doesn't wait for long, and recorded takes may be
+// huge. Mostly only their titles and comments have changed.
 constexpr DataKind kKeptKinds[] = {
     DataKind::kSkeleton, DataKind::kRigidBody,     DataKind::kFaceTemplate, DataKind::k3DTake,
     DataKind::k2DTake,   DataKind::kGrayscaleTake, DataKind::kSceneVideo};
 
 // ---- Keeping ----
-
-std::string OwnFileOf(DataItem item) {
-  const std::string path = GetItemTexts(item).path;
-  return IsModelKind(item.kind) ? path : TakeFilePath(path);
-}
 
 // As its file would hold it. Empty when it has nothing to hold.
 std::vector<uint8_t> ContentOfItem(CMoCapDoc& document, DataItem item, const std::string& name) {
@@ -71,10 +66,8 @@ void KeepElsewhere(CMoCapDoc& document, const ChangedFile& file,
 
 void KeepItem(CMoCapDoc& document, DataItem item) {
   if (HasUnsavedRecording(item)) return;  // RescueRecordings has it.
-  const bool has_changed = IsModelKind(item.kind) ? document.GetSkeletons()->IsModified(item.index)
-                                                  : HasUnsavedChanges(item);
   const std::string own_file = OwnFileOf(item);
-  if (!has_changed) {
+  if (!HasUnsavedChanges(item)) {
     // It may have joined the project since that was saved, and the disk be too slow to note it.
     if (document.IsModified() && !own_file.empty()) document.NoteNewFile(own_file);
     return;
@@ -184,6 +177,16 @@ std::string NamesOf(const std::vector<std::string>& paths) {
 }
 
 }  // namespace
+
+bool IsAnyFileLost() {
+  for (const DataKind kind : kKeptKinds) {
+    if (kind == DataKind::k3DTake) continue;
+    for (const int index : ListDataItems(kind)) {
+      if (HasLostFile({kind, index})) return true;
+    }
+  }
+  return false;
+}
 
 void KeepUnsavedChanges(CMoCapDoc& document) {
   if (!document.project_notes) return;

@@ -278,6 +278,19 @@ TEST_F(UnsavedChanges, EditedTrajectoriesAndModelsComeBackBesideTheirFiles) {
   EXPECT_THAT(shown_, IsEmpty());
 }
 
+TEST_F(UnsavedChanges, WhatOnlyMemoryStillHadLiesInItsFileAgain) {
+  const std::string files[] = {own_folder_ / "body.rgb", own_folder_ / "spin.pt3", RecordTake()};
+  SetAppMode(AppMode::kEdit);
+  Save();
+  for (const std::string& file : files) std::filesystem::remove(file);
+  KeepUnsavedChanges(*document_);
+  StartAgain(project_);
+  for (const std::string& file : files) EXPECT_TRUE(std::filesystem::exists(file)) << file;
+  EXPECT_EQ(DocGetSkeletonCount(), 1);
+  EXPECT_EQ(DocGet3DTakeCount(true), 1);
+  EXPECT_EQ(DocGet2DTakeFrameCount(0), 5);
+}
+
 TEST_F(UnsavedChanges, LieBesideTheirFileWhenTheDiskOfTheRecordingsIsFull) {
   const std::string mount_point = folder_ / "home";
   std::filesystem::create_directory(mount_point);

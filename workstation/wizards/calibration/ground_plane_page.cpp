@@ -12,6 +12,7 @@
 #include "workstation/doors/doc.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
 #include "workstation/ui/prompt.h"
+#include "workstation/ui/qt_text.h"
 #include "workstation/ui/settings_field.h"
 #include "workstation/ui/theme.h"
 #include "workstation/view3d/objects/markers.h"
@@ -269,7 +270,7 @@ void CCalWizTrackDlg::LookForTriangle() {
   }
   if (!all.empty() && !accepted_) KeepInPicture(all);
   const std::vector<CVector3>& used = selected.empty() ? all : selected;
-  marker_count_ = QString(selected.empty() ? "%1 Markers" : "%1 Markers Selected").arg(used.size());
+  marker_count_ = CountText(used.size(), "Marker") + (selected.empty() ? "" : " Selected");
   accepted_.reset();
   is_mirrored_ = false;
   if (used.size() != 3) return;
