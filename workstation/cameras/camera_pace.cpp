@@ -10,6 +10,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/frame_listener.h"
 #include "workstation/cameras/lumora_camera.h"
+#include "workstation/doors/doc.h"
 
 namespace {
 
@@ -47,7 +48,7 @@ CameraPace GetCameraPace(const CLumoraCam& camera) {
 }
 
 void FollowCameraPace(const CLumoraCam& camera) {
-  if (camera.IsVirtual()) return;
+  if (camera.IsVirtual() || DocFindCamera(camera.GetId(), true).get() != &camera) return;
   const CameraPace pace = GetCameraPace(camera);
   CaptureFrameRate = pace.frames_per_second;
   CCameraFrameListener::Get().GetSynchroniser().SetFrameRate(pace.ids_per_second);

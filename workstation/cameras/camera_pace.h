@@ -17,5 +17,6 @@ struct CameraPace {
 // With the present synchronisation settings. The rate of an external signal isn't known here.
 CameraPace GetCameraPace(const CLumoraCam& camera);
 
-// Makes it the pace of the synchroniser and of the stream, unless the camera only films the scene.
+// Makes it the pace of the synchroniser and of the stream, unless the camera isn't in use or only
+// films the scene.
 void FollowCameraPace(const CLumoraCam& camera);

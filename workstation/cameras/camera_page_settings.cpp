@@ -109,13 +109,30 @@ void CameraPageSettings::Reset() {
   SetWaitingSceneCameras({});
 }
 
+int CameraPageSettings::GetCameraIndex() const {
+  if (!camera_) return -1;
+  for (int i = 0; const auto camera = GetPhysicalCamera(i); ++i) {
+    if (camera->GetId() == camera_) return i;
+  }
+  constexpr int kNone = -2;
+  return kNone;
+}
+
+void CameraPageSettings::ChooseCamera(int index) {
+  const auto camera = GetPhysicalCamera(index);
+  camera_ = camera != nullptr ? std::optional(camera->GetId()) : std::nullopt;
+}
+
 void CameraPageSettings::FollowCameras() {
   HandOverWaitingSetups();
   LetWaitingSceneCamerasFilm();
   HandOverSynchronisation();
-  if (selected_camera > GetPhysicalCameraCount()) selected_camera = 0;
   chosen_ = GetChosenSetups();
-  if (!chosen_.empty()) shown = chosen_.front();
+  if (!chosen_.empty()) {
+    shown = chosen_.front();
+  } else if (!GetBoundCameras().empty()) {
+    shown.settings.frame_rate = GetCommonCameraSettings().frame_rate;  // which all share
+  }
   const std::optional<CameraPace> pace = GetPace();
   CaptureFrameRate = pace ? pace->frames_per_second : shown.settings.frame_rate;
 }
@@ -129,7 +146,8 @@ std::vector<PageSetup> CameraPageSettings::GetChosenSetups() const {
 }
 
 std::optional<CameraPace> CameraPageSettings::GetPace() const {
-  const auto cameras = GetBoundCameras(GetCameraIndex());
+  auto cameras = GetBoundCameras(GetCameraIndex());
+  if (cameras.empty()) cameras = GetBoundCameras();
   return cameras.empty() ? std::nullopt : std::optional(GetCameraPace(*cameras.front()));
 }
 

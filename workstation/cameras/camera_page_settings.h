@@ -27,8 +27,10 @@ class CameraPageSettings {
     bool operator==(const Setup&) const = default;
   };
 
-  // The chosen camera as the functions of camera_controls.h want it.
-  int GetCameraIndex() const { return selected_camera - 1; }
+  // The chosen camera as the functions of camera_controls.h want it. While that one isn't in use or
+  // films the scene, it is none of the cameras: nobody else gets what was meant for it.
+  int GetCameraIndex() const;
+  void ChooseCamera(int index);
 
   // The page's values, the object filter and the switches of the scene video get their defaults.
   // No camera waits to film any more.
@@ -40,7 +42,7 @@ class CameraPageSettings {
   bool IsUpToDate() const { return GetChosenSetups() == chosen_; }
   // Whether there were any then.
   bool HasCameras() const { return !chosen_.empty(); }
-  // Of the chosen camera, or the first of all, as it is now; nothing without cameras.
+  // Of the chosen camera, or else the first of all, as it is now; nothing without cameras.
   std::optional<CameraPace> GetPace() const;
   // Whether the chosen cameras had different values then. The function returns one of a Setup.
   template <typename ValueOf>
@@ -57,7 +59,6 @@ class CameraPageSettings {
   // Gives a synchronisation device that has come what the project holds for it.
   void HandOverSynchronisation();
 
-  int selected_camera = 0;  // 0 for all, else the place among the physical ones from 1
   Setup shown;
   static constexpr int kWidestBorder = 100;
   std::array<int, 2> block_border{2, 2};  // pixels beside and above what is masked
@@ -67,6 +68,7 @@ class CameraPageSettings {
   void HandOverWaitingSetups();
   std::vector<Setup> GetChosenSetups() const;
 
+  std::optional<int32_t> camera_;     // the chosen one's serial number; empty for all
   std::vector<Setup> chosen_;         // of each chosen camera
   std::map<int32_t, Setup> waiting_;  // by serial number
   std::optional<Vistrel::sSyncSettings> waiting_sync_;

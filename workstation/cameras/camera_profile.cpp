@@ -12,11 +12,8 @@
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/lumora_camera.h"
 #include "workstation/data/scene/camera_base.h"
-#include "workstation/doors/host.h"
 
 namespace {
-
-constexpr int kThresholdOfCameraPage = 1;
 
 // Stored orientations have the camera's axes left, up and backward, poses right, up and forward.
 constexpr float kAxisSign[3] = {-1, 1, -1};
@@ -244,7 +241,7 @@ void ApplyCameraSettings(const CameraRecord& record, CLumoraCam& camera) {
 bool ApplyCalibrationProfile(const CalibrationProfile& profile, CameraList cameras,
                              ProfileUse use) {
   bool calibrated = false;
-  std::optional<int32_t> threshold, frame_rate;
+  std::optional<int32_t> frame_rate;
   bool has_settings = false;
   for (const CameraRecord& record : profile.cameras) {
     // Those that were in use come first.
@@ -272,12 +269,8 @@ bool ApplyCalibrationProfile(const CalibrationProfile& profile, CameraList camer
     }
     ApplyCameraSettings(record, *bound);
     has_settings = true;
-    if (record.threshold.IsSet()) threshold = bound->GetSettings().threshold;
   }
   if (has_settings && frame_rate) ApplyFrameRate(*frame_rate, true);  // also to all that it lacks
-  if (threshold) {
-    GetHost().PostMessage(HostMessage::kCameraPageValue, kThresholdOfCameraPage, *threshold);
-  }
   return calibrated;
 }
 

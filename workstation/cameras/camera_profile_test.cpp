@@ -18,7 +18,6 @@
 
 namespace {
 
-using testing::Contains;
 using testing::ElementsAre;
 using testing::FloatNear;
 using Cameras = std::vector<std::shared_ptr<CCameraBase>>;
@@ -235,7 +234,6 @@ TEST_F(CameraProfileSettings, BelongToACalibrationFileButNotToATake) {
   devices_.front()->GetCamera().GetBlockingMask(mask);
   EXPECT_EQ(mask[110 * 832 + 110], 1);
   EXPECT_EQ(mask[130 * 832 + 130], 0);
-  EXPECT_THAT(posted_, Contains(std::tuple(HostMessage::kCameraPageValue, 1, 77)));
 }
 
 TEST_F(CameraProfileSettings, OfAFileGiveCamerasThatItLacksTheSamePace) {

@@ -10,7 +10,6 @@
 #include "camera-library/devices/camera_list.h"
 #include "camera-library/devices/camera_manager.h"
 #include "workstation/base/app_mode.h"
-#include "workstation/base/text.h"
 #include "workstation/cameras/bar_calibration.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/capture_control.h"
@@ -36,33 +35,36 @@ std::vector<int> ListReadyCameras() {
 }
 
 // The further imagers of a bar can't be asked for their numbers.
-void WaitForImagerNumbers(const std::vector<std::shared_ptr<Vistrel::Camera>>& devices) {
+void WaitForImagerNumbers(const std::vector<std::shared_ptr<CLumoraCam>>& cameras) {
   constexpr std::chrono::milliseconds kPause{10};
   constexpr int kMostPauses = 200;
-  const auto is_untold = [](const auto& device) {
+  const auto is_untold = [](const auto& camera) {
+    const auto device = camera->GetDevice();
     return device->IsTBar() && !device->CameraIDValid() && !device->IsDisconnected();
   };
-  for (int i = 0; i < kMostPauses && std::ranges::any_of(devices, is_untold); ++i) {
+  for (int i = 0; i < kMostPauses && std::ranges::any_of(cameras, is_untold); ++i) {
     std::this_thread::sleep_for(kPause);
   }
 }
 
-// Gives the cameras their numbers. Some tell theirs only with their frames, and a USB camera
-// forgets it when it is stopped.
-void WarmUp(const std::vector<std::shared_ptr<CLumoraCam>>& cameras) {
+// Some cameras tell their number only with their frames, and a USB camera forgets it when it is
+// stopped.
+std::vector<int> ReadNumbers(const std::vector<std::shared_ptr<CLumoraCam>>& cameras) {
   constexpr std::chrono::milliseconds kWarmUpTime{200};
-  std::vector<std::shared_ptr<Vistrel::Camera>> started;
+  std::vector<std::shared_ptr<CLumoraCam>> started;
   for (const auto& camera : cameras) {
-    auto device = camera->GetDevice();
+    const auto device = camera->GetDevice();
     if (device->IsCameraRunning()) continue;
     device->SetVideoType(eVideoMode::kObject);  // Others send far more, for nothing.
     device->Start();
-    started.push_back(std::move(device));
+    started.push_back(camera);
   }
   if (!started.empty()) std::this_thread::sleep_for(kWarmUpTime);
   WaitForImagerNumbers(started);
-  for (const auto& camera : cameras) camera->number = camera->GetDevice()->CameraID();
-  for (const auto& device : started) device->Stop();
+  std::vector<int> numbers;
+  for (const auto& camera : cameras) numbers.push_back(camera->GetDevice()->CameraID());
+  for (const auto& camera : started) camera->GetDevice()->Stop(!camera->ShowsNumber());
+  return numbers;
 }
 
 // The camera that the document has for this device, else a new one, which takes over what is known
@@ -78,20 +80,24 @@ std::shared_ptr<CLumoraCam> MakeCamera(int uid) {
   return camera;
 }
 
-std::vector<std::shared_ptr<CLumoraCam>> FindConnectedCameras() {
+// In the order of their numbers.
+CameraChoices FindConnectedCameras() {
   const WaitCursor wait;
   Vistrel::CameraManager::X().WaitForInitialization();
   std::vector<std::shared_ptr<CLumoraCam>> cameras;
   for (const int uid : ListReadyCameras()) {
     if (auto camera = MakeCamera(uid)) cameras.push_back(std::move(camera));
   }
-  WarmUp(cameras);
+  const std::vector<int> numbers = ReadNumbers(cameras);
   for (const auto& camera : cameras) camera->Initialize();
   UseBarCalibrations(cameras);
-  // All this takes a while, in which a cable can be pulled.
-  std::erase_if(cameras, [](const auto& camera) { return camera->GetDevice()->IsDisconnected(); });
-  std::ranges::stable_sort(cameras, {}, [](const auto& camera) { return camera->number; });
-  return cameras;
+  CameraChoices choices;
+  for (size_t i = 0; i < cameras.size(); ++i) {
+    // All this takes a while, in which a cable can be pulled.
+    if (!cameras[i]->GetDevice()->IsDisconnected()) choices.push_back({cameras[i], numbers[i]});
+  }
+  std::ranges::stable_sort(choices, {}, &CameraChoice::number);
+  return choices;
 }
 
 // They pace the cameras or tell about timecode and recording inputs, but see nothing. They are
@@ -164,8 +170,9 @@ std::vector<int32_t> SerialsInUse() {
 void ConnectCameras() {
   if (CamerasRunning && !StartStopAllCameras(false)) return;
   Vistrel::CameraManager::X().ScanForCameras();  // one that has failed gets another try
-  const auto cameras = FindConnectedCameras();
-  UseCameras({cameras.begin(), cameras.end()});
+  CameraChoices cameras = FindConnectedCameras();
+  SelectCameraListItems(cameras, SceneItemType::kLumoraCam);
+  if (!ApplyCameraListSelection(cameras)) UseCameras({});
 }
 
 bool IsAnyDeviceFound() { return Vistrel::CameraList().Count() > 0; }
@@ -181,13 +188,14 @@ std::vector<std::string> DescribeUnavailableDevices() {
 }
 
 void FillCameraList(CameraChoices& list, SceneItemType kind) {
-  for (const auto& camera : FindConnectedCameras()) {
+  for (const CameraChoice& choice : FindConnectedCameras()) {
     if (kind == SceneItemType::kLumoraCam) {
-      list.push_back({camera, {}});
+      list.push_back(choice);
       continue;
     }
+    const Camera& camera = choice.camera;
     auto plain = std::make_shared<CCameraBase>(camera->GetId());
-    plain->number = camera->number;
+    plain->number = choice.number;
     plain->name = camera->name;
     plain->image_width = camera->image_width;
     plain->image_height = camera->image_height;
@@ -195,7 +203,7 @@ void FillCameraList(CameraChoices& list, SceneItemType kind) {
     plain->imager_height = camera->imager_height;
     plain->usb_path = camera->usb_path;
     plain->SetFrameRate(camera->GetFrameRate());
-    list.push_back({std::move(plain), {}});
+    list.push_back({std::move(plain), choice.number});
   }
 }
 
@@ -211,7 +219,9 @@ void SelectCameraListItems(CameraChoices& list, SceneItemType kind,
 bool ApplyCameraListSelection(const CameraChoices& list) {
   std::vector<Camera> chosen;
   for (const CameraChoice& choice : list) {
-    if (choice.checked) chosen.push_back(choice.camera);
+    if (!choice.checked) continue;
+    choice.camera->number = choice.number;
+    chosen.push_back(choice.camera);
   }
   if (chosen.empty()) return false;
   UseCameras(chosen);
@@ -233,8 +243,7 @@ void SortCameraList(CameraChoices& list) {
     if (auto* const bound = dynamic_cast<CLumoraCam*>(choice.camera.get()))
       bound->ShowNumber(false);
   }
-  std::ranges::stable_sort(list, {}, [](const CameraChoice& c) { return c.camera->number; });
-  for (CameraChoice& choice : list) choice.label = Format("Camera %d", choice.camera->number);
+  std::ranges::stable_sort(list, {}, &CameraChoice::number);
 }
 
 void ClearCameraList(CameraChoices& list, int index) {

@@ -37,7 +37,7 @@ std::vector<std::string> DescribeUnavailableDevices();
 // What the user chooses cameras from.
 struct CameraChoice {
   std::shared_ptr<CCameraBase> camera;
-  std::string label;
+  int number = 0;  // that the camera gets when it is chosen; until then it keeps its own
   bool checked = false;
 };
 using CameraChoices = std::vector<CameraChoice>;
@@ -53,7 +53,7 @@ bool ApplyCameraListSelection(const CameraChoices& list);
 // Fills the list anew when another number of cameras is connected. Whether it did. To be called
 // again and again: devices that have failed get another try each time.
 bool RefreshCameraListIfChanged(CameraChoices& list);
-// By the cameras' numbers, which the labels then show and the cameras' own displays no longer.
+// By their numbers, which the cameras' own displays then no longer show.
 void SortCameraList(CameraChoices& list);
 // One of them, or all for an index below 0.
 void ClearCameraList(CameraChoices& list, int index = -1);

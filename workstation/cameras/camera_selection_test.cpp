@@ -2,15 +2,20 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <optional>
+
 #include "camera-library/devices/testing/fake_devices.h"
 #include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/capture_state.h"
+#include "workstation/cameras/kept_cameras.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/data/testing/cameras_for_tests.h"
 
 namespace {
 
 using testing::ElementsAre;
-using testing::IsEmpty;
+using testing::Pair;
 
 class CameraSelection : public CaptureTest {
  protected:
@@ -53,7 +58,7 @@ TEST_F(CameraSelection, KnownCamerasKeepWhatIsKnownOfThem) {
   FillCameraList(list, SceneItemType::kLumoraCam);
   SortCameraList(list);
   ASSERT_EQ(list.size(), 2U);
-  EXPECT_EQ(list[1].label, "Camera 2");
+  EXPECT_EQ(list[1].number, 2);
   EXPECT_FALSE(ApplyCameraListSelection(list)) << "none is checked";
   const std::vector<int32_t> ids{1};
   SelectCameraListItems(list, SceneItemType::kLumoraCam, &ids);
@@ -67,6 +72,59 @@ TEST_F(CameraSelection, KnownCamerasKeepWhatIsKnownOfThem) {
   AddDevice(3);
   EXPECT_TRUE(RefreshCameraListIfChanged(list));
   EXPECT_EQ(list.size(), 3U);
+}
+
+TEST_F(CameraSelection, AListThatIsOnlyLookedAtLeavesTheCamerasInUseAsTheyAre) {
+  const auto numbers = [] {
+    std::vector<std::pair<int32_t, int32_t>> numbers;
+    for (int i = 0; const auto camera = DocGetCamera(i); ++i) {
+      numbers.emplace_back(camera->GetId(), camera->number);
+    }
+    return numbers;
+  };
+  for (const int serial : {1, 2, 3}) AddDevice(serial);
+  ConnectCameras();
+  ApplyFrameRate(60, true);
+  const auto before = numbers();
+  ASSERT_THAT(before, ElementsAre(Pair(1, 1), Pair(2, 2), Pair(3, 3)));
+
+  // While one is away, the others count without it.
+  devices_[1]->GetCamera().IncomingDisconnect();
+  devices_.erase(devices_.begin() + 1);
+  AddDevice(4);
+  CameraChoices list;
+  FillCameraList(list, SceneItemType::kLumoraCam);
+  ASSERT_EQ(list.size(), 3U);
+  EXPECT_EQ(list[1].camera->GetId(), 3);
+  EXPECT_EQ(list[1].number, 2);
+  EXPECT_EQ(numbers(), before);
+  EXPECT_TRUE(AreCamerasSynchronised());
+  EXPECT_EQ(CaptureFrameRate, 60) << "the new one's doesn't count yet";
+
+  const KeptCameras kept;  // as by a wizard
+  SelectCameraListItems(list, SceneItemType::kLumoraCam);
+  ASSERT_TRUE(ApplyCameraListSelection(list));
+  EXPECT_THAT(numbers(), ElementsAre(Pair(1, 1), Pair(3, 2), Pair(4, 3)));
+  kept.Restore();
+  EXPECT_EQ(numbers(), before);
+}
+
+TEST_F(CameraSelection, AListThatIsOnlyLookedAtLeavesTheNumbersOnTheDisplaysOfUSBCameras) {
+  class Display : public FakeDevice {
+   public:
+    using FakeDevice::FakeDevice;
+    void Internal_Stop(bool clear_numeric) override { is_dark = clear_numeric; }
+
+    std::atomic<std::optional<bool>> is_dark;
+  };
+  auto* const device = new Display(1);
+  Vistrel::CameraManager::X().AddCamera(device);
+  ConnectCameras();
+  ASSERT_TRUE(Eventually([&] { return device->is_dark.exchange({}).has_value(); }));
+  CameraChoices list;
+  FillCameraList(list, SceneItemType::kLumoraCam);
+  ASSERT_TRUE(Eventually([&] { return device->is_dark.load().has_value(); }));
+  EXPECT_EQ(device->is_dark.load(), false);
 }
 
 TEST_F(CameraSelection, ACameraThatJoinsKeepsPaceWithTheOthers) {

@@ -1,6 +1,7 @@
 #include "workstation/cameras/capture_control.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <set>
 
@@ -26,6 +27,12 @@ bool ExternalSignalSetsFrameRate() {
   Vistrel::sSyncSettings settings;
   Vistrel::CameraManager::X().GetSyncSettings(settings);
   return settings.ExternalSignalSetsFrameRate();
+}
+
+std::optional<int> GetRateOfExternalSignal() {
+  if (!CamerasRunning || !ExternalSignalSetsFrameRate()) return {};
+  const auto measured = static_cast<int>(std::lround(DocGet2DMeasuredFrameRate()));
+  return measured > 0 ? std::optional(measured) : std::nullopt;
 }
 
 void SetUpFrameTimes() {

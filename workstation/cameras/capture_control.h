@@ -40,6 +40,9 @@ std::optional<double> GetTimeInTake();
 bool MayChangeFrameRate();
 // Whether the cameras follow a signal from outside at whatever rate that has.
 bool ExternalSignalSetsFrameRate();
+// That rate in frames per second, as it is measured while the cameras run; nothing until then, or
+// when the cameras run at a rate of their own. Any thread may ask.
+std::optional<int> GetRateOfExternalSignal();
 // Tells the synchroniser how to find the time of a group, which depends on the cameras' rates. The
 // groups' time goes on without a leap.
 void SetUpFrameTimes();

@@ -35,12 +35,13 @@ int DescribeTrouble(const CCameraFrameListener::Health& health) {
          (health.nothing_comes ? kNothingComes : 0);
 }
 
-// Whether the cameras are to keep step with something outside, like the studio's film cameras.
-bool IsInputToBeFollowed() {
-  if (!Vistrel::CameraManager::IsActive()) return false;
-  Vistrel::sSyncSettings settings;
-  Vistrel::CameraManager::X().GetSyncSettings(settings);
-  return settings.mode == eSyncMode::kCustom && settings.inputSource != 0;
+// Whether the cameras are to keep step with something outside, like the studio's film cameras, and
+// can't: the signal is missing, or the device that passes it on.
+bool LacksExternalSignal(const CCameraFrameListener::Health& health) {
+  if (!ExternalSignalSetsFrameRate()) return false;
+  const Vistrel::CameraManager& manager = Vistrel::CameraManager::X();
+  return manager.SyncDeviceName().empty() ||
+         (health.runs_free && manager.SyncMode() == eSyncMode::kCustom);
 }
 
 // A take that waits for its trigger isn't recorded yet.
@@ -91,8 +92,7 @@ void WatchCapture() {
   if (DescribeTrouble(health) != shown_trouble || IsRecording() != shown_recording) {
     ShowCameraStatus();
   }
-  const bool in_step =
-      health.in_step && AreCamerasSynchronised() && !(health.runs_free && IsInputToBeFollowed());
+  const bool in_step = health.in_step && AreCamerasSynchronised() && !LacksExternalSignal(health);
   if (in_step != shown_in_step) ShowStatus(StatusPane::kSynchronisation, in_step);
   shown_in_step = in_step;
 }

@@ -1,5 +1,6 @@
 #include "workstation/cameras/capture_watch.h"
 
+#include "camera-library/devices/testing/fake_devices.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/data/takes-2d/point_set.h"
 #include "workstation/doors/outside_calls.h"
@@ -77,6 +78,28 @@ TEST_F(CaptureWatch, SaysWhichCameraIsAlwaysLate) {
     EXPECT_EQ(posted_.back(), std::tuple(HostMessage::kStatus, pane, state)) << late;
     late = 6 - late;  // frames
   }
+}
+
+TEST_F(CaptureWatch, SaysThatTheCamerasRunFreeOnceTheDeviceHasGoneThatPassedASignalOn) {
+  constexpr int kHiZ = 10;
+  for (const int serial : {1, 2}) AddActiveCamera(serial).number = serial;
+  auto* const sync_device = new FakeDevice(9, kSyncDevice);
+  Vistrel::CameraManager::X().AddCamera(sync_device);
+  Vistrel::CameraManager::X().ApplySyncSettings({.mode = eSyncMode::kCustom, .inputSource = kHiZ});
+  StartStopAllCameras(true);
+  const auto shows = [&](int state) {
+    posted_.clear();
+    return Eventually([&] {
+      SendFrame([](size_t) { return std::vector<MarkerDevice::Point>{{100, 50}}; });
+      WatchCapture();
+      const auto told =
+          std::tuple(HostMessage::kStatus, static_cast<int>(StatusPane::kSynchronisation), state);
+      return std::ranges::count(posted_, told) > 0;
+    });
+  };
+  EXPECT_TRUE(shows(1));
+  sync_device->SetState(eCameraState::kDisconnected);
+  EXPECT_TRUE(shows(0));
 }
 
 }  // namespace

@@ -11,25 +11,31 @@ namespace {
 
 using Cameras = std::vector<std::shared_ptr<CCameraBase>>;
 
+C2DCameraTable GetCamerasInUse() {
+  C2DStreamManager* const takes = CurrentDocument().Get2DTakes();
+  return takes != nullptr ? takes->GetLiveStream().GetCameras() : C2DCameraTable();
+}
+
 // Those that the document still knows.
-Cameras FindCameras(const std::vector<int32_t>& serials) {
+Cameras FindCameras(const C2DCameraTable& table) {
   Cameras cameras;
-  for (const int32_t serial : serials) {
-    if (auto camera = DocFindCamera(serial, false)) cameras.push_back(std::move(camera));
+  for (const C2DCamera& entry : table) {
+    auto camera = DocFindCamera(static_cast<int32_t>(entry.serial), false);
+    if (camera != nullptr) cameras.push_back(std::move(camera));
   }
   return cameras;
 }
 
 // Settings of a camera that films the scene are those of its images.
-Cameras FindMarkerCameras(const std::vector<int32_t>& serials) {
-  Cameras cameras = FindCameras(serials);
+Cameras FindMarkerCameras(const C2DCameraTable& table) {
+  Cameras cameras = FindCameras(table);
   std::erase_if(cameras, [](const auto& camera) { return camera->IsVirtual(); });
   return cameras;
 }
 
 }  // namespace
 
-KeptCameras::KeptCameras() : in_use_(SerialsInUse()) {
+KeptCameras::KeptCameras() : in_use_(GetCamerasInUse()) {
   PauseSceneCameras(true);
   DocSetCalibrationProvisional(true);
   if (const Cameras cameras = FindMarkerCameras(in_use_); !cameras.empty()) {
@@ -48,7 +54,13 @@ KeptCameras::~KeptCameras() {
 }
 
 void KeptCameras::Restore() const {
-  if (SerialsInUse() != in_use_) UseCameras(FindCameras(in_use_));
+  if (GetCamerasInUse() != in_use_) {
+    for (const C2DCamera& entry : in_use_) {
+      const auto camera = DocFindCamera(static_cast<int32_t>(entry.serial), false);
+      if (camera != nullptr) camera->number = static_cast<int32_t>(entry.number);
+    }
+    UseCameras(FindCameras(in_use_));
+  }
   if (!settings_.empty()) {
     CArchive archive(settings_);
     Cameras cameras = FindMarkerCameras(in_use_);

@@ -6,6 +6,7 @@
 
 #include "workstation/data/scene/camera_base.h"
 #include "workstation/data/scene/kept_calibrations.h"
+#include "workstation/data/takes-2d/point_set.h"
 
 // The live cameras as they are now: which ones are in use, how they are set and masked, and their
 // calibration. For as long as somebody tries out others; meanwhile a project that is saved gets
@@ -23,7 +24,7 @@ class KeptCameras {
 
  private:
   const KeptCalibrations calibrations_;
-  std::vector<int32_t> in_use_;         // serial numbers, by slot
+  const C2DCameraTable in_use_;
   std::vector<uint8_t> settings_;       // as a calibration file; empty without cameras
   int shown_take_ = -1;                 // the 2D take that is played
   std::vector<uint8_t> opened_for_it_;  // the calibration that the user has opened for it

@@ -47,8 +47,8 @@ void TellDevicesOfRecording(bool on) {
 // of a synchronisation device; a hub or bar doesn't tell it, so there it is the measured one.
 void SetTakeFrameRate() {
   if (ExternalSignalSetsFrameRate()) {
-    const auto measured = static_cast<int>(std::lround(DocGet2DMeasuredFrameRate()));
-    if (measured > 0 && !DocGetSyncInputPeriods()) DocSet2DFrameRate(measured);
+    const std::optional<int> measured = GetRateOfExternalSignal();
+    if (measured && !DocGetSyncInputPeriods()) DocSet2DFrameRate(*measured);
     return;
   }
   int rate = 0;

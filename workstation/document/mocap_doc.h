@@ -157,7 +157,7 @@ class CMoCapDoc : public DocumentAccess {
   bool SaveProject(const std::string& path);
   // Of the file that the project's calibration was read from or saved in; empty without one.
   std::string GetCalibrationPath();
-  // The file's path, or none when no calibration is known.
+  // The file's path, or none when neither a calibration nor masks are known.
   ProjectFile::Paths StoreProjectCalibration(ProjectSaving& saving, const CMoCapArchive& project,
                                              const std::string& folder);
   // The file's path, or none without video cameras.
@@ -184,15 +184,15 @@ class CMoCapDoc : public DocumentAccess {
   std::vector<std::shared_ptr<CCameraBase>> GetShownCameras();
   // While a take is played those that would be live, else the active ones.
   std::vector<std::shared_ptr<CCameraBase>> GetLiveCameras();
-  // Those that a calibration file lists: the live ones, and calibrated ones that are away or were
-  // left out, which fit the others once they are in use again.
+  // Those that a calibration file lists: the live ones, and calibrated or masked ones that are away
+  // or were left out, which fit the others once they are in use again.
   std::vector<std::shared_ptr<CCameraBase>> GetCamerasToStore();
   std::shared_ptr<CCameraBase> KnowCamera(const C2DCamera& entry, bool is_of_take);
   // Those of a calibration file, which have what it says of them when they are selected. Under the
   // lock.
   void KnowCameras(const CalibrationProfile& profile);
   void ShowTakeCalibration();
-  // As a file would hold it; empty when there is none.
+  // As a file would hold it, with the masks, also while there are only these; empty without either.
   std::vector<uint8_t> ContentOfLiveCalibration();
   void RemoveAllCameras();
 

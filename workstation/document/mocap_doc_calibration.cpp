@@ -29,6 +29,10 @@ std::optional<CalibrationProfile> ReadCameraBlock(const std::vector<uint8_t>& bl
   }
 }
 
+bool IsMasked(const std::shared_ptr<CCameraBase>& camera) {
+  return !camera->blocking_rectangles.empty();
+}
+
 std::vector<int32_t> IdsOfCalibrated(const Cameras& cameras) {
   std::vector<int32_t> ids;
   for (const auto& camera : cameras) {
@@ -103,9 +107,10 @@ void CMoCapDoc::SetCalibrationProvisional(bool provisional) {
 
 std::vector<uint8_t> CMoCapDoc::ContentOfLiveCalibration() {
   std::vector<uint8_t> content;
-  const Cameras live = GetLiveCameras();
+  const Cameras live = GetLiveCameras(), stored = GetCamerasToStore();
   // While there are none, it is that of those that will be selected.
-  if (!IsAnyCalibrated(live.empty() ? GetCamerasToStore() : live)) return content;
+  const bool is_calibrated = IsAnyCalibrated(live.empty() ? stored : live);
+  if (!is_calibrated && std::ranges::none_of(stored, IsMasked)) return content;
   CMoCapArchive archive(&content, kUntitledCalibration);
   StoreLiveCalibration(archive);
   archive.Close();
@@ -144,7 +149,7 @@ std::vector<std::shared_ptr<CCameraBase>> CMoCapDoc::GetLiveCameras() {
 Cameras CMoCapDoc::GetCamerasToStore() {
   Cameras cameras = GetLiveCameras();
   for (const auto& other : Without(GetCameras(false), cameras)) {
-    if (other->calibrated) cameras.push_back(other);
+    if (other->calibrated || IsMasked(other)) cameras.push_back(other);
   }
   return cameras;
 }

@@ -42,8 +42,8 @@ bool HasConnectedCameras() { return DocGetCameraCount(SceneItemType::kLumoraCam)
 
 using Cameras = std::vector<std::shared_ptr<CCameraBase>>;
 
-// Those of a calibration file, or of what it would hold, by serial number. None when it can't be
-// read.
+// The calibrated ones of a calibration file, or of what it would hold, by serial number. None when
+// it can't be read.
 template <typename... Source>
 Cameras CamerasIn(const Source&... source) {
   Cameras cameras;
@@ -58,6 +58,7 @@ Cameras CamerasIn(const Source&... source) {
   } catch (const ArchiveError&) {
     return {};
   }
+  std::erase_if(cameras, [](const auto& camera) { return !camera->calibrated; });
   std::ranges::sort(cameras, {}, &CCameraBase::GetId);
   return cameras;
 }
@@ -65,10 +66,9 @@ Cameras CamerasIn(const Source&... source) {
 // The same cameras, whatever else they are set to.
 bool HaveSameCalibration(const Cameras& cameras, const Cameras& others) {
   return std::ranges::equal(cameras, others, [](const auto& camera, const auto& other) {
-    return camera->GetId() == other->GetId() && camera->calibrated == other->calibrated &&
-           (!camera->calibrated ||
-            std::tie(camera->position, camera->pose, camera->lens, camera->tangential) ==
-                std::tie(other->position, other->pose, other->lens, other->tangential));
+    return camera->GetId() == other->GetId() &&
+           std::tie(camera->position, camera->pose, camera->lens, camera->tangential) ==
+               std::tie(other->position, other->pose, other->lens, other->tangential);
   });
 }
 
@@ -358,11 +358,14 @@ ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
   const bool is_connected = std::ranges::any_of(GetLiveCameras(), [](const auto& camera) {
     return camera->GetTypeCode() == SceneItemType::kLumoraCam;
   });
-  Cameras stored = has_file ? CamerasIn(path, CArchive::load) : Cameras();
-  // Nobody knows of cameras without a calibration that aren't connected.
-  if (!is_connected) std::erase_if(stored, [](const auto& camera) { return !camera->calibrated; });
+  const Cameras stored = has_file ? CamerasIn(path, CArchive::load) : Cameras();
+  if (has_file && stored.empty() && content.empty() && is_connected) {
+    std::lock_guard guard(camera_lock_);
+    active_cameras_.file_paths.clear();  // It only held masks, which are gone.
+    return {};
+  }
   const bool is_same = content.empty() || HaveSameCalibration(stored, CamerasIn(content));
-  const bool keeps_file = is_same && !IsSavedAsAnother(project.GetFilePath(), path_);
+  const bool keeps_file = has_file && is_same && !IsSavedAsAnother(project.GetFilePath(), path_);
   // Only connected cameras can have got other settings and masks, or the file by another program.
   const bool is_new = !content.empty() && (is_connected || !is_same || IsFileChangedByOthers(path));
   if (is_new || (has_file && !keeps_file)) {

@@ -235,6 +235,58 @@ TEST_F(StudioProject, KeepsTheBlockingOfCamerasThatAreSelectedOnlyLater) {
   EXPECT_EQ(camera()->blocking_rectangles.size(), 1U);
 }
 
+TEST_F(StudioProject, KeepsMasksAlsoWhileNoCameraIsCalibrated) {
+  const auto camera = [](int serial) {
+    return std::dynamic_pointer_cast<CLumoraCam>(DocFindCamera(serial, true));
+  };
+  const auto count_masks = [&] {
+    std::vector<size_t> counts;
+    for (const int serial : {1, 2, 3, 4}) {
+      counts.push_back(camera(serial)->blocking_rectangles.size());
+    }
+    return counts;
+  };
+  const auto reopen = [&] {
+    ASSERT_TRUE(document_->OnOpenDocument(project_));
+    document_->SetPathName(project_);
+  };
+  DocTakeOverCalibration({});
+  Save();
+  EXPECT_THAT(Stored().calibrations, IsEmpty()) << "there is nothing to keep";
+
+  camera(2)->AddBlockingRectangles({{{10, 20, 60, 80}}});
+  camera(3)->AddBlockingRectangles({{{10, 20, 60, 80}}});
+  Save();
+  for (const bool has_cameras : {false, true}) {
+    reopen();
+    if (has_cameras) ConnectCameras();
+    Save();
+  }
+  EXPECT_FALSE(DocIsCalibrated());
+  EXPECT_THAT(count_masks(), ElementsAre(0, 1, 1, 0));
+
+  ::UseCameras({DocFindCamera(1, true)});
+  Save();
+  reopen();
+  ConnectCameras();
+  EXPECT_THAT(count_masks(), ElementsAre(0, 1, 1, 0)) << "of cameras that were left out";
+
+  for (const int serial : {2, 3}) camera(serial)->ClearBlocking();
+  Save();
+  reopen();
+  ConnectCameras();
+  EXPECT_THAT(count_masks(), ElementsAre(0, 0, 0, 0));
+
+  camera(4)->AddBlockingRectangles({{{10, 20, 60, 80}}});
+  Save();
+  UseCameras();
+  Save();
+  reopen();
+  ConnectCameras();
+  EXPECT_TRUE(DocIsCalibrated());
+  EXPECT_THAT(count_masks(), ElementsAre(0, 0, 0, 1));
+}
+
 TEST_F(StudioProject, IsLiveWithItsOwnCalibrationAfterTheStartOptions) {
   Record2DTake(10);
   const SyntheticCamera moved({5, 2, 0}, {0, 1, 0}, SyntheticCamera::Optics());

@@ -9,6 +9,7 @@
 #include "workstation/base/program_version.h"
 #include "workstation/base/text.h"
 #include "workstation/base/timeline_values.h"
+#include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/streaming/server/packets.h"
 #include "workstation/streaming/server_slot.h"
@@ -26,8 +27,13 @@ StreamVersion GetWorkstationVersion() {
   return version;
 }
 
+double GetFrameRate() {
+  if (CurrentAppMode != AppMode::kCapture) return PlaybackSpeed;
+  return GetRateOfExternalSignal().value_or(CaptureFrameRate);
+}
+
 float StreamedFrameRate() {
-  const double rate = CurrentAppMode == AppMode::kCapture ? CaptureFrameRate : PlaybackSpeed;
+  const double rate = GetFrameRate();
   const int32_t reduction = GetStreamingOptions().frame_rate_reduction;
   const bool is_offered =
       std::ranges::count(kFrameRateChoices, reduction, &FrameRateChoice::reduction) > 0;

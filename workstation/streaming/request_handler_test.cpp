@@ -4,7 +4,10 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
+#include <cmath>
 #include <span>
+#include <thread>
 
 #include "workstation/base/app_mode.h"
 #include "workstation/base/program_version.h"
@@ -56,6 +59,24 @@ TEST_F(RequestHandlerTest, TellsTheRateOfTheCamerasOrTheTimelineAsItIsStreamed) 
   EXPECT_EQ(rate_with(5), NamedValueBytes(60.0F));  // not one of the choices
   CurrentAppMode = AppMode::kEdit;
   EXPECT_EQ(rate_with(6), NamedValueBytes(100.0F / 7));
+}
+
+TEST_F(RequestHandlerTest, TellsTheRateThatAnExternalSignalGivesTheCameras) {
+  constexpr int kHiZ = 10;
+  ASSERT_EQ(StartStreaming(), "");
+  AddDevice(1).SetFrameRate(200);
+  Vistrel::CameraManager::X().ApplySyncSettings({.mode = eSyncMode::kCustom, .inputSource = kHiZ});
+  StartStopAllCameras(true);
+  ASSERT_TRUE(Eventually([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    Send([](size_t) { return Points{{100, 50}}; });
+    return DocGet2DMeasuredFrameRate() >= 1;
+  }));
+  const float measured = std::round(DocGet2DMeasuredFrameRate());
+  EXPECT_LE(measured, 50);
+  EXPECT_EQ(client_.Ask(kMessageNamedRequest, "FrameRate").payload, NamedValueBytes(measured));
+  StartStopAllCameras(false);
+  EXPECT_EQ(client_.Ask(kMessageNamedRequest, "FrameRate").payload, NamedValueBytes(200.0F));
 }
 
 TEST_F(RequestHandlerTest, DescribesNothingWhileTheServerIsBeingReplaced) {

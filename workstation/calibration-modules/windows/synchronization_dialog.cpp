@@ -103,7 +103,8 @@ void cSynchronizationDialog::OnInitDialog() {
 }
 
 void cSynchronizationDialog::Reload() {
-  if (!HasWindow()) return;
+  // What is applied here is shown already, beside what was chosen for the other modes.
+  if (!HasWindow() || is_applying_) return;
   choices_.FollowCameraManager();
   mode_ = choices_.custom.mode;
   is_pending_ = false;
@@ -144,7 +145,9 @@ void cSynchronizationDialog::OnEditChanged() {
 
 void cSynchronizationDialog::Apply() {
   for (const int id : {kGlassesGrid, kCustomGrid}) Item<PropertyGrid>(id)->Store();
+  is_applying_ = true;
   const std::optional<SyncError> error = choices_.Apply(mode_);
+  is_applying_ = false;
   if (error) TellSyncError(*error);
   if (error && error->keeps_pending) return;
   if (error) return Reload();  // to what is in force

@@ -85,6 +85,7 @@ class cSynchronizationDialog : public Form, public SyncModuleWindow {
   eSyncMode mode_ = eSyncMode::kDefault;
   Rows rows_;
   bool is_pending_ = false;  // something is changed and not yet applied
+  bool is_applying_ = false;
   bool offers_defaults_ = false;
 
   QPointer<QWidget> popup_;

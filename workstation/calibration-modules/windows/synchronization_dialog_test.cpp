@@ -53,7 +53,10 @@ class SyncPanel : public testing::Test, public cModuleInterface {
     status = inputs_;
     return true;
   }
-  void NotifySyncSettingsChanged() override { ++notices_; }
+  void NotifySyncSettingsChanged() override {
+    ++notices_;
+    dialog_.Reload();  // as the main window does
+  }
 
   FakeInputManager no_network_;
   ScriptedPrompt prompt_;

@@ -1,5 +1,6 @@
 #include "workstation/cameras/windows/camera_page.h"
 
+#include <QComboBox>
 #include <QPushButton>
 #include <QSlider>
 #include <QSpinBox>
@@ -74,9 +75,7 @@ Binding<bool> CLMCamParamPageDlg::Setting(bool CameraSettings::*member) {
 }
 
 int CLMCamParamPageDlg::GetFrameRate() const {
-  const bool follows_signal = CamerasRunning && ExternalSignalSetsFrameRate();
-  const auto measured = follows_signal ? std::lround(DocGet2DMeasuredFrameRate()) : 0;
-  if (measured > 0) return static_cast<int>(measured);
+  if (const std::optional<int> rate = GetRateOfExternalSignal()) return *rate;
   const std::optional<CameraPace> pace = values_.GetPace();
   return pace ? pace->frames_per_second : values_.shown.settings.frame_rate;
 }
@@ -91,9 +90,12 @@ std::function<void()> CLMCamParamPageDlg::ForChosen(std::function<void(int)> app
 }
 
 void CLMCamParamPageDlg::Build(FormRows& rows) {
-  rows.Choice(kCameraChoice, {}, {"All Camera"}, &values_.selected_camera,
-              [this] { values_.FollowCameras(); });
-  Item(kCameraChoice)->setAccessibleName("Camera");
+  QComboBox* const choice = rows.Choice(kCameraChoice, {}, {"All Camera"},
+                                        {[this] { return values_.GetCameraIndex() + 1; },
+                                         [this](int place) { values_.ChooseCamera(place - 1); }},
+                                        [this] { values_.FollowCameras(); });
+  choice->setAccessibleName("Camera");
+  choice->setPlaceholderText("Choose a camera");
   if (blocking_first_) BuildBlockingRows(rows);
   BuildImageRows(rows);
   BuildLightRows(rows);
@@ -257,14 +259,15 @@ void CLMCamParamPageDlg::WatchCapture() {
 
 void CLMCamParamPageDlg::EnableWhatCounts() {
   const bool any = values_.HasCameras();
-  for (const int id : {kCameraChoice, kThresholdSlider, kExposureSlider, kIntensitySlider,
-                       kSegments, kHardwareObjects, kPrecisionGreyscale, kLEDsStrobed,
-                       kLEDsContinuous, kLEDsOff, kNumericLEDs, kBorderWidth, kBorderHeight}) {
+  EnableItem(kCameraChoice, !GetBoundCameras().empty());
+  for (const int id : {kThresholdSlider, kExposureSlider, kIntensitySlider, kSegments,
+                       kHardwareObjects, kPrecisionGreyscale, kLEDsStrobed, kLEDsContinuous,
+                       kLEDsOff, kNumericLEDs, kBorderWidth, kBorderHeight}) {
     EnableItem(id, any);
   }
   const std::optional<CameraPace> pace = values_.GetPace();
-  EnableItem(kFrameRateSlider,
-             pace && pace->is_adjustable && MayChangeFrameRate() && !ExternalSignalSetsFrameRate());
+  EnableItem(kFrameRateSlider, any && pace && pace->is_adjustable && MayChangeFrameRate() &&
+                                   !ExternalSignalSetsFrameRate());
   for (const int id : {kBlockVisible, kRemoveBlocking}) EnableItem(id, any && MayMaskCameras());
 }
 
@@ -316,9 +319,4 @@ int CLMCamParamPageDlg::GetValue(Value which) const {
 void CLMCamParamPageDlg::SetValue(Value which, int value) {
   ValueIn(values_.shown.settings, which) = value;
   Load();
-}
-
-void CLMCamParamPageDlg::ShowExposure(int exposure, int minimum, int maximum) {
-  values_.shown.settings.exposure = exposure;
-  SetItemRange(kExposureSlider, minimum, maximum);
 }

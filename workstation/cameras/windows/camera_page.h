@@ -46,7 +46,8 @@ class CLMCamParamPageDlg : public CameraSettingsPage {
 
   int GetValue(Value which) const override;
   void SetValue(Value which, int value) override;
-  void ShowExposure(int exposure, int minimum, int maximum) override;
+  // It may have been another camera's: the chosen ones tell their own.
+  void ShowExposure(int, int, int) override { UpdatePage(false); }
 
   // For the wizard's page, which takes the values over and gives them back.
   CameraPageSettings& GetValues() { return values_; }

@@ -82,6 +82,10 @@ TEST_F(CameraWindows, ThePageSetsAllCamerasOrOnlyTheChosenOne) {
   EXPECT_NE(first_.ShowsNumber(), second_.ShowsNumber());
   EXPECT_EQ(first_.GetSettings().intensity, expected.intensity);
   EXPECT_TRUE(first_.GetSettings().leds_on);
+
+  SetCameraExposure(0, 700, 100);
+  page_.ShowExposure(700, 10, 4800);  // as the main window then tells every page
+  EXPECT_EQ(page_.Item<QSpinBox>(Page::kExposureNumber)->value(), 40) << "of its camera";
 }
 
 TEST_F(CameraWindows, ANumberThatIsBeingTypedOutlastsARefreshOfThePage) {
@@ -314,6 +318,27 @@ TEST_F(CameraWindows, ACameraThatWasAwaySlowsNobodyDownWhenItIsBack) {
   EXPECT_EQ(second_.GetFrameRate(), 200);
 }
 
+TEST_F(CameraWindows, TheSharedFrameRateIsKnownWhileTheCameraOfThePageIsAway) {
+  AddActiveCamera(3);
+  const std::vector<uint8_t> project = Save();
+  const auto use = [&](const std::vector<int>& serials) {
+    DocRemoveActiveCameraAt(-1);
+    for (const int serial : serials) DocActivateCamera(serial);
+    page_.UpdatePage(false);
+  };
+  use({1, 3});
+  Open(project);
+  page_.Item<QComboBox>(Page::kCameraChoice)->setCurrentIndex(2);
+  use({1});
+  ApplyFrameRate(60, true);
+  const auto* const rate = page_.Item<QSpinBox>(Page::kFrameRateNumber);
+  EXPECT_TRUE(WorkUntil([&] { return rate->value() == 60; }));
+  EXPECT_FALSE(rate->isEnabled());
+  use({1, 2});  // for which the project holds another one
+  EXPECT_EQ(first_.GetFrameRate(), 60);
+  EXPECT_EQ(second_.GetFrameRate(), 60);
+}
+
 TEST_F(CameraWindows, OnlyTheUserChoosesTheCameraOfThePage) {
   CVideoPane pane;
   pane.CreateCameraWindows();
@@ -328,6 +353,53 @@ TEST_F(CameraWindows, OnlyTheUserChoosesTheCameraOfThePage) {
     EXPECT_TRUE(WorkUntil([&] { return threshold->value() == 60 + i; }));
     EXPECT_EQ(chooser->currentIndex(), 1);
   }
+}
+
+TEST_F(CameraWindows, ThePageStaysOnItsCameraWhoeverComesGoesOrFilmsTheScene) {
+  const auto use = [](const std::vector<int>& serials) {
+    DocRemoveActiveCameraAt(-1);
+    for (const int serial : serials) DocActivateCamera(serial);
+  };
+  const struct {
+    const char* what;
+    std::function<void()> change;
+    bool is_there;
+  } steps[] = {
+      {"another one films the scene", [&] { first_.SetVirtual(true); }, true},
+      {"another one finds markers again", [&] { first_.SetVirtual(false); }, true},
+      {"another one has gone", [&] { use({2}); }, true},
+      {"another one has come",
+       [&] {
+         use({2, 1});
+       },
+       true},
+      {"it films the scene", [&] { second_.SetVirtual(true); }, false},
+      {"it finds markers again", [&] { second_.SetVirtual(false); }, true},
+      {"it has gone", [&] { use({1}); }, false},
+      {"it has come",
+       [&] {
+         use({1, 2});
+       },
+       true},
+  };
+  auto* const chooser = page_.Item<QComboBox>(Page::kCameraChoice);
+  auto* const threshold = page_.Item<QSpinBox>(Page::kThresholdNumber);
+  chooser->setCurrentIndex(2);
+  for (int value = 60; const auto& [what, change, is_there] : steps) {
+    SCOPED_TRACE(what);
+    change();
+    page_.UpdatePage(false);
+    EXPECT_EQ(threshold->isEnabled(), is_there);
+    EnterInto(threshold, QString::number(++value));
+    EXPECT_EQ(second_.GetSettings().threshold == value, is_there);
+    EXPECT_EQ(first_.GetSettings().threshold, 150);
+  }
+
+  use({1});
+  page_.UpdatePage(false);
+  chooser->setCurrentIndex(0);
+  EnterInto(threshold, "99");
+  EXPECT_EQ(first_.GetSettings().threshold, 99);
 }
 
 TEST_F(CameraWindows, ShowsTheFrameRateOfARigThatPacesItselfAndLocksThatOfABar) {

@@ -91,7 +91,7 @@ void CSelectCameraDlg::ShowList(const CameraChoices& before) {
       choice.checked = old->checked;
     }
     auto* const item = new QTreeWidgetItem(
-        {QString("Camera %1").arg(camera.number), ToQt(camera.name), SerialOnDevice(camera.GetId()),
+        {QString("Camera %1").arg(choice.number), ToQt(camera.name), SerialOnDevice(camera.GetId()),
          QString("%1 × %2").arg(camera.image_width).arg(camera.image_height)});
     item->setCheckState(0, choice.checked ? Qt::Checked : Qt::Unchecked);
     list->addTopLevelItem(item);

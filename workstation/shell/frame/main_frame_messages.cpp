@@ -161,6 +161,7 @@ int CMainFrame::SendMessage(HostMessage message, int first, int second) {
 void CMainFrame::OnSyncSettingsChanged() {
   capture_bar_.SetRecordingInputActive(TriggerTimesTakes());
   FollowSyncSettings();
+  sync_command_.ShowSettings();
 }
 
 void CMainFrame::OnDeviceRecording(bool on) {

@@ -13,6 +13,9 @@ class SyncCommand {
  public:
   SyncCommand(QWidget* frame, CommandHub& commands);
 
+  // Those in force now, whoever has changed them.
+  void ShowSettings() { module_.OnSettingsChanged(); }
+
  private:
   void ShowDialog(QWidget* frame);
 

@@ -819,7 +819,11 @@ TEST_F(CalibrationWizardTest, TheFloorAloneMovesTheCamerasOnceToTheSelectedL) {
   SetCaptureVolumeLimits({100, -100, 200, 100, 100, -100});  // which would hide the L
   StartWith({SourcePage::kGroundPlaneOnly});
   GoTo(CalPage::kGroundPlane);
-  ASSERT_TRUE(ShowUntil(markers, [&] { return Text(FloorPage::kMarkerCount) == "4 Markers"; }));
+  const auto counts = [this](const char* text) {
+    return [=, this] { return Text(FloorPage::kMarkerCount) == text; };
+  };
+  EXPECT_TRUE(ShowUntil({markers.back()}, counts("1 Marker")));
+  ASSERT_TRUE(ShowUntil(markers, counts("4 Markers")));
   EXPECT_FALSE(CanPress(FloorPage::kSetGroundPlane));
   // On a busy machine a marker may go for a moment, and is no longer selected when it returns.
   ASSERT_TRUE(ShowUntil(markers, [&] {
@@ -1097,7 +1101,7 @@ TEST_F(CalibrationWizardTest, ThePreviewLeavesEachCameraItsOwnThreshold) {
   SetCameraThreshold(-1, 170);
   SetCameraThreshold(1, 150);
   auto& main_page = *dynamic_cast<CLMCamParamPageDlg*>(FindSettingsPage(SettingsPage::kCameras));
-  main_page.GetValues().selected_camera = 2;
+  main_page.GetValues().ChooseCamera(1);
   main_page.UpdatePage(false);
   StartWith({SourcePage::kOneMarkerWand});
   GoTo(CalPage::kPreview);
@@ -1105,7 +1109,7 @@ TEST_F(CalibrationWizardTest, ThePreviewLeavesEachCameraItsOwnThreshold) {
     std::vector<int> values;
     for (int i = 0; const auto camera = GetPhysicalCamera(i); ++i) {
       CameraPageSettings page;
-      page.selected_camera = i + 1;
+      page.ChooseCamera(i);
       page.FollowCameras();
       values.push_back(page.shown.settings.*value);
     }
@@ -1121,6 +1125,11 @@ TEST_F(CalibrationWizardTest, ThePreviewLeavesEachCameraItsOwnThreshold) {
   Press(kBack);
   Press(kNext);
   EXPECT_THAT(get(&CameraSettings::threshold), ElementsAre(170, 150, 240, 170));
+
+  ExitWizard();
+  EXPECT_THAT(get(&CameraSettings::threshold), ElementsAre(170, 150, 170, 170));
+  QApplication::processEvents();
+  EXPECT_EQ(main_page.GetValue(CLMCamParamPageDlg::Value::kThreshold), 150) << "of its camera";
 }
 
 TEST_F(CalibrationWizardTest, ExitGivesTheCamerasInUseBackAlsoToTheProjectsFile) {

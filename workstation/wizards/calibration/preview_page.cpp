@@ -43,7 +43,7 @@ void CCalWizPreviewDlg::BuildPage(FormRows& rows) {
 void CCalWizPreviewDlg::OnEnterPage(bool forward) {
   ShowWandViews(frame_, Item(kCameraViews), WandOverlay::kOff, run_->GetMarkerCount());
   if (forward) {
-    controls_.GetValues().selected_camera = 0;
+    controls_.GetValues().ChooseCamera(-1);
     PrepareCameras();
     frame_.EnableReconstruction(false);
   }

@@ -165,8 +165,8 @@ void CCalWizDataSourceDlg::ShowCameras() {
   auto* const list = Item<QTreeWidget>(kCameraList);
   list->clear();
   for (const CameraChoice& choice : cameras_) {
-    auto* const item = new QTreeWidgetItem(
-        {ToQt(choice.camera->name), QString("Camera %1").arg(choice.camera->number)});
+    auto* const item =
+        new QTreeWidgetItem({ToQt(choice.camera->name), QString("Camera %1").arg(choice.number)});
     item->setCheckState(0, choice.checked ? Qt::Checked : Qt::Unchecked);
     item->setSizeHint(0, {0, list->fontMetrics().height() + Theme::kStep});  // or the boxes touch
     list->addTopLevelItem(item);
@@ -225,7 +225,7 @@ bool CCalWizDataSourceDlg::ConfirmSynchronisation() {
   }
   std::set<int32_t> numbers;
   const bool synchronised = std::ranges::all_of(cameras_, [&](const CameraChoice& choice) {
-    return !choice.checked || numbers.insert(choice.camera->number).second;
+    return !choice.checked || numbers.insert(choice.number).second;
   });
   GetHost().PostMessage(HostMessage::kSynchronised, synchronised);
   syncWarningDeclined =
@@ -258,12 +258,15 @@ void CCalWizDataSourceDlg::OnLeavePage(bool forward) {
 
 void CCalWizDataSourceDlg::UseTickedCameras() {
   CalibrationRun::Cameras ticked, active;
+  bool get_other_numbers = false;
   for (const CameraChoice& choice : cameras_) {
-    if (choice.checked) ticked.insert(choice.camera);
+    if (!choice.checked) continue;
+    ticked.insert(choice.camera);
+    get_other_numbers |= choice.camera->number != choice.number;
   }
   for (int i = 0; const auto camera = DocGetCamera(i); ++i) active.insert(camera);
   run_->SetCameras(ticked);
-  if (ticked == active) return;
+  if (ticked == active && !get_other_numbers) return;
 
   SetCameraImageMode(-1, false);  // images go by the cameras' slots, which are about to change
   ApplyCameraListSelection(cameras_);
