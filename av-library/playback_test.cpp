@@ -13,6 +13,7 @@
 namespace {
 
 using ::testing::AllOf;
+using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::Gt;
 using ::testing::HasSubstr;
@@ -119,13 +120,42 @@ TEST_F(Playback, SeeksExactlyWhateverTheCodecContainerAndRate) {
                 {"b.avi", "-c:v mpeg4 -q:v 3", "25"},
                 {"c.mkv", "-c:v mjpeg", "30000/1001"},
                 {"d.mp4", "-c:v mpeg4 -q:v 3", "30000/1001"},
-                {"e.avi", "-c:v libx264 -pix_fmt yuv420p", "25"}};
+                {"e.avi", "-c:v libx264 -pix_fmt yuv420p", "25"},
+                // Some pictures lean on the key frame that follows them.
+                {"f.avi", "-c:v mpeg4 -bf 2 -q:v 3", "25"},
+                {"g.avi", "-c:v mpeg2video -bf 2 -q:v 3", "25"},
+                {"h.mp4", "-c:v mpeg4 -bf 2 -q:v 3", "30000/1001"},
+                {"i.mp4", "-c:v libx264 -pix_fmt yuv420p -x264opts open-gop=1:keyint=12", "10"}};
   for (const auto& [file, options, rate] : kCases) {
     SCOPED_TRACE(file);
     MakeNumberedVideo(Path(file), 60, 160, 48, options, rate);
     ASSERT_TRUE(device.SetSource(Path(file).c_str())) << Log();
     ExpectExactSeeks(60, 30);
     UseOwnDecoder();  // which the later ones use or pass over
+  }
+}
+
+TEST_F(Playback, SeeksExactlyThroughADecoderThatTheCallerHasNamed) {
+  MakeNumberedVideo(video, 60, 160, 48, "-c:v mpeg4 -bf 2 -q:v 3", "25");
+  device.AddFilter("libav MPEG-4 part 2 decoder", "Named", 1);
+  ASSERT_TRUE(device.SetSource(video.c_str())) << Log();
+  ExpectExactSeeks(60, 30);
+}
+
+// With the end, the index is missing that tells which pictures can be decoded without others.
+TEST_F(Playback, SeeksExactlyInFilmsThatWereCutOff) {
+  for (const char* codec : {"mjpeg", "mpeg4 -bf 2 -g 20", "libx264 -pix_fmt yuv420p -g 20"}) {
+    SCOPED_TRACE(codec);
+    MakeNumberedVideo(video, 120, 160, 48, std::string("-q:v 3 -c:v ") + codec, "25");
+    const std::string bytes = ContentsOf(video);
+    const size_t begin = bytes.find("movi"), end = bytes.rfind("idx1");
+    std::ofstream(video) << bytes.substr(0, begin + (end - begin) * 2 / 3);
+    ASSERT_TRUE(device.SetSource(video.c_str())) << Log();
+    ExpectExactSeeks(70, 30);
+    EXPECT_FALSE(device.SetCurrentFrame(110));
+    PlayToTheEnd(0, 0, 0);
+    EXPECT_THAT(window.TakeFrames(), Contains(70));
+    ExpectExactSeeks(70, 10);
   }
 }
 

@@ -94,4 +94,10 @@ GstClockTime PositionInSource(const GstSegment& segment, GstClockTime stamp) {
                                                                                           : 0;
 }
 
+void BeginAt(GstClockTime start, GstSegment& segment) {
+  segment.start += start - segment.time;
+  segment.position = segment.start;
+  segment.time = start;
+}
+
 }  // namespace mediaweave

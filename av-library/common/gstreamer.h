@@ -85,5 +85,7 @@ constexpr int64_t ToReferenceTime(GstClockTime time) {
 }
 // Where a time stamp lies in the source, also when that is just before the segment's start.
 GstClockTime PositionInSource(const GstSegment& segment, GstClockTime stamp);
+// Leaves out what lies before this time in the source.
+void BeginAt(GstClockTime start, GstSegment& segment);
 
 }  // namespace mediaweave

@@ -182,6 +182,7 @@ Result DVRecorder::BuildFilePreviewWriter(const std::string& path) {
   format_names_ = GetMediaTypeNames(gst_caps_get_structure(type.get(), 0));
   source_size_ = SizeOf(type.get());
   timing_ = FileTiming::Read(path, graph_->VideoTee());
+  graph_->SetCutOff(timing_.is_cut_off);
   LogSeekingSupport();
   return kOk;
 }

@@ -94,16 +94,10 @@ class DVRecorder {
 
   // Prerolls a file's graph without the callback seeing its first frame.
   Result OpenQuietly();
-  // Pauses a file there. Playing on will end with the stop frame, if that lies ahead. A frame that
-  // was dropped when the file was made shows the picture before it.
+  // Pauses a file there. Playing on will end with the stop frame, if that lies ahead.
   Result ShowFrame(long frame);
   // Where playing will end; none for the file's end.
   GstClockTime StopTime() const;
-  // Whether the picture that stands there belongs to a later frame.
-  bool IsPast(long frame) const;
-  // The last frame up to this one that has a picture, when this one has none. Empty when there is
-  // none, or reading fails.
-  std::optional<long> FindLastPicture(long frame);
   // Of a file; the recording gets its pictures from this frame on.
   Result RecordFrom(long frame);
   Result RunGraph(bool waits = true);  // see MediaGraph::Run
@@ -147,7 +141,6 @@ class DVRecorder {
   PlayState play_state_ = PlayState::kStopped;
   bool use_clock_ = true;
   long current_frame_ = 0;          // the last one sought
-  long picture_frame_ = 0;          // the one whose picture it shows
   std::optional<long> stop_frame_;  // of the last range that was played
   bool can_resume_ = false;         // the file's graph stands where playing should go on
 
@@ -167,8 +160,7 @@ class DVRecorder {
   AVAudioFrameCallback audio_callback_ = nullptr;
   void* audio_user_ = nullptr;
   std::atomic<bool> deliver_frames_ = true;
-  std::atomic<int64_t> deliver_until_ = INT64_MAX;  // in the source, units of 100 ns
-  std::mutex frame_callback_mutex_;                 // for the next three
+  std::mutex frame_callback_mutex_;  // for the next three
   AVFrameCallback frame_callback_ = nullptr;
   void* frame_user_ = nullptr;
   std::vector<uint8_t> bottom_up_frame_;

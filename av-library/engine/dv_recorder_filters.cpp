@@ -28,7 +28,7 @@ void DVRecorder::SetFrameCallback(AVFrameCallback callback, void* user) {
 
 void DVRecorder::OnVideoSample(const DSVideoSampleGrabber::Sample& sample) {
   std::lock_guard lock(frame_callback_mutex_);
-  if (!frame_callback_ || !frame_user_ || !deliver_frames_ || sample.start > deliver_until_) return;
+  if (!frame_callback_ || !frame_user_ || !deliver_frames_) return;
   const PictureSize size = SizeOf(sample.type);
   const MappedBuffer picture(sample.buffer, GST_MAP_READWRITE);
   if (picture.Bytes().size() < size.Bytes()) return;
@@ -50,8 +50,9 @@ Result DVRecorder::InsertGrabber() {
   const Ref<GstElement> filter = Element<DSVideoSampleGrabber>::Create(kGrabberName);
   DSVideoSampleGrabber& grabber = Element<DSVideoSampleGrabber>::Of(filter.get());
   grabber.SetAcceptedMediaType(Ref<GstCaps>(gst_caps_from_string(kPictureCaps)).get());
-  grabber.SetCallback(
-      [this](const DSVideoSampleGrabber::Sample& sample) { OnVideoSample(sample); });
+  grabber.SetCallback([this, graph = graph_.get()](const DSVideoSampleGrabber::Sample& sample) {
+    if (!graph->IsRepeating()) OnVideoSample(sample);
+  });
   gst_bin_add(GST_BIN(graph_->Pipeline()), filter.get());
   const Result result = InsertFilterBefore(graph_->VideoTee(), filter.get());
   if (Failed(result)) {

@@ -135,7 +135,7 @@ bool DVRecorder::CompressorWorks() {
     EngineLog unheard;
     MediaGraph reader(unheard, 0, false);
     works = !Failed(reader.ConnectFile(trial->CaptureFile(), {})) &&
-            !Failed(reader.Seek(0, GST_CLOCK_TIME_NONE));
+            !Failed(reader.Show(0, GST_CLOCK_TIME_NONE));
   }
   std::error_code ignored;
   std::filesystem::remove(trial->CaptureFile(), ignored);
@@ -198,14 +198,14 @@ void DVRecorder::SetRecordingTime(double seconds) {
 }
 
 Result DVRecorder::RecordFrom(long frame) {
-  // A recording that begins in a gap needs the picture before it, which has to be found first.
+  // The callback may draw into a frame, and has to do so when it is recorded.
   const bool was_delivering = deliver_frames_.exchange(false);
   const Result result = ShowFrame(frame);
   deliver_frames_ = was_delivering;
   if (Failed(result)) return result;
   if (current_frame_ != frame) return kNotFound;
   graph_->Record(writer_, timing_.StartOf(frame));
-  return graph_->Seek(timing_.StartOf(picture_frame_), StopTime());
+  return kOk;
 }
 
 void DVRecorder::InterruptRecording() {
@@ -265,7 +265,8 @@ long DVRecorder::Convert(long first, long last, AVProgressCallback progress, voi
   const long count = end - first;
   graph_->SetMuted(true);
   graph_->UseClock(false);
-  writer_->LimitTo(count, timing_.is_whole && end - 1 <= timing_.last_frame);
+  writer_->LimitTo(count,
+                   timing_.is_counted && !timing_.is_cut_off && end - 1 <= timing_.last_frame);
   stop_frame_ = end - 1;
   const std::shared_ptr<AviWriter> writer = writer_;
   is_converting_ = true;

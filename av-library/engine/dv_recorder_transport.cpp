@@ -1,6 +1,5 @@
 // Playing, pausing and seeking.
 #include <algorithm>
-#include <numeric>
 #include <utility>
 
 #include "av-library/common/texts.h"
@@ -21,27 +20,13 @@ GstClockTime DVRecorder::StopTime() const {
   return has_end ? timing_.MiddleOf(last) : GST_CLOCK_TIME_NONE;
 }
 
-bool DVRecorder::IsPast(long frame) const { return graph_->Position() > timing_.MiddleOf(frame); }
-
 Result DVRecorder::ShowFrame(long frame) {
   if (graph_->HasFailed()) {
     graph_->Halt();
     OpenQuietly();
   }
-  current_frame_ = picture_frame_ = std::clamp<long>(frame, 0, timing_.last_frame);
-  deliver_until_ = ToReferenceTime(timing_.MiddleOf(current_frame_));
-  Result result = graph_->Show(timing_.StartOf(current_frame_), StopTime());
-  deliver_until_ = INT64_MAX;
-  // A length that is reckoned from the duration is too great where the sound outlasts the pictures.
-  const bool is_beyond_end = result == kNotFound && !timing_.is_counted;
-  const bool is_gap =
-      result == kNotFound ? timing_.is_whole : !Failed(result) && IsPast(current_frame_);
-  if (is_beyond_end || is_gap) {
-    const std::optional<long> found = FindLastPicture(current_frame_);
-    if (found && is_beyond_end) timing_.last_frame = int32_t(current_frame_ = *found);
-    picture_frame_ = found.value_or(current_frame_);
-    result = graph_->Show(timing_.StartOf(picture_frame_), StopTime());
-  }
+  current_frame_ = std::clamp<long>(frame, 0, timing_.last_frame);
+  const Result result = graph_->Show(timing_.StartOf(current_frame_), StopTime());
   can_resume_ = !Failed(result);
   if (Failed(result)) {
     log_.Log(Format("Unable to seek to frame %ld.  Error : %s", current_frame_,
@@ -50,37 +35,9 @@ Result DVRecorder::ShowFrame(long frame) {
   return result;
 }
 
-std::optional<long> DVRecorder::FindLastPicture(long frame) {
-  const bool was_delivering = deliver_frames_.exchange(false);
-  bool is_readable = true;
-  const auto has_picture = [&](long earlier) {
-    const Result result = graph_->Show(timing_.StartOf(earlier), GST_CLOCK_TIME_NONE);
-    is_readable = result == kNotFound || !Failed(result);
-    return !Failed(result) && !IsPast(frame);
-  };
-  long beyond = frame;       // has none
-  std::optional<long> last;  // has one
-  // Most gaps are short.
-  for (long step = 1; is_readable && !last && beyond > 0; step *= 2) {
-    const long earlier = std::max(frame - step, 0L);
-    has_picture(earlier) ? void(last = earlier) : void(beyond = earlier);
-  }
-  while (is_readable && last && beyond - *last > 1) {
-    const long middle = std::midpoint(*last, beyond);
-    has_picture(middle) ? void(last = middle) : void(beyond = middle);
-  }
-  deliver_frames_ = was_delivering;
-  return is_readable ? last : std::nullopt;
-}
-
 Result DVRecorder::RunGraph(bool waits) {
   if (graph_->HasFailed()) graph_->Halt();
   graph_->UseClock(use_clock_);
-  if (graph_->IsSoundBehind()) {
-    const bool was_delivering = deliver_frames_.exchange(false);  // the picture has been
-    graph_->Seek(timing_.StartOf(picture_frame_), StopTime());
-    deliver_frames_ = was_delivering;
-  }
   const Result result = graph_->Run(waits);
   if (Failed(result) && device_) {
     log_.Log(
@@ -162,9 +119,7 @@ void DVRecorder::Redraw() {
 }
 
 long DVRecorder::GetCurrentFrame() const {
-  if (!IsFile()) return 0;
-  const long frame = timing_.FrameAt(graph_->Position());
-  return frame == picture_frame_ ? current_frame_ : frame;
+  return IsFile() ? timing_.FrameAt(graph_->Position()) : 0;
 }
 
 }  // namespace mediaweave

@@ -14,11 +14,11 @@ FileTiming FileTiming::Read(const std::string& path, GstElement* tee) {
   if (header && fits(header->rate) && fits(header->scale)) {
     timing.rate = header->rate;
     timing.scale = header->scale;
+    timing.is_cut_off = !IsWholeAviFile(path);
     if (fits(header->length)) {
       timing.frame_count = header->length;
       timing.last_frame = timing.frame_count - 1;
       timing.is_counted = true;
-      timing.is_whole = IsWholeAviFile(path);
       return timing;
     }
   } else {

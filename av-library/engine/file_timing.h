@@ -11,7 +11,7 @@ struct FileTiming {
   int32_t frame_count = 100000;
   int32_t last_frame = 100000;
   bool is_counted = false;  // the file itself states the count
-  bool is_whole = false;    // and nothing of it was cut off
+  bool is_cut_off = false;  // an AVI file lacks its end
   // By how much a container may have rounded its time stamps, in nanoseconds.
   GstClockTime rounding = 0;
 

@@ -9,6 +9,7 @@
 #include "av-library/common/graph_helpers.h"
 #include "av-library/common/texts.h"
 #include "av-library/filters/mjpeg_filters.h"
+#include "av-library/filters/picture_layout.h"
 
 namespace mediaweave {
 namespace {
@@ -38,33 +39,6 @@ void PassOverDamagedFrames(GstElement* decoder) {
     }
     return GST_PAD_PROBE_DROP;
   });
-}
-
-// An AVI file tells when pictures are decoded, not when they are shown. The demultiplexer takes one
-// for the other at each key frame, and where earlier pictures are shown after that, the decoder
-// guesses all later times wrong. H.264 begins anew there, as a rule, and so has the right times.
-void LetDecoderReckonTimes(GstElement* demultiplexer, GstPad* stream, void*) {
-  const Ref<GstCaps> type(gst_pad_get_current_caps(stream));
-  if (type && gst_structure_has_name(gst_caps_get_structure(type.get(), 0), "video/x-h264")) return;
-  const auto forget_time = [is_guessing = false](GstPad*, GstPadProbeInfo* info) mutable {
-    Ref<GstBuffer> picture(gst_pad_probe_info_get_buffer(info));
-    const bool is_key_frame = !GST_BUFFER_FLAG_IS_SET(picture.get(), GST_BUFFER_FLAG_DELTA_UNIT);
-    if (!is_key_frame) is_guessing = !GST_BUFFER_PTS_IS_VALID(picture.get());
-    if (is_key_frame && is_guessing && !GST_BUFFER_IS_DISCONT(picture.get())) {
-      picture.reset(gst_buffer_make_writable(picture.release()));
-      picture->pts = GST_CLOCK_TIME_NONE;
-    }
-    info->data = picture.release();
-    return GST_PAD_PROBE_OK;
-  };
-  AddProbe(demultiplexer, GST_PAD_NAME(stream), GST_PAD_PROBE_TYPE_BUFFER, forget_time);
-}
-
-void WatchForAviFiles(GstBin*, GstElement* filter, void*) {
-  const GstElementFactory* factory = gst_element_get_factory(filter);
-  if (factory && GST_OBJECT_NAME(factory) == std::string_view("avidemux")) {
-    g_signal_connect(filter, "pad-added", G_CALLBACK(LetDecoderReckonTimes), nullptr);
-  }
 }
 
 // decodebin swallows an error that a demultiplexer reports in its very first moment, and then waits
@@ -187,6 +161,7 @@ Result MediaGraph::ConnectFile(const std::string& path, std::vector<Ref<GstEleme
   g_object_set(file.get(), "location", path.c_str(), nullptr);
   gate_ = Element<PictureGate>::Create("Picture Gate");
   if (const Result result = AddChain(Pipeline(), {gate_.get()}); Failed(result)) return result;
+  entrance_.LeaveOutLeadIn(gate_.get());
   for (Ref<GstElement>& decoder : decoders) {
     if (!PadOf(decoder.get(), "sink") || !PadOf(decoder.get(), "src") ||
         Failed(AddChain(Pipeline(), {decoder.get()}))) {
@@ -200,6 +175,9 @@ Result MediaGraph::ConnectFile(const std::string& path, std::vector<Ref<GstEleme
     PassOverDamagedFrames(decoder.get());
     decoders_.push_back(std::move(decoder));
   }
+  const auto layout = Element<PictureLayout>::Create("Picture Layout");
+  if (const Result result = AddChain(Pipeline(), {layout.get()}); Failed(result)) return result;
+  decoders_.push_back(Hold(layout.get()));
   const auto needs_decoding = +[](GstElement*, GstPad*, GstCaps* type, MediaGraph* graph) {
     return gboolean(!IsTooLarge(type) && graph->DecoderFor(type) == nullptr);
   };
@@ -212,7 +190,7 @@ Result MediaGraph::ConnectFile(const std::string& path, std::vector<Ref<GstEleme
   g_signal_connect(splitter_.get(), "autoplug-continue", G_CALLBACK(needs_decoding), this);
   g_signal_connect(splitter_.get(), "autoplug-select", G_CALLBACK(PlugUnlessItUsesTheNetwork),
                    nullptr);
-  g_signal_connect(splitter_.get(), "element-added", G_CALLBACK(WatchForAviFiles), nullptr);
+  entrance_.WatchDecoders(splitter_.get());
   g_signal_connect(splitter_.get(), "pad-added", G_CALLBACK(on_stream), this);
   g_signal_connect(splitter_.get(), "no-more-pads", G_CALLBACK(on_all_streams), this);
   return ConnectPictures({});
@@ -236,8 +214,7 @@ void MediaGraph::OnFileStream(GstPad* stream) {
   Ref<GstCaps> type(gst_pad_get_current_caps(stream));
   if (!type) type.reset(gst_pad_query_caps(stream, nullptr));
   if (gst_caps_get_size(type.get()) == 0) return;
-  const std::string kind = gst_structure_get_name(gst_caps_get_structure(type.get(), 0));
-  if (kind == "audio/x-raw") {
+  if (gst_structure_has_name(gst_caps_get_structure(type.get(), 0), "audio/x-raw")) {
     file_has_sound_ = true;
     if (sound_converter_) gst_pad_link(stream, PadOf(sound_converter_.get(), "sink").get());
     return;
@@ -247,13 +224,14 @@ void MediaGraph::OnFileStream(GstPad* stream) {
     return;
   }
   GstElement* decoder = DecoderFor(type.get());
-  if (!decoder && kind != "video/x-raw") return;
   std::lock_guard lock(mutex_);
-  if (file_has_pictures_) return;
-  file_has_pictures_ =
-      gst_pad_link(stream, PadOf(gate_.get(), "sink").get()) == GST_PAD_LINK_OK &&
-      (decoder ? gst_element_link_many(gate_.get(), decoder, picture_converter_.get(), nullptr)
-               : gst_element_link(gate_.get(), picture_converter_.get()));
+  if (!decoder || file_has_pictures_) return;
+  // What is passed over needn't be decoded where that helps no later picture.
+  auto [first, second] = std::pair(gate_.get(), decoder);
+  if (!StandAlone(type.get())) std::swap(first, second);
+  entrance_.Watch(splitter_.get(), GST_PAD_NAME(stream));
+  file_has_pictures_ = gst_pad_link(stream, PadOf(first, "sink").get()) == GST_PAD_LINK_OK &&
+                       gst_element_link_many(first, second, picture_converter_.get(), nullptr);
 }
 
 Result MediaGraph::AddSound(std::unique_ptr<Microphone> microphone) {
@@ -273,6 +251,7 @@ Result MediaGraph::AddSound(std::unique_ptr<Microphone> microphone) {
   audio_tee_ = std::move(tee);
   microphone_ = std::move(microphone);
   Tap(AudioTee(), kSound);
+  if (!is_live_) entrance_.LeaveOutLeadIn(sound_converter_.get());
 
   // Holds a file's sound to its time, whatever becomes of the loudspeaker.
   sound_timer_ = MakeElement("fakesink");
@@ -392,7 +371,8 @@ void MediaGraph::OnTapped(Stream stream, GstPad* pad, GstPadProbeInfo* info) {
     has_picture_ = true;
   }
   // A device that has failed may come back.
-  if (writer && event == GST_EVENT_EOS && !is_live_)
+  const bool has_ended = event == GST_EVENT_EOS && (stream == kSound || has_picture_);
+  if (writer && has_ended && !is_live_)
     stream == kSound ? writer->EndSound() : writer->EndPictures(true);
   if (!GST_IS_BUFFER(info->data)) return;
 
@@ -418,6 +398,7 @@ void MediaGraph::Record(std::shared_ptr<AviWriter> writer, int64_t origin) {
   writer_.swap(writer);
   origin_ = origin;
   awaits_seek_[kPictures] = awaits_seek_[kSound] = !is_live_;
+  if (writer_) must_seek_ = !is_live_;
 }
 
 Result MediaGraph::Halt() {
@@ -426,15 +407,18 @@ Result MediaGraph::Halt() {
       gst_element_set_state(Pipeline(), GST_STATE_READY) != GST_STATE_CHANGE_FAILURE;
   // A device that was unplugged may be back when it is opened anew.
   if (HasFailed() && device_) gst_element_set_state(device_.get(), GST_STATE_NULL);
-  if (gate_) gst_element_unlink(gate_.get(), picture_converter_.get());
   for (const Ref<GstElement>& decoder : decoders_) {
     gst_element_unlink(gate_.get(), decoder.get());
+    gst_element_unlink(decoder.get(), gate_.get());
     gst_element_unlink(decoder.get(), picture_converter_.get());
   }
+  if (gate_) gst_element_unlink(gate_.get(), picture_converter_.get());
   failure_ = kOk;
   has_picture_ = false;
+  entrance_.Reset();
+  start_ = 0;
   stop_ = GST_CLOCK_TIME_NONE;
-  is_sound_behind_ = false;
+  must_seek_ = false;
   std::lock_guard lock(mutex_);
   file_has_pictures_ = false;
   return halted || !IsRunning() ? kOk : kFail;
@@ -462,32 +446,30 @@ Result MediaGraph::Preroll() {
   return AwaitState(kPrerollLimit);
 }
 
-Result MediaGraph::Seek(GstClockTime start, GstClockTime stop) {
-  if (const Result result = Preroll(); Failed(result)) return result;
-  // Through one sink only: each would make the file seek once more.
-  if (!gst_element_seek(renderer_.Sink(), 1.0, GST_FORMAT_TIME,
-                        GstSeekFlags(GST_SEEK_FLAG_FLUSH | GST_SEEK_FLAG_ACCURATE),
-                        GST_SEEK_TYPE_SET, start, GST_SEEK_TYPE_SET, stop)) {
-    return kFail;
-  }
-  stop_ = stop;
-  is_sound_behind_ = false;
-  return AwaitPicture();
+void MediaGraph::SetCutOff(bool is_cut_off) {
+  entrance_.SetCutOff(is_cut_off);
+  Element<PictureGate>::Of(gate_.get()).KeepLast(!is_cut_off);
 }
 
 Result MediaGraph::Show(GstClockTime start, GstClockTime stop) {
   if (const Result result = Preroll(); Failed(result)) return result;
-  if (stop == stop_ && Element<PictureGate>::Of(gate_.get()).GoOnTo(start)) {
-    PassSoundOver();
-    if (const Result result = AwaitPicture(); result != kNotFound) return result;
-  }
-  return Seek(start, stop);
+  const bool same_stop = std::exchange(stop_, stop) == stop;
+  start_ = start;
+  if (!same_stop || !Element<PictureGate>::Of(gate_.get()).GoOnTo(start)) return Seek();
+  PassSoundOver();
+  return AwaitPicture();
+}
+
+Result MediaGraph::Seek() {
+  must_seek_ = false;
+  // Through one sink only: each would make the file seek once more.
+  return entrance_.Seek(renderer_.Sink(), start_, stop_, [this] { return AwaitPicture(); });
 }
 
 // Sound that waited for its time would soon hold up the pictures that come from the same file.
 void MediaGraph::PassSoundOver() {
-  if (is_sound_behind_) return;
-  is_sound_behind_ = !sound_sinks_.empty();
+  if (must_seek_) return;
+  must_seek_ = !sound_sinks_.empty();
   for (const Ref<GstElement>& sink : sound_sinks_) {
     gst_element_send_event(
         sink.get(), gst_event_new_step(GST_FORMAT_BUFFERS, GST_CLOCK_TIME_NONE, 1, TRUE, FALSE));
@@ -500,6 +482,12 @@ Result MediaGraph::AwaitPicture() {
 }
 
 Result MediaGraph::Run(bool waits) {
+  if (must_seek_) {
+    is_repeating_ = writer_ == nullptr;
+    const Result result = Seek();
+    is_repeating_ = false;
+    if (Failed(result)) return result;
+  }
   RunSoundDevices(true);
   if (gst_element_set_state(Pipeline(), GST_STATE_PLAYING) == GST_STATE_CHANGE_FAILURE) {
     failure_ = kFail;

@@ -12,6 +12,7 @@
 #include <atomic>
 
 #include "av-library/engine/engine_log.h"
+#include "av-library/engine/film_entrance.h"
 #include "av-library/engine/loudspeaker.h"
 #include "av-library/engine/microphone.h"
 #include "av-library/engine/video_renderer_window.h"
@@ -53,12 +54,11 @@ class MediaGraph {
   Result Halt();
   // For a file: pauses, and waits until a picture stands in the renderer.
   Result Preroll();
-  // Prerolls at `start`; playing will end before `stop`.
-  Result Seek(GstClockTime start, GstClockTime stop);
-  // The same for a picture to look at. Those that follow each other cost only their decoding, but
-  // the sound stays behind: before the graph runs, it has to seek.
+  // Pauses a file at the picture that is seen at `start`, from where it will run until `stop`.
+  // Pictures that follow each other cost only their decoding. kNotFound when the file ends before.
   Result Show(GstClockTime start, GstClockTime stop);
-  bool IsSoundBehind() const { return is_sound_behind_; }
+  // Whether a file lacks its end, and with it its index and what was seen there.
+  void SetCutOff(bool is_cut_off);
   Result Pause();
   // For a device, `waits` a while for its first picture: only then is it known to be free.
   Result Run(bool waits = true);
@@ -66,6 +66,8 @@ class MediaGraph {
   bool IsHalted() const;
   // Since it last sought.
   bool HasPicture() const { return has_picture_; }
+  // Whether the picture that comes in has been shown before, and comes only for its sound.
+  bool IsRepeating() const { return is_repeating_; }
   // Whether no more pictures will come.
   bool HasFailed() const { return failure_ != kOk; }
   // Nanoseconds for which a device has run since it was halted.
@@ -75,7 +77,7 @@ class MediaGraph {
   // Of the last picture that entered the tee.
   GstClockTime Position() const { return position_; }
 
-  // The writer gets everything from `origin` on; of a file, only what follows the next seek.
+  // The writer gets everything from `origin` on; of a file, what is seen from when it next runs.
   void Record(std::shared_ptr<AviWriter> writer, int64_t origin);
 
  private:
@@ -85,6 +87,7 @@ class MediaGraph {
   void OnMessage(GstMessage* message);
   void OnFileStream(GstPad* stream);
   GstElement* DecoderFor(const GstCaps* type) const;
+  Result Seek();
   void Tap(GstElement* tee, Stream stream);
   void OnTapped(Stream stream, GstPad* pad, GstPadProbeInfo* info);
   void OnSoundDue(GstBuffer* sound, GstPad* pad);
@@ -99,7 +102,8 @@ class MediaGraph {
   VideoRendererWindow renderer_;
   Ref<GstElement> device_;
   Ref<GstElement> splitter_;
-  Ref<GstElement> gate_;  // of a file
+  FilmEntrance entrance_;  // of a file, as the next
+  Ref<GstElement> gate_;
   std::vector<Ref<GstElement>> decoders_;
   Ref<GstElement> picture_converter_;
   Ref<GstElement> video_tee_;
@@ -113,8 +117,10 @@ class MediaGraph {
   std::optional<GstAudioInfo> settled_format_;
   bool muted_ = false;
   bool uses_clock_ = true;
-  GstClockTime stop_ = GST_CLOCK_TIME_NONE;  // of the last seek
-  bool is_sound_behind_ = false;
+  GstClockTime start_ = 0;  // of what was last shown
+  GstClockTime stop_ = GST_CLOCK_TIME_NONE;
+  bool must_seek_ = false;  // before it runs, for the sound or a recording
+  std::atomic<bool> is_repeating_ = false;
 
   std::atomic<Result> failure_ = kOk;
   std::atomic<bool> file_has_sound_ = false;

@@ -83,7 +83,7 @@ void VideoRendererWindow::Close() {
   gst_element_set_state(sink_.get(), GST_STATE_READY);
   gst_element_set_state(sink_.get(), GST_STATE_NULL);
   if (!size_filter_) return;
-  // Else it would lose what it has kept of former sizes.
+  // Else it would leak what it has kept of former sizes.
   gst_util_set_object_arg(G_OBJECT(size_filter_.get()), "caps-change-mode", "immediate");
 }
 

@@ -74,6 +74,7 @@ class TransformFilter {
   virtual Ref<GstBuffer> Transform(Ref<GstBuffer> sample) = 0;
   virtual bool AnswerQuery(GstPad* pad, GstQuery* query);
   virtual GstFlowReturn Receive(Ref<GstBuffer> sample);
+  virtual bool ReceiveEvent(Ref<GstEvent> event);
 
   GstElement* element_;
   GstPad* input_;
@@ -81,8 +82,6 @@ class TransformFilter {
   GstSegment segment_;
 
  private:
-  bool ReceiveEvent(Ref<GstEvent> event);
-
   bool has_type_ = false;
 };
 

@@ -1,5 +1,6 @@
 #include "av-library/filters/picture_gate.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace mediaweave {
@@ -7,31 +8,6 @@ namespace {
 
 // What a window that shows few pictures a second leaves out. Farther on, a key frame may be nearer.
 constexpr GstClockTime kSoon = GST_SECOND / 4;
-
-// GStreamer expects rows that are padded to 4 bytes, which not all files have. False for a picture
-// that is too short.
-bool DescribeRows(GstBuffer* picture, const GstVideoInfo& layout) {
-  const size_t size = gst_buffer_get_size(picture);
-  if (size >= layout.size || gst_buffer_get_video_meta(picture)) return true;
-  const GstVideoFormatInfo* format = layout.finfo;
-  if (format->flags & (GST_VIDEO_FORMAT_FLAG_PALETTE | GST_VIDEO_FORMAT_FLAG_COMPLEX)) return false;
-  size_t offsets[GST_VIDEO_MAX_PLANES] = {}, end = 0;
-  int strides[GST_VIDEO_MAX_PLANES] = {};
-  for (guint plane = 0; plane < format->n_planes; ++plane) {
-    int components[GST_VIDEO_MAX_COMPONENTS];
-    gst_video_format_info_component(format, plane, components);
-    const int first = components[0];
-    strides[plane] = GST_VIDEO_FORMAT_INFO_SCALE_WIDTH(format, first, layout.width) *
-                     GST_VIDEO_FORMAT_INFO_PSTRIDE(format, first);
-    offsets[plane] =
-        std::exchange(end, end + size_t(strides[plane]) * GST_VIDEO_FORMAT_INFO_SCALE_HEIGHT(
-                                                              format, first, layout.height));
-  }
-  if (size < end) return false;
-  gst_buffer_add_video_meta_full(picture, GST_VIDEO_FRAME_FLAG_NONE, format->format, layout.width,
-                                 layout.height, format->n_planes, offsets, strides);
-  return true;
-}
 
 }  // namespace
 
@@ -59,58 +35,59 @@ bool PictureGate::BeginAnew() {
     const std::lock_guard lock(mutex_);
     waiting_begin_ = GST_CLOCK_TIME_NONE;
     if (!next_start_) return false;
-    segment_.start += *next_start_ - segment_.time;
-    segment_.position = segment_.start;
-    segment_.time = *std::exchange(next_start_, std::nullopt);
+    BeginAt(*std::exchange(next_start_, std::nullopt), segment_);
   }
+  is_open_ = false;
   gst_pad_push_event(output_, gst_event_new_flush_stop(TRUE));
   gst_pad_push_event(output_, gst_event_new_segment(&segment_));
   return true;
 }
 
+GstFlowReturn PictureGate::LetIn(GstBuffer* picture, GstClockTime end) {
+  is_open_ = true;
+  Ref<GstBuffer> seen(gst_buffer_copy(picture));  // shares the pixels
+  if (GST_BUFFER_PTS_IS_VALID(picture)) {
+    // Both, as renderers go by either.
+    seen->pts = seen->dts = std::max(picture->pts, segment_.start);
+    seen->duration = end > seen->pts ? end - seen->pts : GST_CLOCK_TIME_NONE;
+    const std::lock_guard lock(mutex_);
+    waiting_begin_ = PositionInSource(segment_, seen->pts);
+    waiting_end_ = waiting_begin_ + std::max(end, seen->pts) - seen->pts;
+  }
+  return TransformFilter::Receive(std::move(seen));
+}
+
 GstFlowReturn PictureGate::Receive(Ref<GstBuffer> picture) {
-  picture.reset(gst_buffer_make_writable(picture.release()));
-  if (layout_ && !DescribeRows(picture.get(), *layout_)) return GST_FLOW_OK;
-  GstFlowReturn result = GST_FLOW_OK;
-  do {
-    if (GST_BUFFER_PTS_IS_VALID(picture.get()) && GST_BUFFER_DURATION_IS_VALID(picture.get())) {
-      const std::lock_guard lock(mutex_);
-      waiting_begin_ = PositionInSource(segment_, picture->pts);
-      waiting_end_ = waiting_begin_ + picture->duration;
+  if (!GST_BUFFER_PTS_IS_VALID(picture.get())) {
+    picture.reset(gst_buffer_make_writable(picture.release()));
+    picture->pts = picture->dts;
+  }
+  const GstClockTime begin = picture->pts;
+  const GstClockTime end =
+      begin + (GST_BUFFER_DURATION_IS_VALID(picture.get()) ? picture->duration : 0);
+  for (;;) {
+    if (!is_open_ && end <= segment_.start) {
+      earlier_ = std::move(picture);
+      return GST_FLOW_OK;
     }
-    result = TransformFilter::Receive(Ref<GstBuffer>(gst_buffer_copy(picture.get())));
-  } while (BeginAnew());
-  return result;
+    const bool is_missing = !is_open_ && earlier_ && begin > segment_.start;
+    const GstFlowReturn result =
+        is_missing ? LetIn(earlier_.get(), begin) : LetIn(picture.get(), end);
+    if (!BeginAnew() && !is_missing) return result;
+  }
 }
 
-// One that began earlier counts from where the segment begins, as decoders have it.
-Ref<GstBuffer> PictureGate::Transform(Ref<GstBuffer> picture) {
-  guint64 begin = 0, end = 0;
-  if (GST_BUFFER_PTS_IS_VALID(picture.get()) && GST_BUFFER_DURATION_IS_VALID(picture.get()) &&
-      gst_segment_clip(&segment_, GST_FORMAT_TIME, picture->pts, picture->pts + picture->duration,
-                       &begin, &end)) {
-    picture->pts = begin;
-    picture->duration = end - begin;
+bool PictureGate::ReceiveEvent(Ref<GstEvent> event) {
+  if (GST_EVENT_TYPE(event.get()) == GST_EVENT_SEGMENT) {
+    is_open_ = false;
+    earlier_.reset();
   }
-  return picture;
-}
-
-Ref<GstCaps> PictureGate::SetInputType(GstCaps* type) {
-  GstVideoInfo layout;
-  layout_.reset();
-  Ref<GstCaps> output(gst_caps_copy(type));
-  GstStructure* video = gst_caps_get_structure(output.get(), 0);
-  // An AVI file whose rows run from top to bottom has a negative height, from which GStreamer
-  // reckons the pixels' shape too.
-  int width = 0, height = 0;
-  if (gst_structure_get_fraction(video, "pixel-aspect-ratio", &width, &height) && width < 0) {
-    gst_structure_set(video, "pixel-aspect-ratio", GST_TYPE_FRACTION, -width, height, nullptr);
+  if (GST_EVENT_TYPE(event.get()) == GST_EVENT_EOS && !is_open_ && earlier_ && keeps_last_) {
+    do {
+      LetIn(earlier_.get(), segment_.start);
+    } while (BeginAnew());
   }
-  if (gst_structure_has_name(video, "video/x-raw") &&
-      gst_video_info_from_caps(&layout, output.get())) {
-    layout_ = layout;
-  }
-  return output;
+  return TransformFilter::ReceiveEvent(std::move(event));
 }
 
 }  // namespace mediaweave
