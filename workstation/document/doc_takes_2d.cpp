@@ -3,6 +3,7 @@
 #include "workstation/data/greyscale/stream_manager_grayscale.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
 #include "workstation/document/delegate.h"
+#include "workstation/document/take_command.h"
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
@@ -50,7 +51,9 @@ bool DocAdd2DTake(bool scratch, std::string* message) {
   return Delegate(Takes2D(), &Manager2D::NewTake, scratch, message);
 }
 void DocSelect2DTake(int take, bool load) {
-  if (Recording::Get().IsKept()) Delegate(Takes2D(), &Manager2D::SelectTake, take, load);
+  if (!Recording::Get().IsKept()) return;
+  const TakeCommand command;
+  Delegate(Takes2D(), &Manager2D::SelectTake, take, load);
 }
 void DocLoadPlayedFrames() {
   const bool lacks_frames =

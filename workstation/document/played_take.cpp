@@ -1,6 +1,7 @@
 #include <new>
 
 #include "workstation/base/app_mode.h"
+#include "workstation/base/timeline_values.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/recording.h"
 #include "workstation/data/takes-2d/stream_manager_2d.h"
@@ -13,32 +14,39 @@
 #include "workstation/doors/doc.h"
 #include "workstation/doors/host.h"
 #include "workstation/reconstruction/reconstruction_settings.h"
+#include "workstation/tracking/tracker.h"
 
 namespace {
 
 // What decides which take is shown.
-struct PlayedTake {
+struct CurrentTakes {
   AppMode mode = AppMode::kCapture;
   bool is_3d = false;
   bool has_recorded_cameras = false;  // in place of the live ones
-  int recording = 0;                  // ids of the current takes, 0 for none
+  int recording = 0;                  // ids, 0 for none
   int trajectories = 0;
 
-  static PlayedTake Now() {
+  static CurrentTakes Now() {
     const C2DStreamManager& takes_2d = *CurrentDocument().Get2DTakes();
     const C3DTrackStreamArray& takes_3d = *CurrentDocument().Get3DTakes();
     return {CurrentAppMode, takes_3d.IsActive(), takes_2d.IsPlaying(), takes_2d.GetCurrentTakeId(),
             takes_3d.GetCurrentTakeId()};
   }
-  bool operator==(const PlayedTake&) const = default;
+  bool operator==(const CurrentTakes&) const = default;
+  // Whatever stands beside it.
+  bool PlaySameAs(const CurrentTakes& others) const {
+    return mode == others.mode && is_3d == others.is_3d &&
+           (is_3d ? trajectories == others.trajectories
+                  : recording == others.recording &&
+                        has_recorded_cameras == others.has_recorded_cameras);
+  }
 };
 
 // Not while somebody else works with them.
 bool MayTakesChange() {
   DocumentAccess& document = CurrentDocument();
   return document.Get2DTakes() != nullptr && document.Get3DTakes() != nullptr && !CamerasRunning &&
-         Recording::Get().IsKept() && !document.Get3DTakes()->IsRecording() &&
-         !GetHost().IsHeldUp();
+         Recording::Get().IsKept() && !GetTracker().IsTrajectorizing() && !GetHost().IsHeldUp();
 }
 
 // For the track editor, unless edits of the present ones or their Undo would be lost.
@@ -56,9 +64,9 @@ void FollowSynchronisation() {
   GetHost().PostMessage(HostMessage::kSynchronised, DocGet2DManagerFlag());
 }
 
-void SelectWhatBelongsToPlayedTake() {
-  const bool is_3d = DocIs3DDataActive();
-  if (is_3d) {
+// Behind trajectories their recording, and the other way round.
+void SelectCompanion() {
+  if (DocIs3DDataActive()) {
     SelectRecordingOfTrajectories();
   } else if (CurrentAppMode == AppMode::kEdit) {
     CurrentDocument().Get2DTakes()->ReloadCurrentTake();
@@ -66,8 +74,11 @@ void SelectWhatBelongsToPlayedTake() {
   }
   if (CurrentAppMode == AppMode::kEdit) DocRebuildActiveCameras();  // with their reconstruction
   FollowSynchronisation();
+}
+
+void SelectVideoAndImages() {
   // While capturing, a 2D take is only chosen to be played later.
-  if (!is_3d && CurrentAppMode == AppMode::kCapture) return;
+  if (DocIs2DDataActive() && CurrentAppMode == AppMode::kCapture) return;
   SelectSceneVideoOfCurrentTake();
   if (!SelectImagesOfCurrentTake() && CurrentAppMode == AppMode::kEdit) DocReloadGrayscaleTake();
 }
@@ -75,17 +86,19 @@ void SelectWhatBelongsToPlayedTake() {
 }  // namespace
 
 void DocFollowPlayedTake() {
-  static PlayedTake followed;
-  if (!MayTakesChange() || PlayedTake::Now() == followed) return;
+  static CurrentTakes followed;
+  if (!MayTakesChange() || CurrentTakes::Now() == followed) return;
+  const bool is_another = !CurrentTakes::Now().PlaySameAs(followed);
   try {
-    SelectWhatBelongsToPlayedTake();
+    SelectCompanion();
+    if (is_another) SelectVideoAndImages();
   } catch (const std::bad_alloc&) {
     GetHost().ShowMessage("There isn't enough memory to show the take.");
   }
-  followed = PlayedTake::Now();
+  followed = CurrentTakes::Now();
   GetHost().RefreshViews(CurrentAppMode);
-  DocSetPlaybackTime(0);  // for programs without a timeline
-  GetHost().RefreshTimeline();
+  DocSetPlaybackTime(is_another ? 0 : +CurrentTime);
+  is_another ? GetHost().RefreshTimeline() : GetHost().PostMessage(HostMessage::kRefreshTakes);
   NoteChange(Change::kTakes);
   NoteChange(Change::kCalibrations);
 }

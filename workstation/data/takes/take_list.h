@@ -27,9 +27,11 @@ struct TakeEntry {
   bool modified = false;  // its file has another title or other notes
   TakeState state = TakeState::kListed;
 
+  // Whether what its file has of it is in memory.
+  bool IsLoaded() const { return state == TakeState::kLoaded || state == TakeState::kDamaged; }
   // Another take, or none, has its place in memory from now on.
   void LeaveMemory() {
-    if (state == TakeState::kLoaded || state == TakeState::kDamaged) state = TakeState::kListed;
+    if (IsLoaded()) state = TakeState::kListed;
   }
   // Throws when storing the take in this file would replace its own damaged one, and with it what
   // couldn't be loaded.

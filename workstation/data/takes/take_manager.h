@@ -309,7 +309,7 @@ bool CTakeManager<Stream, Take>::LoadTake(int index, std::string* message) {
   index = takes_.Resolve(index);
   if (takes_.Find(index) == nullptr) return false;
   EndCapture();
-  if (index == GetCurrentTake() && !take_stream_.IsEmpty()) {
+  if (index == GetCurrentTake() && (takes_.Get(index).IsLoaded() || !take_stream_.IsEmpty())) {
     if (!IsPlaying()) ChangeStream(take_stream_);
     return true;
   }
