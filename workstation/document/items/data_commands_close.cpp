@@ -48,7 +48,7 @@ void Remove2DTakes(CMoCapDoc& document, const std::vector<int>& takes) {
     }
     DocSelect2DTake(next, false);
     // Once its take has gone, nobody knows whose video it was.
-    if (CurrentAppMode == AppMode::kEdit) SelectSceneVideoOfCurrentTake();
+    if (CurrentAppMode == AppMode::kEdit && DocIs2DDataActive()) SelectSceneVideoOfCurrentTake();
   }
   for (const int take : takes) document.Get2DTakes()->RemoveTake(take, true);
 

@@ -93,8 +93,7 @@ QWidget* CWizardMainDlg::GetWindow() const { return window_; }
 
 void CWizardMainDlg::SaveState() {
   CLMCamParamPageDlg* const cameras = FindCamerasPage();
-  saved_ = {.reconstructing = CReconstruct3D::IsRunning(),
-            .tracking = GetTracker().IsRunning(),
+  saved_ = {.tracking = GetTracker().IsRunning(),
             .mode = CurrentAppMode,
             .shows_trajectories = DocIs3DDataActive(),
             .show_all = CVideoPane::ShowAll,
@@ -235,10 +234,8 @@ void CWizardMainDlg::RestoreState() {
     kept_cameras_.reset();
     ShowCameraStatus();
   }
-  EnableReconstruction(saved_.reconstructing);
   // The markers at hand stand where the wizard's calibration had put them.
   DocRemove3DMarkerFrame(-1);
-  if (CReconstruct3D::IsRunning()) CReconstruct3D::ReloadCameras();
   TrackWizardModels(saved_.tracking);
 }
 
@@ -299,6 +296,7 @@ void CWizardMainDlg::EndRun() {
   const bool has_trajectories = CurrentAppMode == AppMode::kEdit && DocGet3DTakeCount(true) > 0;
   if (saved_.shows_trajectories && has_trajectories) DocPlay(PlayedData::k3D);
   DocFollowPlayedTake();
+  DocRebuildActiveCameras();  // with their reconstruction, which wizards turn on and off
   main_frame_.RefreshViews(CurrentAppMode);
   main_frame_.RefreshTimeline();
   NoteChange(Change::kProject);  // a wizard may have changed anything

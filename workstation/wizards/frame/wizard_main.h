@@ -160,7 +160,6 @@ class CWizardMainDlg : public WizardFrame {
  private:
   // How things were at the start.
   struct SavedState {
-    bool reconstructing = false;
     bool tracking = false;
     AppMode mode{};
     bool shows_trajectories = false;
