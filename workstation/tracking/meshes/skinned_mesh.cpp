@@ -75,11 +75,31 @@ Reach MeasureReach(const MeshFile& file, const FramePose& pose, const auto& coun
   return reach;
 }
 
-// The frames that bend a skin, with all that hangs on them; without a skin all frames.
+// For each frame that of the uppermost bone above it, or itself.
+std::vector<size_t> FindTops(const MeshFile& file, const std::vector<SegmentCode>& codes) {
+  std::vector<size_t> tops(codes.size());
+  for (size_t i = 0; i < codes.size(); ++i) {
+    const int32_t parent = file.frames[i].parent;
+    const bool hangs = parent >= 0 && codes[tops[parent]] != SegmentCode::kNone;
+    tops[i] = hangs ? tops[parent] : i;
+  }
+  return tops;
+}
+
+// The trees whose bones bend a skin, with all that hangs on them; without a skin all frames.
 std::vector<bool> FindFramesOfFigure(const MeshFile& file) {
+  std::vector<SegmentCode> codes = RecogniseSegments(file.frames);
+  for (const MeshPart& part : file.parts) {
+    if (part.skin.empty()) continue;
+    // What holds the skin itself may hold walls, too, and is a bone only if its name says so.
+    for (int32_t i = part.frame; i >= 0; i = file.frames[i].parent) {
+      if (codes[i] == SegmentCode::kUnknown) codes[i] = SegmentCode::kNone;
+    }
+  }
+  const std::vector<size_t> tops = FindTops(file, codes);
   std::vector<bool> found(file.frames.size());
   for (const MeshPart& part : file.parts) {
-    for (const SkinBone& bone : part.skin) found[bone.frame] = true;
+    for (const SkinBone& bone : part.skin) found[tops[bone.frame]] = true;
   }
   if (std::ranges::count(found, true) == 0) found.flip();
   for (size_t i = 0; i < found.size(); ++i) {
@@ -99,15 +119,13 @@ bool IsOfHand(const CBone2* bone) {
 
 // All frames, and first those of the body: of the uppermost bone that has most others below it.
 // What stands before it in the file, as a mesh or a hat, may be named like a part of it, too.
-std::vector<size_t> SortBodyFirst(const MeshFile& file, const std::vector<int32_t>& bone_ids) {
-  std::vector<size_t> order(bone_ids.size());
-  std::vector<size_t> tops(bone_ids.size());  // the uppermost bone's frame above each, or itself
-  std::vector<int> bone_counts(bone_ids.size());
-  for (size_t i = 0; i < bone_ids.size(); ++i) {
-    const int32_t parent = file.frames[i].parent;
+std::vector<size_t> SortBodyFirst(const MeshFile& file, const std::vector<SegmentCode>& codes) {
+  const std::vector<size_t> tops = FindTops(file, codes);
+  std::vector<size_t> order(codes.size());
+  std::vector<int> bone_counts(codes.size());
+  for (size_t i = 0; i < codes.size(); ++i) {
     order[i] = i;
-    tops[i] = parent >= 0 && bone_ids[tops[parent]] != 0 ? tops[parent] : i;
-    bone_counts[tops[i]] += bone_ids[i] != 0;
+    bone_counts[tops[i]] += codes[i] != SegmentCode::kNone;
   }
   const size_t body = std::ranges::max_element(bone_counts) - bone_counts.begin();
   std::ranges::stable_partition(order, [&](size_t i) { return tops[i] == body; });
@@ -166,7 +184,7 @@ void CSkinnedMesh::BuildBones(const std::vector<SegmentCode>& codes) {
   for (size_t i = 0; i < codes.size(); ++i) {
     if (codes[i] != SegmentCode::kNone) frame_bone_ids_[i] = ++last_id;
   }
-  for (const size_t i : SortBodyFirst(*mesh_, frame_bone_ids_)) {
+  for (const size_t i : SortBodyFirst(*mesh_, codes)) {
     if (frame_bone_ids_[i] == 0) continue;
     const MeshFrame& frame = mesh_->frames[i];
     CBone2* const parent = FindBoneThatMoves(frame.parent);

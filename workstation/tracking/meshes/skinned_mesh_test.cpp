@@ -121,7 +121,7 @@ TEST_F(CharacterTest, RepeatsTheSkeletonThatItsBonesAreLinkedTo) {
   EXPECT_EQ(CountMisplaced(standing, Skin(*hero_)), 0);
 }
 
-TEST_F(CharacterTest, StandsOnTheFloorWhateverItsBuildAndShoes) {
+TEST_F(CharacterTest, StandsOnTheFloorAndOnAStageWhateverItsBuildAndShoes) {
   const struct {
     float performers_legs;  // beside usual ones
     float shoes;
@@ -141,8 +141,15 @@ TEST_F(CharacterTest, StandsOnTheFloorWhateverItsBuildAndShoes) {
     for (const bool aligned : {false, true}) {
       if (aligned) hero_->ScaleToReferenceSize(person->GetReferenceSize());
       hero_->SetRetargetScaled(aligned);
-      for (const float bent : {0.0F, 0.7F}) {
-        SCOPED_TRACE(Format("legs %g, aligned %d, bent %g", performers_legs, aligned, bent));
+      // All places shrink with his legs, unless he was brought to the performer's size.
+      const float room = aligned ? 1 : hero_->GetLegLength() / person->GetLegLength();
+      const struct {
+        float bent;
+        float stage;
+      } poses[] = {{0, 0}, {0.7F, 0}, {0, 0.5F}, {0.7F, 0.5F}};
+      for (const auto& [bent, stage] : poses) {
+        SCOPED_TRACE(Format("legs %g, aligned %d, bent %g, on a stage of %g", performers_legs,
+                            aligned, bent, stage));
         person->ResetToReference();
         for (const SegmentCode code : {kLeftThigh, kRightThigh}) {
           CBone2& thigh = BoneOf(*person, code);
@@ -154,9 +161,9 @@ TEST_F(CharacterTest, StandsOnTheFloorWhateverItsBuildAndShoes) {
         constexpr float kAnkle = 0.076F;  // above the floor
         const float lifted = BoneOf(*person, kLeftFoot).GetWorldPosition().y - kAnkle;
         CBone2& hip = *person->GetRootBone();
-        hip.SetPosePosition(hip.GetWorldPosition() + CVector3{3, -lifted, -2});
+        hip.SetPosePosition(hip.GetWorldPosition() + CVector3{3, stage - lifted, -2});
         RetargetFrom(*person);
-        EXPECT_NEAR(std::ranges::min(Skin(*hero_), {}, &CVector3::y).y, 0, 0.02F);
+        EXPECT_NEAR(std::ranges::min(Skin(*hero_), {}, &CVector3::y).y, stage * room, 0.02F);
       }
     }
   }
@@ -255,20 +262,24 @@ TEST_F(CharacterTest, IsAsTallAsAPersonWhateverItsFramesMakeOfTheMesh) {
   expect_highest_at({0, 45, 4.5F});
 }
 
-// Before him come a wall that is taller, a chest, and a mask with a name like a part of a body, on
-// whose frame another mesh hangs.
-TEST_F(CharacterTest, HasTheHeightAndTheBonesOfItsBodyWhateverElseIsInItsFile) {
-  const std::string head = "xof 0303txt 0032\n";
-  const std::string wall = TriangleFile().substr(head.size());  // a metre, where he has 0.9
-  const auto named = [&](const char* name) {
-    std::string object = wall;
-    return object.replace(object.find("Only"), 4, name);
-  };
-  std::string mask = named("head_mask");
+const std::string kFileHead = "xof 0303txt 0032\n";
+
+// A metre high, where the character has 0.9.
+std::string Wall(const char* name = "Only") {
+  std::string wall = TriangleFile().substr(kFileHead.size());
+  return wall.replace(wall.find("Only"), 4, name);
+}
+
+// Bent by the head, and named like one. Another mesh hangs on its frame.
+std::string Mask() {
+  std::string mask = Wall("head_mask");
   mask.insert(mask.rfind("}\n}"),
               "SkinWeights { \"Head\"; 3; 0, 1, 2; 1.0, 1.0, 1.0;\n"
               "0.05,0.0,0.0,0.0, 0.0,0.05,0.0,0.0, 0.0,0.0,0.05,0.0, 0.0,0.0,0.0,1.0;; }\n");
-  mask.insert(mask.rfind('}'), named("Strap"));
+  return mask.insert(mask.rfind('}'), Wall("Strap"));
+}
+
+TEST_F(CharacterTest, HasTheHeightAndTheBonesOfItsBodyWhateverElseIsInItsFile) {
   const struct {
     const char* frame;
     float neck;  // to the top of the head, beside his height
@@ -276,8 +287,8 @@ TEST_F(CharacterTest, HasTheHeightAndTheBonesOfItsBodyWhateverElseIsInItsFile) {
   for (const auto& [frame, neck] : cases) {
     SCOPED_TRACE(frame);
     std::string mesh = ContentOf(WriteCharacter(folder_.path()));
-    mesh.insert(mesh.find(frame) + std::strlen(frame), named("Spear"));
-    mesh.insert(head.size(), wall + named("TreasureChest") + mask);
+    mesh.insert(mesh.find(frame) + std::strlen(frame), Wall("Spear"));
+    mesh.insert(kFileHead.size(), Wall() + Wall("TreasureChest") + Mask());
     WriteContent(folder_ / "Hero.x", mesh);
     hero_ = std::make_shared<CSkinnedMesh>();
     hero_->LoadFromFile(folder_ / "Hero.x");
@@ -291,6 +302,23 @@ TEST_F(CharacterTest, HasTheHeightAndTheBonesOfItsBodyWhateverElseIsInItsFile) {
     TurnToFront(Bone(kLeftForearm));
     TurnToFront(BoneOf(*reopened, kLeftForearm));
     EXPECT_LT(LargestMove(Skin(*hero_), Skin(*reopened)), kTolerance);
+  }
+}
+
+// A stiff piece of a metre stands on the hip, and only the mask bends.
+TEST_F(CharacterTest, IsAsTallAsAPersonAlsoIfOnlyAPartOfItBends) {
+  for (const char* thigh : {"LThigh", "Joint"}) {  // without which no name is known
+    SCOPED_TRACE(thigh);
+    std::string mesh = ContentOf(WriteCharacter(folder_.path()));
+    mesh.erase(mesh.find("Frame Suit"));
+    mesh.replace(mesh.find("LThigh"), 6, thigh);
+    mesh.insert(mesh.find("Frame Ab"), Wall("Piece"));
+    mesh.insert(kFileHead.size(), "Frame Scene {\n" + Wall() + Wall("TreasureChest") + Mask());
+    WriteContent(folder_ / "Hero.x", mesh + "}\n");
+    hero_ = std::make_shared<CSkinnedMesh>();
+    hero_->LoadFromFile(folder_ / "Hero.x");
+    const auto head = std::ranges::find(hero_->GetBones(), "Head", &CBone2::GetName);
+    EXPECT_NEAR((*head)->GetWorldPosition().y, 1.8F * 0.79F, kTolerance);
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -22,40 +23,60 @@ struct RepeatedMotion {
   float standing_height = 0;
 };
 
+struct Leader {
+  std::vector<RepeatedMotion> motions;
+  float legs = 0;    // their length
+  float ground = 0;  // the height of what he stands on
+};
+
 CQuaternion GetReferenceWorldRotation(const CBone2& bone) {
   return QuaternionFromMatrix(bone.GetReferenceMatrix());
 }
 
-// Legs of another length carry him as much farther or higher, from where each of the two stands.
-// Who hangs on another part of the body, as on a hand, goes where that is.
-CVector3 PlaceOfRoot(const CSkeleton2& target, const CBone2& root, const RepeatedMotion& motion,
-                     float source_legs) {
-  const float legs = target.GetLegLength();
-  if (legs <= 0 || source_legs <= 0) return motion.position;
-  const float ratio = legs / source_legs;
-  const float spread = target.IsRetargetScaled() ? 1 : ratio;
-  if (root.code != motion.code) return motion.position * spread;
-  const float rise = motion.position.y - motion.standing_height;
-  return {motion.position.x * spread, target.GetStandingHeight(root) + rise * ratio,
-          motion.position.z * spread};
+// How much higher his lowest joint is than when he stands on the floor. It needn't be of a foot:
+// who lies down may stretch his legs up.
+float GetGround(const CSkeleton2& leader) {
+  float lowest = std::numeric_limits<float>::max();
+  float lowest_standing = lowest;
+  for (const auto& bone : leader.GetBones()) {
+    lowest = std::min(lowest, bone->GetWorldPosition().y);
+    lowest_standing = std::min(lowest_standing, leader.GetStandingHeight(*bone));
+  }
+  return lowest - lowest_standing;
 }
 
-void RepeatMotions(CSkeleton2& target, const std::vector<RepeatedMotion>& motions,
-                   float source_legs) {
+// Legs of another length carry him as much higher above the ground, and, unless he was brought to
+// the leader's size, as much farther in a room of his own size. Who hangs on another part of the
+// body, as on a hand, goes where that is.
+CVector3 PlaceOfRoot(const CSkeleton2& target, const CBone2& root, const RepeatedMotion& motion,
+                     const Leader& leader) {
+  const float legs = target.GetLegLength();
+  if (legs <= 0 || leader.legs <= 0) return motion.position;
+  const float ratio = legs / leader.legs;
+  const float spread = target.IsRetargetScaled() ? 1 : ratio;
+  CVector3 place = motion.position * spread;
+  if (root.code == motion.code) {
+    const float rise = motion.position.y - leader.ground - motion.standing_height;
+    place.y = leader.ground * spread + target.GetStandingHeight(root) + rise * ratio;
+  }
+  return place;
+}
+
+void RepeatMotions(CSkeleton2& target, const Leader& leader) {
   std::lock_guard guard(target.GetLock());
   if (!target.IsEnabled()) return;
 
   StoredPose drag;  // of the root that the bone at hand hangs on
   for (const auto& bone : target.GetBones()) {
     if (bone->IsRoot()) drag = bone->drag;
-    const auto motion = std::ranges::find_if(motions, [&](const RepeatedMotion& candidate) {
+    const auto motion = std::ranges::find_if(leader.motions, [&](const RepeatedMotion& candidate) {
       return candidate.target.get() == &target && candidate.bone_id == bone->GetId();
     });
-    if (motion != motions.end()) {
+    if (motion != leader.motions.end()) {
       CQuaternion rotation = QuaternionProduct(
           QuaternionProduct(GetReferenceWorldRotation(*bone), motion->turn), drag.rotation);
       if (bone->IsRoot()) {
-        bone->pose.SetPosition(PlaceOfRoot(target, *bone, *motion, source_legs) + drag.offset);
+        bone->pose.SetPosition(PlaceOfRoot(target, *bone, *motion, leader) + drag.offset);
       } else {
         rotation = QuaternionProduct(rotation, bone->GetParent()->GetWorldRotation().Conjugate());
       }
@@ -85,26 +106,26 @@ float LiftSinceOlderProgram(const CBone2& source, const CBone2& target, float li
 }  // namespace
 
 void RetargetFrom(CSkeleton2& source) {
-  std::vector<RepeatedMotion> motions;
-  float source_legs = 0;
+  Leader leader;
   {
     std::lock_guard guard(source.GetLock());
     for (const auto& bone : source.GetBones()) {
       for (const BoneLink& link : bone->GetAttachedBones()) {
         const CQuaternion turn = QuaternionProduct(GetReferenceWorldRotation(*bone).Conjugate(),
                                                    bone->GetWorldRotation());
-        motions.push_back({link.skeleton.lock(), link.bone_id, bone->code, turn,
-                           bone->GetWorldPosition(), source.GetStandingHeight(*bone)});
+        leader.motions.push_back({link.skeleton.lock(), link.bone_id, bone->code, turn,
+                                  bone->GetWorldPosition(), source.GetStandingHeight(*bone)});
       }
     }
-    if (motions.empty()) return;
-    source_legs = source.GetLegLength();
+    if (leader.motions.empty()) return;
+    leader.legs = source.GetLegLength();
+    leader.ground = GetGround(source);
   }
 
   std::vector<const CSkeleton2*> done;
-  for (const RepeatedMotion& motion : motions) {
+  for (const RepeatedMotion& motion : leader.motions) {
     if (motion.target == nullptr || std::ranges::count(done, motion.target.get()) > 0) continue;
-    RepeatMotions(*motion.target, motions, source_legs);
+    RepeatMotions(*motion.target, leader);
     done.push_back(motion.target.get());
   }
 }

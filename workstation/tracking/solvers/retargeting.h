@@ -15,7 +15,7 @@ class CSkeleton2;
 // the world as far from its own reference pose as its source is from its own. A root goes to its
 // source's place too, scaled by the lengths of their legs unless it was brought to the same size.
 // Where both are the same part of a body, its height counts from how each of them stands on the
-// floor.
+// ground, be it the floor or a stage.
 //
 // The caller holds no model's lock.
 void RetargetFrom(CSkeleton2& source);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <tuple>
 
 #include "workstation/base/archive.h"
@@ -17,11 +18,19 @@ TEST(Retargeting, AnotherBuildWithOtherAxesRepeatsTheTrackedMotion) {
   for (const auto& bone : target->GetBones()) bone->SetBaseRotation(stage.AnyRotation());
   for (int i = 0; i < 24; ++i) source.model->GetBone(i)->AttachBone(*target->GetBone(i));
   ModelTracker tracker({source.model, target});
+  const auto get_lowest_joint = [&] {
+    float lowest = source.model->GetRootPosition().y;
+    for (const auto& bone : source.model->GetBones()) {
+      lowest = std::min(lowest, bone->GetWorldPosition().y);
+    }
+    return lowest;
+  };
+  const float standing = get_lowest_joint();
 
   const struct {
     bool aligned;
     CVector3 drag;
-    CVector3 root_scale;  // his feet stay on the floor
+    CVector3 root_scale;  // his feet stay as high as the leader's
   } cases[] = {
       {false, {}, {0.5f, 0.5f, 0.5f}}, {true, {}, {1, 0.5f, 1}}, {true, {1, 0, 2}, {1, 0.5f, 1}}};
   float time = 0;
@@ -33,7 +42,9 @@ TEST(Retargeting, AnotherBuildWithOtherAxesRepeatsTheTrackedMotion) {
     ASSERT_TRUE(source.IsTracked());
 
     const CVector3 root = source.model->GetRootPosition();
-    const CVector3 scaled = {root.x * root_scale.x, root.y * root_scale.y, root.z * root_scale.z};
+    const float lift = aligned ? (get_lowest_joint() - standing) / 2 : 0;
+    const CVector3 scaled = {root.x * root_scale.x, root.y * root_scale.y + lift,
+                             root.z * root_scale.z};
     for (int i = 0; i < 24; ++i) {
       const CVector3 expected =
           scaled + drag + (source.model->GetBone(i)->GetWorldPosition() - root) * 0.5f;
