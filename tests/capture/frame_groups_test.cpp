@@ -238,6 +238,20 @@ TEST_F(TroubledCapture, ASynchronisationDeviceThatComesBackJoinsTheRunningTake) 
   EXPECT_TRUE(std::all_of(frames.end() - 50, frames.end(), has_timecode));
 }
 
+TEST_F(TroubledCapture, ASynchronisationDeviceThatIsSwitchedOnLastIsInUseToo) {
+  Connect("sync");
+  Tell("mute 2001");
+  ASSERT_TRUE(Eventually([] { return Vistrel::CameraManager::X().SyncDeviceName().empty(); }));
+  Choose({1001, 1002, 1003});
+  StartStopAllCameras(true);
+  Tell("timecode 2001 01:02:03:04");
+  Tell("unmute 2001");
+  EXPECT_TRUE(Watch([] {
+    const auto frame = DocGet2DCurrentFrame();
+    return frame != nullptr && frame->GetTimecode().valid;
+  }));
+}
+
 // With a step that the low byte of the count isn't a multiple of.
 TEST_F(TroubledCapture, ACameraAtAThirdOfTheRateLosesNoGroupWhenTheLowByteTurns) {
   Connect("studio");

@@ -24,8 +24,8 @@ using PageSetup = CameraPageSettings::Setup;
 using Vistrel::sSyncSettings;
 
 constexpr int32_t kCameraBlockVersion = 3;
-constexpr size_t kLeastSetupBytes = 11 * sizeof(int32_t);  // with the serial number
-constexpr int32_t kSyncRecordRoom = 256;                   // bytes, more than it needs
+constexpr size_t kLeastEntryBytes = 5 * sizeof(int32_t);  // with the serial number
+constexpr int32_t kSyncRecordRoom = 256;                  // bytes, more than it needs
 
 void SerializeSetup(StoredSettings& fields, PageSetup& setup) {
   CameraSettings& settings = setup.settings;
@@ -51,11 +51,16 @@ void SerializeSetup(StoredSettings& fields, SceneCameraSetup& setup) {
   }
 }
 
+void SerializeSetup(StoredSettings& fields, BlockingRectangle& mask) {
+  fields(mask.left, mask.top, mask.right, mask.bottom);
+}
+
 // By the cameras' serial numbers.
-template <typename Setup>
-void SerializeSetups(StoredSettings& fields, std::map<int32_t, Setup>& setups) {
-  std::vector<std::pair<int32_t, Setup>> entries(setups.begin(), setups.end());
-  entries.resize(fields.Count(entries.size(), kLeastSetupBytes));
+template <typename Setups>
+void SerializeSetups(StoredSettings& fields, Setups& setups) {
+  std::vector<std::pair<int32_t, typename Setups::mapped_type>> entries(setups.begin(),
+                                                                        setups.end());
+  entries.resize(fields.Count(entries.size(), kLeastEntryBytes));
   for (auto& [serial, setup] : entries) {
     fields(serial);
     SerializeSetup(fields, setup);
@@ -158,6 +163,12 @@ void CameraPageSettings::HandOverWaitingSetups() {
       ApplySetup(entry.mapped(), *camera);
       any = true;
     }
+    std::vector<BlockingRectangle> masks;  // that a calibration file hasn't brought
+    while (const auto entry = waiting_masks_.extract(camera->GetId())) {
+      if (std::ranges::count(camera->blocking_rectangles, entry.mapped()) > 0) continue;
+      masks.push_back(entry.mapped());
+    }
+    camera->AddBlockingRectangles(masks);
   }
   // All keep the same pace, also those that were away when it was changed, or are new.
   if (any) ApplyFrameRate(shown.settings.frame_rate, true);
@@ -188,6 +199,10 @@ CameraPageSettings CameraPageSettings::Collect() const {
     // The display of a camera that isn't in use is dark whatever the user wants.
     if (DocFindCamera(camera->GetId(), true) == nullptr) setup.numeric_leds = shown.numeric_leds;
     page.waiting_.try_emplace(camera->GetId(), setup);
+    if (waiting_masks_.contains(camera->GetId())) continue;
+    for (const BlockingRectangle& mask : bound.blocking_rectangles) {
+      page.waiting_masks_.emplace(camera->GetId(), mask);
+    }
   }
   if (!page.waiting_sync_) page.waiting_sync_ = GetPresentSync();
   return page;
@@ -208,6 +223,7 @@ void CameraPageSettings::Serialize(CArchive& archive) {
     SerializeSetups(fields, page.waiting_);
     SerializeSync(fields, page.waiting_sync_);
     SerializeSetups(fields, scene_cameras);
+    SerializeSetups(fields, page.waiting_masks_);
   });
   if (stores) return;
 

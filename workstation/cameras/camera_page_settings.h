@@ -52,9 +52,9 @@ class CameraPageSettings {
   }
 
   // The block in the project file: version, length, the values here, the object filter, the setup
-  // of every camera by its serial number, the synchronisation, and how cameras film the scene. What
-  // belongs to a device that isn't connected waits for it and is stored again. A damaged block
-  // throws an ArchiveError and changes nothing.
+  // of every camera by its serial number, the synchronisation, how cameras film the scene, and what
+  // is masked. What belongs to a device that isn't connected waits for it and is stored again. A
+  // damaged block throws an ArchiveError and changes nothing.
   void Serialize(CArchive& archive);
   // Gives a synchronisation device that has come what the project holds for it.
   void HandOverSynchronisation();
@@ -71,5 +71,6 @@ class CameraPageSettings {
   std::optional<int32_t> camera_;     // the chosen one's serial number; empty for all
   std::vector<Setup> chosen_;         // of each chosen camera
   std::map<int32_t, Setup> waiting_;  // by serial number
+  std::multimap<int32_t, BlockingRectangle> waiting_masks_;
   std::optional<Vistrel::sSyncSettings> waiting_sync_;
 };

@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "workstation/base/app_mode.h"
 #include "workstation/base/archive.h"
 #include "workstation/data/scene/marker_set_3d.h"
@@ -15,10 +17,13 @@ using Tracks = C3DTrackStreamArray;
 Tracks* Takes3D() { return CurrentDocument().Get3DTakes(); }
 C3DMarkerSetStream* Frames() { return CurrentDocument().Get3DFrames(); }
 
-// Another than the current one, -1 for none.
-int FindOtherTakeIn(const Tracks& takes, const std::string& file) {
+// Another than the current one, -1 for none. The file needn't be there.
+int FindOtherTakeIn(const Tracks& takes, const std::filesystem::path& file) {
   const auto is_it = [&](int take) {
-    return take != takes.GetCurrentTake() && TakeFilePath(takes.GetTakeFilePath(take)) == file;
+    const std::filesystem::path path = TakeFilePath(takes.GetTakeFilePath(take));
+    std::error_code error;
+    return take != takes.GetCurrentTake() && path.filename() == file.filename() &&
+           weakly_canonical(path, error) == weakly_canonical(file, error);
   };
   int take = takes.GetTakeCount() - 1;
   while (take >= 0 && !is_it(take)) --take;

@@ -61,6 +61,8 @@ class CMoCapDoc : public DocumentAccess {
   void SetPathName(const std::string& path, bool add_to_recent_files = true);
   std::string GetProjectFolder() override;
   std::optional<std::string> GetProjectFile() override;
+  // Of the file that the project's calibration was read from or saved in; empty without one.
+  std::string GetCalibrationPath();
   void NoteNewFile(const std::string& path) override;
   // To be called when the user has changed which video cameras the scene has: they outlast a
   // program that ends before the project is saved.
@@ -155,9 +157,7 @@ class CMoCapDoc : public DocumentAccess {
   // lay there and lies in this one now belongs to the project from here.
   void FollowMovedFolder(const std::filesystem::path& folder);
   bool SaveProject(const std::string& path);
-  // Of the file that the project's calibration was read from or saved in; empty without one.
-  std::string GetCalibrationPath();
-  // The file's path, or none when neither a calibration nor masks are known.
+  // The file's path, or none when no calibration is known.
   ProjectFile::Paths StoreProjectCalibration(ProjectSaving& saving, const CMoCapArchive& project,
                                              const std::string& folder);
   // The file's path, or none without video cameras.
@@ -184,15 +184,15 @@ class CMoCapDoc : public DocumentAccess {
   std::vector<std::shared_ptr<CCameraBase>> GetShownCameras();
   // While a take is played those that would be live, else the active ones.
   std::vector<std::shared_ptr<CCameraBase>> GetLiveCameras();
-  // Those that a calibration file lists: the live ones, and calibrated or masked ones that are away
-  // or were left out, which fit the others once they are in use again.
+  // Those that a calibration file lists: the live ones, and calibrated ones that are away or were
+  // left out, which fit the others once they are in use again.
   std::vector<std::shared_ptr<CCameraBase>> GetCamerasToStore();
   std::shared_ptr<CCameraBase> KnowCamera(const C2DCamera& entry, bool is_of_take);
   // Those of a calibration file, which have what it says of them when they are selected. Under the
   // lock.
   void KnowCameras(const CalibrationProfile& profile);
   void ShowTakeCalibration();
-  // As a file would hold it, with the masks, also while there are only these; empty without either.
+  // As a file would hold it; empty when there is none.
   std::vector<uint8_t> ContentOfLiveCalibration();
   void RemoveAllCameras();
 

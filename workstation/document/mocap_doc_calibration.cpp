@@ -29,10 +29,6 @@ std::optional<CalibrationProfile> ReadCameraBlock(const std::vector<uint8_t>& bl
   }
 }
 
-bool IsMasked(const std::shared_ptr<CCameraBase>& camera) {
-  return !camera->blocking_rectangles.empty();
-}
-
 std::vector<int32_t> IdsOfCalibrated(const Cameras& cameras) {
   std::vector<int32_t> ids;
   for (const auto& camera : cameras) {
@@ -49,6 +45,13 @@ std::vector<int32_t> IdsOfConnected(const Cameras& cameras) {
     if (FindReadyDevice(devices, camera->GetId())) ids.push_back(camera->GetId());
   }
   return ids;
+}
+
+bool CalibratesAny(const CalibrationProfile& profile, const Cameras& cameras) {
+  Cameras copies;
+  for (const auto& camera : cameras) copies.push_back(std::make_shared<CCameraBase>(*camera));
+  CalibrationSet().GiveTo(copies);
+  return ApplyCalibrationProfile(profile, copies, ProfileUse::kCalibrationOnly);
 }
 
 Cameras Without(Cameras cameras, const Cameras& others) {
@@ -107,10 +110,9 @@ void CMoCapDoc::SetCalibrationProvisional(bool provisional) {
 
 std::vector<uint8_t> CMoCapDoc::ContentOfLiveCalibration() {
   std::vector<uint8_t> content;
-  const Cameras live = GetLiveCameras(), stored = GetCamerasToStore();
+  const Cameras live = GetLiveCameras();
   // While there are none, it is that of those that will be selected.
-  const bool is_calibrated = IsAnyCalibrated(live.empty() ? stored : live);
-  if (!is_calibrated && std::ranges::none_of(stored, IsMasked)) return content;
+  if (!IsAnyCalibrated(live.empty() ? GetCamerasToStore() : live)) return content;
   CMoCapArchive archive(&content, kUntitledCalibration);
   StoreLiveCalibration(archive);
   archive.Close();
@@ -149,7 +151,7 @@ std::vector<std::shared_ptr<CCameraBase>> CMoCapDoc::GetLiveCameras() {
 Cameras CMoCapDoc::GetCamerasToStore() {
   Cameras cameras = GetLiveCameras();
   for (const auto& other : Without(GetCameras(false), cameras)) {
-    if (other->calibrated || IsMasked(other)) cameras.push_back(other);
+    if (other->calibrated) cameras.push_back(other);
   }
   return cameras;
 }
@@ -168,13 +170,7 @@ void CMoCapDoc::KnowCameras(const CalibrationProfile& profile) {
 void CMoCapDoc::LoadCalibration(CMoCapArchive& archive) {
   const auto profile = LoadCalibrationProfile(archive);
   if (!profile) throw ArchiveDataError("\"" + archive.GetFilePath() + "\" is empty.");
-  Cameras present = GetCameras(true);
-  const Cameras live = Without(GetLiveCameras(), present);
-  present.insert(present.end(), live.begin(), live.end());
-  const CalibrationSet before(present);
-  CalibrationSet().GiveTo(present);
-  if (!ApplyCalibrationProfile(*profile, present, ProfileUse::kEverything)) {
-    before.GiveTo(present);
+  if (!CalibratesAny(*profile, GetCameras(true)) && !CalibratesAny(*profile, GetLiveCameras())) {
     throw ArchiveDataError("\"" + archive.GetFilePath() +
                            "\" holds no calibration for the present cameras.");
   }
@@ -183,9 +179,9 @@ void CMoCapDoc::LoadCalibration(CMoCapArchive& archive) {
     KnowCameras(*profile);
     active_cameras_.file_paths = {archive.GetFilePath()};
   }
-  const Cameras others = Without(GetCameras(false), present);
-  CalibrationSet().GiveTo(others);
-  ApplyCalibrationProfile(*profile, others, ProfileUse::kEverything);
+  const Cameras cameras = GetCameras(false);
+  CalibrationSet().GiveTo(cameras);
+  ApplyCalibrationProfile(*profile, cameras, ProfileUse::kEverything);
   if (!profile->settings.empty()) ApplyReconstructionSettings(profile->settings.front());
   TakeOverCalibration(IdsOfCalibrated(GetCameras(false)));
   if (!CReconstruct3D::IsRunning()) CReconstruct3D::Start();

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <optional>
 #include <utility>
 #include <vector>
 
@@ -244,20 +243,24 @@ void CMoCapDoc::RemoveAllLibraryCameras() {
 }
 
 void CMoCapDoc::TakeBackLibraryCameras() {
-  const auto lost = std::ranges::stable_partition(
-      library_cameras_, [](const Vistrel::Camera* camera) { return !camera->IsDisconnected(); });
-  if (lost.empty()) return;
+  if (GetCameraCount(SceneItemType::kLumoraCam, true) == 0) return;
   const Vistrel::HardwareDeviceList present;
-  for (Vistrel::Camera* const camera : std::vector(lost.begin(), lost.end())) {
-    const std::optional<int> uid = FindReadyDevice(present, camera->Serial());
-    Vistrel::Camera* const back = uid ? Vistrel::CameraManager::X().GetDevice(*uid) : nullptr;
-    if (back == nullptr) continue;
-    std::erase(library_cameras_, camera);
-    CCameraFrameListener::Get().GetSynchroniser().RemoveCamera(camera);
-    camera->Release();
-    AddLibraryCamera(back);
-    if (Recording::Get().IsRunning()) back->Internal_ApplicationRecordingState(true);
-    if (CamerasRunning) back->Start();
+  for (int i = 0; i < present.Count(); ++i) {
+    const auto held =
+        std::ranges::find(library_cameras_, present[i].Serial(), &Vistrel::Camera::Serial);
+    const bool is_held = held != library_cameras_.end();
+    if (is_held && !(*held)->IsDisconnected()) continue;
+    Vistrel::Camera* const device = Vistrel::CameraManager::X().GetDevice(present[i].UID());
+    if (device == nullptr) continue;  // It isn't ready yet.
+    if (is_held) {
+      Vistrel::Camera* const lost = *held;
+      library_cameras_.erase(held);
+      CCameraFrameListener::Get().GetSynchroniser().RemoveCamera(lost);
+      lost->Release();
+    }
+    AddLibraryCamera(device);
+    if (Recording::Get().IsRunning()) device->Internal_ApplicationRecordingState(true);
+    if (CamerasRunning) device->Start();
   }
 }
 

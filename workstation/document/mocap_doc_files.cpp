@@ -135,10 +135,11 @@ void CMoCapDoc::LoadFile(const std::string& path, int index, bool make_current) 
   archive.take_index = index;
   archive.make_current = make_current;
   const std::string& file = archive.GetFilePath();
-  const bool is_listed =
-      HasTakeIn(takes_2d_, file) || HasTakeIn(takes_3d_, file) || HasTakeIn(grayscale_takes_, file);
-  const std::string change = is_listed ? DescribeChangeByOthers(file) : "";
-  if (!change.empty()) GetHost().ShowMessage(change);
+  const std::string change = DescribeChangeByOthers(file);
+  if (!change.empty() && (HasTakeIn(takes_2d_, file) || HasTakeIn(takes_3d_, file) ||
+                          HasTakeIn(grayscale_takes_, file))) {
+    GetHost().ShowMessage(change);
+  }
   Serialize(archive);
   archive.NoteFileVersion();
   SetModifiedFlag(true);

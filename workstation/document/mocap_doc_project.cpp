@@ -359,13 +359,8 @@ ProjectFile::Paths CMoCapDoc::StoreProjectCalibration(ProjectSaving& saving,
     return camera->GetTypeCode() == SceneItemType::kLumoraCam;
   });
   const Cameras stored = has_file ? CamerasIn(path, CArchive::load) : Cameras();
-  if (has_file && stored.empty() && content.empty() && is_connected) {
-    std::lock_guard guard(camera_lock_);
-    active_cameras_.file_paths.clear();  // It only held masks, which are gone.
-    return {};
-  }
   const bool is_same = content.empty() || HaveSameCalibration(stored, CamerasIn(content));
-  const bool keeps_file = has_file && is_same && !IsSavedAsAnother(project.GetFilePath(), path_);
+  const bool keeps_file = is_same && !IsSavedAsAnother(project.GetFilePath(), path_);
   // Only connected cameras can have got other settings and masks, or the file by another program.
   const bool is_new = !content.empty() && (is_connected || !is_same || IsFileChangedByOthers(path));
   if (is_new || (has_file && !keeps_file)) {

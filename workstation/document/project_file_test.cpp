@@ -11,6 +11,7 @@
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/testing/small_disk_for_tests.h"
 #include "workstation/base/text.h"
+#include "workstation/cameras/camera_page_settings.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/recording.h"
 #include "workstation/data/takes/take_file_name.h"
@@ -235,56 +236,106 @@ TEST_F(StudioProject, KeepsTheBlockingOfCamerasThatAreSelectedOnlyLater) {
   EXPECT_EQ(camera()->blocking_rectangles.size(), 1U);
 }
 
-TEST_F(StudioProject, KeepsMasksAlsoWhileNoCameraIsCalibrated) {
-  const auto camera = [](int serial) {
-    return std::dynamic_pointer_cast<CLumoraCam>(DocFindCamera(serial, true));
-  };
-  const auto count_masks = [&] {
-    std::vector<size_t> counts;
-    for (const int serial : {1, 2, 3, 4}) {
-      counts.push_back(camera(serial)->blocking_rectangles.size());
-    }
-    return counts;
-  };
-  const auto reopen = [&] {
+TEST_F(StudioProject, NamesItsCalibrationAlsoWhileThatCannotBeRead) {
+  Save();
+  AddDevice(5);
+  ::UseCameras({DocFindCamera(5, true)});
+  WriteContent(Here("untitled.cal"), "another program writes it just now");
+  Save();
+  EXPECT_THAT(Stored().calibrations, ElementsAre(Here("untitled.cal")));
+}
+
+// With the page that keeps what belongs to each camera.
+class ProjectWithCameraPage : public StudioProject {
+ protected:
+  void SerializeSettings(CMoCapArchive& archive) override {
+    page_.Serialize(archive);
+    StudioProject::SerializeSettings(archive);
+  }
+  void ResetSettings() override {
+    page_.Reset();
+    StudioProject::ResetSettings();
+  }
+  void Reopen() {
     ASSERT_TRUE(document_->OnOpenDocument(project_));
     document_->SetPathName(project_);
-  };
-  DocTakeOverCalibration({});
-  Save();
-  EXPECT_THAT(Stored().calibrations, IsEmpty()) << "there is nothing to keep";
+  }
+  void Connect() {
+    ConnectCameras();
+    page_.FollowCameras();
+  }
+  static CLumoraCam& Camera(int serial) {
+    return dynamic_cast<CLumoraCam&>(*DocFindCamera(serial, true));
+  }
+  static std::vector<size_t> CountMasks() {
+    std::vector<size_t> counts;
+    for (const int serial : {1, 2, 3, 4}) {
+      counts.push_back(Camera(serial).blocking_rectangles.size());
+    }
+    return counts;
+  }
 
-  camera(2)->AddBlockingRectangles({{{10, 20, 60, 80}}});
-  camera(3)->AddBlockingRectangles({{{10, 20, 60, 80}}});
+  CameraPageSettings page_;
+};
+
+TEST_F(ProjectWithCameraPage, KeepsMasksAlsoWhileNoCameraIsCalibrated) {
+  DocTakeOverCalibration({});
+  for (const int serial : {2, 3}) Camera(serial).AddBlockingRectangles({{{10, 20, 60, 80}}});
   Save();
+  EXPECT_THAT(Stored().calibrations, IsEmpty());
   for (const bool has_cameras : {false, true}) {
-    reopen();
-    if (has_cameras) ConnectCameras();
+    Reopen();
+    if (has_cameras) Connect();
     Save();
   }
   EXPECT_FALSE(DocIsCalibrated());
-  EXPECT_THAT(count_masks(), ElementsAre(0, 1, 1, 0));
+  EXPECT_THAT(CountMasks(), ElementsAre(0, 1, 1, 0));
 
   ::UseCameras({DocFindCamera(1, true)});
   Save();
-  reopen();
-  ConnectCameras();
-  EXPECT_THAT(count_masks(), ElementsAre(0, 1, 1, 0)) << "of cameras that were left out";
+  Reopen();
+  Connect();
+  EXPECT_THAT(CountMasks(), ElementsAre(0, 1, 1, 0)) << "of cameras that were left out";
 
-  for (const int serial : {2, 3}) camera(serial)->ClearBlocking();
+  for (const int serial : {2, 3}) Camera(serial).ClearBlocking();
   Save();
-  reopen();
-  ConnectCameras();
-  EXPECT_THAT(count_masks(), ElementsAre(0, 0, 0, 0));
+  Reopen();
+  Connect();
+  EXPECT_THAT(CountMasks(), ElementsAre(0, 0, 0, 0));
 
-  camera(4)->AddBlockingRectangles({{{10, 20, 60, 80}}});
+  Camera(4).AddBlockingRectangles({{{10, 20, 60, 80}}});
   Save();
   UseCameras();
   Save();
-  reopen();
-  ConnectCameras();
+  Reopen();
+  Connect();
   EXPECT_TRUE(DocIsCalibrated());
-  EXPECT_THAT(count_masks(), ElementsAre(0, 0, 0, 1));
+  EXPECT_THAT(CountMasks(), ElementsAre(0, 0, 0, 1));
+}
+
+TEST_F(ProjectWithCameraPage, GetsACalibrationThatWasAwayBackWithWhatWasMaskedMeanwhile) {
+  const std::string calibration = folder_ / "drive/studio.cal";
+  std::filesystem::create_directory(folder_ / "drive");
+  Camera(1).AddBlockingRectangles({{{10, 20, 60, 80}}});
+  document_->SaveFile(calibration);
+  document_->LoadFile(calibration);
+  Save();
+  ASSERT_THAT(Stored().calibrations, ElementsAre(calibration));
+
+  std::filesystem::rename(folder_ / "drive", folder_ / "away");
+  answer_ = Answer::kYes;
+  Reopen();
+  EXPECT_THAT(question_, HasSubstr("stay part of the project"));
+  Connect();
+  for (const int serial : {1, 2}) Camera(serial).AddBlockingRectangles({{{100, 20, 160, 80}}});
+  Save();
+  EXPECT_THAT(Stored().calibrations, ElementsAre(calibration));
+
+  std::filesystem::rename(folder_ / "away", folder_ / "drive");
+  Reopen();
+  Connect();
+  EXPECT_TRUE(DocIsCalibrated());
+  EXPECT_THAT(CountMasks(), ElementsAre(2, 1, 0, 0));
 }
 
 TEST_F(StudioProject, IsLiveWithItsOwnCalibrationAfterTheStartOptions) {

@@ -30,6 +30,11 @@ std::optional<std::string> AskBeforeReplacing(const std::string& own_file,
   return {};
 }
 
+std::string SaveQuestion(const std::string& file, bool is_file_lost) {
+  if (!is_file_lost) return "Save changes to " + file + "?";
+  return "\"" + file + "\" has gone, or holds something else now. Save what is open here?";
+}
+
 Answer OfferToSaveIn(const std::string& file, const std::string& question,
                      const std::function<void(const std::string&)>& save) {
   const Answer answer = GetHost().AskYesNoCancel(question);

@@ -13,7 +13,11 @@ std::optional<std::string> AskBeforeReplacing(const std::string& own_file);
 std::optional<std::string> AskBeforeReplacing(const std::string& own_file,
                                               const std::string& new_file);
 
-// Before something is lost: asks this, and has it saved in the file or in the one that
-// AskBeforeReplacing gives. kCancel also when that fails, which the user is told.
+// What is asked before something is lost: it has changed since it was saved in this file, or lies
+// there no more.
+std::string SaveQuestion(const std::string& file, bool is_file_lost);
+
+// Asks this, and has what would be lost saved in the file or in the one that AskBeforeReplacing
+// gives. kCancel also when that fails, which the user is told.
 Answer OfferToSaveIn(const std::string& file, const std::string& question,
                      const std::function<void(const std::string&)>& save);

@@ -136,6 +136,16 @@ TEST_F(Take3DFiles, ATakeThatIsMadeAgainTakesThePlaceOfTheOneWhoseFileWasDeleted
   }
 }
 
+TEST_F(Take3DFiles, ATakeThatIsMadeAgainTakesThePlaceOfOneThatWasOpenedThroughALink) {
+  std::filesystem::create_directory_symlink(folder_.path(), folder_ / "link");
+  Record();
+  ASSERT_TRUE(DocSave3DTake(0, folder_ / "link/first"));
+  std::filesystem::remove(folder_ / "first.pt3");
+  Record();
+  ASSERT_TRUE(DocSave3DTake(1, folder_ / "first"));
+  EXPECT_EQ(DocGet3DTakeCount(true), 1);
+}
+
 TEST_F(Take3DFiles, ATakeThatIsMadeAgainKeepsItsOwnTitleWhileItCannotBeSaved) {
   const std::string folder = folder_ / "card";
   std::filesystem::create_directory(folder);

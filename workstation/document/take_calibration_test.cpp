@@ -405,6 +405,19 @@ TEST_F(TakeCalibrations, HelpOutCamerasWithoutOneWhichKeepTheirSettingsAndMasks)
   EXPECT_TRUE(mask_now == mask);
 }
 
+TEST_F(TakeCalibrations, StayWithAllSettingsWhenAFileHasNoneForTheCameras) {
+  auto& camera = static_cast<CLumoraCam&>(*DocFindCamera(1, true));
+  DocTakeOverCalibration({});
+  document_->SaveFile(folder_ / "settings.cal");
+  Calibrate(2.5F);
+  camera.SetThreshold(77);
+  camera.AddBlockingRectangles({{{10, 20, 60, 80}}});
+  EXPECT_THROW(document_->LoadFile(folder_ / "settings.cal"), ArchiveError);
+  EXPECT_FLOAT_EQ(Height(), 2.5F);
+  EXPECT_EQ(camera.GetSettings().threshold, 77);
+  EXPECT_EQ(camera.blocking_rectangles.size(), 1U);
+}
+
 TEST_F(TakeCalibrations, AndTheFilesStayAsTheyAreWithoutConnectedCameras) {
   Record();
   Calibrate(2.5F);

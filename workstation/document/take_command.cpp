@@ -58,10 +58,7 @@ bool DocPromptSaveChanges() {
   C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
   std::string path = TakeFilePath(takes->GetTakeFilePath(-1));
   if (path.empty()) path = MakeUniqueFileName(DocGetTakeFolder(), "Untitled", DataKind::k3DTake);
-  const std::string question =
-      takes->IsModified() ? "Save changes to " + path + "?"
-                          : "\"" + path + "\" has gone, or holds something else now. Save the " +
-                                "trajectories that are shown?";
+  const std::string question = SaveQuestion(path, !takes->IsModified());
   const Answer answer = OfferToSaveIn(path, question, [takes](const std::string& file) {
     takes->SaveTake(-1, file);
     NoteChange(Change::kTakes);

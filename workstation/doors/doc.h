@@ -102,7 +102,7 @@ void DocSetSyncInputPeriods(const std::array<uint32_t, 6>& periods);
 // over the caller's reference.
 void DocAddLibraryCamera(Vistrel::Camera* camera);
 void DocRemoveAllLibraryCameras();
-// Those that have fallen out and are back.
+// Those that have fallen out and are back, and those that were switched on last.
 void DocTakeBackLibraryCameras();
 void DocStartAllCameras(bool start);
 

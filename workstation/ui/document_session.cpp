@@ -32,6 +32,13 @@ std::vector<std::string> RecentFilesWithout(const std::string& path) {
   return files;
 }
 
+// Renamed or deleted while the project was open.
+bool HasLostFolder(CMoCapDoc& project) {
+  std::error_code error;
+  const std::string folder = project.GetProjectFolder();
+  return !folder.empty() && !std::filesystem::exists(folder, error);
+}
+
 }  // namespace
 
 bool DocumentSession::New() {
@@ -57,7 +64,7 @@ bool DocumentSession::Open(std::string path) {
 }
 
 bool DocumentSession::Save() {
-  if (document_.GetPathName().empty()) return SaveAs();
+  if (document_.GetPathName().empty() || HasLostFolder(document_)) return SaveAs();
   const std::optional<std::string> path = AskBeforeReplacing(document_.GetPathName());
   return path && SaveTo(*path);
 }
@@ -87,10 +94,14 @@ bool DocumentSession::SaveModified() {
   if (!MayInterruptTake()) return false;
   SetRecordingState(false);
   TakeCommand command;  // while it lasts, edits that were declined aren't saved with the project
-  if (!command.MayDrop3DTake()) return false;
-  if (!document_.IsModified() && !IsAnyFileLost()) return true;
-  const Answer answer = GetPrompt().Ask("Save changes to " + document_.GetTitle() + "?",
-                                        Prompt::Choices::kYesNoCancel, Answer::kYes);
+  // Trajectories whose folder has gone are saved with the project, in its new one.
+  if (!HasLostFolder(document_) && !command.MayDrop3DTake()) return false;
+  std::string question = AskAboutLostFiles(document_);
+  if (question.empty()) {
+    if (!document_.IsModified()) return true;
+    question = "Save changes to " + document_.GetTitle() + "?";
+  }
+  const Answer answer = GetPrompt().Ask(question, Prompt::Choices::kYesNoCancel, Answer::kYes);
   // What couldn't be written would be lost with the document.
   return answer == Answer::kNo || (answer == Answer::kYes && Save() && !document_.IsModified());
 }

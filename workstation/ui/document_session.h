@@ -24,7 +24,7 @@ class DocumentSession {
   // These first offer to save what has changed. Without a path the user is asked for one.
   bool New();
   bool Open(std::string path = {});
-  // Asks for a name when the project has none yet.
+  // Asks for a name when the project has none yet, or its folder isn't there any more.
   bool Save();
   bool SaveAs();
   // Offers to save what has changed; true when the project may be dropped. A running take has ended

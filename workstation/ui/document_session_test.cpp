@@ -78,7 +78,29 @@ TEST_F(DocumentSessionTest, AsksBeforeItDropsWhatOnlyMemoryStillHas) {
     user_.answers = {Answer::kYes};
     EXPECT_TRUE(session_.New());
     EXPECT_TRUE(std::filesystem::exists(file));
-    EXPECT_EQ(std::exchange(user_.asked, {}).size(), 2U);
+    EXPECT_EQ(std::exchange(user_.asked, {}),
+              std::vector<std::string>(2, "\"" + file +
+                                              "\" has gone, or holds something else now. Save what "
+                                              "is open here?"));
+  }
+}
+
+TEST_F(DocumentSessionTest, AsksForAnotherPlaceWhenTheProjectsFolderWasRenamed) {
+  std::filesystem::create_directory(folder_ / "here");
+  document_.LoadFile(Write3DTakeFile(folder_ / "here/jump.pt3", "jump", 5));
+  user_.files = {folder_ / "here/dance.mcp"};
+  ASSERT_TRUE(session_.Save());
+  for (const bool is_edited : {false, true}) {
+    SCOPED_TRACE(is_edited);
+    document_.Get3DTakes()->SetModified(is_edited);
+    std::filesystem::rename(folder_ / "here", folder_ / "there");
+    user_.answers = {Answer::kYes};
+    user_.files = {folder_ / "there/dance.mcp"};
+    EXPECT_TRUE(session_.New());
+    EXPECT_THAT(user_.told, testing::IsEmpty());
+    std::filesystem::rename(folder_ / "there", folder_ / "here");
+    ASSERT_TRUE(session_.Open(folder_ / "here/dance.mcp"));
+    EXPECT_EQ(document_.Get3DTakes()->GetTakeFilePath(0), folder_ / "here/jump.pt3");
   }
 }
 

@@ -34,6 +34,8 @@ struct BlockingRectangle {
   int32_t top = 0;
   int32_t right = 0;
   int32_t bottom = 0;
+
+  bool operator==(const BlockingRectangle&) const = default;
 };
 
 // A camera of the scene: where it stands, how it sees, and what it was told to ignore. Plain data;

@@ -2,7 +2,7 @@
 
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/document/images_of_take.h"
-#include "workstation/document/items/data_item.h"
+#include "workstation/document/items/data_commands.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/recording_of_take.h"
 #include "workstation/document/take_command.h"
@@ -29,7 +29,8 @@ bool SetCurrentTake(DataKind kind, int take) {
   const bool is_there = take >= 0 && take < std::ssize(ListDataItems(kind));
   if (!is_there || IsPlayedTake(kind, take)) return false;
   TakeCommand command;
-  if (!command.Begin() || (is_3d && !command.MaySelect3DTake(take))) return false;
+  if (!command.Begin() || !DataCommands::MayDropFrames()) return false;
+  if (is_3d && !command.MaySelect3DTake(take)) return false;
 
   const WaitCursor wait;
   DocPlay(is_3d ? PlayedData::k3D : PlayedData::k2D);
@@ -54,6 +55,8 @@ bool SetCurrentTake(DataKind kind, int take) {
 }
 
 void ChooseAppMode(AppMode mode) {
+  const bool drops_frames = mode == AppMode::kCapture && CurrentAppMode == AppMode::kEdit;
+  if (drops_frames && !DataCommands::MayDropFrames()) return;
   if (mode == AppMode::kEdit && DocIs3DDataActive()) {
     DocPlayInEditMode(PlayedData::k3D);
   } else {
@@ -63,7 +66,7 @@ void ChooseAppMode(AppMode mode) {
 
 void SetCurrentGrayscaleTake(int take) {
   TakeCommand command;
-  if (!command.Begin()) return;
+  if (!command.Begin() || !DataCommands::MayDropFrames()) return;
   const WaitCursor wait;
   DocSelectGrayscaleTake(take, CurrentAppMode == AppMode::kEdit);
   GetHost().RefreshTimeline();

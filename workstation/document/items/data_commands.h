@@ -46,6 +46,10 @@ class DataCommands {
   // False when the user cancels or saving fails.
   bool OfferToSave(DataItem take);
 
+  // Before others are played than the current 2D take and images: where their file has gone, asks
+  // whether they are to be saved. False when the user cancels or saving fails.
+  static bool MayDropFrames();
+
  protected:
   virtual bool Confirm(const std::string& question) = 0;
   // Empty when the user cancels.
@@ -61,6 +65,7 @@ class DataCommands {
  private:
   // Only the order to save this very 2D take may replace the calibration behind it.
   enum class SaveOrder { kThisItem, kAmongOthers };
+  static bool OfferToSaveLost(DataItem take);
   static bool WriteItem(DataItem item, const ItemTexts& texts, SaveOrder order);
   bool SaveItem(DataItem item, bool always_ask, bool select_first, SaveOrder order);
   bool SaveAnyData(bool select_first);

@@ -74,11 +74,12 @@ bool TellNothingToSave(DataKind kind, const std::string& title) {
   return false;
 }
 
-// False when its file can't be read, which the user is told.
+// False when its file can't be read, which the user is told, or the user cancels.
 bool MakeCurrentForSaving(CMoCapDoc& document, DataItem item, bool select_2d) {
   if (item.kind == DataKind::k3DTake) return document.Get3DTakes()->SelectTake(item.index);
   if (item.kind != DataKind::k2DTake || !select_2d || CurrentAppMode != AppMode::kEdit) return true;
   if (item.index == DocGet2DCurrentTakeIndex()) return true;
+  if (!DataCommands::MayDropFrames()) return false;
   const bool lies_in_file = !DocGet2DTakeFilePath(item.index).empty();
   DocSelect2DTake(item.index, true);
   return !lies_in_file || !document.Get2DTakes()->GetTakeStream().IsEmpty();
@@ -101,7 +102,8 @@ void DataCommands::OpenData(DataKind kind) {
   if (document == nullptr || !is_known) return;
   TakeCommand command;
   const bool may_be_take = kind == DataKind::kAny || IsTakeKind(kind);
-  if ((may_be_take && !command.Begin()) || !command.MayDrop3DTake()) return;
+  if (may_be_take && (!command.Begin() || !MayDropFrames())) return;
+  if (!command.MayDrop3DTake()) return;
   const std::vector<std::string> paths = ChooseFilesToOpen(kind);
 
   const int first_2d = DocGet2DTakeCount();
@@ -262,7 +264,22 @@ void DataCommands::SaveAllData(DataKind kind) {
   DocSetPlaybackTime(CurrentTime);  // the take that is shown may have been away from memory
 }
 
+bool DataCommands::MayDropFrames() {
+  for (const DataKind kind : {DataKind::k2DTake, DataKind::kGrayscaleTake}) {
+    const DataItem take{kind, CurrentDataItem(kind)};
+    if (HasLostFile(take) && !OfferToSaveLost(take)) return false;
+  }
+  return true;
+}
+
+bool DataCommands::OfferToSaveLost(DataItem take) {
+  const Answer answer = GetHost().AskYesNoCancel(SaveQuestion(OwnFileOf(take), true));
+  return answer == Answer::kNo ||
+         (answer == Answer::kYes && WriteItem(take, GetItemTexts(take), SaveOrder::kAmongOthers));
+}
+
 bool DataCommands::OfferToSave(DataItem take) {
+  if (HasLostFile(take)) return OfferToSaveLost(take);
   if (!HasUnsavedChanges(take)) return true;
   ItemTexts texts = GetItemTexts(take);
   // A recording that has a path couldn't be saved there.
@@ -270,8 +287,7 @@ bool DataCommands::OfferToSave(DataItem take) {
   const Answer answer = GetHost().AskYesNoCancel(
       HasUnsavedRecording(take)
           ? Format("The recording of \"%s\" lies in no file yet. Save it?", texts.title.c_str())
-          : Format("Save changes to %s?",
-                   (needs_file ? texts.title : TakeFilePath(texts.path)).c_str()));
+          : SaveQuestion(needs_file ? texts.title : TakeFilePath(texts.path), false));
   if (answer != Answer::kYes) return answer == Answer::kNo;
   return (!needs_file || ChooseFileOf(take.kind, texts)) &&
          WriteItem(take, texts, SaveOrder::kAmongOthers);

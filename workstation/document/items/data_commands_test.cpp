@@ -8,6 +8,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/document/items/current_take.h"
+#include "workstation/document/items/unsaved_changes.h"
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/document/testing/take_files_for_tests.h"
 #include "workstation/doors/outside_calls.h"
@@ -386,10 +387,56 @@ TEST_F(DataCommandsTest, WhatOnlyMemoryStillHasIsOfferedForSavingBeforeItIsClose
     std::filesystem::remove(folder_ / name);
     answer_ = Answer::kCancel;
     EXPECT_FALSE(CloseAllData(kind));
+    EXPECT_THAT(asked_.back(), HasSubstr(std::string(name) + "\" has gone"));
     answer_ = Answer::kYes;
     EXPECT_TRUE(CloseAllData(kind));
     EXPECT_TRUE(std::filesystem::exists(folder_ / name));
   }
+}
+
+TEST_F(DataCommandsTest, FramesThatOnlyMemoryStillHasAreOfferedForSavingBeforeOthersArePlayed) {
+  OpenTakes(k2DTake, 2);
+  OpenTakes(k3DTake, 2);
+  for (const char* const name : {"a.grs", "b.grs"}) {
+    RunScript("grayscale_take_format_for_tests.py", "make 1 " + folder_ / name);
+    document_->LoadFile(folder_ / name, DocGetGrayscaleTakeCount());
+  }
+  const std::string other = Write2DTakeFile(folder_ / "other.pt2", "other", 5);
+  const struct {
+    const char* name;
+    std::function<void()> drop;
+  } kWays[] = {
+      {"play another", [] { SetCurrentTake(k2DTake, 1); }},
+      {"play trajectories of another", [] { SetCurrentTake(k3DTake, 1); }},
+      {"show other images", [] { SetCurrentGrayscaleTake(1); }},
+      {"capture", [] { ChooseAppMode(AppMode::kCapture); }},
+      {"save another", [&] { SaveData(k2DTake, 1, false); }},
+      {"open another",
+       [&] {
+         to_open_ = {other};
+         OpenData(k2DTake);
+       }},
+  };
+  for (const auto& way : kWays) {
+    for (const std::string file : {"a.pt2", "a.grs"}) {
+      SCOPED_TRACE(way.name + (" and lose " + file));
+      ChooseAppMode(AppMode::kEdit);
+      for (const int take : {1, 0}) SetCurrentTake(k2DTake, take);  // with its images
+      asked_.clear();
+      std::filesystem::remove(folder_ / file);
+      answer_ = Answer::kCancel;
+      way.drop();
+      EXPECT_THAT(asked_, ElementsAre(HasSubstr(file + "\" has gone")));
+      EXPECT_TRUE(IsPlayedTake(k2DTake, 0));
+      EXPECT_EQ(CurrentDataItem(kGrayscaleTake), 0);
+      answer_ = Answer::kYes;
+      way.drop();
+      EXPECT_TRUE(std::filesystem::exists(folder_ / file));
+      way.drop();
+      EXPECT_EQ(asked_.size(), 2U) << "its file is there again";
+    }
+  }
+  EXPECT_THAT(shown_, IsEmpty());
 }
 
 TEST_F(DataCommandsTest, AProjectIsNoDataOfAnotherOne) {
@@ -516,6 +563,17 @@ TEST_F(StudioDataCommands, TakesAreLeftAloneWhileTheCamerasRun) {
 
   save_as_ = "studio.cal";
   EXPECT_TRUE(SaveData(kAny, -1, false));
+}
+
+TEST_F(StudioDataCommands, FilesThatWereDeletedAreNamedBeforeTheirModelAndCalibrationAreLost) {
+  DocAddSkeleton(SampleRigidBody());
+  document_->SaveFile(folder_ / "body.rgb");
+  ASSERT_TRUE(document_->SaveFile(folder_ / "project.mcp"));
+  EXPECT_EQ(AskAboutLostFiles(*document_), "");
+  std::filesystem::remove(folder_ / "untitled.cal");
+  EXPECT_THAT(AskAboutLostFiles(*document_), HasSubstr("untitled.cal\" has gone"));
+  std::filesystem::remove(folder_ / "body.rgb");
+  EXPECT_THAT(AskAboutLostFiles(*document_), HasSubstr("body.rgb, untitled.cal have gone"));
 }
 
 TEST_F(StudioDataCommands, ACalibrationForWhichNoCameraIsChosenEndsTheOpening) {

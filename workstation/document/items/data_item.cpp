@@ -152,17 +152,17 @@ bool HasUnsavedRecording(DataItem take) {
          document->GetGrayscaleTakes()->HasUnsavedRecording(take.index);
 }
 
-bool HasLostFile(DataItem item) {
-  const std::string file = OwnFileOf(item);
-  const auto is_in_memory = [&](const auto& takes) { return takes.IsTakeInMemory(item.index); };
-  return !file.empty() && (IsModelKind(item.kind) || AskTakes(item.kind, is_in_memory)) &&
-         IsFileGone(file);
-}
-
 bool HasUnsavedChanges(DataItem item) {
-  if (HasUnsavedRecording(item) || HasLostFile(item)) return true;
+  if (HasUnsavedRecording(item)) return true;
   if (IsModelKind(item.kind)) {
     return Delegate(CurrentDocument().GetSkeletons(), &CSkeletonArray::IsModified, item.index);
   }
   return AskTakes(item.kind, [&](const auto& takes) { return takes.IsTakeModified(item.index); });
+}
+
+bool HasLostFile(DataItem item) {
+  const auto is_in_memory = [&](const auto& takes) { return takes.IsTakeInMemory(item.index); };
+  if (!IsModelKind(item.kind) && !AskTakes(item.kind, is_in_memory)) return false;
+  const std::string file = OwnFileOf(item);
+  return !file.empty() && !HasUnsavedRecording(item) && IsFileGone(file);
 }

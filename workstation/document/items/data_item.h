@@ -39,8 +39,8 @@ void RetitleItem(DataItem item, const std::string& title, const std::string& com
 
 // Of a take: it was recorded and lies in no file of its own yet.
 bool HasUnsavedRecording(DataItem take);
-// Of a take or model: its file has gone, or holds something else now, and memory still has what lay
-// there.
-bool HasLostFile(DataItem item);
-// Any of that, or it differs from its file.
+// That, or of a take or model: the user has edited it since it was saved.
 bool HasUnsavedChanges(DataItem item);
+// Of a take or model: its file has gone, or holds something else now, and only memory still has
+// what lay there.
+bool HasLostFile(DataItem item);

@@ -50,14 +50,17 @@ void HandLinksOver(CSkeleton2& former, CSkeleton2& successor) {
 bool OfferToSaveModel(int index) {
   CMoCapDoc& document = *GetDocument();
   const std::shared_ptr<CSkeleton2> model = DocHoldSkeleton(index);
-  if (model == nullptr || !HasUnsavedChanges({KindOfModel(*model), index})) return true;
+  if (model == nullptr) return true;
+  const DataItem item{KindOfModel(*model), index};
+  const bool is_file_lost = HasLostFile(item);
+  if (!is_file_lost && !HasUnsavedChanges(item)) return true;
   std::string path = DocGetSkeletonFilePath(index);
   if (path.empty()) {
     path = MakeUniqueFileName(DocGetTakeFolder(), FileNameFromTitle(DocGetSkeletonTitle(index)),
                               KindOfModel(*model));
   }
   const auto save = [&](const std::string& file) { document.SaveFile(file, index); };
-  return OfferToSaveIn(path, "Save changes to " + path + "?", save) != Answer::kCancel;
+  return OfferToSaveIn(path, SaveQuestion(path, is_file_lost), save) != Answer::kCancel;
 }
 
 }  // namespace

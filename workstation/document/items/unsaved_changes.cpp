@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <vector>
 
+#include "workstation/base/file_version.h"
 #include "workstation/base/log.h"
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
@@ -17,6 +18,7 @@
 #include "workstation/document/items/model_commands.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/recording_rescue.h"
+#include "workstation/document/replacing.h"
 #include "workstation/document/take_command.h"
 #include "workstation/reference-video/calibration_block.h"
 #include "workstation/reference-video/scene_av_sources.h"
@@ -67,7 +69,9 @@ void KeepElsewhere(CMoCapDoc& document, const ChangedFile& file,
 void KeepItem(CMoCapDoc& document, DataItem item) {
   if (HasUnsavedRecording(item)) return;  // RescueRecordings has it.
   const std::string own_file = OwnFileOf(item);
-  if (!HasUnsavedChanges(item)) {
+  // What another program has saved in its file stays with the project.
+  const bool has_no_file = HasLostFile(item) && !IsFileChangedByOthers(own_file);
+  if (!has_no_file && !HasUnsavedChanges(item)) {
     // It may have joined the project since that was saved, and the disk be too slow to note it.
     if (document.IsModified() && !own_file.empty()) document.NoteNewFile(own_file);
     return;
@@ -178,14 +182,18 @@ std::string NamesOf(const std::vector<std::string>& paths) {
 
 }  // namespace
 
-bool IsAnyFileLost() {
+std::string AskAboutLostFiles(CMoCapDoc& document) {
+  std::vector<std::string> files;
   for (const DataKind kind : kKeptKinds) {
-    if (kind == DataKind::k3DTake) continue;
+    if (kind == DataKind::k3DTake && TakeCommand::AreEditsDeclined()) continue;
     for (const int index : ListDataItems(kind)) {
-      if (HasLostFile({kind, index})) return true;
+      if (HasLostFile({kind, index})) files.push_back(OwnFileOf({kind, index}));
     }
   }
-  return false;
+  const std::string calibration = document.GetCalibrationPath();
+  if (!calibration.empty() && IsFileGone(calibration)) files.push_back(calibration);
+  if (files.size() < 2) return files.empty() ? "" : SaveQuestion(files.front(), true);
+  return NamesOf(files) + " have gone, or hold something else now. Save what is open here?";
 }
 
 void KeepUnsavedChanges(CMoCapDoc& document) {

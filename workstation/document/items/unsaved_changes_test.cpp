@@ -15,6 +15,8 @@
 #include "workstation/document/testing/document_for_tests.h"
 #include "workstation/document/testing/take_files_for_tests.h"
 #include "workstation/document/testing/tracks_for_tests.h"
+#include "workstation/tracking/files/model_file.h"
+#include "workstation/tracking/testing/model_samples_for_tests.h"
 
 namespace {
 
@@ -289,6 +291,23 @@ TEST_F(UnsavedChanges, WhatOnlyMemoryStillHadLiesInItsFileAgain) {
   EXPECT_EQ(DocGetSkeletonCount(), 1);
   EXPECT_EQ(DocGet3DTakeCount(true), 1);
   EXPECT_EQ(DocGet2DTakeFrameCount(0), 5);
+}
+
+TEST_F(UnsavedChanges, AreNotWhatAnotherProgramHasSavedMeanwhile) {
+  const std::string files[] = {own_folder_ / "body.rgb", own_folder_ / "spin.pt3", RecordTake()};
+  SetAppMode(AppMode::kEdit);
+  Save();
+  const std::string theirs[] = {folder_ / "t.rgb", folder_ / "t.pt3", folder_ / "t.pt2"};
+  WriteModelFile(theirs[0], {"theirs", "", SampleRigidBody("theirs")});
+  Write3DTakeFile(theirs[1], "theirs", 7);
+  Write2DTakeFile(theirs[2], "theirs", 7);
+  for (int i = 0; i < 3; ++i) WriteContent(files[i], ContentOf(theirs[i]));
+  KeepUnsavedChanges(*document_);
+  EXPECT_EQ(StartAgain(project_), "");
+  EXPECT_EQ(recovered_, "");
+  EXPECT_EQ(DocGetSkeletonTitle(0), "theirs");
+  EXPECT_EQ(DocGet3DTakeTitle(0), "theirs");
+  EXPECT_EQ(DocGet2DTakeTitle(0), "theirs");
 }
 
 TEST_F(UnsavedChanges, LieBesideTheirFileWhenTheDiskOfTheRecordingsIsFull) {

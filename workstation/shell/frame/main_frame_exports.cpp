@@ -120,7 +120,7 @@ void CMainFrame::TrajectorizeAll() {
 std::optional<TrajectorizeOptions> CMainFrame::BeginTrajectorizing(std::optional<int> take) {
   TakeCommand command;
   if (!CanTrajectorize() || GetTracker().IsTrajectorizing()) return {};
-  if (!command.Begin() || !command.MayDrop3DTake()) return {};
+  if (!command.Begin() || !DataCommands::MayDropFrames() || !command.MayDrop3DTake()) return {};
   CRecord3DTrackDlg dialog(take);
   if (!dialog.DoModal(this)) return {};
   progress_.Begin(this, take ? 1 : DocGet2DTakeCount());
