@@ -124,6 +124,7 @@ TEST_F(Playback, SeeksExactlyWhateverTheCodecContainerAndRate) {
                 // Some pictures lean on the key frame that follows them.
                 {"f.avi", "-c:v mpeg4 -bf 2 -q:v 3", "25"},
                 {"g.avi", "-c:v mpeg2video -bf 2 -q:v 3", "25"},
+                {"slow.avi", "-c:v mpeg4 -bf 2 -q:v 3", "1"},
                 {"h.mp4", "-c:v mpeg4 -bf 2 -q:v 3", "30000/1001"},
                 {"i.mp4", "-c:v libx264 -pix_fmt yuv420p -x264opts open-gop=1:keyint=12", "10"}};
   for (const auto& [file, options, rate] : kCases) {
@@ -142,13 +143,22 @@ TEST_F(Playback, SeeksExactlyThroughADecoderThatTheCallerHasNamed) {
   ExpectExactSeeks(60, 30);
 }
 
-// With the end, the index is missing that tells which pictures can be decoded without others.
-TEST_F(Playback, SeeksExactlyInFilmsThatWereCutOff) {
+// Only the index tells which pictures can be decoded without others.
+TEST_F(Playback, SeeksExactlyInFilmsWithoutTheirIndexOrEnd) {
   for (const char* codec : {"mjpeg", "mpeg4 -bf 2 -g 20", "libx264 -pix_fmt yuv420p -g 20"}) {
     SCOPED_TRACE(codec);
     MakeNumberedVideo(video, 120, 160, 48, std::string("-q:v 3 -c:v ") + codec, "25");
     const std::string bytes = ContentsOf(video);
     const size_t begin = bytes.find("movi"), end = bytes.rfind("idx1");
+    std::string unindexed = bytes, unannounced = bytes;
+    unindexed.replace(end, 4, "JUNK");
+    unannounced[bytes.find("avih") + 20] &= ~0x10;
+    for (const std::string& film : {unindexed, unannounced}) {
+      std::ofstream(video) << film;
+      ASSERT_TRUE(device.SetSource(video.c_str())) << Log();
+      ExpectExactSeeks(120, 30);
+    }
+
     std::ofstream(video) << bytes.substr(0, begin + (end - begin) * 2 / 3);
     ASSERT_TRUE(device.SetSource(video.c_str())) << Log();
     ExpectExactSeeks(70, 30);
@@ -157,6 +167,37 @@ TEST_F(Playback, SeeksExactlyInFilmsThatWereCutOff) {
     EXPECT_THAT(window.TakeFrames(), Contains(70));
     ExpectExactSeeks(70, 10);
   }
+}
+
+TEST_F(Playback, ShowsTheLastPictureWhereOnlySoundIsLeft) {
+  const std::pair<const char*, const char*> kFilms[] = {{"a.mp4", "d=2.1 -c:a aac"},
+                                                        {"b.mp4", "d=4 -c:a aac"},
+                                                        {"c.mov", "d=2.4 -c:a pcm_s16le"},
+                                                        {"d.mkv", "d=2.4 -c:a pcm_s16le"}};
+  for (const auto& [file, sound] : kFilms) {
+    SCOPED_TRACE(file);
+    MakeNumberedVideo(Path(file), 60, 160, 48,
+                      std::string("-f lavfi -i sine=") + sound + " -c:v libx264 -pix_fmt yuv420p",
+                      "30");
+    ASSERT_TRUE(device.SetSource(Path(file).c_str())) << Log();
+    const long last = device.GetFrameCount();
+    ASSERT_GT(last, 60);
+    // By a step, and by jumps.
+    for (const auto& [frame, shown] : {std::pair(59L, 59), {60, 59}, {5, 5}, {last, 59}, {9, 9}}) {
+      EXPECT_TRUE(device.SetCurrentFrame(frame)) << Log();
+      EXPECT_THAT(window.TakeFrames(), ElementsAre(shown)) << frame;
+    }
+  }
+}
+
+TEST_F(Playback, ShowsTheLastPictureThatIsLeftOfAFilm) {
+  const std::string film = Path("film.mkv");
+  MakeNumberedVideo(film, 120, 160, 48, "-c:v libx264 -pix_fmt yuv420p -g 20", "25");
+  const std::string bytes = ContentsOf(film);
+  std::ofstream(film) << bytes.substr(0, bytes.size() / 2);
+  ASSERT_TRUE(device.SetSource(film.c_str())) << Log();
+  ASSERT_TRUE(device.SetCurrentFrame(115)) << Log();
+  EXPECT_THAT(window.TakeFrames(), ElementsAre(AllOf(Gt(30), Lt(80))));
 }
 
 TEST_F(Playback, DecodesPicturesThatAreShownOneAfterTheOtherOnlyOnce) {

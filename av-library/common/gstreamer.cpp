@@ -1,5 +1,7 @@
 #include "av-library/common/gstreamer.h"
 
+#include <algorithm>
+
 #include "av-library/common/texts.h"
 
 namespace mediaweave {
@@ -96,6 +98,8 @@ GstClockTime PositionInSource(const GstSegment& segment, GstClockTime stamp) {
 
 void BeginAt(GstClockTime start, GstSegment& segment) {
   segment.start += start - segment.time;
+  // Where only sound is left, the pictures have ended before.
+  if (GST_CLOCK_TIME_IS_VALID(segment.stop)) segment.stop = std::max(segment.stop, segment.start);
   segment.position = segment.start;
   segment.time = start;
 }

@@ -5,7 +5,7 @@
 namespace mediaweave {
 namespace {
 
-// Longer than any codec changes the order of pictures.
+// Longer than any codec changes the order of pictures, unless these are few a second.
 constexpr GstClockTime kLeadIn = GST_SECOND / 2;
 
 std::string_view KindOf(const GstCaps* type) {
@@ -61,7 +61,8 @@ GstPadProbeReturn FilmEntrance::OnPicture(GstPad* pad, GstPadProbeInfo* info) {
   const bool is_first = !has_begun_;
   if (is_first) {
     const GstBuffer* const picture = gst_pad_probe_info_get_buffer(info);
-    stand_alone_ = StandAlone(type.get());
+    const GstClockTime duration = GST_BUFFER_DURATION_IS_VALID(picture) ? picture->duration : 0;
+    least_lead_ = StandAlone(type.get()) ? 0 : std::max(4 * duration, kLeadIn);
     if (film_begin_ == GST_CLOCK_TIME_NONE) film_begin_ = PositionInFilm(pad, picture->pts);
     if (!MayEnter(pad, picture)) return GST_PAD_PROBE_DROP;
     has_begun_ = true;
@@ -81,8 +82,8 @@ bool FilmEntrance::MayEnter(GstPad* pad, const GstBuffer* picture) const {
   // Without an index, all pictures count as key frames, and parsers correct that only from the
   // second one on.
   const bool is_key_frame =
-      stand_alone_ || (!GST_BUFFER_FLAG_IS_SET(picture, GST_BUFFER_FLAG_DELTA_UNIT) &&
-                       !(is_cut_off_ && GST_BUFFER_IS_DISCONT(picture)));
+      least_lead_ == 0 || (!GST_BUFFER_FLAG_IS_SET(picture, GST_BUFFER_FLAG_DELTA_UNIT) &&
+                           !(is_avi_ && !is_indexed_ && GST_BUFFER_IS_DISCONT(picture)));
   if (is_key_frame && time <= latest) return true;
   if (time > start_) {
     // None will come in time.
@@ -118,7 +119,7 @@ Result FilmEntrance::Seek(GstElement* sink, GstClockTime start, GstClockTime sto
                           const std::function<Result()>& await_picture) {
   start_ = start;
   const GstClockTime begin = film_begin_ == GST_CLOCK_TIME_NONE ? 0 : film_begin_.load();
-  const GstClockTime least_lead = stand_alone_ ? 0 : kLeadIn;
+  const GstClockTime least_lead = least_lead_;
   for (GstClockTime lead = least_lead;; lead = std::max(4 * lead, kLeadIn)) {
     // Of what lies before the first picture, not all demultiplexers tell the right time.
     const bool from_begin = start <= begin + lead;
@@ -130,7 +131,9 @@ Result FilmEntrance::Seek(GstElement* sink, GstClockTime start, GstClockTime sto
       return kFail;
     }
     const Result result = await_picture();
-    if (result != kNotFound || has_begun_ || from_begin) return result;
+    // Decoders leave out what ends before `from`, where the film's last picture may lie.
+    const bool is_over = has_begun_ && is_cut_off_;
+    if (result != kNotFound || is_over || from_begin) return result;
   }
 }
 

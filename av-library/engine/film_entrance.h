@@ -25,7 +25,9 @@ class FilmEntrance {
   void Watch(GstElement* filter, const char* pad);
   // For whoever takes the decoded pictures, and the sound.
   void LeaveOutLeadIn(GstElement* filter);
-  // Whether an AVI file lacks its end, and with it its index.
+  // Whether an AVI file has an index that tells key frames from others.
+  void SetIndexed(bool is_indexed) { is_indexed_ = is_indexed; }
+  // Whether nothing is seen behind the film's last picture.
   void SetCutOff(bool is_cut_off) { is_cut_off_ = is_cut_off; }
 
   // For a film that is opened anew.
@@ -40,8 +42,9 @@ class FilmEntrance {
   bool MayEnter(GstPad* pad, const GstBuffer* picture) const;
 
   std::atomic<bool> is_avi_ = false;
+  std::atomic<bool> is_indexed_ = false;
   std::atomic<bool> is_cut_off_ = false;
-  std::atomic<bool> stand_alone_ = true;                        // the pictures do
+  std::atomic<GstClockTime> least_lead_ = 0;  // none for pictures that stand alone
   std::atomic<GstClockTime> film_begin_ = GST_CLOCK_TIME_NONE;  // where its first picture lies
   std::atomic<GstClockTime> start_ = 0;                         // of what is asked for
   // By when the key frame must come. None at the film's begin, where there is no other.

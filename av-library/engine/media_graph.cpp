@@ -8,6 +8,7 @@
 
 #include "av-library/common/graph_helpers.h"
 #include "av-library/common/texts.h"
+#include "av-library/files/avi_header.h"
 #include "av-library/filters/mjpeg_filters.h"
 #include "av-library/filters/picture_layout.h"
 
@@ -190,6 +191,7 @@ Result MediaGraph::ConnectFile(const std::string& path, std::vector<Ref<GstEleme
   g_signal_connect(splitter_.get(), "autoplug-continue", G_CALLBACK(needs_decoding), this);
   g_signal_connect(splitter_.get(), "autoplug-select", G_CALLBACK(PlugUnlessItUsesTheNetwork),
                    nullptr);
+  entrance_.SetIndexed(HasAviIndex(path));
   entrance_.WatchDecoders(splitter_.get());
   g_signal_connect(splitter_.get(), "pad-added", G_CALLBACK(on_stream), this);
   g_signal_connect(splitter_.get(), "no-more-pads", G_CALLBACK(on_all_streams), this);

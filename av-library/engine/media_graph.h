@@ -57,7 +57,7 @@ class MediaGraph {
   // Pauses a file at the picture that is seen at `start`, from where it will run until `stop`.
   // Pictures that follow each other cost only their decoding. kNotFound when the file ends before.
   Result Show(GstClockTime start, GstClockTime stop);
-  // Whether a file lacks its end, and with it its index and what was seen there.
+  // Whether a file lacks its end, and with it what was seen there.
   void SetCutOff(bool is_cut_off);
   Result Pause();
   // For a device, `waits` a while for its first picture: only then is it known to be free.

@@ -156,4 +156,12 @@ bool IsWholeAviFile(const std::string& path) {
   return end > 0 && end <= size;
 }
 
+bool HasAviIndex(const std::string& path) {
+  constexpr uint32_t kHasIndex = 0x10;
+  std::ifstream file(path, std::ios::binary);
+  const auto header = FindChunk(file, [](const Chunk& chunk) { return chunk.id == "avih"; });
+  return header && ReadNumber(file, header->offset + 12) & kHasIndex &&
+         FindChunk(file, [](const Chunk& chunk) { return chunk.id == "idx1"; });
+}
+
 }  // namespace mediaweave

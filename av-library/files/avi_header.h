@@ -35,5 +35,7 @@ std::optional<AviStreamHeader> ReadVideoStreamHeader(const std::string& path);
 
 // Whether nothing was cut off at the end of an AVI file.
 bool IsWholeAviFile(const std::string& path);
+// Whether an AVI file has an index, and says so: else readers pass over it.
+bool HasAviIndex(const std::string& path);
 
 }  // namespace mediaweave
