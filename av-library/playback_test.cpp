@@ -126,7 +126,7 @@ TEST_F(Playback, SeeksExactlyWhateverTheCodecContainerAndRate) {
                 {"g.avi", "-c:v mpeg2video -bf 2 -q:v 3", "25"},
                 {"slow.avi", "-c:v mpeg4 -bf 2 -q:v 3", "1"},
                 {"h.mp4", "-c:v mpeg4 -bf 2 -q:v 3", "30000/1001"},
-                {"i.mp4", "-c:v libx264 -pix_fmt yuv420p -x264opts open-gop=1:keyint=12", "10"}};
+                {"i.mp4", "-c:v libx264 -pix_fmt yuv420p -g 12", "10"}};
   for (const auto& [file, options, rate] : kCases) {
     SCOPED_TRACE(file);
     MakeNumberedVideo(Path(file), 60, 160, 48, options, rate);
