@@ -364,20 +364,22 @@ bool User::Press(int button) {
   return true;
 }
 
-bool User::SelectProp() {
+bool User::SelectPropOf(const Performance& performance) {
   constexpr float kNear = 0.01F;  // metres
-  const std::vector<CVector3> prop = PropMarkers();
+  std::vector<CVector3> places = PropMarkers();
+  places.push_back(performance.badge);  // as all takes begin with the prop there
   std::vector<std::shared_ptr<C3DMarker>> found;
   const bool is_there = WorkUntil([&] {
     GetWizard().GoToFrame(0);
     const auto shown = GetCurrentMarkers();
     found.clear();
-    for (const CVector3& place : prop) {
+    for (const CVector3& place : places) {
       const auto marker = shown->FindNearestAny(place);
       if (marker != nullptr && Distance(marker->position, place) < kNear) found.push_back(marker);
     }
-    return found.size() == prop.size();
+    return found.size() == places.size();
   });
+  if (is_there) found.pop_back();
   GetSelectList().RemoveAll();
   for (const auto& marker : found) GetSelectList().AddNew(*marker);
   return is_there;
@@ -391,8 +393,9 @@ bool User::MakeRigidBody(int choice) {
   const Answer plan = std::exchange(answer_, Answer::kYes);
   if (!Run(Command::kRigidBodyWizard)) return false;
   const int take = choice % (kRecordings + static_cast<int>(Performances().size()));
-  const std::string file = take < kRecordings ? Performances()[take].name + ".pt2"
-                                              : Performances()[take - kRecordings].name + ".pt3";
+  const bool is_recording = take < kRecordings;
+  const Performance& performance = Performances()[is_recording ? take : take - kRecordings];
+  const std::string file = performance.name + (is_recording ? ".pt2" : ".pt3");
   const int played = GetPlayedTakeId();
   Press(kNext);
   Press(kFromFile);
@@ -401,7 +404,7 @@ bool User::MakeRigidBody(int choice) {
   Press(kNext);
   has_seen_other_take_ = GetPlayedTakeId() != played;
   if (plan == Answer::kCancel) return GetMainFrame()->ExitWizard();
-  if (!SelectProp()) complaint_ = "The wizard doesn't show what is in " + file + ".";
+  if (!SelectPropOf(performance)) complaint_ = "The wizard doesn't show what is in " + file + ".";
   Press(kCreate);
   if (plan == Answer::kNo) return GetMainFrame()->ExitWizard();
   while (Press(kFinish) || Press(kNext)) {

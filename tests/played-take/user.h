@@ -13,6 +13,7 @@
 #include "workstation/ui/prompt.h"
 
 class CWizardMainDlg;
+struct Performance;
 
 // One thing that a user does, "close recording 1 (no)" as text: which of several, and what he
 // answers to all that he is asked meanwhile.
@@ -94,7 +95,7 @@ class User : private Prompt {
   // In the wizard. False when that can't be pressed.
   static CWizardMainDlg& GetWizard();
   bool Press(int button);
-  bool SelectProp();
+  bool SelectPropOf(const Performance& performance);
 
   // The prompt.
   void Tell(const std::string& text) override { messages_.push_back(text); }

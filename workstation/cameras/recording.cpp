@@ -1,7 +1,6 @@
 #include "workstation/cameras/recording.h"
 
 #include <algorithm>
-#include <cmath>
 #include <filesystem>
 #include <vector>
 

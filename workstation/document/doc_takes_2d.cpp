@@ -52,7 +52,8 @@ bool DocAdd2DTake(bool scratch, std::string* message) {
 }
 void DocSelect2DTake(int take, bool load) {
   if (!Recording::Get().IsKept()) return;
-  const TakeCommand command;
+  std::optional<TakeCommand> command;  // beside trajectories it stays until others are played
+  if (DocIs2DDataActive()) command.emplace();
   Delegate(Takes2D(), &Manager2D::SelectTake, take, load);
 }
 void DocLoadPlayedFrames() {

@@ -31,14 +31,16 @@ void DocSet2DTakeDatedFilePath(int take, const std::string& name) {
 }
 void DocDiscard2DRecordingTake() { Delegate(Points(), &C2DStreamManager::DiscardPendingTake); }
 void DocReload2DTake() {
+  if (!Recording::Get().IsKept() || !DocIs2DDataActive()) return;
   const TakeCommand command;
-  if (Recording::Get().IsKept() && DocIs2DDataActive()) Points()->ReloadCurrentTake();
+  Points()->ReloadCurrentTake();
 }
 void DocRemove2DTake(int take, bool remove_entries) {
   if (!Recording::Get().IsKept()) return;
-  const TakeCommand command;
   Delegate(Points(), &C2DStreamManager::RemoveTake, take, remove_entries);
-  if (remove_entries) DocRebuildActiveCameras();
+  if (!remove_entries) return;
+  const TakeCommand command;
+  DocRebuildActiveCameras();
 }
 
 void DocLock2DData() { Delegate(Points(), &C2DStreamManager::Lock); }
@@ -105,9 +107,10 @@ bool DocGetGrayscaleImageSize(int slot, int* width, int* height) {
 
 std::string DocGetCurrent3DTakeFilePath() { return DocGet3DTakeFilePath(-1); }
 void DocSelect3DTake(int take) {
-  TakeCommand command;
-  if (take == DocGet3DCurrentTakeIndex() || !command.Begin() || !command.MayDrop3DTake()) return;
+  if (take == DocGet3DCurrentTakeIndex()) return;
+  if (TakeCommand command; !command.Begin() || !command.MayDrop3DTake()) return;
   Delegate(Trajectories(), &C3DTrackStreamArray::SelectTake, take);
+  if (DocIs3DDataActive()) DocFollowPlayedTake();  // otherwise they are only selected
 }
 void DocSet3DFrameRate(int rate) {
   Delegate(Trajectories(), &C3DTrackStreamArray::SetFrameRate, rate);

@@ -110,4 +110,14 @@ TEST_F(CallsThatPlayTakes, ReturnWithAllThatBelongsToTheTake) {
   }
 }
 
+TEST_F(CallsThatPlayTakes, LeaveWhatIsSelectedUntilItIsPlayed) {
+  for (const char* const file : {"walk.pt2", "run.pt2", "run.pt3", "walk.pt3"}) Open(file);
+  DocSelect2DTake(1, false);
+  DocPlayInEditMode(PlayedData::k2D);
+  EXPECT_THAT(Shown(), ElementsAre("run"));
+  DocSelect3DTake(1);
+  DocSet3DDataActive(true);
+  EXPECT_THAT(Shown(), ElementsAre("walk"));
+}
+
 }  // namespace

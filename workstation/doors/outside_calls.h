@@ -88,7 +88,7 @@ void DocAdd3DMarkerPosition(int index, const CVector3& position);
 // stays where it is until the take is edited or unloaded.
 const C3DTrack* DocGet3DTrackSample(int32_t model_id, int marker, int sample);
 
-// The same as DocPlay; false stands for the other data.
+// As DocPlay, with all that belongs to the take. False stands for the other data.
 void DocSet2DDataActive(bool active);
 void DocSet3DDataActive(bool active);
 
