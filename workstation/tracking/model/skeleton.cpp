@@ -306,22 +306,13 @@ void CSkeleton2::SetScale(float factor) {
 }
 
 float CSkeleton2::GetReferenceSize() const {
-  using enum SegmentCode;
   std::lock_guard guard(lock_);
-  float size = 0;
-  for (const SegmentCode code : {kAbdomen, kChest, kNeck}) {
-    const CBone2* const bone = bones_.FindByCode(code);
-    if (bone == nullptr) return 0;
-    size += bone->reference.offset.Length();
-  }
-  for (const SegmentCode code : {kLeftThigh, kLeftShin, kLeftFoot}) {
-    const CBone2* const left = bones_.FindByCode(code);
-    const CBone2* const right = bones_.FindByCode(MirroredSegment(code));
-    if (left == nullptr || right == nullptr) return 0;
-    size += Distance(left->GetReferenceMatrix().GetTranslation(),
-                     right->GetReferenceMatrix().GetTranslation());
-  }
-  return size;
+  const CBone2* const neck = bones_.FindByCode(SegmentCode::kNeck);
+  const CBone2* const thigh = bones_.FindByCode(SegmentCode::kLeftThigh);
+  const float legs = GetLegLength();
+  if (neck == nullptr || legs <= 0) return 0;
+  return legs + Distance(neck->GetReferenceMatrix().GetTranslation(),
+                         thigh->GetReferenceMatrix().GetTranslation());
 }
 
 float CSkeleton2::GetLegLength() const {

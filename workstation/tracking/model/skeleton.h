@@ -168,8 +168,8 @@ class CSkeleton2 : public CData, public CModel, public std::enable_shared_from_t
   const CMatrix4& GetScaleRef() const { return scale_; }
   // Bones and marker offsets grow by the same ratio. A factor that isn't above 0 changes nothing.
   virtual void SetScale(float factor);
-  // The spine and the distances between the hips, the knees and the ankles in the reference pose,
-  // to compare skeletons by; 0 for other models.
+  // From the neck over the hip to the ankle in the reference pose, to compare skeletons by; 0 for
+  // other models.
   float GetReferenceSize() const;
   // From the hip to the ankle in the reference pose; 0 for a model without legs.
   float GetLegLength() const;

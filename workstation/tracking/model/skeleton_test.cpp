@@ -21,15 +21,15 @@ TEST(Skeleton, ScalesBonesAndMarkersAlikeWheneverTheyCame) {
   EXPECT_THAT(model->GetMarker(5)->position, StandsAt(CVector3{0, 2.7F, 0.15F}));
 }
 
-TEST(Skeleton, TakesTheSizeOfAnotherWhateverItsPoseAndLegs) {
+TEST(Skeleton, TakesTheSizeOfAnotherWhateverItsPoseAndStance) {
   const auto tall = SampleSkeleton();
   tall->SetScale(1.2F);
   BoneOf(*tall, SegmentCode::kLeftThigh).PointAt({-1, 0, 0});
   const auto model = SampleSkeleton();
   model->SetScale(0.9F);
-  for (const SegmentCode code : {SegmentCode::kLeftThigh, SegmentCode::kRightThigh}) {
-    BoneOf(*model, code).SetLength(0.1F);
-  }
+  BoneOf(*model, SegmentCode::kLeftThigh).PointAt({-1, 0, 0});
+  BoneOf(*model, SegmentCode::kRightThigh).PointAt({1, 0, 0});
+  model->CaptureReferencePose();
   model->ScaleToReferenceSize(tall->GetReferenceSize());
   EXPECT_NEAR(model->GetScale(), 1.2F, 1e-5);
 

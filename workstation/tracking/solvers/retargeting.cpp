@@ -88,6 +88,27 @@ void RepeatMotions(CSkeleton2& target, const Leader& leader) {
   target.BumpReaders();
 }
 
+// By which older programs compared people: the spine and the distances between the hips, the knees
+// and the ankles. 0 for other models.
+float GetSizeInOlderProgram(const CSkeleton2& model) {
+  using enum SegmentCode;
+  std::lock_guard guard(model.GetLock());
+  float size = 0;
+  for (const SegmentCode code : {kAbdomen, kChest, kNeck}) {
+    const CBone2* const bone = model.GetBones().FindByCode(code);
+    if (bone == nullptr) return 0;
+    size += bone->reference.offset.Length();
+  }
+  for (const SegmentCode code : {kLeftThigh, kLeftShin, kLeftFoot}) {
+    const CBone2* const left = model.GetBones().FindByCode(code);
+    const CBone2* const right = model.GetBones().FindByCode(MirroredSegment(code));
+    if (left == nullptr || right == nullptr) return 0;
+    size += Distance(left->GetReferenceMatrix().GetTranslation(),
+                     right->GetReferenceMatrix().GetTranslation());
+  }
+  return size;
+}
+
 // Older programs let people of another build float or sink. Who was lifted or pulled down since, to
 // the floor or onto a stage, stays there; the others stand on the floor now.
 float LiftSinceOlderProgram(const CBone2& source, const CBone2& target, float lift,
@@ -95,8 +116,8 @@ float LiftSinceOlderProgram(const CBone2& source, const CBone2& target, float li
   constexpr float kLeast = 0.001F;  // metres, which may come from moving him about the floor
   const CSkeleton2& leader = *source.GetOwner();
   const CSkeleton2& repeater = *target.GetOwner();
-  const float leaders_size = leader.GetReferenceSize();
-  const float size = repeater.GetReferenceSize();
+  const float leaders_size = GetSizeInOlderProgram(leader);
+  const float size = GetSizeInOlderProgram(repeater);
   if (source.code != target.code || leaders_size <= 0 || size <= 0) return lift;
   if (std::abs(lift) < kLeast) return 0;
   return lift + leader.GetStandingHeight(source) * (is_scaled ? 1 : size / leaders_size) -
