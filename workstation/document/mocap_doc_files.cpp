@@ -6,6 +6,7 @@
 #include "workstation/base/mocap_archive.h"
 #include "workstation/base/safe_file.h"
 #include "workstation/base/text.h"
+#include "workstation/base/timeline_values.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/recording.h"
@@ -268,7 +269,8 @@ void CMoCapDoc::LoadGrayscaleTake(CMoCapArchive& archive) {
   grayscale_takes_.Serialize(archive);
   grayscale_takes_.ReloadCurrentTake();
   GetHost().RefreshViews(CurrentAppMode);
-  GetHost().RefreshTimeline();
+  DocSetPlaybackTime(CurrentTime);
+  RefreshTimelineOfImages();
 }
 
 void CMoCapDoc::StoreGrayscaleTake(CMoCapArchive& archive) { grayscale_takes_.Serialize(archive); }
@@ -281,7 +283,6 @@ void CMoCapDoc::LoadVideo(const CMoCapArchive& archive) {
     throw ArchiveDataError("\"" + path + "\" holds no video that can be played.");
   }
   DocSelectSceneAVFile(DocAddSceneAVFile(path));
-  GetHost().RefreshTimeline();
 }
 
 // --- Models ---
@@ -290,7 +291,7 @@ void CMoCapDoc::LoadModel(CMoCapArchive& archive) {
   skeletons_.Serialize(archive);
   takes_3d_.BindTakeModels();
   GetTracker().Start();
-  GetHost().RefreshTimeline();
+  GetHost().PostMessage(HostMessage::kRefreshTakes);  // as after DocAddSkeleton
 }
 
 void CMoCapDoc::StoreModel(CMoCapArchive& archive) { skeletons_.Serialize(archive); }

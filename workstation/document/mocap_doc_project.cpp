@@ -419,11 +419,6 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
   loading.Locate(&ProjectFile::scene_video_calibrations, {DataKind::kCalibration});
   loading.Locate(&ProjectFile::scene_videos, {DataKind::kSceneVideo});
 
-  loading.Load(&ProjectFile::scene_video_calibrations, [&](CMoCapArchive& calibration) {
-    scene_av_.cameras.Serialize(calibration, true);
-    scene_calibration_path_ = calibration.GetFilePath();
-  });
-  for (const std::string& video : project.scene_videos) DocAddSceneAVFile(video);
   // All takes and the change of mode come first: cameras that the start options start must not find
   // a take in their way.
   Load2DTakesOfProject(takes_2d_, loading);
@@ -431,6 +426,12 @@ void CMoCapDoc::LoadProject(CMoCapArchive& archive) {
   loading.Load(&ProjectFile::grayscale_takes,
                [&](CMoCapArchive& take) { grayscale_takes_.Serialize(take); });
   grayscale_takes_.LoadTake(0);
+  NoteChange(Change::kTakes);  // before messages come up
+  loading.Load(&ProjectFile::scene_video_calibrations, [&](CMoCapArchive& calibration) {
+    scene_av_.cameras.Serialize(calibration, true);
+    scene_calibration_path_ = calibration.GetFilePath();
+  });
+  for (const std::string& video : project.scene_videos) DocAddSceneAVFile(video);
   DocPlayInEditMode();
 
   loading.Load(&ProjectFile::calibrations, [&](CMoCapArchive& calibration) {

@@ -65,8 +65,12 @@ class SceneVideos : public SceneVideoTest {
   }
   void TellDone(const std::string& text) override { told_ = text; }
   void RefreshViews(AppMode) override { ++view_refreshes_; }
+  void OnChange(Change change) override {
+    if (change == Change::kTakes && shown_.empty()) takes_behind_messages_ = DocGet2DTakeCount();
+  }
   std::string told_;
   int view_refreshes_ = 0;
+  int takes_behind_messages_ = 0;  // that the tree shows when the first one comes up
   std::function<void()> on_disk_work_ = [] {};
   size_t videos_waited_for_ = 0;
   std::chrono::steady_clock::duration disk_time_{};  // in which the window lives on
@@ -665,8 +669,10 @@ TEST_F(SceneVideos, ComeBackWithAProjectThatWasMoved) {
   std::filesystem::rename(old_place, new_place);
 
   machine_.Cause("Lumora Camera.unplugged");
+  takes_behind_messages_ = 0;
   ASSERT_TRUE(document_->OnOpenDocument(new_place + project));
   EXPECT_THAT(shown_, ElementsAre(HasSubstr(kFilming)));
+  EXPECT_EQ(takes_behind_messages_, 2);
   shown_.clear();
   ASSERT_EQ(DocGetSceneAVCameraCount(), 2);
   const auto loaded = DocFindSceneAVCameraById(kFilmingId);

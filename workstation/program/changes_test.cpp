@@ -13,12 +13,15 @@
 #include <string>
 #include <vector>
 
+#include "av-library/testing/video_fixture.h"
 #include "workstation/base/testing/test_folder.h"
+#include "workstation/base/timeline_values.h"
 #include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/recording.h"
 #include "workstation/cameras/scene_camera.h"
 #include "workstation/cameras/testing/capture_for_tests.h"
 #include "workstation/data/testing/scripts_for_tests.h"
+#include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/document/items/current_take.h"
 #include "workstation/document/items/model_commands.h"
 #include "workstation/document/testing/take_files_for_tests.h"
@@ -27,9 +30,11 @@
 #include "workstation/shell/bars/settings_tabs.h"
 #include "workstation/shell/frame/main_frame.h"
 #include "workstation/shell/mocap_app.h"
+#include "workstation/shell/timeline/timeline.h"
 #include "workstation/tracking/testing/model_samples_for_tests.h"
 #include "workstation/ui/testing/scripted_prompt.h"
 #include "workstation/view3d/selection/select_list.h"
+#include "workstation/view3d/selection/surroundings.h"
 #include "workstation/view3d/tools/edit_commands.h"
 
 namespace {
@@ -234,6 +239,42 @@ TEST_F(ChangesTest, ReachEveryPaneThatShowsThem) {
       EXPECT_TRUE(now == present.end() || text == now->second)
           << control << " shows " << text << "\nin place of " << now->second;
     }
+  }
+}
+
+// Frame, speed and ticked trajectories.
+TEST_F(ChangesTest, LeaveTheUserHisPlaceWhileTheSameTakeIsPlayed) {
+  constexpr int kFrame = 100, kSpeed = 50;
+  DataCommands& data = GetMainFrame()->GetDataCommands();
+  DocAddSkeleton(SampleSkeleton());
+  user_.files = {folder_ / "person.skl"};
+  data.SaveData(DataKind::kSkeleton, 0, true);
+  RunScript("grayscale_take_format_for_tests.py", "make 1 " + folder_ / "images.grs");
+  MakeNumberedVideo(folder_ / "film.avi", 20);
+  for (const std::string title : {"other", "played"}) {
+    Open(DataKind::k2DTake, Write2DTakeFile(folder_ / title + ".pt2", title, 250));
+    Open(DataKind::k3DTake, Write3DTakeFile(folder_ / title + ".pt3", title, 250));
+  }
+  const std::vector<std::pair<const char*, std::function<void()>>> steps = {
+      {"close another recording", [&] { data.CloseData(DataKind::k2DTake, 0, false); }},
+      {"close other trajectories", [&] { data.CloseData(DataKind::k3DTake, 0, false); }},
+      {"open a skeleton", [&] { Open(DataKind::kSkeleton, folder_ / "person.skl"); }},
+      {"open a film", [&] { Open(DataKind::kSceneVideo, folder_ / "film.avi"); }},
+      {"open images", [&] { Open(DataKind::kSceneVideo, folder_ / "images.grs"); }},
+      {"show them", [] { SetCurrentGrayscaleTake(0); }},
+      {"look into the wand's wizard", [] { RunAndAbandon(Command::kCalibrationWizard); }},
+      {"look into the skeletons' wizard", [] { RunAndAbandon(Command::kSkeletonWizard); }},
+  };
+  for (const auto& [name, step] : steps) {
+    SCOPED_TRACE(name);
+    Timeline::Get().SetSpeed(kSpeed);
+    Timeline::Get().SetCurrentFrame(kFrame);
+    GetMarkerList().SetListItemState(0, true);
+    step();
+    GetMainFrame()->ShowChanges();
+    EXPECT_EQ(CurrentFrame, kFrame);
+    EXPECT_EQ(PlaybackSpeed, kSpeed);
+    EXPECT_TRUE(CurrentDocument().Get3DTakes()->IsSelected(0));
   }
 }
 

@@ -1,10 +1,12 @@
 #include "workstation/document/items/current_take.h"
 
+#include "workstation/base/timeline_values.h"
 #include "workstation/data/trajectories/track_stream_array.h"
 #include "workstation/document/images_of_take.h"
 #include "workstation/document/items/data_commands.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/recording_of_take.h"
+#include "workstation/document/scene_video_of_take.h"
 #include "workstation/document/take_command.h"
 #include "workstation/tracking/model/skeleton.h"
 
@@ -69,6 +71,7 @@ void SetCurrentGrayscaleTake(int take) {
   if (!command.Begin() || !DataCommands::MayDropFrames()) return;
   const WaitCursor wait;
   DocSelectGrayscaleTake(take, CurrentAppMode == AppMode::kEdit);
-  GetHost().RefreshTimeline();
+  DocSetPlaybackTime(CurrentTime);
+  RefreshTimelineOfImages();
   NoteChange(Change::kTakes);
 }

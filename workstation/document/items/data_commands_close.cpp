@@ -119,7 +119,6 @@ bool DataCommands::Close(DataKind kind, std::vector<int> indexes, const std::str
   } else {
     RemoveGrayscaleTakes(document, closing);
   }
-  if (kind != DataKind::kGrayscaleTake) GetHost().RefreshTimeline();
   document.SetModifiedFlag(true);
   return true;
 }

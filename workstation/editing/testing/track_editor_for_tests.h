@@ -40,6 +40,7 @@ class TrackEditorTest : public testing::Test {
   // Plays the current take, with these tracks checked.
   void ShowTake(const std::vector<int>& rows) {
     DocPlay(PlayedData::k3D);
+    DocFollowPlayedTake();  // as when the program is idle
     frame_.RefreshTimeline();
     bar_.SetViewRange(0, RangeEnd, false);
     for (const int row : rows) list_.SetListItemState(row, true);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "workstation/base/log.h"
+#include "workstation/base/timeline_values.h"
 #include "workstation/calibration-modules/wand/wand_module.h"
 #include "workstation/cameras/camera_controls.h"
 #include "workstation/cameras/camera_preview.h"
@@ -13,6 +14,7 @@
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/capture_watch.h"
 #include "workstation/cameras/windows/camera_page.h"
+#include "workstation/document/recording_of_take.h"
 #include "workstation/document/undo_action.h"
 #include "workstation/reconstruction/capture_space.h"
 #include "workstation/reconstruction/reconstruct_3d.h"
@@ -96,6 +98,8 @@ void CWizardMainDlg::SaveState() {
   saved_ = {.tracking = GetTracker().IsRunning(),
             .mode = CurrentAppMode,
             .shows_trajectories = DocIs3DDataActive(),
+            .take = GetFileOfPlayedTake(),
+            .frame = CurrentFrame,
             .show_all = CVideoPane::ShowAll,
             .video_type = cameras != nullptr ? cameras->GetValues().shown.settings.video_type
                                              : GetCommonCameraSettings().video_type,
@@ -298,7 +302,10 @@ void CWizardMainDlg::EndRun() {
   DocFollowPlayedTake();
   DocRebuildActiveCameras();  // with their reconstruction, which wizards turn on and off
   main_frame_.RefreshViews(CurrentAppMode);
-  main_frame_.RefreshTimeline();
+  // The timeline begins anew with another take only.
+  GetFileOfPlayedTake() == saved_.take
+      ? GoToFrame(std::clamp<int>(saved_.frame, RangeStart, RangeEnd))
+      : main_frame_.RefreshTimeline();
   NoteChange(Change::kProject);  // a wizard may have changed anything
 }
 

@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -163,6 +164,8 @@ class CWizardMainDlg : public WizardFrame {
     bool tracking = false;
     AppMode mode{};
     bool shows_trajectories = false;
+    std::string take;  // the file of the one that was played
+    int frame = 0;
     bool show_all = true;
     int video_type = 2;
     std::map<int32_t, int> video_types = {};  // by the cameras' ids
