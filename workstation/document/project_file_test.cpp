@@ -720,6 +720,11 @@ TEST_F(StudioProject, AsksBeforeChangedTrajectoriesAreDropped) {
 
   Save();
   WriteContent(Here("walk.pt3"), "the other's");
+  EXPECT_TRUE(DocPromptSaveChanges());
+  EXPECT_TRUE(document_->IsModified()) << "the project's file only knows the other's";
+
+  Save();
+  WriteContent(Here("walk(1).pt3"), "the other's");
   answer_ = Answer::kNo;
   const TakeCommand command;
   EXPECT_TRUE(DocPromptSaveChanges());

@@ -56,11 +56,15 @@ bool HasUnsavedTrajectories() {
 bool DocPromptSaveChanges() {
   if (!HasUnsavedTrajectories() || TakeCommand::AreEditsDeclined()) return true;
   C3DTrackStreamArray* const takes = CurrentDocument().Get3DTakes();
-  std::string path = TakeFilePath(takes->GetTakeFilePath(-1));
+  const std::string own_file = TakeFilePath(takes->GetTakeFilePath(-1));
+  std::string path = own_file;
   if (path.empty()) path = MakeUniqueFileName(DocGetTakeFolder(), "Untitled", DataKind::k3DTake);
   const std::string question = SaveQuestion(path, !takes->IsModified());
-  const Answer answer = OfferToSaveIn(path, question, [takes](const std::string& file) {
-    takes->SaveTake(-1, file);
+  const Answer answer = OfferToSaveIn(path, question, [&](const std::string& file) {
+    if (takes->SaveTake(-1, file) && file != own_file) {
+      CurrentDocument().SetModifiedFlag(true);  // The project's file doesn't know it yet.
+      CurrentDocument().NoteNewFile(file);
+    }
     NoteChange(Change::kTakes);
   });
   if (answer == Answer::kNo && outermost_command != nullptr) {

@@ -96,10 +96,12 @@ bool DocumentSession::SaveModified() {
   TakeCommand command;  // while it lasts, edits that were declined aren't saved with the project
   // Trajectories whose folder has gone are saved with the project, in its new one.
   if (!HasLostFolder(document_) && !command.MayDrop3DTake()) return false;
-  std::string question = AskAboutLostFiles(document_);
-  if (question.empty()) {
-    if (!document_.IsModified()) return true;
-    question = "Save changes to " + document_.GetTitle() + "?";
+  const std::string lost_files = NameLostFiles(document_);
+  if (lost_files.empty() && !document_.IsModified()) return true;
+  std::string question = "Save changes to " + document_.GetTitle() + "?";
+  if (!lost_files.empty()) {
+    question += "\n\nThese files have gone, or hold something else now: " + lost_files +
+                ". Without saving, what is open here is lost.";
   }
   const Answer answer = GetPrompt().Ask(question, Prompt::Choices::kYesNoCancel, Answer::kYes);
   // What couldn't be written would be lost with the document.

@@ -78,10 +78,12 @@ TEST_F(DocumentSessionTest, AsksBeforeItDropsWhatOnlyMemoryStillHas) {
     user_.answers = {Answer::kYes};
     EXPECT_TRUE(session_.New());
     EXPECT_TRUE(std::filesystem::exists(file));
-    EXPECT_EQ(std::exchange(user_.asked, {}),
-              std::vector<std::string>(2, "\"" + file +
-                                              "\" has gone, or holds something else now. Save what "
-                                              "is open here?"));
+    EXPECT_EQ(
+        std::exchange(user_.asked, {}),
+        std::vector<std::string>(2,
+                                 "Save changes to dance.mcp?\n\nThese files have gone, or hold "
+                                 "something else now: own" +
+                                     kind + ". Without saving, what is open here is lost."));
   }
 }
 

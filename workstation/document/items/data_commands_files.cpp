@@ -7,7 +7,6 @@
 #include "workstation/base/timeline_values.h"
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/document/file_kinds.h"
-#include "workstation/document/items/current_take.h"
 #include "workstation/document/items/data_commands.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/project_file.h"
@@ -252,7 +251,7 @@ void DataCommands::SaveAllData(DataKind kind) {
     return;
   }
   TakeCommand command;
-  if (!command.Begin()) return;
+  if (!command.Begin() || (kind == DataKind::k3DTake && !MayDropFrames())) return;
   std::vector<int> takes = ListDataItems(kind);
   const int current = CurrentDataItem(kind);
   if (kind == DataKind::k3DTake && HasUnsavedChanges({kind, current})) {

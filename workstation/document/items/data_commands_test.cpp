@@ -411,6 +411,12 @@ TEST_F(DataCommandsTest, FramesThatOnlyMemoryStillHasAreOfferedForSavingBeforeOt
       {"show other images", [] { SetCurrentGrayscaleTake(1); }},
       {"capture", [] { ChooseAppMode(AppMode::kCapture); }},
       {"save another", [&] { SaveData(k2DTake, 1, false); }},
+      {"save all trajectories that are played",
+       [&] {
+         DocPlay(PlayedData::k3D);
+         SaveAllData(k3DTake);
+         DocPlay(PlayedData::k2D);
+       }},
       {"open another",
        [&] {
          to_open_ = {other};
@@ -569,11 +575,11 @@ TEST_F(StudioDataCommands, FilesThatWereDeletedAreNamedBeforeTheirModelAndCalibr
   DocAddSkeleton(SampleRigidBody());
   document_->SaveFile(folder_ / "body.rgb");
   ASSERT_TRUE(document_->SaveFile(folder_ / "project.mcp"));
-  EXPECT_EQ(AskAboutLostFiles(*document_), "");
+  EXPECT_EQ(NameLostFiles(*document_), "");
   std::filesystem::remove(folder_ / "untitled.cal");
-  EXPECT_THAT(AskAboutLostFiles(*document_), HasSubstr("untitled.cal\" has gone"));
+  EXPECT_EQ(NameLostFiles(*document_), "untitled.cal");
   std::filesystem::remove(folder_ / "body.rgb");
-  EXPECT_THAT(AskAboutLostFiles(*document_), HasSubstr("body.rgb, untitled.cal have gone"));
+  EXPECT_EQ(NameLostFiles(*document_), "body.rgb, untitled.cal");
 }
 
 TEST_F(StudioDataCommands, ACalibrationForWhichNoCameraIsChosenEndsTheOpening) {

@@ -13,12 +13,10 @@
 #include "workstation/data/takes/take_file_name.h"
 #include "workstation/data/takes/take_titles.h"
 #include "workstation/document/file_kinds.h"
-#include "workstation/document/items/current_take.h"
 #include "workstation/document/items/data_item.h"
 #include "workstation/document/items/model_commands.h"
 #include "workstation/document/mocap_doc.h"
 #include "workstation/document/recording_rescue.h"
-#include "workstation/document/replacing.h"
 #include "workstation/document/take_command.h"
 #include "workstation/reference-video/calibration_block.h"
 #include "workstation/reference-video/scene_av_sources.h"
@@ -69,9 +67,7 @@ void KeepElsewhere(CMoCapDoc& document, const ChangedFile& file,
 void KeepItem(CMoCapDoc& document, DataItem item) {
   if (HasUnsavedRecording(item)) return;  // RescueRecordings has it.
   const std::string own_file = OwnFileOf(item);
-  // What another program has saved in its file stays with the project.
-  const bool has_no_file = HasLostFile(item) && !IsFileChangedByOthers(own_file);
-  if (!has_no_file && !HasUnsavedChanges(item)) {
+  if (!HasUnsavedChanges(item)) {
     // It may have joined the project since that was saved, and the disk be too slow to note it.
     if (document.IsModified() && !own_file.empty()) document.NoteNewFile(own_file);
     return;
@@ -182,7 +178,7 @@ std::string NamesOf(const std::vector<std::string>& paths) {
 
 }  // namespace
 
-std::string AskAboutLostFiles(CMoCapDoc& document) {
+std::string NameLostFiles(CMoCapDoc& document) {
   std::vector<std::string> files;
   for (const DataKind kind : kKeptKinds) {
     if (kind == DataKind::k3DTake && TakeCommand::AreEditsDeclined()) continue;
@@ -192,8 +188,7 @@ std::string AskAboutLostFiles(CMoCapDoc& document) {
   }
   const std::string calibration = document.GetCalibrationPath();
   if (!calibration.empty() && IsFileGone(calibration)) files.push_back(calibration);
-  if (files.size() < 2) return files.empty() ? "" : SaveQuestion(files.front(), true);
-  return NamesOf(files) + " have gone, or hold something else now. Save what is open here?";
+  return NamesOf(files);
 }
 
 void KeepUnsavedChanges(CMoCapDoc& document) {

@@ -8,9 +8,9 @@ class CMoCapDoc;
 // What the user has done to a project and not saved outlasts a program that nobody closes, be it
 // told to end or killed. For a document with project notes.
 
-// What to ask before the document goes, and with it takes, models or a calibration that nobody has
-// changed, but whose files have gone. Empty when all are there.
-std::string AskAboutLostFiles(CMoCapDoc& document);
+// For the question before the document goes, and with it takes, models or a calibration that nobody
+// has changed, but whose files have gone: names these. Empty when all are there.
+std::string NameLostFiles(CMoCapDoc& document);
 
 // For an end without anybody who could be asked: keeps the takes and models that were changed as
 // recordings are kept, and notes those that the project's file may not know yet. At the next start

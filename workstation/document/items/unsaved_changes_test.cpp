@@ -280,17 +280,18 @@ TEST_F(UnsavedChanges, EditedTrajectoriesAndModelsComeBackBesideTheirFiles) {
   EXPECT_THAT(shown_, IsEmpty());
 }
 
-TEST_F(UnsavedChanges, WhatOnlyMemoryStillHadLiesInItsFileAgain) {
+TEST_F(UnsavedChanges, AreNoneWhenTheProjectsDiskWasOnlyAway) {
   const std::string files[] = {own_folder_ / "body.rgb", own_folder_ / "spin.pt3", RecordTake()};
   SetAppMode(AppMode::kEdit);
   Save();
-  for (const std::string& file : files) std::filesystem::remove(file);
+  std::filesystem::rename(own_folder_, folder_ / "away");
   KeepUnsavedChanges(*document_);
-  StartAgain(project_);
-  for (const std::string& file : files) EXPECT_TRUE(std::filesystem::exists(file)) << file;
-  EXPECT_EQ(DocGetSkeletonCount(), 1);
-  EXPECT_EQ(DocGet3DTakeCount(true), 1);
-  EXPECT_EQ(DocGet2DTakeFrameCount(0), 5);
+  StartAgain("");
+  std::filesystem::rename(folder_ / "away", own_folder_);
+  EXPECT_EQ(StartAgain(project_), "");
+  EXPECT_EQ(DocGetSkeletonFilePath(0), files[0]);
+  EXPECT_EQ(DocGet3DTakeFilePath(0), files[1]);
+  EXPECT_EQ(DocGet2DTakeFilePath(0), files[2]);
 }
 
 TEST_F(UnsavedChanges, AreNotWhatAnotherProgramHasSavedMeanwhile) {

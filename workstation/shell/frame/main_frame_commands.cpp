@@ -63,8 +63,9 @@ void CMainFrame::HandleCameraCommands() {
   for (const auto& [command, id] : {std::pair(Command::kStartCameras, CaptureBar::kStartButton),
                                     std::pair(Command::kRecord, CaptureBar::kRecordButton)}) {
     const auto press = [bar = &capture_bar_, id] {
-      SetAppMode(AppMode::kCapture);  // the bar's page is disabled while takes are edited
-      bar->Store();                   // a title that is just being typed
+      // While takes are edited, the bar's page is disabled, and stays so if the user cancels.
+      ChooseAppMode(AppMode::kCapture);
+      bar->Store();  // a title that is just being typed
       bar->Item<QAbstractButton>(id)->click();
     };
     commands_.Handle(command, press, [bar = &capture_bar_, id](CommandState& state) {

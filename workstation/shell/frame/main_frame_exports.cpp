@@ -38,6 +38,11 @@ void FollowExport(bool dropped_take) {
   dropped_take ? GetHost().RefreshTimeline() : Timeline::Get().SetCurrentFrame(CurrentFrame);
 }
 
+// Exported trajectories are played, and other frames leave memory for them.
+bool MayPlayTrajectories(bool are_others) {
+  return (DocIs3DDataActive() && !are_others) || DataCommands::MayDropFrames();
+}
+
 bool CanTrajectorize() {
   return TakeCommand::IsAllowed() && DocGet2DTakeCount() > 0 && DocGetSkeletonCount() > 0;
 }
@@ -72,7 +77,7 @@ void CMainFrame::ExportData(DataKind kind, int take) {
   // Once more afterwards, because the panel lets the user choose other takes.
   if (!may_go_on() || !GetPrompt().ChooseFile(request)) return;
   if (chooses_format) options.type = ExportKinds().at(request.filter);
-  if (!may_go_on()) return;
+  if (!may_go_on() || !MayPlayTrajectories(drops_take)) return;
 
   RunGuarded(
       [&] { Export3DTakes(take, options, request.path, ExportProgressDialog(this).GetWatcher()); });
@@ -88,6 +93,7 @@ void CMainFrame::ExportSkeletonFbx(DataKind kind, int skeleton) {
   if (!GetPrompt().ChooseFile(request)) return;
   const bool drops_take = ExportDrops3DTake(0, options);
   if (drops_take && !command.MayDrop3DTake()) return;
+  if (options.fbx.tracks && !MayPlayTrajectories(drops_take)) return;
   RunGuarded([&] { ExportModels(options, request.path, ExportProgressDialog(this).GetWatcher()); });
   FollowExport(drops_take);
 }
@@ -98,6 +104,7 @@ void CMainFrame::ExportGreyscaleAvi(DataKind kind, int take) {
   FileRequest request = MakeExportRequest(kind, take, {.type = kind});
   if (!GetPrompt().ChooseFile(request)) return;
   const int shown_take = DocGetGrayscaleCurrentTakeIndex();
+  if (take != shown_take && !DataCommands::MayDropFrames()) return;
   RunGuarded(
       [&] { ExportGrayscaleTakes(take, request.path, ExportProgressDialog(this).GetWatcher()); });
   NoteChange(Change::kTakes);

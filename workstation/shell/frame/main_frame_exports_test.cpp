@@ -9,6 +9,7 @@
 
 #include "workstation/base/timeline_values.h"
 #include "workstation/cameras/capture_state.h"
+#include "workstation/data/testing/scripts_for_tests.h"
 #include "workstation/document/items/current_take.h"
 #include "workstation/document/testing/takes_2d_for_tests.h"
 #include "workstation/document/testing/takes_3d_for_tests.h"
@@ -167,6 +168,46 @@ TEST_F(ExportCommands, AskOnceAboutEditsAndOnlyWhereTheyWouldBeLost) {
     EXPECT_EQ(prompt_.asked.size(), one.questions);
     EXPECT_EQ(std::filesystem::remove(out_ / "take.fbx"), one.writes);
     EXPECT_EQ(takes.IsModified(), one.stays_modified);
+  }
+}
+
+TEST_F(ExportCommands, AskAboutFramesThatOnlyMemoryStillHasBeforeOthersArePlayed) {
+  for (const char* const title : {"jump", "new"}) AddTake(title, {});
+  AddSaved3DTakes();
+  for (const char* const images : {"jump.grs", "new.grs"}) {
+    RunScript("grayscale_take_format_for_tests.py", "make 1 " + folder_ / images);
+    document_->LoadFile(folder_ / images, DocGetGrayscaleTakeCount());
+  }
+  bool with_tracks = true;
+  prompt_.edit_file_options = [&](FileOptions& options) {
+    options.exporting.fbx.tracks = with_tracks;
+  };
+  const auto export_model = [&](bool tracks) {
+    with_tracks = tracks;
+    frame_.ExportSkeletonFbx(DataKind::kSkeletonFbx, 0);
+  };
+  const struct {
+    const char* what;
+    std::function<void()> run;
+    bool asks;
+  } exports[] = {
+      {"those at hand, of another", [&] { frame_.ExportData(DataKind::kC3d, 1); }, true},
+      {"others", [&] { frame_.ExportData(DataKind::kC3d, 0); }, true},
+      {"a model with them", [&] { export_model(true); }, true},
+      {"other images", [&] { frame_.ExportGreyscaleAvi(DataKind::kSceneVideo, 0); }, true},
+      {"a model alone", [&] { export_model(false); }, false},
+  };
+  for (const auto& [what, run, asks] : exports) {
+    for (const char* const lost : {"new.pt2", "new.grs"}) {
+      SCOPED_TRACE(std::string(what) + ", and lose " + lost);
+      SetCurrentTake(DataKind::k3DTake, 1);
+      SetCurrentTake(DataKind::k2DTake, 1);
+      std::filesystem::remove(folder_ / lost);
+      prompt_.answers = {Answer::kYes};
+      prompt_.files = {out_ / "exported"};
+      run();
+      EXPECT_EQ(std::filesystem::exists(folder_ / lost), asks);
+    }
   }
 }
 

@@ -1,5 +1,6 @@
 #include "workstation/wizards/frame/launch.h"
 
+#include "workstation/document/items/data_commands.h"
 #include "workstation/document/take_command.h"
 #include "workstation/wizards/frame/wizard_main.h"
 
@@ -7,7 +8,8 @@ void HandleWizardCommands(CWizardMainDlg& frame, CommandHub& hub,
                           std::initializer_list<Command> commands, int start_page_id,
                           const QString& title, const std::function<void()>& started) {
   const auto start = [=, &frame] {
-    if (DocPromptSaveChanges() && frame.Create(start_page_id, title) && started) started();
+    if (!DataCommands::MayDropFrames() || !DocPromptSaveChanges()) return;
+    if (frame.Create(start_page_id, title) && started) started();
   };
   for (const Command command : commands) {
     hub.Handle(command, start,
