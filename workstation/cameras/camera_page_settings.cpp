@@ -11,6 +11,7 @@
 #include "workstation/base/archive.h"
 #include "workstation/base/settings_block.h"
 #include "workstation/cameras/camera_controls.h"
+#include "workstation/cameras/camera_selection.h"
 #include "workstation/cameras/capture_control.h"
 #include "workstation/cameras/capture_state.h"
 #include "workstation/cameras/scene_camera.h"
@@ -73,7 +74,8 @@ void ApplySetup(const PageSetup& setup, CLumoraCam& camera) {
   camera.SetVideoType(settings.video_type);
   camera.SetFrameRate(settings.frame_rate);  // before the exposure, whose range depends on it
   camera.SetImageSettings(settings);
-  camera.ShowNumber(setup.numeric_leds);
+  // Not anew: while a take is shown, the camera may have another number than on its display.
+  if (camera.ShowsNumber() != setup.numeric_leds) camera.ShowNumber(setup.numeric_leds);
 }
 
 // Nothing takes no bytes.
@@ -176,10 +178,14 @@ void CameraPageSettings::HandOverWaitingSetups() {
 
 void CameraPageSettings::HandOverSynchronisation() {
   if (!waiting_sync_ || !MayChangeFrameRate() || !Vistrel::CameraManager::IsActive()) return;
-  if (Vistrel::CameraManager::X().SyncDeviceName().empty()) return;
+  const bool ends_another = waiting_sync_->mode == eSyncMode::kDefault &&
+                            Vistrel::CameraManager::X().SyncMode() != eSyncMode::kDefault;
+  if (Vistrel::CameraManager::X().SyncDeviceName().empty() && !ends_another) return;
   sSyncSettings settings = *std::exchange(waiting_sync_, {});
-  settings.cameraExposure = GetCommonCameraSettings().exposure;
-  settings.cameraRate = GetCommonCameraSettings().frame_rate;
+  const CameraSettings cameras =
+      GetBoundCameras().empty() ? shown.settings : GetCommonCameraSettings();
+  settings.cameraExposure = cameras.exposure;
+  settings.cameraRate = cameras.frame_rate;
   try {
     ChangeSynchronisation(settings);
   } catch (const Vistrel::Error& refusal) {
@@ -190,16 +196,23 @@ void CameraPageSettings::HandOverSynchronisation() {
 
 // ---- The project file ----
 
+void CameraPageSettings::KeepSetups(bool keep) {
+  kept_ = keep ? std::make_shared<const CameraPageSettings>(Collect()) : nullptr;
+}
+
 // With what all cameras have now. What waits for a camera is newer.
 CameraPageSettings CameraPageSettings::Collect() const {
+  if (kept_ != nullptr) return *kept_;
   CameraPageSettings page = *this;
+  const std::vector<int32_t> in_use = SerialsInUse();
   for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam, false); ++i) {
     const auto& bound = static_cast<const CLumoraCam&>(*camera);
     Setup setup{bound.GetMarkerSettings(), bound.ShowsNumber()};
     // The display of a camera that isn't in use is dark whatever the user wants.
     if (DocFindCamera(camera->GetId(), true) == nullptr) setup.numeric_leds = shown.numeric_leds;
-    page.waiting_.try_emplace(camera->GetId(), setup);
-    if (waiting_masks_.contains(camera->GetId())) continue;
+    if (!page.waiting_.try_emplace(camera->GetId(), setup).second) continue;
+    const bool is_in_use = std::ranges::count(in_use, camera->GetId()) > 0;
+    if (is_in_use && camera->calibrated) continue;  // The calibration file has its masks.
     for (const BlockingRectangle& mask : bound.blocking_rectangles) {
       page.waiting_masks_.emplace(camera->GetId(), mask);
     }

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -52,12 +53,15 @@ class CameraPageSettings {
   }
 
   // The block in the project file: version, length, the values here, the object filter, the setup
-  // of every camera by its serial number, the synchronisation, how cameras film the scene, and what
-  // is masked. What belongs to a device that isn't connected waits for it and is stored again. A
-  // damaged block throws an ArchiveError and changes nothing.
+  // of every camera by its serial number, the synchronisation, how cameras film the scene, and the
+  // masks that the calibration file hasn't: it has those of the calibrated cameras in use. What
+  // belongs to a device that isn't connected waits for it and is stored again. A damaged block
+  // throws an ArchiveError and changes nothing.
   void Serialize(CArchive& archive);
   // Gives a synchronisation device that has come what the project holds for it.
   void HandOverSynchronisation();
+  // While a wizard tries out other setups and masks, projects get all that is here as it is now.
+  void KeepSetups(bool keep);
 
   Setup shown;
   static constexpr int kWidestBorder = 100;
@@ -72,5 +76,6 @@ class CameraPageSettings {
   std::vector<Setup> chosen_;         // of each chosen camera
   std::map<int32_t, Setup> waiting_;  // by serial number
   std::multimap<int32_t, BlockingRectangle> waiting_masks_;
+  std::shared_ptr<const CameraPageSettings> kept_;
   std::optional<Vistrel::sSyncSettings> waiting_sync_;
 };

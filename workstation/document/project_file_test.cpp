@@ -313,6 +313,17 @@ TEST_F(ProjectWithCameraPage, KeepsMasksAlsoWhileNoCameraIsCalibrated) {
   EXPECT_THAT(CountMasks(), ElementsAre(0, 0, 0, 1));
 }
 
+TEST_F(ProjectWithCameraPage, BringsNoMaskBackThatAnotherWithTheSameCalibrationFileHasRemoved) {
+  Save();
+  const std::string unmasked = ContentOf(Here("untitled.cal"));
+  Camera(1).AddBlockingRectangles({{{10, 20, 60, 80}}});
+  Save();
+  WriteContent(Here("untitled.cal"), unmasked);
+  Reopen();
+  Connect();
+  EXPECT_THAT(CountMasks(), ElementsAre(0, 0, 0, 0));
+}
+
 TEST_F(ProjectWithCameraPage, GetsACalibrationThatWasAwayBackWithWhatWasMaskedMeanwhile) {
   const std::string calibration = folder_ / "drive/studio.cal";
   std::filesystem::create_directory(folder_ / "drive");

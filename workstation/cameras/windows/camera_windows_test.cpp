@@ -475,6 +475,8 @@ TEST_F(CameraWindows, TheSynchronisationComesBackWithTheProject) {
   Vistrel::CameraManager::X().ApplySyncSettings(
       {.mode = eSyncMode::kCustom, .inputSource = kHiZ, .inputDivider = 2});
   const std::vector<uint8_t> bytes = Save();
+  Open(of_before);
+  EXPECT_EQ(Vistrel::CameraManager::X().SyncMode(), eSyncMode::kDefault) << "it needs no device";
   Vistrel::CameraManager::X().ApplySyncSettings({});
 
   Open(bytes);

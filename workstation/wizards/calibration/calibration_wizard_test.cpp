@@ -1137,15 +1137,18 @@ TEST_F(CalibrationWizardTest, ExitGivesTheCamerasInUseBackAlsoToTheProjectsFile)
   const std::string project = folder_ / "project.mcp";
   const std::string calibration = folder_ / "untitled.cal";
   document_->SaveFile(project);
-  const std::string before = ContentOf(calibration);
+  const std::string before = ContentOf(calibration), settings = ContentOf(project);
   StartWith({SourcePage::kGroundPlaneOnly});
   for (const int row : {0, 1}) {
     Find<QTreeWidget>(SourcePage::kCameraList)->topLevelItem(row)->setCheckState(0, Qt::Unchecked);
   }
   GoTo(CalPage::kPreview);
   EXPECT_EQ(DocGetCameraCount(), 2);
+  constexpr BlockingRectangle kMask{10, 20, 60, 80};
+  BlockVisiblePoints(-1, &kMask, {});
   document_->SaveFile(project);
   EXPECT_TRUE(ContentOf(calibration) == before) << "nobody has finished yet";
+  EXPECT_TRUE(ContentOf(project) == settings);
   ExitWizard();
   EXPECT_EQ(DocGetCameraCount(), kCameras);
   document_->SaveFile(project);

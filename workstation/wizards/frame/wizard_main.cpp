@@ -93,6 +93,11 @@ bool CWizardMainDlg::Create(int start_page_id, const QString& title) {
 
 QWidget* CWizardMainDlg::GetWindow() const { return window_; }
 
+void CWizardMainDlg::KeepCameras() {
+  if (CLMCamParamPageDlg* const page = FindCamerasPage()) page->GetValues().KeepSetups(true);
+  kept_cameras_.emplace();
+}
+
 void CWizardMainDlg::SaveState() {
   CLMCamParamPageDlg* const cameras = FindCamerasPage();
   saved_ = {.tracking = GetTracker().IsRunning(),
@@ -293,6 +298,7 @@ void CWizardMainDlg::EndRun() {
   current_ = nullptr;
   pages_.clear();
   displays_.reset();
+  if (CLMCamParamPageDlg* const page = FindCamerasPage()) page->GetValues().KeepSetups(false);
   kept_cameras_.reset();
   original_.reset();
   std::exchange(window_, nullptr)->deleteLater();

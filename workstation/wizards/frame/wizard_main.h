@@ -60,7 +60,7 @@ class CWizardMainDlg : public WizardFrame {
   QWidget* GetWindow() const;
   // From now on Exit also puts the cameras back as they are now: which ones are in use, their
   // settings and their calibration. Until the end of the run no saved project has another one.
-  void KeepCameras() { kept_cameras_.emplace(); }
+  void KeepCameras();
 
   // What the buttons do, whether they are enabled or not.
   void Next();
