@@ -30,7 +30,8 @@ GstClockTime PositionInFilm(GstPad* pad, GstClockTime stamp) {
 
 bool StandAlone(const GstCaps* pictures) {
   const std::string_view kind = KindOf(pictures);
-  return kind == "video/x-raw" || kind.starts_with("image/");
+  return kind == "video/x-raw" || kind.starts_with("image/") || kind == "video/x-dv" ||
+         kind == "video/x-huffyuv" || kind == "video/x-prores";
 }
 
 void FilmEntrance::WatchDecoders(GstElement* splitter) {
