@@ -18,7 +18,6 @@ void AfterSkeletonsChanged() {
   Delegate(CurrentDocument().Get3DTakes(), &C3DTrackStreamArray::BindTakeModels, -1);
   CurrentDocument().SetModifiedFlag(true);
   NoteChange(Change::kModels);
-  GetHost().PostMessage(HostMessage::kRefreshTakes);  // Tools for trajectories may need a model.
 }
 
 }  // namespace

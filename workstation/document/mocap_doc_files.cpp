@@ -291,7 +291,6 @@ void CMoCapDoc::LoadModel(CMoCapArchive& archive) {
   skeletons_.Serialize(archive);
   takes_3d_.BindTakeModels();
   GetTracker().Start();
-  GetHost().PostMessage(HostMessage::kRefreshTakes);  // as after DocAddSkeleton
 }
 
 void CMoCapDoc::StoreModel(CMoCapArchive& archive) { skeletons_.Serialize(archive); }

@@ -89,6 +89,7 @@ void DocFollowPlayedTake() {
   static CurrentTakes followed;
   if (!MayTakesChange() || CurrentTakes::Now() == followed) return;
   const bool is_another = !CurrentTakes::Now().PlaySameAs(followed);
+  const int former_trajectories = followed.trajectories;
   try {
     SelectCompanion();
     if (is_another) SelectVideoAndImages();
@@ -98,7 +99,11 @@ void DocFollowPlayedTake() {
   followed = CurrentTakes::Now();
   GetHost().RefreshViews(CurrentAppMode);
   DocSetPlaybackTime(is_another ? 0 : +CurrentTime);
-  is_another ? GetHost().RefreshTimeline() : GetHost().PostMessage(HostMessage::kRefreshTakes);
+  if (is_another) {
+    GetHost().RefreshTimeline();
+  } else if (followed.trajectories != former_trajectories) {
+    GetHost().PostMessage(HostMessage::kRefreshTakes);
+  }
   NoteChange(Change::kTakes);
   NoteChange(Change::kCalibrations);
 }

@@ -256,6 +256,7 @@ TEST_F(ChangesTest, LeaveTheUserHisPlaceWhileTheSameTakeIsPlayed) {
     Open(DataKind::k3DTake, Write3DTakeFile(folder_ / title + ".pt3", title, 250));
   }
   const std::vector<std::pair<const char*, std::function<void()>>> steps = {
+      {"close a skeleton", [&] { data.CloseData(DataKind::kSkeleton, 0, false); }},
       {"close another recording", [&] { data.CloseData(DataKind::k2DTake, 0, false); }},
       {"close other trajectories", [&] { data.CloseData(DataKind::k3DTake, 0, false); }},
       {"open a skeleton", [&] { Open(DataKind::kSkeleton, folder_ / "person.skl"); }},
@@ -264,14 +265,16 @@ TEST_F(ChangesTest, LeaveTheUserHisPlaceWhileTheSameTakeIsPlayed) {
       {"show them", [] { SetCurrentGrayscaleTake(0); }},
       {"look into the wand's wizard", [] { RunAndAbandon(Command::kCalibrationWizard); }},
       {"look into the skeletons' wizard", [] { RunAndAbandon(Command::kSkeletonWizard); }},
+      {"close the recording behind", [&] { data.CloseData(DataKind::k2DTake, 0, false); }},
   };
+  QCoreApplication::processEvents();
   for (const auto& [name, step] : steps) {
     SCOPED_TRACE(name);
     Timeline::Get().SetSpeed(kSpeed);
     Timeline::Get().SetCurrentFrame(kFrame);
     GetMarkerList().SetListItemState(0, true);
     step();
-    GetMainFrame()->ShowChanges();
+    QCoreApplication::processEvents();  // it may have asked for more
     EXPECT_EQ(CurrentFrame, kFrame);
     EXPECT_EQ(PlaybackSpeed, kSpeed);
     EXPECT_TRUE(CurrentDocument().Get3DTakes()->IsSelected(0));

@@ -28,6 +28,7 @@ class CFillGapDlg : public TrackToolDlg {
   // The list follows when all trajectories of an edit have changed.
   void FollowEdit() override { pending_update_.start(); }
   void FollowFrame() override;
+  void FollowModels() override { FollowTake(); }  // "Angle" needs one
 
  private:
   void Build(FormRows& rows) override;

@@ -64,6 +64,10 @@ void CLabelTrackDlg::FollowSelection() {
   if (std::exchange(lacks_selection_, false)) Load();
 }
 
+void CLabelTrackDlg::FollowModels() {
+  if (excludes_invisible_) FollowTake();
+}
+
 void CLabelTrackDlg::OnLoad() {
   SetItemText(kSourceNote, source_ == Source::kGraph ? "Select samples in the graph."
                            : DocIs3DDataActive()

@@ -24,6 +24,7 @@ class CLabelTrackDlg : public TrackToolDlg {
 
   void FollowShownTracks() override { FollowSelection(); }
   void FollowSelection() override;
+  void FollowModels() override;
 
  private:
   enum class Source { kView, kGraph };

@@ -31,6 +31,7 @@ class CEditorDlg : public TimelineEditor, private MarkerList {
   void Reload() override;
   void FillMarkerList() override { Reload(); }
   void ShowTracks(int track) override;
+  void FollowModels() override { Tell(&TrackToolDlg::FollowModels); }
   void SetCurrentFrame(int frame) override;
   void SetFrameRange(int first, int last) override;
 

@@ -118,6 +118,17 @@ TEST_F(TrackTools, DeleteFindAndFillAGapAndTakeBothBack) {
   EXPECT_TRUE(window->isVisible());
 }
 
+TEST_F(TrackTools, FollowModelsThatComeAndGo) {
+  ShowRamp(200);
+  const auto* const ways = Item<QComboBox>(OpenGapFill(), Gaps::kInterpolation);
+  for (const int count : {3, 2}) {  // "Angle" needs a model
+    count == 3 ? void(DocAddSkeleton(SampleRigidBody())) : DocDeleteSkeleton(0);
+    QApplication::processEvents();
+    EXPECT_EQ(ways->count(), count);
+    EXPECT_TRUE(list_.IsChecked(0));
+  }
+}
+
 TEST_F(TrackTools, SayWhyAGapCantBeFilled) {
   ShowRamp(200);
   QDialog* const window = OpenGapFill();

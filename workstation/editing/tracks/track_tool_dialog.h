@@ -36,6 +36,8 @@ class TrackToolDlg : public Form {
   // A trajectory has changed.
   virtual void FollowEdit() {}
   virtual void FollowFrame() {}
+  // Models have come, gone or changed.
+  virtual void FollowModels() {}
   // The timeline has got another end, as it does after a change of take.
   virtual void FollowTimeline() {}
   // There may be something to undo now, or nothing any more.

@@ -52,7 +52,10 @@ void CMainFrame::ShowChanges() {
   for (const SettingsPage page : pages) RefreshSettings(page);
 
   if (has(Change::kCameras)) RefreshCaptureButtons();
-  if (has(Change::kModels)) Timeline::Get().CheckTrajectorizing();
+  if (has(Change::kModels)) {
+    Timeline::Get().CheckTrajectorizing();
+    timeline_->GetEditor()->FollowModels();
+  }
   if (has(Change::kCalibrations)) {
     scene_.UpdateCameraViews();
     if (wizard_ != nullptr) wizard_->RefreshCameraViews();

@@ -180,6 +180,7 @@ struct NotingTimelineEditor : TimelineEditor {
   QWidget* GetMarkerList() override { return list; }
   void Reload() override { ++reloads; }
   void FillMarkerList() override {}
+  void FollowModels() override {}
   void SetCurrentFrame(int current) override { frame = current; }
   void SetFrameRange(int first, int last) override { view = {first, last}; }
 

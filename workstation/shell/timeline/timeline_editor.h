@@ -19,6 +19,8 @@ class TimelineEditor {
   virtual void FillMarkerList() = 0;
   // The samples of one of them have.
   virtual void ShowTracks(int track) = 0;
+  // Models have come, gone or changed.
+  virtual void FollowModels() = 0;
 
   virtual void SetCurrentFrame(int frame) = 0;
   // The frames that the slider shows.
