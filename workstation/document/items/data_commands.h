@@ -47,8 +47,9 @@ class DataCommands {
   bool OfferToSave(DataItem take);
 
   // Before others are played than the current 2D take and images: where their file has gone, asks
-  // whether they are to be saved. False when the user cancels or saving fails.
-  static bool MayDropFrames();
+  // whether they are to be saved. False when the user cancels or saving fails. One of these kinds
+  // may stay, or be asked about elsewhere.
+  static bool MayDropFrames(DataKind except = DataKind::kAny);
 
  protected:
   virtual bool Confirm(const std::string& question) = 0;
@@ -65,6 +66,8 @@ class DataCommands {
  private:
   // Only the order to save this very 2D take may replace the calibration behind it.
   enum class SaveOrder { kThisItem, kAmongOthers };
+  // Trajectories that are played bring their recording and images with them.
+  static bool MaySelectTrajectories(int take);
   static bool OfferToSaveLost(DataItem take);
   static bool WriteItem(DataItem item, const ItemTexts& texts, SaveOrder order);
   bool SaveItem(DataItem item, bool always_ask, bool select_first, SaveOrder order);

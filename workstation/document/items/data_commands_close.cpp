@@ -108,6 +108,11 @@ bool DataCommands::Close(DataKind kind, std::vector<int> indexes, const std::str
     const bool was_declined = index == in_memory && TakeCommand::AreEditsDeclined();
     if (!was_declined && !OfferToSave({kind, index})) return false;
   }
+  // The take that is played next has a recording and images of its own.
+  const bool is_played = kind == (DocIs3DDataActive() ? DataKind::k3DTake : DataKind::k2DTake) &&
+                         std::ranges::count(closing, CurrentDataItem(kind)) > 0;
+  const bool has_next = closing.size() < ListDataItems(kind).size();
+  if (is_played && has_next && !MayDropFrames(kind)) return false;
 
   const WaitCursor wait;
   std::ranges::reverse(closing);

@@ -174,8 +174,9 @@ bool DataCommands::WriteItem(DataItem item, const ItemTexts& texts, SaveOrder or
 bool DataCommands::SaveData(DataKind kind, int index, bool always_ask, bool select_first) {
   if (GetDocument() == nullptr) return false;
   if (kind == DataKind::kAny) return SaveAnyData(select_first);
-  return SaveItem({kind, index < 0 ? CurrentDataItem(kind) : index}, always_ask, select_first,
-                  SaveOrder::kThisItem);
+  if (index < 0) index = CurrentDataItem(kind);
+  if (kind == DataKind::k3DTake && !MaySelectTrajectories(index)) return false;
+  return SaveItem({kind, index}, always_ask, select_first, SaveOrder::kThisItem);
 }
 
 bool DataCommands::SaveItem(DataItem item, bool always_ask, bool select_first, SaveOrder order) {
@@ -251,7 +252,7 @@ void DataCommands::SaveAllData(DataKind kind) {
     return;
   }
   TakeCommand command;
-  if (!command.Begin() || (kind == DataKind::k3DTake && !MayDropFrames())) return;
+  if (!command.Begin() || (kind == DataKind::k3DTake && !MaySelectTrajectories(-1))) return;
   std::vector<int> takes = ListDataItems(kind);
   const int current = CurrentDataItem(kind);
   if (kind == DataKind::k3DTake && HasUnsavedChanges({kind, current})) {
@@ -263,12 +264,16 @@ void DataCommands::SaveAllData(DataKind kind) {
   DocSetPlaybackTime(CurrentTime);  // the take that is shown may have been away from memory
 }
 
-bool DataCommands::MayDropFrames() {
+bool DataCommands::MayDropFrames(DataKind except) {
   for (const DataKind kind : {DataKind::k2DTake, DataKind::kGrayscaleTake}) {
     const DataItem take{kind, CurrentDataItem(kind)};
-    if (HasLostFile(take) && !OfferToSaveLost(take)) return false;
+    if (kind != except && HasLostFile(take) && !OfferToSaveLost(take)) return false;
   }
   return true;
+}
+
+bool DataCommands::MaySelectTrajectories(int take) {
+  return !DocIs3DDataActive() || take == DocGet3DCurrentTakeIndex() || MayDropFrames();
 }
 
 bool DataCommands::OfferToSaveLost(DataItem take) {

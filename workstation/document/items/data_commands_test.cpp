@@ -417,6 +417,12 @@ TEST_F(DataCommandsTest, FramesThatOnlyMemoryStillHasAreOfferedForSavingBeforeOt
          SaveAllData(k3DTake);
          DocPlay(PlayedData::k2D);
        }},
+      {"save others while trajectories are played",
+       [&] {
+         DocPlay(PlayedData::k3D);
+         SaveData(k3DTake, 1, false);
+         DocPlay(PlayedData::k2D);
+       }},
       {"open another",
        [&] {
          to_open_ = {other};
@@ -443,6 +449,29 @@ TEST_F(DataCommandsTest, FramesThatOnlyMemoryStillHasAreOfferedForSavingBeforeOt
     }
   }
   EXPECT_THAT(shown_, IsEmpty());
+}
+
+TEST_P(TakesOfEitherKind, AreClosedAfterAQuestionAboutFramesThatWouldGoWithThem) {
+  for (const std::string lost : {"a.pt2", "a.grs"}) {
+    SCOPED_TRACE(lost);
+    document_->OnNewDocument();
+    OpenTakes(k2DTake, 2);
+    OpenTakes(k3DTake, 2);
+    for (const char* const name : {"a.grs", "b.grs"}) {
+      RunScript("grayscale_take_format_for_tests.py", "make 1 " + folder_ / name);
+      document_->LoadFile(folder_ / name, DocGetGrayscaleTakeCount());
+    }
+    SetCurrentTake(k2DTake, 0);
+    SetCurrentTake(kind_, 0);
+    std::filesystem::remove(folder_ / lost);
+    asked_.clear();
+    answer_ = Answer::kCancel;
+    EXPECT_FALSE(CloseData(kind_, 0, false));
+    EXPECT_THAT(asked_, ElementsAre(HasSubstr(lost + "\" has gone")));
+    answer_ = Answer::kYes;
+    EXPECT_TRUE(CloseData(kind_, 0, false));
+    EXPECT_TRUE(std::filesystem::exists(folder_ / lost));
+  }
 }
 
 TEST_F(DataCommandsTest, AProjectIsNoDataOfAnotherOne) {

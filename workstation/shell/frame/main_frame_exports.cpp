@@ -1,6 +1,8 @@
 // The commands that make trajectories of recordings, and files for other programs of those.
 #include "workstation/base/timeline_values.h"
 #include "workstation/document/file_kinds.h"
+#include "workstation/document/recording_of_take.h"
+#include "workstation/document/scene_video_of_take.h"
 #include "workstation/document/take_command.h"
 #include "workstation/document/take_export.h"
 #include "workstation/doors/doc.h"
@@ -38,9 +40,10 @@ void FollowExport(bool dropped_take) {
   dropped_take ? GetHost().RefreshTimeline() : Timeline::Get().SetCurrentFrame(CurrentFrame);
 }
 
-// Exported trajectories are played, and other frames leave memory for them.
+// Exported trajectories are played, and other frames than those of their recording leave memory.
 bool MayPlayTrajectories(bool are_others) {
-  return (DocIs3DDataActive() && !are_others) || DataCommands::MayDropFrames();
+  const bool have_recording = DocIs3DDataActive() || IsMadeFrom(-1, -1);
+  return (have_recording && !are_others) || DataCommands::MayDropFrames();
 }
 
 bool CanTrajectorize() {
@@ -104,11 +107,12 @@ void CMainFrame::ExportGreyscaleAvi(DataKind kind, int take) {
   FileRequest request = MakeExportRequest(kind, take, {.type = kind});
   if (!GetPrompt().ChooseFile(request)) return;
   const int shown_take = DocGetGrayscaleCurrentTakeIndex();
-  if (take != shown_take && !DataCommands::MayDropFrames()) return;
+  if (take != shown_take && !DataCommands::MayDropFrames(DataKind::k2DTake)) return;
   RunGuarded(
       [&] { ExportGrayscaleTakes(take, request.path, ExportProgressDialog(this).GetWatcher()); });
   NoteChange(Change::kTakes);
-  FollowExport(DocGetGrayscaleCurrentTakeIndex() != shown_take);
+  FollowExport(false);
+  if (DocGetGrayscaleCurrentTakeIndex() != shown_take) RefreshTimelineOfImages();
 }
 
 void CMainFrame::Trajectorize(int take) {

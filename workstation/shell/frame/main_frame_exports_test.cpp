@@ -6,6 +6,7 @@
 #include <QTabWidget>
 #include <filesystem>
 #include <functional>
+#include <set>
 
 #include "workstation/base/timeline_values.h"
 #include "workstation/cameras/capture_state.h"
@@ -135,6 +136,16 @@ TEST_F(ExportCommands, LeaveTheTimelineWhereItIsUnlessAnotherTakeIsShown) {
     EXPECT_EQ(CurrentFrame, frame);
   }
   EXPECT_EQ(DocGet3DCurrentTakeIndex(), 0);
+
+  for (const char* const images : {"other.grs", "shown.grs"}) {
+    RunScript("grayscale_take_format_for_tests.py", "make 1 " + folder_ / images);
+    document_->LoadFile(folder_ / images, DocGetGrayscaleTakeCount());
+  }
+  Timeline::Get().SetCurrentFrame(7);
+  prompt_.files = {out_ / "other.avi"};
+  frame_.ExportGreyscaleAvi(DataKind::kSceneVideo, 0);
+  EXPECT_EQ(DocGetGrayscaleCurrentTakeIndex(), 0);
+  EXPECT_EQ(CurrentFrame, 7);
 }
 
 TEST_F(ExportCommands, AskOnceAboutEditsAndOnlyWhereTheyWouldBeLost) {
@@ -188,25 +199,30 @@ TEST_F(ExportCommands, AskAboutFramesThatOnlyMemoryStillHasBeforeOthersArePlayed
   };
   const struct {
     const char* what;
+    int played;
     std::function<void()> run;
-    bool asks;
+    std::set<std::string> asks_about;
   } exports[] = {
-      {"those at hand, of another", [&] { frame_.ExportData(DataKind::kC3d, 1); }, true},
-      {"others", [&] { frame_.ExportData(DataKind::kC3d, 0); }, true},
-      {"a model with them", [&] { export_model(true); }, true},
-      {"other images", [&] { frame_.ExportGreyscaleAvi(DataKind::kSceneVideo, 0); }, true},
-      {"a model alone", [&] { export_model(false); }, false},
+      {"trajectories of the recording", 0, [&] { frame_.ExportData(DataKind::kC3d, 1); }, {}},
+      {"of another", 1, [&] { frame_.ExportData(DataKind::kC3d, 1); }, {"new.pt2", "new.grs"}},
+      {"others", 1, [&] { frame_.ExportData(DataKind::kC3d, 0); }, {"new.pt2", "new.grs"}},
+      {"a model with them", 1, [&] { export_model(true); }, {"new.pt2", "new.grs"}},
+      {"a model alone", 1, [&] { export_model(false); }, {}},
+      {"images", 1, [&] { frame_.ExportGreyscaleAvi(DataKind::kSceneVideo, 0); }, {"new.grs"}},
   };
-  for (const auto& [what, run, asks] : exports) {
-    for (const char* const lost : {"new.pt2", "new.grs"}) {
+  for (const auto& [what, played, run, asks_about] : exports) {
+    for (const std::string kind : {".pt2", ".grs"}) {
+      const std::string lost = (played == 0 ? "jump" : "new") + kind;
       SCOPED_TRACE(std::string(what) + ", and lose " + lost);
       SetCurrentTake(DataKind::k3DTake, 1);
-      SetCurrentTake(DataKind::k2DTake, 1);
+      SetCurrentTake(DataKind::k2DTake, played);
+      const std::string content = ContentOf(folder_ / lost);
       std::filesystem::remove(folder_ / lost);
       prompt_.answers = {Answer::kYes};
       prompt_.files = {out_ / "exported"};
       run();
-      EXPECT_EQ(std::filesystem::exists(folder_ / lost), asks);
+      EXPECT_EQ(std::filesystem::exists(folder_ / lost), asks_about.contains(lost));
+      WriteContent(folder_ / lost, content);
     }
   }
 }
