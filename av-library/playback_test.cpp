@@ -458,6 +458,22 @@ TEST_F(Playback, ShowsThePictureBeforeFramesThatWereDropped) {
   }
 }
 
+TEST_F(Playback, JumpsToThePictureBeforeFramesThatAreMissing) {
+  for (const char* const film : {"a.avi", "b.mkv"}) {
+    SCOPED_TRACE(film);
+    MakeNumberedVideo(Path(film), 120, 160, 48,
+                      "-vf \"select='not(between(n,40,59))'\" -vsync passthrough -c:v huffyuv "
+                      "-pix_fmt yuv422p",
+                      "30");
+    ASSERT_TRUE(device.SetSource(Path(film).c_str())) << Log();
+    for (const auto& [frame, shown] :
+         {std::pair(100L, 100), {58, 39}, {80, 80}, {40, 39}, {5, 5}}) {
+      EXPECT_TRUE(device.SetCurrentFrame(frame)) << Log();
+      EXPECT_THAT(window.TakeFrames(), ElementsAre(shown)) << frame;
+    }
+  }
+}
+
 // KINETRA_DAMAGED_FILES asks for more of them.
 TEST_F(Playback, SurvivesFlippedBitsInTheHeader) {
   MakeNumberedVideo(video, 5);

@@ -80,6 +80,10 @@ bool FilmEntrance::MayEnter(GstPad* pad, const GstBuffer* picture) const {
   const GstClockTime latest = latest_;
   if (latest == GST_CLOCK_TIME_NONE) return true;
   const GstClockTime time = PositionInFilm(pad, GST_BUFFER_DTS_OR_PTS(picture));
+  // Decoders leave out what ends before `from_`. Where the next pictures are missing, it is the one
+  // that is asked for, and takes an earlier seek.
+  const GstClockTime duration = GST_BUFFER_DURATION_IS_VALID(picture) ? picture->duration : 0;
+  if (least_lead_ == 0 && duration > 0 && time + duration <= from_) return false;
   // Without an index, all pictures count as key frames, and parsers correct that only from the
   // second one on.
   const bool is_key_frame =
@@ -125,6 +129,7 @@ Result FilmEntrance::Seek(GstElement* sink, GstClockTime start, GstClockTime sto
     // Of what lies before the first picture, not all demultiplexers tell the right time.
     const bool from_begin = start <= begin + lead;
     const GstClockTime from = from_begin ? std::min(start, begin) : start - lead;
+    from_ = from;
     latest_ = from_begin ? GST_CLOCK_TIME_NONE : start - least_lead;
     if (!gst_element_seek(sink, 1.0, GST_FORMAT_TIME,
                           GstSeekFlags(GST_SEEK_FLAG_FLUSH | GST_SEEK_FLAG_ACCURATE),

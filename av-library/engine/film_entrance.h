@@ -47,6 +47,7 @@ class FilmEntrance {
   std::atomic<GstClockTime> least_lead_ = 0;  // none for pictures that stand alone
   std::atomic<GstClockTime> film_begin_ = GST_CLOCK_TIME_NONE;  // where its first picture lies
   std::atomic<GstClockTime> start_ = 0;                         // of what is asked for
+  std::atomic<GstClockTime> from_ = 0;                          // of the last seek
   // By when the key frame must come. None at the film's begin, where there is no other.
   std::atomic<GstClockTime> latest_ = GST_CLOCK_TIME_NONE;
   std::atomic<bool> has_begun_ = false;  // since the last seek
