@@ -205,16 +205,21 @@ CameraPageSettings CameraPageSettings::Collect() const {
   if (kept_ != nullptr) return *kept_;
   CameraPageSettings page = *this;
   const std::vector<int32_t> in_use = SerialsInUse();
-  for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam, false); ++i) {
-    const auto& bound = static_cast<const CLumoraCam&>(*camera);
-    Setup setup{bound.GetMarkerSettings(), bound.ShowsNumber()};
-    // The display of a camera that isn't in use is dark whatever the user wants.
-    if (DocFindCamera(camera->GetId(), true) == nullptr) setup.numeric_leds = shown.numeric_leds;
-    if (!page.waiting_.try_emplace(camera->GetId(), setup).second) continue;
-    const bool is_in_use = std::ranges::count(in_use, camera->GetId()) > 0;
-    if (is_in_use && camera->calibrated) continue;  // The calibration file has its masks.
-    for (const BlockingRectangle& mask : bound.blocking_rectangles) {
-      page.waiting_masks_.emplace(camera->GetId(), mask);
+  for (int i = 0; const auto camera = DocGetCamera(i, kAnyCamera, false); ++i) {
+    const int32_t serial = camera->GetId();
+    const auto* const bound = dynamic_cast<const CLumoraCam*>(camera.get());
+    if (bound != nullptr) {
+      Setup setup{bound->GetMarkerSettings(), bound->ShowsNumber()};
+      // The display of a camera that isn't in use is dark whatever the user wants.
+      if (DocFindCamera(serial, true) == nullptr) setup.numeric_leds = shown.numeric_leds;
+      if (!page.waiting_.try_emplace(serial, setup).second) continue;
+    }
+    // The calibration file has the masks of calibrated cameras, unless they are left out.
+    const bool is_left_out = bound != nullptr && std::ranges::count(in_use, serial) == 0;
+    if (camera->calibrated && !is_left_out) continue;
+    if (page.waiting_masks_.contains(serial)) continue;
+    for (const BlockingRectangle& mask : camera->blocking_rectangles) {
+      page.waiting_masks_.emplace(serial, mask);
     }
   }
   if (!page.waiting_sync_) page.waiting_sync_ = GetPresentSync();

@@ -313,6 +313,18 @@ TEST_F(ProjectWithCameraPage, KeepsMasksAlsoWhileNoCameraIsCalibrated) {
   EXPECT_THAT(CountMasks(), ElementsAre(0, 0, 0, 1));
 }
 
+TEST_F(ProjectWithCameraPage, KeepsMasksOfACameraThatIsAwayWhileTheOthersAreCalibratedAnew) {
+  Camera(4).AddBlockingRectangles({{{10, 20, 60, 80}}});
+  Save();
+  Reopen();
+  DocTakeOverCalibration({1, 2, 3});
+  Save();
+  Reopen();
+  Connect();
+  EXPECT_FALSE(Camera(4).calibrated);
+  EXPECT_THAT(CountMasks(), ElementsAre(0, 0, 0, 1));
+}
+
 TEST_F(ProjectWithCameraPage, BringsNoMaskBackThatAnotherWithTheSameCalibrationFileHasRemoved) {
   Save();
   const std::string unmasked = ContentOf(Here("untitled.cal"));

@@ -1156,6 +1156,30 @@ TEST_F(CalibrationWizardTest, ExitGivesTheCamerasInUseBackAlsoToTheProjectsFile)
   EXPECT_FALSE(std::filesystem::exists(folder_ / "untitled(1).cal"));
 }
 
+TEST_F(CalibrationWizardTest, ExitLeavesNoMaskOnCamerasThatTheWizardTookIn) {
+  constexpr BlockingRectangle kOld{100, 20, 160, 80}, kNew{10, 20, 60, 80};
+  const auto count_masks = [] {
+    std::vector<size_t> counts;
+    for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam, false); ++i) {
+      counts.push_back(camera->blocking_rectangles.size());
+    }
+    return counts;
+  };
+  for (const size_t masks : {0, 1}) {
+    StartWith({SourcePage::kOneMarkerWand});
+    GoTo(CalPage::kPreview);
+    BlockVisiblePoints(-1, &kNew, {});
+    ExitWizard();
+    EXPECT_THAT(count_masks(), ElementsAre(0, 0, 0, masks));
+
+    // Now one of them is left out, and masked.
+    ConnectCameras();
+    const auto left_out = DocGetCamera(3);
+    static_cast<CLumoraCam&>(*left_out).AddBlockingRectangles({&kOld, 1});
+    UseCameras({DocGetCamera(0), DocGetCamera(1), DocGetCamera(2)});
+  }
+}
+
 TEST_F(CalibrationWizardTest, AProjectThatIsSavedMeanwhileHasTheCalibrationFromBefore) {
   CalibrateTruly();
   StartWith({SourcePage::kGroundPlaneOnly});
