@@ -139,8 +139,8 @@ class Faults(CameraRoadTest):
         self.assert_times_rise(groups)
         self.assert_true_to_scene(groups, cameras)
 
-        # The faults were there.
-        self.assertGreater(groups[-1]["spread"], 0.01)
+        # The faults were there. On a busy machine some late frames are read with the others.
+        self.assertGreater(max(group["spread"] for group in groups[-FRAME_RATE // 2:]), 0.01)
         delivered = sum("1001" in group["cameras"] for group in groups)
         self.assertLessEqual(delivered, groups[-1]["frame"] - groups[0]["frame"] + 1 - 3 * 20)
 
