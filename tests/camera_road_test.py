@@ -135,12 +135,13 @@ class Faults(CameraRoadTest):
                 before = len(monitor.lines())
                 cameras.order(fault)
                 monitor.wait_for_unbroken(FRAME_RATE // 2, FOUR, after=before)
+        # On a busy machine most late frames are read with the others.
+        wait_until(lambda: any(group["spread"] > 0.01 for group in monitor.lines()[before:]), "a late camera")
         groups = monitor.lines()
         self.assert_times_rise(groups)
         self.assert_true_to_scene(groups, cameras)
 
-        # The faults were there. On a busy machine some late frames are read with the others.
-        self.assertGreater(max(group["spread"] for group in groups[-FRAME_RATE // 2:]), 0.01)
+        # Frames were lost, too.
         delivered = sum("1001" in group["cameras"] for group in groups)
         self.assertLessEqual(delivered, groups[-1]["frame"] - groups[0]["frame"] + 1 - 3 * 20)
 
