@@ -1,7 +1,5 @@
 #include "workstation/cameras/kept_cameras.h"
 
-#include <algorithm>
-
 #include "workstation/base/archive.h"
 #include "workstation/cameras/camera_profile.h"
 #include "workstation/cameras/camera_selection.h"
@@ -35,17 +33,6 @@ Cameras FindMarkerCameras(const C2DCameraTable& table) {
   return cameras;
 }
 
-// Those that are connected and not among these.
-std::vector<std::shared_ptr<CLumoraCam>> FindOthers(const C2DCameraTable& table) {
-  std::vector<std::shared_ptr<CLumoraCam>> others;
-  for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam, false); ++i) {
-    const auto serial = static_cast<uint32_t>(camera->GetId());
-    if (std::ranges::count(table, serial, &C2DCamera::serial) > 0) continue;
-    others.push_back(std::static_pointer_cast<CLumoraCam>(camera));
-  }
-  return others;
-}
-
 }  // namespace
 
 KeptCameras::KeptCameras() : in_use_(GetCamerasInUse()) {
@@ -54,9 +41,6 @@ KeptCameras::KeptCameras() : in_use_(GetCamerasInUse()) {
   if (const Cameras cameras = FindMarkerCameras(in_use_); !cameras.empty()) {
     CArchive archive(&settings_);
     StoreCalibrationFile(archive, cameras, {});
-  }
-  for (const auto& camera : FindOthers(in_use_)) {
-    other_masks_[camera->GetId()] = camera->blocking_rectangles;
   }
   if (C2DStreamManager* const takes = CurrentDocument().Get2DTakes(); takes && takes->IsPlaying()) {
     shown_take_ = takes->GetCurrentTake();
@@ -86,13 +70,6 @@ void KeptCameras::Restore() const {
       return bound != nullptr && bound->SendsImages();
     });
     ApplyCalibrationProfile(*LoadCalibrationProfile(archive), cameras, ProfileUse::kEverything);
-  }
-  for (const auto& camera : FindOthers(in_use_)) {
-    const auto kept = other_masks_.find(camera->GetId());
-    const auto masks = kept != other_masks_.end() ? kept->second : std::vector<BlockingRectangle>();
-    if (camera->SendsImages() || camera->blocking_rectangles == masks) continue;
-    camera->ClearBlocking();
-    camera->AddBlockingRectangles(masks);
   }
   calibrations_.Restore();
   if (C2DStreamManager* const takes = CurrentDocument().Get2DTakes(); takes && takes->IsPlaying()) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <vector>
 
@@ -26,8 +25,7 @@ class KeptCameras {
  private:
   const KeptCalibrations calibrations_;
   const C2DCameraTable in_use_;
-  std::vector<uint8_t> settings_;  // as a calibration file; empty without cameras
-  std::map<int32_t, std::vector<BlockingRectangle>> other_masks_;  // of those that are left out
-  int shown_take_ = -1;                                            // the 2D take that is played
+  std::vector<uint8_t> settings_;       // as a calibration file; empty without cameras
+  int shown_take_ = -1;                 // the 2D take that is played
   std::vector<uint8_t> opened_for_it_;  // the calibration that the user has opened for it
 };

@@ -1156,27 +1156,21 @@ TEST_F(CalibrationWizardTest, ExitGivesTheCamerasInUseBackAlsoToTheProjectsFile)
   EXPECT_FALSE(std::filesystem::exists(folder_ / "untitled(1).cal"));
 }
 
-TEST_F(CalibrationWizardTest, ExitLeavesNoMaskOnCamerasThatTheWizardTookIn) {
-  constexpr BlockingRectangle kOld{100, 20, 160, 80}, kNew{10, 20, 60, 80};
-  const auto count_masks = [] {
-    std::vector<size_t> counts;
-    for (int i = 0; const auto camera = DocGetCamera(i, SceneItemType::kLumoraCam, false); ++i) {
-      counts.push_back(camera->blocking_rectangles.size());
-    }
-    return counts;
-  };
-  for (const size_t masks : {0, 1}) {
-    StartWith({SourcePage::kOneMarkerWand});
-    GoTo(CalPage::kPreview);
-    BlockVisiblePoints(-1, &kNew, {});
-    ExitWizard();
-    EXPECT_THAT(count_masks(), ElementsAre(0, 0, 0, masks));
-
-    // Now one of them is left out, and masked.
-    ConnectCameras();
-    const auto left_out = DocGetCamera(3);
-    static_cast<CLumoraCam&>(*left_out).AddBlockingRectangles({&kOld, 1});
-    UseCameras({DocGetCamera(0), DocGetCamera(1), DocGetCamera(2)});
+// They get the project's masks only while the wizard uses them.
+TEST_F(CalibrationWizardTest, ExitKeepsTheMasksOfCamerasThatTheWizardTookIn) {
+  constexpr BlockingRectangle kMask{100, 20, 160, 80};
+  const std::string project = folder_ / "masked.mcp";
+  ConnectCameras();
+  BlockVisiblePoints(-1, &kMask, {});
+  document_->SaveFile(project);
+  ASSERT_TRUE(document_->OnOpenDocument(project));
+  StartWith({SourcePage::kOneMarkerWand});
+  GoTo(CalPage::kPreview);
+  ExitWizard();
+  ConnectCameras();
+  main_->ShowChanges();
+  for (int i = 0; i < kCameras; ++i) {
+    EXPECT_THAT(DocGetCamera(i)->blocking_rectangles, ElementsAre(kMask));
   }
 }
 
