@@ -1,5 +1,6 @@
 #include "workstation/editing/tracks/label_track_dialog.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "workstation/document/tracks/track_lists.h"
@@ -65,7 +66,12 @@ void CLabelTrackDlg::FollowSelection() {
 }
 
 void CLabelTrackDlg::FollowModels() {
-  if (excludes_invisible_) FollowTake();
+  if (!excludes_invisible_) return;
+  const int target = targets_.at(std::max(chosen_entry_, 0));
+  UpdateTrackList();
+  const auto kept = std::ranges::find(targets_, target);
+  if (kept != targets_.end()) chosen_entry_ = static_cast<int>(kept - targets_.begin());
+  Load();
 }
 
 void CLabelTrackDlg::OnLoad() {

@@ -121,10 +121,14 @@ TEST_F(TrackTools, DeleteFindAndFillAGapAndTakeBothBack) {
 TEST_F(TrackTools, FollowModelsThatComeAndGo) {
   ShowRamp(200);
   const auto* const ways = Item<QComboBox>(OpenGapFill(), Gaps::kInterpolation);
+  Press(OpenLabel(), CLabelTrackDlg::kExcludeInvisible);
+  Choose(OpenLabel(), CLabelTrackDlg::kTarget, "Last selection");
   for (const int count : {3, 2}) {  // "Angle" needs a model
     count == 3 ? void(DocAddSkeleton(SampleRigidBody())) : DocDeleteSkeleton(0);
     QApplication::processEvents();
     EXPECT_EQ(ways->count(), count);
+    EXPECT_EQ(Item<QComboBox>(OpenLabel(), CLabelTrackDlg::kTarget)->currentText(),
+              "Last selection");
     EXPECT_TRUE(list_.IsChecked(0));
   }
 }
