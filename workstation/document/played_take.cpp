@@ -89,7 +89,6 @@ void DocFollowPlayedTake() {
   static CurrentTakes followed;
   if (!MayTakesChange() || CurrentTakes::Now() == followed) return;
   const bool is_another = !CurrentTakes::Now().PlaySameAs(followed);
-  const int former_trajectories = followed.trajectories;
   try {
     SelectCompanion();
     if (is_another) SelectVideoAndImages();
@@ -101,7 +100,7 @@ void DocFollowPlayedTake() {
   DocSetPlaybackTime(is_another ? 0 : +CurrentTime);
   if (is_another) {
     GetHost().RefreshTimeline();
-  } else if (followed.trajectories != former_trajectories) {
+  } else if (!followed.is_3d) {  // Its trajectories were others meanwhile, or were read anew.
     GetHost().PostMessage(HostMessage::kRefreshTakes);
   }
   NoteChange(Change::kTakes);

@@ -815,6 +815,25 @@ TEST_F(TrackTools, ListTheTracksOfAProjectAsOftenWithManyTakesAsWithFew) {
   EXPECT_EQ(count_lists(12), count_lists(2));
 }
 
+// A cancelled trajectorizing leaves others selected.
+TEST_F(TrackTools, ListTheTracksOfTheRecordingAgainAfterOthersWereSelected) {
+  for (const std::string title : {"walk", "run"}) {
+    document_.LoadFile(Write2DTakeFile(folder_ / title + ".pt2", title, 200));
+    document_.LoadFile(Write3DTakeFile(folder_ / title + ".pt3", title, 200));
+  }
+  const auto idle = [] {
+    DocFollowPlayedTake();
+    QApplication::processEvents();
+  };
+  SetCurrentTake(DataKind::k2DTake, 0);
+  idle();
+  takes_.SelectTake(1);
+  frame_.RefreshTimeline();
+  EXPECT_EQ(list_.topLevelItemCount(), 0);
+  idle();
+  EXPECT_EQ(list_.topLevelItemCount(), 1);
+}
+
 TEST_F(TrackTools, ShowNoTrajectoriesBesideAnotherRecording) {
   DamagedTake damaged;
   damaged.Add();
